@@ -1,0 +1,12 @@
+/**
+ * Stands in the composition root for a service that does not exist yet: a value of the right type whose every call fails
+ * with a clear sentence. When the service is built, its line there is replaced and nothing else changes.
+ */
+export function notBuiltYet<Service extends object>(service: string): Service {
+  const fail = () => {
+    throw new Error(`${service} is not built yet`)
+  }
+  return new Proxy(fail as unknown as Service, {
+    get: (_target, member) => (member === 'then' ? undefined : fail),
+  })
+}

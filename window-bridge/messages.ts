@@ -1,0 +1,20 @@
+/**
+ * What crosses between the pages and the main process, typed once for both sides. Each subsystem writes its requests,
+ * one-way messages and pushes in a file of its own; they are joined here. A channel that nobody has typed yet takes and
+ * answers `unknown`, so its first user is led to write the type down.
+ */
+import type { ChannelName } from './ipc.ts'
+import type { OverlayMessages, OverlayPushes, OverlayRequests } from './overlay.ts'
+
+export type Requests = OverlayRequests
+export type Messages = OverlayMessages
+export type Pushes = OverlayPushes
+
+type UntypedCall = (...args: unknown[]) => unknown
+
+export type RequestOn<Channel extends ChannelName> = Channel extends keyof Requests ? Requests[Channel] : UntypedCall
+export type MessageOn<Channel extends ChannelName> = Channel extends keyof Messages ? Messages[Channel] : unknown[]
+export type PushOn<Channel extends ChannelName> = Channel extends keyof Pushes ? Pushes[Channel] : unknown[]
+
+/** Sends an event to the pages: to every open window, or to the overlay alone. */
+export type PushToPages = <Channel extends ChannelName>(channel: Channel, ...args: PushOn<Channel>) => void
