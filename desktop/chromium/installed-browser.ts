@@ -1,0 +1,34 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+
+/** The Chromium or Chrome to drive: the one the user names, else the first that is installed in a usual place. */
+export function findInstalledBrowser(environment = process.env, platform: NodeJS.Platform = process.platform) {
+  const named = environment.CHROME_PATH
+  return named || (usualPlaces(environment, platform).find((path) => existsSync(path)) ?? null)
+}
+
+function usualPlaces(environment: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[] {
+  switch (platform) {
+    case 'darwin':
+      return [
+        '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+        '/Applications/Google Chrome Canary.app/Contents/MacOS/Google Chrome Canary',
+        '/Applications/Chromium.app/Contents/MacOS/Chromium',
+      ]
+    case 'win32':
+      return [
+        ...(environment.LOCALAPPDATA ? [join(environment.LOCALAPPDATA, 'Google/Chrome/Application/chrome.exe')] : []),
+        'C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe',
+        'C:\\Program Files (x86)\\Google\\Chrome\\Application\\chrome.exe',
+      ]
+    case 'linux':
+      return [
+        '/usr/bin/google-chrome-stable',
+        '/usr/bin/google-chrome',
+        '/usr/bin/chromium-browser',
+        '/usr/bin/chromium',
+      ]
+    default:
+      return []
+  }
+}
