@@ -1,0 +1,14 @@
+import { readFileSync } from 'node:fs'
+
+/** What a JSON file holds. It comes from outside, so the caller checks `value`. */
+export type JsonFile =
+  { ok: true; value: unknown } | { ok: false; reason: 'missing' } | { ok: false; reason: 'unreadable'; error: string }
+
+export function readJsonFile(path: string): JsonFile {
+  try {
+    return { ok: true, value: JSON.parse(readFileSync(path, 'utf8')) }
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return { ok: false, reason: 'missing' }
+    return { ok: false, reason: 'unreadable', error: (error as Error).message }
+  }
+}

@@ -1,0 +1,45 @@
+import assert from 'node:assert/strict'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, test } from 'node:test'
+import { writeFileAtomically } from './write-file-atomically.ts'
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tarvio-files-'))
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+const modeOf = (path: string) => statSync(path).mode & 0o777
+
+test('a secret file is private from the start and stays so when it is written again', () => {
+  const path = join(folder, 'new', 'token.json')
+  writeFileAtomically(path, 'one', 0o600)
+  assert.equal(modeOf(path), 0o600)
+  writeFileAtomically(path, 'two')
+  assert.equal(modeOf(path), 0o600)
+  assert.equal(readFileSync(path, 'utf8'), 'two')
+})
+
+test('a linked file is written where it lies', () => {
+  writeFileSync(join(folder, 'real.json'), 'old')
+  symlinkSync('real.json', join(folder, 'link.json'))
+  writeFileAtomically(join(folder, 'link.json'), 'new')
+  assert.equal(readFileSync(join(folder, 'real.json'), 'utf8'), 'new')
+})
+
+test('a failed write throws and leaves nothing behind', () => {
+  mkdirSync(join(folder, 'taken'))
+  assert.throws(() => writeFileAtomically(join(folder, 'taken'), 'text'))
+  assert.deepEqual(readdirSync(folder), ['taken'])
+})
