@@ -1,0 +1,140 @@
+/**
+ * Speaks the DevTools protocol with one Chromium process. Calls that cannot be answered any more, because the page or the
+ * whole browser is gone, fail instead of waiting for ever.
+ */
+import { EventEmitter } from 'node:events'
+import type { Readable, Writable } from 'node:stream'
+import type { DevTools, Off } from '../desktop-shell.ts'
+
+/** Chromium closes the pipe at the first message above 100 MiB, which would end every window. */
+const LARGEST_MESSAGE = 100 * 1024 * 1024
+const END_OF_MESSAGE = 0
+
+type Message = {
+  id?: number
+  sessionId?: string
+  method?: string
+  params?: object
+  result?: object
+  error?: { message: string }
+}
+type PendingCall = {
+  method: string
+  sessionId: string | undefined
+  resolve: (result: object) => void
+  reject: (error: Error) => void
+}
+
+export class DevToolsConnection {
+  /** The browser itself: its targets, windows and permissions. */
+  readonly browser: DevTools
+  readonly #toBrowser: Writable
+  readonly #pendingCalls = new Map<number, PendingCall>()
+  /** One for each session, the browser's own under "". */
+  readonly #listeners = new Map<string, EventEmitter>()
+  readonly #closed = Promise.withResolvers<void>()
+  #isClosed = false
+  #lastCall = 0
+  #unfinishedMessage: Buffer[] = []
+
+  constructor(toBrowser: Writable, fromBrowser: Readable) {
+    this.#toBrowser = toBrowser
+    this.browser = this.#speakWith(undefined)
+    fromBrowser.on('data', (chunk: Buffer) => this.#read(chunk))
+    for (const stream of [toBrowser, fromBrowser]) {
+      stream.on('error', () => this.close())
+      stream.on('close', () => this.close())
+    }
+    fromBrowser.on('end', () => this.close())
+  }
+
+  /** Resolves when the browser has gone or close() was called; by then every pending call has failed. */
+  get closed(): Promise<void> {
+    return this.#closed.promise
+  }
+
+  /** The page, worker or other target that `Target.attachedToTarget` announced with this session id. */
+  session(sessionId: string): DevTools {
+    return this.#speakWith(sessionId)
+  }
+
+  /** Chromium takes the closed pipe as the order to save everything and end. */
+  close() {
+    if (this.#isClosed) return
+    this.#isClosed = true
+    this.#toBrowser.destroy()
+    this.#failCalls(() => true, 'the browser is gone')
+    this.#closed.resolve()
+  }
+
+  #speakWith(sessionId: string | undefined): DevTools {
+    return {
+      send: (method, params = {}) => this.#send(sessionId, method, params),
+      on: (method, run) => this.#listen(sessionId ?? '', method, run),
+    }
+  }
+
+  #send(sessionId: string | undefined, method: string, params: object): Promise<object> {
+    return new Promise((resolve, reject) => {
+      if (this.#isClosed) return reject(new Error(`${method}: the browser is gone`))
+      const id = ++this.#lastCall
+      const message = Buffer.from(`${JSON.stringify({ id, sessionId, method, params })}\0`)
+      if (message.length > LARGEST_MESSAGE) return reject(new Error(`${method}: the message is too large`))
+      this.#pendingCalls.set(id, { method, sessionId, resolve, reject })
+      this.#toBrowser.write(message)
+    })
+  }
+
+  #listen(sessionId: string, method: string, run: (params: object) => void): Off {
+    const listeners = this.#listeners.get(sessionId) ?? new EventEmitter().setMaxListeners(0)
+    this.#listeners.set(sessionId, listeners)
+    listeners.on(method, run)
+    return () => listeners.off(method, run)
+  }
+
+  #read(chunk: Buffer) {
+    let start = 0
+    for (let end = chunk.indexOf(END_OF_MESSAGE); end >= 0; end = chunk.indexOf(END_OF_MESSAGE, start)) {
+      const text = Buffer.concat([...this.#unfinishedMessage, chunk.subarray(start, end)]).toString()
+      this.#unfinishedMessage = []
+      start = end + 1
+      this.#take(JSON.parse(text))
+    }
+    if (start < chunk.length) this.#unfinishedMessage.push(chunk.subarray(start))
+  }
+
+  #take({ id, sessionId, method, params, result, error }: Message) {
+    if (id !== undefined) {
+      const call = this.#pendingCalls.get(id)
+      this.#pendingCalls.delete(id)
+      if (error) call?.reject(new Error(`${call.method}: ${error.message}`))
+      else call?.resolve(result ?? {})
+      return
+    }
+    if (!method) return
+    try {
+      this.#listeners.get(sessionId ?? '')?.emit(method, params)
+    } catch (fault) {
+      // A faulty listener is reported at the top, but the messages behind this one still arrive.
+      setImmediate(() => {
+        throw fault
+      })
+    }
+    if (method === 'Inspector.targetCrashed')
+      this.#failCalls((call) => call.sessionId === sessionId, 'the page crashed')
+    if (method === 'Target.detachedFromTarget') this.#forgetSession((params as { sessionId: string }).sessionId)
+  }
+
+  #forgetSession(sessionId: string) {
+    this.#listeners.delete(sessionId)
+    this.#failCalls((call) => call.sessionId === sessionId, 'the page is gone')
+  }
+
+  #failCalls(isLost: (call: PendingCall) => boolean, reason: string) {
+    for (const [id, call] of this.#pendingCalls) {
+      if (!isLost(call)) continue
+      this.#pendingCalls.delete(id)
+      call.reject(new Error(`${call.method}: ${reason}`))
+    }
+  }
+}
