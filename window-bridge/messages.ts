@@ -3,12 +3,14 @@
  * one-way messages and pushes in a file of its own; they are joined here. A channel that nobody has typed yet takes and
  * answers `unknown`, so its first user is led to write the type down.
  */
+import type { AccountPushes } from './account.ts'
 import type { ChannelName } from './ipc.ts'
 import type { OverlayMessages, OverlayPushes, OverlayRequests } from './overlay.ts'
+import type { SignInPushes } from './sign-in.ts'
 
 export type Requests = OverlayRequests
 export type Messages = OverlayMessages
-export type Pushes = OverlayPushes
+export type Pushes = OverlayPushes & AccountPushes & SignInPushes
 
 type UntypedCall = (...args: unknown[]) => unknown
 
