@@ -1,2 +1,71 @@
+import { appendFileSync } from 'node:fs'
+import { appendFile } from 'node:fs/promises'
+import { join } from 'node:path'
+
 /** Appends a line to the app's log file; never fails. Main-process components each use a tag of their own. */
 export type Log = (tag: string, message: string) => void
+
+const LOG_FLUSH_INTERVAL_MS = 500
+const LOG_FLUSH_LINES = 64
+
+/**
+ * The debug log in the user's home folder, shared by every account and run mode. Lines are written in batches, so that
+ * logging never waits for the disk; `flushLogSync` saves the rest when the process ends.
+ */
+export class LogWriter {
+  readonly path: string
+  #bufferedLines: string[] = []
+  #flushTimer: NodeJS.Timeout | undefined
+  /** Batches on their way to the file, by their number. */
+  readonly #pendingLogWrites = new Map<number, string>()
+  #lastWriteNumber = 0
+  #lastAppend = Promise.resolve()
+
+  constructor(homeFolder: string) {
+    this.path = join(homeFolder, '.tarvio-debug.log')
+  }
+
+  readonly log: Log = (tag, message) => {
+    this.#bufferedLines.push(`[${new Date().toISOString()}] [${tag}] ${message}\n`)
+    if (this.#bufferedLines.length >= LOG_FLUSH_LINES) this.#flush()
+    else this.#flushTimer ??= setTimeout(() => this.#flush(), LOG_FLUSH_INTERVAL_MS).unref()
+  }
+
+  /** For the error console, not for the file. */
+  logError(tag: string, error: unknown): void {
+    console.error(`[${tag}]`, error)
+  }
+
+  /** A batch that is being appended at this moment is written again: better a line twice than a line lost. */
+  flushLogSync(): void {
+    const text = [...this.#pendingLogWrites.values(), ...this.#takeBufferedLines()].join('')
+    this.#pendingLogWrites.clear()
+    if (!text) return
+    try {
+      appendFileSync(this.path, text)
+    } catch {
+      // There is nowhere left to report it.
+    }
+  }
+
+  #flush() {
+    const writeNumber = ++this.#lastWriteNumber
+    this.#pendingLogWrites.set(writeNumber, this.#takeBufferedLines().join(''))
+    this.#lastAppend = this.#lastAppend.then(() => this.#append(writeNumber))
+  }
+
+  async #append(writeNumber: number) {
+    const text = this.#pendingLogWrites.get(writeNumber)
+    if (text === undefined) return // flushLogSync has written it meanwhile
+    await appendFile(this.path, text).catch(() => {})
+    this.#pendingLogWrites.delete(writeNumber)
+  }
+
+  #takeBufferedLines() {
+    clearTimeout(this.#flushTimer)
+    this.#flushTimer = undefined
+    const lines = this.#bufferedLines
+    this.#bufferedLines = []
+    return lines
+  }
+}
