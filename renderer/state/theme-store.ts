@@ -1,0 +1,129 @@
+/**
+ * The appearance settings of a page: its theme, the notification sounds and the wide layout. They are kept in the
+ * window's local storage. The active colour table is written on the page's root element as CSS variables, which
+ * every stylesheet reads.
+ */
+import { create } from 'zustand'
+import { type ColorTokens, getColors } from './design-tokens.ts'
+
+export const SETTINGS_KEY = 'tarvio-settings'
+
+export type ThemeMode = 'light' | 'dark' | 'system'
+export type ThemeSettings = { themeMode: ThemeMode; soundEnabled: boolean; expandedUI: boolean }
+
+type ThemeState = ThemeSettings & {
+  /** The theme that is applied now. */
+  isDark: boolean
+  /** What the operating system last reported; true until its first report. */
+  _systemIsDark: boolean
+  /** Applies a theme for as long as a page needs it; the chosen mode stays. */
+  setIsDark(isDark: boolean): void
+  setThemeMode(mode: ThemeMode): void
+  setSoundEnabled(enabled: boolean): void
+  setExpandedUI(expanded: boolean): void
+  setSystemTheme(isDark: boolean): void
+}
+
+/** Opened at each use, because a page may be refused its local storage. */
+type OpenStorage = () => Pick<Storage, 'getItem' | 'setItem'>
+type RootElement = {
+  classList: Pick<DOMTokenList, 'toggle'>
+  style: Pick<CSSStyleDeclaration, 'setProperty'>
+}
+
+export function createThemeStore({ storage, root }: { storage: OpenStorage; root: RootElement }) {
+  const saved = loadSettings(storage)
+  applyTheme(root, saved.themeMode !== 'light')
+
+  return create<ThemeState>((set, get) => {
+    const save = (change: Partial<ThemeSettings>) => {
+      set(change)
+      saveSettings(storage, get())
+    }
+    const apply = (isDark: boolean, change: Partial<ThemeState> = {}) => {
+      set({ ...change, isDark })
+      applyTheme(root, isDark)
+    }
+    return {
+      themeMode: saved.themeMode,
+      soundEnabled: saved.soundEnabled,
+      expandedUI: false, // every page starts narrow, whatever was saved
+      isDark: saved.themeMode !== 'light',
+      _systemIsDark: true,
+
+      setIsDark: (isDark) => apply(isDark),
+      setThemeMode(themeMode) {
+        apply(themeMode === 'system' ? get()._systemIsDark : themeMode === 'dark', { themeMode })
+        saveSettings(storage, get())
+      },
+      setSoundEnabled: (soundEnabled) => save({ soundEnabled }),
+      setExpandedUI: (expandedUI) => save({ expandedUI }),
+      setSystemTheme(isDark) {
+        if (get().themeMode === 'system') apply(isDark, { _systemIsDark: isDark })
+        else set({ _systemIsDark: isDark })
+      },
+    }
+  })
+}
+
+export type ThemeStore = ReturnType<typeof createThemeStore>
+
+export function loadSettings(storage: OpenStorage): ThemeSettings {
+  const { themeMode, soundEnabled, expandedUI } = readStored(storage)
+  return {
+    themeMode: themeMode === 'light' || themeMode === 'system' ? themeMode : 'dark',
+    soundEnabled: typeof soundEnabled === 'boolean' ? soundEnabled : true,
+    expandedUI: typeof expandedUI === 'boolean' ? expandedUI : false,
+  }
+}
+
+function readStored(storage: OpenStorage): Record<string, unknown> {
+  try {
+    const parsed: unknown = JSON.parse(storage().getItem(SETTINGS_KEY) ?? '{}')
+    return typeof parsed === 'object' && parsed !== null ? { ...parsed } : {}
+  } catch {
+    return {}
+  }
+}
+
+export function saveSettings(storage: OpenStorage, { themeMode, soundEnabled, expandedUI }: ThemeSettings) {
+  try {
+    storage().setItem(SETTINGS_KEY, JSON.stringify({ themeMode, soundEnabled, expandedUI }))
+  } catch {
+    // Full or refused: the settings then last as long as the page.
+  }
+}
+
+export function applyTheme(root: RootElement, isDark: boolean) {
+  root.classList.toggle('dark', isDark)
+  root.classList.toggle('light', !isDark)
+  syncTokensToCss(root, getColors(isDark))
+}
+
+export function syncTokensToCss(root: RootElement, tokens: ColorTokens) {
+  for (const [name, value] of Object.entries(cssVariables(tokens))) root.style.setProperty(name, value)
+}
+
+export function cssVariables(tokens: ColorTokens): Record<string, string> {
+  return Object.fromEntries(Object.entries(tokens).map(([key, value]) => [`--tarvio-${camelToKebab(key)}`, value]))
+}
+
+export function camelToKebab(key: string): string {
+  return key.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`)
+}
+
+type SettingsSync = { isApplyingRemote(): boolean; scheduleSettingsPush(): void | Promise<void> }
+
+/**
+ * Lets the account's cloud settings follow every change of the store, except those that came from there.
+ * Returns the function that ends it.
+ */
+export function pushSettingsOnChange(useThemeStore: ThemeStore, sync: SettingsSync): () => void {
+  return useThemeStore.subscribe(async () => {
+    try {
+      if (!sync.isApplyingRemote()) await sync.scheduleSettingsPush()
+    } catch {
+      // The theme works without the cloud; the sync client reports its own failures.
+    }
+  })
+}
