@@ -4,13 +4,30 @@
  * answers `unknown`, so its first user is led to write the type down.
  */
 import type { AccountPushes } from './account.ts'
+import type { BrowserPushes } from './browser.ts'
 import type { ChannelName } from './ipc.ts'
+import type { MessagingDaemonPushes, MessagingDaemonRequests } from './messaging-daemon.ts'
+import type { OnboardingPushes, OnboardingRequests } from './onboarding.ts'
 import type { OverlayMessages, OverlayPushes, OverlayRequests } from './overlay.ts'
-import type { SignInPushes } from './sign-in.ts'
+import type { SignInPushes, SignInRequests } from './sign-in.ts'
+import type { SyncPushes, SyncRequests } from './sync.ts'
+import type { UpdatePushes, UpdateRequests } from './updates.ts'
 
-export type Requests = OverlayRequests
+export type Requests = OverlayRequests &
+  SignInRequests &
+  OnboardingRequests &
+  UpdateRequests &
+  SyncRequests &
+  MessagingDaemonRequests
 export type Messages = OverlayMessages
-export type Pushes = OverlayPushes & AccountPushes & SignInPushes
+export type Pushes = OverlayPushes &
+  AccountPushes &
+  SignInPushes &
+  OnboardingPushes &
+  UpdatePushes &
+  SyncPushes &
+  BrowserPushes &
+  MessagingDaemonPushes
 
 type UntypedCall = (...args: unknown[]) => unknown
 

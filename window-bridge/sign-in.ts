@@ -1,3 +1,5 @@
+import type { Result } from './result.ts'
+
 /** What an identity provider sent back to the app; `url` is the callback address. */
 export type AuthCallbackPayload = { url: string; params: AuthCallbackParams }
 
@@ -8,6 +10,22 @@ export type AuthCallbackParams = {
   ticket?: string
   createdSession?: string
   dbJwt?: string
+}
+
+/** What the page knows once the user has a session; `jwt` is the session's token. */
+export type SignInNotice = {
+  jwt: string
+  userId: string
+  email?: string | null
+  name?: string | null
+  givenName?: string | null
+  pictureUrl?: string | null
+}
+
+export type SignInRequests = {
+  'auth:notify-signed-in': (notice: SignInNotice) => Result
+  'auth:notify-signed-out': () => { ok: boolean }
+  'auth:get-config': () => { workerBaseUrl: string }
 }
 
 export type SignInPushes = {

@@ -1,0 +1,21 @@
+export type UpdateRequests = {
+  'update:check-now': () => { ok: true; version: string } | { ok: false; reason: string }
+  'update:install-now': () => { ok: true } | { ok: false; reason: string }
+  'update:get-current-version': () => string
+  'update:get-auto-enabled': () => boolean
+  'update:set-auto-enabled': (enabled: boolean) => { ok: boolean; enabled: boolean }
+  'auto-launch:get': () => boolean
+  'auto-launch:set': (enabled: boolean) => { ok: boolean; enabled: boolean }
+}
+
+export type UpdatePushes = {
+  'update:checking': [nothing: Record<string, never>]
+  'update:available': [update: { version: string; releaseDate: string }]
+  'update:not-available': [nothing: Record<string, never>]
+  'update:download-progress': [progress: UpdateProgress]
+  'update:downloaded': [update: { version: string }]
+  'update:error': [failure: { message: string }]
+}
+
+/** `percent` is a whole number. */
+export type UpdateProgress = { percent: number; transferred: number; total: number; bytesPerSecond: number }
