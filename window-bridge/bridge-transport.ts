@@ -43,7 +43,7 @@ export function createBridgeTransport(link: PageLink) {
   ) {
     return async (...args: Arguments<Channel>) => {
       const reply = attempt(`${method} failed:`, () => link.request(channel, args.slice(0, argumentCount)))
-      return ((await reply) ?? null) as Reply<Channel> | null
+      return (await (reply ?? null)) as Reply<Channel> | null
     }
   }
 

@@ -26,7 +26,8 @@ import { isRecord } from './shapes.ts'
 
 export type OnboardingBridge = ReturnType<typeof createOnboardingBridge>
 
-const failed = () => ({ ok: false as const, error: BRIDGE_MISSING })
+const refused = (error: string) => ({ ok: false as const, error })
+const unreachable = () => refused(BRIDGE_MISSING)
 const unknownState = () => ({
   ...newOnboardingState(),
   permissions: unknownPermissions(),
@@ -39,16 +40,16 @@ export function createOnboardingBridge({ requestWithFallback, guardedSubscriptio
   const startJob = requestWithFallback(
     'onboarding:start-job',
     1,
-    (_error, jobId) => ({ ...failed(), jobId }),
+    (_error, jobId) => ({ ...unreachable(), jobId }),
     isStartJobReply,
   )
   const openPermissionSettings = requestWithFallback(
     'onboarding:open-permission-settings',
     1,
-    (_error, kind) => ({ ...failed(), kind }),
+    (_error, kind) => ({ ...unreachable(), kind }),
     isPermissionSettingsReply,
   )
-  const extensionSetup = requestWithFallback('onboarding:open-chrome-extension-setup', 1, failed, isExtensionReply)
+  const extensionSetup = requestWithFallback('onboarding:open-chrome-extension-setup', 1, unreachable, isExtensionReply)
 
   return {
     /**
@@ -69,7 +70,7 @@ export function createOnboardingBridge({ requestWithFallback, guardedSubscriptio
         isBootstrapSnapshot,
       ),
       startJob: async (jobId: BootstrapJobId) =>
-        isBootstrapJobId(jobId) ? startJob(jobId) : { ok: false as const, error: 'invalid-job-id' },
+        isBootstrapJobId(jobId) ? startJob(jobId) : refused('invalid-job-id'),
       getPermissionState: requestWithFallback(
         'onboarding:get-permission-state',
         0,
@@ -77,9 +78,7 @@ export function createOnboardingBridge({ requestWithFallback, guardedSubscriptio
         isPermissionState,
       ),
       openPermissionSettings: async (kind: PermissionKind) =>
-        isPermissionKind(kind)
-          ? openPermissionSettings(kind)
-          : { ok: false as const, error: 'invalid-permission-kind' },
+        isPermissionKind(kind) ? openPermissionSettings(kind) : refused('invalid-permission-kind'),
       getExtensionStatus: requestWithFallback(
         'onboarding:get-extension-status',
         0,
@@ -88,21 +87,19 @@ export function createOnboardingBridge({ requestWithFallback, guardedSubscriptio
       ),
       async openChromeExtensionSetup(action?: ExtensionAction) {
         if (action === undefined) return extensionSetup()
-        return isExtensionAction(action)
-          ? extensionSetup(action)
-          : { ok: false as const, error: 'invalid-extension-action' }
+        return isExtensionAction(action) ? extensionSetup(action) : refused('invalid-extension-action')
       },
       reconnectChromeExtension: requestWithFallback(
         'onboarding:reconnect-chrome-extension',
         0,
-        failed,
+        unreachable,
         isExtensionReply,
       ),
-      finish: requestWithFallback('onboarding:finish', 0, failed, isFinishReply),
+      finish: requestWithFallback('onboarding:finish', 0, unreachable, isFinishReply),
       logoutToOnboarding: requestWithFallback(
         'onboarding:logout-to-onboarding',
         0,
-        () => ({ ...failed(), authRequired: true as const, deviceSetupCompleted: null }),
+        () => ({ ...unreachable(), authRequired: true as const, deviceSetupCompleted: null }),
         isLogoutReply,
       ),
       onStateChanged: guardedSubscription('onboarding:state-changed', isOnboardingState),
