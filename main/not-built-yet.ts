@@ -4,9 +4,23 @@
  */
 export function notBuiltYet<Service extends object>(service: string): Service {
   const fail = () => {
-    throw new Error(`${service} is not built yet`)
+    throw new NotBuiltYetError(service)
   }
   return new Proxy(fail as unknown as Service, {
     get: (_target, member) => (member === 'then' ? undefined : fail),
+    has: (_target, member) => member === MARK,
   })
 }
+
+export class NotBuiltYetError extends Error {
+  constructor(service: string) {
+    super(`${service} is not built yet`)
+  }
+}
+
+/** For what runs again and again, and would only fail each time. */
+export function isBuilt(service: object): boolean {
+  return !(MARK in service)
+}
+
+const MARK = Symbol('not built yet')

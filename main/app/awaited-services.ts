@@ -1,0 +1,261 @@
+/**
+ * What the frame calls of services that are still to be built, each with just those members. When a service comes, its
+ * interface goes from here, `services.ts` creates the real one, and the compiler checks the frame's calls against it.
+ */
+import type { AppWindow } from '../../desktop/desktop-shell.ts'
+import type { CliDispatcher } from './cli-dispatcher.ts'
+
+// ---- models
+export interface ProviderManager {
+  initialize(): void
+  registerCustomApi(endpoint: CustomApi): void
+  reportSuccess(providerId: string): void
+}
+export interface CustomApi {
+  id: string
+  name: string
+}
+export interface CustomApiStore {
+  list(): CustomApi[]
+}
+export interface PricingConfig {
+  load(): void
+}
+export interface CreditTracker {
+  initialize(): void
+  /** Writes what is not yet in the ledger. */
+  destroy(): void
+}
+export interface OllamaDaemon {
+  ensureOllamaDaemon(): Promise<boolean>
+  pullOllamaCloudModels(): Promise<void>
+  refreshOllamaProviderModels(): Promise<void>
+  stopOllamaDaemon(): void
+}
+
+// ---- chat engine
+export interface TarvioEngine {
+  setMcpClient(client: McpClient): void
+  setConnectorsService(service: ConnectorsService): void
+  setScreenshotHandler(capture: () => Promise<unknown>): void
+  setConnectorTokenRefresher(refresh: RefreshToken): void
+  setAgentManager(manager: AgentManager): void
+}
+/** Opens the chats of the mounted account and gives them to the engine. */
+export interface ChatHistory {
+  mount(): void
+}
+
+// ---- channels
+export interface ChannelSeeder {
+  runBackfillIfNeeded(): Promise<{ ran: boolean; orgsSeeded: number; divisionsSeeded: number; agentsJoined: number }>
+}
+export interface ChannelFileWatcher {
+  closeAll(): void
+}
+export interface ExternalChannels {
+  hasExternalChannelAccounts(): boolean
+  /** Calls back when the messaging daemon has stored something new, until the returned function is called. */
+  watchForChanges(databasePath: string, onChange: () => void): () => void
+}
+
+// ---- agents
+export interface AgentManager {
+  getAgentConfig(agentId: string): { name: string } | undefined
+  setConnectorTokenGetter(get: (connectorId: string) => Promise<ConnectorToken>): void
+  setConnectorTokenRefresher(refresh: RefreshToken): void
+  setListConnectedConnectors(list: () => string[]): void
+  loadAll(): void
+  shutdown(): void
+}
+export interface DepartmentRegistry {
+  resetDailyBudgets(): void
+}
+
+// ---- background services of the frame
+export interface SubscriptionTools {
+  initSubscriptionService(reason: string): Promise<void>
+  subscriptionCreateTool(args: ToolArguments): Promise<object>
+  subscriptionListTool(args: ToolArguments): { agentId: string }[]
+  subscriptionCancelTool(args: ToolArguments): object
+}
+export interface VaultRpc {
+  startVaultRpc(): Promise<void>
+  stopVaultRpc(): Promise<void>
+}
+export interface DailyMemory {
+  startDailyMemoryTimers(): void
+  stopDailyMemoryTimers(): void
+}
+export interface DistillSweep {
+  isRunning(): boolean
+  isRunning(): boolean
+  bootDistillSweep(): void
+  stopDistillSweep(): void
+  flush(longestMs: number): Promise<void>
+}
+export interface DreamScheduler {
+  /** False when dreams are switched off. */
+  startDreamScheduler(): boolean
+  stopDreamScheduler(): void
+}
+
+// ---- connectors and MCP
+export interface McpClient {
+  onToolsChanged(run: () => void): void
+  onMcpStatusChanged(run: (status: unknown) => void): void
+  getConnectionState(serverId: string): string
+  getAllDiscoveredTools(): { serverId: string }[]
+  connect(serverId: string, server: McpConnection): Promise<void>
+  closeAll(): Promise<void>
+}
+export interface McpConnectionPrefs {
+  reset(): void
+}
+export interface McpConnection {
+  url: string
+  transport: string
+  authToken?: string
+}
+export interface McpOAuthManager {
+  onAuthEvent(run: (event: { phase: string }) => void): void
+  getValidToken(serverId: string): Promise<string | null>
+  connectWithAuth(client: McpClient, serverId: string, server: McpConnection): Promise<void>
+  shutdown(): void
+}
+export interface CustomMcpServerStore {
+  list(): CustomMcpServer[]
+}
+export interface CustomMcpServer extends McpConnection {
+  id: string
+  oauthClientSecret: string | null
+}
+export interface ConnectorManager {
+  listStates(): { id: string; connected: boolean }[]
+  listPublicStates(): object[]
+  refreshAccessToken(connectorId: string): Promise<ConnectorToken>
+  ensureFreshAccessToken(connectorId: string): Promise<ConnectorToken>
+}
+export interface ConnectorToken {
+  accessToken: string
+}
+export type RefreshToken = (connectorId: string) => Promise<string | null>
+export interface ConnectorsService {
+  setHealthDaemon(daemon: ConnectorHealthDaemon): void
+  setMcpClient(client: McpClient): void
+  /** The connectors as the pages show them. */
+  listForPages(): object[]
+}
+export interface ConnectorHealthDaemon {
+  onChange(run: () => void): void
+  start(): void
+}
+export interface PipedreamApps {
+  getConnectedPipedreamApps(accountId: string): Promise<string[]>
+}
+
+// ---- coding CLIs
+export interface CliSessions {
+  setConnectorContext(service: ConnectorsService, userDataRoot: string): void
+  notifyConnectorStateChanged(): void
+  endAllSessions(): void
+}
+/** One answer of a coding CLI that stays warm between messages. */
+export interface CliDaemon {
+  send(prompt: string, threadKey: string, externalContext: unknown): AsyncIterable<{ type: string; text?: string }>
+  stop(): void
+}
+export interface CliProcesses {
+  startOrphanReaper(): void
+  stopOrphanReaper(): void
+  cleanupAll(): void
+}
+
+// ---- computer use
+export interface ComputerUse {
+  /**
+   * Drives Claude Code in a terminal of its own, started in `sessionFolder`; null when it is not installed. The permission
+   * events come from the menus that Claude Code shows while it runs.
+   */
+  createDispatcher(options: {
+    sessionFolder: string
+    onPermissionEvent(event: ComputerUsePermissionEvent): void
+  }): ComputerUseDispatcher | null
+}
+export type ComputerUsePermissionEvent =
+  | { type: 'permission-needed'; missing: string[] }
+  | { type: 'permission-granted-and-retried' }
+  | { type: 'per-task-approval-confirmed' }
+  | { type: 'permission-blocked'; reason: string }
+export interface ComputerUseDispatcher {
+  dispatch(task: string, options: { returnScreenshot: unknown; timeoutMs: unknown }): Promise<object>
+  status(): object
+  abortCurrent(): boolean
+  shutdown(): Promise<void>
+  on(run: (event: unknown) => void): void
+}
+
+// ---- browsers
+export interface ChromeExtensionBridge {
+  start(): void
+  stop(): void
+  setStatusChangeCallback(run: (status: unknown) => void): void
+  invokeLocalMethod(name: string, args: ToolArguments): Promise<unknown>
+}
+export interface BrowserExtensionFiles {
+  /** Answers the folder that holds the extension. */
+  copyExtensionBundle(): string
+  installNativeHostManifests(): void
+}
+export interface EmbeddedBrowserManager {
+  destroyAll(): void
+  setMainWindow(window: AppWindow): void
+}
+
+// ---- skills and orbs
+export interface SkillManager {
+  initialize(): void
+  refresh(): void
+  syncAll(): { copied: number; skipped: number; failed: number }
+  shutdown(): void
+}
+export interface SkillProvisioning {
+  provisionSkills(report: (status: SkillStatus) => void): Promise<void>
+}
+export interface SkillStatus {
+  name: string
+  state: string
+  error?: string
+}
+export interface Likes {
+  initLikes(): Promise<void>
+}
+export interface OrbHost {
+  ensureOrbDirs(): void
+  setContext(context: { theme?: 'dark' | 'light'; connectors?: object[] }): void
+  setOrbCronHandler(run: (orbId: string, action: unknown) => void): void
+  restoreOrbCronJobs(): void
+  closeAllOrbDatabases(): void
+}
+
+// ---- local bridges
+export interface LocalBridgeMethods {
+  readonly names: string[]
+  registerLocalBridgeMethods(): void
+}
+export type ToolArguments = Record<string, unknown>
+export interface MainProcessToolServer {
+  start(tools: Record<string, (args: ToolArguments) => Promise<unknown>>): Promise<{
+    port: number
+    close(): Promise<void>
+  }>
+}
+export interface ExternalBridgeServer {
+  start(options: { token: string; engine: TarvioEngine; cliDispatcher: CliDispatcher }): Promise<void>
+}
+export interface MessagingDaemon {
+  readOrCreateDaemonControlToken(): Promise<string>
+  ensureDaemon(reason: string): Promise<{ ok: boolean; error?: string }>
+  startDaemonSupervisor(): void
+  reconnectAllConnectors(): Promise<void>
+}

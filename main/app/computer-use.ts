@@ -1,0 +1,35 @@
+import { mkdirSync } from 'node:fs'
+import type { PushToPages } from '../../window-bridge/messages.ts'
+import type { ComputerUse, ComputerUseDispatcher, ComputerUsePermissionEvent } from './awaited-services.ts'
+import type { Log } from './log.ts'
+
+type Dependencies = { computerUse: ComputerUse; broadcastToWindows: PushToPages; log: Log }
+
+/** Null without an installed Claude Code, which does the work. */
+export function startComputerUse(sessionFolder: string, dependencies: Dependencies): ComputerUseDispatcher | null {
+  const { computerUse, broadcastToWindows, log } = dependencies
+  mkdirSync(sessionFolder, { recursive: true })
+  const dispatcher = computerUse.createDispatcher({
+    sessionFolder,
+    onPermissionEvent(event) {
+      log('computer-use', `[permission] ${describePermissionEvent(event)}`)
+      if (event.type !== 'per-task-approval-confirmed') broadcastToWindows('computer-use:permission', event)
+    },
+  })
+  if (!dispatcher) log('computer-use', '[dispatcher] Claude Code binary not found; control_computer unavailable')
+  dispatcher?.on((event) => broadcastToWindows('computer-use:event', event))
+  return dispatcher
+}
+
+function describePermissionEvent(event: ComputerUsePermissionEvent): string {
+  switch (event.type) {
+    case 'permission-needed':
+      return `needed: ${event.missing.join(', ')}`
+    case 'permission-granted-and-retried':
+      return 'granted + retried'
+    case 'per-task-approval-confirmed':
+      return 'per-task app-control approval confirmed'
+    case 'permission-blocked':
+      return `blocked: ${event.reason}`
+  }
+}

@@ -1,0 +1,68 @@
+import { errorMessage } from '../../window-bridge/result.ts'
+import type { CustomMcpServer, CustomMcpServerStore, McpClient, McpOAuthManager } from './awaited-services.ts'
+
+type Dependencies = {
+  customMcpServerStore: CustomMcpServerStore
+  mcpClient: McpClient
+  mcpOAuthManager: McpOAuthManager
+  log: (message: string) => void
+}
+
+/** Connects the MCP servers that the user has added. */
+export class CustomMcpServers {
+  readonly #dependencies: Dependencies
+  #hydration: Promise<void> | null = null
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** Calls made while one runs share its promise. A server that cannot be reached is logged and left out. */
+  hydrateCustomMcpServers(): Promise<void> {
+    if (this.#hydration) return this.#hydration
+    const hydration = this.#hydrate().finally(() => {
+      if (this.#hydration === hydration) this.#hydration = null
+    })
+    this.#hydration = hydration
+    return hydration
+  }
+
+  /** After a change of account the next hydration must not wait for the old account's servers. */
+  forgetHydration(): void {
+    this.#hydration = null
+  }
+
+  /** Answers how many tools the server offers. */
+  async connectCustomMcpServer(server: CustomMcpServer): Promise<number> {
+    const { mcpClient, mcpOAuthManager } = this.#dependencies
+    const countTools = () => mcpClient.getAllDiscoveredTools().filter(({ serverId }) => serverId === server.id).length
+    if (mcpClient.getConnectionState(server.id) === 'connected') return countTools()
+
+    const connection = { url: server.url, transport: server.transport }
+    if (server.oauthClientSecret) {
+      await mcpClient.connect(server.id, { ...connection, authToken: server.oauthClientSecret })
+    } else if (await mcpOAuthManager.getValidToken(server.id)) {
+      await mcpOAuthManager.connectWithAuth(mcpClient, server.id, connection)
+    } else {
+      await mcpClient.connect(server.id, connection)
+    }
+    return countTools()
+  }
+
+  async #hydrate() {
+    const { customMcpServerStore, log } = this.#dependencies
+    const connect = async (server: CustomMcpServer) => {
+      try {
+        log(`[custom-mcp] hydrated ${server.id}, tools=${await this.connectCustomMcpServer(server)}`)
+      } catch (error) {
+        log(`[custom-mcp] hydrate skipped ${server.id}: ${errorMessage(error)}`)
+      }
+    }
+    await Promise.all(customMcpServerStore.list().map(connect))
+  }
+}
+
+/** The server as pages may see it: keys often stand in the path or query of its address. */
+export function toPublicCustomMcpServer(server: CustomMcpServer): CustomMcpServer {
+  return { ...server, url: URL.parse(server.url)?.origin ?? '[redacted]', oauthClientSecret: null }
+}

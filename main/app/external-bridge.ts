@@ -1,0 +1,38 @@
+import type { Attempt } from './attempt.ts'
+import type { ExternalBridgeServer, ExternalChannels, MessagingDaemon, TarvioEngine } from './awaited-services.ts'
+import type { CliDispatcher } from './cli-dispatcher.ts'
+import type { AppMode } from './run-mode.ts'
+
+type Dependencies = {
+  externalBridgeServer: ExternalBridgeServer
+  messagingDaemon: MessagingDaemon
+  externalChannels: ExternalChannels
+  tarvioEngine: TarvioEngine
+  cliDispatcher: CliDispatcher
+  attempt: Attempt
+  log: (message: string) => void
+}
+
+/** Opens the door through which the messaging daemon hands over what people write in outside channels. */
+export async function startExternalBridge(mode: AppMode, dependencies: Dependencies): Promise<void> {
+  const { externalBridgeServer, messagingDaemon, tarvioEngine, cliDispatcher, attempt, log } = dependencies
+  await attempt('[external-bridge] failed to start', async () => {
+    const token = await messagingDaemon.readOrCreateDaemonControlToken()
+    try {
+      await externalBridgeServer.start({ token, engine: tarvioEngine, cliDispatcher })
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'BRIDGE_PORT_IN_USE') throw error
+      log('[external-bridge] port 18792 already bound — another Tarvio instance is hosting the bridge; skipping')
+      return
+    }
+    log(`[external-bridge] listening on 127.0.0.1:18792 (mode: ${mode === 'headless' ? 'headless' : 'visible'})`)
+    attempt('[external-bridge] daemon auto-respawn failed', () => ensureDaemonForAccounts(dependencies))
+  })
+}
+
+async function ensureDaemonForAccounts({ messagingDaemon, externalChannels, log }: Dependencies) {
+  if (!externalChannels.hasExternalChannelAccounts()) return
+  log('[external-bridge] ensuring daemon for configured external-channel accounts')
+  const answer = await messagingDaemon.ensureDaemon('external-bridge:auto-respawn')
+  if (!answer.ok) log(`[external-bridge] daemon ensure failed: ${answer.error}`)
+}

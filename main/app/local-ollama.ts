@@ -1,0 +1,43 @@
+import { errorMessage } from '../../window-bridge/result.ts'
+import type { Attempt } from './attempt.ts'
+import type { OllamaDaemon, ProviderManager } from './awaited-services.ts'
+
+const VERSION_ADDRESS = 'http://127.0.0.1:11434/api/version'
+const ANSWER_TIMEOUT_MS = 2_000
+
+type Dependencies = {
+  ollamaDaemon: OllamaDaemon
+  providerManager: ProviderManager
+  attempt: Attempt
+  log: (message: string) => void
+}
+
+export async function startOllama({ ollamaDaemon, attempt, log }: Dependencies): Promise<void> {
+  await attempt('[ollama] Daemon startup error', async () => {
+    if (!(await ollamaDaemon.ensureOllamaDaemon())) {
+      log('[ollama] Daemon failed to start — Y4 will fall back to GPT 5.4 mini')
+      return
+    }
+    log('[ollama] Daemon ready')
+    ollamaDaemon.pullOllamaCloudModels().catch(() => {})
+    ollamaDaemon.refreshOllamaProviderModels().catch(() => {})
+  })
+}
+
+/** Starts the daemon again when it no longer answers; any answer counts. */
+export async function reviveOllama({ ollamaDaemon, providerManager }: Dependencies): Promise<void> {
+  try {
+    const answer = await fetch(VERSION_ADDRESS, { signal: AbortSignal.timeout(ANSWER_TIMEOUT_MS) })
+    await answer.body?.cancel()
+    return
+  } catch {
+    console.log('[ollama] Daemon health check failed, attempting restart')
+  }
+  try {
+    if (!(await ollamaDaemon.ensureOllamaDaemon())) return
+    providerManager.reportSuccess('tarvio-ollama')
+    console.log('[ollama] Daemon restarted via health check, cleared rate limit')
+  } catch (error) {
+    console.log(`[ollama] Daemon restart failed: ${errorMessage(error)}`)
+  }
+}

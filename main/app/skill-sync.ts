@@ -1,0 +1,17 @@
+import type { Attempt } from './attempt.ts'
+import type { SkillManager } from './awaited-services.ts'
+
+type Dependencies = { skillManager: SkillManager; attempt: Attempt; log: (message: string) => void }
+export type SyncUnifiedSkills = (reason: string) => void
+
+/** Copies the user's skills into the folders of the coding CLIs. */
+export function createSkillSync({ skillManager, attempt, log }: Dependencies): SyncUnifiedSkills {
+  return (reason) => {
+    attempt(`Unified skill sync failed (${reason})`, () => {
+      skillManager.refresh()
+      const { copied, skipped, failed } = skillManager.syncAll()
+      if (copied === 0 && failed === 0) return
+      log(`Unified skill sync (${reason}): copied=${copied} skipped=${skipped} failed=${failed}`)
+    })
+  }
+}
