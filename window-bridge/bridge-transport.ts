@@ -12,8 +12,9 @@ type Reply<Channel extends ChannelName> = Awaited<ReturnType<RequestOn<Channel>>
 /** A stray argument, such as a click event, never crosses, so every method says how many it forwards. */
 type Count<Args extends unknown[]> = Required<Args>['length']
 
-/** The error that a fallback reports; pages know it by this text. */
+/** What a fallback reports; pages know it by this text. */
 export const BRIDGE_MISSING = 'preload-bridge-missing'
+export const unreachable = () => ({ ok: false as const, error: BRIDGE_MISSING })
 
 export type BridgeTransport = ReturnType<typeof createBridgeTransport>
 

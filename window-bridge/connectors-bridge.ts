@@ -1,4 +1,4 @@
-import { BRIDGE_MISSING, type BridgeTransport } from './bridge-transport.ts'
+import { type BridgeTransport, unreachable } from './bridge-transport.ts'
 
 export type ConnectorsBridge = ReturnType<typeof createConnectorsBridge>
 
@@ -19,11 +19,8 @@ export function createConnectorsBridge({
     customMcpDelete: request('tarvio:custom-mcp-delete', 1),
     customMcpList: request('tarvio:custom-mcp-list', 0),
     featuredList: requestWithFallback('tarvio:featured-list', 0, () => []),
-    featuredOpenSetup: requestWithFallback('tarvio:featured-open-setup', 1, () => ({
-      ok: false,
-      error: BRIDGE_MISSING,
-    })),
-    featuredAdd: requestWithFallback('tarvio:featured-add', 1, () => ({ ok: false, error: BRIDGE_MISSING })),
+    featuredOpenSetup: requestWithFallback('tarvio:featured-open-setup', 1, unreachable),
+    featuredAdd: requestWithFallback('tarvio:featured-add', 1, unreachable),
     mcpGetState: request('tarvio:mcp-get-state', 1),
     mcpForgetAuth: request('tarvio:mcp-forget-auth', 1),
     mcpStatusList: request('tarvio:mcp-status-list', 0),

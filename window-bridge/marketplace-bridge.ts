@@ -4,8 +4,7 @@ type StoredToken = { useStoredToken?: boolean }
 
 export type MarketplaceBridge = ReturnType<typeof createMarketplaceBridge>
 
-export function createMarketplaceBridge(transport: BridgeTransport) {
-  const { request, packingRequest, requestOrNull, subscription } = transport
+export function createMarketplaceBridge({ request, packingRequest, requestOrNull, subscription }: BridgeTransport) {
   const onTeamImportStatus = subscription('tarvio:agent-github-team-import-status')
 
   return {

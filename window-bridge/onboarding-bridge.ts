@@ -1,4 +1,4 @@
-import { BRIDGE_MISSING, type BridgeTransport } from './bridge-transport.ts'
+import { type BridgeTransport, unreachable } from './bridge-transport.ts'
 import type { BootstrapJobId, ExtensionAction, OnboardingStep, PermissionKind, StepOptions } from './onboarding.ts'
 import {
   isBootstrapEvent,
@@ -27,7 +27,6 @@ import { isRecord } from './shapes.ts'
 export type OnboardingBridge = ReturnType<typeof createOnboardingBridge>
 
 const refused = (error: string) => ({ ok: false as const, error })
-const unreachable = () => refused(BRIDGE_MISSING)
 const unknownState = () => ({
   ...newOnboardingState(),
   permissions: unknownPermissions(),

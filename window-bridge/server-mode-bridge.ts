@@ -1,4 +1,4 @@
-import { BRIDGE_MISSING, type BridgeTransport } from './bridge-transport.ts'
+import { type BridgeTransport, unreachable } from './bridge-transport.ts'
 
 export type ServerModeBridge = ReturnType<typeof createServerModeBridge>
 
@@ -10,10 +10,7 @@ export function createServerModeBridge({ requestWithFallback }: BridgeTransport)
       pmsetMatchesEnabled: false,
       enabledAt: null,
     })),
-    enableServerMode: requestWithFallback('tarvio:server-mode-enable', 0, () => ({ ok: false, error: BRIDGE_MISSING })),
-    disableServerMode: requestWithFallback('tarvio:server-mode-disable', 0, () => ({
-      ok: false,
-      error: BRIDGE_MISSING,
-    })),
+    enableServerMode: requestWithFallback('tarvio:server-mode-enable', 0, unreachable),
+    disableServerMode: requestWithFallback('tarvio:server-mode-disable', 0, unreachable),
   }
 }

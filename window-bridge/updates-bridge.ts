@@ -5,7 +5,7 @@ export type UpdatesBridge = ReturnType<typeof createUpdatesBridge>
 export function createUpdatesBridge({ requestWithFallback, guardedSubscription }: BridgeTransport) {
   const onChecking = guardedSubscription('update:checking')
   const onNotAvailable = guardedSubscription('update:not-available')
-  const unreachable = () => ({ ok: false as const, reason: BRIDGE_MISSING })
+  const noUpdate = () => ({ ok: false as const, reason: BRIDGE_MISSING })
 
   return {
     update: {
@@ -15,8 +15,8 @@ export function createUpdatesBridge({ requestWithFallback, guardedSubscription }
       onDownloadProgress: guardedSubscription('update:download-progress'),
       onDownloaded: guardedSubscription('update:downloaded'),
       onError: guardedSubscription('update:error'),
-      checkNow: requestWithFallback('update:check-now', 0, unreachable),
-      installNow: requestWithFallback('update:install-now', 0, unreachable),
+      checkNow: requestWithFallback('update:check-now', 0, noUpdate),
+      installNow: requestWithFallback('update:install-now', 0, noUpdate),
       getCurrentVersion: requestWithFallback('update:get-current-version', 0, () => ''),
       getAutoEnabled: requestWithFallback('update:get-auto-enabled', 0, () => true),
       setAutoEnabled: requestWithFallback('update:set-auto-enabled', 1, () => ({ ok: false, enabled: true })),
