@@ -1,0 +1,39 @@
+/** Where the overlay stands on the screen, and how far it moves to keep what it shows inside the work area. */
+import type { Display, Point, Rect, ScreenHost } from '../../../desktop/desktop-shell.ts'
+import { nearestDisplay } from '../nearest-display.ts'
+
+const OVERLAY_WIDTH = 1200
+const OVERLAY_HEIGHT = 880
+const OVERLAY_BOTTOM_MARGIN = 24
+const CONTENT_LEFT_MARGIN = 28
+
+/** At the bottom centre of the display under the pointer. */
+export function placeOverlay(screen: ScreenHost): Rect {
+  const { workArea } = nearestDisplay(screen.displays(), screen.pointer())
+  return {
+    x: workArea.x + Math.round((workArea.width - OVERLAY_WIDTH) / 2),
+    y: workArea.y + workArea.height - OVERLAY_HEIGHT - OVERLAY_BOTTOM_MARGIN,
+    width: OVERLAY_WIDTH,
+    height: OVERLAY_HEIGHT,
+  }
+}
+
+/** The shift that brings `content` into the work area of its display; all in screen coordinates. */
+export function shiftIntoWorkArea(content: Rect, displays: Display[]): Point {
+  const centre = { x: content.x + content.width / 2, y: content.y + content.height / 2 }
+  const { workArea } = nearestDisplay(displays, centre)
+
+  const missingLeft = workArea.x + CONTENT_LEFT_MARGIN - content.x
+  const overRight = right(content) - right(workArea)
+  const x = overRight > 0 ? -overRight : Math.max(0, missingLeft)
+
+  // Content taller than the work area moves only as far as the room on its other side allows.
+  const overTop = workArea.y - content.y
+  const overBottom = bottom(content) - bottom(workArea)
+  if (overTop > 0) return { x, y: Math.min(overTop, Math.max(0, -overBottom)) }
+  if (overBottom > 0) return { x, y: -Math.min(overBottom, -overTop) }
+  return { x, y: 0 }
+}
+
+const right = (rect: Rect) => rect.x + rect.width
+const bottom = (rect: Rect) => rect.y + rect.height

@@ -1,0 +1,22 @@
+import type { AnswerRequest, ListenToPages } from '../page-calls.ts'
+import type { OverlayWindow } from './overlay-window.ts'
+import type { WindowDrag } from './window-drag.ts'
+
+type PageCalls = { answer: AnswerRequest; listen: ListenToPages }
+
+export function answerOverlayRequests({ answer, listen }: PageCalls, overlay: OverlayWindow, drag: WindowDrag) {
+  answer('tarvio:is-visible', () => overlay.mainWindow?.visible ?? false)
+  listen('tarvio:hide-window', () => overlay.hide())
+  listen('tarvio:report-content-bounds', (_from, bounds) => overlay.clampWindowToWorkArea(bounds))
+
+  listen('tarvio:set-ignore-mouse-events', (from, ignore) => {
+    if (!from.gone) from.setClickThrough(ignore)
+  })
+  listen('tarvio:start-drag', (from) => drag.start(from))
+  listen('tarvio:stop-drag', () => drag.stop())
+
+  // Pages still send these, but the window keeps its size.
+  answer('tarvio:animate-height', () => {})
+  listen('tarvio:resize-height', () => {})
+  listen('tarvio:set-window-width', () => {})
+}

@@ -1,0 +1,276 @@
+/**
+ * The overlay: the app's main window, which holds the chat page and floats above other programs. There is at most one;
+ * when it is gone it is forgotten, and the next toggle opens another.
+ */
+import { join } from 'node:path'
+import type { AppWindow, DesktopShell } from '../../../desktop/desktop-shell.ts'
+import type { ContentBounds } from '../../../window-bridge/overlay.ts'
+import type { Attempt } from '../attempt.ts'
+import { CrashLimit } from '../crash-limit.ts'
+import type { OnboardingGate } from '../onboarding/onboarding-gate.ts'
+import { pushToWindow } from '../page-pushes.ts'
+import type { Shutdown } from '../shutdown.ts'
+import { isBlankPopupUrl, isSignInProviderUrl, signInPopupWindowOptions } from '../sign-in/sign-in-addresses.ts'
+import { openInDefaultBrowser } from '../web-addresses.ts'
+import { placeOverlay, shiftIntoWorkArea } from './overlay-place.ts'
+import { SpacesTrace } from './spaces-trace.ts'
+
+const FIRST_SHOW_FALLBACK_MS = 4000
+/** The page may not listen yet at the first of these. */
+const SHOWN_PUSH_MS = [80, 300]
+const HANDOFF_REVEAL_MS = [250, 1000]
+
+type Dependencies = {
+  shell: DesktopShell
+  logMain: (message: string) => void
+  attempt: Attempt
+  /** A function, because the gate needs the overlay as well. */
+  gate: () => Pick<
+    OnboardingGate,
+    'hasMountedSignedInAccount' | 'isOnboardingRequired' | 'openOnboarding' | 'blockOverlayWhileOnboarding'
+  >
+  /** Each is told of every new overlay and, with null, when it is gone. */
+  windowHolders: ((window: AppWindow | null) => void)[]
+  broadcastConnectorStates: () => void
+  shutdown: Pick<Shutdown, 'isQuitting' | 'installBeforeQuitSteps'>
+  /** A development server's page in place of the packaged one. */
+  devAddress?: string
+  /** Logs what happens to the window across desktops and displays. */
+  spacesDebug: boolean
+}
+
+export class OverlayWindow {
+  readonly #dependencies: Dependencies
+  readonly #trace: SpacesTrace | null
+  readonly #crashLimit = new CrashLimit()
+  #window: AppWindow | null = null
+  #ghostMode = false
+  #installedBeforeQuitSteps = false
+  #awaitsToggleAfterCrash = false
+  #toggles = 0
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+    const { shell, logMain, spacesDebug } = dependencies
+    this.#trace = spacesDebug
+      ? new SpacesTrace({ screen: shell.screen, logMain, mainWindow: () => this.mainWindow })
+      : null
+  }
+
+  get mainWindow(): AppWindow | null {
+    return this.#window?.gone ? null : this.#window
+  }
+
+  get ghostMode(): boolean {
+    return this.#ghostMode
+  }
+
+  /** The overlay crashed and the next toggle opens another, so the app must not quit for want of windows. */
+  get awaitsToggleAfterCrash(): boolean {
+    return this.#awaitsToggleAfterCrash
+  }
+
+  createMainWindow() {
+    if (this.mainWindow) return
+    const { shell, logMain, gate, devAddress } = this.#dependencies
+    this.#awaitsToggleAfterCrash = false
+    if (!gate().hasMountedSignedInAccount()) {
+      logMain('[auth] blocked app window without mounted signed-in account')
+      gate().openOnboarding('auth required before app window')
+      return
+    }
+    const window = shell.windows.open({
+      kind: 'overlay',
+      title: 'Tarvio',
+      icon: join(shell.app.resourcesFolder, 'icon.icns'),
+      background: '#00000000',
+      place: () => placeOverlay(shell.screen),
+      devAddress,
+      popup: (url, own) => {
+        if (isSignInProviderUrl(url) || isBlankPopupUrl(url)) return signInPopupWindowOptions()
+        if (!own) this.#openOutside(url)
+        return null
+      },
+      mayNavigate: (url, own) => {
+        if (!own) this.#openOutside(url)
+        return own
+      },
+    })
+    this.#window = window
+    this.#handOver(window)
+    if (this.#ghostMode) this.applyGhostMode(true)
+    this.#installBeforeQuitStepsOnce()
+    this.#trace?.followWindow(window)
+    this.#showWhenReady(window)
+    onceLoaded(window, () => {
+      logMain('[connectors] startup MCP reconnect deferred until first use')
+      this.#dependencies.broadcastConnectorStates()
+    })
+    window.on('close', (request) => this.#hideInsteadOfClosing(window, request))
+    window.on('closed', () => this.#forget(window))
+    window.on('crashed', (reason, exitCode) => this.#replaceCrashed(window, reason, exitCode))
+  }
+
+  revealWindow(reason: string, { reposition = false } = {}) {
+    const window = this.mainWindow
+    if (!window) return
+    if (reposition) this.moveOverlayToCursorDisplay()
+    this.#dependencies.logMain(`[window] reveal (${reason})`)
+    window.setClickThrough(false)
+    window.show()
+    const tellPage = () => this.#whileLive(window, () => pushToWindow(window, 'tarvio:window-shown'))
+    tellPage()
+    for (const ms of SHOWN_PUSH_MS) setTimeout(tellPage, ms)
+  }
+
+  toggleWindow(source: string) {
+    const { logMain, gate } = this.#dependencies
+    if (gate().isOnboardingRequired()) return gate().openOnboarding(`toggle ${source}`)
+    const window = this.mainWindow
+    if (!window) {
+      logMain(`[window] toggleWindow(${source}): recreating dead window`)
+      return this.createMainWindow()
+    }
+    const toggle = `toggle#${++this.#toggles}`
+    if (this.#trace) logMain(`[spaces] ${toggle} source=${source} start`)
+    this.#trace?.logState(`${toggle} pre`)
+    const action = window.visible ? 'hide' : 'show'
+    if (action === 'hide') {
+      window.hide()
+    } else {
+      this.moveOverlayToCursorDisplay()
+      this.#trace?.logState(`${toggle} pre-show`)
+      window.show()
+      pushToWindow(window, 'tarvio:window-shown')
+    }
+    this.#trace?.followToggle(`${toggle} ${action}`)
+  }
+
+  hide() {
+    this.mainWindow?.hide()
+  }
+
+  /** For the way from onboarding to the overlay: other windows are closing, so one reveal may not be enough. */
+  handoffWhenLoaded(reason: string) {
+    const window = this.mainWindow
+    if (!window) return
+    const reveal = (trigger: string) =>
+      this.#whileLive(window, () => this.revealWindow(`onboarding handoff ${reason} ${trigger}`, { reposition: true }))
+    const start = (trigger: string) => {
+      reveal(trigger)
+      for (const ms of HANDOFF_REVEAL_MS) setTimeout(() => reveal(`+${ms}ms`), ms)
+    }
+    if (window.loaded) start('already-loaded')
+    else onceLoaded(window, () => start('did-finish-load'))
+  }
+
+  moveOverlayToCursorDisplay() {
+    const { x, y } = placeOverlay(this.#dependencies.shell.screen)
+    this.mainWindow?.moveTo(x, y)
+  }
+
+  /** `content` is what the page shows, relative to the window. */
+  clampWindowToWorkArea(content: ContentBounds) {
+    const window = this.mainWindow
+    if (!window) return
+    const { x, y } = window.bounds()
+    const onScreen = { ...content, x: x + content.x, y: y + content.y }
+    const shift = shiftIntoWorkArea(onScreen, this.#dependencies.shell.screen.displays())
+    if (shift.x !== 0 || shift.y !== 0) window.moveTo(x + shift.x, y + shift.y)
+  }
+
+  /** Answers whether the overlay is now hidden from screen recordings; not every system can do that. */
+  applyGhostMode(on: boolean): boolean {
+    this.#ghostMode = this.mainWindow?.setCaptureProtection(on) ?? false
+    if (on && !this.#ghostMode) {
+      this.#dependencies.logMain('ghost mode toggle failed: the overlay cannot be hidden from screen captures')
+    }
+    return this.#ghostMode
+  }
+
+  logSpacesState(label: string) {
+    this.#trace?.logState(label)
+  }
+
+  /** Destroys the overlay with its page, and with it everything the page remembers of an account. */
+  destroy() {
+    const window = this.mainWindow
+    if (!window) return
+    this.#forget(window)
+    window.destroy()
+  }
+  #showWhenReady(window: AppWindow) {
+    const { logMain, gate } = this.#dependencies
+    let shown = false
+    const showFirst = (trigger: string) => {
+      clearTimeout(fallback)
+      if (shown || this.mainWindow !== window) return
+      shown = true
+      if (gate().blockOverlayWhileOnboarding(`first show ${trigger}`)) return
+      logMain(`[window] first show via ${trigger}`)
+      this.revealWindow(`first show via ${trigger}`)
+      window.setClickThrough(true) // the page takes the mouse back wherever it draws something
+    }
+    const fallback = setTimeout(() => showFirst('timeout-fallback'), FIRST_SHOW_FALLBACK_MS)
+    window.on('ready', () => showFirst('ready-to-show'))
+    window.on('closed', () => clearTimeout(fallback))
+  }
+
+  #hideInsteadOfClosing(window: AppWindow, request: { cancel(): void }) {
+    const { shell, shutdown } = this.#dependencies
+    if (shutdown.isQuitting || !shell.app.staysReachable) return
+    request.cancel()
+    window.hide()
+  }
+
+  /** Without a tray or shortcut nobody could ask for another overlay, so it opens at once, unless it keeps crashing. */
+  #replaceCrashed(window: AppWindow, reason: string, exitCode: number) {
+    const { shell, logMain, shutdown } = this.#dependencies
+    logMain(`[window] renderer gone: reason=${reason} exitCode=${exitCode}`)
+    const wasMain = this.mainWindow === window
+    this.#forget(window)
+    this.#awaitsToggleAfterCrash = wasMain && shell.app.staysReachable
+    try {
+      window.destroy()
+    } catch {
+      // It is gone already.
+    }
+    if (!wasMain || shell.app.staysReachable || shutdown.isQuitting) return
+    if (this.#crashLimit.mayReopen()) return this.createMainWindow()
+    logMain('[window] the overlay crashed again within a minute; quitting')
+    shell.app.quit()
+  }
+
+  #forget(window: AppWindow) {
+    if (this.#window !== window) return
+    this.#window = null
+    this.#handOver(null)
+  }
+
+  #handOver(window: AppWindow | null) {
+    const { windowHolders, attempt } = this.#dependencies
+    for (const hold of windowHolders) attempt('[window] hand-over failed', () => hold(window))
+  }
+
+  #installBeforeQuitStepsOnce() {
+    if (this.#installedBeforeQuitSteps) return
+    this.#installedBeforeQuitSteps = true
+    this.#dependencies.shutdown.installBeforeQuitSteps()
+  }
+
+  #openOutside(url: string) {
+    const { shell, logMain } = this.#dependencies
+    void openInDefaultBrowser(shell.system, url, (message) => logMain(`openExternal failed: ${message}`))
+  }
+
+  #whileLive(window: AppWindow, run: () => void) {
+    if (this.mainWindow === window) run()
+  }
+}
+
+function onceLoaded(window: AppWindow, run: () => void) {
+  const off = window.on('loaded', () => {
+    off()
+    run()
+  })
+}

@@ -1,0 +1,33 @@
+import type { AppHost } from '../../desktop/desktop-shell.ts'
+import type { OnboardingGate } from './onboarding/onboarding-gate.ts'
+import type { OverlayWindow } from './overlay/overlay-window.ts'
+import { withoutQuery } from './web-addresses.ts'
+
+type Dependencies = {
+  app: AppHost
+  overlay: Pick<OverlayWindow, 'mainWindow' | 'createMainWindow' | 'revealWindow'>
+  gate: Pick<OnboardingGate, 'isOnboardingRequired' | 'openOnboarding'>
+  logMain: (message: string) => void
+}
+
+/** Starting the app again brings the running one to the front. */
+export function showOnSecondInstance({ app, overlay, gate, logMain }: Dependencies) {
+  let ready = false
+  const whenReady = app.ready().then(() => {
+    ready = true
+  })
+
+  function show(reason: string) {
+    if (gate.isOnboardingRequired()) gate.openOnboarding(reason)
+    else if (overlay.mainWindow) overlay.revealWindow(reason, { reposition: true })
+    else overlay.createMainWindow()
+  }
+
+  app.onSecondInstance((argv) => {
+    // A sign-in callback arrives this way too, and its query is secret.
+    const shown = argv.map((argument) => (/^tarvio:/i.test(argument) ? withoutQuery(argument) : argument))
+    logMain(`[app] second-instance ${shown.join(' ')}`)
+    if (ready) show('second instance')
+    else whenReady.then(() => show('second instance after ready'))
+  })
+}

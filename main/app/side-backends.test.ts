@@ -1,0 +1,54 @@
+import assert from 'node:assert/strict'
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import { SideBackends } from './side-backends.ts'
+
+async function until(condition: () => boolean) {
+  for (let tries = 0; !condition(); tries++) {
+    assert.ok(tries < 250, 'it never happened')
+    await wait(20)
+  }
+}
+
+test('quitting ends the servers behind a side backend, not only its shell', async (t) => {
+  const appFolder = mkdtempSync(join(tmpdir(), 'tarvio-side-backends-'))
+  const path = process.env.PATH
+  t.after(() => {
+    process.env.PATH = path
+    rmSync(appFolder, { recursive: true, force: true })
+  })
+  const folder = join(appFolder, 'packages', 'helmhouse')
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(
+    join(appFolder, 'pnpm'),
+    '#!/bin/sh\nsleep 60 & echo $! > server.pid.new; mv server.pid.new server.pid; wait\n',
+  )
+  chmodSync(join(appFolder, 'pnpm'), 0o755)
+  process.env.PATH = `${appFolder}:${path}`
+
+  const log: string[] = []
+  const backends = new SideBackends(appFolder, (message) => log.push(message))
+  backends.startSideBackends()
+  await until(() => existsSync(join(folder, 'server.pid')))
+  const server = Number(readFileSync(join(folder, 'server.pid'), 'utf8'))
+  backends.killSideBackends()
+  await until(() => !isRunning(server) && log.length === 3)
+  assert.deepEqual(log, [
+    'Starting Helmhouse backend...',
+    `Roomlet not found at ${join(appFolder, 'packages', 'roomlet')} — skipping`,
+    'Helmhouse exited with code null',
+  ])
+})
+
+function isRunning(pid: number) {
+  try {
+    process.kill(pid, 0)
+    // A process that ended may wait for its parent to take notice.
+    return !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'))
+  } catch {
+    return false
+  }
+}

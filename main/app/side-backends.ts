@@ -1,0 +1,61 @@
+/** Development servers of the maker's own packages, started when their folders ship beside the app. */
+import { type ChildProcess, spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+
+export class SideBackends {
+  readonly #packagesFolder: string
+  readonly #logMain: (message: string) => void
+  readonly #children: ChildProcess[] = []
+
+  constructor(appFolder: string, logMain: (message: string) => void) {
+    this.#packagesFolder = join(appFolder, 'packages')
+    this.#logMain = logMain
+  }
+
+  startSideBackends() {
+    this.#start('Helmhouse', join(this.#packagesFolder, 'helmhouse'), 'pnpm dev')
+
+    const roomlet = join(this.#packagesFolder, 'roomlet')
+    this.#buildRoomletCore(join(roomlet, 'packages', 'core'))
+    this.#start('Roomlet', roomlet, 'npm run dev')
+  }
+
+  /** Each backend is a shell with servers behind it, so the whole process group ends. */
+  killSideBackends() {
+    for (const child of this.#children.splice(0)) {
+      const running = child.exitCode === null && child.signalCode === null
+      if (!child.pid || !running) continue // by now the id may belong to another program
+      try {
+        process.kill(-child.pid)
+      } catch {
+        child.kill()
+      }
+    }
+  }
+
+  #start(name: string, folder: string, command: string) {
+    if (!existsSync(folder)) return this.#logMain(`${name} not found at ${folder} — skipping`)
+    this.#logMain(`Starting ${name} backend...`)
+    const child = runInBackground(command, folder)
+    child.on('error', (error) => this.#logMain(`${name} failed to start: ${error.message}`))
+    child.on('exit', (code) => this.#logMain(`${name} exited with code ${code}`))
+    this.#children.push(child)
+  }
+
+  /** Not stopped at quit: half an output would pass for a whole one at the next start. */
+  #buildRoomletCore(folder: string) {
+    if (!existsSync(folder) || existsSync(join(folder, 'dist', 'index.js'))) return
+    this.#logMain('Building Roomlet core package...')
+    const build = runInBackground('npm run build', folder)
+    build.on('error', (error) => this.#logMain(`Roomlet core build failed to start: ${error.message}`))
+    build.on('exit', (code) => {
+      this.#logMain(code === 0 ? 'Roomlet core build finished' : `Roomlet core build failed with code ${code}`)
+    })
+  }
+}
+
+function runInBackground(command: string, folder: string): ChildProcess {
+  const ownGroup = process.platform !== 'win32' // there it would open a console window
+  return spawn(command, { cwd: folder, shell: true, stdio: 'ignore', detached: ownGroup })
+}
