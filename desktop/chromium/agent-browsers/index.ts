@@ -1,0 +1,1 @@
+export { AgentBrowsers } from './agent-browsers.ts'

@@ -1,0 +1,124 @@
+import { EventEmitter } from 'node:events'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { AgentBrowser, AgentPage, AgentPageEvents, DevTools, Off } from '../../desktop-shell.ts'
+import { FrameCapture } from './frame-capture.ts'
+
+/** Answered by the browser itself; every other call to a crashed page waits until it is loaded again. */
+const ANSWERED_AFTER_CRASH = [
+  'Page.navigate',
+  'Page.reload',
+  'Page.getNavigationHistory',
+  'Page.navigateToHistoryEntry',
+]
+const SWAP_RETRY_MS = 10
+const LONGEST_SWAP_MS = 2_000
+
+type Dependencies = { id: number; session: DevTools; closeTarget: () => Promise<void> }
+
+export class OffscreenPage implements AgentPage {
+  readonly id: number
+  readonly devtools: DevTools
+  readonly #session: DevTools
+  readonly #closeTarget: () => Promise<void>
+  readonly #events = new EventEmitter<AgentPageEvents>()
+  readonly #frames: FrameCapture
+  #state: 'alive' | 'crashed' | 'gone' = 'alive'
+
+  constructor({ id, session, closeTarget }: Dependencies) {
+    this.id = id
+    this.#session = session
+    this.#closeTarget = closeTarget
+    this.devtools = { send: (method, params) => this.#send(method, params), on: session.on }
+    this.#frames = new FrameCapture({
+      takePicture: () => this.#takePicture({ format: 'jpeg', quality: 75, optimizeForSpeed: true }),
+      show: (jpeg) => this.#events.emit('frame', jpeg),
+    })
+  }
+
+  async setUp({ width, height, framesPerSecond }: Parameters<AgentBrowser['newPage']>[0]) {
+    const view = { width, height, deviceScaleFactor: 1, mobile: false }
+    await Promise.all([
+      this.#send('Page.enable'),
+      this.#send('Emulation.setDeviceMetricsOverride', view),
+      this.#send('Emulation.setFocusEmulationEnabled', { enabled: true }),
+    ])
+    this.#session.on('Inspector.targetCrashed', () => this.markCrashed('crashed'))
+    this.#session.on('Page.frameNavigated', () => {
+      if (this.#state === 'crashed') this.#state = 'alive'
+    })
+    this.#forgetBlankPage()
+    this.#frames.setRate(framesPerSecond)
+  }
+
+  get gone(): boolean {
+    return this.#state === 'gone'
+  }
+
+  setFrameRate(framesPerSecond: number) {
+    if (!this.gone) this.#frames.setRate(framesPerSecond)
+  }
+
+  async capture(): Promise<Buffer> {
+    return Buffer.from(await this.#takePicture({ format: 'png' }), 'base64')
+  }
+
+  close() {
+    // Fails when the page or its browser has just gone by itself.
+    if (!this.gone) this.#closeTarget().catch(() => {})
+  }
+
+  on<K extends keyof AgentPageEvents>(event: K, run: (...args: AgentPageEvents[K]) => void): Off {
+    const listeners = this.#events as EventEmitter
+    listeners.on(event, run)
+    return () => listeners.off(event, run)
+  }
+
+  announcePopup(url: string) {
+    this.#events.emit('popup', url)
+  }
+
+  markCrashed(reason: string) {
+    if (this.#state !== 'alive') return
+    this.#state = 'crashed'
+    this.#events.emit('crashed', reason)
+  }
+
+  markClosed() {
+    if (this.gone) return
+    this.#state = 'gone'
+    this.#frames.close()
+    this.#events.emit('closed')
+  }
+
+  async #takePicture(options: object): Promise<string> {
+    return (await this.#send('Page.captureScreenshot', options)).data
+  }
+
+  async #send(method: string, params?: object) {
+    const giveUpAt = performance.now() + LONGEST_SWAP_MS
+    while (true) {
+      if (this.#state === 'crashed' && !ANSWERED_AFTER_CRASH.includes(method))
+        throw new Error(`${method}: the page crashed`)
+      try {
+        return await this.#session.send(method, params)
+      } catch (error) {
+        if (!isBetweenRenderers(error) || performance.now() > giveUpAt) throw error
+        await wait(SWAP_RETRY_MS)
+      }
+    }
+  }
+
+  /** Or "back" would lead from the first real page to the blank one that the tab was opened with. */
+  #forgetBlankPage() {
+    const off = this.#session.on('Page.frameNavigated', ({ frame }: { frame: { parentId?: string; url: string } }) => {
+      if (frame.parentId || frame.url === 'about:blank') return
+      off()
+      this.#send('Page.resetNavigationHistory').catch(() => {})
+    })
+  }
+}
+
+/** A navigation to another site moves the page to another renderer; for some milliseconds Chromium then takes no calls. */
+function isBetweenRenderers(error: unknown): boolean {
+  return error instanceof Error && error.message.includes('Not attached to an active page')
+}

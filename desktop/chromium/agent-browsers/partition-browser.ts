@@ -1,0 +1,144 @@
+import type { AgentBrowser, DevTools } from '../../desktop-shell.ts'
+import { BrowserProcess } from '../browser-process.ts'
+import { OffscreenPage } from './offscreen-page.ts'
+
+const FLAGS = [
+  '--headless=new',
+  '--no-startup-window',
+  '--disable-gpu',
+  '--mute-audio',
+  '--disable-backgrounding-occluded-windows',
+  '--disable-renderer-backgrounding',
+  '--disable-background-timer-throttling',
+  // Pages of the browser's own that nobody sees here.
+  '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup',
+]
+
+type Options = {
+  folder: string
+  /** Resolves when no earlier process uses the folder any more. */
+  folderFree: Promise<void>
+  findBrowser: () => string | null
+  userAgent: string
+  nextPageId: () => number
+}
+type TargetInfo = { targetId: string; type: string; openerId?: string }
+
+/** Starts with its first page, and again with the next one should the process ever die. */
+export class PartitionBrowser {
+  readonly #options: Options
+  readonly #pages = new Map<string, OffscreenPage>()
+  readonly #sessions = new Map<string, DevTools>()
+  #running: Promise<BrowserProcess> | null = null
+  #folderFree: Promise<void>
+  #closed = false
+
+  constructor(options: Options) {
+    this.#options = options
+    this.#folderFree = options.folderFree
+  }
+
+  async newPage(options: Parameters<AgentBrowser['newPage']>[0]): Promise<OffscreenPage> {
+    if (this.#closed) throw new Error('The browser is closed')
+    this.#running ??= this.#start()
+    const { browser } = (await this.#running).connection
+    // Tabs that share a window stop painting.
+    const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank', newWindow: true })
+    const session = this.#sessions.get(targetId)
+    if (!session) throw new Error('The browser closed the page at once')
+    const page = new OffscreenPage({
+      id: this.#options.nextPageId(),
+      session,
+      closeTarget: () => closeWithPopups(browser, targetId),
+    })
+    this.#pages.set(targetId, page)
+    await page.setUp(options)
+    return page
+  }
+
+  /** Resolves when the data is saved and the folder is free. */
+  async close(): Promise<void> {
+    this.#closed = true
+    const running = await this.#running?.catch(() => null)
+    await running?.close()
+    await this.#folderFree
+  }
+
+  async #start(): Promise<BrowserProcess> {
+    try {
+      await this.#folderFree
+      const executable = this.#options.findBrowser()
+      if (!executable) throw new Error('No Chromium or Chrome is installed')
+      const process = new BrowserProcess({
+        executable,
+        userDataFolder: this.#options.folder,
+        flags: [...FLAGS, `--user-agent=${this.#options.userAgent}`],
+      })
+      this.#folderFree = process.ended
+      process.connection.closed.then(() => this.#forgetProcess())
+      await this.#attachToTargets(process)
+      return process
+    } catch (error) {
+      this.#running = null
+      throw error
+    }
+  }
+
+  async #attachToTargets(process: BrowserProcess) {
+    const { connection } = process
+    const { browser } = connection
+    browser.on(
+      'Target.attachedToTarget',
+      ({ sessionId, targetInfo }: { sessionId: string; targetInfo: TargetInfo }) => {
+        const session = connection.session(sessionId)
+        if (targetInfo.openerId) refusePopup(browser, session, targetInfo, this.#pages.get(targetInfo.openerId))
+        else if (targetInfo.type === 'page') this.#sessions.set(targetInfo.targetId, session)
+        // Every new target waits for this, workers too. It fails only when the target has gone meanwhile.
+        session.send('Runtime.runIfWaitingForDebugger').catch(() => {})
+      },
+    )
+    browser.on('Target.detachedFromTarget', ({ targetId }: { targetId: string }) => this.#forgetPage(targetId))
+    const everyTarget = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }
+    await browser.send('Target.setAutoAttach', everyTarget).catch(async () => {
+      await process.ended
+      throw new Error(`The browser did not start: ${process.errorOutput.trim()}`)
+    })
+  }
+
+  #forgetPage(targetId: string) {
+    const page = this.#pages.get(targetId)
+    this.#pages.delete(targetId)
+    this.#sessions.delete(targetId)
+    page?.markClosed()
+  }
+
+  #forgetProcess() {
+    this.#running = null
+    for (const [targetId, page] of this.#pages) {
+      if (!this.#closed) page.markCrashed('the browser ended')
+      this.#forgetPage(targetId)
+    }
+  }
+}
+
+/**
+ * Nothing of a refused window reaches a server, or a one-time link in it would be spent. It stays open, unseen, until it asks
+ * for its first address: many pages open a blank window first and give it the address later.
+ */
+function refusePopup(browser: DevTools, popup: DevTools, { targetId }: TargetInfo, opener: OffscreenPage | undefined) {
+  let refused = false
+  popup.on('Fetch.requestPaused', async ({ requestId, request }: { requestId: string; request: { url: string } }) => {
+    if (!refused) opener?.announcePopup(request.url)
+    refused = true
+    // Either fails when the opener has gone and taken the popup along.
+    await popup.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).catch(() => {})
+    await browser.send('Target.closeTarget', { targetId }).catch(() => {})
+  })
+  popup.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }).catch(() => {})
+}
+
+async function closeWithPopups(browser: DevTools, targetId: string) {
+  const { targetInfos } = (await browser.send('Target.getTargets')) as { targetInfos: TargetInfo[] }
+  const closing = targetInfos.filter((target) => target.targetId === targetId || target.openerId === targetId)
+  await Promise.all(closing.map((target) => browser.send('Target.closeTarget', { targetId: target.targetId })))
+}
