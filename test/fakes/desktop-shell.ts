@@ -84,7 +84,6 @@ export class FakeApp implements AppHost {
   /** The desktop is ready; until then ready() waits. */
   start() {
     this.#started.resolve()
-    return this.#started.promise
   }
 
   ready() {

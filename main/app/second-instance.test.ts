@@ -1,0 +1,35 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { createAppWindows } from '../../test/fakes/app-windows.ts'
+import { showOnSecondInstance } from './second-instance.ts'
+
+test('a second start brings the hidden overlay back, and the log keeps no sign-in codes', async () => {
+  const { shell, overlay, gate, log } = createAppWindows()
+  showOnSecondInstance({ app: shell.app, overlay, gate, logMain: (message) => log.push(message) })
+  shell.app.secondInstance.emit(['tarvio', 'tarvio://auth-callback?code=secret'])
+  assert.deepEqual(log, ['[app] second-instance tarvio tarvio://auth-callback'])
+  assert.equal(overlay.mainWindow, null, 'a window opened before the desktop was ready')
+
+  shell.app.start()
+  await nextTurn()
+  const window = shell.windows.latest
+  assert.equal(overlay.mainWindow, window)
+  window.load()
+  window.hide()
+  shell.app.secondInstance.emit(['tarvio'])
+  assert.equal(window.visible, true)
+  assert.equal(shell.windows.opened.length, 1)
+})
+
+test('a second start shows the wizard to someone who has not signed in', async () => {
+  const { shell, overlay, gate } = createAppWindows({ account: null })
+  showOnSecondInstance({ app: shell.app, overlay, gate, logMain() {} })
+  shell.app.start()
+  await nextTurn()
+  shell.app.secondInstance.emit([])
+  assert.deepEqual(
+    shell.windows.all().map(({ options }) => options.query),
+    [{ window: 'onboarding' }],
+  )
+})
