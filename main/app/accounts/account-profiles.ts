@@ -116,33 +116,33 @@ export class AccountProfiles {
   deactivateProfile(): void {
     const outgoing = this.#activeProfile
     this.#activeProfile = null
-    this.applyProfileEnv(null)
+    this.#enterSignedOutProfile()
     this.#forgetActiveProfile(outgoing ? dirname(dirname(outgoing.userDataRoot)) : this.getDeviceUserDataPath())
   }
 
-  /** Mounts the profile that was mounted when the app last ran, if any. */
-  restoreActiveProfile(): AccountProfile | null {
+  /** Who is signed in on this device, also when another process has mounted the profile. */
+  readSavedProfile(): AccountProfile | null {
     const file = readJsonFile(this.#activeProfileFile())
-    if (!file.ok && file.reason === 'unreadable') {
-      this.#log(`${ACTIVE_PROFILE_FILE} is unreadable, starting signed out: ${file.error}`)
-    }
-    if (!file.ok || !isActiveProfileRecord(file.value)) return null
-    return this.activateProfile(file.value.clerkUserId, { migrate: false })
+    if (!file.ok && file.reason === 'unreadable') this.#log(`${ACTIVE_PROFILE_FILE} is unreadable: ${file.error}`)
+    return file.ok && isActiveProfileRecord(file.value) ? this.buildAccountProfile(file.value.clerkUserId) : null
   }
 
   /**
-   * For the app itself, before anything opens an account's file. Afterwards the environment names the account's folders,
-   * also when it came with a device folder that the user had chosen.
+   * Mounts the saved profile when the app starts, before anything opens an account's file. Afterwards the environment names
+   * the account's folders, also when it came with a device folder that the user had chosen.
    */
   restoreActiveProfileAtBoot(reason: string): void {
     if (this.#activeProfile) return
     try {
-      const profile = this.restoreActiveProfile()
-      if (profile) this.#log(`restored active profile ${profile.profileId} (${reason})`)
+      const saved = this.readSavedProfile()
+      if (saved) {
+        this.activateProfile(saved.clerkUserId, { migrate: false })
+        this.#log(`restored active profile ${saved.profileId} (${reason})`)
+      }
     } catch (error) {
       this.#log(`failed to restore active profile (${reason}): ${errorMessage(error)}`)
     }
-    if (!this.#activeProfile) this.applyProfileEnv(null)
+    if (!this.#activeProfile) this.#enterSignedOutProfile()
   }
 
   /** null stands for the signed-out profile. */
@@ -156,6 +156,17 @@ export class AccountProfiles {
     environment.TARVIO_USER_DATA_PATH = userDataRoot
     environment.TARVIO_TARVIO_ROOT = tarvioRoot
     if (profile) environment.TARVIO_CLERK_USER_ID = profile.clerkUserId
+  }
+
+  #enterSignedOutProfile() {
+    this.applyProfileEnv(null)
+    const { tarvioRoot, userDataRoot } = this.#signedOutProfile()
+    try {
+      mkdirSync(tarvioRoot, { recursive: true })
+      mkdirSync(userDataRoot, { recursive: true })
+    } catch (error) {
+      this.#log(`nothing can be stored while nobody is signed in: ${errorMessage(error)}`)
+    }
   }
 
   #currentProfile() {

@@ -1,0 +1,150 @@
+/**
+ * Signing in or out changes whose data the whole app works on. The services stay the same ones: a switch closes what they
+ * hold of one account, mounts the other and lets them read anew. A new service with data of the account gets its line here.
+ */
+import { errorMessage } from '../../../window-bridge/result.ts'
+import type { Services } from '../../services.ts'
+import type { Attempt } from '../attempt.ts'
+import type { AccountProfiles } from './account-profiles.ts'
+
+type Dependencies = {
+  accounts: AccountProfiles
+  /** A function, because some of the services start a switch themselves. */
+  services: () => Services
+  attempt: Attempt
+  log: (message: string) => void
+}
+
+export class ProfileSwitch {
+  readonly #dependencies: Dependencies
+  #lastSwitch: Promise<void> = Promise.resolve()
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /**
+   * Signs a user in, or out with null; one switch runs after the other. Rejects when the account's profile could not be
+   * mounted: then nobody is signed in.
+   */
+  queueProfileSwitch(userId: string | null, reason: string): Promise<void> {
+    const run = this.#lastSwitch.then(() => this.#switchAccountProfile(userId?.trim() || null, reason))
+    this.#lastSwitch = run.catch(() => {})
+    return run
+  }
+
+  async #switchAccountProfile(userId: string | null, reason: string) {
+    const { accounts, log } = this.#dependencies
+    const mounted = accounts.getActiveProfile()
+    if (userId && userId === mounted?.clerkUserId) {
+      return log(`[profiles] profile already mounted for ${mounted.profileId} (${reason})`)
+    }
+    if (!userId && !mounted) return log(`[profiles] signed-out profile already active (${reason})`)
+
+    log(`[profiles] switching profile (${reason}) -> ${userId ? 'signed-in' : 'signed-out'}`)
+    await this.#stopWork(reason)
+    // In one run without a pause: whoever asked a service in between would open the old account's files again, or save
+    // what is still loaded of it into the new account's.
+    this.#closeFiles()
+    const mounting = this.#mount(userId)
+    this.#resetServices(reason)
+
+    await this.#resumeWork(reason)
+    if (!mounting.ok) throw mounting.error
+  }
+
+  async #stopWork(reason: string) {
+    const services = this.#dependencies.services()
+    await this.#step('daemon stop', () => services.messagingDaemon.stopDaemonForProfileSwitch(reason))
+    await this.#step('vault stop', () => services.vaultRpc.stopVaultRpc())
+    await this.#step('distill stop', () => services.distillSweep.stopDistillSweep())
+    await this.#step('dream stop', () => services.dreamScheduler.stopDreamScheduler())
+    await this.#step('agent unload', () => services.agentManager.unloadForProfileSwitch())
+    await this.#step('MCP sign-ins stop', () => services.mcpOAuthManager.shutdown())
+    await this.#step('MCP close', () => services.mcpClient.closeAll())
+  }
+
+  #closeFiles() {
+    const services = this.#dependencies.services()
+    this.#step('usage ledger close', () => services.creditTracker.destroy())
+    this.#step('chat database close', () => services.chatHistory.closeChatsDb())
+    this.#step('channel store close', () => services.channelDatabases.closeChannelStore())
+    this.#step('channel files close', () => services.channelDatabases.closeChannelFiles())
+    this.#step('active tasks close', () => services.channelDatabases.closeAgentActiveTaskStore())
+    services.externalChannelWatcher.stopExternalChannelWatcher()
+    this.#step('event bus close', () => services.channelDatabases.closeAgentEventBus())
+    this.#step('external context removal', () => services.cliProcesses.clearExternalBridgeContext())
+    this.#step('orb reset', () => services.orbHost.resetOrbHostState())
+  }
+
+  #mount(userId: string | null): { ok: true } | { ok: false; error: unknown } {
+    const { accounts, log } = this.#dependencies
+    try {
+      if (userId) log(`[profiles] mounted ${accounts.activateProfile(userId).profileId}`)
+      else {
+        accounts.deactivateProfile()
+        log('[profiles] cleared signed-in profile')
+      }
+      return { ok: true }
+    } catch (error) {
+      log(`[profiles] profile could not be mounted, nobody is signed in: ${errorMessage(error)}`)
+      accounts.deactivateProfile()
+      return { ok: false, error }
+    }
+  }
+
+  #resetServices(reason: string) {
+    const { accounts, log } = this.#dependencies
+    const services = this.#dependencies.services()
+    this.#step('delivery store reset', () => services.deliveryStore.resetForCurrentProfile())
+    this.#step('department reset', () => services.departmentRegistry.resetForCurrentProfile())
+    this.#step('read state reset', () => services.chatReadStateStore.reset())
+    this.#step('MCP preferences reset', () => services.mcpConnectionPrefs.reset())
+    this.#step('connectors reset', () => services.connectorsService.resetForAccountProfile())
+    this.#step('likes reset', () => services.likes.resetLikesForAccountProfile())
+    this.#step('usage ledger load', () => services.creditTracker.initialize())
+    this.#step('provider reset', () => services.providerManager.resetForAccountProfile())
+    this.#step('engine reset', () => services.tarvioEngine.resetForAccountProfile())
+    this.#step('engine persistence remount', () => {
+      services.chatHistory.mount()
+      log(
+        `[profiles] remounted engine persistence (profile switch: ${reason}) -> ${accounts.getAccountUserDataPath('tarvio')}`,
+      )
+    })
+    const { claudeCodeManager, codexManager, geminiManager } = services
+    this.#step('Claude reset', () => claudeCodeManager.resetForAccountProfile())
+    this.#step('Codex reset', () => codexManager.resetForAccountProfile())
+    this.#step('Gemini reset', () => geminiManager.resetForAccountProfile())
+    for (const manager of [claudeCodeManager, geminiManager, codexManager]) {
+      this.#step('CLI connectors', () =>
+        manager.setConnectorContext(services.connectorsService, accounts.getAccountUserDataRoot()),
+      )
+    }
+    services.providerStart.forget()
+    services.customMcpServers.forgetHydration()
+    services.providerStart.initProvidersOnce(`profile switch: ${reason}`)
+  }
+
+  async #resumeWork(reason: string) {
+    const services = this.#dependencies.services()
+    await this.#step('subscriptions', () =>
+      services.subscriptionTools.initSubscriptionService(`profile switch: ${reason}`),
+    )
+    await this.#step('agent reload', () => services.agentManager.reloadForCurrentProfile())
+    this.#step('distill start', () => services.distillSweep.bootDistillSweep())
+    this.#step('dream start', () => services.dreamScheduler.startDreamScheduler())
+    this.#step('vault start', () => services.vaultRpc.startVaultRpc())
+    services.broadcastConnectorStates()
+    services.externalChannelWatcher.startExternalChannelWatcher()
+    // These take their time, and nobody needs to wait for them.
+    this.#step('daemon restart', () => services.messagingDaemon.restartDaemonAfterProfileSwitch(reason))
+    this.#dependencies.attempt('[custom-mcp] profile hydrate failed', async () => {
+      await services.customMcpServers.hydrateCustomMcpServers()
+      services.broadcastConnectorStates()
+    })
+  }
+
+  #step(name: string, run: () => unknown) {
+    return this.#dependencies.attempt(`[profiles] ${name} failed`, run)
+  }
+}
