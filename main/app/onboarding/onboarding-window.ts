@@ -86,9 +86,9 @@ export class OnboardingWindow {
 
   #replaceCrashed(window: AppWindow, reason: string, exitCode: number) {
     this.#dependencies.logMain(`[onboarding] renderer gone: reason=${reason} exitCode=${exitCode}`)
-    const wasOpen = this.getOnboardingWindow() === window
+    const wasOpen = this.#window === window
     this.#forget(window)
-    window.destroy()
+    if (!window.gone) window.destroy()
     if (wasOpen && this.#crashLimit.mayReopen()) this.createOnboardingWindow()
   }
 

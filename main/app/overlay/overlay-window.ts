@@ -199,6 +199,7 @@ export class OverlayWindow {
     this.#forget(window)
     window.destroy()
   }
+
   #showWhenReady(window: AppWindow) {
     const { logMain, gate } = this.#dependencies
     let shown = false
@@ -227,18 +228,19 @@ export class OverlayWindow {
   #replaceCrashed(window: AppWindow, reason: string, exitCode: number) {
     const { shell, logMain, shutdown } = this.#dependencies
     logMain(`[window] renderer gone: reason=${reason} exitCode=${exitCode}`)
-    const wasMain = this.mainWindow === window
+    const wasMain = this.#window === window
     this.#forget(window)
-    this.#awaitsToggleAfterCrash = wasMain && shell.app.staysReachable
-    try {
-      window.destroy()
-    } catch {
-      // It is gone already.
+    if (!window.gone) window.destroy()
+    if (!wasMain || shutdown.isQuitting) return
+
+    if (shell.app.staysReachable) {
+      this.#awaitsToggleAfterCrash = true
+    } else if (this.#crashLimit.mayReopen()) {
+      this.createMainWindow()
+    } else {
+      logMain('[window] the overlay crashed again within a minute; quitting')
+      shell.app.quit()
     }
-    if (!wasMain || shell.app.staysReachable || shutdown.isQuitting) return
-    if (this.#crashLimit.mayReopen()) return this.createMainWindow()
-    logMain('[window] the overlay crashed again within a minute; quitting')
-    shell.app.quit()
   }
 
   #forget(window: AppWindow) {
