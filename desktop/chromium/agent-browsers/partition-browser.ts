@@ -1,6 +1,7 @@
 import type { AgentBrowser, DevTools } from '../../desktop-shell.ts'
+import { OffscreenPage } from '../../offscreen-page.ts'
 import { BrowserProcess } from '../browser-process.ts'
-import { OffscreenPage } from './offscreen-page.ts'
+import { FrameCapture } from './frame-capture.ts'
 
 const FLAGS = [
   '--headless=new',
@@ -50,6 +51,7 @@ export class PartitionBrowser {
       id: this.#options.nextPageId(),
       session,
       closeTarget: () => closeWithPopups(browser, targetId),
+      createFrames: (pictures) => new FrameCapture(pictures),
     })
     this.#pages.set(targetId, page)
     await page.setUp(options)

@@ -1,7 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { AgentBrowser, AgentPage, AgentPageEvents, DevTools, Off } from '../../desktop-shell.ts'
-import { FrameCapture } from './frame-capture.ts'
+import type { AgentBrowser, AgentPage, AgentPageEvents, DevTools, Off } from './desktop-shell.ts'
 
 /** Answered by the browser itself; every other call to a crashed page waits until it is loaded again. */
 const ANSWERED_AFTER_CRASH = [
@@ -13,23 +12,34 @@ const ANSWERED_AFTER_CRASH = [
 const SWAP_RETRY_MS = 10
 const LONGEST_SWAP_MS = 2_000
 
-type Dependencies = { id: number; session: DevTools; closeTarget: () => Promise<void> }
+type Dependencies = {
+  id: number
+  session: DevTools
+  closeTarget: () => Promise<void>
+  createFrames: (page: { takePicture: () => Promise<string>; show: (jpeg: Buffer) => void }) => Frames
+}
+/** Shows what the page looks like, at most as often as the rate says. */
+export interface Frames {
+  setRate(framesPerSecond: number): void
+  close(): void
+}
 
+/** A page that nobody sees, driven over the DevTools protocol; the same in every desktop host. */
 export class OffscreenPage implements AgentPage {
   readonly id: number
   readonly devtools: DevTools
   readonly #session: DevTools
   readonly #closeTarget: () => Promise<void>
   readonly #events = new EventEmitter<AgentPageEvents>()
-  readonly #frames: FrameCapture
+  readonly #frames: Frames
   #state: 'alive' | 'crashed' | 'gone' = 'alive'
 
-  constructor({ id, session, closeTarget }: Dependencies) {
+  constructor({ id, session, closeTarget, createFrames }: Dependencies) {
     this.id = id
     this.#session = session
     this.#closeTarget = closeTarget
     this.devtools = { send: (method, params) => this.#send(method, params), on: session.on }
-    this.#frames = new FrameCapture({
+    this.#frames = createFrames({
       takePicture: () => this.#takePicture({ format: 'jpeg', quality: 75, optimizeForSpeed: true }),
       show: (jpeg) => this.#events.emit('frame', jpeg),
     })
