@@ -1,0 +1,52 @@
+import type OpenAI from 'openai'
+import type { ProviderType } from '../../window-bridge/providers.ts'
+
+export const OLLAMA_PROVIDER_ID = 'tarvio-ollama'
+
+/** An account on a model API that speaks OpenAI's chat protocol. */
+export type ProviderEntry = {
+  /** A built-in id such as `user-openai`, or that of a custom endpoint, which begins with `custom-api:`. */
+  id: string
+  name: string
+  type: ProviderType
+  /** The lowest is tried first. */
+  priority: number
+  /** Absent for the OpenAI API. */
+  baseURL?: string
+  /** Written as the provider writes them. */
+  models: string[]
+  apiKey: string
+  isActive: boolean
+  rateLimited: boolean
+  /** Epoch milliseconds. */
+  rateLimitedUntil?: number
+  /** Rate limits in a row. */
+  failCount: number
+  authFailed?: boolean
+  quotaExhausted?: boolean
+  upgradeUrl?: string
+}
+
+/** Loads the client library on the first call; it never retries by itself. */
+export type OpenClient = () => Promise<OpenAI>
+
+export type ProviderClient = {
+  client: OpenClient
+  /** The id as the provider writes it. */
+  model: string
+  providerId: string
+}
+
+export type RateLimitReport = {
+  retryAfterMs?: number
+  model?: string
+  quotaExhausted?: boolean
+  upgradeUrl?: string
+}
+
+/** Why no provider can serve a model, with a sentence for the user. */
+export type ProviderDiagnosis = {
+  kind: 'none' | 'rate_limited' | 'auth_failed'
+  message: string
+  retryAtIso?: string
+}

@@ -1,0 +1,28 @@
+/** What a model's id says about where it runs. */
+
+/** Stands for no model of its own: each request to it is routed to one of three cloud models (`y4-routing.ts`). */
+export const LEGACY_TARVIO_Y4_MODEL = 'tarvio-y4'
+
+const OLLAMA_FAMILY_PREFIXES =
+  /^(llama\d|mistral:|mixtral:|phi\d|qwen|codellama:|deepseek|gemma\d|llava:|starcoder|yi:)/i
+
+/** Google's API writes its ids with "models/" before them. */
+export function normalizeModelIdForLookup(id: string): string {
+  return id.trim().replace(/^models\//i, '')
+}
+
+export function isY4Model(id: string): boolean {
+  return id === LEGACY_TARVIO_Y4_MODEL
+}
+
+/** True for all that the Ollama daemon serves, on this machine or from its cloud. */
+export function isOllamaModel(model: unknown): model is string {
+  if (typeof model !== 'string') return false
+  const id = model.trim()
+  return isY4Model(id) || /:cloud(?!\w)/.test(id) || OLLAMA_FAMILY_PREFIXES.test(id)
+}
+
+/** A model on the user's own machine: it costs nothing, has no rate limit and needs no turn of its own. */
+export function isLocalOllamaModel(model: unknown): boolean {
+  return isOllamaModel(model) && !isY4Model(model.trim()) && !/[:-]cloud$/.test(model.trim())
+}
