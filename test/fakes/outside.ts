@@ -48,6 +48,70 @@ export function json(body: unknown, status = 200, headers: Record<string, string
   }
 }
 
+export type ChatStep = string | { name: string; args: object }
+type ChatOptions = {
+  usage?: { prompt_tokens: number; completion_tokens: number; prompt_tokens_details?: { cached_tokens: number } }
+  /** Ends a streamed answer early: the connection breaks, or falls silent. */
+  end?: 'cut' | 'hang'
+  /** Milliseconds before each streamed chunk. */
+  pause?: number
+}
+
+/**
+ * A chat completion in OpenAI's form, streamed when the request asks for it. A step is a text or a tool call, whose
+ * arguments are streamed in two pieces.
+ */
+export function chat(steps: ChatStep[], options: ChatOptions = {}): Answer {
+  const { usage = { prompt_tokens: 10, completion_tokens: 5 }, end, pause } = options
+  const calls = steps.filter((step) => typeof step !== 'string')
+  const finish_reason = calls.length > 0 ? 'tool_calls' : 'stop'
+  return async (call, response) => {
+    const request = call.body as { model: string; stream?: boolean; stream_options?: { include_usage?: boolean } }
+    const id = { id: 'chat-1', created: 1, model: request.model }
+    const fullUsage = { ...usage, total_tokens: usage.prompt_tokens + usage.completion_tokens }
+    if (!request.stream) {
+      const message = {
+        role: 'assistant',
+        content: steps.filter((step) => typeof step === 'string').join('') || null,
+        ...(calls.length > 0 && { tool_calls: calls.map((step, index) => toolCall(index, step)) }),
+      }
+      const choices = [{ index: 0, message, finish_reason }]
+      return json({ ...id, object: 'chat.completion', choices, usage: fullUsage })(call, response)
+    }
+
+    response.writeHead(200, { 'content-type': 'text/event-stream' })
+    const send = async (fields: object) => {
+      if (pause) await new Promise((done) => setTimeout(done, pause))
+      response.write(`data: ${JSON.stringify({ ...id, object: 'chat.completion.chunk', ...fields })}\n\n`)
+    }
+    for (const delta of chatDeltas(steps)) await send({ choices: [{ index: 0, delta, finish_reason: null }] })
+    if (end === 'hang') return
+    if (end === 'cut') return void response.destroy()
+    await send({ choices: [{ index: 0, delta: {}, finish_reason }] })
+    if (request.stream_options?.include_usage) await send({ choices: [], usage: fullUsage })
+    response.end('data: [DONE]\n\n')
+  }
+}
+
+function toolCall(index: number, { name, args }: Exclude<ChatStep, string>) {
+  return { id: `call-${index + 1}`, type: 'function', function: { name, arguments: JSON.stringify(args) } }
+}
+
+function chatDeltas(steps: ChatStep[]): object[] {
+  let index = -1
+  return steps.flatMap((step) => {
+    if (typeof step === 'string') return [{ role: 'assistant', content: step }]
+    index++
+    const call = toolCall(index, step)
+    const text = call.function.arguments
+    const half = Math.ceil(text.length / 2)
+    return [
+      { tool_calls: [{ index, ...call, function: { name: step.name, arguments: text.slice(0, half) } }] },
+      { tool_calls: [{ index, function: { arguments: text.slice(half) } }] },
+    ]
+  })
+}
+
 async function readBody(request: AsyncIterable<Buffer>): Promise<string> {
   const pieces: Buffer[] = []
   for await (const piece of request) pieces.push(piece)
