@@ -3,6 +3,8 @@
  * interface goes from here, `services.ts` creates the real one, and the compiler checks the frame's calls against it.
  */
 import type { AppWindow } from '../../desktop/desktop-shell.ts'
+import type { TarvioAccount } from '../../window-bridge/account.ts'
+import type { OnboardingState } from '../../window-bridge/onboarding.ts'
 import type { CliDispatcher } from './cli-dispatcher.ts'
 
 // ---- models
@@ -10,6 +12,7 @@ export interface ProviderManager {
   initialize(): void
   registerCustomApi(endpoint: CustomApi): void
   reportSuccess(providerId: string): void
+  resetForAccountProfile(): void
 }
 export interface CustomApi {
   id: string
@@ -33,6 +36,12 @@ export interface OllamaDaemon {
   stopOllamaDaemon(): void
 }
 
+// ---- memory
+export interface MemorySync {
+  /** Called with each note that is written or deleted. */
+  setMemorySyncHook(run: (record: unknown) => void): void
+}
+
 // ---- chat engine
 export interface TarvioEngine {
   setMcpClient(client: McpClient): void
@@ -40,15 +49,45 @@ export interface TarvioEngine {
   setScreenshotHandler(capture: () => Promise<unknown>): void
   setConnectorTokenRefresher(refresh: RefreshToken): void
   setAgentManager(manager: AgentManager): void
+  setWindow(window: AppWindow | null): void
+  resetForAccountProfile(): void
 }
-/** Opens the chats of the mounted account and gives them to the engine. */
 export interface ChatHistory {
+  /** Opens the chats of the mounted account and gives them to the engine. */
   mount(): void
+  closeChatsDb(): void
+}
+
+// ---- account
+export interface AccountRecord {
+  /** Null when nobody has signed in to the mounted profile. */
+  readTarvioAccount(): TarvioAccount | null
+  clearTarvioAccount(): void
+}
+export interface OnboardingStateStore {
+  read(): OnboardingState
+  write(state: OnboardingState): OnboardingState
+  markSignedIn(): OnboardingState
+  logoutToOnboarding(): OnboardingState
 }
 
 // ---- channels
 export interface ChannelSeeder {
   runBackfillIfNeeded(): Promise<{ ran: boolean; orgsSeeded: number; divisionsSeeded: number; agentsJoined: number }>
+}
+/** Each of them opens the file of the mounted account again at its next use. */
+export interface ChannelDatabases {
+  closeChannelStore(): void
+  closeChannelFiles(): void
+  closeAgentActiveTaskStore(): void
+  closeAgentEventBus(): void
+}
+export interface ChatReadStateStore {
+  onChange(run: (state: unknown) => void): void
+  reset(): void
+}
+export interface ChannelAgentNames {
+  setChannelAgentNameResolver(resolver: { getNameById(agentId: string): string | null }): void
 }
 export interface ChannelFileWatcher {
   closeAll(): void
@@ -61,15 +100,24 @@ export interface ExternalChannels {
 
 // ---- agents
 export interface AgentManager {
-  getAgentConfig(agentId: string): { name: string } | undefined
+  getAgentConfig(agentId: string): { name: string; orgId?: string } | undefined
   setConnectorTokenGetter(get: (connectorId: string) => Promise<ConnectorToken>): void
   setConnectorTokenRefresher(refresh: RefreshToken): void
   setListConnectedConnectors(list: () => string[]): void
   loadAll(): void
   shutdown(): void
+  unloadForProfileSwitch(): void
+  reloadForCurrentProfile(): void
 }
 export interface DepartmentRegistry {
   resetDailyBudgets(): void
+  resetForCurrentProfile(): void
+}
+
+export interface DeliveryStore {
+  resetForCurrentProfile(): void
+  /** Throws for ids that lead out of the attachments' folder. */
+  attachmentFilePath(ownerId: string, attachmentId: string, thumbnail: boolean): string
 }
 
 // ---- background services of the frame
@@ -145,6 +193,7 @@ export interface ConnectorsService {
   setMcpClient(client: McpClient): void
   /** The connectors as the pages show them. */
   listForPages(): object[]
+  resetForAccountProfile(): void
 }
 export interface ConnectorHealthDaemon {
   onChange(run: () => void): void
@@ -159,6 +208,8 @@ export interface CliSessions {
   setConnectorContext(service: ConnectorsService, userDataRoot: string): void
   notifyConnectorStateChanged(): void
   endAllSessions(): void
+  setWindow(window: AppWindow | null): void
+  resetForAccountProfile(): void
 }
 /** One answer of a coding CLI that stays warm between messages. */
 export interface CliDaemon {
@@ -169,18 +220,21 @@ export interface CliProcesses {
   startOrphanReaper(): void
   stopOrphanReaper(): void
   cleanupAll(): void
+  clearExternalBridgeContext(): void
 }
 
 // ---- computer use
 export interface ComputerUse {
   /**
-   * Drives Claude Code in a terminal of its own, started in `sessionFolder`; null when it is not installed. The permission
-   * events come from the menus that Claude Code shows while it runs.
+   * Drives Claude Code in a terminal of its own, with `sessionFolder` (created when missing) as its working folder; null
+   * when Claude Code is not installed. The permission events come from the menus that it shows while it runs.
    */
   createDispatcher(options: {
     sessionFolder: string
     onPermissionEvent(event: ComputerUsePermissionEvent): void
   }): ComputerUseDispatcher | null
+  captureScreenshot(): Promise<string>
+  setComputerUseOverlayWindow(window: AppWindow | null): void
 }
 export type ComputerUsePermissionEvent =
   | { type: 'permission-needed'; missing: string[] }
@@ -208,8 +262,10 @@ export interface BrowserExtensionFiles {
   installNativeHostManifests(): void
 }
 export interface EmbeddedBrowserManager {
+  setMainWindow(window: AppWindow | null): void
+  setOrgResolver(resolve: (agentId: string) => string | null): void
+  startHttpService(): Promise<{ port: number }>
   destroyAll(): void
-  setMainWindow(window: AppWindow): void
 }
 
 // ---- skills and orbs
@@ -229,6 +285,7 @@ export interface SkillStatus {
 }
 export interface Likes {
   initLikes(): Promise<void>
+  resetLikesForAccountProfile(): void
 }
 export interface OrbHost {
   ensureOrbDirs(): void
@@ -236,6 +293,7 @@ export interface OrbHost {
   setOrbCronHandler(run: (orbId: string, action: unknown) => void): void
   restoreOrbCronJobs(): void
   closeAllOrbDatabases(): void
+  resetOrbHostState(): void
 }
 
 // ---- local bridges
@@ -258,4 +316,6 @@ export interface MessagingDaemon {
   ensureDaemon(reason: string): Promise<{ ok: boolean; error?: string }>
   startDaemonSupervisor(): void
   reconnectAllConnectors(): Promise<void>
+  stopDaemonForProfileSwitch(reason: string): Promise<void>
+  restartDaemonAfterProfileSwitch(reason: string): void
 }

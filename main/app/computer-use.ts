@@ -1,4 +1,3 @@
-import { mkdirSync } from 'node:fs'
 import type { PushToPages } from '../../window-bridge/messages.ts'
 import type { ComputerUse, ComputerUseDispatcher, ComputerUsePermissionEvent } from './awaited-services.ts'
 import type { Log } from './log.ts'
@@ -8,7 +7,6 @@ type Dependencies = { computerUse: ComputerUse; broadcastToWindows: PushToPages;
 /** Null without an installed Claude Code, which does the work. */
 export function startComputerUse(sessionFolder: string, dependencies: Dependencies): ComputerUseDispatcher | null {
   const { computerUse, broadcastToWindows, log } = dependencies
-  mkdirSync(sessionFolder, { recursive: true })
   const dispatcher = computerUse.createDispatcher({
     sessionFolder,
     onPermissionEvent(event) {

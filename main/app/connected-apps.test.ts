@@ -13,9 +13,6 @@ test('agents get the apps of the mounted account at once, from a list that is re
         { id: 'slack', connected: true },
         { id: 'notion', connected: false },
       ],
-      listPublicStates: () => [],
-      refreshAccessToken: async () => ({ accessToken: '' }),
-      ensureFreshAccessToken: async () => ({ accessToken: '' }),
     },
     pipedreamApps: {
       async getConnectedPipedreamApps(accountId) {

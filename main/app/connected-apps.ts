@@ -4,7 +4,7 @@ import type { ConnectorManager, PipedreamApps } from './awaited-services.ts'
 const LONGEST_AGE_MS = 10_000
 
 type Dependencies = {
-  connectorManager: ConnectorManager
+  connectorManager: Pick<ConnectorManager, 'listStates'>
   pipedreamApps: PipedreamApps
   getCurrentAccountId: () => string
   now: () => number

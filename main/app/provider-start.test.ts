@@ -12,7 +12,6 @@ test('providers are prepared once for each account, and a faulty endpoint keeps 
       registerCustomApi({ id }) {
         if (id === 'faulty') throw new Error('no address')
       },
-      reportSuccess() {},
     },
     customApiStore: {
       list: () => [

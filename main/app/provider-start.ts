@@ -2,7 +2,7 @@ import type { Attempt } from './attempt.ts'
 import type { CustomApiStore, ProviderManager } from './awaited-services.ts'
 
 type Dependencies = {
-  providerManager: ProviderManager
+  providerManager: Pick<ProviderManager, 'initialize' | 'registerCustomApi'>
   customApiStore: CustomApiStore
   attempt: Attempt
   log: (message: string) => void

@@ -1,0 +1,79 @@
+/** What has to be settled in a process before anything of the app is loaded. */
+import { Console } from 'node:console'
+import { accessSync, constants, mkdirSync } from 'node:fs'
+import { resolve } from 'node:path'
+import type { AppHost } from '../../desktop/desktop-shell.ts'
+import { errorMessage } from '../../window-bridge/result.ts'
+import { isToolMode, type RunMode, readFlagValue } from './run-mode.ts'
+
+export function prepareProcess(mode: RunMode): void {
+  if (isToolMode(mode)) {
+    // Whoever started such a process reads its protocol or the command's result there; libraries print to the console too.
+    Object.assign(console, new Console(process.stderr, process.stderr))
+  } else {
+    readEnvironmentFile()
+    forgetInheritedAccount()
+  }
+  for (const stream of [process.stdout, process.stderr]) {
+    stream.on('error', (error: NodeJS.ErrnoException) => {
+      if (error.code !== 'EPIPE') throw error // else the reader has gone, which must not end the process
+    })
+  }
+}
+
+/**
+ * Variables that are already set keep their values. Tool modes read no such file: coding CLIs start them in the user's
+ * projects, and a project must not decide where the app's keys and data are.
+ */
+function readEnvironmentFile() {
+  try {
+    process.loadEnvFile()
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return
+    console.error(`The file .env is left out, because it cannot be read: ${errorMessage(error)}`)
+  }
+}
+
+/**
+ * The app tells its child processes which account they work for. The app itself, started again from such a process, would
+ * take that account's folder for the device's.
+ */
+function forgetInheritedAccount() {
+  if (!process.env.TARVIO_TARVIO_ROOT) return
+  delete process.env.TARVIO_USER_DATA_PATH
+  delete process.env.TARVIO_TARVIO_ROOT
+  delete process.env.TARVIO_CLERK_USER_ID
+}
+
+/** The user may keep the app's data elsewhere. Where that fails, the usual folder stays. */
+export function moveUserDataFolder(app: AppHost, complain: (message: string) => void): void {
+  const folder = readFlagValue(process.argv, '--tarvio-user-data') ?? process.env.TARVIO_USER_DATA_PATH
+  if (!folder) {
+    if (process.argv.includes('--tarvio-user-data')) complain('--tarvio-user-data is ignored: no folder follows it')
+    return
+  }
+  const path = resolve(folder)
+  try {
+    mkdirSync(path, { recursive: true })
+    accessSync(path, constants.W_OK)
+    app.userDataFolder = path
+  } catch (error) {
+    complain(`failed to override userData path: ${errorMessage(error)}`)
+  }
+}
+
+/** A mistake in one corner must not end the app under the user's hands; it is logged here, once. */
+export function logUncaughtErrors(logMain: (message: string) => void): void {
+  process.on('uncaughtException', (error, origin) => {
+    logMain(`[app] ${origin}: ${error instanceof Error ? error.stack : String(error)}`)
+    console.error(error)
+  })
+}
+
+/** For work on the app itself. */
+export function readDebugSettings(environment: NodeJS.ProcessEnv) {
+  return {
+    devAddress: environment.TARVIO_DEV_PAGES || undefined,
+    spacesDebug: environment.TARVIO_DEBUG === '1' || environment.TARVIO_SPACES_DEBUG === '1',
+  }
+}

@@ -1,0 +1,246 @@
+/**
+ * Brings the app up, in an order in which each step finds what it needs. A step that fails is logged and the next one runs:
+ * whatever is broken, the user gets a window. Steps without `await` go on while the sequence does.
+ */
+import { isBuilt } from '../not-built-yet.ts'
+import type { Frame, Services } from '../services.ts'
+import { handleAttachmentProtocol } from './attachments.ts'
+import type { ComputerUseDispatcher, RefreshToken } from './awaited-services.ts'
+import { startComputerUse } from './computer-use.ts'
+import { startExternalBridge } from './external-bridge.ts'
+import { reviveOllama, startOllama } from './local-ollama.ts'
+import { createMainProcessTools } from './main-process-tools.ts'
+import { installShortcutsAndTray } from './overlay/shortcuts-and-tray.ts'
+import { pushToWindow } from './page-pushes.ts'
+import type { AppMode } from './run-mode.ts'
+import { showOnSecondInstance } from './second-instance.ts'
+import { answerUpdateRequests } from './updates/update-requests.ts'
+
+const SIDE_BACKENDS_DELAY_MS = 3_000
+const PIPEDREAM_REFRESH_MS = 30_000
+const OLLAMA_PROBE_MS = 60_000
+const BUDGET_RESET_MS = 3_600_000
+const ACCESSIBILITY_SETTINGS = 'x-apple.systempreferences:com.apple.preference.security?Privacy_Accessibility'
+
+export async function startApp(frame: Frame, services: Services, mode: AppMode): Promise<void> {
+  logWhatIsMissing(frame, services)
+  installHooks(frame, services, mode)
+  await frame.shell.app.ready()
+  await startFrameServices(frame, services, mode)
+  startModelsAndMemory(frame, services)
+  startLocalPrograms(frame, services)
+  startChatsAndChannels(frame, services)
+  startAgents(frame, services)
+  await startComputerControl(frame, services)
+  if (mode === 'headless') frame.logMain('[headless] running without UI; bridge server is the only entry point')
+  else startDesktop(frame, services)
+}
+
+function logWhatIsMissing({ logMain }: Frame, services: Services) {
+  const missing = Object.entries(services).filter(([, service]) => !isBuilt(service))
+  if (missing.length > 0) logMain(`[app] still to be built: ${missing.map(([name]) => name).join(', ')}`)
+}
+
+function installHooks({ shell, logMain }: Frame, services: Services, mode: AppMode) {
+  const { shutdown, sendToMainWindow } = services
+  shell.screen.onDark((dark) => sendToMainWindow('tarvio:theme-changed', dark))
+  shell.app.onWillQuit(() => shutdown.stopServices())
+  shell.app.onAllWindowsClosed(() => shutdown.quitWithoutWindows())
+  if (mode === 'desktop') showOnSecondInstance({ ...services, app: shell.app, logMain })
+  else shell.system.hideDock()
+}
+
+async function startFrameServices(frame: Frame, services: Services, mode: AppMode) {
+  const { shell, logMain, attempt } = frame
+  await attempt('likes init failed', () => services.likes.initLikes())
+  startExternalBridge(mode, { ...services, attempt, log: logMain })
+  setTimeout(() => {
+    attempt('[side-backends] not started', () => services.sideBackends.startSideBackends())
+  }, SIDE_BACKENDS_DELAY_MS).unref()
+
+  attempt('[orbs] folders not created', () => services.orbHost.ensureOrbDirs())
+  attempt('[orbs] context not set', () => {
+    services.orbHost.setContext({ theme: shell.screen.dark() ? 'dark' : 'light' })
+    services.orbHost.setContext({ connectors: services.connectorManager.listPublicStates() })
+  })
+  attempt('protocol.handle(tarvio-attachment) failed', () => {
+    const attachmentFilePath = (ownerId: string, attachmentId: string, thumbnail: boolean) =>
+      services.deliveryStore.attachmentFilePath(ownerId, attachmentId, thumbnail)
+    shell.windows.serveAttachments((url) => handleAttachmentProtocol(url, { attachmentFilePath, logMain }))
+  })
+}
+
+function startModelsAndMemory(frame: Frame, services: Services) {
+  const { logMain, attempt } = frame
+  if (services.gate.isOnboardingRequired()) logMain('[providers] deferred until onboarding completes')
+  else attempt('[providers] not initialized', () => services.providerStart.initProvidersOnce('boot'))
+  attempt('[pricing] Failed to load pricing-config.json', () => services.pricingConfig.load())
+  attempt('[usage] ledger not loaded', () => services.creditTracker.initialize())
+
+  attempt('[distill] sweep not started', () => services.distillSweep.bootDistillSweep())
+  attempt('[dream] failed to start scheduler', () => {
+    if (services.dreamScheduler.startDreamScheduler()) logMain('[dream] scheduler started')
+  })
+  attempt('[daily-memory] not started', () => services.dailyMemory.startDailyMemoryTimers())
+  attempt('[vault-rpc] startup error', () => services.vaultRpc.startVaultRpc())
+}
+
+function startLocalPrograms(frame: Frame, services: Services) {
+  const { logMain, attempt } = frame
+  const ollama = { ...services, attempt, log: logMain }
+  startOllama(ollama)
+  for (const cli of ['claude', 'codex', 'gemini']) {
+    logMain(`[${cli}-daemon] startup prewarm deferred until first use`)
+  }
+  attempt('[process-cleanup] orphan sweep not started', () => {
+    services.cliProcesses.startOrphanReaper()
+    logMain('[process-cleanup] orphan sweep started')
+  })
+  if (isBuilt(services.ollamaDaemon)) repeat(OLLAMA_PROBE_MS, () => reviveOllama(ollama))
+
+  attempt('[chrome-bridge] not started', () => {
+    services.chromeExtensionBridge.start()
+    services.chromeExtensionBridge.setStatusChangeCallback((status) =>
+      services.sendToMainWindow('dori:chrome-bridge-status-changed', status),
+    )
+  })
+  attempt('[chrome-bridge] local methods not registered', () =>
+    services.localBridgeMethods.registerLocalBridgeMethods(),
+  )
+  attempt('chrome extension setup failed', () => {
+    const folder = services.browserExtensionFiles.copyExtensionBundle()
+    services.browserExtensionFiles.installNativeHostManifests()
+    logMain(`chrome extension bundle ready at ${folder}`)
+  })
+}
+
+function startChatsAndChannels({ logMain, attempt }: Frame, services: Services) {
+  attempt('[chats] history not opened', () => services.chatHistory.mount())
+  attempt('[channel-seeder] backfill failed', async () => {
+    const { ran, orgsSeeded, divisionsSeeded, agentsJoined } = await services.channelSeeder.runBackfillIfNeeded()
+    if (!ran) return
+    const counts = `orgs:${orgsSeeded} divisions:${divisionsSeeded} agentsJoined:${agentsJoined}`
+    logMain(`[channel-seeder] backfill complete — ${counts}`)
+  })
+}
+
+function startAgents(frame: Frame, services: Services) {
+  const { shell, accounts, logMain, attempt } = frame
+  const { tarvioEngine, agentManager, connectorManager, connectorsService, connectedApps } = services
+  const refreshConnectorToken: RefreshToken = async (connectorId) => {
+    const { accessToken } = await connectorManager.refreshAccessToken(connectorId)
+    services.orbHost.setContext({ connectors: connectorManager.listPublicStates() })
+    return accessToken
+  }
+  const wire = (step: () => void) => void attempt('[agents] not wired', step)
+  wire(() => tarvioEngine.setScreenshotHandler(() => services.screenCaptures.captureScreenForChat(false)))
+  wire(() => tarvioEngine.setConnectorTokenRefresher(refreshConnectorToken))
+  wire(() => tarvioEngine.setAgentManager(agentManager))
+  wire(() => agentManager.setConnectorTokenGetter((id) => connectorManager.ensureFreshAccessToken(id)))
+  wire(() => agentManager.setListConnectedConnectors(() => connectedApps.list()))
+  wire(() => agentManager.setConnectorTokenRefresher(refreshConnectorToken))
+
+  if (isBuilt(services.pipedreamApps))
+    repeatFromNow(PIPEDREAM_REFRESH_MS, () => attempt('pipedream refresh failed', () => connectedApps.refresh()))
+  if (isBuilt(services.departmentRegistry)) {
+    repeatFromNow(BUDGET_RESET_MS, () =>
+      attempt('[budgets] not reset', () => services.departmentRegistry.resetDailyBudgets()),
+    )
+  }
+  attempt('[subscription-service] init failed', () => services.subscriptionTools.initSubscriptionService('startup'))
+  attempt('[agents] not loaded', () => agentManager.loadAll())
+  attempt('[skills] not loaded', () => services.skillManager.initialize())
+  for (const manager of [services.claudeCodeManager, services.geminiManager, services.codexManager]) {
+    wire(() => manager.setConnectorContext(connectorsService, accounts.getAccountUserDataRoot()))
+  }
+  attempt('[health] not started', () => services.healthDaemon.start())
+  attempt('[custom-mcp] startup hydrate failed', async () => {
+    await services.customMcpServers.hydrateCustomMcpServers()
+    services.broadcastConnectorStates()
+  })
+  attempt('[orbs] scheduled jobs not restored', () => {
+    services.orbHost.setOrbCronHandler((orbId, action) => {
+      const windows = shell.windows.all()
+      const window = windows.find(({ focused }) => focused) ?? windows[0]
+      if (window) pushToWindow(window, 'tarvio:cron-job-fire', orbId, action)
+    })
+    services.orbHost.restoreOrbCronJobs()
+  })
+  attempt('Skill provisioning error', async () => {
+    await services.skillProvisioning.provisionSkills((status) => {
+      logMain(`Skill ${status.name}: ${status.state}${status.error ? ` — ${status.error}` : ''}`)
+      services.sendToMainWindow('tarvio:skill-status', status)
+    })
+    services.syncUnifiedSkills('skill-provisioning')
+  })
+  if (isBuilt(services.messagingDaemon)) {
+    shell.system.onWake((event) => {
+      logMain(`[powerMonitor] ${event} — kicking daemon reconnect-all`)
+      attempt(`[powerMonitor] reconnect-all on ${event} failed`, () =>
+        services.messagingDaemon.reconnectAllConnectors(),
+      )
+    })
+  }
+}
+
+async function startComputerControl(frame: Frame, services: Services) {
+  const { shell, accounts, log, attempt } = frame
+  let dispatcher: ComputerUseDispatcher | null = null
+  await attempt('[computer-use] not started', () => {
+    dispatcher = startComputerUse(accounts.getAccountTarvioPath('cu-session'), { ...services, log })
+  })
+  const { answer } = services.pageCalls
+  answer('computer-use:status', () => dispatcher?.status() ?? { state: 'idle', queueDepth: 0 })
+  answer('computer-use:abort-current', () => dispatcher?.abortCurrent() ?? false)
+  answer('computer-use:open-system-settings', () => shell.system.openAddress(ACCESSIBILITY_SETTINGS))
+
+  await attempt('[ipc] main-process tools not started', async () => {
+    const tools = createMainProcessTools({ ...services, computerUseDispatcher: dispatcher })
+    const endpoint = await services.mainProcessToolServer.start(tools)
+    log('computer-use', `[ipc] main-process port published on :${endpoint.port}`)
+    shell.app.onBeforeQuit(() => {
+      attempt('[ipc] main-process tools did not stop', () => endpoint.close())
+      attempt('[computer-use] did not stop', () => dispatcher?.shutdown())
+    })
+  })
+}
+
+function startDesktop(frame: Frame, services: Services) {
+  const { shell, logMain, attempt } = frame
+  const { gate, overlay, messagingDaemon, autoUpdates, launchAtLogin } = services
+  if (gate.isOnboardingRequired()) {
+    gate.openOnboarding('boot')
+  } else {
+    shell.system.hideDock()
+    overlay.createMainWindow()
+  }
+  overlay.logSpacesState('after window gate')
+
+  attempt('[embedded-browser] HTTP service failed', async () => {
+    const { port } = await services.embeddedBrowserManager.startHttpService()
+    console.log(`[embedded-browser] HTTP service on port ${port}`)
+  })
+  attempt('[daemon:boot] threw', async () => {
+    if (!services.externalChannels.hasExternalChannelAccounts()) {
+      logMain('[daemon:boot] skipped — no external-channel accounts configured')
+      return
+    }
+    messagingDaemon.startDaemonSupervisor()
+    const answer = await messagingDaemon.ensureDaemon('boot')
+    if (!answer.ok) logMain(`[daemon:boot] failed: ${answer.error}`)
+  })
+  attempt('[auto-launch] first-run apply failed', () => launchAtLogin.configureAutoLaunchOnce())
+  attempt('[updater] setup failed', () => autoUpdates.setupAutoUpdater())
+  answerUpdateRequests(services.pageCalls.answer, { autoUpdates, launchAtLogin, appVersion: shell.app.version })
+  attempt('[app] no shortcuts and tray', () => installShortcutsAndTray(shell, overlay, logMain))
+}
+
+/** These run as long as the app. */
+function repeat(everyMs: number, run: () => void) {
+  setInterval(run, everyMs).unref()
+}
+
+function repeatFromNow(everyMs: number, run: () => void) {
+  run()
+  repeat(everyMs, run)
+}

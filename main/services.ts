@@ -1,0 +1,274 @@
+/**
+ * The composition root of the app, in desktop and headless mode: what it consists of and who is handed what. Every service
+ * is created here, once. One that is still to be built stands here as `notBuiltYet`, and only its line changes when it comes.
+ */
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
+import type { DesktopShell } from '../desktop/desktop-shell.ts'
+import type { AccountProfiles } from './app/accounts/account-profiles.ts'
+import { ProfileSwitch } from './app/accounts/profile-switch.ts'
+import type { Attempt } from './app/attempt.ts'
+import type * as Awaiting from './app/awaited-services.ts'
+import { CliDispatcher } from './app/cli-dispatcher.ts'
+import { ConnectedApps } from './app/connected-apps.ts'
+import { ExternalChannelWatcher } from './app/external-channel-watcher.ts'
+import type { Log } from './app/log.ts'
+import { OnboardingGate } from './app/onboarding/onboarding-gate.ts'
+import { OnboardingWindow } from './app/onboarding/onboarding-window.ts'
+import { answerOverlayRequests } from './app/overlay/overlay-requests.ts'
+import { OverlayWindow } from './app/overlay/overlay-window.ts'
+import { ScreenCaptures } from './app/overlay/screen-captures.ts'
+import { WindowDrag } from './app/overlay/window-drag.ts'
+import { PageCallRegistry } from './app/page-calls.ts'
+import { createPagePushes } from './app/page-pushes.ts'
+import { PickedPaths } from './app/picked-paths.ts'
+import { ProviderStart } from './app/provider-start.ts'
+import type { AppMode } from './app/run-mode.ts'
+import { Shutdown } from './app/shutdown.ts'
+import { SideBackends } from './app/side-backends.ts'
+import { createSkillSync } from './app/skill-sync.ts'
+import { AutoUpdates } from './app/updates/auto-updates.ts'
+import { LaunchAtLogin } from './app/updates/launch-at-login.ts'
+import { createConnectorServices } from './connector-services.ts'
+import { notBuiltYet } from './not-built-yet.ts'
+
+/** What stands before any service does. */
+export type Frame = {
+  shell: DesktopShell
+  accounts: AccountProfiles
+  log: Log
+  logMain: (message: string) => void
+  attempt: Attempt
+  /** A development server's pages in place of the built ones. */
+  devAddress?: string
+  /** Logs what happens to the overlay across desktops and displays. */
+  spacesDebug: boolean
+}
+
+export type Services = ReturnType<typeof composeServices>
+
+export function createServices(frame: Frame, mode: AppMode): Services {
+  // These two reach all services, and some services need them in turn.
+  const shutdown: Shutdown = new Shutdown({ ...frame, mode, services: () => services })
+  const profileSwitch: ProfileSwitch = new ProfileSwitch({ ...frame, log: frame.logMain, services: () => services })
+  const services = composeServices(frame, shutdown, profileSwitch)
+  return services
+}
+
+function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: ProfileSwitch) {
+  const { shell, accounts, logMain, attempt, devAddress, spacesDebug } = frame
+  const pageCalls = new PageCallRegistry()
+  const pushes = createPagePushes(shell.windows, () => overlay.mainWindow)
+  const { broadcastToWindows, sendToMainWindow } = pushes
+
+  const providerManager = notBuiltYet<Awaiting.ProviderManager>('providerManager')
+  const pricingConfig = notBuiltYet<Awaiting.PricingConfig>('pricingConfig')
+  const creditTracker = notBuiltYet<Awaiting.CreditTracker>('creditTracker')
+  const ollamaDaemon = notBuiltYet<Awaiting.OllamaDaemon>('ollamaDaemon')
+
+  const claudeCodeManager = notBuiltYet<Awaiting.CliSessions>('claudeCodeManager')
+  const codexManager = notBuiltYet<Awaiting.CliSessions>('codexManager')
+  const geminiManager = notBuiltYet<Awaiting.CliSessions>('geminiManager')
+  const claudeDaemon = notBuiltYet<Awaiting.CliDaemon>('claudeDaemon')
+  const codexDaemon = notBuiltYet<Awaiting.CliDaemon>('codexDaemon')
+  const geminiDaemon = notBuiltYet<Awaiting.CliDaemon>('geminiDaemon')
+  const cliDispatcher = new CliDispatcher({ claudeDaemon, codexDaemon, geminiDaemon, log: logMain })
+  const cliProcesses = notBuiltYet<Awaiting.CliProcesses>('cliProcesses')
+
+  const chromeExtensionBridge = notBuiltYet<Awaiting.ChromeExtensionBridge>('chromeExtensionBridge')
+  const browserExtensionFiles = notBuiltYet<Awaiting.BrowserExtensionFiles>('browserExtensionFiles')
+  const embeddedBrowserManager = notBuiltYet<Awaiting.EmbeddedBrowserManager>('embeddedBrowserManager')
+  const computerUse = notBuiltYet<Awaiting.ComputerUse>('computerUse')
+
+  const skillManager = notBuiltYet<Awaiting.SkillManager>('skillManager')
+  const skillProvisioning = notBuiltYet<Awaiting.SkillProvisioning>('skillProvisioning')
+  const syncUnifiedSkills = createSkillSync({ skillManager, attempt, log: logMain })
+  const likes = notBuiltYet<Awaiting.Likes>('likes')
+  const orbHost = notBuiltYet<Awaiting.OrbHost>('orbHost')
+
+  const departmentRegistry = notBuiltYet<Awaiting.DepartmentRegistry>('departmentRegistry')
+  const deliveryStore = notBuiltYet<Awaiting.DeliveryStore>('deliveryStore')
+  const sopManager = notBuiltYet<object>('sopManager')
+
+  const onboardingStateStore = notBuiltYet<Awaiting.OnboardingStateStore>('onboardingStateStore')
+  const accountRecord = notBuiltYet<Awaiting.AccountRecord>('accountRecord')
+  const memorySync = notBuiltYet<Awaiting.MemorySync>('memorySync')
+  const tarvioEngine = notBuiltYet<Awaiting.TarvioEngine>('tarvioEngine')
+  const chatHistory = notBuiltYet<Awaiting.ChatHistory>('chatHistory')
+  const connectors = createConnectorServices({ broadcastToWindows, attempt, logMain })
+  const agentManager = notBuiltYet<Awaiting.AgentManager>('agentManager')
+
+  const chatReadStateStore = notBuiltYet<Awaiting.ChatReadStateStore>('chatReadStateStore')
+  const channelAgentNames = notBuiltYet<Awaiting.ChannelAgentNames>('channelAgentNames')
+  const channelDeliberationEngine = notBuiltYet<object>('channelDeliberationEngine')
+  const channelSeeder = notBuiltYet<Awaiting.ChannelSeeder>('channelSeeder')
+  const channelDatabases = notBuiltYet<Awaiting.ChannelDatabases>('channelDatabases')
+  const channelFileWatcher = notBuiltYet<Awaiting.ChannelFileWatcher>('channelFileWatcher')
+  const externalChannels = notBuiltYet<Awaiting.ExternalChannels>('externalChannels')
+  const externalChannelWatcher = new ExternalChannelWatcher({
+    externalChannels,
+    locateDatabase: () => accounts.getAccountUserDataPath('external-channels.sqlite'),
+    hasMainWindow: () => overlay.mainWindow !== null,
+    onChange: () => sendToMainWindow('external-channel-updated'),
+    attempt,
+  })
+
+  const subscriptionTools = notBuiltYet<Awaiting.SubscriptionTools>('subscriptionTools')
+  const dailyMemory = notBuiltYet<Awaiting.DailyMemory>('dailyMemory')
+  const distillSweep = notBuiltYet<Awaiting.DistillSweep>('distillSweep')
+  const dreamScheduler = notBuiltYet<Awaiting.DreamScheduler>('dreamScheduler')
+  const vaultRpc = notBuiltYet<Awaiting.VaultRpc>('vaultRpc')
+
+  const pipedreamApps = notBuiltYet<Awaiting.PipedreamApps>('pipedreamApps')
+  const connectedApps = new ConnectedApps({
+    connectorManager: connectors.connectorManager,
+    pipedreamApps,
+    getCurrentAccountId: () => accounts.getCurrentAccountId(),
+    now: Date.now,
+    attempt,
+  })
+  const customApiStore = notBuiltYet<Awaiting.CustomApiStore>('customApiStore')
+  const providerStart = new ProviderStart({ providerManager, customApiStore, attempt, log: logMain })
+
+  const localBridgeMethods = notBuiltYet<Awaiting.LocalBridgeMethods>('localBridgeMethods')
+  const mainProcessToolServer = notBuiltYet<Awaiting.MainProcessToolServer>('mainProcessToolServer')
+  const externalBridgeServer = notBuiltYet<Awaiting.ExternalBridgeServer>('externalBridgeServer')
+  const messagingDaemon = notBuiltYet<Awaiting.MessagingDaemon>('messagingDaemon')
+  const sideBackends = new SideBackends(shell.app.appFolder, logMain)
+
+  const overlay: OverlayWindow = new OverlayWindow({
+    shell,
+    logMain,
+    attempt,
+    gate: () => gate,
+    windowHolders: [
+      (window) => tarvioEngine.setWindow(window),
+      (window) => claudeCodeManager.setWindow(window),
+      (window) => geminiManager.setWindow(window),
+      (window) => computerUse.setComputerUseOverlayWindow(window),
+      (window) => embeddedBrowserManager.setMainWindow(window),
+      (window) => codexManager.setWindow(window),
+      () => externalChannelWatcher.startExternalChannelWatcher(),
+    ],
+    broadcastConnectorStates: connectors.broadcastConnectorStates,
+    shutdown,
+    devAddress,
+    spacesDebug,
+  })
+  const screenCaptures = new ScreenCaptures({
+    overlay,
+    captureScreenshot: () => computerUse.captureScreenshot(),
+    runTool: promisify(execFile),
+    platform: process.platform,
+    logMain,
+  })
+  const onboardingWindow = new OnboardingWindow({ shell, logMain, devAddress })
+  const gate = new OnboardingGate({
+    overlay,
+    onboardingWindow,
+    progress: onboardingStateStore,
+    broadcastOnboardingState: (state) => broadcastToWindows('onboarding:state-changed', state),
+    account: {
+      isProfileMounted: () => accounts.getActiveProfile() !== null,
+      readTarvioAccount: () => accountRecord.readTarvioAccount(),
+      clearTarvioAccount: () => accountRecord.clearTarvioAccount(),
+      queueProfileSwitch: (userId, reason) => profileSwitch.queueProfileSwitch(userId, reason),
+    },
+    broadcastToWindows,
+    initProvidersOnce: (reason) => providerStart.initProvidersOnce(reason),
+    logMain,
+    attempt,
+  })
+  const pickedPaths = new PickedPaths(Date.now)
+  const autoUpdates = new AutoUpdates({
+    system: shell.system,
+    userDataFolder: shell.app.userDataFolder,
+    pushToOverlay: sendToMainWindow,
+    quit: shutdown,
+  })
+  const launchAtLogin = new LaunchAtLogin({
+    system: shell.system,
+    userDataFolder: shell.app.userDataFolder,
+    now: Date.now,
+  })
+
+  const wire = (step: () => void) => void attempt('[app] services not wired', step)
+  wire(() => memorySync.setMemorySyncHook((record) => broadcastToWindows('sync:push-memory', record)))
+  wire(() => tarvioEngine.setMcpClient(connectors.mcpClient))
+  wire(() => tarvioEngine.setConnectorsService(connectors.connectorsService))
+  wire(() => chatReadStateStore.onChange((state) => sendToMainWindow('chat:read-state-changed', state)))
+  wire(() =>
+    channelAgentNames.setChannelAgentNameResolver({
+      getNameById: (agentId) => agentManager.getAgentConfig(agentId)?.name ?? null,
+    }),
+  )
+  wire(() => embeddedBrowserManager.setOrgResolver((agentId) => agentManager.getAgentConfig(agentId)?.orgId ?? null))
+
+  shell.windows.serve(pageCalls)
+  answerOverlayRequests(pageCalls, overlay, new WindowDrag(shell.screen))
+
+  return {
+    providerManager,
+    pricingConfig,
+    creditTracker,
+    ollamaDaemon,
+    claudeCodeManager,
+    codexManager,
+    geminiManager,
+    claudeDaemon,
+    codexDaemon,
+    geminiDaemon,
+    cliDispatcher,
+    cliProcesses,
+    chromeExtensionBridge,
+    browserExtensionFiles,
+    embeddedBrowserManager,
+    computerUse,
+    skillManager,
+    skillProvisioning,
+    syncUnifiedSkills,
+    likes,
+    orbHost,
+    departmentRegistry,
+    deliveryStore,
+    sopManager,
+    onboardingStateStore,
+    accountRecord,
+    memorySync,
+    tarvioEngine,
+    chatHistory,
+    ...connectors,
+    agentManager,
+    chatReadStateStore,
+    channelAgentNames,
+    channelDeliberationEngine,
+    channelSeeder,
+    channelDatabases,
+    channelFileWatcher,
+    externalChannels,
+    externalChannelWatcher,
+    subscriptionTools,
+    dailyMemory,
+    distillSweep,
+    dreamScheduler,
+    vaultRpc,
+    pipedreamApps,
+    connectedApps,
+    customApiStore,
+    providerStart,
+    localBridgeMethods,
+    mainProcessToolServer,
+    externalBridgeServer,
+    messagingDaemon,
+    sideBackends,
+    overlay,
+    screenCaptures,
+    gate,
+    pickedPaths,
+    autoUpdates,
+    launchAtLogin,
+    pageCalls,
+    ...pushes,
+    shutdown,
+  }
+}

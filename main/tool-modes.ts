@@ -1,0 +1,71 @@
+/**
+ * The composition root of the processes that serve one client or run one command; most are started by a coding CLI and have
+ * to answer at once. So each loads what it serves and nothing else of the app.
+ */
+import { errorMessage } from '../window-bridge/result.ts'
+import type { ConnectorsService } from './app/awaited-services.ts'
+import { readCommandWords, type ToolMode } from './app/run-mode.ts'
+import { notBuiltYet } from './not-built-yet.ts'
+import type { Frame } from './services.ts'
+
+type Serve = () => Promise<void>
+type ServeConnectors = (service: ConnectorsService, hooks: { beforeListTools(): Promise<void> }) => Promise<void>
+type ServeVault = (options: { serverVersion: string }) => Promise<void>
+type RunCli = (words: string[], options: { userDataPath: string }) => Promise<{ exitCode: number; stdout: string }>
+
+/** Returns when the client has gone or the command has run, and then ends the process. */
+export async function runToolMode(mode: ToolMode, frame: Frame): Promise<void> {
+  const { app } = frame.shell
+  try {
+    const exitCode = await serve(mode, frame)
+    if (exitCode === 0) app.quit()
+    else app.exit(exitCode)
+  } catch (error) {
+    console.error(errorMessage(error))
+    app.exit(mode === 'native-host' ? 0 : 1) // the browser takes any other code for a crash
+  }
+}
+
+async function serve(mode: ToolMode, frame: Frame): Promise<number> {
+  switch (mode) {
+    case 'native-host':
+      await notBuiltYet<Serve>('The browser extension host')()
+      return 0
+    case 'connectors-mcp':
+      await serveConnectors(frame)
+      return 0
+    case 'capabilities-mcp':
+      await notBuiltYet<Serve>('The capabilities MCP server')()
+      return 0
+    case 'cua-mcp':
+      await notBuiltYet<Serve>('The computer-use MCP server')()
+      return 0
+    case 'vault-mcp':
+      await notBuiltYet<ServeVault>('The vault MCP server')({ serverVersion: frame.shell.app.version })
+      return 0
+    case 'cli':
+      return runCommand(frame)
+  }
+}
+
+async function serveConnectors({ shell, attempt, logMain }: Frame) {
+  const { createConnectorServices } = await import('./connector-services.ts')
+  const connectors = createConnectorServices({ broadcastToWindows() {}, attempt, logMain })
+  shell.app.onWillQuit(() => {
+    attempt('[mcp] sign-ins did not stop', () => connectors.mcpOAuthManager.shutdown())
+    attempt('[mcp] connections did not close', () => connectors.mcpClient.closeAll())
+  })
+  await notBuiltYet<ServeConnectors>('The connectors MCP server')(connectors.connectorsService, {
+    beforeListTools: () => connectors.customMcpServers.hydrateCustomMcpServers(),
+  })
+}
+
+async function runCommand({ accounts }: Frame): Promise<number> {
+  // Typed in a terminal, a command means the account that is signed in to the app.
+  if (!process.env.TARVIO_USER_DATA_PATH) accounts.restoreActiveProfileAtBoot('command')
+  const { exitCode, stdout } = await notBuiltYet<RunCli>('The command runner')(readCommandWords(process.argv), {
+    userDataPath: accounts.getAccountUserDataRoot(),
+  })
+  await new Promise((written) => process.stdout.write(stdout.endsWith('\n') ? stdout : `${stdout}\n`, written))
+  return exitCode
+}
