@@ -1,0 +1,129 @@
+import { BrowserWindow, type Event, type Session, session, type WebContents } from 'electron'
+import type { AgentBrowser, BrowserHost, DevTools } from '../desktop-shell.ts'
+import { type Frames, OffscreenPage } from '../offscreen-page.ts'
+
+const JPEG_QUALITY = 75
+const openPartitions = new Set<string>()
+
+export const agentBrowsers: BrowserHost = {
+  open(partition, { userAgent }) {
+    if (openPartitions.has(partition)) throw new Error(`The browser partition '${partition}' is already open`)
+    openPartitions.add(partition)
+    const store = session.fromPartition(partition)
+    store.setUserAgent(userAgent)
+    refuseWhatNobodySees(store)
+    const windows = new Set<BrowserWindow>()
+    let closed = false
+
+    return {
+      async newPage(options) {
+        if (closed) throw new Error('The browser is closed')
+        const window = openHiddenWindow(store, options)
+        windows.add(window)
+        window.on('closed', () => windows.delete(window))
+        return startPage(window, options)
+      },
+      close() {
+        if (closed) return
+        closed = true
+        openPartitions.delete(partition)
+        for (const window of windows) window.destroy()
+      },
+    }
+  },
+}
+
+type PageOptions = Parameters<AgentBrowser['newPage']>[0]
+
+function openHiddenWindow(store: Session, { width, height }: PageOptions): BrowserWindow {
+  return new BrowserWindow({
+    width,
+    height,
+    show: false,
+    frame: false,
+    enableLargerThanScreen: true,
+    webPreferences: {
+      session: store,
+      offscreen: { deviceScaleFactor: 1 },
+      backgroundThrottling: false,
+      sandbox: true,
+      disableDialogs: true, // they would appear on the user's screen
+    },
+  })
+}
+
+async function startPage(window: BrowserWindow, options: PageOptions): Promise<OffscreenPage> {
+  const contents = window.webContents
+  contents.setAudioMuted(true)
+  await contents.loadURL('about:blank') // until then there is nothing to attach to
+  contents.debugger.attach('1.3')
+  const page = new OffscreenPage({
+    id: window.id,
+    session: devToolsOf(contents),
+    closeTarget: async () => window.destroy(),
+    createFrames: ({ show }) => watchPainting(contents, show),
+  })
+  window.on('closed', () => page.markClosed())
+  contents.on('render-process-gone', (_event, { reason }) => page.markCrashed(reason))
+  refusePopups(contents, (url) => page.announcePopup(url))
+  await page.setUp(options)
+  return page
+}
+
+function devToolsOf({ debugger: session }: WebContents): DevTools {
+  session.setMaxListeners(0)
+  return {
+    send: async (method, params) => session.sendCommand(method, params),
+    on(method, run) {
+      // Those with a session id come from workers and frames of the page.
+      const listener = (_event: Event, name: string, params: object, sessionId: string) => {
+        if (name === method && !sessionId) run(params)
+      }
+      session.on('message', listener)
+      return () => session.off('message', listener)
+    },
+  }
+}
+
+/** Electron paints only what has changed, but also when it ends up looking the same. */
+function watchPainting(contents: WebContents, show: (jpeg: Buffer) => void): Frames {
+  let last: Buffer | null = null
+  contents.on('paint', (_event, _changed, image) => {
+    const jpeg = image.toJPEG(JPEG_QUALITY)
+    if (last?.equals(jpeg)) return
+    last = jpeg
+    show(jpeg)
+  })
+  return {
+    setRate: (framesPerSecond) => contents.setFrameRate(framesPerSecond),
+    close: () => {}, // it ends with the page
+  }
+}
+
+/** Many pages open a blank window first and give it the address later, so that one stays open, unseen, until then. */
+function refusePopups(contents: WebContents, announce: (url: string) => void) {
+  contents.setWindowOpenHandler(({ url }) => {
+    if (url === '' || url === 'about:blank') return { action: 'allow', overrideBrowserWindowOptions: { show: false } }
+    announce(url)
+    return { action: 'deny' }
+  })
+  contents.on('did-create-window', (popup) => {
+    popup.webContents.setWindowOpenHandler(() => ({ action: 'deny' }))
+    popup.webContents.on('will-navigate', (event) => {
+      event.preventDefault()
+      announce(event.url)
+      setImmediate(() => popup.isDestroyed() || popup.destroy())
+    })
+  })
+}
+
+/** Electron lets every page use the microphone, start other programs and ask the user where to save a download. */
+function refuseWhatNobodySees(store: Session) {
+  store.setPermissionRequestHandler((_page, _permission, answer) => answer(false))
+  store.setPermissionCheckHandler(() => false)
+  store.off('will-download', refuseDownload).on('will-download', refuseDownload)
+}
+
+function refuseDownload(event: Event) {
+  event.preventDefault()
+}

@@ -1,0 +1,147 @@
+import {
+  app,
+  BrowserWindow,
+  clipboard,
+  desktopCapturer,
+  dialog,
+  globalShortcut,
+  Menu,
+  Notification,
+  nativeImage,
+  net,
+  type OpenDialogOptions,
+  powerMonitor,
+  type SaveDialogOptions,
+  safeStorage,
+  shell,
+  systemPreferences,
+  Tray,
+} from 'electron'
+import type { AppHost, AppWindow, SystemHost, Updater } from '../desktop-shell.ts'
+import { openAtLogin, opensAtLogin } from '../linux/open-at-login.ts'
+import { loadUpdater } from './updater.ts'
+
+const IS_MAC = process.platform === 'darwin'
+const IS_LINUX = process.platform === 'linux'
+
+export function createSystemHost(host: AppHost): SystemHost {
+  /** Without a reference of ours the icon and the clicks on a notification would soon be gone. */
+  const inUse = new Set<Tray | Notification>()
+  let updater: Updater | null = null
+  app.on('will-quit', () => {
+    if (app.isReady()) globalShortcut.unregisterAll()
+  })
+
+  return {
+    shortcut: (accelerator, run) => globalShortcut.register(accelerator, run),
+
+    tray({ icon, tooltip, click, menu }) {
+      const image = nativeImage.createFromPath(icon)
+      if (image.isEmpty()) return false
+      image.setTemplateImage(true)
+      const tray = new Tray(image)
+      inUse.add(tray)
+      tray.setToolTip(tooltip)
+      tray.on('click', click)
+      const items = Menu.buildFromTemplate(menu.map(({ label, run }) => ({ label, click: run })))
+      // On macOS a menu of the icon's own would open with every click.
+      if (IS_MAC) tray.on('right-click', () => tray.popUpContextMenu(items))
+      else tray.setContextMenu(items)
+      return true
+    },
+
+    notify({ click, ...options }) {
+      if (!Notification.isSupported()) return false
+      const notification = new Notification(options)
+      inUse.add(notification)
+      const forget = () => inUse.delete(notification)
+      notification.on('click', () => {
+        forget()
+        click?.()
+      })
+      notification.on('close', forget)
+      notification.on('failed', forget)
+      notification.show()
+      return true
+    },
+
+    async chooseFiles({ title, many, filters, over }) {
+      const properties: OpenDialogOptions['properties'] = many ? ['openFile', 'multiSelections'] : ['openFile']
+      return openDialog({ title, filters, properties }, over)
+    },
+    async chooseFolder({ over }) {
+      const paths = await openDialog({ properties: ['openDirectory', 'createDirectory'] }, over)
+      return paths?.[0] ?? null
+    },
+    async chooseSavePath({ suggestedName, over }) {
+      const options: SaveDialogOptions = {
+        defaultPath: suggestedName,
+        properties: ['createDirectory', 'showOverwriteConfirmation'],
+      }
+      const asking = windowOf(over)
+      const answer = await (asking ? dialog.showSaveDialog(asking, options) : dialog.showSaveDialog(options))
+      return answer.canceled ? null : answer.filePath
+    },
+
+    readClipboard: async () => clipboard.readText(),
+    writeClipboard: async (text) => clipboard.writeText(text),
+
+    secrets: {
+      available: () => safeStorage.isEncryptionAvailable(),
+      encrypt: (text) => safeStorage.encryptString(text),
+      decrypt: (bytes) => safeStorage.decryptString(bytes),
+    },
+
+    openAtLogin: () => (IS_LINUX ? opensAtLogin() : app.getLoginItemSettings(loginItem()).openAtLogin),
+    setOpenAtLogin(on) {
+      if (IS_LINUX) openAtLogin(on ? host.selfCommand([]) : null)
+      else app.setLoginItemSettings({ openAtLogin: on, ...loginItem() })
+    },
+
+    openAddress: (url) => shell.openExternal(url),
+    openFile: (path) => shell.openPath(path),
+    showInFolder: (path) => shell.showItemInFolder(path),
+
+    onWake(run) {
+      powerMonitor.on('resume', () => run('resume'))
+      powerMonitor.on('unlock-screen', () => run('unlock-screen'))
+    },
+
+    fetch: fetchFromWeb,
+    get updater() {
+      if (app.isPackaged) updater ??= loadUpdater()
+      return updater
+    },
+
+    hideDock: () => app.dock?.hide(),
+    accessibilityTrusted: (ask) => (IS_MAC ? systemPreferences.isTrustedAccessibilityClient(ask) : null),
+    screenCaptureAccess: () => (IS_MAC ? systemPreferences.getMediaAccessStatus('screen') : null),
+    async countCapturableScreens() {
+      if (!IS_MAC) return 0
+      const thumbnailSize = { width: 1, height: 1 }
+      return (await desktopCapturer.getSources({ types: ['screen'], thumbnailSize })).length
+    },
+  }
+
+  function loginItem() {
+    const { command, args } = host.selfCommand([])
+    return { path: command, args }
+  }
+}
+
+async function openDialog(options: OpenDialogOptions, over: AppWindow | undefined) {
+  const asking = windowOf(over)
+  const answer = await (asking ? dialog.showOpenDialog(asking, options) : dialog.showOpenDialog(options))
+  return answer.canceled ? null : answer.filePaths
+}
+
+function windowOf(window: AppWindow | undefined): BrowserWindow | null {
+  return window ? BrowserWindow.fromId(window.id) : null
+}
+
+/** Electron's own would read local files as well, and send the cookies that sign-in pages have left in the app. */
+const fetchFromWeb: typeof fetch = async (input, init) => {
+  const request = new Request(input, { credentials: 'omit', ...init })
+  if (!/^https?:/.test(request.url)) throw new TypeError(`Not a web address: ${request.url}`)
+  return net.fetch(request)
+}
