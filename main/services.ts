@@ -11,6 +11,7 @@ import type { Attempt } from './app/attempt.ts'
 import type * as Awaiting from './app/awaited-services.ts'
 import { CliDispatcher } from './app/cli-dispatcher.ts'
 import { ConnectedApps } from './app/connected-apps.ts'
+import { createConnectorUpdates } from './app/connector-updates.ts'
 import { ExternalChannelWatcher } from './app/external-channel-watcher.ts'
 import type { Log } from './app/log.ts'
 import { OnboardingGate } from './app/onboarding/onboarding-gate.ts'
@@ -61,11 +62,13 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
   const pushes = createPagePushes(shell.windows, () => overlay.mainWindow)
   const { broadcastToWindows, sendToMainWindow } = pushes
 
+  // ---- models
   const providerManager = notBuiltYet<Awaiting.ProviderManager>('providerManager')
   const pricingConfig = notBuiltYet<Awaiting.PricingConfig>('pricingConfig')
   const creditTracker = notBuiltYet<Awaiting.CreditTracker>('creditTracker')
   const ollamaDaemon = notBuiltYet<Awaiting.OllamaDaemon>('ollamaDaemon')
 
+  // ---- coding CLIs on this computer
   const claudeCodeManager = notBuiltYet<Awaiting.CliSessions>('claudeCodeManager')
   const codexManager = notBuiltYet<Awaiting.CliSessions>('codexManager')
   const geminiManager = notBuiltYet<Awaiting.CliSessions>('geminiManager')
@@ -75,21 +78,25 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
   const cliDispatcher = new CliDispatcher({ claudeDaemon, codexDaemon, geminiDaemon, log: logMain })
   const cliProcesses = notBuiltYet<Awaiting.CliProcesses>('cliProcesses')
 
+  // ---- browsers and the desktop, as agents use them
   const chromeExtensionBridge = notBuiltYet<Awaiting.ChromeExtensionBridge>('chromeExtensionBridge')
   const browserExtensionFiles = notBuiltYet<Awaiting.BrowserExtensionFiles>('browserExtensionFiles')
   const embeddedBrowserManager = notBuiltYet<Awaiting.EmbeddedBrowserManager>('embeddedBrowserManager')
   const computerUse = notBuiltYet<Awaiting.ComputerUse>('computerUse')
 
+  // ---- skills and orbs
   const skillManager = notBuiltYet<Awaiting.SkillManager>('skillManager')
   const skillProvisioning = notBuiltYet<Awaiting.SkillProvisioning>('skillProvisioning')
   const syncUnifiedSkills = createSkillSync({ skillManager, attempt, log: logMain })
   const likes = notBuiltYet<Awaiting.Likes>('likes')
   const orbHost = notBuiltYet<Awaiting.OrbHost>('orbHost')
 
+  // ---- the organisation and its work
   const departmentRegistry = notBuiltYet<Awaiting.DepartmentRegistry>('departmentRegistry')
   const deliveryStore = notBuiltYet<Awaiting.DeliveryStore>('deliveryStore')
   const sopManager = notBuiltYet<object>('sopManager')
 
+  // ---- the user, the chat engine and the agents
   const onboardingStateStore = notBuiltYet<Awaiting.OnboardingStateStore>('onboardingStateStore')
   const accountRecord = notBuiltYet<Awaiting.AccountRecord>('accountRecord')
   const memorySync = notBuiltYet<Awaiting.MemorySync>('memorySync')
@@ -98,6 +105,7 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
   const connectors = createConnectorServices({ broadcastToWindows, attempt, logMain })
   const agentManager = notBuiltYet<Awaiting.AgentManager>('agentManager')
 
+  // ---- channels
   const chatReadStateStore = notBuiltYet<Awaiting.ChatReadStateStore>('chatReadStateStore')
   const channelAgentNames = notBuiltYet<Awaiting.ChannelAgentNames>('channelAgentNames')
   const channelDeliberationEngine = notBuiltYet<object>('channelDeliberationEngine')
@@ -113,12 +121,14 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     attempt,
   })
 
+  // ---- background services
   const subscriptionTools = notBuiltYet<Awaiting.SubscriptionTools>('subscriptionTools')
   const dailyMemory = notBuiltYet<Awaiting.DailyMemory>('dailyMemory')
   const distillSweep = notBuiltYet<Awaiting.DistillSweep>('distillSweep')
   const dreamScheduler = notBuiltYet<Awaiting.DreamScheduler>('dreamScheduler')
   const vaultRpc = notBuiltYet<Awaiting.VaultRpc>('vaultRpc')
 
+  // ---- connected apps and the user's own endpoints
   const pipedreamApps = notBuiltYet<Awaiting.PipedreamApps>('pipedreamApps')
   const connectedApps = new ConnectedApps({
     connectorManager: connectors.connectorManager,
@@ -127,15 +137,23 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     now: Date.now,
     attempt,
   })
+  const connectorUpdates = createConnectorUpdates({
+    connectorManager: connectors.connectorManager,
+    orbHost,
+    cliManagers: [claudeCodeManager, geminiManager, codexManager],
+    attempt,
+  })
   const customApiStore = notBuiltYet<Awaiting.CustomApiStore>('customApiStore')
   const providerStart = new ProviderStart({ providerManager, customApiStore, attempt, log: logMain })
 
+  // ---- doors for other programs on this computer
   const localBridgeMethods = notBuiltYet<Awaiting.LocalBridgeMethods>('localBridgeMethods')
   const mainProcessToolServer = notBuiltYet<Awaiting.MainProcessToolServer>('mainProcessToolServer')
   const externalBridgeServer = notBuiltYet<Awaiting.ExternalBridgeServer>('externalBridgeServer')
   const messagingDaemon = notBuiltYet<Awaiting.MessagingDaemon>('messagingDaemon')
   const sideBackends = new SideBackends(shell.app.appFolder, logMain)
 
+  // ---- windows
   const overlay: OverlayWindow = new OverlayWindow({
     shell,
     logMain,
@@ -238,6 +256,7 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     tarvioEngine,
     chatHistory,
     ...connectors,
+    ...connectorUpdates,
     agentManager,
     chatReadStateStore,
     channelAgentNames,
@@ -269,6 +288,7 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     launchAtLogin,
     pageCalls,
     ...pushes,
+    profileSwitch,
     shutdown,
   }
 }

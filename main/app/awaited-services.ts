@@ -298,7 +298,7 @@ export interface OrbHost {
 
 // ---- local bridges
 export interface LocalBridgeMethods {
-  readonly names: string[]
+  names(): string[]
   registerLocalBridgeMethods(): void
 }
 export type ToolArguments = Record<string, unknown>

@@ -20,10 +20,9 @@ type Tool = (args: ToolArguments) => Promise<unknown>
 /** The tools that programs beside the app, such as the MCP servers of the coding CLIs, may call in this process. */
 export function createMainProcessTools(dependencies: Dependencies): Record<string, Tool> {
   const { localBridgeMethods, chromeExtensionBridge, subscriptionTools, agentManager } = dependencies
-  const bridgeTools = localBridgeMethods.names.map((name): [string, Tool] => [
-    name,
-    (args) => chromeExtensionBridge.invokeLocalMethod(name, args),
-  ])
+  const bridgeTools = localBridgeMethods
+    .names()
+    .map((name): [string, Tool] => [name, (args) => chromeExtensionBridge.invokeLocalMethod(name, args)])
   return {
     ...Object.fromEntries(bridgeTools),
     subscription_create: async (args) => subscriptionTools.subscriptionCreateTool(args),

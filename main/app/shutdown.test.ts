@@ -27,6 +27,7 @@ function runningApp(mode: AppMode, working: Record<string, object> = {}) {
     mode,
     services: () => services as unknown as Services,
     attempt: createAttempt(() => {}),
+    logMain() {},
   })
   return { shell, shutdown, calls }
 }

@@ -16,6 +16,7 @@ type Dependencies = {
   /** A function, because some of the services ask whether the app is quitting. */
   services: () => Services
   attempt: Attempt
+  logMain: (message: string) => void
 }
 
 export class Shutdown {
@@ -85,6 +86,7 @@ export class Shutdown {
     stop('daily memory', () => services.dailyMemory.stopDailyMemoryTimers())
     stop('orb databases', () => services.orbHost.closeAllOrbDatabases())
     stop('usage ledger', () => services.creditTracker.destroy())
+    this.#dependencies.logMain('[app] everything is stopped')
   }
 
   /**

@@ -10,7 +10,7 @@ import { createAttempt } from './attempt.ts'
 import { startApp } from './startup.ts'
 
 /** What a window needs; everything else fails in this test. */
-const WORKING = ['gate', 'overlay', 'pageCalls', 'sendToMainWindow']
+const WORKING = ['gate', 'overlay', 'pageCalls', 'sendToMainWindow', 'connectedApps']
 const fail = () => {
   throw new Error('broken')
 }

@@ -30,7 +30,9 @@ export async function startApp(frame: Frame, services: Services, mode: AppMode):
   startModelsAndMemory(frame, services)
   startLocalPrograms(frame, services)
   startChatsAndChannels(frame, services)
+  connectEngineAndAgents(frame, services)
   startAgents(frame, services)
+  startSkillsAndOrbs(frame, services)
   await startComputerControl(frame, services)
   if (mode === 'headless') frame.logMain('[headless] running without UI; bridge server is the only entry point')
   else startDesktop(frame, services)
@@ -124,40 +126,49 @@ function startChatsAndChannels({ logMain, attempt }: Frame, services: Services) 
   })
 }
 
-function startAgents(frame: Frame, services: Services) {
-  const { shell, accounts, logMain, attempt } = frame
+/** What the engine, the agents and the coding CLIs need of each other and of the connectors. */
+function connectEngineAndAgents({ accounts, attempt }: Frame, services: Services) {
   const { tarvioEngine, agentManager, connectorManager, connectorsService, connectedApps } = services
-  const refreshConnectorToken: RefreshToken = async (connectorId) => {
-    const { accessToken } = await connectorManager.refreshAccessToken(connectorId)
-    services.orbHost.setContext({ connectors: connectorManager.listPublicStates() })
-    return accessToken
-  }
+  const refreshToken: RefreshToken = async (connectorId) =>
+    (await services.refreshConnectorToken(connectorId)).accessToken
   const wire = (step: () => void) => void attempt('[agents] not wired', step)
   wire(() => tarvioEngine.setScreenshotHandler(() => services.screenCaptures.captureScreenForChat(false)))
-  wire(() => tarvioEngine.setConnectorTokenRefresher(refreshConnectorToken))
+  wire(() => tarvioEngine.setConnectorTokenRefresher(refreshToken))
   wire(() => tarvioEngine.setAgentManager(agentManager))
   wire(() => agentManager.setConnectorTokenGetter((id) => connectorManager.ensureFreshAccessToken(id)))
   wire(() => agentManager.setListConnectedConnectors(() => connectedApps.list()))
-  wire(() => agentManager.setConnectorTokenRefresher(refreshConnectorToken))
+  wire(() => agentManager.setConnectorTokenRefresher(refreshToken))
+  for (const manager of [services.claudeCodeManager, services.geminiManager, services.codexManager]) {
+    wire(() => manager.setConnectorContext(connectorsService, accounts.getAccountUserDataRoot()))
+  }
+}
 
-  if (isBuilt(services.pipedreamApps))
-    repeatFromNow(PIPEDREAM_REFRESH_MS, () => attempt('pipedream refresh failed', () => connectedApps.refresh()))
+function startAgents({ shell, logMain, attempt }: Frame, services: Services) {
+  if (isBuilt(services.pipedreamApps)) repeatFromNow(PIPEDREAM_REFRESH_MS, () => services.connectedApps.refresh())
   if (isBuilt(services.departmentRegistry)) {
     repeatFromNow(BUDGET_RESET_MS, () =>
       attempt('[budgets] not reset', () => services.departmentRegistry.resetDailyBudgets()),
     )
   }
   attempt('[subscription-service] init failed', () => services.subscriptionTools.initSubscriptionService('startup'))
-  attempt('[agents] not loaded', () => agentManager.loadAll())
-  attempt('[skills] not loaded', () => services.skillManager.initialize())
-  for (const manager of [services.claudeCodeManager, services.geminiManager, services.codexManager]) {
-    wire(() => manager.setConnectorContext(connectorsService, accounts.getAccountUserDataRoot()))
-  }
+  attempt('[agents] not loaded', () => services.agentManager.loadAll())
   attempt('[health] not started', () => services.healthDaemon.start())
   attempt('[custom-mcp] startup hydrate failed', async () => {
     await services.customMcpServers.hydrateCustomMcpServers()
     services.broadcastConnectorStates()
   })
+  if (isBuilt(services.messagingDaemon)) {
+    shell.system.onWake((event) => {
+      logMain(`[powerMonitor] ${event} — kicking daemon reconnect-all`)
+      attempt(`[powerMonitor] reconnect-all on ${event} failed`, () =>
+        services.messagingDaemon.reconnectAllConnectors(),
+      )
+    })
+  }
+}
+
+function startSkillsAndOrbs({ shell, logMain, attempt }: Frame, services: Services) {
+  attempt('[skills] not loaded', () => services.skillManager.initialize())
   attempt('[orbs] scheduled jobs not restored', () => {
     services.orbHost.setOrbCronHandler((orbId, action) => {
       const windows = shell.windows.all()
@@ -173,14 +184,6 @@ function startAgents(frame: Frame, services: Services) {
     })
     services.syncUnifiedSkills('skill-provisioning')
   })
-  if (isBuilt(services.messagingDaemon)) {
-    shell.system.onWake((event) => {
-      logMain(`[powerMonitor] ${event} — kicking daemon reconnect-all`)
-      attempt(`[powerMonitor] reconnect-all on ${event} failed`, () =>
-        services.messagingDaemon.reconnectAllConnectors(),
-      )
-    })
-  }
 }
 
 async function startComputerControl(frame: Frame, services: Services) {
