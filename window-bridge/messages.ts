@@ -9,6 +9,7 @@ import type { ChannelName } from './ipc.ts'
 import type { MessagingDaemonPushes, MessagingDaemonRequests } from './messaging-daemon.ts'
 import type { OnboardingPushes, OnboardingRequests } from './onboarding.ts'
 import type { OverlayMessages, OverlayPushes, OverlayRequests } from './overlay.ts'
+import type { ProviderPushes, ProviderRequests } from './providers.ts'
 import type { SignInPushes, SignInRequests } from './sign-in.ts'
 import type { SyncPushes, SyncRequests } from './sync.ts'
 import type { UpdatePushes, UpdateRequests } from './updates.ts'
@@ -18,7 +19,8 @@ export type Requests = OverlayRequests &
   OnboardingRequests &
   UpdateRequests &
   SyncRequests &
-  MessagingDaemonRequests
+  MessagingDaemonRequests &
+  ProviderRequests
 export type Messages = OverlayMessages
 export type Pushes = OverlayPushes &
   AccountPushes &
@@ -27,7 +29,8 @@ export type Pushes = OverlayPushes &
   UpdatePushes &
   SyncPushes &
   BrowserPushes &
-  MessagingDaemonPushes
+  MessagingDaemonPushes &
+  ProviderPushes
 
 type UntypedCall = (...args: unknown[]) => unknown
 

@@ -1,5 +1,6 @@
 /** What the pages see of the model providers. No key ever crosses to them. */
 import type { ModelKind } from './models/model-kinds.ts'
+import type { Result } from './result.ts'
 
 export type CustomProviderType = 'openai-compatible' | 'anthropic-compatible' | 'google-compatible'
 export type ProviderType = 'openai-key' | 'google-key' | 'anthropic-key' | 'ollama' | CustomProviderType
@@ -35,6 +36,17 @@ export type CustomApi = {
   iconUrl: string | null
 }
 
+export type CustomApiDiscovery = { baseUrl: string; apiKey: string; providerType: CustomProviderType }
+export type CustomApiTest = CustomApiDiscovery & { modelId: string }
+export type NewCustomApi = CustomApiTest & {
+  name: string
+  kind?: ModelKind
+  /** Saves the model although the endpoint says that it has none of that name. */
+  force?: boolean
+}
+export type CustomApiAddResult =
+  { ok: true; provider: CustomApi } | { ok: false; error: string; testResult?: CustomApiTestResult }
+
 export type CustomApiTestResult = {
   ok: boolean
   failure?: 'network' | 'auth' | 'not_found' | 'model_missing' | 'other'
@@ -44,6 +56,8 @@ export type CustomApiTestResult = {
   modelConfirmed?: boolean
   /** The sorted ids that the endpoint lists. */
   models?: string[]
+  /** The address under which the endpoint answered; it may differ from the typed one by a final "/v1". */
+  baseUrl?: string
 }
 
 /** A model that is installed on the user's machine. */
@@ -55,4 +69,27 @@ export type ModelPullProgress = {
   total?: number
   completed?: number
   error?: string
+}
+
+export type Done = { success: true } | { success: false; error: string }
+
+export type ProviderRequests = {
+  'dori:get-providers': () => ProviderSummary[]
+  'dori:get-available-models': () => ProviderModel[]
+  'dori:add-provider-key': (providerId: string, apiKey: string) => Done
+  'dori:remove-provider-key': (providerId: string) => Done
+  'dori:save-selected-model': (model: string) => void
+  'dori:get-saved-model': () => string | null
+  'model:list-local': () => LocalModel[]
+  'model:pull': (model: string) => Done
+  'model:delete': (model: string) => Done
+  'tarvio:custom-api-test': (endpoint: CustomApiTest) => CustomApiTestResult
+  'tarvio:custom-api-discover-models': (endpoint: CustomApiDiscovery) => CustomApiTestResult
+  'tarvio:custom-api-add': (endpoint: NewCustomApi) => CustomApiAddResult
+  'tarvio:custom-api-list': () => CustomApi[]
+  'tarvio:custom-api-delete': (id: string) => Result
+}
+
+export type ProviderPushes = {
+  'model:pull-progress': [progress: ModelPullProgress]
 }

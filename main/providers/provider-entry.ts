@@ -1,4 +1,5 @@
 import type OpenAI from 'openai'
+import type { ModelKind } from '../../window-bridge/models/model-kinds.ts'
 import type { ProviderType } from '../../window-bridge/providers.ts'
 
 export const OLLAMA_PROVIDER_ID = 'tarvio-ollama'
@@ -11,10 +12,12 @@ export type ProviderEntry = {
   type: ProviderType
   /** The lowest is tried first. */
   priority: number
-  /** Absent for the OpenAI API. */
-  baseURL?: string
+  /** Never left to the client library, whose default would send the key to another company. */
+  baseURL: string
   /** Written as the provider writes them. */
   models: string[]
+  /** Chat unless said otherwise. */
+  kind?: ModelKind
   apiKey: string
   isActive: boolean
   rateLimited: boolean
@@ -27,7 +30,7 @@ export type ProviderEntry = {
   upgradeUrl?: string
 }
 
-/** Loads the client library on the first call; it never retries by itself. */
+/** Loads the client library on the first call; the client never retries by itself. */
 export type OpenClient = () => Promise<OpenAI>
 
 export type ProviderClient = {
@@ -42,11 +45,4 @@ export type RateLimitReport = {
   model?: string
   quotaExhausted?: boolean
   upgradeUrl?: string
-}
-
-/** Why no provider can serve a model, with a sentence for the user. */
-export type ProviderDiagnosis = {
-  kind: 'none' | 'rate_limited' | 'auth_failed'
-  message: string
-  retryAtIso?: string
 }

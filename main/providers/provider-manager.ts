@@ -1,33 +1,265 @@
+/**
+ * The registry of chat providers: the user's accounts on model APIs, the local Ollama daemon and the user's own endpoints.
+ * It picks a provider for each call, and passes over those that failed lately.
+ */
+import { isLocalOllamaModel, isY4Model, normalizeModelIdForLookup } from '../../window-bridge/models/model-ids.ts'
 import type { ProviderModel } from '../../window-bridge/providers.ts'
-import type { OpenClient, ProviderClient, ProviderDiagnosis, ProviderEntry, RateLimitReport } from './provider-entry.ts'
+import type { JsonRecordFile } from '../files/json-record-file.ts'
+import { findBuiltinProvider, OLLAMA_PLACEHOLDER_KEY } from './builtin-providers.ts'
+import { chatClient } from './chat-client.ts'
+import type { CustomApiProvider } from './custom-api-store.ts'
+import { decryptKey, encryptKey, type Secrets } from './key-encryption.ts'
+import { diagnoseUnavailable, type ProviderDiagnosis } from './provider-diagnosis.ts'
+import {
+  OLLAMA_PROVIDER_ID,
+  type OpenClient,
+  type ProviderClient,
+  type ProviderEntry,
+  type RateLimitReport,
+} from './provider-entry.ts'
+import { SavedProviders } from './saved-providers.ts'
 
-/** The registry of chat providers: who serves which model, and who is failing now. */
-export declare class ProviderManager {
-  initialize(): void
-  resetForAccountProfile(): void
+const SECOND_MS = 1_000
+const FIRST_RATE_LIMIT_MS = 10 * SECOND_MS
+const LONGEST_RATE_LIMIT_MS = 60 * SECOND_MS
+const QUOTA_LIMIT_MS = 24 * 60 * 60 * SECOND_MS
+const OFFLINE_MS = 5 * SECOND_MS
+const CUSTOM_API_PRIORITY = 20
 
-  addProvider(entry: ProviderEntry): void
-  removeProvider(id: string): void
-  hasProvider(id: string): boolean
-  /** The live records, in the order in which they were first added. */
-  listProviders(): ProviderEntry[]
+type Dependencies = {
+  preferences: JsonRecordFile
+  secrets: Secrets
+  isOllamaSignedIn: () => boolean
+  environment: NodeJS.ProcessEnv
+  now: () => number
+  log: (message: string) => void
+}
 
-  getClient(model?: string, options?: { skip?: ReadonlySet<string> }): ProviderClient | undefined
-  getClientForModel(model: string): { client: OpenClient; providerId: string } | undefined
-  hasModel(model: string): boolean
-  isCustomApiModel(model: string): boolean
-  getAvailableModels(): ProviderModel[]
-  /** Empty when there is none. */
-  getApiKeyForType(type: string): string
+export class ProviderManager {
+  readonly #dependencies: Dependencies
+  readonly #saved: SavedProviders
+  /** In the order in which the ids were first added. */
+  readonly #providers = new Map<string, { entry: ProviderEntry; client: OpenClient }>()
 
-  saveUserProvider(id: string, apiKey: string): void
-  removeUserProvider(id: string): void
-  saveSelectedModel(model: string): void
-  getSavedModel(): string | undefined
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+    this.#saved = new SavedProviders(dependencies.preferences)
+  }
 
-  reportSuccess(id: string): void
-  reportRateLimit(id: string, report: RateLimitReport): void
-  reportOffline(id: string, context: { model: string }): void
-  reportAuthFailed(id: string): void
-  diagnoseUnavailable(model: string): ProviderDiagnosis
+  // ---- the registry
+
+  /** Registers Ollama and all providers with a saved key. Those that were there start anew, without their failures. */
+  initialize(): void {
+    const { secrets, isOllamaSignedIn } = this.#dependencies
+    if (isOllamaSignedIn()) this.#addBuiltinProvider(OLLAMA_PROVIDER_ID, OLLAMA_PLACEHOLDER_KEY)
+    for (const saved of this.#saved.list()) {
+      this.#addBuiltinProvider(saved.id, decryptKey(secrets, saved), saved.models)
+    }
+  }
+
+  /** Custom endpoints are registered again by the caller. */
+  resetForAccountProfile(): void {
+    this.#providers.clear()
+    this.initialize()
+  }
+
+  addProvider(entry: ProviderEntry): void {
+    const { id, baseURL, apiKey } = entry
+    this.#dependencies.log(`[providers] client for ${id}: ${baseURL}, key of ${apiKey.length} characters`)
+    this.#providers.set(id, { entry, client: chatClient(entry) })
+  }
+
+  removeProvider(id: string): void {
+    this.#providers.delete(id)
+  }
+
+  hasProvider(id: string): boolean {
+    return this.#providers.has(id)
+  }
+
+  registerCustomApi({ id, name, providerType, apiKey, baseUrl, modelId, kind }: CustomApiProvider): void {
+    this.addProvider({
+      id,
+      name,
+      type: providerType,
+      priority: CUSTOM_API_PRIORITY,
+      apiKey,
+      baseURL: baseUrl,
+      models: [modelId],
+      kind,
+      ...UNTRIED,
+    })
+  }
+
+  /** The live records. */
+  listProviders(): ProviderEntry[] {
+    return Array.from(this.#providers.values(), ({ entry }) => entry)
+  }
+
+  // ---- who serves a model
+
+  /** Without a model, the best provider answers with its default model. */
+  getClient(model?: string, { skip }: { skip?: ReadonlySet<string> } = {}): ProviderClient | null {
+    const needsNoLimits = isLocalOllamaModel(model)
+    const candidates = [...this.#providers.values()]
+      .filter(({ entry }) => entry.isActive && !skip?.has(entry.id))
+      .filter(({ entry }) => needsNoLimits || !(this.#isRateLimited(entry) || entry.authFailed))
+      .sort((one, other) => one.entry.priority - other.entry.priority)
+    for (const { entry, client } of candidates) {
+      const served = model ? findModel(entry, model) : defaultModelForProvider(entry)
+      if (served) return { client, model: served, providerId: entry.id }
+    }
+    return null
+  }
+
+  /** Any other provider when none serves the model. */
+  getClientForModel(model: string): Omit<ProviderClient, 'model'> | null {
+    const found = this.getClient(model) ?? this.getClient()
+    return found && { client: found.client, providerId: found.providerId }
+  }
+
+  hasModel(model: string): boolean {
+    return this.listProviders().some((entry) => entry.isActive && findModel(entry, model))
+  }
+
+  isCustomApiModel(model: string): boolean {
+    return this.listProviders().some(
+      (entry) => entry.isActive && entry.id.startsWith('custom-api:') && findModel(entry, model),
+    )
+  }
+
+  getAvailableModels(): ProviderModel[] {
+    return this.listProviders()
+      .filter(({ isActive }) => isActive)
+      .flatMap(({ id, name, type, models }) => models.map((model) => ({ model, provider: name, providerId: id, type })))
+  }
+
+  /** Why no provider can serve the model. */
+  diagnoseUnavailable(model: string): ProviderDiagnosis {
+    const serving = this.listProviders().filter((entry) => findModel(entry, model))
+    return diagnoseUnavailable(model, serving, this.#dependencies.now())
+  }
+
+  /** The user's key for OpenAI, Google or Anthropic, else an empty text. Those of custom endpoints go nowhere else. */
+  getApiKeyForType(type: string): string {
+    const vendor = type === 'openai' || type === 'anthropic' ? type : 'google'
+    const provider = this.listProviders()
+      .filter((entry) => entry.isActive && entry.type === `${vendor}-key`)
+      .filter((entry) => !this.#isRateLimited(entry) && !entry.authFailed)
+      .sort((one, other) => one.priority - other.priority)
+      .at(0)
+    const { environment, log } = this.#dependencies
+    const apiKey = provider?.apiKey || (vendor === 'anthropic' && environment['ANTHROPIC_API_KEY']) || ''
+    log(
+      `[providers] key for ${type}: ${apiKey ? 'found' : 'missing'}, ` +
+        `provider ${provider?.id ?? 'none'}, ${apiKey.length} characters`,
+    )
+    return apiKey
+  }
+
+  // ---- what the user chose
+
+  /** The caller initializes the providers again afterwards. */
+  saveUserProvider(id: string, apiKey: string): void {
+    const provider = findBuiltinProvider(id)
+    if (!provider || provider.type === 'ollama') return
+    const { type, models } = provider
+    this.#saved.save({ id, type, models, ...encryptKey(this.#dependencies.secrets, apiKey) })
+  }
+
+  removeUserProvider(id: string): void {
+    this.#saved.remove(id)
+  }
+
+  saveSelectedModel(model: string): void {
+    this.#saved.selectedModel = model
+  }
+
+  getSavedModel(): string | null {
+    return this.#saved.selectedModel
+  }
+
+  // ---- how the calls went
+
+  reportSuccess(id: string): void {
+    this.#update(id, {
+      rateLimited: false,
+      rateLimitedUntil: undefined,
+      failCount: 0,
+      authFailed: false,
+      quotaExhausted: false,
+      upgradeUrl: undefined,
+    })
+  }
+
+  reportRateLimit(id: string, { retryAfterMs = 0, model, quotaExhausted, upgradeUrl }: RateLimitReport): void {
+    const entry = this.#providers.get(id)?.entry
+    if (!entry || isLocalCall(id, model)) return
+    const { now, log } = this.#dependencies
+    const failCount = entry.failCount + 1
+    const backOff = FIRST_RATE_LIMIT_MS * 2 ** (failCount - 1)
+    const limitMs = quotaExhausted
+      ? QUOTA_LIMIT_MS
+      : Math.min(retryAfterMs > 0 ? retryAfterMs : backOff, LONGEST_RATE_LIMIT_MS)
+    this.#update(id, { rateLimited: true, failCount, rateLimitedUntil: now() + limitMs })
+    if (quotaExhausted) {
+      this.#update(id, { quotaExhausted, upgradeUrl })
+      log(`[providers] ${id} quota exhausted${upgradeUrl ? ` (${upgradeUrl})` : ''}`)
+    } else {
+      log(`[providers] ${id} rate-limited (429) for ${Math.round(limitMs / SECOND_MS)}s`)
+    }
+  }
+
+  reportOffline(id: string, { model }: { model: string }): void {
+    if (!this.hasProvider(id) || isLocalCall(id, model)) return
+    this.#update(id, { rateLimited: true, rateLimitedUntil: this.#dependencies.now() + OFFLINE_MS })
+    this.#dependencies.log(`[providers] ${id} marked offline for ${OFFLINE_MS / SECOND_MS}s`)
+  }
+
+  reportAuthFailed(id: string): void {
+    if (!this.hasProvider(id)) return
+    this.#update(id, { authFailed: true })
+    this.#dependencies.log(`[providers] ${id} auth failed — disabled until key updated`)
+  }
+
+  #update(id: string, changes: Partial<ProviderEntry>) {
+    const provider = this.#providers.get(id)
+    if (provider) Object.assign(provider.entry, changes)
+  }
+
+  /** Ends a limit whose time has passed. */
+  #isRateLimited(entry: ProviderEntry): boolean {
+    const hasPassed = entry.rateLimitedUntil !== undefined && entry.rateLimitedUntil <= this.#dependencies.now()
+    if (entry.rateLimited && hasPassed) entry.rateLimited = false
+    return entry.rateLimited
+  }
+
+  #addBuiltinProvider(id: string, apiKey: string, models?: readonly string[]) {
+    const provider = findBuiltinProvider(id)
+    if (provider) this.addProvider({ ...provider, models: [...(models ?? provider.models)], apiKey, ...UNTRIED })
+  }
+}
+
+const UNTRIED = { isActive: true, rateLimited: false, failCount: 0 }
+
+function isLocalCall(providerId: string, model: string | undefined): boolean {
+  return providerId === OLLAMA_PROVIDER_ID && isLocalOllamaModel(model)
+}
+
+function findModel({ models }: ProviderEntry, model: string): string | undefined {
+  const wanted = normalizeModelIdForLookup(model)
+  return models.find((listed) => normalizeModelIdForLookup(listed) === wanted)
+}
+
+/** Nothing for endpoints that serve no chat model: a call that names no model is always a chat. */
+function defaultModelForProvider({ id, models, kind = 'chat' }: ProviderEntry): string | undefined {
+  if (kind !== 'chat') return undefined
+  if (id === OLLAMA_PROVIDER_ID) {
+    const preferred = ['qwen3.5:cloud', 'gemma4:31b-cloud'].find((model) => models.includes(model))
+    return preferred ?? models.find((model) => !isY4Model(model)) ?? models[0]
+  }
+  if (id === 'user-openai' || id === 'tarvio-openai') {
+    return models.find((model) => model !== 'gpt-5.4-mini') ?? models[0]
+  }
+  return models[0]
 }

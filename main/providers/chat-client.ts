@@ -1,0 +1,16 @@
+import { isSendableKey } from './key-encryption.ts'
+import type { OpenClient, ProviderEntry } from './provider-entry.ts'
+
+export function chatClient({ apiKey, baseURL }: Pick<ProviderEntry, 'apiKey' | 'baseURL'>): OpenClient {
+  const open = async () => {
+    if (!isSendableKey(apiKey)) throw Object.assign(new Error('The API key cannot be sent'), { status: 401 })
+    const { default: OpenAI } = await import('openai')
+    // What is not given here, the library reads from the environment and sends to every provider.
+    return new OpenAI({ apiKey, baseURL, organization: null, project: null, maxRetries: 0 })
+  }
+  let client: ReturnType<OpenClient> | undefined
+  return () => {
+    client ??= open()
+    return client
+  }
+}

@@ -1,0 +1,70 @@
+/** The pages' requests about the user's own endpoints. */
+import { classifyModelKind } from '../../window-bridge/models/model-kinds.ts'
+import type { CustomApi, CustomApiAddResult, NewCustomApi } from '../../window-bridge/providers.ts'
+import { errorMessage, type Result } from '../../window-bridge/result.ts'
+import { isRecord, isText } from '../../window-bridge/shapes.ts'
+import type { AnswerRequest } from '../app/page-calls.ts'
+import { isOnPrivateHost, siteIconAddress } from '../app/site-icons.ts'
+import { listCustomApiModels, validateCustomApiProvider } from './custom-api-checks.ts'
+import { type CustomApiProvider, type CustomApiStore, isCustomProviderType, isModelKind } from './custom-api-store.ts'
+import type { ProviderManager } from './provider-manager.ts'
+
+type Dependencies = {
+  customApiStore: CustomApiStore
+  providerManager: ProviderManager
+  log: (message: string) => void
+}
+
+export function answerCustomApiRequests(answer: AnswerRequest, services: Dependencies) {
+  const { customApiStore, providerManager, log } = services
+  answer('tarvio:custom-api-test', validateCustomApiProvider)
+  answer('tarvio:custom-api-discover-models', listCustomApiModels)
+  answer('tarvio:custom-api-add', (request) => addEndpoint(services, request))
+  answer('tarvio:custom-api-list', () => customApiStore.list().map(toPublic))
+  answer('tarvio:custom-api-delete', (id): Result => {
+    if (!customApiStore.delete(id)) return { ok: false, error: 'Provider not found' }
+    providerManager.removeProvider(id)
+    log(`[custom-api] removed ${id}`)
+    return { ok: true }
+  })
+}
+
+async function addEndpoint(
+  { customApiStore, providerManager, log }: Dependencies,
+  request: NewCustomApi,
+): Promise<CustomApiAddResult> {
+  const endpoint = readRequest(request)
+  if (!endpoint) return { ok: false, error: 'All fields are required' }
+  const testResult = await validateCustomApiProvider(endpoint)
+  if (!testResult.ok && !(testResult.failure === 'model_missing' && request.force)) {
+    return { ok: false, error: testResult.message ?? 'The endpoint could not be tested', testResult }
+  }
+  const baseUrl = testResult.baseUrl ?? endpoint.baseUrl
+  try {
+    const provider = customApiStore.add({ ...endpoint, baseUrl, iconUrl: siteIconAddress(baseUrl) })
+    providerManager.registerCustomApi(provider)
+    log(`[custom-api] added ${provider.name} (${provider.id}) kind=${provider.kind}`)
+    return { ok: true, provider: toPublic(provider) }
+  } catch (error) {
+    return { ok: false, error: errorMessage(error) }
+  }
+}
+
+function readRequest(request: unknown) {
+  if (!isRecord(request)) return null
+  const { providerType, kind } = request
+  const [name, typedUrl, apiKey, modelId] = [
+    request['name'],
+    request['baseUrl'],
+    request['apiKey'],
+    request['modelId'],
+  ].map((field) => (isText(field) ? field.trim() : ''))
+  const baseUrl = typedUrl?.replace(/\/+$/, '')
+  if (!name || !baseUrl || !apiKey || !modelId || !isCustomProviderType(providerType)) return null
+  return { name, baseUrl, apiKey, modelId, providerType, kind: isModelKind(kind) ? kind : classifyModelKind(modelId) }
+}
+
+/** The key stays here, and so does the name of a private host, which an icon's address holds. */
+function toPublic({ id, name, baseUrl, modelId, providerType, kind, iconUrl }: CustomApiProvider): CustomApi {
+  return { id, name, baseUrl, modelId, providerType, kind, iconUrl: isOnPrivateHost(baseUrl) ? null : iconUrl }
+}

@@ -1,0 +1,122 @@
+import type { ModelKind } from '../../window-bridge/models/model-kinds.ts'
+import type { CustomApi, CustomProviderType } from '../../window-bridge/providers.ts'
+import { isBoolean, isNumber, isRecord, isText, oneOf, orAbsent, orNull, recordOf } from '../../window-bridge/shapes.ts'
+import type { JsonRecordFile } from '../files/json-record-file.ts'
+import { decryptKey, encryptKey, type Secrets } from './key-encryption.ts'
+
+export const isCustomProviderType = oneOf<CustomProviderType>(
+  'openai-compatible',
+  'anthropic-compatible',
+  'google-compatible',
+)
+export const isModelKind = oneOf<ModelKind>('chat', 'embedding', 'image', 'video', 'audio', 'other')
+
+/** An endpoint that the user added, with its key. */
+export type CustomApiProvider = CustomApi & { apiKey: string; addedAt: number }
+
+type StoredCustomApi = Omit<CustomApiProvider, 'kind' | 'iconUrl'> & {
+  kind?: ModelKind | undefined
+  iconUrl?: string | null | undefined
+  apiKeyEncrypted: boolean
+}
+
+const isStoredCustomApi = recordOf<StoredCustomApi>({
+  id: isText,
+  name: isText,
+  baseUrl: isText,
+  modelId: isText,
+  providerType: isCustomProviderType,
+  kind: orAbsent(isModelKind),
+  iconUrl: orAbsent(orNull(isText)),
+  apiKey: isText,
+  apiKeyEncrypted: isBoolean,
+  addedAt: isNumber,
+})
+
+const LONGEST_SLUG = 40
+
+type Dependencies = {
+  /** `custom-api-providers.json` of the account. */
+  file: JsonRecordFile
+  secrets: Secrets
+  now: () => number
+  log: (message: string) => void
+}
+
+export class CustomApiStore {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  list(): CustomApiProvider[] {
+    const { secrets, log } = this.#dependencies
+    return this.#records()
+      .filter(isStoredCustomApi)
+      .map(({ apiKey, apiKeyEncrypted, ...endpoint }) => ({
+        ...endpoint,
+        kind: endpoint.kind ?? 'chat',
+        iconUrl: endpoint.iconUrl ?? null,
+        apiKey: decryptKey(secrets, { apiKey, encrypted: apiKeyEncrypted }, () =>
+          log('decrypt failed for custom API key'),
+        ),
+      }))
+  }
+
+  /** A model that is saved again with a new key keeps its id; the old key would else be tried first for ever. */
+  add(endpoint: Omit<CustomApiProvider, 'id' | 'addedAt'>): CustomApiProvider {
+    const records = this.#records()
+    const addedAt = this.#dependencies.now()
+    const place = records.findIndex((record) => isStoredCustomApi(record) && isSameModel(record, endpoint))
+    const id = place < 0 ? freeId(endpoint.name, addedAt, records) : (records[place] as StoredCustomApi).id
+
+    const { apiKey, encrypted } = encryptKey(this.#dependencies.secrets, endpoint.apiKey)
+    const record = { id, ...endpoint, apiKey, apiKeyEncrypted: encrypted, addedAt }
+    this.#write(place < 0 ? [...records, record] : records.with(place, record))
+    return { id, ...endpoint, addedAt }
+  }
+
+  /** False when there is no endpoint with that id. */
+  delete(id: string): boolean {
+    const records = this.#records()
+    const kept = records.filter((record) => !hasId(record, id))
+    if (kept.length === records.length) return false
+    this.#write(kept)
+    return true
+  }
+
+  /** Also those that this version cannot read: they stay in the file. */
+  #records(): unknown[] {
+    const { providers } = this.#dependencies.file.read()
+    return Array.isArray(providers) ? providers : []
+  }
+
+  #write(providers: unknown[]) {
+    this.#dependencies.file.update({ version: 1, providers })
+  }
+}
+
+function isSameModel(stored: StoredCustomApi, added: Pick<CustomApi, 'name' | 'baseUrl' | 'providerType' | 'modelId'>) {
+  return (
+    stored.name === added.name &&
+    stored.baseUrl === added.baseUrl &&
+    stored.providerType === added.providerType &&
+    stored.modelId === added.modelId
+  )
+}
+
+/** Several models are often saved within one millisecond. */
+function freeId(name: string, time: number, records: unknown[]): string {
+  const slug = name
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '')
+    .slice(0, LONGEST_SLUG)
+  const id = `custom-api:${slug || 'provider'}-${time.toString(36)}`
+  return records.some((record) => hasId(record, id)) ? freeId(name, time + 1, records) : id
+}
+
+function hasId(record: unknown, id: string): boolean {
+  return isRecord(record) && record['id'] === id
+}

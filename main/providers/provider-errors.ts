@@ -1,0 +1,204 @@
+/**
+ * What went wrong with a provider: any failure of a call becomes one record, which decides how to go on, and one sentence
+ * for the user.
+ */
+import { isRecord } from '../../window-bridge/shapes.ts'
+import { OLLAMA_PROVIDER_ID } from './provider-entry.ts'
+
+type Failure<Kind extends string, Details extends object = object> = { kind: Kind; providerId: string } & Details
+
+export type ProviderErrorInfo =
+  | Failure<
+      'rate_limited',
+      { status: number; retryAfterMs?: number | undefined; quotaExhausted?: boolean; upgradeUrl?: string | undefined }
+    >
+  | Failure<'subscription_required', { model: string; status: number; upgradeUrl?: string | undefined }>
+  | Failure<'auth_failed', { status: number }>
+  | Failure<'model_not_found', { model: string; status: number }>
+  | Failure<'server_error', { status: number; message: string }>
+  | Failure<'offline', { underlying: string }>
+  | Failure<'unknown', { raw: unknown }>
+
+const OLLAMA_UPGRADE_ADDRESS = 'https://ollama.com/upgrade'
+export const OLLAMA_SIGN_IN_TEXT = 'Legacy Tarvio Y4 needs sign-in. Sign in again from Settings > Account, then retry.'
+
+const QUOTA_WORDS =
+  /weekly\s+usage\s+limit|weekly\s+limit|monthly\s+usage\s+limit|monthly\s+limit|usage\s+limit.*upgrade|upgrade\s+for\s+higher\s+limits|quota\s+exceeded/
+const SUBSCRIPTION_WORDS = /subscription|paid\s+plan|requires.*plan|upgrade/
+const BUSY_WORDS =
+  /concurrent|simultaneous|in.?flight|already\s+running|already\s+processing|busy|too\s+many|rate\s+limit|usage\s+limit|weekly\s+limit|quota/
+const OLLAMA_QUOTA_WORDS = /weekly\s+limit|usage\s+limit|quota/
+const MISSING_MODEL_WORDS = /not.found|unknown|does.?not.?exist|invalid/
+
+const NETWORK_CODES: unknown[] = [
+  'ECONNREFUSED',
+  'ECONNRESET',
+  'ENOTFOUND',
+  'UND_ERR_CONNECT_TIMEOUT',
+  'ETIMEDOUT',
+  'EAI_AGAIN',
+]
+const DEEPEST_CAUSE = 5
+const QUOTED_LENGTH = 200
+/** A provider may answer with a whole page, and the tests for words get slow on long texts. */
+const JUDGED_LENGTH = 10_000
+
+/** For failures that another provider would not mend. */
+export class ProviderError extends Error {
+  readonly info: ProviderErrorInfo
+
+  constructor(info: ProviderErrorInfo) {
+    super(describeProviderError(info))
+    this.name = 'ProviderError'
+    this.info = info
+  }
+}
+
+export function classifyProviderError(error: unknown, providerId: string, model: string): ProviderErrorInfo {
+  const status = getErrorStatus(error)
+  const text = extractProviderErrorMessage(error)
+  const words = text.slice(0, JUDGED_LENGTH).toLowerCase()
+  const upgradeUrl = /https?:\/\/[^\s)]+/.exec(text)?.[0]
+  const limited = (quota: boolean) =>
+    ({
+      kind: 'rate_limited',
+      providerId,
+      status: status!,
+      retryAfterMs: parseRetryAfter(getErrorHeaders(error)),
+      ...(quota && { quotaExhausted: true }),
+    }) as const
+
+  if (status === 429 || status === 529) {
+    const quota = QUOTA_WORDS.test(words)
+    return { ...limited(quota), ...(quota && { upgradeUrl }) }
+  }
+  if (status === 403 && providerId === OLLAMA_PROVIDER_ID) {
+    if (SUBSCRIPTION_WORDS.test(words)) return { kind: 'subscription_required', providerId, model, status, upgradeUrl }
+    if (BUSY_WORDS.test(words)) return { ...limited(OLLAMA_QUOTA_WORDS.test(words)), upgradeUrl }
+    return { kind: 'server_error', providerId, status, message: text.slice(0, QUOTED_LENGTH) }
+  }
+  if (status === 401 || status === 403) return { kind: 'auth_failed', providerId, status }
+  if (status === 404 || (status === 400 && words.includes('model') && MISSING_MODEL_WORDS.test(words))) {
+    return { kind: 'model_not_found', providerId, model, status }
+  }
+  if (status && [400, 405, 500, 502, 503].includes(status)) {
+    return { kind: 'server_error', providerId, status, message: text.slice(0, QUOTED_LENGTH) }
+  }
+  if (isNetworkError(error)) return { kind: 'offline', providerId, underlying: text.slice(0, QUOTED_LENGTH) }
+  return { kind: 'unknown', providerId, raw: error }
+}
+
+export function describeProviderError(info: ProviderErrorInfo): string {
+  const name = providerDisplayName(info.providerId)
+  const isOllama = info.providerId === OLLAMA_PROVIDER_ID
+  switch (info.kind) {
+    case 'rate_limited':
+      if (info.quotaExhausted) {
+        if (isOllama) return ollamaQuotaText(info.upgradeUrl)
+        const whatToDo = info.upgradeUrl
+          ? `Switch providers, or upgrade: ${info.upgradeUrl}`
+          : 'Switch to a different provider.'
+        return `${name} usage limit reached for this billing period. ${whatToDo}`
+      }
+      if (!info.retryAfterMs) return `${name} rate-limited you. Try again in a moment.`
+      return `${name} rate-limited you. Retry in ${Math.max(1, Math.round(info.retryAfterMs / 1_000))}s.`
+    case 'offline':
+      if (isOllama) return "You're offline — or the Ollama daemon isn't running."
+      return `Can't reach ${name}. Check your connection.`
+    case 'model_not_found':
+      return `Model "${info.model}" doesn't exist on ${name}.`
+    case 'auth_failed':
+      if (isOllama) return OLLAMA_SIGN_IN_TEXT
+      return `Your ${name} API key is invalid. Update it in Settings > AI Providers.`
+    case 'subscription_required': {
+      const upgrade = info.upgradeUrl ? `, or upgrade: ${info.upgradeUrl}` : '.'
+      return `Model "${info.model}" requires an Ollama subscription. Pick a free Ollama model${upgrade}`
+    }
+    case 'server_error':
+      return `${name} is having issues (HTTP ${info.status}). Try again in a moment.`
+    case 'unknown':
+      return `${name}: unexpected error.`
+  }
+}
+
+export function ollamaQuotaText(upgradeUrl = OLLAMA_UPGRADE_ADDRESS): string {
+  return (
+    "You've used your weekly free Ollama limit. Switch to one of your connected accounts (Claude, Gemini, ChatGPT) " +
+    `in the model picker, or upgrade Ollama: ${upgradeUrl}`
+  )
+}
+
+/** Custom endpoints go by their id. */
+function providerDisplayName(providerId: string): string {
+  switch (providerId) {
+    case OLLAMA_PROVIDER_ID:
+      return 'Ollama'
+    case 'user-openai':
+    case 'tarvio-openai':
+      return 'OpenAI'
+    case 'user-google':
+    case 'tarvio-google':
+      return 'Gemini'
+    case 'user-anthropic':
+      return 'Anthropic'
+    default:
+      return providerId
+  }
+}
+
+// ---- reading an error, whoever threw it
+
+/** All that the error says, in each of the places where clients put it. */
+function extractProviderErrorMessage(error: unknown): string {
+  const data = member(error, 'response', 'data')
+  const body = member(error, 'body')
+  const places = [
+    member(error, 'message'),
+    member(error, 'error', 'message'),
+    member(data, 'error'),
+    member(data, 'error', 'message'),
+    member(body, 'error'),
+    member(body, 'error', 'message'),
+    data,
+    body,
+  ]
+  const texts = places.filter((text) => typeof text === 'string').map((text) => text.trim())
+  return [...new Set(texts)].filter(Boolean).join(' ') || String(error)
+}
+
+function getErrorStatus(error: unknown): number | undefined {
+  const places = [member(error, 'status'), member(error, 'response', 'status'), member(error, 'statusCode')]
+  return places.find((status) => typeof status === 'number')
+}
+
+function getErrorHeaders(error: unknown): unknown {
+  return member(error, 'headers') ?? member(error, 'response', 'headers') ?? member(error, 'cause', 'headers')
+}
+
+/** In milliseconds. The header holds seconds or a date. */
+function parseRetryAfter(headers: unknown): number | undefined {
+  const header =
+    headers instanceof Headers
+      ? headers.get('retry-after')
+      : (member(headers, 'retry-after') ?? member(headers, 'Retry-After'))
+  const value = String((Array.isArray(header) ? header[0] : header) ?? '').trim()
+  if (!value) return undefined
+  const seconds = Number(value)
+  if (seconds >= 0) return Math.round(seconds * 1_000)
+  const date = Date.parse(value)
+  return Number.isNaN(date) ? undefined : Math.max(0, date - Date.now())
+}
+
+function isNetworkError(error: unknown): boolean {
+  let cause = error
+  for (let depth = 0; depth < DEEPEST_CAUSE; depth++) {
+    if (NETWORK_CODES.includes(member(cause, 'code'))) return true
+    cause = member(cause, 'cause')
+  }
+  const message = String(member(error, 'message') ?? '')
+  return /^connection error\.?$/i.test(message) || /fetch failed/i.test(message)
+}
+
+function member(value: unknown, ...path: string[]): unknown {
+  return path.reduce<unknown>((inner, name) => (isRecord(inner) ? inner[name] : undefined), value)
+}
