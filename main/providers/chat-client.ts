@@ -1,4 +1,3 @@
-import { isSendableKey } from './key-encryption.ts'
 import type { OpenClient, ProviderEntry } from './provider-entry.ts'
 
 export function chatClient({ apiKey, baseURL }: Pick<ProviderEntry, 'apiKey' | 'baseURL'>): OpenClient {
@@ -13,4 +12,9 @@ export function chatClient({ apiKey, baseURL }: Pick<ProviderEntry, 'apiKey' | '
     client ??= open()
     return client
   }
+}
+
+/** A key with other characters would fail with an error text that holds the key itself. */
+export function isSendableKey(apiKey: string): boolean {
+  return /^[\x20-\x7e]+$/.test(apiKey)
 }

@@ -6,7 +6,7 @@
 import { normalizeModelIdForLookup } from '../../window-bridge/models/model-ids.ts'
 import type { CustomApiDiscovery, CustomApiTest, CustomApiTestResult } from '../../window-bridge/providers.ts'
 import { isRecord } from '../../window-bridge/shapes.ts'
-import { isSendableKey } from './key-encryption.ts'
+import { isSendableKey } from './chat-client.ts'
 
 type Answer = { status: number; ok: boolean; body: unknown }
 

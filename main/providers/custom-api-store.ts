@@ -1,8 +1,9 @@
+import type { SystemHost } from '../../desktop/desktop-shell.ts'
 import type { ModelKind } from '../../window-bridge/models/model-kinds.ts'
 import type { CustomApi, CustomProviderType } from '../../window-bridge/providers.ts'
 import { isBoolean, isNumber, isRecord, isText, oneOf, orAbsent, orNull, recordOf } from '../../window-bridge/shapes.ts'
 import type { JsonRecordFile } from '../files/json-record-file.ts'
-import { decryptKey, encryptKey, type Secrets } from './key-encryption.ts'
+import { readStoredSecret, storeSecret } from '../files/stored-secret.ts'
 
 export const isCustomProviderType = oneOf<CustomProviderType>(
   'openai-compatible',
@@ -38,7 +39,7 @@ const LONGEST_SLUG = 40
 type Dependencies = {
   /** `custom-api-providers.json` of the account. */
   file: JsonRecordFile
-  secrets: Secrets
+  secrets: SystemHost['secrets']
   now: () => number
   log: (message: string) => void
 }
@@ -51,16 +52,13 @@ export class CustomApiStore {
   }
 
   list(): CustomApiProvider[] {
-    const { secrets, log } = this.#dependencies
     return this.#records()
       .filter(isStoredCustomApi)
       .map(({ apiKey, apiKeyEncrypted, ...endpoint }) => ({
         ...endpoint,
         kind: endpoint.kind ?? 'chat',
         iconUrl: endpoint.iconUrl ?? null,
-        apiKey: decryptKey(secrets, { apiKey, encrypted: apiKeyEncrypted }, () =>
-          log('decrypt failed for custom API key'),
-        ),
+        apiKey: this.#readKey(apiKey, apiKeyEncrypted),
       }))
   }
 
@@ -71,8 +69,8 @@ export class CustomApiStore {
     const place = records.findIndex((record) => isStoredCustomApi(record) && isSameModel(record, endpoint))
     const id = place < 0 ? freeId(endpoint.name, addedAt, records) : (records[place] as StoredCustomApi).id
 
-    const { apiKey, encrypted } = encryptKey(this.#dependencies.secrets, endpoint.apiKey)
-    const record = { id, ...endpoint, apiKey, apiKeyEncrypted: encrypted, addedAt }
+    const { stored, encrypted } = storeSecret(this.#dependencies.secrets, endpoint.apiKey)
+    const record = { id, ...endpoint, apiKey: stored, apiKeyEncrypted: encrypted, addedAt }
     this.#write(place < 0 ? [...records, record] : records.with(place, record))
     return { id, ...endpoint, addedAt }
   }
@@ -84,6 +82,13 @@ export class CustomApiStore {
     if (kept.length === records.length) return false
     this.#write(kept)
     return true
+  }
+
+  /** What cannot be decrypted is answered as stored; the endpoint then refuses it. */
+  #readKey(stored: string, encrypted: boolean): string {
+    const apiKey = readStoredSecret(this.#dependencies.secrets, { stored, encrypted })
+    if (apiKey === null) this.#dependencies.log('decrypt failed for custom API key')
+    return apiKey ?? stored
   }
 
   /** Also those that this version cannot read: they stay in the file. */

@@ -2,13 +2,14 @@
  * The registry of chat providers: the user's accounts on model APIs, the local Ollama daemon and the user's own endpoints.
  * It picks a provider for each call, and passes over those that failed lately.
  */
+import type { SystemHost } from '../../desktop/desktop-shell.ts'
 import { isLocalOllamaModel, isY4Model, normalizeModelIdForLookup } from '../../window-bridge/models/model-ids.ts'
 import type { ProviderModel } from '../../window-bridge/providers.ts'
 import type { JsonRecordFile } from '../files/json-record-file.ts'
+import { readStoredSecret, storeSecret } from '../files/stored-secret.ts'
 import { findBuiltinProvider, OLLAMA_PLACEHOLDER_KEY } from './builtin-providers.ts'
 import { chatClient } from './chat-client.ts'
 import type { CustomApiProvider } from './custom-api-store.ts'
-import { decryptKey, encryptKey, type Secrets } from './key-encryption.ts'
 import { diagnoseUnavailable, type ProviderDiagnosis } from './provider-diagnosis.ts'
 import {
   OLLAMA_PROVIDER_ID,
@@ -28,7 +29,7 @@ const CUSTOM_API_PRIORITY = 20
 
 type Dependencies = {
   preferences: JsonRecordFile
-  secrets: Secrets
+  secrets: SystemHost['secrets']
   isOllamaSignedIn: () => boolean
   environment: NodeJS.ProcessEnv
   now: () => number
@@ -52,8 +53,9 @@ export class ProviderManager {
   initialize(): void {
     const { secrets, isOllamaSignedIn } = this.#dependencies
     if (isOllamaSignedIn()) this.#addBuiltinProvider(OLLAMA_PROVIDER_ID, OLLAMA_PLACEHOLDER_KEY)
-    for (const saved of this.#saved.list()) {
-      this.#addBuiltinProvider(saved.id, decryptKey(secrets, saved), saved.models)
+    for (const { id, apiKey: stored, encrypted, models } of this.#saved.list()) {
+      // What cannot be decrypted is refused by the provider, and the user is told to enter the key again.
+      this.#addBuiltinProvider(id, readStoredSecret(secrets, { stored, encrypted }) ?? stored, models)
     }
   }
 
@@ -164,7 +166,8 @@ export class ProviderManager {
     const provider = findBuiltinProvider(id)
     if (!provider || provider.type === 'ollama') return
     const { type, models } = provider
-    this.#saved.save({ id, type, models, ...encryptKey(this.#dependencies.secrets, apiKey) })
+    const { stored, encrypted } = storeSecret(this.#dependencies.secrets, apiKey)
+    this.#saved.save({ id, type, apiKey: stored, models, encrypted })
   }
 
   removeUserProvider(id: string): void {

@@ -3,7 +3,7 @@
 import type { Done, ProviderSummary } from '../../window-bridge/providers.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { AnswerRequest } from '../app/page-calls.ts'
-import { isSendableKey } from './key-encryption.ts'
+import { isSendableKey } from './chat-client.ts'
 import type { LocalModels } from './local-models.ts'
 import type { ProviderEntry } from './provider-entry.ts'
 import type { ProviderManager } from './provider-manager.ts'

@@ -1,10 +1,16 @@
 import type { ProviderType } from '../../window-bridge/providers.ts'
 import { isBoolean, isRecord, isText, listOf, orAbsent, recordOf } from '../../window-bridge/shapes.ts'
 import type { JsonRecordFile } from '../files/json-record-file.ts'
-import type { StoredKey } from './key-encryption.ts'
 
-type SavedProvider = StoredKey & { id: string; type: ProviderType; models: readonly string[] }
-type ReadableProvider = StoredKey & { id: string; models?: string[] }
+type SavedProvider = {
+  id: string
+  type: ProviderType
+  models: readonly string[]
+  /** In base64 when `encrypted`. */
+  apiKey: string
+  encrypted: boolean
+}
+type ReadableProvider = Pick<SavedProvider, 'id' | 'apiKey' | 'encrypted'> & { models?: string[] }
 
 const isReadable = recordOf<ReadableProvider>({
   id: isText,
