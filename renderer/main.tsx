@@ -1,3 +1,10 @@
 import { createRoot } from 'react-dom/client'
 
-createRoot(document.getElementById('root')!).render(<main />)
+const root = createRoot(document.getElementById('root')!)
+
+if (import.meta.env.DEV && new URLSearchParams(location.search).get('window') === 'kit-gallery') {
+  const { KitGallery } = await import('./kit/gallery.tsx')
+  root.render(<KitGallery />)
+} else {
+  root.render(<main />)
+}

@@ -1,0 +1,37 @@
+import type { ComponentPropsWithRef } from 'react'
+import type { IconDrawing } from './icons.ts'
+import './button.css'
+
+export type ButtonProps = ComponentPropsWithRef<'button'> & {
+  /**
+   * `primary` is the one thing to do next. `danger` asks for something destructive, `destroy` is its last
+   * confirmation. `onboarding` leads from step to step there.
+   */
+  kind?: 'primary' | 'secondary' | 'accent' | 'danger' | 'destroy' | 'text' | 'onboarding'
+  /** Large in connection cards. */
+  size?: 'regular' | 'large'
+  icon?: IconDrawing
+  /** What the button is doing now, such as "Connecting…". It then stands for the label and takes no clicks. */
+  busy?: string | false
+}
+
+export function Button(props: ButtonProps) {
+  const { kind = 'secondary', size = 'regular', icon: Icon, busy = false, disabled, children, ...rest } = props
+  return (
+    <button
+      type="button"
+      className="kit-button"
+      data-kind={kind}
+      data-size={size}
+      disabled={disabled || busy !== false}
+      aria-busy={busy !== false}
+      {...rest}
+    >
+      <span className="kit-button-label">
+        {Icon && <Icon size={14} />}
+        {children}
+      </span>
+      {busy !== false && <span className="kit-button-busy">{busy}</span>}
+    </button>
+  )
+}

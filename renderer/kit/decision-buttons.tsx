@@ -1,0 +1,28 @@
+import type { ReactNode } from 'react'
+import type { IconDrawing } from './icons.ts'
+import './decision-buttons.css'
+
+type Choice = { id: string; label: string; tone: 'allow' | 'deny' | 'neutral'; icon?: IconDrawing }
+type DecisionButtonsProps = {
+  choices: Choice[]
+  onChoose: (id: string) => void
+  /** After the answer, or while it is on its way, nothing more can be chosen. */
+  state?: 'open' | 'busy' | 'answered'
+  /** Follows the buttons, such as how many questions wait behind this one. */
+  children?: ReactNode
+}
+
+/** Allows or denies what an agent wants to do. The order of the choices is the caller's. */
+export function DecisionButtons({ choices, onChoose, state = 'open', children }: DecisionButtonsProps) {
+  return (
+    <div className="kit-decision" data-state={state}>
+      {choices.map(({ id, label, tone, icon: Icon }) => (
+        <button key={id} type="button" data-tone={tone} disabled={state !== 'open'} onClick={() => onChoose(id)}>
+          {Icon && <Icon size={12} weight="bold" />}
+          {label}
+        </button>
+      ))}
+      {children}
+    </div>
+  )
+}

@@ -1,0 +1,77 @@
+import { AnimatePresence, motion, useIsPresent } from 'motion/react'
+import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { keepTabInside, returnFocus, takeFocus } from './focus.ts'
+import { type Level, levels } from './levels.ts'
+import { backdrop as backdropFade, dialog, drawer } from './motion.ts'
+import type { OpenThing } from './open-things.ts'
+import { floatingMarks } from './overlay-marks.ts'
+import { OpenedFromContext, useOpenThing, usePageFrame } from './page-frame.ts'
+import { PopoverLayerProvider } from './popover-layer.tsx'
+import './dialog-frame.css'
+
+export type DialogProps = {
+  /** A page may also draw the dialog only while it is open; it then leaves without a fade. */
+  open?: boolean
+  /** A click beside the dialog. Left out, it does nothing. */
+  onBackdropClick?: (() => void) | undefined
+  /** Left out, the dialog answers to no key, and Escape goes to what lies below. */
+  onEscape?: (() => void) | undefined
+  backdrop?: 'clear' | 'blur' | 'dim' | 'dark'
+  /** One that comes by itself, such as an agent's question, must not take the focus from what the user writes. */
+  takesFocus?: boolean
+  level?: Level
+  /** Pixels; less where the window is small. */
+  width?: number
+  children: ReactNode
+}
+
+type FrameProps = DialogProps & { kind: 'modal' | 'drawer'; titleId: string }
+
+/** What a modal and a drawer have in common: they lie over the whole window and keep the focus. */
+export function DialogFrame({ open = true, ...props }: FrameProps) {
+  const { dialogs } = usePageFrame()
+  const card = useRef<HTMLDivElement>(null)
+  const thing = useOpenThing(open, { element: () => card.current, onEscape: props.onEscape })
+  if (!dialogs) return null
+  return createPortal(
+    <AnimatePresence>{open && <OpenDialog key="dialog" {...props} card={card} thing={thing} />}</AnimatePresence>,
+    dialogs,
+  )
+}
+
+function OpenDialog(props: FrameProps & { card: RefObject<HTMLDivElement | null>; thing: OpenThing }) {
+  const { kind, titleId, card, thing, onBackdropClick, backdrop = 'clear', takesFocus = true, children } = props
+  const { level = 'dialog', width } = props
+  const isPresent = useIsPresent()
+  const { openThings } = usePageFrame()
+  const [focusedBefore] = useState(() => openThings.waysBack(document.activeElement))
+  useEffect(() => {
+    const opened = card.current
+    if (!isPresent) return
+    if (takesFocus && !opened?.contains(document.activeElement)) takeFocus(opened, false)
+    return () => returnFocus(opened, focusedBefore)
+  }, [isPresent, takesFocus, card, focusedBefore])
+
+  return (
+    <div className="kit-dialog" inert={!isPresent} data-kind={kind} style={{ zIndex: levels[level] }}>
+      <motion.div className="kit-dialog-backdrop" data-look={backdrop} onClick={onBackdropClick} {...backdropFade} />
+      <PopoverLayerProvider>
+        <motion.div
+          ref={card}
+          className="kit-dialog-card"
+          style={{ width }}
+          role="dialog"
+          aria-modal="true"
+          aria-labelledby={titleId}
+          tabIndex={-1}
+          onKeyDown={keepTabInside}
+          {...(kind === 'modal' ? dialog : drawer)}
+          {...floatingMarks}
+        >
+          <OpenedFromContext value={thing}>{children}</OpenedFromContext>
+        </motion.div>
+      </PopoverLayerProvider>
+    </div>
+  )
+}

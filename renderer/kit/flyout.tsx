@@ -1,0 +1,79 @@
+import { type ReactNode, useContext, useEffect, useRef, useState } from 'react'
+import * as icons from './icons.ts'
+import { CloseMenuContext, Menu } from './menu.tsx'
+import { MenuRow, type MenuRowProps } from './menu-row.tsx'
+import type { Place } from './place-pop-up.ts'
+
+/** Long enough for the pointer to cross from the row into what it opened. */
+const GRACE_MS = 150
+
+const besideMenu: Place = { side: 'right', align: 'end', gap: 4 }
+/** The menu's edge is 7 px beyond the row's; the first row of the flyout lines up with the row. */
+const besideRow: Place = { side: 'right', align: 'start', gap: 11, shift: -7 }
+
+type FlyoutProps = Pick<MenuRowProps, 'icon' | 'trailing'> & {
+  label: string
+  width: number
+  maxHeight?: number
+  /** Its bottom lines up with the menu's, instead of its top with the row's. */
+  endsWithMenu?: boolean
+  /** `MenuRow`s. */
+  children: ReactNode
+}
+
+/** A row that opens a further menu beside its own, when it is pointed at, chosen or entered with ArrowRight. */
+export function Flyout({ label, icon, trailing, width, maxHeight, endsWithMenu = false, children }: FlyoutProps) {
+  const closeMenu = useContext(CloseMenuContext)
+  const row = useRef<HTMLButtonElement>(null)
+  const menu = useRef<HTMLElement | null>(null)
+  const [open, setOpen] = useState(false)
+  const closing = useRef<ReturnType<typeof setTimeout>>(undefined)
+  useEffect(() => () => clearTimeout(closing.current), [])
+
+  const show = () => {
+    clearTimeout(closing.current)
+    menu.current = row.current!.closest<HTMLElement>('[role="menu"]')
+    setOpen(true)
+  }
+  const hideSoon = () => {
+    clearTimeout(closing.current)
+    closing.current = setTimeout(() => setOpen(false), GRACE_MS)
+  }
+  return (
+    <>
+      <MenuRow
+        ref={row}
+        icon={icon}
+        label={label}
+        trailing={
+          <>
+            {trailing}
+            <icons.closed size={12} />
+          </>
+        }
+        keepsOpen
+        aria-haspopup="menu"
+        aria-expanded={open}
+        onChoose={show}
+        onPointerEnter={show}
+        onPointerLeave={hideSoon}
+        onKeyDown={(event) => event.key === 'ArrowRight' && show()}
+      />
+      <Menu
+        open={open}
+        onClose={() => setOpen(false)}
+        closeAll={closeMenu}
+        trigger={row}
+        beside={endsWithMenu ? menu : row}
+        place={endsWithMenu ? besideMenu : besideRow}
+        label={label}
+        width={width}
+        maxHeight={maxHeight}
+        onPointerEnter={show}
+        onPointerLeave={hideSoon}
+      >
+        {children}
+      </Menu>
+    </>
+  )
+}

@@ -1,0 +1,33 @@
+/** Moving the keyboard focus in and out of what opens over the page. */
+import type { KeyboardEvent } from 'react'
+
+const CONTROL = ':is(a[href], button:enabled, input:enabled, select:enabled, textarea:enabled):not([tabindex="-1"])'
+
+/** Into what just opened. Someone who moves with the keyboard goes straight to its first control. */
+export function takeFocus(opened: HTMLElement | null, withKeyboard: boolean) {
+  const first = opened?.querySelector<HTMLElement>(`[role^="menuitem"], ${CONTROL}`)
+  ;(withKeyboard && first ? first : opened)?.focus()
+}
+
+/**
+ * After something closed: only when the focus would be lost with it, not when the user has moved on. It goes to the
+ * first of the places that is still there and not about to go as well.
+ */
+export function returnFocus(closed: Element | null, places: (Element | null)[]) {
+  const focused = document.activeElement
+  const isLost = !focused || focused === document.body || closed?.contains(focused)
+  const place = places.find((element) => element?.isConnected && !element.closest('[inert]'))
+  if (isLost && place instanceof HTMLElement) place.focus()
+}
+
+/** Tab goes round inside the element that listens, instead of wandering off into the page behind it. */
+export function keepTabInside(event: KeyboardEvent<HTMLElement>) {
+  if (event.key !== 'Tab') return
+  const element = event.currentTarget
+  const stops = [...element.querySelectorAll<HTMLElement>(CONTROL)].filter((stop) => stop.checkVisibility())
+  const [edge, opposite] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]]
+  const focused = document.activeElement
+  if (focused !== edge && focused !== element) return
+  event.preventDefault()
+  ;(opposite ?? element).focus()
+}

@@ -1,0 +1,35 @@
+import { AnimatePresence, motion, useReducedMotion } from 'motion/react'
+import { type ReactNode, useId } from 'react'
+import * as icons from './icons.ts'
+import { fold as appearance, backdrop as fade } from './motion.ts'
+import { OneLine } from './one-line.tsx'
+import './fold.css'
+
+type FoldProps = {
+  title: ReactNode
+  open: boolean
+  onToggle: (open: boolean) => void
+  children: ReactNode
+}
+
+export function Fold({ title, open, onToggle, children }: FoldProps) {
+  const bodyId = useId()
+  const isStill = useReducedMotion()
+  return (
+    <div className="kit-fold">
+      <button type="button" aria-expanded={open} aria-controls={bodyId} onClick={() => onToggle(!open)}>
+        {open ? <icons.opened size={12} /> : <icons.closed size={12} />}
+        <OneLine>{title}</OneLine>
+      </button>
+      <div id={bodyId}>
+        <AnimatePresence initial={false}>
+          {open && (
+            <motion.div className="kit-fold-body" {...(isStill ? fade : appearance)}>
+              <div>{children}</div>
+            </motion.div>
+          )}
+        </AnimatePresence>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,659 @@
+/**
+ * Every component in every state, in both themes side by side. Only for development: start vite and open
+ * `/?window=kit-gallery`. Whoever adds or changes a component shows it here and looks at it.
+ */
+import { AnimatePresence } from 'motion/react'
+import { type ReactNode, useRef, useState } from 'react'
+import { darkColors, lightColors } from '../state/design-tokens.ts'
+import { cssVariables } from '../state/theme-store.ts'
+import {
+  Avatar,
+  Badge,
+  Banner,
+  BriefToast,
+  Button,
+  Card,
+  Checkbox,
+  Chip,
+  ClosableTabs,
+  ConnectionCard,
+  CopyButton,
+  DecisionButtons,
+  Drawer,
+  EmptyState,
+  Field,
+  Flyout,
+  Fold,
+  IconButton,
+  icons,
+  ListRow,
+  Loading,
+  Menu,
+  MenuDivider,
+  MenuRow,
+  Modal,
+  Note,
+  PageRoot,
+  Popover,
+  Progress,
+  SearchField,
+  SectionHeading,
+  SelectField,
+  SettingsRow,
+  Spinner,
+  StatusDot,
+  Surface,
+  Switch,
+  SwitchTrack,
+  Tabs,
+  TextArea,
+  Toast,
+  Toasts,
+  usePopUp,
+} from './index.ts'
+import './gallery.css'
+
+const longName = 'A name that somebody made far too long for the place in which it has to stand, and then some'
+
+const sessions = Array.from({ length: 30 }, (_, index) => (index === 2 ? longName : `Session ${index + 1}`))
+const lines = Array.from({ length: 40 }, (_, index) => `Line ${index + 1} of a text that is longer than the window.`)
+
+export function KitGallery() {
+  return (
+    <div className="gallery">
+      {(['dark', 'light'] as const).map((theme) => (
+        <div key={theme} className={theme} style={cssVariables(theme === 'dark' ? darkColors : lightColors)}>
+          <PageRoot>
+            <main aria-label={theme}>
+              <Buttons />
+              <IconButtons />
+              <Choices />
+              <Fields />
+              <TabStrips />
+              <PopUps />
+              <Dialogs />
+              <Notices />
+              <Lists />
+              <Connections />
+              <Waiting />
+              <Small />
+              <Surfaces />
+              <Type />
+            </main>
+          </PageRoot>
+        </div>
+      ))}
+    </div>
+  )
+}
+
+function Section({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <section>
+      <SectionHeading title={title} />
+      {children}
+    </section>
+  )
+}
+
+const Row = ({ children }: { children: ReactNode }) => <div className="gallery-row">{children}</div>
+
+function Buttons() {
+  const [busy, setBusy] = useState(false)
+  return (
+    <Section title="Button, DecisionButtons, CopyButton">
+      <Row>
+        <Button kind="primary" busy={busy && 'Connecting…'} onClick={() => setBusy(true)}>
+          Connect
+        </Button>
+        <Button onClick={() => setBusy(false)}>Cancel</Button>
+        <Button kind="accent">Interrupt</Button>
+        <Button kind="danger" icon={icons.remove}>
+          Delete
+        </Button>
+        <Button kind="destroy">Delete for good</Button>
+        <Button kind="text">Skip for now</Button>
+      </Row>
+      <Row>
+        <Button kind="primary" disabled>
+          Connect
+        </Button>
+        <Button disabled>Cancel</Button>
+        <Button kind="accent" disabled>
+          Interrupt
+        </Button>
+        <Button kind="primary" size="large">
+          Log in
+        </Button>
+        <Button size="large">Reconnect</Button>
+        <CopyButton text="text" label="Copy JSON" />
+        <CopyButton text="text" />
+      </Row>
+      <Button kind="onboarding">
+        Continue <icons.onward size={16} weight="bold" />
+      </Button>
+      <Button kind="onboarding" disabled>
+        Continue <icons.onward size={16} weight="bold" />
+      </Button>
+      {(['open', 'busy', 'answered'] as const).map((state) => (
+        <DecisionButtons
+          key={state}
+          state={state}
+          onChoose={() => {}}
+          choices={[
+            { id: 'allow', label: 'Allow', tone: 'allow', icon: icons.check },
+            { id: 'always', label: 'Always allow', tone: 'allow' },
+            { id: 'deny', label: 'Deny', tone: 'deny', icon: icons.close },
+            { id: 'skip', label: 'Skip', tone: 'neutral' },
+          ]}
+        >
+          <Badge>+2 more</Badge>
+        </DecisionButtons>
+      ))}
+    </Section>
+  )
+}
+
+function IconButtons() {
+  return (
+    <Section title="IconButton">
+      <Row>
+        {(['toolbar', 'composer', 'header', 'rail', 'row'] as const).map((place) => (
+          <Row key={place}>
+            <IconButton place={place} icon={icons.settings} label={`In the ${place}`} />
+            <IconButton place={place} icon={icons.inbox} label="Shown now" active />
+            <IconButton place={place} icon={icons.search} label="Not now" disabled />
+          </Row>
+        ))}
+        <IconButton place="composer" icon={icons.send} weight="bold" tone="accent" label="Send" />
+        <IconButton place="composer" icon={icons.stop} weight="fill" tone="accent" label="Stop" />
+        <IconButton place="row" icon={icons.remove} tone="danger" label="Delete" />
+      </Row>
+    </Section>
+  )
+}
+
+function Choices() {
+  const [on, setOn] = useState(true)
+  return (
+    <Section title="Switch, Checkbox, SettingsRow">
+      <SettingsRow label="Notification sounds" control={<Switch checked={on} onChange={setOn} />} />
+      <SettingsRow
+        label="Hide the window from screen captures"
+        description="Others then see what lies behind it when you share your screen."
+        control={<Switch checked={!on} onChange={() => setOn(!on)} />}
+      />
+      <SettingsRow label="Not available here" control={<Switch checked disabled onChange={setOn} />} />
+      <Row>
+        <Checkbox checked={on} onChange={setOn} label="Mara" />
+        <Checkbox checked={!on} onChange={() => setOn(!on)} label="Research" />
+        <Checkbox checked={on} onChange={setOn} shape="round" aria-label="Round" />
+        <Checkbox checked={!on} onChange={() => setOn(!on)} shape="round" aria-label="Round too" />
+        <Checkbox checked disabled onChange={setOn} label="Fixed" />
+        <SwitchTrack kind="menu" on={on} />
+        <SwitchTrack kind="menu" on={!on} />
+        <SwitchTrack kind="permission" on={on} />
+        <SwitchTrack kind="permission" on={!on} />
+      </Row>
+    </Section>
+  )
+}
+
+function Fields() {
+  const [query, setQuery] = useState('calendar')
+  return (
+    <Section title="Field, TextArea, SelectField, SearchField">
+      <Field label="Name" placeholder="e.g. general" />
+      <Field label="Bot token" type="password" defaultValue="secret" error="The service refused this token." />
+      <Field label="Folder" disabled defaultValue="/home/mara" hint="Set by your organisation." />
+      <SelectField label="Repeat">
+        <option>Every day</option>
+        <option>Every week</option>
+      </SelectField>
+      <TextArea label="Instructions" placeholder="What should it know?" />
+      <SearchField value={query} onChange={setQuery} placeholder="Search connectors" />
+    </Section>
+  )
+}
+
+function TabStrips() {
+  const [view, setView] = useState<'inbox' | 'sent' | 'archive'>('inbox')
+  const [chats, setChats] = useState(['New Tab', 'Plan the trip', longName, 'Refactor the parser', 'Untitled'])
+  const [chat, setChat] = useState('Plan the trip')
+  return (
+    <Section title="Tabs, ClosableTabs">
+      <Tabs
+        label="View"
+        value={view}
+        onChange={setView}
+        options={[
+          { value: 'inbox', label: 'Inbox', icon: icons.inbox },
+          { value: 'sent', label: 'Sent', icon: icons.send },
+          { value: 'archive', label: 'Archive', icon: icons.archive },
+        ]}
+      />
+      <Row>
+        <ClosableTabs
+          label="Chats"
+          tabs={chats.map((title, index) => ({
+            id: title,
+            title,
+            unread: index === 3,
+            glyph: index === 1 && <StatusDot state="active" size={5} pulsing />,
+          }))}
+          activeId={chat}
+          onSelect={setChat}
+          onClose={(closed) => setChats(chats.filter((title) => title !== closed))}
+        />
+        <IconButton
+          place="header"
+          icon={icons.add}
+          label="New tab"
+          onClick={() => setChats([...chats, `Chat ${chats.length}`])}
+        />
+      </Row>
+    </Section>
+  )
+}
+
+function PopUps() {
+  const menu = usePopUp()
+  const long = usePopUp()
+  const panel = usePopUp('dialog')
+  const composer = useRef<HTMLDivElement>(null)
+  const plus = usePopUp()
+  const [wide, setWide] = useState(false)
+  const [language, setLanguage] = useState('English')
+  return (
+    <Section title="Menu, MenuRow, Flyout, Popover">
+      <Row>
+        <IconButton place="header" icon={icons.menu} label="Menu" {...menu.trigger} />
+        <Menu {...menu.popUp} label="Menu" width={220} place={{ side: 'below', align: 'end', gap: 6 }}>
+          <MenuRow icon={icons.settings} label="Settings" trailing="Ctrl ," onChoose={() => {}} />
+          <MenuRow icon={icons.screen} label="Full width" switched={wide} onChoose={() => setWide(!wide)} />
+          <Flyout icon={icons.language} label="Language" width={200} maxHeight={180}>
+            {['English', 'Français', 'Deutsch', 'Italiano', 'Português', 'Español', '日本語', '한국어'].map((name) => (
+              <MenuRow
+                key={name}
+                label={name}
+                checked={name === language}
+                keepsOpen
+                onChoose={() => setLanguage(name)}
+              />
+            ))}
+          </Flyout>
+          <MenuRow icon={icons.help} label="Help" disabledBecause="There is no network" onChoose={() => {}} />
+          <MenuDivider />
+          <MenuRow icon={icons.signOut} label="Sign out" danger onChoose={() => {}} />
+        </Menu>
+
+        <Button {...long.trigger}>Long menu</Button>
+        <Menu
+          {...long.popUp}
+          label="Models"
+          width={240}
+          maxHeight={360}
+          heading="Recent sessions"
+          place={{ side: 'above', align: 'start', gap: 8, shift: -8 }}
+        >
+          {sessions.map((title) => (
+            <MenuRow key={title} label={title} hint="2h ago · site" onChoose={() => {}} />
+          ))}
+        </Menu>
+
+        <Button {...panel.trigger}>Panel</Button>
+        <Popover
+          {...panel.popUp}
+          label="Tabs"
+          width={280}
+          maxHeight={440}
+          heading="Tabs"
+          footer={<Button onClick={panel.popUp.onClose}>Done</Button>}
+          place={{ side: 'above', align: 'center', gap: 10 }}
+        >
+          <SearchField value="" onChange={() => {}} placeholder="Search tabs" />
+          <ListRow picture={<icons.file size={16} />} title="Timetable" detail="example.org" onOpen={() => {}} />
+          <ListRow picture={<icons.file size={16} />} title={longName} detail="example.org" onOpen={() => {}} />
+        </Popover>
+      </Row>
+      <Surface look="pill" ref={composer}>
+        <div className="gallery-composer">
+          <IconButton place="composer" icon={icons.add} label="Add" {...plus.trigger} />
+          <textarea rows={1} placeholder="Message..." aria-label="Message" />
+          <IconButton place="composer" icon={icons.microphone} label="Voice input" />
+          <IconButton place="composer" icon={icons.send} weight="bold" tone="accent" label="Send" />
+        </div>
+      </Surface>
+      <Menu {...plus.popUp} label="Add" width={224} place={{ side: 'above', align: 'start', gap: 8 }}>
+        <MenuRow icon={icons.attach} label="Attach files" onChoose={() => {}} />
+        <MenuRow icon={icons.screen} label="See my screen" onChoose={() => {}} />
+        <MenuDivider />
+        <Flyout icon={icons.skills} label="Skills" width={260} maxHeight={320} endsWithMenu>
+          <MenuRow label="No skills installed" disabledBecause="Install one first" onChoose={() => {}} />
+          <MenuDivider />
+          <MenuRow icon={icons.skills} label="Manage Skills" onChoose={() => {}} />
+        </Flyout>
+      </Menu>
+    </Section>
+  )
+}
+
+function Dialogs() {
+  const [open, setOpen] = useState<string | null>(null)
+  const more = usePopUp()
+  const close = () => setOpen(null)
+  return (
+    <Section title="Modal, Drawer">
+      <Row>
+        {['Dialog', 'Long dialog', 'Question', 'Drawer'].map((kind) => (
+          <Button key={kind} onClick={() => setOpen(kind)}>
+            {kind}
+          </Button>
+        ))}
+      </Row>
+      <Modal
+        open={open === 'Dialog'}
+        backdrop="blur"
+        onBackdropClick={close}
+        onEscape={close}
+        title="Connect your bot"
+        subtitle="It answers from your phone, with all its tools."
+        footer={
+          <>
+            <Button onClick={close}>Cancel</Button>
+            <Button kind="primary">Connect</Button>
+          </>
+        }
+      >
+        <div className="gallery-stack">
+          <Field label="Bot token" type="password" placeholder="123456:ABC…" autoFocus />
+          <Button {...more.trigger}>More</Button>
+          <Menu {...more.popUp} label="More" place={{ side: 'below', align: 'start', gap: 4 }}>
+            <MenuRow label="A menu above its dialog" onChoose={() => {}} />
+          </Menu>
+        </div>
+      </Modal>
+      <Modal open={open === 'Long dialog'} backdrop="dim" onBackdropClick={close} onEscape={close} title={longName}>
+        {lines.map((line) => (
+          <p key={line}>{line}</p>
+        ))}
+      </Modal>
+      <Modal
+        open={open === 'Question'}
+        level="toolApproval"
+        takesFocus={false}
+        width={400}
+        tone="permission"
+        icon={<icons.permission size={18} />}
+        title="Approval Required"
+        subtitle="Research Bot wants to run a command"
+        onBackdropClick={close}
+        footer={
+          <DecisionButtons
+            onChoose={close}
+            choices={[
+              { id: 'deny', label: 'Deny', tone: 'deny', icon: icons.close },
+              { id: 'approve', label: 'Approve', tone: 'allow', icon: icons.check },
+            ]}
+          />
+        }
+      >
+        <code className="gallery-code">rm -r build</code>
+      </Modal>
+      <Drawer
+        open={open === 'Drawer'}
+        onClose={close}
+        picture={<Avatar of="agent" size={36} initials="RB" />}
+        title={longName}
+        subtitle={
+          <>
+            <StatusDot state="complete" size={5} /> Healthy · Research
+          </>
+        }
+        actions={<IconButton place="row" icon={icons.mail} label="Message agent" />}
+      >
+        <SectionHeading title="Deliveries" />
+        <EmptyState icon={icons.inbox} title="Nothing new" />
+      </Drawer>
+    </Section>
+  )
+}
+
+function Notices() {
+  const [toasts, setToasts] = useState<string[]>([])
+  const [asks, setAsks] = useState(false)
+  const [brief, setBrief] = useState(false)
+  const [banner, setBanner] = useState(true)
+  return (
+    <Section title="Toast, Banner, Note">
+      <Row>
+        <Button onClick={() => setToasts([...toasts, `Agent ${toasts.length + 1}`])}>Toast</Button>
+        <Button onClick={() => setAsks(!asks)}>Toast that asks</Button>
+        <Button onClick={() => setBrief(!brief)}>Brief toast</Button>
+        <Button onClick={() => setBanner(!banner)}>Banner</Button>
+      </Row>
+      <Toasts at="top-right">
+        {toasts.map((title) => (
+          <Toast
+            key={title}
+            icon={<icons.check size={14} weight="bold" />}
+            title={title}
+            onClose={() => setToasts(toasts.filter((other) => other !== title))}
+          >
+            The report is ready. It names three risks and what each would cost.
+          </Toast>
+        ))}
+      </Toasts>
+      <Toasts at="bottom-right">
+        {asks && (
+          <Toast
+            key="update"
+            title="Update ready"
+            actions={
+              <>
+                <Button onClick={() => setAsks(false)}>Later</Button>
+                <Button kind="primary">Restart now</Button>
+              </>
+            }
+          >
+            Tarvio 1.2.0 is ready to install. Restart to switch to the new version.
+          </Toast>
+        )}
+      </Toasts>
+      <Toasts at="bottom-center">{brief && <BriefToast key="moved">Moved to Research</BriefToast>}</Toasts>
+      <AnimatePresence>
+        {banner && (
+          <Banner
+            tone="neutral"
+            mark={<StatusDot state="running" pulsing />}
+            title="Claude Code is using your Mac · Sort the photos by year"
+            action={<Button>Cancel</Button>}
+          />
+        )}
+      </AnimatePresence>
+      <Banner
+        tone="warning"
+        mark={<icons.warning size={16} />}
+        title="Tarvio needs Accessibility"
+        detail="Missing: Accessibility, Screen Recording"
+        action={<Button>Open System Settings</Button>}
+      />
+      <Banner tone="error" mark={<icons.failed size={16} />} title={longName} detail={longName} />
+      <Note>Models can be added later.</Note>
+      <Note tone="caution" onDismiss={() => {}}>
+        Attached content may use a large portion of context window.
+      </Note>
+      <Note tone="warn">Could not save onboarding step</Note>
+    </Section>
+  )
+}
+
+function Lists() {
+  const [open, setOpen] = useState('Mara')
+  const actions = (
+    <>
+      <IconButton place="row" icon={icons.edit} label="Rename" />
+      <IconButton place="row" icon={icons.remove} tone="danger" label="Delete" />
+    </>
+  )
+  return (
+    <Section title="ListRow, Card, EmptyState">
+      <div>
+        {['Mara', 'Research Bot', longName].map((name) => (
+          <ListRow
+            key={name}
+            picture={<Avatar of="agent" size={24} initials={name.slice(0, 2).toUpperCase()} />}
+            title={name}
+            detail="Unassigned"
+            trailing="5m ago"
+            actions={actions}
+            selected={name === open}
+            onOpen={() => setOpen(name)}
+          />
+        ))}
+        <ListRow picture={<icons.channel size={14} />} title="general" trailing={<Badge>3</Badge>} onOpen={() => {}} />
+        <ListRow picture={<icons.channel size={14} />} title="A row that only tells" trailing="12" />
+      </div>
+      <div className="gallery-cards">
+        <Card label="Open Calendar" onOpen={() => {}}>
+          <strong>Calendar</strong>
+          <p>Reads and writes your appointments.</p>
+          <Button kind="accent">Connect</Button>
+        </Card>
+        <Card>
+          <strong>Notes</strong>
+          <p>A card that does not open.</p>
+        </Card>
+      </div>
+      <EmptyState
+        icon={icons.inbox}
+        title="No deliveries yet"
+        hint="What your agents finish appears here."
+        action={<Button>Ask an agent</Button>}
+      />
+    </Section>
+  )
+}
+
+function Connections() {
+  return (
+    <Section title="ConnectionCard">
+      <ConnectionCard
+        logo={<icons.terminal size={22} />}
+        title="Claude"
+        sub="Claude Code"
+        state={
+          <>
+            <StatusDot state="complete" /> Connected
+          </>
+        }
+        caption="Uses your Claude plan or Console quota."
+        action={<Button size="large">Reconnect</Button>}
+      />
+      <ConnectionCard
+        logo={
+          <>
+            <icons.mail size={22} /> <StatusDot state="failed" size={8} onPicture />
+          </>
+        }
+        title="Telegram"
+        state={
+          <>
+            <StatusDot state="unknown" /> Bot offline
+          </>
+        }
+        action={
+          <Button size="large" kind="primary">
+            Connect
+          </Button>
+        }
+      >
+        Message your Tarvio brain from Telegram.
+      </ConnectionCard>
+    </Section>
+  )
+}
+
+function Waiting() {
+  const [open, setOpen] = useState(true)
+  return (
+    <Section title="Loading, Spinner, Progress, Fold">
+      <Row>
+        <Spinner size={11} />
+        <Spinner size={16} />
+        <Loading text="Loading agents…" />
+      </Row>
+      <Loading text="Loading agents…" rows={{ count: 3, height: 32 }} />
+      <Progress label="Download" value={0.4} />
+      <Progress label="Install" value={1} failed height={2} />
+      <Progress label="Search" />
+      <Fold title="Advanced settings" open={open} onToggle={setOpen}>
+        They change little and are seldom needed.
+      </Fold>
+      <Fold title={longName} open={false} onToggle={setOpen}>
+        {null}
+      </Fold>
+    </Section>
+  )
+}
+
+function Small() {
+  return (
+    <Section title="Chip, Badge, StatusDot, Avatar">
+      <Row>
+        <Chip name="report.pdf" picture={<icons.file size={12} />} onRemove={() => {}} />
+        <Chip name={longName} onRemove={() => {}} />
+        <Chip name="Show all deliveries" onClick={() => {}} />
+        <Badge>12</Badge>
+        <Badge>+2 more</Badge>
+      </Row>
+      <Row>
+        {(['idle', 'active', 'complete', 'error', 'running', 'passing', 'unknown', 'failed'] as const).map((state) => (
+          <span key={state} className="gallery-dot">
+            <StatusDot state={state} size={8} /> {state}
+          </span>
+        ))}
+      </Row>
+      <Row>
+        {[12, 20, 28, 40].map((size) => (
+          <Avatar key={size} of="agent" size={size} initials="RB" />
+        ))}
+        <Avatar of="user" size={24} initials="M" />
+        <Avatar of="account" size={28} initials="M" />
+        <Avatar of="account" size={44} initials="M" picture="/missing.png" />
+      </Row>
+    </Section>
+  )
+}
+
+function Surfaces() {
+  return (
+    <Section title="Surface">
+      <div className="gallery-surfaces">
+        {(['card', 'collapsed-card', 'panel'] as const).map((look) => (
+          <Surface key={look} look={look}>
+            {look}
+          </Surface>
+        ))}
+        <Surface look="card" busy>
+          busy
+        </Surface>
+        <Surface look="card" ghost>
+          hidden from captures
+        </Surface>
+      </div>
+    </Section>
+  )
+}
+
+function Type() {
+  return (
+    <Section title="Type">
+      {(['page', 'title', 'action', 'body', 'base', 'small', 'caption', 'micro', 'code'] as const).map((step) => (
+        <div key={step} style={{ font: `var(--type-${step})` }}>
+          {step}: Quiet mornings are for the plans of 1,024 days
+        </div>
+      ))}
+    </Section>
+  )
+}

@@ -1,0 +1,42 @@
+import type { ComponentPropsWithRef } from 'react'
+import type { IconDrawing } from './icons.ts'
+import { useTooltip } from './use-tooltip.tsx'
+import './icon-button.css'
+
+const iconSizes = { toolbar: 17, composer: 16, header: 14, rail: 16, row: 14 }
+
+export type IconButtonProps = Omit<ComponentPropsWithRef<'button'>, 'children'> & {
+  icon: IconDrawing
+  /** The accessible name, and the tooltip unless `title` says more. */
+  label: string
+  /** Where it stands decides its size and shape. The composer's buttons leave the focus in its text field. */
+  place: keyof typeof iconSizes
+  /** What it leads to is shown now. */
+  active?: boolean
+  /** `accent` sends or confirms, `danger` removes. */
+  tone?: 'plain' | 'accent' | 'danger'
+  weight?: 'regular' | 'bold' | 'fill'
+}
+
+export function IconButton(props: IconButtonProps) {
+  const { icon: Icon, label, place, active = false, tone = 'plain', weight = 'regular', ...rest } = props
+  const { trigger, tooltip } = useTooltip(label)
+  return (
+    <>
+      <button
+        type="button"
+        className="kit-icon-button"
+        data-place={place}
+        data-active={active}
+        data-tone={tone}
+        aria-label={label}
+        onMouseDown={place === 'composer' ? (event) => event.preventDefault() : undefined}
+        {...(place === 'rail' ? trigger : { title: label })}
+        {...rest}
+      >
+        <Icon size={iconSizes[place]} weight={weight} />
+      </button>
+      {place === 'rail' && tooltip}
+    </>
+  )
+}

@@ -1,0 +1,53 @@
+/**
+ * The glyphs of the icon set, named by what they stand for; a build holds only those that are used. Add one here
+ * when a page needs it, never import from the set elsewhere. Sizes: 12 in dense rows, 14 in rows and menus, 16 in the
+ * rail and in buttons, 17 in the toolbar.
+ */
+import type { ComponentType } from 'react'
+
+/** Also what a drawing of our own must accept to serve as an icon. */
+export type IconDrawing = ComponentType<{ size?: number; weight?: 'regular' | 'bold' | 'fill' }>
+
+export { ArchiveIcon as archive } from '@phosphor-icons/react/dist/csr/Archive'
+export { ArrowClockwiseIcon as retry } from '@phosphor-icons/react/dist/csr/ArrowClockwise'
+export { ArrowRightIcon as onward } from '@phosphor-icons/react/dist/csr/ArrowRight'
+export { ArrowSquareOutIcon as openOutside } from '@phosphor-icons/react/dist/csr/ArrowSquareOut'
+export { ArrowUpIcon as send } from '@phosphor-icons/react/dist/csr/ArrowUp'
+export { CaretDownIcon as opened } from '@phosphor-icons/react/dist/csr/CaretDown'
+export { CaretLeftIcon as back } from '@phosphor-icons/react/dist/csr/CaretLeft'
+export { CaretRightIcon as closed } from '@phosphor-icons/react/dist/csr/CaretRight'
+export { CheckIcon as check } from '@phosphor-icons/react/dist/csr/Check'
+export { CheckCircleIcon as done } from '@phosphor-icons/react/dist/csr/CheckCircle'
+export { ClockCounterClockwiseIcon as history } from '@phosphor-icons/react/dist/csr/ClockCounterClockwise'
+export { CopyIcon as copy } from '@phosphor-icons/react/dist/csr/Copy'
+export { DotsThreeIcon as more } from '@phosphor-icons/react/dist/csr/DotsThree'
+export { EnvelopeSimpleIcon as mail } from '@phosphor-icons/react/dist/csr/EnvelopeSimple'
+export { FileIcon as file } from '@phosphor-icons/react/dist/csr/File'
+export { FolderIcon as folder } from '@phosphor-icons/react/dist/csr/Folder'
+export { GearSixIcon as settings } from '@phosphor-icons/react/dist/csr/GearSix'
+export { GlobeSimpleIcon as language } from '@phosphor-icons/react/dist/csr/GlobeSimple'
+export { HashIcon as channel } from '@phosphor-icons/react/dist/csr/Hash'
+export { ImageIcon as image } from '@phosphor-icons/react/dist/csr/Image'
+export { InfoIcon as info } from '@phosphor-icons/react/dist/csr/Info'
+export { ListIcon as menu } from '@phosphor-icons/react/dist/csr/List'
+export { ListChecksIcon as plan } from '@phosphor-icons/react/dist/csr/ListChecks'
+export { MagnifyingGlassIcon as search } from '@phosphor-icons/react/dist/csr/MagnifyingGlass'
+export { MicrophoneIcon as microphone } from '@phosphor-icons/react/dist/csr/Microphone'
+export { MonitorIcon as screen } from '@phosphor-icons/react/dist/csr/Monitor'
+export { PaperclipIcon as attach } from '@phosphor-icons/react/dist/csr/Paperclip'
+export { PencilSimpleIcon as edit } from '@phosphor-icons/react/dist/csr/PencilSimple'
+export { PlayIcon as start } from '@phosphor-icons/react/dist/csr/Play'
+export { PlusIcon as add } from '@phosphor-icons/react/dist/csr/Plus'
+export { PuzzlePieceIcon as skills } from '@phosphor-icons/react/dist/csr/PuzzlePiece'
+export { QuestionIcon as help } from '@phosphor-icons/react/dist/csr/Question'
+export { RobotIcon as agent } from '@phosphor-icons/react/dist/csr/Robot'
+export { ShieldWarningIcon as permission } from '@phosphor-icons/react/dist/csr/ShieldWarning'
+export { SignOutIcon as signOut } from '@phosphor-icons/react/dist/csr/SignOut'
+export { StopIcon as stop } from '@phosphor-icons/react/dist/csr/Stop'
+export { TerminalWindowIcon as terminal } from '@phosphor-icons/react/dist/csr/TerminalWindow'
+export { TrashIcon as remove } from '@phosphor-icons/react/dist/csr/Trash'
+export { TrayIcon as inbox } from '@phosphor-icons/react/dist/csr/Tray'
+export { UserIcon as user } from '@phosphor-icons/react/dist/csr/User'
+export { WarningIcon as warning } from '@phosphor-icons/react/dist/csr/Warning'
+export { WarningCircleIcon as failed } from '@phosphor-icons/react/dist/csr/WarningCircle'
+export { XIcon as close } from '@phosphor-icons/react/dist/csr/X'

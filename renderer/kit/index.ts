@@ -1,0 +1,78 @@
+/**
+ * The components from which every page is made. A page arranges them and styles nothing but the arrangement.
+ *
+ * Styling is plain CSS. Each component has a stylesheet of its name beside it, whose classes begin with `kit-` and
+ * whose variants are data attributes. Colours are the theme's variables (`--tarvio-text-primary`); type, radii and
+ * timings stand in `theme.css`, movement in `motion.ts`. A page has a stylesheet of its own for its layout and takes
+ * all values from there too: it writes no colour, no duration and no `data-` mark of the overlay by hand. Where a
+ * page needs a look that a component lacks, the component gets a variant.
+ */
+
+// Around a page, and its visible parts
+
+export { PageRoot } from './page-root.tsx'
+export { PopoverLayerContext, PopoverLayerProvider, usePopoverLayer } from './popover-layer.tsx'
+export { ScrollArea } from './scroll-area.tsx'
+export { Still } from './still.tsx'
+export { Surface } from './surface.tsx'
+
+// Controls
+
+export { Button, type ButtonProps } from './button.tsx'
+export { Checkbox } from './checkbox.tsx'
+export { ClosableTabs } from './closable-tabs.tsx'
+export { CopyButton } from './copy-button.tsx'
+export { DecisionButtons } from './decision-buttons.tsx'
+export { Field } from './field.tsx'
+export { IconButton, type IconButtonProps } from './icon-button.tsx'
+export { SearchField } from './search-field.tsx'
+export { SelectField } from './select-field.tsx'
+export { Switch } from './switch.tsx'
+export { SwitchTrack } from './switch-track.tsx'
+export { Tabs } from './tabs.tsx'
+export { TextArea } from './text-area.tsx'
+
+// What opens over the page
+
+export { Drawer } from './drawer.tsx'
+export { Flyout } from './flyout.tsx'
+export { Menu } from './menu.tsx'
+export { MenuDivider } from './menu-divider.tsx'
+export { MenuRow } from './menu-row.tsx'
+export { Modal } from './modal.tsx'
+export type { Place } from './place-pop-up.ts'
+export { Popover } from './popover.tsx'
+export { usePopUp } from './use-pop-up.ts'
+
+// What tells something
+
+export { Badge } from './badge.tsx'
+export { Banner } from './banner.tsx'
+export { BriefToast } from './brief-toast.tsx'
+export { EmptyState } from './empty-state.tsx'
+export { Loading } from './loading.tsx'
+export { Note } from './note.tsx'
+export { Progress } from './progress.tsx'
+export { Spinner } from './spinner.tsx'
+export { StatusDot } from './status-dot.tsx'
+export { Toast } from './toast.tsx'
+export { Toasts } from './toasts.tsx'
+
+// Content
+
+export { Avatar } from './avatar.tsx'
+export { Card } from './card.tsx'
+export { Chip } from './chip.tsx'
+export { ConnectionCard } from './connection-card.tsx'
+export { Fold } from './fold.tsx'
+export { ListRow } from './list-row.tsx'
+export { OneLine } from './one-line.tsx'
+export { SectionHeading } from './section-heading.tsx'
+export { SettingsRow } from './settings-row.tsx'
+
+// Glyphs, movement and what lies above what
+
+export type { IconDrawing } from './icons.ts'
+export * as icons from './icons.ts'
+export { levels } from './levels.ts'
+export * as appearances from './motion.ts'

@@ -1,0 +1,25 @@
+import './loading.css'
+
+type LoadingProps = {
+  text: string
+  /** Shows ghosts of the rows to come instead of the text; give the height of the real ones. */
+  rows?: { count: number; height: number }
+}
+
+export function Loading({ text, rows }: LoadingProps) {
+  if (!rows) {
+    return (
+      <div className="kit-loading" role="status">
+        {text}
+      </div>
+    )
+  }
+  return (
+    <div role="status" aria-label={text}>
+      {Array.from({ length: rows.count }, (_, row) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the rows are all alike and never move.
+        <div key={row} className="kit-loading-row" style={{ height: rows.height }} />
+      ))}
+    </div>
+  )
+}

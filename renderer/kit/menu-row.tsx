@@ -1,0 +1,64 @@
+import { type ComponentPropsWithRef, type ReactNode, useContext } from 'react'
+import * as icons from './icons.ts'
+import { CloseMenuContext } from './menu.tsx'
+import { OneLine } from './one-line.tsx'
+import { SwitchTrack } from './switch-track.tsx'
+import './menu-row.css'
+
+export type MenuRowProps = Omit<ComponentPropsWithRef<'button'>, 'onClick' | 'disabled' | 'children'> & {
+  icon?: icons.IconDrawing
+  label: ReactNode
+  /** A second, smaller line. */
+  hint?: ReactNode
+  /** A short text or badges at the right end. */
+  trailing?: ReactNode
+  /** Marks what is chosen among its neighbours. */
+  checked?: boolean
+  /** Makes the row a switch, which leaves the menu open. */
+  switched?: boolean
+  danger?: boolean
+  /** Why the row cannot be chosen now. */
+  disabledBecause?: string
+  /** Highlighted from outside, while the focus stays in a text field. */
+  active?: boolean
+  keepsOpen?: boolean
+  onChoose: () => void
+}
+
+/** A row of a `Menu`. Choosing it closes the menu and leaves the focus in the text field that had it. */
+export function MenuRow(props: MenuRowProps) {
+  const { icon: Icon, label, hint, trailing, checked, switched, danger, disabledBecause, active, ...others } = props
+  const { keepsOpen = switched !== undefined, onChoose, ...rest } = others
+  const closeMenu = useContext(CloseMenuContext)
+  const isOn = checked ?? switched
+  const role = isOn === undefined ? { role: 'menuitem' } : { role: 'menuitemcheckbox', 'aria-checked': isOn }
+  const choose = () => {
+    if (disabledBecause) return
+    onChoose()
+    if (!keepsOpen) closeMenu()
+  }
+  return (
+    <button
+      type="button"
+      {...role}
+      aria-disabled={disabledBecause !== undefined}
+      title={disabledBecause}
+      tabIndex={-1}
+      className="kit-menu-row"
+      data-danger={danger}
+      data-active={active}
+      onMouseDown={(event) => event.preventDefault()}
+      onClick={choose}
+      {...rest}
+    >
+      {Icon && <Icon size={14} />}
+      <span className="kit-menu-row-text">
+        <OneLine>{label}</OneLine>
+        {hint && <span className="kit-menu-row-hint">{hint}</span>}
+      </span>
+      {trailing !== undefined && <span className="kit-menu-row-trailing">{trailing}</span>}
+      {checked && <icons.check size={14} />}
+      {switched !== undefined && <SwitchTrack kind="menu" on={switched} />}
+    </button>
+  )
+}

@@ -1,0 +1,61 @@
+/** Where a pop-up stands: beside its trigger, in window coordinates, and always whole inside the window. */
+
+export type Place = {
+  side: 'above' | 'below' | 'right'
+  /** Which edges line up with the trigger's; `both` makes the pop-up as wide as the trigger. */
+  align: 'start' | 'center' | 'end' | 'both'
+  /** Pixels between trigger and pop-up. */
+  gap: number
+  /** Pixels by which it is moved along the trigger: to the right, or down beside it. With `both`, each edge inwards. */
+  shift?: number
+  /** The height for which its side must have room, else the roomier one is taken; its own height when left out. */
+  room?: number
+}
+
+type Size = { width: number; height: number }
+type Edges = { left: number; top: number; right: number; bottom: number }
+/** Distances from the window's edges. What grows upwards is held by its bottom edge. */
+type Position = { left: number; maxHeight: number; width?: number } & ({ top: number } | { bottom: number })
+
+const MARGIN = 8
+
+export function placePopUp(place: Place, trigger: Edges, popUp: Size, window: Size): Position {
+  const position = place.side === 'right' ? besideTrigger : overTrigger
+  return position(place, trigger, popUp, window)
+}
+
+function overTrigger(place: Place, trigger: Edges, popUp: Size, window: Size): Position {
+  const { side, align, gap, shift = 0, room = popUp.height } = place
+  const above = trigger.top - gap - MARGIN
+  const below = window.height - trigger.bottom - gap - MARGIN
+  const staysAbove = side === 'above' && (above >= room || above >= below)
+  const goesAbove = side === 'below' && below < room && below < above
+  const vertical =
+    staysAbove || goesAbove
+      ? { bottom: window.height - trigger.top + gap, maxHeight: above }
+      : { top: trigger.bottom + gap, maxHeight: below }
+
+  const { left: start, right: end } = trigger
+  if (align === 'both') return { left: start + shift, width: end - start - 2 * shift, ...vertical }
+  const left = { start, center: (start + end - popUp.width) / 2, end: end - popUp.width }[align] + shift
+  return { left: within(MARGIN, left, window.width - MARGIN - popUp.width), ...vertical }
+}
+
+/** On the other side of the trigger where the window ends too soon. */
+function besideTrigger({ align, gap, shift = 0 }: Place, trigger: Edges, popUp: Size, window: Size): Position {
+  const right = trigger.right + gap
+  const fitsRight = right + popUp.width <= window.width - MARGIN
+  const left = fitsRight ? right : Math.max(MARGIN, trigger.left - gap - popUp.width)
+
+  const maxHeight = window.height - 2 * MARGIN
+  const farthest = window.height - MARGIN - Math.min(popUp.height, maxHeight)
+  if (align === 'end') {
+    return { left, bottom: within(MARGIN, window.height - trigger.bottom - shift, farthest), maxHeight }
+  }
+  const top = align === 'center' ? (trigger.top + trigger.bottom - popUp.height) / 2 : trigger.top
+  return { left, top: within(MARGIN, top + shift, farthest), maxHeight }
+}
+
+function within(least: number, value: number, greatest: number) {
+  return Math.max(least, Math.min(value, greatest))
+}

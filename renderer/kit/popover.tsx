@@ -1,0 +1,144 @@
+import { AnimatePresence, motion, useIsPresent } from 'motion/react'
+import {
+  type AriaRole,
+  type KeyboardEvent,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+} from 'react'
+import { createPortal } from 'react-dom'
+import { keepTabInside, returnFocus, takeFocus } from './focus.ts'
+import * as appearances from './motion.ts'
+import { floatingMarks } from './overlay-marks.ts'
+import { OpenedFromContext, useOpenThing, usePageFrame } from './page-frame.ts'
+import { type Place, placePopUp } from './place-pop-up.ts'
+import { usePopoverLayer } from './popover-layer.tsx'
+import { ScrollArea } from './scroll-area.tsx'
+import './popover.css'
+
+export type PopoverProps = {
+  open: boolean
+  onClose: () => void
+  /** What opened it and gets the focus back. `usePopUp` gives both sides their properties. */
+  trigger: RefObject<HTMLElement | null>
+  place: Place
+  /** What it stands beside, where that is not the trigger itself. */
+  beside?: RefObject<HTMLElement | null> | undefined
+  /** Pixels; left out, the pop-up is as wide as its content. */
+  width?: number | undefined
+  maxHeight?: number | undefined
+  /** These keep their place while the content scrolls between them. */
+  heading?: ReactNode
+  footer?: ReactNode
+  label: string
+  /** For what opens and closes as it is pointed at. */
+  onPointerEnter?: () => void
+  onPointerLeave?: () => void
+  children: ReactNode
+}
+
+type KindProps = { role?: AriaRole; onKeyDown?: (event: KeyboardEvent<HTMLElement>) => void }
+
+/**
+ * A pop-up beside its trigger. It follows the trigger, closes by a press outside and by Escape, and takes the
+ * keyboard focus only when its trigger has it: a text field whose user pressed a button beside it keeps it.
+ */
+export function Popover(props: PopoverProps & KindProps) {
+  const { open, onClose, trigger, children } = props
+  const layer = usePopoverLayer()
+  const { openThings } = usePageFrame()
+  const frame = useRef<HTMLDivElement>(null)
+  const thing = useOpenThing(open, {
+    element: () => frame.current,
+    trigger: () => trigger.current,
+    onPressOutside: onClose,
+    onEscape: onClose,
+  })
+  const isShown = open && layer !== null
+
+  useEffect(() => {
+    if (!isShown) return
+    const openedBy = trigger.current
+    const opened = frame.current
+    const placesForFocus = openThings.waysBack(openedBy)
+    if (openedBy?.contains(document.activeElement)) takeFocus(opened, openedBy.matches(':focus-visible'))
+    return () => returnFocus(opened, placesForFocus)
+  }, [isShown, trigger, openThings])
+
+  if (!layer) return null
+  return createPortal(
+    <AnimatePresence>
+      {open && (
+        <PopoverFrame key="frame" {...props} frame={frame}>
+          <OpenedFromContext value={thing}>{children}</OpenedFromContext>
+        </PopoverFrame>
+      )}
+    </AnimatePresence>,
+    layer,
+  )
+}
+
+function PopoverFrame(props: PopoverProps & KindProps & { frame: RefObject<HTMLDivElement | null> }) {
+  const { frame, trigger, beside = trigger, place, width, maxHeight, heading, footer, label, children } = props
+  const { role = 'dialog', onKeyDown = keepTabInside, onPointerEnter, onPointerLeave } = props
+  const content = useRef<HTMLDivElement>(null)
+  useEachFrame(() => {
+    if (!frame.current || !content.current || !beside.current?.isConnected) return
+    const { style, offsetWidth, offsetHeight } = frame.current
+    const scrolledAway = content.current.scrollHeight - content.current.clientHeight
+    const highest = maxHeight ?? innerHeight
+    const position = placePopUp(
+      maxHeight ? { room: maxHeight, ...place } : place,
+      beside.current.getBoundingClientRect(),
+      { width: offsetWidth, height: Math.min(offsetHeight + scrolledAway, highest) },
+      { width: innerWidth, height: innerHeight },
+    )
+    style.left = `${position.left}px`
+    style.top = 'top' in position ? `${position.top}px` : ''
+    style.bottom = 'bottom' in position ? `${position.bottom}px` : ''
+    style.maxHeight = `${Math.min(position.maxHeight, highest)}px`
+    if (position.width) style.width = `${position.width}px`
+  })
+
+  return (
+    <motion.div
+      ref={frame}
+      className="kit-popover"
+      data-side={place.side}
+      style={{ width }}
+      // While it fades away, nothing in it can be pressed or keep the focus.
+      inert={!useIsPresent()}
+      role={role}
+      aria-label={label}
+      tabIndex={-1}
+      onKeyDown={onKeyDown}
+      onPointerEnter={onPointerEnter}
+      onPointerLeave={onPointerLeave}
+      {...appearances.popUp[place.side]}
+      {...floatingMarks}
+    >
+      {heading && <div className="kit-popover-heading">{heading}</div>}
+      <ScrollArea ref={content} className="kit-popover-content">
+        {children}
+      </ScrollArea>
+      {footer && <div className="kit-popover-footer">{footer}</div>}
+    </motion.div>
+  )
+}
+
+/** From before the first drawing on, since the trigger may move with the card that holds it. */
+function useEachFrame(work: () => void) {
+  const latestWork = useEffectEvent(work)
+  useLayoutEffect(() => {
+    let request = 0
+    const run = () => {
+      latestWork()
+      request = requestAnimationFrame(run)
+    }
+    run()
+    return () => cancelAnimationFrame(request)
+  }, [])
+}

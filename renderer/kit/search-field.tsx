@@ -1,0 +1,41 @@
+import { useRef } from 'react'
+import * as icons from './icons.ts'
+import './search-field.css'
+
+type SearchFieldProps = {
+  value: string
+  /** Called at each key; whoever searches far away waits for a pause first. */
+  onChange: (value: string) => void
+  /** Also the accessible name. */
+  placeholder: string
+  autoFocus?: boolean
+}
+
+export function SearchField({ value, onChange, placeholder, autoFocus }: SearchFieldProps) {
+  const field = useRef<HTMLInputElement>(null)
+  const clear = () => {
+    onChange('')
+    field.current?.focus()
+  }
+  return (
+    <div className="kit-search">
+      <icons.search size={14} />
+      <input
+        ref={field}
+        className="kit-input"
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+        placeholder={placeholder}
+        aria-label={placeholder}
+        // biome-ignore lint/a11y/noAutofocus: only for pop-ups and dialogs that open to be searched.
+        autoFocus={autoFocus}
+        spellCheck={false}
+      />
+      {value && (
+        <button type="button" aria-label="Clear" title="Clear" onClick={clear}>
+          <icons.close size={12} />
+        </button>
+      )}
+    </div>
+  )
+}
