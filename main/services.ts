@@ -21,7 +21,7 @@ import { OverlayWindow } from './app/overlay/overlay-window.ts'
 import { ScreenCaptures } from './app/overlay/screen-captures.ts'
 import { WindowDrag } from './app/overlay/window-drag.ts'
 import { PageCallRegistry } from './app/page-calls.ts'
-import { createPagePushes } from './app/page-pushes.ts'
+import { createPagePushes, pushToWindow } from './app/page-pushes.ts'
 import { PickedPaths } from './app/picked-paths.ts'
 import { ProviderStart } from './app/provider-start.ts'
 import type { AppMode } from './app/run-mode.ts'
@@ -31,7 +31,11 @@ import { createSkillSync } from './app/skill-sync.ts'
 import { AutoUpdates } from './app/updates/auto-updates.ts'
 import { LaunchAtLogin } from './app/updates/launch-at-login.ts'
 import { createConnectorServices } from './connector-services.ts'
+import { createModelServices } from './model-services.ts'
 import { notBuiltYet } from './not-built-yet.ts'
+import { answerCustomApiRequests } from './providers/custom-api-requests.ts'
+import { LocalModels } from './providers/local-models.ts'
+import { answerProviderRequests } from './providers/provider-requests.ts'
 
 /** What stands before any service does. */
 export type Frame = {
@@ -63,10 +67,8 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
   const { broadcastToWindows, sendToMainWindow } = pushes
 
   // ---- models
-  const providerManager = notBuiltYet<Awaiting.ProviderManager>('providerManager')
-  const pricingConfig = notBuiltYet<Awaiting.PricingConfig>('pricingConfig')
-  const creditTracker = notBuiltYet<Awaiting.CreditTracker>('creditTracker')
-  const ollamaDaemon = notBuiltYet<Awaiting.OllamaDaemon>('ollamaDaemon')
+  const models = createModelServices({ accounts, secrets: shell.system.secrets, log: logMain })
+  const { providerManager, customApiStore, ollamaDaemon } = models
 
   // ---- coding CLIs on this computer
   const claudeCodeManager = notBuiltYet<Awaiting.CliSessions>('claudeCodeManager')
@@ -143,7 +145,6 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     cliManagers: [claudeCodeManager, geminiManager, codexManager],
     attempt,
   })
-  const customApiStore = notBuiltYet<Awaiting.CustomApiStore>('customApiStore')
   const providerStart = new ProviderStart({ providerManager, customApiStore, attempt, log: logMain })
 
   // ---- doors for other programs on this computer
@@ -224,12 +225,20 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
 
   shell.windows.serve(pageCalls)
   answerOverlayRequests(pageCalls, overlay, new WindowDrag(shell.screen))
+  answerCustomApiRequests(pageCalls.answer, { customApiStore, providerManager, log: logMain })
+  const localModels = new LocalModels({
+    fetch,
+    refreshOllamaProviderModels: () => ollamaDaemon.refreshOllamaProviderModels(),
+    reportProgress: (progress) => {
+      const window = overlay.mainWindow ?? shell.windows.all()[0]
+      if (window) pushToWindow(window, 'model:pull-progress', progress)
+    },
+    log: logMain,
+  })
+  answerProviderRequests(pageCalls.answer, { providerManager, localModels })
 
   return {
-    providerManager,
-    pricingConfig,
-    creditTracker,
-    ollamaDaemon,
+    ...models,
     claudeCodeManager,
     codexManager,
     geminiManager,
@@ -273,7 +282,6 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     vaultRpc,
     pipedreamApps,
     connectedApps,
-    customApiStore,
     providerStart,
     localBridgeMethods,
     mainProcessToolServer,

@@ -8,19 +8,6 @@ import type { OnboardingState } from '../../window-bridge/onboarding.ts'
 import type { CliDispatcher } from './cli-dispatcher.ts'
 
 // ---- models
-export interface ProviderManager {
-  initialize(): void
-  registerCustomApi(endpoint: CustomApi): void
-  reportSuccess(providerId: string): void
-  resetForAccountProfile(): void
-}
-export interface CustomApi {
-  id: string
-  name: string
-}
-export interface CustomApiStore {
-  list(): CustomApi[]
-}
 export interface PricingConfig {
   load(): void
 }
@@ -255,10 +242,22 @@ export interface ChromeExtensionBridge {
   stop(): void
   setStatusChangeCallback(run: (status: unknown) => void): void
   invokeLocalMethod(name: string, args: ToolArguments): Promise<unknown>
+  getStatus(): ChromeBridgeStatus
+  /** False when the extension did not connect again in time. */
+  restart(longestWaitMs: number): Promise<boolean>
+}
+export interface ChromeBridgeStatus {
+  connected: boolean
+  browserName: string | null
+  extensionVersion: string | null
+  workspaceCount: number
+  capabilities: string[]
 }
 export interface BrowserExtensionFiles {
   /** Answers the folder that holds the extension. */
   copyExtensionBundle(): string
+  /** Copies the extension only when it is not there yet. */
+  getExtensionBundleInfo(): { bundlePath: string; extensionId: string }
   installNativeHostManifests(): void
 }
 export interface EmbeddedBrowserManager {

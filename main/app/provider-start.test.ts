@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { CustomApiProvider } from '../providers/custom-api-store.ts'
 import { createAttempt } from './attempt.ts'
 import { ProviderStart } from './provider-start.ts'
 
@@ -14,10 +15,7 @@ test('providers are prepared once for each account, and a faulty endpoint keeps 
       },
     },
     customApiStore: {
-      list: () => [
-        { id: 'faulty', name: 'Old' },
-        { id: 'good', name: 'New' },
-      ],
+      list: () => [endpoint('faulty', 'Old'), endpoint('good', 'New')],
     },
     attempt: createAttempt(log),
     log,
@@ -37,3 +35,8 @@ test('providers are prepared once for each account, and a faulty endpoint keeps 
   providerStart.initProvidersOnce('profile switch')
   assert.equal(lines.length, 6)
 })
+
+function endpoint(id: string, name: string): CustomApiProvider {
+  const address = { baseUrl: 'http://127.0.0.1:1', modelId: 'm', providerType: 'openai-compatible' } as const
+  return { id, name, ...address, apiKey: 'key', kind: 'chat', iconUrl: null, addedAt: 1 }
+}

@@ -1,9 +1,10 @@
+import type { CustomApiStore } from '../providers/custom-api-store.ts'
+import type { ProviderManager } from '../providers/provider-manager.ts'
 import type { Attempt } from './attempt.ts'
-import type { CustomApiStore, ProviderManager } from './awaited-services.ts'
 
 type Dependencies = {
   providerManager: Pick<ProviderManager, 'initialize' | 'registerCustomApi'>
-  customApiStore: CustomApiStore
+  customApiStore: Pick<CustomApiStore, 'list'>
   attempt: Attempt
   log: (message: string) => void
 }

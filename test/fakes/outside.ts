@@ -99,7 +99,7 @@ function toolCall(index: number, { name, args }: Exclude<ChatStep, string>) {
 
 function chatDeltas(steps: ChatStep[]): object[] {
   let index = -1
-  return steps.flatMap((step) => {
+  return steps.flatMap((step): object[] => {
     if (typeof step === 'string') return [{ role: 'assistant', content: step }]
     index++
     const call = toolCall(index, step)
