@@ -1,0 +1,35 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, test } from 'node:test'
+import { JsonRecordFile } from './json-record-file.ts'
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tarvio-record-'))
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+test('each writer changes its own members only, in a file that nobody else can read', () => {
+  const path = join(folder, 'preferences.json')
+  writeFileSync(path, '{"channels":1,"selectedModel":"old"}')
+  const file = new JsonRecordFile({ locate: () => path, log: assert.fail })
+  file.update({ selectedModel: 'new' })
+  assert.deepEqual(file.read(), { channels: 1, selectedModel: 'new' })
+  assert.equal(statSync(path).mode & 0o777, 0o600)
+})
+
+test('a damaged file reads as empty, and is kept beside the new one', () => {
+  const path = join(folder, 'preferences.json')
+  for (const damaged of ['{"providers":[{"apiKey":', '[]']) {
+    writeFileSync(path, damaged)
+    const file = new JsonRecordFile({ locate: () => path, log: () => {} })
+    assert.deepEqual(file.read(), {})
+    file.update({ selectedModel: 'new' })
+    assert.deepEqual(file.read(), { selectedModel: 'new' })
+    const copy = readdirSync(folder).find((name) => name.startsWith('preferences.json.damaged-'))!
+    assert.equal(readFileSync(join(folder, copy), 'utf8'), damaged)
+    rmSync(join(folder, copy))
+  }
+})

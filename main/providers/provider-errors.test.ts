@@ -1,0 +1,83 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import OpenAI from 'openai'
+import { json, startOutside } from '../../test/fakes/outside.ts'
+import { classifyProviderError, describeProviderError, ProviderError } from './provider-errors.ts'
+
+/** What the real client throws for an answer. */
+async function failureOf(status: number, message: string, headers = {}): Promise<unknown> {
+  const outside = await startOutside()
+  outside.on('POST v1/chat/completions', json({ error: { message } }, status, headers))
+  const client = new OpenAI({ apiKey: 'key', baseURL: `${outside.base}/v1`, maxRetries: 0 })
+  try {
+    await client.chat.completions.create({ model: 'm', messages: [] })
+  } catch (error) {
+    return error
+  } finally {
+    outside.stop()
+  }
+}
+
+const weeklyLimit = 'You reached your weekly usage limit, upgrade (https://ollama.test/up)'
+const answers: [provider: string, status: number, message: string, kind: string, sentence: string][] = [
+  ['user-openai', 429, 'Slow down', 'rate_limited', 'OpenAI rate-limited you. Try again in a moment.'],
+  [
+    'user-openai',
+    429,
+    'Quota  exceeded',
+    'rate_limited',
+    'OpenAI usage limit reached for this billing period. Switch to a different provider.',
+  ],
+  [
+    'tarvio-ollama',
+    429,
+    weeklyLimit,
+    'rate_limited',
+    "You've used your weekly free Ollama limit. Switch to one of your connected accounts (Claude, Gemini, ChatGPT) in " +
+      'the model picker, or upgrade Ollama: https://ollama.test/up',
+  ],
+  [
+    'tarvio-ollama',
+    403,
+    'this model requires a subscription',
+    'subscription_required',
+    'Model "m" requires an Ollama subscription. Pick a free Ollama model.',
+  ],
+  ['tarvio-ollama', 403, 'too many requests', 'rate_limited', 'Ollama rate-limited you. Try again in a moment.'],
+  ['tarvio-ollama', 403, 'no', 'server_error', 'Ollama is having issues (HTTP 403). Try again in a moment.'],
+  ['user-google', 403, 'no', 'auth_failed', 'Your Gemini API key is invalid. Update it in Settings > AI Providers.'],
+  ['user-openai', 404, '', 'model_not_found', 'Model "m" doesn\'t exist on OpenAI.'],
+  ['user-anthropic', 400, 'The model x does not exist', 'model_not_found', 'Model "m" doesn\'t exist on Anthropic.'],
+  ['user-openai', 400, 'bad list', 'server_error', 'OpenAI is having issues (HTTP 400). Try again in a moment.'],
+  ['custom-api:mine-1', 504, 'late', 'unknown', 'custom-api:mine-1: unexpected error.'],
+]
+
+test('each answer of a provider is judged by its status and its words, and told in one sentence', async () => {
+  for (const [provider, status, message, kind, sentence] of answers) {
+    const info = classifyProviderError(await failureOf(status, message), provider, 'm')
+    assert.deepEqual([info.kind, describeProviderError(info)], [kind, sentence], `${provider} ${status} ${message}`)
+  }
+})
+
+test('the pause that a provider asks for is read from its answer, as seconds or as a date', async () => {
+  const pauseOf = async (retryAfter: string) => {
+    const info = classifyProviderError(await failureOf(429, '', { 'retry-after': retryAfter }), 'user-openai', 'm')
+    return info.kind === 'rate_limited' ? { ms: info.retryAfterMs, text: describeProviderError(info) } : null
+  }
+  assert.deepEqual(await pauseOf('7'), { ms: 7_000, text: 'OpenAI rate-limited you. Retry in 7s.' })
+  assert.deepEqual(await pauseOf('0.2'), { ms: 200, text: 'OpenAI rate-limited you. Retry in 1s.' })
+  assert.equal((await pauseOf('Mon, 01 Jan 2001 00:00:00 GMT'))?.ms, 0)
+  assert.equal((await pauseOf('soon'))?.ms, undefined)
+})
+
+test('a provider that cannot be reached counts as offline', async () => {
+  const client = new OpenAI({ apiKey: 'key', baseURL: 'http://127.0.0.1:1/v1', maxRetries: 0 })
+  const refused = await client.models.list().catch((error: unknown) => error)
+  const reset = new Error('x', { cause: new Error('y', { cause: { code: 'ECONNRESET' } }) })
+  for (const error of [refused, reset]) {
+    assert.equal(classifyProviderError(error, 'user-openai', 'm').kind, 'offline')
+  }
+  const offline = new ProviderError(classifyProviderError(refused, 'tarvio-ollama', 'm'))
+  assert.equal(offline.message, "You're offline — or the Ollama daemon isn't running.")
+  assert.equal(classifyProviderError('a thrown text', 'user-openai', 'm').kind, 'unknown')
+})
