@@ -1,0 +1,52 @@
+import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { SingleInstance } from './single-instance.ts'
+
+const HOLDING = `
+  import { SingleInstance } from ${JSON.stringify(import.meta.resolve('./single-instance.ts'))}
+  console.log(new SingleInstance({ locateFolder: () => process.argv[1], argv: [] }).hold())
+  setInterval(() => {}, 1000)`
+
+for (const { where, below } of [
+  { where: 'in a folder', below: '' },
+  { where: 'in a folder too deep for the path of a socket', below: 'deep/'.repeat(30) },
+]) {
+  test(`a second start ${where} hands its arguments to the first`, async (t) => {
+    const folder = await mkdtemp(join(tmpdir(), 'instance-'))
+    const first = new SingleInstance({ locateFolder: () => join(folder, below), argv: [] })
+    const argv = ['node', 'main.ts', 'tarvio://auth-callback?code=ü']
+    const second = new SingleInstance({ locateFolder: () => join(folder, below), argv })
+    t.after(async () => {
+      second.close()
+      await rm(folder, { recursive: true })
+    })
+    const received = new Promise((resolve) => first.onSecondInstance(resolve))
+    assert.ok(first.hold())
+    assert.ok(first.hold(), 'it already has the lock')
+    assert.equal(second.hold(), false)
+    assert.deepEqual(await received, argv)
+    first.close()
+    assert.ok(second.hold())
+  })
+}
+
+test('the lock of a killed app is free at once', async (t) => {
+  const folder = await mkdtemp(join(tmpdir(), 'instance-'))
+  const killed = spawn(process.execPath, ['--input-type=module', '--eval', HOLDING, folder])
+  const instance = new SingleInstance({ locateFolder: () => folder, argv: [] })
+  t.after(async () => {
+    killed.kill('SIGKILL')
+    instance.close()
+    await rm(folder, { recursive: true })
+  })
+  assert.equal(String((await once(killed.stdout, 'data'))[0]).trim(), 'true')
+  assert.equal(instance.hold(), false)
+  killed.kill('SIGKILL')
+  await once(killed, 'exit')
+  assert.ok(instance.hold())
+})

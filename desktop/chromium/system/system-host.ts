@@ -1,0 +1,62 @@
+import { dirname, resolve } from 'node:path'
+import type { Launch, SystemHost } from '../../desktop-shell.ts'
+import { openAtLogin, opensAtLogin } from '../../linux/open-at-login.ts'
+import type { AppPages } from '../app-pages.ts'
+import { Choosers } from './choosers/choosers.ts'
+import { Clipboard } from './clipboard.ts'
+import { KeyringSecrets } from './keyring-secrets.ts'
+import { Notifications } from './notifications.ts'
+import { openWithSystem } from './open-with-system.ts'
+import { createSystemFetch } from './system-fetch.ts'
+import { WakeWatch } from './wake-watch.ts'
+
+type Dependencies = { pages: AppPages; selfCommand: (flags: string[]) => Launch }
+
+/** What the operating system offers, as far as plain Node, small programs and the pages of the app's windows reach it. */
+export function createSystemHost({ pages, selfCommand }: Dependencies): SystemHost & { close(): void } {
+  const choosers = new Choosers(pages)
+  const clipboard = new Clipboard(pages)
+  const notifications = new Notifications(pages)
+  const wakeWatch = new WakeWatch(pages)
+  const isLinux = process.platform === 'linux'
+
+  return {
+    shortcut: () => false,
+    tray: () => false,
+    notify: (options) => notifications.notify(options),
+
+    chooseFiles: (options) => choosers.chooseFiles(options),
+    chooseFolder: (options) => choosers.chooseFolder(options),
+    chooseSavePath: (options) => choosers.chooseSavePath(options),
+
+    readClipboard: () => clipboard.read(),
+    writeClipboard: (text) => clipboard.write(text),
+
+    secrets: new KeyringSecrets(),
+    fetch: createSystemFetch(),
+
+    openAtLogin: () => isLinux && opensAtLogin(),
+    setOpenAtLogin(on) {
+      if (isLinux) openAtLogin(on ? selfCommand([]) : null)
+    },
+
+    async openAddress(url) {
+      const error = await openWithSystem(new URL(url).href)
+      if (error) throw new Error(error)
+    },
+    openFile: (path) => openWithSystem(resolve(path)),
+    showInFolder(path) {
+      openWithSystem(dirname(resolve(path)))
+    },
+
+    onWake: (run) => wakeWatch.onWake(run),
+    updater: null,
+
+    hideDock() {},
+    accessibilityTrusted: () => null,
+    screenCaptureAccess: () => null,
+    countCapturableScreens: async () => 0,
+
+    close: () => wakeWatch.close(),
+  }
+}

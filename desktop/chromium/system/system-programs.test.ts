@@ -1,0 +1,67 @@
+import assert from 'node:assert/strict'
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import type { AppPages } from '../app-pages.ts'
+import { createSystemHost } from './system-host.ts'
+import { claimUrlScheme } from './url-scheme.ts'
+
+const LAUNCH = { command: '/opt/node', args: ['/My Apps/50%/$main.ts'], env: {} }
+const EXEC = 'Exec=/opt/node "/My Apps/50%%/\\\\$main.ts"'
+
+const environment = { ...process.env }
+const home = mkdtempSync(join(tmpdir(), 'programs-'))
+const notes = join(home, 'notes')
+const pages: Partial<AppPages> = { hear: () => () => {} }
+const system = createSystemHost({ pages: pages as AppPages, selfCommand: () => LAUNCH })
+
+before(() => {
+  mkdirSync(join(home, 'bin'))
+  Object.assign(process.env, { HOME: home, PATH: `${home}/bin:/usr/bin:/bin`, TARVIO_USER_DATA_PATH: '/an/account' })
+  delete process.env.XDG_CONFIG_HOME
+  delete process.env.XDG_DATA_HOME
+})
+after(() => {
+  process.env = environment
+  rmSync(home, { recursive: true })
+})
+
+test('addresses and files go to the system, whose refusal is told', async () => {
+  installProgram('xdg-open', 0)
+  await system.openAddress('https://example.com/a?b=$(c)&d=`e`')
+  assert.equal(readFileSync(notes, 'utf8'), 'https://example.com/a?b=$(c)&d=`e`\naccount:\n')
+  assert.equal(await system.openFile('/a/file'), '')
+  installProgram('xdg-open', 3)
+  assert.match(await system.openFile('/a/file'), /No program is installed/)
+  await assert.rejects(system.openAddress('https://example.com'), /No program is installed/)
+})
+
+test('opening at login lasts until it is switched off, here or in the settings of the system', () => {
+  const entry = join(home, '.config/autostart/tarvio.desktop')
+  assert.equal(system.openAtLogin(), false)
+  system.setOpenAtLogin(true)
+  assert.ok(readFileSync(entry, 'utf8').includes(`${EXEC}\n`))
+  assert.equal(system.openAtLogin(), true)
+  writeFileSync(entry, 'Hidden=true\n', { flag: 'a' })
+  assert.equal(system.openAtLogin(), false)
+  system.setOpenAtLogin(false)
+  assert.equal(existsSync(entry), false)
+})
+
+test('the app is claimed as the program for its addresses, or the claim is told to have failed', () => {
+  installProgram('xdg-mime', 1)
+  assert.equal(claimUrlScheme('tarvio', LAUNCH), false)
+  installProgram('xdg-mime', 0)
+  assert.equal(claimUrlScheme('tarvio', LAUNCH), true)
+  const [, file] = readFileSync(notes, 'utf8').split('\n')
+  assert.ok(readFileSync(join(home, '.local/share/applications', file!), 'utf8').includes(`${EXEC} %u\n`))
+})
+
+/** Notes its arguments and the account variable it was started with. */
+function installProgram(name: string, exitCode: number) {
+  const path = join(home, 'bin', name)
+  const script = `printf '%s\\n' "$@" "account:$TARVIO_USER_DATA_PATH" > '${notes}'`
+  writeFileSync(path, `#!/bin/sh\n${script}\nexit ${exitCode}\n`)
+  chmodSync(path, 0o755)
+}
