@@ -5,7 +5,7 @@
  */
 import { normalizeModelIdForLookup } from '../../window-bridge/models/model-ids.ts'
 import type { CustomApiDiscovery, CustomApiTest, CustomApiTestResult } from '../../window-bridge/providers.ts'
-import { isRecord } from '../../window-bridge/shapes.ts'
+import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { isSendableKey } from './chat-client.ts'
 
 type Answer = { status: number; ok: boolean; body: unknown }
@@ -36,13 +36,18 @@ export async function listCustomApiModels(request: CustomApiDiscovery): Promise<
   return withEndpoint(request, requestModelList)
 }
 
+/** What the user typed into a field of a page; empty when the page sent none. */
+export function readTyped(field: unknown): string {
+  return isText(field) ? field.trim() : ''
+}
+
 /** Checks what every request needs, and reports an endpoint that does not answer. */
 async function withEndpoint(
   { baseUrl: typedUrl, apiKey: typedKey, providerType }: CustomApiDiscovery,
   check: (endpoint: CustomApiDiscovery) => Promise<CustomApiTestResult>,
 ): Promise<CustomApiTestResult> {
-  const baseUrl = typedUrl.trim().replace(/\/+$/, '')
-  const apiKey = typedKey.trim()
+  const baseUrl = readTyped(typedUrl).replace(/\/+$/, '')
+  const apiKey = readTyped(typedKey)
   if (!baseUrl) return failed('network', 'Base URL is required')
   if (!apiKey) return failed('auth', 'API key is required')
   if (!isSendableKey(apiKey)) return failed('auth', 'The API key holds characters that no key has. Copy it again.')

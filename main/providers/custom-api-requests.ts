@@ -2,10 +2,10 @@
 import { classifyModelKind } from '../../window-bridge/models/model-kinds.ts'
 import type { CustomApi, CustomApiAddResult, NewCustomApi } from '../../window-bridge/providers.ts'
 import { errorMessage, type Result } from '../../window-bridge/result.ts'
-import { isRecord, isText } from '../../window-bridge/shapes.ts'
+import { isRecord } from '../../window-bridge/shapes.ts'
 import type { AnswerRequest } from '../app/page-calls.ts'
 import { isOnPrivateHost, siteIconAddress } from '../app/site-icons.ts'
-import { listCustomApiModels, validateCustomApiProvider } from './custom-api-checks.ts'
+import { listCustomApiModels, readTyped, validateCustomApiProvider } from './custom-api-checks.ts'
 import { type CustomApiProvider, type CustomApiStore, isCustomProviderType, isModelKind } from './custom-api-store.ts'
 import type { ProviderManager } from './provider-manager.ts'
 
@@ -52,14 +52,11 @@ async function addEndpoint(
 
 function readRequest(request: unknown) {
   if (!isRecord(request)) return null
+  const name = readTyped(request['name'])
+  const baseUrl = readTyped(request['baseUrl']).replace(/\/+$/, '')
+  const apiKey = readTyped(request['apiKey'])
+  const modelId = readTyped(request['modelId'])
   const { providerType, kind } = request
-  const [name, typedUrl, apiKey, modelId] = [
-    request['name'],
-    request['baseUrl'],
-    request['apiKey'],
-    request['modelId'],
-  ].map((field) => (isText(field) ? field.trim() : ''))
-  const baseUrl = typedUrl?.replace(/\/+$/, '')
   if (!name || !baseUrl || !apiKey || !modelId || !isCustomProviderType(providerType)) return null
   return { name, baseUrl, apiKey, modelId, providerType, kind: isModelKind(kind) ? kind : classifyModelKind(modelId) }
 }
