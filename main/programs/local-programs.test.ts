@@ -1,0 +1,95 @@
+import assert from 'node:assert/strict'
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterEach, beforeEach, test } from 'node:test'
+import { LocalPrograms } from './local-programs.ts'
+
+let folder: string
+let programs: LocalPrograms
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tarvio-programs-'))
+  const environment = { PATH: `${join(folder, 'path')}:/usr/bin:/bin`, HOME: folder }
+  programs = new LocalPrograms({ homeFolder: folder, environment, log: () => {} })
+})
+afterEach(() => {
+  programs.close()
+  rmSync(folder, { recursive: true })
+})
+
+function addProgram(path: string, script = '', mode = 0o755): string {
+  const file = join(folder, path)
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, `#!/bin/sh\n${script}\n`)
+  chmodSync(file, mode)
+  return file
+}
+
+test("a program is found where its installer puts it, then in PATH, then in the terminal's PATH", async () => {
+  for (const file of ['.bash_profile', '.zprofile']) {
+    writeFileSync(join(folder, file), 'echo "Welcome back"; export PATH="$HOME/version manager:$PATH"\n')
+  }
+  assert.equal(await programs.findWithLoginShell('tarvio-tool'), null)
+  const inTerminal = addProgram('version manager/tarvio-tool')
+  assert.equal(programs.find('tarvio-tool'), null)
+  assert.equal(await programs.findWithLoginShell('tarvio-tool'), inTerminal)
+
+  const inPath = addProgram('path/claude')
+  addProgram('.local/bin/claude', '', 0o644) // not a program
+  assert.equal(programs.find('claude'), inPath)
+  chmodSync(join(folder, '.local/bin/claude'), 0o755)
+  assert.equal(programs.find('claude'), join(folder, '.local/bin/claude'))
+})
+
+test('a script finds the interpreter that lies beside it', async () => {
+  addProgram('versions/interpreter', 'echo "ran $1"')
+  const script = addProgram('versions/tool')
+  writeFileSync(script, '#!/usr/bin/env interpreter\n')
+  assert.deepEqual(await programs.run(script, [], 5_000), { ok: true, output: `ran ${script}\n` })
+})
+
+test('a failed program says why; one that cannot be started is told apart', async () => {
+  const failing = addProgram('failing', 'echo half; echo "no space left" >&2; exit 3')
+  assert.deepEqual(await programs.run(failing, [], 5_000), {
+    ok: false,
+    reason: 'failed',
+    error: 'no space left',
+    output: 'half\n',
+  })
+  assert.partialDeepStrictEqual(await programs.run(join(folder, 'missing'), [], 5_000), { reason: 'not-started' })
+})
+
+const endings = [
+  { rule: 'at its time limit', timeoutMs: 300, quitsAfterMs: 5_000, error: /^installer did not end within/ },
+  { rule: 'at the quit', timeoutMs: 5_000, quitsAfterMs: 300, error: /^installer was stopped/ },
+]
+for (const { rule, timeoutMs, quitsAfterMs, error } of endings) {
+  test(`a program ends ${rule}, with all that it has started`, async () => {
+    const installer = addProgram('installer', `(trap '' TERM HUP; sleep 60) & echo $! > '${folder}/child'; wait`)
+    const quit = setTimeout(() => programs.close(), quitsAfterMs)
+    const result = await programs.run(installer, [], timeoutMs)
+    clearTimeout(quit)
+    assert.match(result.ok ? '' : result.error, error)
+    const child = readFileSync(join(folder, 'child'), 'utf8').trim()
+    assert.equal(isRunning(child), false)
+  })
+}
+
+test('a server that the program leaves running does not hold up its answer', async () => {
+  const starter = addProgram('starter', `sleep 30 & echo $! > '${folder}/server'; echo started`)
+  const result = await programs.run(starter, [], 20_000)
+  const server = readFileSync(join(folder, 'server'), 'utf8').trim()
+  assert.deepEqual(result, { ok: true, output: 'started\n' })
+  assert.equal(isRunning(server), true)
+  process.kill(Number(server))
+})
+
+function isRunning(pid: string): boolean {
+  try {
+    process.kill(Number(pid), 0)
+  } catch {
+    return false
+  }
+  const stat = `/proc/${pid}/stat`
+  return !existsSync(stat) || !readFileSync(stat, 'utf8').includes(') Z ') // ended, but its parent has not looked yet
+}

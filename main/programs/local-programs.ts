@@ -1,0 +1,116 @@
+/**
+ * The one place that knows where the programs of this computer are: coding CLIs, package managers, Ollama. Nothing is
+ * remembered between two questions, because the user may install or remove a program at any time.
+ */
+import { accessSync, constants, statSync } from 'node:fs'
+import { delimiter, dirname, isAbsolute, join } from 'node:path'
+import { type ProgramResult, runProgram } from './run-program.ts'
+
+/** Where their installers put them, the preferred one first. */
+const KNOWN_FOLDERS: Record<string, string[]> = {
+  brew: ['/opt/homebrew/bin', '/usr/local/bin'],
+  node: ['/opt/homebrew/bin', '/usr/local/bin', '/usr/bin', '~/.volta/bin'],
+  npm: ['/opt/homebrew/bin', '/usr/local/bin', '/usr/bin', '~/.volta/bin'],
+  bun: ['~/.bun/bin', '/opt/homebrew/bin', '/usr/local/bin'],
+  claude: ['~/.local/bin', '~/.bun/bin', '~/.npm-global/bin', '/opt/homebrew/bin', '/usr/local/bin'],
+  codex: ['/opt/homebrew/bin', '~/.local/bin', '~/.npm-global/bin', '/usr/local/bin'],
+  gemini: ['/opt/homebrew/bin', '~/.local/bin', '~/.npm-global/bin', '/usr/local/bin'],
+  ollama: ['/opt/homebrew/bin', '/usr/local/bin'],
+}
+const USUAL_FOLDERS = ['~/.local/bin', '~/.bun/bin', '/opt/homebrew/bin', '/usr/local/bin', '~/.volta/bin']
+
+const LOGIN_SHELL_TIMEOUT_MS = 5_000
+const PATH_MARK = 'tarvio-path:' // what the user's start-up files print stands around it
+
+type Dependencies = { homeFolder: string; environment: NodeJS.ProcessEnv; log: (message: string) => void }
+
+export class LocalPrograms {
+  readonly #dependencies: Dependencies
+  readonly #quit = new AbortController()
+  #loginShellFolders: Promise<string[]> | undefined
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** Looks in the folders of the program's installers, then in those of PATH. Costs a few file look-ups. */
+  find(program: string): string | null {
+    return findIn([...(KNOWN_FOLDERS[program] ?? []).map((folder) => this.#inHome(folder)), ...this.#path()], program)
+  }
+
+  /**
+   * Also looks where the user's terminal would: an app opened from the desktop does not see a PATH that is set in a shell's
+   * start-up files. Starts a shell, but only for a program that is not found otherwise.
+   */
+  async findWithLoginShell(program: string): Promise<string | null> {
+    return this.find(program) ?? findIn(await this.#askLoginShell(), program)
+  }
+
+  /** Runs a program to its end, without a shell and without input. */
+  run(program: string, args: string[], timeoutMs: number): Promise<ProgramResult> {
+    return runProgram(program, args, {
+      environment: this.environmentFor(program),
+      timeoutMs,
+      signal: this.#quit.signal,
+    })
+  }
+
+  /** Fails with the reason 'not-started' where there is no AppleScript. */
+  runAppleScript(lines: string[], timeoutMs: number): Promise<ProgramResult> {
+    const args = lines.flatMap((line) => ['-e', line])
+    return this.run('/usr/bin/osascript', args, timeoutMs)
+  }
+
+  /** Scripts such as `npm` need their interpreter on PATH; it mostly lies beside them. */
+  environmentFor(program: string): NodeJS.ProcessEnv {
+    const folders = [...(isAbsolute(program) ? [dirname(program)] : []), ...this.#path()]
+    return { ...this.#dependencies.environment, PATH: [...new Set(folders)].join(delimiter) }
+  }
+
+  /** Ends what is still running, with all that it has started. */
+  close() {
+    this.#quit.abort()
+  }
+
+  #path() {
+    return [...splitPath(this.#dependencies.environment.PATH), ...USUAL_FOLDERS.map((folder) => this.#inHome(folder))]
+  }
+
+  #inHome(folder: string) {
+    return folder.replace('~', () => this.#dependencies.homeFolder)
+  }
+
+  /** Questions that come while the shell is still starting share its answer. */
+  #askLoginShell() {
+    this.#loginShellFolders ??= this.#readLoginShellPath().finally(() => {
+      this.#loginShellFolders = undefined
+    })
+    return this.#loginShellFolders
+  }
+
+  async #readLoginShellPath() {
+    const shell = process.platform === 'darwin' ? '/bin/zsh' : '/bin/bash'
+    const question = `echo; echo "${PATH_MARK}$PATH"`
+    const answer = await this.run(shell, ['-ilc', question], LOGIN_SHELL_TIMEOUT_MS)
+    if (!answer.ok) this.#dependencies.log(`the login shell did not tell its PATH: ${answer.error}`)
+    const line = answer.output.split('\n').findLast((text) => text.startsWith(PATH_MARK))
+    return splitPath(line?.slice(PATH_MARK.length))
+  }
+}
+
+function splitPath(path = ''): string[] {
+  return path.split(delimiter).filter(isAbsolute)
+}
+
+function findIn(folders: string[], program: string): string | null {
+  return folders.map((folder) => join(folder, program)).find(isExecutable) ?? null
+}
+
+function isExecutable(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK)
+    return statSync(path).isFile()
+  } catch {
+    return false
+  }
+}
