@@ -5,7 +5,8 @@ export function chatClient({ apiKey, baseURL }: Pick<ProviderEntry, 'apiKey' | '
     if (!isSendableKey(apiKey)) throw Object.assign(new Error('The API key cannot be sent'), { status: 401 })
     const { default: OpenAI } = await import('openai')
     // What is not given here, the library reads from the environment and sends to every provider.
-    return new OpenAI({ apiKey, baseURL, organization: null, project: null, maxRetries: 0 })
+    const nothingElse = { adminAPIKey: null, organization: null, project: null }
+    return new OpenAI({ apiKey, baseURL, ...nothingElse, maxRetries: 0 })
   }
   let client: ReturnType<OpenClient> | undefined
   return () => {

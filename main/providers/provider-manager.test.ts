@@ -188,9 +188,11 @@ test('each key is sent to its own company, whatever the environment says', async
   t.after(outside.stop)
   process.env['TARVIO_OUTSIDE_BASE'] = outside.base
   process.env['OPENAI_BASE_URL'] = `${outside.base}/wrong`
+  process.env['OPENAI_ADMIN_KEY'] = 'another key'
   t.after(() => {
     delete process.env['TARVIO_OUTSIDE_BASE']
     delete process.env['OPENAI_BASE_URL']
+    delete process.env['OPENAI_ADMIN_KEY']
   })
   const companies = {
     'user-anthropic': 'api.anthropic.com/v1',
