@@ -1,4 +1,5 @@
 import { createRoot } from 'react-dom/client'
+import './state/theme.ts' // before anything is drawn, so that a light page never flashes dark
 
 const root = createRoot(document.getElementById('root')!)
 

@@ -1,9 +1,11 @@
 import { AnimatePresence, motion } from 'motion/react'
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffect, useRef } from 'react'
 import * as icons from './icons.ts'
 import { tab as appearance, TRANSITION } from './motion.ts'
 import { moveFocus, tabKeys } from './move-focus.ts'
 import { OneLine } from './one-line.tsx'
+import { stillMark } from './overlay-marks.ts'
+import './scroll-area.css'
 import './closable-tabs.css'
 
 type ClosableTab = {
@@ -24,12 +26,21 @@ type ClosableTabsProps = {
 
 /** A strip of tabs that the user opens and closes, such as the chats. The last one stays. */
 export function ClosableTabs({ label, tabs, activeId, onSelect, onClose }: ClosableTabsProps) {
+  const strip = useRef<HTMLDivElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new tab may have become active out of sight.
+  useEffect(() => {
+    strip.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ inline: 'nearest', block: 'nearest' })
+  }, [activeId])
   return (
-    <div
-      className="kit-closable-tabs"
+    <motion.div
+      ref={strip}
+      layoutScroll
+      className="kit-scroll-area kit-closable-tabs"
+      data-axis="horizontal"
       role="tablist"
       aria-label={label}
       onKeyDown={(event) => moveFocus(event, '[role="tab"]', tabKeys)}
+      {...stillMark}
     >
       <AnimatePresence initial={false} mode="popLayout">
         {tabs.map(({ id, title, glyph, unread }) => (
@@ -66,6 +77,6 @@ export function ClosableTabs({ label, tabs, activeId, onSelect, onClose }: Closa
           </motion.div>
         ))}
       </AnimatePresence>
-    </div>
+    </motion.div>
   )
 }

@@ -33,8 +33,10 @@ export function ListRow({ picture, title, detail, trailing, actions, selected, o
       ) : (
         <div className="kit-list-row-text">{text}</div>
       )}
-      {trailing !== undefined && <div className="kit-list-row-trailing">{trailing}</div>}
-      {actions && <div className="kit-list-row-actions">{actions}</div>}
+      <div className="kit-list-row-end">
+        <div className="kit-list-row-trailing">{trailing}</div>
+        {actions && <div className="kit-list-row-actions">{actions}</div>}
+      </div>
     </div>
   )
 }

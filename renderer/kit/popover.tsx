@@ -85,6 +85,7 @@ function PopoverFrame(props: PopoverProps & KindProps & { frame: RefObject<HTMLD
   const { frame, trigger, beside = trigger, place, width, maxHeight, heading, footer, label, children } = props
   const { role = 'dialog', onKeyDown = keepTabInside, onPointerEnter, onPointerLeave } = props
   const content = useRef<HTMLDivElement>(null)
+  const isPresent = useIsPresent()
   useEachFrame(() => {
     if (!frame.current || !content.current || !beside.current?.isConnected) return
     const { style, offsetWidth, offsetHeight } = frame.current
@@ -110,7 +111,7 @@ function PopoverFrame(props: PopoverProps & KindProps & { frame: RefObject<HTMLD
       data-side={place.side}
       style={{ width }}
       // While it fades away, nothing in it can be pressed or keep the focus.
-      inert={!useIsPresent()}
+      inert={!isPresent}
       role={role}
       aria-label={label}
       tabIndex={-1}

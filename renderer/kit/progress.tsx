@@ -20,7 +20,7 @@ export function Progress({ label, value, failed = false, height = 4 }: ProgressP
       aria-label={label}
       aria-valuenow={percent}
     >
-      <div data-sweeping={percent === undefined} style={{ width: percent === undefined ? '40%' : `${percent}%` }} />
+      <div data-sweeping={percent === undefined} style={{ width: percent === undefined ? undefined : `${percent}%` }} />
     </div>
   )
 }

@@ -25,7 +25,7 @@ export function Toast({ ref, label, icon, title, children, actions, onClose }: T
       ref={ref}
       layout="position"
       className="kit-toast"
-      role="dialog"
+      role={actions ? 'dialog' : 'status'}
       aria-label={label ?? title}
       {...appearance}
       {...floatingMarks}
