@@ -2,7 +2,7 @@ import type { ComponentPropsWithRef } from 'react'
 import type { IconDrawing } from './icons.ts'
 import './button.css'
 
-export type ButtonProps = ComponentPropsWithRef<'button'> & {
+export type ButtonProps = Omit<ComponentPropsWithRef<'button'>, 'className'> & {
   /**
    * `primary` is the one thing to do next. `danger` asks for something destructive, `destroy` is its last
    * confirmation. `onboarding` leads from step to step there.

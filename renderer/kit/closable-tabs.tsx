@@ -1,5 +1,6 @@
 import { AnimatePresence, motion } from 'motion/react'
 import { type ReactNode, useEffect, useRef } from 'react'
+import { IconButton } from './icon-button.tsx'
 import * as icons from './icons.ts'
 import { tab as appearance, TRANSITION } from './motion.ts'
 import { moveFocus, tabKeys } from './move-focus.ts'
@@ -64,15 +65,7 @@ export function ClosableTabs({ label, tabs, activeId, onSelect, onClose }: Closa
               <OneLine>{title}</OneLine>
             </button>
             {tabs.length > 1 && (
-              <button
-                type="button"
-                className="kit-closable-tab-close"
-                aria-label={`Close ${title}`}
-                title={`Close ${title}`}
-                onClick={() => onClose(id)}
-              >
-                <icons.close size={10} weight="bold" />
-              </button>
+              <IconButton place="mark" icon={icons.close} label={`Close ${title}`} onClick={() => onClose(id)} />
             )}
           </motion.div>
         ))}

@@ -3,13 +3,16 @@ import type { IconDrawing } from './icons.ts'
 import { useTooltip } from './use-tooltip.tsx'
 import './icon-button.css'
 
-const iconSizes = { toolbar: 17, composer: 16, header: 14, rail: 16, row: 14 }
+const iconSizes = { toolbar: 17, composer: 16, header: 14, rail: 16, row: 14, mark: 10 }
 
-export type IconButtonProps = Omit<ComponentPropsWithRef<'button'>, 'children'> & {
+export type IconButtonProps = Omit<ComponentPropsWithRef<'button'>, 'children' | 'className'> & {
   icon: IconDrawing
   /** The accessible name, and the tooltip unless `title` says more. */
   label: string
-  /** Where it stands decides its size and shape. The composer's buttons leave the focus in its text field. */
+  /**
+   * Where it stands decides its size and shape; a `mark` closes or clears what it stands on. The composer's buttons
+   * leave the focus in its text field.
+   */
   place: keyof typeof iconSizes
   /** What it leads to is shown now. */
   active?: boolean
@@ -19,7 +22,8 @@ export type IconButtonProps = Omit<ComponentPropsWithRef<'button'>, 'children'> 
 }
 
 export function IconButton(props: IconButtonProps) {
-  const { icon: Icon, label, place, active = false, tone = 'plain', weight = 'regular', ...rest } = props
+  const { icon: Icon, label, place, active = false, tone = 'plain', ...others } = props
+  const { weight = place === 'mark' ? 'bold' : 'regular', ...rest } = others
   const { trigger, tooltip } = useTooltip(label)
   return (
     <>

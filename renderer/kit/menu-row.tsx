@@ -5,7 +5,7 @@ import { OneLine } from './one-line.tsx'
 import { SwitchTrack } from './switch-track.tsx'
 import './menu-row.css'
 
-export type MenuRowProps = Omit<ComponentPropsWithRef<'button'>, 'onClick' | 'disabled' | 'children'> & {
+export type MenuRowProps = Omit<ComponentPropsWithRef<'button'>, 'onClick' | 'disabled' | 'children' | 'className'> & {
   icon?: icons.IconDrawing
   label: ReactNode
   /** A second, smaller line. */

@@ -1,4 +1,5 @@
 import { useRef } from 'react'
+import { IconButton } from './icon-button.tsx'
 import * as icons from './icons.ts'
 import './search-field.css'
 
@@ -31,11 +32,7 @@ export function SearchField({ value, onChange, placeholder, autoFocus }: SearchF
         autoFocus={autoFocus}
         spellCheck={false}
       />
-      {value && (
-        <button type="button" aria-label="Clear" title="Clear" onClick={clear}>
-          <icons.close size={12} />
-        </button>
-      )}
+      {value && <IconButton place="mark" icon={icons.close} label="Clear" onClick={clear} />}
     </div>
   )
 }
