@@ -45,8 +45,9 @@ export function createSystemHost({ pages, selfCommand }: Dependencies): SystemHo
       if (error) throw new Error(error)
     },
     openFile: (path) => openWithSystem(resolve(path)),
-    showInFolder(path) {
-      openWithSystem(dirname(resolve(path)))
+    async showInFolder(path) {
+      const error = await openWithSystem(dirname(resolve(path)))
+      if (error) console.warn(`[desktop] a folder was not shown: ${error}`)
     },
 
     onWake: (run) => wakeWatch.onWake(run),
