@@ -46,7 +46,7 @@ export class BootstrapLock {
   close() {
     if (!this.held) return
     this.#holders = 0
-    rmSync(this.#locateFolder(), { recursive: true, force: true })
+    this.#remove()
   }
 
   #create(reason: string, recovery: { recovered?: true } = {}): boolean {
@@ -58,8 +58,21 @@ export class BootstrapLock {
       throw error
     }
     const meta = { pid: process.pid, reason, createdAt: this.#now(), ...recovery }
-    writeFileSync(join(folder, 'meta.json'), JSON.stringify(meta))
-    return true
+    try {
+      writeFileSync(join(folder, 'meta.json'), JSON.stringify(meta))
+      return true
+    } catch (error) {
+      this.#remove()
+      throw error
+    }
+  }
+
+  #remove() {
+    try {
+      rmSync(this.#locateFolder(), { recursive: true, force: true })
+    } catch {
+      // It stays until it is stale.
+    }
   }
 }
 

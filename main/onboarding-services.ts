@@ -1,0 +1,52 @@
+/** The services behind the steps of the onboarding wizard that set up the device. */
+import type { BrowserExtensionFiles, ChromeExtensionBridge, ComputerUse, OllamaDaemon } from './app/awaited-services.ts'
+import { BrowserExtensionSetup } from './app/onboarding/browser-extension-setup.ts'
+import { DevicePermissions } from './app/onboarding/device-permissions.ts'
+import { BootstrapJobRunner } from './app/onboarding/installs/bootstrap-job-runner.ts'
+import { DependencyDetectors } from './app/onboarding/installs/dependency-detection.ts'
+import { OllamaModels } from './app/onboarding/installs/ollama-models.ts'
+import { OnboardingStateStore } from './app/onboarding/onboarding-state-store.ts'
+import type { CliSignIns } from './programs/cli-sign-ins.ts'
+import type { LocalPrograms } from './programs/local-programs.ts'
+import type { Frame } from './services.ts'
+
+type Dependencies = {
+  frame: Frame
+  programs: LocalPrograms
+  signIns: CliSignIns
+  ollamaDaemon: OllamaDaemon
+  computerUse: ComputerUse
+  chromeExtensionBridge: ChromeExtensionBridge
+  browserExtensionFiles: BrowserExtensionFiles
+  flushDeferredMachineToken: (reason: string) => void
+}
+
+export function createOnboardingServices(dependencies: Dependencies) {
+  const { frame, programs, ollamaDaemon, computerUse } = dependencies
+  const { shell, accounts, logMain } = frame
+  const device = {
+    deviceFolder: () => accounts.getDeviceUserDataPath(),
+    environment: process.env,
+    platform: process.platform,
+    now: Date.now,
+    log: (message: string) => logMain(`[onboarding] ${message}`),
+  }
+
+  const ollamaModels = new OllamaModels({
+    programs,
+    ensureOllamaDaemon: () => ollamaDaemon.ensureOllamaDaemon(),
+    fetch,
+  })
+  const detectors = new DependencyDetectors({ ...dependencies, ...device, ollamaModels })
+  return {
+    onboardingStateStore: new OnboardingStateStore(device),
+    bootstrapJobRunner: new BootstrapJobRunner({ ...device, programs, ollamaModels, detectors }),
+    devicePermissions: new DevicePermissions({
+      ...dependencies,
+      ...device,
+      system: shell.system,
+      captureScreenshot: () => computerUse.captureScreenshot(),
+    }),
+    browserExtensionSetup: new BrowserExtensionSetup({ ...dependencies, ...device, system: shell.system }),
+  }
+}
