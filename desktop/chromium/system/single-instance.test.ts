@@ -50,3 +50,8 @@ test('the lock of a killed app is free at once', async (t) => {
   await once(killed, 'exit')
   assert.ok(instance.hold())
 })
+
+test('a data folder that cannot be written is named', () => {
+  const instance = new SingleInstance({ locateFolder: () => '/dev/null/tarvio', argv: [] })
+  assert.throws(() => instance.hold(), /cannot write to its data folder \/dev\/null\/tarvio/)
+})

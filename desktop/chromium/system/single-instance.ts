@@ -35,9 +35,9 @@ export class SingleInstance {
   hold(): boolean {
     if (this.#held) return true
     const folder = this.#dependencies.locateFolder()
-    mkdirSync(folder, { recursive: true })
-    for (const giveUpAt = Date.now() + LONGEST_ENDING_MS; ; ) {
-      const lock = takeLock(join(folder, 'instance.lock'))
+    const giveUpAt = Date.now() + LONGEST_ENDING_MS
+    while (true) {
+      const lock = takeLock(folder)
       if (lock) {
         this.#held = { lock, server: this.#listen(folder) }
         return true
@@ -85,15 +85,18 @@ function parseArguments(message: string): string[] | null {
 }
 
 /** null while another process has it. */
-function takeLock(path: string): DatabaseSync | null {
-  const lock = new DatabaseSync(path, { timeout: 0 })
+function takeLock(folder: string): DatabaseSync | null {
+  let lock: DatabaseSync | undefined
   try {
+    mkdirSync(folder, { recursive: true })
+    lock = new DatabaseSync(join(folder, 'instance.lock'), { timeout: 0 })
     lock.exec('PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE')
     return lock
   } catch (error) {
-    lock.close()
-    if ((error as { errcode?: number }).errcode === LOCKED) return null
-    throw error
+    lock?.close()
+    const { errcode, message } = error as Error & { errcode?: number }
+    if (errcode === LOCKED) return null
+    throw new Error(`Tarvio cannot write to its data folder ${folder}: ${message}`, { cause: error })
   }
 }
 
