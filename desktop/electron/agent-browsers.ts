@@ -3,37 +3,43 @@ import type { AgentBrowser, BrowserHost, DevTools } from '../desktop-shell.ts'
 import { type Frames, OffscreenPage } from '../offscreen-page.ts'
 
 const JPEG_QUALITY = 75
-const openPartitions = new Set<string>()
-
-export const agentBrowsers: BrowserHost = {
-  open(partition, { userAgent }) {
-    if (openPartitions.has(partition)) throw new Error(`The browser partition '${partition}' is already open`)
-    openPartitions.add(partition)
-    const store = session.fromPartition(partition)
-    store.setUserAgent(userAgent)
-    refuseWhatNobodySees(store)
-    const windows = new Set<BrowserWindow>()
-    let closed = false
-
-    return {
-      async newPage(options) {
-        if (closed) throw new Error('The browser is closed')
-        const window = openHiddenWindow(store, options)
-        windows.add(window)
-        window.on('closed', () => windows.delete(window))
-        return startPage(window, options)
-      },
-      close() {
-        if (closed) return
-        closed = true
-        openPartitions.delete(partition)
-        for (const window of windows) window.destroy()
-      },
-    }
-  },
-}
 
 type PageOptions = Parameters<AgentBrowser['newPage']>[0]
+
+export function createAgentBrowsers(): BrowserHost {
+  const openPartitions = new Set<string>()
+  return {
+    open(partition, { userAgent }) {
+      if (openPartitions.has(partition)) throw new Error(`The browser partition '${partition}' is already open`)
+      openPartitions.add(partition)
+      return openBrowser(partition, userAgent, () => openPartitions.delete(partition))
+    },
+  }
+}
+
+function openBrowser(partition: string, userAgent: string, onClose: () => void): AgentBrowser {
+  const store = session.fromPartition(partition)
+  store.setUserAgent(userAgent)
+  refuseWhatNobodySees(store)
+  const windows = new Set<BrowserWindow>()
+  let closed = false
+
+  return {
+    async newPage(options) {
+      if (closed) throw new Error('The browser is closed')
+      const window = openHiddenWindow(store, options)
+      windows.add(window)
+      window.on('closed', () => windows.delete(window))
+      return startPage(window, options)
+    },
+    close() {
+      if (closed) return
+      closed = true
+      for (const window of windows) window.destroy()
+      onClose()
+    },
+  }
+}
 
 function openHiddenWindow(store: Session, { width, height }: PageOptions): BrowserWindow {
   return new BrowserWindow({

@@ -4,12 +4,15 @@ import type { AppHost } from '../desktop-shell.ts'
 import type { AppWindows } from './app-windows.ts'
 
 export function createAppHost(windows: AppWindows): AppHost {
+  // Where every other process of the app looks for its data; by itself Electron takes the name of the package.
+  app.setPath('userData', join(app.getPath('appData'), 'Tarvio'))
   // Without a listener Electron quits by itself. The event is no use here: it also waits for the agents' hidden windows.
   app.on('window-all-closed', () => {})
   app.on('web-contents-created', (_event, contents) => {
     // Or any web page that an agent has open could refuse to close and so hold the quit.
     contents.on('will-prevent-unload', (event) => event.preventDefault())
   })
+  const executable = lastingExecutable()
   // A development run is Electron itself, with the folder of the app as its first argument.
   const startArguments = app.isPackaged ? [] : [app.getAppPath()]
 
@@ -33,7 +36,7 @@ export function createAppHost(windows: AppWindows): AppHost {
       app.on('before-quit', (event) => run({ hold: () => event.preventDefault() }))
     },
     onWillQuit: (run) => {
-      app.on('will-quit', run)
+      app.on('will-quit', () => run())
     },
     onAllWindowsClosed: (run) => windows.onAllClosed(run),
     onActivate: (run) => {
@@ -43,17 +46,23 @@ export function createAppHost(windows: AppWindows): AppHost {
     onSecondInstance: (run) => {
       app.on('second-instance', (_event, argv) => run(argv))
     },
-    claimScheme: (scheme) => app.setAsDefaultProtocolClient(scheme, process.execPath, startArguments),
+    claimScheme: (scheme) => app.setAsDefaultProtocolClient(scheme, executable, startArguments),
     onOpenUrl: (run) => {
       app.on('open-url', (event, url) => {
         if (run(url)) event.preventDefault()
       })
     },
-    selfCommand: (flags) => ({ command: process.execPath, args: [...startArguments, ...flags], env: {} }),
+    selfCommand: (flags) => ({ command: executable, args: [...startArguments, ...flags], env: {} }),
     scriptCommand: (script, args) => ({
       command: process.execPath,
       args: [script, ...args],
       env: { ELECTRON_RUN_AS_NODE: '1' },
     }),
   }
+}
+
+/** An AppImage unpacks itself into a folder that goes with the process, but the app is to be found again after that. */
+function lastingExecutable(): string {
+  const { APPIMAGE, APPDIR } = process.env
+  return APPIMAGE && APPDIR && process.execPath.startsWith(APPDIR) ? APPIMAGE : process.execPath
 }

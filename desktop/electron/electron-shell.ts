@@ -3,7 +3,7 @@
  * the app is ready, since some of what follows has to be settled by then.
  */
 import type { DesktopShell } from '../desktop-shell.ts'
-import { agentBrowsers } from './agent-browsers.ts'
+import { createAgentBrowsers } from './agent-browsers.ts'
 import { createAppHost } from './app-host.ts'
 import { AppWindows } from './app-windows.ts'
 import { screenHost } from './screen-host.ts'
@@ -12,5 +12,5 @@ import { createSystemHost } from './system-host.ts'
 export function createElectronShell(): DesktopShell {
   const windows = new AppWindows()
   const app = createAppHost(windows)
-  return { app, windows, screen: screenHost, system: createSystemHost(app), browsers: agentBrowsers }
+  return { app, windows, screen: screenHost, system: createSystemHost(app), browsers: createAgentBrowsers() }
 }

@@ -42,8 +42,8 @@ export function createSystemHost(host: AppHost): SystemHost {
       const tray = new Tray(image)
       inUse.add(tray)
       tray.setToolTip(tooltip)
-      tray.on('click', click)
-      const items = Menu.buildFromTemplate(menu.map(({ label, run }) => ({ label, click: run })))
+      tray.on('click', () => click())
+      const items = Menu.buildFromTemplate(menu.map(({ label, run }) => ({ label, click: () => run() })))
       // On macOS a menu of the icon's own would open with every click.
       if (IS_MAC) tray.on('right-click', () => tray.popUpContextMenu(items))
       else tray.setContextMenu(items)
