@@ -2,27 +2,26 @@
  * The services behind every model call. They stand apart from `services.ts` because the app's MCP server for media needs
  * them and nothing else of the app.
  */
-import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import type { SystemHost } from '../desktop/desktop-shell.ts'
-import type { AccountProfiles } from './app/accounts/account-profiles.ts'
-import type { CreditTracker, OllamaDaemon, PricingConfig } from './app/awaited-services.ts'
+import { debugLogPath } from './app/log.ts'
 import { JsonRecordFile } from './files/json-record-file.ts'
-import { notBuiltYet } from './not-built-yet.ts'
+import type { CliSignIns } from './programs/cli-sign-ins.ts'
+import type { LocalPrograms } from './programs/local-programs.ts'
+import { CompletionTransport } from './providers/completions/completion-transport.ts'
 import { CustomApiStore } from './providers/custom-api-store.ts'
+import { OllamaDaemon } from './providers/ollama/ollama-daemon.ts'
+import { OllamaSignIn } from './providers/ollama/ollama-sign-in.ts'
 import { ProviderManager } from './providers/provider-manager.ts'
+import { CreditTracker } from './providers/usage/credit-tracker.ts'
+import { ModelPricing } from './providers/usage/model-pricing.ts'
+import type { Frame } from './services.ts'
 
-type Dependencies = {
-  accounts: AccountProfiles
-  secrets: SystemHost['secrets']
-  log: (message: string) => void
-}
+type Dependencies = { frame: Frame; programs: LocalPrograms; signIns: CliSignIns }
 
-export function createModelServices({ accounts, secrets, log }: Dependencies) {
-  const pricingConfig = notBuiltYet<PricingConfig>('pricingConfig')
-  const creditTracker = notBuiltYet<CreditTracker>('creditTracker')
-  const ollamaDaemon = notBuiltYet<OllamaDaemon>('ollamaDaemon')
+export function createModelServices({ frame, programs, signIns }: Dependencies) {
+  const { accounts, logMain: log } = frame
+  const { system } = frame.shell
 
   const preferences = new JsonRecordFile({
     locate: () => accounts.getAccountUserDataPath('preferences.json'),
@@ -30,8 +29,8 @@ export function createModelServices({ accounts, secrets, log }: Dependencies) {
   })
   const providerManager = new ProviderManager({
     preferences,
-    secrets,
-    isOllamaSignedIn: () => existsSync(join(homedir(), '.ollama', 'id_ed25519')),
+    secrets: system.secrets,
+    isOllamaSignedIn: () => signIns.ollama().authenticated,
     environment: process.env,
     now: Date.now,
     log,
@@ -42,10 +41,35 @@ export function createModelServices({ accounts, secrets, log }: Dependencies) {
       locate: () => accounts.getAccountUserDataPath('custom-api-providers.json'),
       log: customApiLog,
     }),
-    secrets,
+    secrets: system.secrets,
     now: Date.now,
     log: customApiLog,
   })
 
-  return { pricingConfig, creditTracker, ollamaDaemon, preferences, providerManager, customApiStore }
+  const modelPricing = new ModelPricing({
+    locateFile: () => join(accounts.getDeviceUserDataPath(), 'tarvio', 'pricing-config.json'),
+    log,
+  })
+  const creditTracker = new CreditTracker({
+    locateFile: () => accounts.getAccountUserDataPath('tarvio', 'usage.json'),
+    pricing: modelPricing,
+    isCustomApiModel: (model) => providerManager.isCustomApiModel(model),
+    now: Date.now,
+    log,
+  })
+
+  const ollamaDaemon = new OllamaDaemon({ programs, providerManager, fetch, logFile: debugLogPath(homedir()), log })
+  const ollamaSignIn = new OllamaSignIn({ programs, signIns, openAddress: (url) => system.openAddress(url) })
+  const completionTransport = new CompletionTransport({ providerManager, creditTracker, ollamaDaemon, log })
+
+  return {
+    preferences,
+    providerManager,
+    customApiStore,
+    modelPricing,
+    creditTracker,
+    ollamaDaemon,
+    ollamaSignIn,
+    completionTransport,
+  }
 }

@@ -3,6 +3,7 @@
  * is created here, once. One that is still to be built stands here as `notBuiltYet`, and only its line changes when it comes.
  */
 import { execFile } from 'node:child_process'
+import { homedir } from 'node:os'
 import { promisify } from 'node:util'
 import type { DesktopShell } from '../desktop/desktop-shell.ts'
 import type { AccountProfiles } from './app/accounts/account-profiles.ts'
@@ -33,9 +34,12 @@ import { LaunchAtLogin } from './app/updates/launch-at-login.ts'
 import { createConnectorServices } from './connector-services.ts'
 import { createModelServices } from './model-services.ts'
 import { notBuiltYet } from './not-built-yet.ts'
+import { CliSignIns } from './programs/cli-sign-ins.ts'
+import { LocalPrograms } from './programs/local-programs.ts'
 import { answerCustomApiRequests } from './providers/custom-api-requests.ts'
 import { LocalModels } from './providers/local-models.ts'
 import { answerProviderRequests } from './providers/provider-requests.ts'
+import { answerUsageRequests } from './providers/usage/usage-requests.ts'
 
 /** What stands before any service does. */
 export type Frame = {
@@ -66,8 +70,13 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
   const pushes = createPagePushes(shell.windows, () => overlay.mainWindow)
   const { broadcastToWindows, sendToMainWindow } = pushes
 
+  // ---- programs of this computer
+  const device = { homeFolder: homedir(), environment: process.env }
+  const programs = new LocalPrograms({ ...device, log: (message) => logMain(`[programs] ${message}`) })
+  const signIns = new CliSignIns({ ...device, programs })
+
   // ---- models
-  const models = createModelServices({ accounts, secrets: shell.system.secrets, log: logMain })
+  const models = createModelServices({ frame, programs, signIns })
   const { providerManager, customApiStore, ollamaDaemon } = models
 
   // ---- coding CLIs on this computer
@@ -236,8 +245,11 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     log: logMain,
   })
   answerProviderRequests(pageCalls.answer, { providerManager, localModels })
+  answerUsageRequests(pageCalls.answer, { ...models, now: Date.now })
 
   return {
+    programs,
+    signIns,
     ...models,
     claudeCodeManager,
     codexManager,

@@ -13,6 +13,7 @@ import type { ProviderPushes, ProviderRequests } from './providers.ts'
 import type { SignInPushes, SignInRequests } from './sign-in.ts'
 import type { SyncPushes, SyncRequests } from './sync.ts'
 import type { UpdatePushes, UpdateRequests } from './updates.ts'
+import type { UsageRequests } from './usage.ts'
 
 export type Requests = OverlayRequests &
   SignInRequests &
@@ -20,7 +21,8 @@ export type Requests = OverlayRequests &
   UpdateRequests &
   SyncRequests &
   MessagingDaemonRequests &
-  ProviderRequests
+  ProviderRequests &
+  UsageRequests
 export type Messages = OverlayMessages
 export type Pushes = OverlayPushes &
   AccountPushes &

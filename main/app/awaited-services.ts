@@ -7,22 +7,6 @@ import type { TarvioAccount } from '../../window-bridge/account.ts'
 import type { OnboardingState } from '../../window-bridge/onboarding.ts'
 import type { CliDispatcher } from './cli-dispatcher.ts'
 
-// ---- models
-export interface PricingConfig {
-  load(): void
-}
-export interface CreditTracker {
-  initialize(): void
-  /** Writes what is not yet in the ledger. */
-  destroy(): void
-}
-export interface OllamaDaemon {
-  ensureOllamaDaemon(): Promise<boolean>
-  pullOllamaCloudModels(): Promise<void>
-  refreshOllamaProviderModels(): Promise<void>
-  stopOllamaDaemon(): void
-}
-
 // ---- memory
 export interface MemorySync {
   /** Called with each note that is written or deleted. */

@@ -1,7 +1,7 @@
 import { errorMessage } from '../../window-bridge/result.ts'
+import type { OllamaDaemon } from '../providers/ollama/ollama-daemon.ts'
 import type { ProviderManager } from '../providers/provider-manager.ts'
 import type { Attempt } from './attempt.ts'
-import type { OllamaDaemon } from './awaited-services.ts'
 
 const VERSION_ADDRESS = 'http://127.0.0.1:11434/api/version'
 const ANSWER_TIMEOUT_MS = 2_000

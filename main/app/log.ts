@@ -8,6 +8,10 @@ export type Log = (tag: string, message: string) => void
 const LOG_FLUSH_INTERVAL_MS = 500
 const LOG_FLUSH_LINES = 64
 
+export function debugLogPath(homeFolder: string): string {
+  return join(homeFolder, '.tarvio-debug.log')
+}
+
 /**
  * The debug log in the user's home folder, shared by every account and run mode. Lines are written in batches, so that
  * logging never waits for the disk; `flushLogSync` saves the rest when the process ends.
@@ -22,7 +26,7 @@ export class LogWriter {
   #lastAppend = Promise.resolve()
 
   constructor(homeFolder: string) {
-    this.path = join(homeFolder, '.tarvio-debug.log')
+    this.path = debugLogPath(homeFolder)
   }
 
   readonly log: Log = (tag, message) => {

@@ -85,6 +85,7 @@ export class Shutdown {
     stop('channel files', () => services.channelFileWatcher.closeAll())
     stop('daily memory', () => services.dailyMemory.stopDailyMemoryTimers())
     stop('orb databases', () => services.orbHost.closeAllOrbDatabases())
+    stop('programs', () => services.programs.close())
     stop('usage ledger', () => services.creditTracker.destroy())
     this.#dependencies.logMain('[app] everything is stopped')
   }

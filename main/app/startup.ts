@@ -76,7 +76,7 @@ function startModelsAndMemory(frame: Frame, services: Services) {
   const { logMain, attempt } = frame
   if (services.gate.isOnboardingRequired()) logMain('[providers] deferred until onboarding completes')
   else attempt('[providers] not initialized', () => services.providerStart.initProvidersOnce('boot'))
-  attempt('[pricing] Failed to load pricing-config.json', () => services.pricingConfig.load())
+  attempt('[pricing] prices not loaded', () => services.modelPricing.loadPricingConfig())
   attempt('[usage] ledger not loaded', () => services.creditTracker.initialize())
 
   attempt('[distill] sweep not started', () => services.distillSweep.bootDistillSweep())
@@ -98,7 +98,7 @@ function startLocalPrograms(frame: Frame, services: Services) {
     services.cliProcesses.startOrphanReaper()
     logMain('[process-cleanup] orphan sweep started')
   })
-  if (isBuilt(services.ollamaDaemon)) repeat(OLLAMA_PROBE_MS, () => reviveOllama(ollama))
+  repeat(OLLAMA_PROBE_MS, () => reviveOllama(ollama))
 
   attempt('[chrome-bridge] not started', () => {
     services.chromeExtensionBridge.start()

@@ -1,0 +1,87 @@
+import type { Stream } from 'openai/core/streaming'
+import type { ChatCompletionChunk } from 'openai/resources/chat/completions'
+import type { CompletionUsage } from 'openai/resources/completions'
+import { cancelledError } from './ollama-call-chain.ts'
+
+/** Long enough for a slow machine that reads a long conversation before it writes the first word. */
+const LONGEST_SILENCE_MS = 5 * 60_000
+
+const DONE = { done: true, value: undefined } as const
+
+type Options = {
+  signal?: AbortSignal | undefined
+  /** Called once, however the stream ends, with the last usage that the provider told. */
+  onEnd: (usage: CompletionUsage | undefined) => void
+  longestSilenceMs?: number | undefined
+}
+
+/**
+ * Hands the provider's chunks on and sees to it that the stream ends: when the provider falls silent, when the request is
+ * aborted, and when nobody reads it any more. It is no generator, since one that is closed before it is read never gets to
+ * its end.
+ */
+export class AnswerStream implements AsyncIterableIterator<ChatCompletionChunk> {
+  readonly #source: Stream<ChatCompletionChunk>
+  readonly #chunks: AsyncIterator<ChatCompletionChunk>
+  readonly #options: Options
+  readonly #silence: NodeJS.Timeout
+  readonly #onAbort = () => this.#stop(cancelledError())
+  #usage: CompletionUsage | undefined
+  #hasBegun = false
+  #hasEnded = false
+  #failure: Error | undefined
+
+  constructor(source: Stream<ChatCompletionChunk>, options: Options) {
+    this.#source = source
+    this.#chunks = source[Symbol.asyncIterator]()
+    this.#options = options
+    const onSilence = () => this.#stop(new Error('The model stopped answering. Try again, or pick a different model.'))
+    this.#silence = setTimeout(onSilence, options.longestSilenceMs ?? LONGEST_SILENCE_MS).unref()
+    options.signal?.addEventListener('abort', this.#onAbort, { once: true })
+  }
+
+  [Symbol.asyncIterator]() {
+    return this
+  }
+
+  async next(): Promise<IteratorResult<ChatCompletionChunk>> {
+    if (this.#hasEnded && !this.#failure) return DONE
+    try {
+      const step = await this.#chunks.next()
+      if (this.#failure) throw this.#failure // the client ends a stream that was aborted as if it were complete
+      if (!step.done) this.#takeNote(step.value)
+      else if (this.#hasBegun) this.#end()
+      else throw new Error('The provider sent no answer. Check its address, or pick a different model.')
+      return step
+    } catch (error) {
+      this.#end()
+      throw error
+    }
+  }
+
+  async return(): Promise<IteratorResult<ChatCompletionChunk>> {
+    this.#end()
+    this.#source.controller.abort()
+    return DONE
+  }
+
+  #takeNote({ usage }: ChatCompletionChunk) {
+    this.#silence.refresh()
+    this.#hasBegun = true
+    if (usage) this.#usage = usage
+  }
+
+  #stop(failure: Error) {
+    this.#failure = failure
+    this.#end()
+    this.#source.controller.abort()
+  }
+
+  #end() {
+    if (this.#hasEnded) return
+    this.#hasEnded = true
+    clearTimeout(this.#silence)
+    this.#options.signal?.removeEventListener('abort', this.#onAbort)
+    this.#options.onEnd(this.#usage)
+  }
+}

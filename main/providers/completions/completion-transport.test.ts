@@ -1,0 +1,256 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, test } from 'node:test'
+import { FakeSystem } from '../../../test/fakes/desktop-shell.ts'
+import { type Answer, chat, json, startOutside } from '../../../test/fakes/outside.ts'
+import { JsonRecordFile } from '../../files/json-record-file.ts'
+import type { ProviderEntry } from '../provider-entry.ts'
+import { ProviderManager } from '../provider-manager.ts'
+import { CreditTracker } from '../usage/credit-tracker.ts'
+import { ModelPricing } from '../usage/model-pricing.ts'
+import type { CompletionRequest, StreamedCompletion } from './completion-request.ts'
+import { CompletionTransport } from './completion-transport.ts'
+
+const A = 'POST a/chat/completions'
+const B = 'POST b/chat/completions'
+const OLLAMA = 'POST ollama/chat/completions'
+
+let folder: string
+let outside: Awaited<ReturnType<typeof startOutside>>
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'tarvio-completions-'))
+  outside = await startOutside()
+})
+afterEach(() => {
+  assert.deepEqual(outside.unexpected, [])
+  outside.stop()
+  rmSync(folder, { recursive: true })
+})
+
+/** Two providers serve gpt-5.4: A, which is tried first, and B. */
+function createTransport({ longestSilenceMs }: { longestSilenceMs?: number } = {}) {
+  const lines: string[] = []
+  const log = (line: string) => lines.push(line)
+  const providerManager = new ProviderManager({
+    preferences: new JsonRecordFile({ locate: () => join(folder, 'preferences.json'), log }),
+    secrets: new FakeSystem().secrets,
+    isOllamaSignedIn: () => false,
+    environment: {},
+    now: Date.now,
+    log,
+  })
+  const add = (entry: Pick<ProviderEntry, 'id' | 'name' | 'type' | 'priority' | 'models'>, path: string) => {
+    const untried = { isActive: true, rateLimited: false, failCount: 0 }
+    providerManager.addProvider({ ...entry, ...untried, baseURL: `${outside.base}/${path}`, apiKey: 'key' })
+  }
+  add({ id: 'user-openai', name: 'OpenAI', type: 'openai-key', priority: 12, models: ['gpt-5.4'] }, 'a')
+  add({ id: 'tarvio-openai', name: 'Built-in', type: 'openai-key', priority: 100, models: ['gpt-5.4'] }, 'b')
+  const models = ['tarvio-y4', 'qwen3.5:cloud', 'gemma3:27b-cloud', 'llama3.1:8b']
+  add({ id: 'tarvio-ollama', name: 'Ollama', type: 'ollama', priority: 50, models }, 'ollama')
+
+  const creditTracker = new CreditTracker({
+    locateFile: () => join(folder, 'usage.json'),
+    pricing: new ModelPricing({ locateFile: () => join(folder, 'pricing-config.json'), log }),
+    isCustomApiModel: (model) => providerManager.isCustomApiModel(model),
+    now: Date.now,
+    log,
+  })
+  let daemonStarts = 0
+  const ollamaDaemon = {
+    async ensureOllamaDaemon() {
+      daemonStarts++
+      return true
+    },
+  }
+  const transport = new CompletionTransport({ providerManager, creditTracker, ollamaDaemon, log, longestSilenceMs })
+  return { transport, creditTracker, providerManager, lines, daemonStarts: () => daemonStarts }
+}
+
+const ask = (model: string, options: Partial<CompletionRequest> = {}): CompletionRequest => ({
+  model,
+  messages: [{ role: 'user', content: 'Hello' }],
+  ...options,
+})
+const routesCalled = () => outside.calls.map(({ route }) => route)
+const failWith = (status: number, message = '', headers = {}) => json({ error: { message } }, status, headers)
+
+async function read({ stream }: StreamedCompletion): Promise<string> {
+  let text = ''
+  for await (const chunk of stream) text += chunk.choices[0]?.delta.content ?? ''
+  return text
+}
+
+const failures: { a: Answer; asked: string[]; outcome: string; logged?: string }[] = [
+  { a: failWith(500), asked: [A, B], outcome: 'from B' },
+  {
+    a: failWith(429, '', { 'retry-after': '7' }),
+    asked: [A, B],
+    outcome: 'from B',
+    logged: '[providers] user-openai rate-limited (429) for 7s',
+  },
+  {
+    a: failWith(401),
+    asked: [A, B],
+    outcome: 'from B',
+    logged: '[providers] user-openai auth failed — disabled until key updated',
+  },
+  { a: (_call, response) => void response.destroy(), asked: [A, B], outcome: 'from B' },
+  { a: failWith(404), asked: [A], outcome: 'Model "gpt-5.4" doesn\'t exist on OpenAI.' },
+  { a: failWith(504, 'late'), asked: [A], outcome: '504 late' },
+  { a: json('<html>'), asked: [A], outcome: 'user-openai did not answer with a chat completion.' },
+]
+
+test('each failure of a provider decides whether the next one is asked, and none is asked twice', async () => {
+  for (const { a, asked, outcome, logged } of failures) {
+    outside.calls.length = 0
+    outside.on(A, a)
+    outside.on(B, chat(['from B']))
+    const { transport, lines } = createTransport()
+    const answer = await transport.resilientCompletion(ask('gpt-5.4')).then(
+      ({ response }) => response.choices[0]?.message.content,
+      (error: Error) => error.message,
+    )
+    assert.deepEqual([answer, routesCalled()], [outcome, asked])
+    if (logged) assert.ok(lines.includes(logged), logged)
+  }
+})
+
+test('when no provider answers, the user reads why', async () => {
+  const { transport } = createTransport()
+  const failureOf = (model: string) => transport.streamChatCompletion(ask(model)).catch((error: Error) => error.message)
+  outside.on(A, failWith(500))
+  outside.on(B, failWith(500))
+  assert.equal(await failureOf('gpt-5.4'), 'No AI provider is currently available for "gpt-5.4".')
+  const unknown = 'No provider configured for "x". Add an API key in Settings, or pick a different model.'
+  assert.equal(await failureOf('x'), unknown)
+})
+
+test('an answer is booked to the cent, and a spent budget stops the next call before it is sent', async () => {
+  const { transport, creditTracker } = createTransport()
+  creditTracker.setBudgetPolicy({ sessionLimitUsd: 100, dailyLimitUsd: 23, perAgentDailyLimitUsd: 0 })
+  const usage = { prompt_tokens: 1e6, completion_tokens: 1e5, prompt_tokens_details: { cached_tokens: 2e5 } }
+  outside.on(A, chat(['Hello'], { usage }))
+  const labels = { feature: 'agent', agentId: 'ada', taskKey: 'plan' } as const
+  await transport.resilientCompletion(ask('gpt-5.4', labels))
+  const streamed = await transport.streamChatCompletion(
+    ask('gpt-5.4', { ...labels, stream_options: { include_usage: true } }),
+  )
+  assert.equal(await read(streamed), 'Hello')
+  const entry = { ...labels, model: 'gpt-5.4', providerId: 'user-openai', totalTokens: 1.1e6, costUsd: 11.5 }
+  assert.partialDeepStrictEqual(creditTracker.getEntries(), [entry, entry])
+  assert.equal(creditTracker.getEntries().length, 2)
+
+  await assert.rejects(transport.resilientCompletion(ask('gpt-5.4')), {
+    name: 'BudgetExceededError',
+    message: 'Budget exceeded (daily_limit): spent $23.00 / limit $23.00',
+  })
+  assert.equal(outside.calls.length, 2)
+  outside.on(OLLAMA, chat(['free']))
+  assert.equal((await transport.resilientCompletion(ask('qwen3.5:cloud'))).model, 'qwen3.5:cloud')
+})
+
+test('a provider that repeats its running total in each chunk is paid once', async () => {
+  const { transport, creditTracker } = createTransport()
+  outside.on(A, (_call, response) => {
+    response.writeHead(200, { 'content-type': 'text/event-stream' })
+    for (const completion_tokens of [1, 2, 3]) {
+      response.write(`data: ${JSON.stringify({ choices: [], usage: { prompt_tokens: 7, completion_tokens } })}\n\n`)
+    }
+    response.end('data: [DONE]\n\n')
+  })
+  await read(await transport.streamChatCompletion(ask('gpt-5.4')))
+  assert.partialDeepStrictEqual(creditTracker.getEntries(), [{ inputTokens: 7, outputTokens: 3 }])
+  assert.equal(creditTracker.getEntries().length, 1)
+})
+
+test('a request holds what the model can take, and the routed model becomes a real one', async () => {
+  const { transport } = createTransport()
+  outside.on(OLLAMA, chat(['Hello']))
+  const tools = [{ type: 'function' as const, function: { name: 'look' } }]
+  const picture = { type: 'image_url' as const, image_url: { url: 'data:image/png;base64,' } }
+  const withPicture = { messages: [{ role: 'user' as const, content: [picture] }] }
+  const requests: [CompletionRequest, sent: object][] = [
+    [
+      ask('gemma3:27b-cloud', { tools }),
+      { model: 'gemma3:27b-cloud', tools: undefined, num_ctx: 128_000, think: false },
+    ],
+    [ask('tarvio-y4', { tools }), { model: 'gemma4:31b-cloud', tools }],
+    [ask('tarvio-y4', { messages: [{ role: 'user', content: 'Fix this' }] }), { model: 'qwen3-coder-next:cloud' }],
+    [ask('tarvio-y4', withPicture), { model: 'gemma4:31b-cloud' }],
+  ]
+  for (const [request, sent] of requests) {
+    const { model } = await transport.resilientCompletion(request)
+    const body = { tools: undefined, ...(outside.calls.at(-1)?.body as { model: string }) }
+    assert.partialDeepStrictEqual(body, sent)
+    assert.equal(model, body.model)
+  }
+})
+
+test('a model on this machine is never replaced; a daemon that is down is started', async () => {
+  const { transport, daemonStarts } = createTransport()
+  outside.on(OLLAMA, (_call, response) => void response.destroy())
+  await assert.rejects(transport.streamChatCompletion(ask('llama3.1:8b')), {
+    name: 'ProviderError',
+    message: "You're offline — or the Ollama daemon isn't running.",
+  })
+  assert.equal(daemonStarts(), 1)
+})
+
+const endings: { rule: string; answer: Answer; end(first: StreamedCompletion, stop: AbortController): unknown }[] = [
+  { rule: 'read to its end', answer: chat(['one']), end: (first) => read(first) },
+  { rule: 'closed before it is read', answer: chat(['one'], { end: 'hang' }), end: ({ stream }) => stream.return?.() },
+  {
+    rule: 'aborted while nobody reads it',
+    answer: chat(['one'], { end: 'hang' }),
+    end: (_first, stop) => stop.abort(),
+  },
+  {
+    rule: 'cut off',
+    answer: chat(['one', 'more'], { end: 'cut', pause: 30 }),
+    end: (first) => assert.rejects(read(first)),
+  },
+  {
+    rule: 'given up because it fell silent',
+    answer: chat(['one'], { end: 'hang' }),
+    end: (first) => assert.rejects(read(first), /stopped answering/),
+  },
+]
+for (const { rule, answer, end } of endings) {
+  test(`the next call to Ollama's cloud is sent once the stream before it was ${rule}`, async () => {
+    const { transport } = createTransport({ longestSilenceMs: 300 })
+    outside.on(OLLAMA, answer, chat(['two']))
+    const stop = new AbortController()
+    const first = await transport.streamChatCompletion(ask('qwen3.5:cloud', { signal: stop.signal }))
+    const second = transport.streamChatCompletion(ask('tarvio-y4'))
+    await new Promise((done) => setTimeout(done, 20))
+    assert.equal(outside.calls.length, 1)
+    await end(first, stop)
+    assert.equal(await read(await second), 'two')
+  })
+}
+
+test('a call that is aborted in the queue disturbs no other', async () => {
+  const { transport } = createTransport()
+  outside.on(OLLAMA, chat(['one']), chat(['three']))
+  const first = await transport.streamChatCompletion(ask('qwen3.5:cloud'))
+  const stop = new AbortController()
+  const second = transport.resilientCompletion(ask('qwen3.5:cloud', { signal: stop.signal }))
+  const third = transport.streamChatCompletion(ask('qwen3.5:cloud'))
+  setTimeout(() => stop.abort(), 10)
+  await assert.rejects(second, { name: 'AbortError', message: 'Cancelled' })
+  assert.equal(outside.calls.length, 1)
+  assert.equal(await read(first), 'one')
+  assert.equal(await read(await third), 'three')
+})
+
+test('an aborted stream never looks like a complete answer, nor does an empty one', async () => {
+  const { transport } = createTransport()
+  const stop = new AbortController()
+  outside.on(A, chat(['half'], { end: 'hang' }), json({ detail: 'no streams here' }))
+  const reading = read(await transport.streamChatCompletion(ask('gpt-5.4', { signal: stop.signal })))
+  setTimeout(() => stop.abort(), 10)
+  await assert.rejects(reading, { name: 'AbortError' })
+  await assert.rejects(read(await transport.streamChatCompletion(ask('gpt-5.4'))), /sent no answer/)
+})

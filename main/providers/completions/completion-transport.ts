@@ -1,0 +1,235 @@
+/**
+ * Every chat completion of the app goes through here, whoever asks for it: within the budget, to the best provider that
+ * serves the model, then to the next one when that fails.
+ */
+import type { ChatCompletionMessageParam } from 'openai/resources/chat/completions'
+import type { CompletionUsage } from 'openai/resources/completions'
+import { getModelCapabilities } from '../../../window-bridge/models/model-capabilities.ts'
+import { isLocalOllamaModel, isY4Model } from '../../../window-bridge/models/model-ids.ts'
+import { resolveY4Model } from '../../../window-bridge/models/y4-routing.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import type { OllamaDaemon } from '../ollama/ollama-daemon.ts'
+import { OLLAMA_PROVIDER_ID, type ProviderClient } from '../provider-entry.ts'
+import { classifyProviderError, ProviderError } from '../provider-errors.ts'
+import type { ProviderManager } from '../provider-manager.ts'
+import { BudgetExceededError } from '../usage/budget.ts'
+import type { CreditTracker } from '../usage/credit-tracker.ts'
+import { AnswerStream } from './answer-stream.ts'
+import type { Completion, CompletionRequest, StreamedCompletion } from './completion-request.ts'
+import { OllamaCallChain, usesOllamaCallChain } from './ollama-call-chain.ts'
+
+const MOST_ATTEMPTS = 4
+const DEFAULT_ANSWER_TOKENS = 4_096
+
+type Dependencies = {
+  providerManager: ProviderManager
+  creditTracker: CreditTracker
+  ollamaDaemon: Pick<OllamaDaemon, 'ensureOllamaDaemon'>
+  log: (message: string) => void
+  longestSilenceMs?: number
+}
+
+export class CompletionTransport {
+  readonly #dependencies: Dependencies
+  readonly #ollamaCalls = new OllamaCallChain()
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** Waits for the whole answer. */
+  resilientCompletion(request: CompletionRequest): Promise<Completion> {
+    const { signal, temperature, response_format, max_completion_tokens = DEFAULT_ANSWER_TOKENS } = request
+    return this.#tryProviders(request, 'non-stream attempt', async (provider) => {
+      const { model, providerId } = provider
+      const client = await provider.client()
+      const release = await this.#waitForTurn(provider, signal)
+      try {
+        const response = await client.chat.completions.create(
+          {
+            ...commonBody(request, provider),
+            max_completion_tokens,
+            ...(temperature !== undefined && { temperature }),
+            ...(response_format && { response_format }),
+          },
+          { signal },
+        )
+        if (!Array.isArray(response?.choices)) throw new Error(`${providerId} did not answer with a chat completion.`)
+        this.#recordUsage(request, provider, response.usage)
+        return { response, model, providerId }
+      } finally {
+        release()
+      }
+    })
+  }
+
+  /** Resolves when the answer begins. A failure on the way reaches the reader; no other provider is tried then. */
+  streamChatCompletion(request: CompletionRequest): Promise<StreamedCompletion> {
+    const { signal, stream_options } = request
+    return this.#tryProviders(request, 'attempt', async (provider) => {
+      const { model, providerId } = provider
+      const client = await provider.client()
+      const release = await this.#waitForTurn(provider, signal)
+      try {
+        const body = { ...commonBody(request, provider), stream: true as const, stream_options }
+        this.#logShipping(provider, body)
+        const stream = new AnswerStream(await client.chat.completions.create(body, { signal }), {
+          signal,
+          longestSilenceMs: this.#dependencies.longestSilenceMs,
+          onEnd: (usage) => {
+            release()
+            this.#recordUsage(request, provider, usage)
+          },
+        })
+        return { stream, model, providerId }
+      } catch (error) {
+        release()
+        throw error
+      }
+    })
+  }
+
+  /** Each provider gets one try. */
+  async #tryProviders<Answer>(
+    request: CompletionRequest,
+    attemptName: string,
+    call: (provider: ProviderClient) => Promise<Answer>,
+  ): Promise<Answer> {
+    const { providerManager, creditTracker, log } = this.#dependencies
+    const budget = creditTracker.checkBudget(request.agentId, request.model)
+    if (!budget.withinBudget) throw new BudgetExceededError(budget.reason, budget.spentUsd, budget.limitUsd)
+
+    const tried = new Set<string>()
+    for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
+      const found = providerManager.getClient(request.model, { skip: tried })
+      if (!found) break
+      const { providerId } = found
+      tried.add(providerId)
+      const model = isY4Model(found.model) ? routeY4(request.messages) : found.model
+      log(
+        `[providers] ${attemptName} ${attempt}: provider=${providerId} model=${model} (from ${found.model}) ` +
+          `tools=${describeTools(request.tools)}`,
+      )
+      try {
+        const answer = await call({ ...found, model })
+        providerManager.reportSuccess(providerId)
+        return answer
+      } catch (error) {
+        if (request.signal?.aborted) throw error
+        this.#handleProviderFailure(error, providerId, model)
+      }
+    }
+    throw new Error(providerManager.diagnoseUnavailable(request.model).message)
+  }
+
+  /** Returns when another provider may do better. */
+  #handleProviderFailure(error: unknown, providerId: string, model: string): void {
+    const { providerManager, log } = this.#dependencies
+    const info = classifyProviderError(error, providerId, model)
+    const failure = new ProviderError(info)
+    log(`[providers] ${providerId} → ${info.kind}: ${failure.message}`)
+    if (info.kind === 'offline' && providerId === OLLAMA_PROVIDER_ID) this.#reviveOllama()
+    if (isLocalOllamaModel(model)) throw failure
+
+    switch (info.kind) {
+      case 'rate_limited':
+        providerManager.reportRateLimit(providerId, { ...info, model })
+        break
+      case 'offline':
+        providerManager.reportOffline(providerId, { model })
+        break
+      case 'auth_failed':
+        if (providerId === OLLAMA_PROVIDER_ID) throw failure
+        providerManager.reportAuthFailed(providerId)
+        break
+      case 'server_error':
+        break
+      case 'subscription_required':
+      case 'model_not_found':
+        throw failure
+      case 'unknown':
+        throw error
+    }
+  }
+
+  /** Nobody waits for the daemon; the next call finds it running. */
+  async #reviveOllama() {
+    const { providerManager, ollamaDaemon, log } = this.#dependencies
+    try {
+      if (!(await ollamaDaemon.ensureOllamaDaemon())) return
+      providerManager.reportSuccess(OLLAMA_PROVIDER_ID)
+      log('[providers] Ollama daemon restarted, cleared offline flag')
+    } catch (error) {
+      log(`[providers] Ollama daemon not restarted: ${errorMessage(error)}`)
+    }
+  }
+
+  async #waitForTurn({ providerId, model }: ProviderClient, signal?: AbortSignal): Promise<() => void> {
+    return usesOllamaCallChain(providerId, model) ? this.#ollamaCalls.serializeOllamaCall(signal) : () => {}
+  }
+
+  #recordUsage(request: CompletionRequest, { model, providerId }: ProviderClient, usage?: CompletionUsage) {
+    if (!usage) return
+    this.#dependencies.creditTracker.record({
+      feature: request.feature ?? 'chat',
+      model,
+      providerId,
+      inputTokens: tokenCount(usage.prompt_tokens),
+      outputTokens: tokenCount(usage.completion_tokens),
+      cachedTokens: tokenCount(usage.prompt_tokens_details?.cached_tokens),
+      agentId: request.agentId,
+      taskKey: request.taskKey,
+    })
+  }
+
+  #logShipping({ providerId, model }: ProviderClient, { messages, tools }: ReturnType<typeof commonBody>) {
+    const { log } = this.#dependencies
+    const images = messages.map(countUserImages).filter((count) => count > 0)
+    log(
+      `[providers] shipping request: provider=${providerId} model=${model} messages=${messages.length} ` +
+        `multimodalUserMessages=${images.length} imageBlocks=${images.reduce((sum, count) => sum + count, 0)} ` +
+        `tools=${tools?.length ?? 0}`,
+    )
+    log(`[DEBUG-TOOLS] provider=${providerId} model=${model}`)
+    log(`[DEBUG-TOOLS] count=${tools?.length ?? 0}`)
+    log(`[DEBUG-TOOLS] names=${tools?.map((tool) => tool.function.name).join(', ') ?? ''}`)
+  }
+}
+
+function commonBody({ messages, tools }: CompletionRequest, { model, providerId }: ProviderClient) {
+  const { supportsTools, contextWindow } = getModelCapabilities(model)
+  return {
+    model,
+    messages,
+    ...(providerId === OLLAMA_PROVIDER_ID && { think: false, num_ctx: contextWindow }),
+    ...(tools?.length && supportsTools && { tools }),
+  }
+}
+
+function routeY4(messages: ChatCompletionMessageParam[]): string {
+  const lastMessage = messages.findLast(({ role }) => role === 'user')
+  return resolveY4Model(
+    textOf(lastMessage),
+    messages.some((message) => countUserImages(message) > 0),
+  )
+}
+
+function textOf(message: ChatCompletionMessageParam | undefined): string {
+  const content = message?.content ?? ''
+  if (typeof content === 'string') return content
+  return content.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join(' ')
+}
+
+function countUserImages({ role, content }: ChatCompletionMessageParam): number {
+  return role === 'user' && Array.isArray(content) ? content.filter(({ type }) => type === 'image_url').length : 0
+}
+
+function describeTools(tools: CompletionRequest['tools'] = []): string {
+  const names = tools.flatMap((tool) => tool.function?.name ?? [])
+  return names.length > 0 ? `${tools.length} [${names.join(', ')}]` : `${tools.length}`
+}
+
+/** Some endpoints answer counts that are no numbers. */
+function tokenCount(count: unknown): number {
+  return typeof count === 'number' && count > 0 && Number.isFinite(count) ? count : 0
+}
