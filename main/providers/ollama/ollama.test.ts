@@ -1,0 +1,119 @@
+import assert from 'node:assert/strict'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, test } from 'node:test'
+import { FakeSystem } from '../../../test/fakes/desktop-shell.ts'
+import { FakePrograms } from '../../../test/fakes/local-programs.ts'
+import { json, startOutside } from '../../../test/fakes/outside.ts'
+import { JsonRecordFile } from '../../files/json-record-file.ts'
+import { CliSignIns } from '../../programs/cli-sign-ins.ts'
+import { ProviderManager } from '../provider-manager.ts'
+import { OllamaDaemon } from './ollama-daemon.ts'
+import { OllamaSignIn } from './ollama-sign-in.ts'
+
+let home: string
+let api: Awaited<ReturnType<typeof startOutside>>
+beforeEach(async () => {
+  home = mkdtempSync(join(tmpdir(), 'tarvio-ollama-'))
+  api = await startOutside()
+})
+afterEach(() => {
+  api.stop()
+  rmSync(home, { recursive: true })
+})
+
+const inHome = (name: string) => join(home, name)
+
+/** The daemon answers when `isUp` says so. */
+function createOllama(isUp: () => boolean) {
+  const log: string[] = []
+  const write = (line: string) => log.push(line.replace('[ollama-daemon] ', ''))
+  const programs = new FakePrograms(home)
+  const providerManager = new ProviderManager({
+    preferences: new JsonRecordFile({ locate: () => inHome('preferences.json'), log: write }),
+    secrets: new FakeSystem().secrets,
+    isOllamaSignedIn: () => true,
+    environment: {},
+    now: Date.now,
+    log: () => {},
+  })
+  providerManager.initialize()
+  const daemon = new OllamaDaemon({
+    programs,
+    providerManager,
+    fetch: async (address, options) => {
+      if (!isUp()) throw new TypeError('fetch failed')
+      return fetch(String(address).replace('http://127.0.0.1:11434', api.base), options)
+    },
+    logFile: inHome('debug.log'),
+    log: write,
+  })
+  return { daemon, programs, providerManager, log }
+}
+
+test('a daemon that runs is used, and left running at the quit', async () => {
+  const { daemon, log } = createOllama(() => true)
+  api.on('GET api/version', json({}))
+  assert.equal(await daemon.ensureOllamaDaemon(), true)
+  daemon.stopOllamaDaemon()
+  assert.deepEqual(log, ['already running', 'skipping kill — Tarvio did not start this daemon'])
+})
+
+test('where none runs one is started, however many ask for it, and ended at the quit', async () => {
+  const { daemon, programs, log } = createOllama(() => existsSync(inHome('up')))
+  api.on('GET api/version', json({}))
+  assert.equal(await daemon.ensureOllamaDaemon(), false)
+  programs.install('ollama', `echo "$1 as $$"; touch "$HOME/up"; exec sleep 60`)
+  assert.deepEqual(await Promise.all([daemon.ensureOllamaDaemon(), daemon.ensureOllamaDaemon()]), [true, true])
+  assert.match(readFileSync(inHome('debug.log'), 'utf8'), /^serve as \d+\n$/)
+  daemon.stopOllamaDaemon()
+  while (log.at(-1) === 'sending SIGTERM...') await new Promise((done) => setTimeout(done, 5))
+  assert.equal(log.at(-1), 'process exited (code=null, signal=SIGTERM)')
+})
+
+test("missing cloud models are fetched one by one, and a failure doesn't keep the next one back", async () => {
+  const { daemon, log } = createOllama(() => true)
+  api.on('POST api/show', json({}), json({}, 404))
+  api.on('POST api/pull', (_call, response) => void response.destroy(), json({ status: 'success' }))
+  await daemon.pullOllamaCloudModels()
+  assert.deepEqual(log, [
+    'Pulling minimax-m2.7:cloud...',
+    'Failed to pull minimax-m2.7:cloud, will retry later',
+    'Pulling gemma4:31b-cloud...',
+  ])
+})
+
+test('the provider offers the models on this machine too, and keeps its own whatever the daemon says', async () => {
+  const { daemon, providerManager } = createOllama(() => true)
+  const offered = () => providerManager.listProviders()[0]!.models
+  const builtIn = offered()
+  for (const answer of [json({}, 500), json({ models: 'none' })]) {
+    api.on('GET api/tags', answer)
+    await daemon.refreshOllamaProviderModels()
+    assert.deepEqual(offered(), builtIn)
+  }
+  api.on('GET api/tags', json({ models: [{ name: 'llama3.1:8b' }, { name: 'qwen3.5:cloud' }, {}] }))
+  await daemon.refreshOllamaProviderModels()
+  assert.deepEqual(offered(), [...builtIn, 'llama3.1:8b'])
+})
+
+test('the user signs in on the page that Ollama names', async () => {
+  const programs = new FakePrograms(home)
+  const signIns = new CliSignIns({ homeFolder: home, environment: {}, programs })
+  const system = new FakeSystem()
+  const signIn = new OllamaSignIn({ programs, signIns, openAddress: (url) => system.openAddress(url) })
+  assert.deepEqual(await signIn.runOllamaSignin(), { success: false, error: 'Ollama not installed' })
+
+  programs.install(
+    'ollama',
+    `echo "Open https://ollama.com/connect?key=$1 now"; mkdir "$HOME/.ollama"; touch "$HOME/.ollama/id_ed25519"`,
+  )
+  assert.deepEqual(signIn.getOllamaInstallStatus(), { installed: true, authenticated: false })
+  assert.deepEqual(await signIn.runOllamaSignin(), { success: true })
+  assert.deepEqual(system.handedOver, ['https://ollama.com/connect?key=signin'])
+  assert.deepEqual(signIn.getOllamaInstallStatus(), { installed: true, authenticated: true })
+
+  programs.install('ollama', 'exit 1')
+  assert.deepEqual(await signIn.runOllamaSignin(), { success: false, error: 'Signin failed' })
+})
