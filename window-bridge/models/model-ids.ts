@@ -26,3 +26,15 @@ export function isOllamaModel(model: unknown): model is string {
 export function isLocalOllamaModel(model: unknown): boolean {
   return isOllamaModel(model) && !isY4Model(model.trim()) && !/[:-]cloud$/.test(model.trim())
 }
+
+export function isClaudeModel(id: string): boolean {
+  return /^\s*claude/i.test(id)
+}
+
+export function isGeminiModel(id: string): boolean {
+  return /^\s*gemini-/i.test(id)
+}
+
+export function isOpenAiModel(id: string): boolean {
+  return /^\s*(gpt-|o\d)/i.test(id)
+}

@@ -1,0 +1,133 @@
+/**
+ * The models that agents run on. An agent's model runs inside the app or in one of the coding CLIs, and each of these takes
+ * models of its own.
+ */
+import { getModelCapabilities } from '../../window-bridge/models/model-capabilities.ts'
+import { isGeminiModel, isOllamaModel, isY4Model } from '../../window-bridge/models/model-ids.ts'
+import { findBuiltinProvider } from './builtin-providers.ts'
+import { OLLAMA_PROVIDER_ID } from './provider-entry.ts'
+import type { ProviderManager } from './provider-manager.ts'
+
+export type AgentAdapterType = 'openai_inprocess' | 'claude_local' | 'codex_local' | 'gemini_local'
+
+export const DEFAULT_AGENT_MODEL = 'claude-sonnet-4-6'
+export const DEFAULT_CLAUDE_LOCAL_MODEL = 'claude-sonnet-4-6'
+export const DEFAULT_CODEX_LOCAL_MODEL = 'gpt-5.5'
+export const DEFAULT_GEMINI_LOCAL_MODEL = 'gemini-2.5-flash'
+export const DEFAULT_OLLAMA_CLOUD_MODEL = 'qwen3.5:cloud'
+
+export const CLAUDE_LOCAL_MODELS: readonly string[] = [
+  'claude-opus-4-7',
+  'claude-sonnet-4-6',
+  'claude-haiku-4-5',
+  'sonnet',
+  'opus',
+  'haiku',
+]
+export const CODEX_LOCAL_MODELS: readonly string[] = ['gpt-5.5', 'gpt-5.4', 'gpt-5.4-mini', 'gpt-5.3-codex', 'gpt-5.2']
+export const GEMINI_LOCAL_MODELS: readonly string[] = ['gemini-2.5-flash', 'gemini-2.5-pro']
+
+const CHEAPEST_FIRST_PATTERNS = [
+  /nano\b/i,
+  /haiku/i,
+  /flash-?lite/i,
+  /mini\b/i,
+  /o\d-mini\b/i,
+  /flash(?!-lite)\b/i,
+  /sonnet/i,
+  /pro\b/i,
+  /o\d(?!-mini)/i,
+  /opus/i,
+]
+
+// ---- which model to take
+
+export function pickCheapestModel(models: readonly string[]): string | undefined {
+  for (const pattern of CHEAPEST_FIRST_PATTERNS) {
+    const model = models.find((id) => pattern.test(id))
+    if (model) return model
+  }
+  return models[0]
+}
+
+/** What small tasks, such as judging a message, run on in place of the agent's own model. */
+export function getAdapterDefaultModel(adapterType: string, model = '') {
+  switch (adapterType) {
+    case 'claude_local':
+      return { adapterType, model: pickCheapestModel(CLAUDE_LOCAL_MODELS)! }
+    case 'codex_local':
+      return { adapterType, model: pickCheapestModel(CODEX_LOCAL_MODELS)! }
+    case 'gemini_local':
+      return { adapterType, model: pickCheapestModel(GEMINI_LOCAL_MODELS)! }
+    case 'openai_inprocess':
+      return { adapterType, model: model.trim() || DEFAULT_AGENT_MODEL }
+    default:
+      return null
+  }
+}
+
+/** For a new agent, by the keys that the user has. */
+export function pickDefaultModel(providerManager: Pick<ProviderManager, 'listProviders'>): string {
+  const types = providerManager.listProviders().flatMap(({ isActive, type }) => (isActive ? [type] : []))
+  const has = (vendor: string) => types.some((type) => type.startsWith(vendor))
+  if (has('anthropic')) return DEFAULT_CLAUDE_LOCAL_MODEL
+  if (has('openai')) return DEFAULT_CODEX_LOCAL_MODEL
+  if (has('google')) return DEFAULT_GEMINI_LOCAL_MODEL
+  return has('ollama') ? DEFAULT_OLLAMA_CLOUD_MODEL : DEFAULT_AGENT_MODEL
+}
+
+// ---- models that run inside the app
+
+/** Whose key the model needs. */
+export function getModelProviderFamily(model: string): 'openai' | 'google' {
+  return isGeminiModel(model) && !isOllamaModel(model) ? 'google' : 'openai'
+}
+
+/** For an agent whose key is missing; empty for models that need none. */
+export function missingProviderKeyMessage(model: string): string {
+  if (isOllamaModel(model)) return ''
+  if (isGeminiModel(model)) {
+    return (
+      'Error: No Google Gemini key available. Add a Google key in Settings > AI Providers or switch this agent to ' +
+      'gemini_local.'
+    )
+  }
+  return 'Error: No OpenAI API key available. Add an OpenAI key in Settings > AI Providers.'
+}
+
+/** A model as the agent loop wants it described. The app's own ledger knows the prices. */
+export function buildAgentLoopModel(model: string) {
+  const id = isY4Model(model) ? DEFAULT_OLLAMA_CLOUD_MODEL : model
+  const common = {
+    id,
+    name: id,
+    api: 'openai-completions' as const,
+    cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 },
+  }
+  if (isOllamaModel(id)) {
+    const { supportsVision, contextWindow, maxTokens } = getModelCapabilities(id)
+    return {
+      ...common,
+      provider: 'openai',
+      baseUrl: baseUrlOf(OLLAMA_PROVIDER_ID),
+      reasoning: false,
+      input: supportsVision ? (['text', 'image'] as const) : (['text'] as const),
+      contextWindow,
+      maxTokens,
+    }
+  }
+  const provider = getModelProviderFamily(id)
+  return {
+    ...common,
+    provider,
+    baseUrl: baseUrlOf(`user-${provider}`),
+    reasoning: /gpt-5\.|gemini-2\.5|gemini-3|o3|o4/i.test(id),
+    input: ['text'] as const,
+    contextWindow: 128_000,
+    maxTokens: 16_384,
+  }
+}
+
+function baseUrlOf(providerId: string): string {
+  return findBuiltinProvider(providerId)!.baseURL
+}
