@@ -2,31 +2,50 @@
  * The one way to the memories of an organisation or of the main chat: writes, reads, lists, tags, archives and searches
  * them, and keeps the links between them in step with every write.
  */
+import { randomUUID } from 'node:crypto'
+import { mkdirSync } from 'node:fs'
 import type { DatabaseSync } from 'node:sqlite'
+import { setTimeout as delay } from 'node:timers/promises'
 import type { MemoryEntry, MemoryGraph, MemoryScope, ScopeInstance } from '../../window-bridge/memory.ts'
+import { errorMessage } from '../../window-bridge/result.ts'
+import { reinforceCoActivation } from './co-activation.ts'
+import { dropEdgesOfKey, type EdgePhase, indexEdges, renameKeyInEdges, resolveDanglingEdges } from './edges.ts'
+import { EmbeddingModelMissing, type EmbedText } from './embedding/embedding-function.ts'
+import { StoredVectors } from './embedding/stored-vectors.ts'
+import { decodeVector, encodeVector } from './embedding/vectors.ts'
+import { queryMemoryGraph } from './memory-graph.ts'
+import { ENTRY_COLUMNS, joinTags, type MemoryRow, rowToEntry, splitTags } from './memory-rows.ts'
+import {
+  type MemorySearchOptions,
+  type MemorySearchResult,
+  type SearchedFile,
+  searchMeaning,
+  searchText,
+  searchWords,
+} from './memory-search.ts'
+import { countRecall, type RecallSignals } from './recall.ts'
+import { openMemoryDatabase } from './schema.ts'
+import { scopeDatabasePath, scopeInstance } from './scopes.ts'
+import { inTransaction } from './transaction.ts'
 
-/** A lower rank is the better hit, in both kinds of search. */
-export type MemorySearchResult = { entry: MemoryEntry; rank: number }
+const ARCHIVED_KEY = 'archive:'
+const ARCHIVED_TAG = 'archived'
+const SEARCH_LIMIT = 20
+/** The model may still be on its way from the network. */
+const LONGEST_WAIT_FOR_MODEL_MS = 3_000
 
-export type MemorySearchOptions = {
-  /** Finds by meaning as well as by words. */
-  semantic?: boolean
-  /** Only together: the one file to search. */
-  scope?: MemoryScope
-  scopeId?: string
-  accessibleScopes?: ScopeInstance[]
-  limit?: number
-  tags?: string[]
+type SetOptions = {
+  createdBy: string
+  tags?: string[] | null
+  expiresAt?: number | null
+  /** Keeps the memory's links that came from use and from imports; else its text alone says where it links to. */
+  keepLearnedLinks?: boolean
 }
-
-/** Which kind of work made a link. */
-export type EdgePhase = 'wikilink' | 'co-activation' | 'cross-ref' | 'import-llm'
-
-export type EmbedText = (text: string) => Promise<number[]>
 
 type Dependencies = {
   /** The folder that holds the scope files. */
   baseDir: string
+  /** Without it there is no search by meaning. */
   embedFn?: EmbedText
   now: () => number
   log: (message: string) => void
@@ -34,58 +53,375 @@ type Dependencies = {
 
 export class MemoryService {
   readonly baseDir: string
+  readonly now: () => number
+  readonly #embedFn: EmbedText | undefined
+  readonly #log: (message: string) => void
+  readonly #files = new Map<string, SearchedFile>()
+  #closed = false
 
-  constructor(dependencies: Dependencies) {
-    this.baseDir = dependencies.baseDir
+  constructor({ baseDir, embedFn, now, log }: Dependencies) {
+    this.baseDir = baseDir
+    this.now = now
+    this.#embedFn = embedFn
+    this.#log = log
+    mkdirSync(baseDir, { recursive: true })
   }
 
-  set(
-    _scope: MemoryScope,
-    _scopeId: string,
-    _key: string,
-    _value: string,
-    _options: { createdBy: string; tags?: string[] | null; expiresAt?: number | null },
-  ): MemoryEntry {
-    throw new Error('memory is not built yet')
+  // ---- one memory
+
+  /** Replaces what was stored under the key: the memory starts afresh, as if it had never been read. */
+  set(scope: MemoryScope, scopeId: string, key: string, value: string, options: SetOptions): MemoryEntry {
+    const db = this.getDb(scope, scopeId)
+    const now = this.now()
+    const entry: MemoryEntry = {
+      id: randomUUID(),
+      key,
+      value,
+      ...scopeInstance(scope, scopeId),
+      createdBy: options.createdBy,
+      createdAt: now,
+      updatedAt: now,
+      tags: options.tags?.length ? options.tags : null,
+      expiresAt: options.expiresAt ?? null,
+      recallCount: 0,
+      lastReadAt: null,
+    }
+    inTransaction(db, () => {
+      db.prepare('DELETE FROM memories WHERE key = ?').run(key)
+      db.prepare(
+        `INSERT INTO memories (id, key, value, scope, scope_id, created_by, created_at, updated_at, tags, expires_at)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      ).run(
+        entry.id,
+        key,
+        value,
+        entry.scope,
+        entry.scopeId,
+        entry.createdBy,
+        now,
+        now,
+        joinTags(entry.tags),
+        entry.expiresAt,
+      )
+      indexEdges(db, key, value, { keepLearned: options.keepLearnedLinks, now })
+      resolveDanglingEdges(db, key)
+      db.prepare('UPDATE edges SET target_id = ? WHERE target_id IS NULL AND target_title = ?').run(key, key)
+    })
+    this.generateEmbedding(scope, scopeId, key, value).catch((error) => {
+      if (!(error instanceof EmbeddingModelMissing)) this.#log(`[memory] no embedding stored: ${errorMessage(error)}`)
+    })
+    return entry
   }
 
   /** Counts as a recall. */
-  get(_scope: MemoryScope, _scopeId: string, _key: string): MemoryEntry | null {
-    throw new Error('memory is not built yet')
+  get(scope: MemoryScope, scopeId: string, key: string): MemoryEntry | null {
+    const row = this.getDb(scope, scopeId)
+      .prepare(`SELECT ${ENTRY_COLUMNS} FROM memories WHERE key = ? AND (expires_at IS NULL OR expires_at > ?)`)
+      .get(key, this.now())
+    if (!row) return null
+    const entry = rowToEntry(row as MemoryRow)
+    this.scheduleRecall([entry])
+    return entry
   }
 
-  delete(_scope: MemoryScope, _scopeId: string, _key: string): boolean {
-    throw new Error('memory is not built yet')
+  /** False when there was no such memory. */
+  delete(scope: MemoryScope, scopeId: string, key: string): boolean {
+    const db = this.getDb(scope, scopeId)
+    return inTransaction(db, () => {
+      const { changes } = db.prepare('DELETE FROM memories WHERE key = ?').run(key)
+      dropEdgesOfKey(db, key)
+      return changes > 0
+    })
   }
 
-  /** The newest first. */
-  list(_scope: MemoryScope, _scopeId: string, _options?: { prefix?: string; limit?: number }): MemoryEntry[] {
-    throw new Error('memory is not built yet')
+  // ---- lists, the newest first
+
+  /** In `prefix`, as in any LIKE pattern, "%" and "_" stand for other characters, and case does not count. */
+  list(
+    scope: MemoryScope,
+    scopeId: string,
+    { prefix = '', limit = 100 }: { prefix?: string; limit?: number } = {},
+  ): MemoryEntry[] {
+    return this.#listLike(scope, scopeId, 'key', `${prefix}%`, limit)
   }
 
+  /** A part of a tag is enough. */
+  listByTag(
+    scope: MemoryScope,
+    scopeId: string,
+    tag: string,
+    { limit = 1_000 }: { limit?: number } = {},
+  ): MemoryEntry[] {
+    return this.#listLike(scope, scopeId, 'tags', `%${tag}%`, limit)
+  }
+
+  #listLike(scope: MemoryScope, scopeId: string, column: 'key' | 'tags', pattern: string, limit: number) {
+    const rows = this.getDb(scope, scopeId)
+      .prepare(
+        `SELECT ${ENTRY_COLUMNS} FROM memories WHERE ${column} LIKE ? AND (expires_at IS NULL OR expires_at > ?)
+         ORDER BY created_at DESC, rowid DESC LIMIT ?`,
+      )
+      .all(pattern, this.now(), limit)
+    return rows.map((row) => rowToEntry(row as MemoryRow))
+  }
+
+  // ---- tags
+
+  /** False when there is no such memory. */
+  addTag(scope: MemoryScope, scopeId: string, key: string, tag: string): boolean {
+    return this.#changeTags(scope, scopeId, key, (tags) => (tags.includes(tag) ? tags : [...tags, tag]))
+  }
+
+  /** False when there is no such memory. */
+  removeTag(scope: MemoryScope, scopeId: string, key: string, tag: string): boolean {
+    return this.#changeTags(scope, scopeId, key, (tags) =>
+      tags.includes(tag) ? tags.toSpliced(tags.indexOf(tag), 1) : tags,
+    )
+  }
+
+  #changeTags(scope: MemoryScope, scopeId: string, key: string, change: (tags: string[]) => string[]): boolean {
+    const db = this.getDb(scope, scopeId)
+    return inTransaction(db, () => {
+      const tags = readTags(db, key)
+      if (!tags) return false
+      const changed = change(tags)
+      if (changed !== tags) {
+        const update = db.prepare('UPDATE memories SET tags = ?, updated_at = ? WHERE key = ?')
+        update.run(joinTags(changed), this.now(), key)
+      }
+      return true
+    })
+  }
+
+  // ---- archive: the memory stays, under another key and out of the search
+
+  archive(scope: MemoryScope, scopeId: string, key: string): 'ok' | 'not-found' | 'collision' {
+    return this.#rename(scope, scopeId, key, ARCHIVED_KEY + key, (tags) =>
+      tags.includes(ARCHIVED_TAG) ? tags : [...tags, ARCHIVED_TAG],
+    )
+  }
+
+  /** `key` is the one that the memory has in the archive. */
+  unarchive(scope: MemoryScope, scopeId: string, key: string): 'ok' | 'not-found' | 'collision' | 'not-archived' {
+    if (!key.startsWith(ARCHIVED_KEY) || key === ARCHIVED_KEY) return 'not-archived'
+    return this.#rename(scope, scopeId, key, key.slice(ARCHIVED_KEY.length), (tags) =>
+      tags.filter((tag) => tag !== ARCHIVED_TAG),
+    )
+  }
+
+  #rename(scope: MemoryScope, scopeId: string, from: string, to: string, change: (tags: string[]) => string[]) {
+    const db = this.getDb(scope, scopeId)
+    return inTransaction(db, () => {
+      if (readTags(db, to)) return 'collision'
+      const tags = readTags(db, from)
+      if (!tags) return 'not-found'
+      const update = db.prepare('UPDATE memories SET key = ?, tags = ?, updated_at = ? WHERE key = ?')
+      update.run(to, joinTags(change(tags)), this.now(), from)
+      renameKeyInEdges(db, from, to)
+      return 'ok'
+    })
+  }
+
+  // ---- search
+
+  /** With `semantic`, `query` is any text and finds by meaning too; without, it is an FTS5 expression. */
   search(query: string, options: MemorySearchOptions & { semantic: true }): Promise<MemorySearchResult[]>
   search(query: string, options?: MemorySearchOptions & { semantic?: false }): MemorySearchResult[]
-  search(query: string, options?: MemorySearchOptions): MemorySearchResult[] | Promise<MemorySearchResult[]>
-  search(): MemorySearchResult[] | Promise<MemorySearchResult[]> {
-    throw new Error('memory is not built yet')
+  search(
+    query: string,
+    options: MemorySearchOptions & { semantic?: boolean } = {},
+  ): MemorySearchResult[] | Promise<MemorySearchResult[]> {
+    const countHits = (results: MemorySearchResult[]) => {
+      const entries = results.map(({ entry }) => entry)
+      this.scheduleRecall(entries, query)
+      this.scheduleCoActivation(results)
+      return results
+    }
+    if (options.semantic) return this.semanticSearchImpl(query, options).then(countHits)
+    return countHits(this.ftsSearch(query, options))
   }
 
-  getGraph(_options?: { scope?: MemoryScope }): MemoryGraph {
-    throw new Error('memory is not built yet')
+  /** `query` is an FTS5 expression. Nothing is counted. */
+  ftsSearch(query: string, options: MemorySearchOptions = {}): MemorySearchResult[] {
+    return withoutPlaces(searchWords(this.#searchedFiles(options), query, this.#filter(options)))
   }
 
-  getEmbedding(_scope: MemoryScope, _scopeId: string, _key: string): number[] | null {
-    throw new Error('memory is not built yet')
+  /** `query` is any text. Without a model its words alone count. */
+  async semanticSearchImpl(query: string, options: MemorySearchOptions = {}): Promise<MemorySearchResult[]> {
+    const vector = await this.#embedQuery(query)
+    const files = this.#searchedFiles(options)
+    if (vector) await Promise.all(files.map(({ vectors }) => vectors.refresh()))
+    const textHits = this.#searchText(files, query, options)
+    return vector ? searchMeaning(files, vector, textHits, this.#filter(options)) : withoutPlaces(textHits)
   }
+
+  #searchText(files: SearchedFile[], query: string, options: MemorySearchOptions) {
+    try {
+      return searchText(files, query, this.#filter(options))
+    } catch (error) {
+      this.#log(`[memory] no search by words: ${errorMessage(error)}`)
+      return []
+    }
+  }
+
+  async #embedQuery(query: string): Promise<Float32Array | null> {
+    if (!this.#embedFn) return null
+    try {
+      const vector = await Promise.race([this.#embedFn(query), delay(LONGEST_WAIT_FOR_MODEL_MS, null, { ref: false })])
+      return vector && new Float32Array(vector)
+    } catch (error) {
+      if (error instanceof EmbeddingModelMissing) return null
+      throw error
+    }
+  }
+
+  #searchedFiles({ scope, scopeId, accessibleScopes }: MemorySearchOptions): SearchedFile[] {
+    if (scope && scopeId) return [this.#file(scope, scopeId)]
+    const scopes: ScopeInstance[] = accessibleScopes?.length
+      ? accessibleScopes
+      : [{ scope: 'global', scopeId: 'global' }]
+    return [...new Set(scopes.map((instance) => this.#file(instance.scope, instance.scopeId)))]
+  }
+
+  #filter({ tags, limit = SEARCH_LIMIT }: MemorySearchOptions) {
+    return { tags, limit, now: this.now() }
+  }
+
+  // ---- what a recall leaves behind, written once the caller has its answer
+
+  recordRecall(entry: MemoryEntry, query?: string): void {
+    this.#keepBooks(() => countRecall(this.getDb(entry.scope, entry.scopeId), entry.id, query, this.now()))
+  }
+
+  scheduleRecall(entries: MemoryEntry[], query?: string): void {
+    this.#later(entries, (db, ofFile) => {
+      for (const { id } of ofFile) countRecall(db, id, query, this.now())
+    })
+  }
+
+  scheduleCoActivation(results: MemorySearchResult[]): void {
+    const entries = results.map(({ entry }) => entry)
+    this.#later(entries, (_db, ofFile) => {
+      const { scope, scopeId } = ofFile[0]!
+      reinforceCoActivation({ service: this, scope, scopeId, keys: ofFile.map(({ key }) => key) })
+    })
+  }
+
+  /** Runs once for each file that holds some of the entries, unless the file has been closed by then. */
+  #later(entries: MemoryEntry[], run: (db: DatabaseSync, ofFile: MemoryEntry[]) => void) {
+    if (entries.length === 0) return
+    setImmediate(() => {
+      const files = Map.groupBy(entries, ({ scope, scopeId }) => this.resolvePath(scope, scopeId))
+      for (const [path, ofFile] of files) {
+        const db = this.#files.get(path)?.db
+        if (db) this.#keepBooks(() => inTransaction(db, () => run(db, ofFile)))
+      }
+    })
+  }
+
+  /** A memory that cannot be counted is still an answer. */
+  #keepBooks(run: () => void) {
+    try {
+      run()
+    } catch (error) {
+      this.#log(`[memory] recall not counted: ${errorMessage(error)}`)
+    }
+  }
+
+  getRecallSignals(scope: MemoryScope, scopeId: string, key: string): RecallSignals | null {
+    const row = this.getDb(scope, scopeId)
+      .prepare('SELECT recall_count, last_read_at, unique_queries_json FROM memories WHERE key = ?')
+      .get(key)
+    return row ? ({ ...row } as RecallSignals) : null
+  }
+
+  // ---- embeddings
+
+  /** Stores what the model makes of the text, unless the memory was written again in the meantime. */
+  async generateEmbedding(scope: MemoryScope, scopeId: string, key: string, text: string): Promise<void> {
+    if (!this.#embedFn) return
+    const row = this.getDb(scope, scopeId).prepare('SELECT id FROM memories WHERE key = ?').get(key)
+    if (!row) return
+    const vector = await this.#embedFn(text)
+    if (this.#closed) return
+    const store = this.getDb(scope, scopeId).prepare('UPDATE memories SET embedding = ? WHERE id = ?')
+    store.run(encodeVector(vector), row.id as string)
+  }
+
+  async ensureEmbedded(scope: MemoryScope, scopeId: string, key: string, value: string): Promise<void> {
+    if (!this.getEmbedding(scope, scopeId, key)) await this.generateEmbedding(scope, scopeId, key, value)
+  }
+
+  getEmbedding(scope: MemoryScope, scopeId: string, key: string): number[] | null {
+    const row = this.getDb(scope, scopeId).prepare('SELECT embedding FROM memories WHERE key = ?').get(key)
+    const vector = decodeVector(row?.embedding)
+    return vector && Array.from(vector)
+  }
+
+  // ---- links
+
+  /** A link that a model or a sweep proposes; one that is there already stays as it is. */
+  insertInferredEdge(
+    scope: MemoryScope,
+    scopeId: string,
+    sourceKey: string,
+    targetTitle: string,
+    { weight, createdByPhase }: { weight: number; createdByPhase: EdgePhase },
+  ): void {
+    const db = this.getDb(scope, scopeId)
+    inTransaction(db, () => {
+      db.prepare(
+        `INSERT OR IGNORE INTO edges (source_id, target_title, created_at, weight, created_by_phase) VALUES (?, ?, ?, ?, ?)`,
+      ).run(sourceKey, targetTitle, this.now(), weight, createdByPhase)
+      resolveDanglingEdges(db, sourceKey)
+    })
+  }
+
+  getGraph(options: { scope?: MemoryScope } = {}): MemoryGraph {
+    return queryMemoryGraph(this, options)
+  }
+
+  // ---- files
 
   /** The open connection of that file; it stays open until `closeAll`. */
-  getDb(_scope: MemoryScope, _scopeId: string): DatabaseSync {
-    throw new Error('memory is not built yet')
+  getDb(scope: MemoryScope, scopeId: string): DatabaseSync {
+    return this.#file(scope, scopeId).db
   }
 
-  resolvePath(_scope: MemoryScope, _scopeId: string): string {
-    throw new Error('memory is not built yet')
+  resolvePath(scope: MemoryScope, scopeId: string): string {
+    return scopeDatabasePath(this.baseDir, scope, scopeId)
   }
 
-  closeAll(): void {}
+  get closed(): boolean {
+    return this.#closed
+  }
+
+  /** For good: work that is still under way must not open the files of an account that has been left. */
+  closeAll(): void {
+    this.#closed = true
+    for (const { db } of this.#files.values()) db.close()
+    this.#files.clear()
+  }
+
+  #file(scope: MemoryScope, scopeId: string): SearchedFile {
+    const path = this.resolvePath(scope, scopeId)
+    let file = this.#files.get(path)
+    if (!file) {
+      if (this.#closed) throw new Error('These memories are closed, because another account is in use or the app ends')
+      const db = openMemoryDatabase(path)
+      file = { db, vectors: new StoredVectors(db) }
+      this.#files.set(path, file)
+    }
+    return file
+  }
+}
+
+/** null when there is no such memory. */
+function readTags(db: DatabaseSync, key: string): string[] | null {
+  const row = db.prepare('SELECT tags FROM memories WHERE key = ?').get(key)
+  return row ? (splitTags(row.tags as string | null) ?? []) : null
+}
+
+function withoutPlaces(results: MemorySearchResult[]): MemorySearchResult[] {
+  return results.map(({ entry, rank }) => ({ entry, rank }))
 }

@@ -1,0 +1,54 @@
+/** Links grow stronger when memories are recalled together, and weaker with time. */
+import type { MemoryScope } from '../../window-bridge/memory.ts'
+import type { MemoryService } from './memory-service.ts'
+import { inTransaction } from './transaction.ts'
+
+const STEP = 0.1
+const FIRST_WEIGHT = 0.3
+const GREATEST_WEIGHT = 5
+const LEAST_WEIGHT = 0.02
+
+type MemoryFile = { service: MemoryService; scope: MemoryScope; scopeId: string }
+
+/** Strengthens the links between all these memories of one file. `modulation` says how much the occasion counts. */
+export function reinforceCoActivation({
+  service,
+  scope,
+  scopeId,
+  keys,
+  modulation = 1,
+}: MemoryFile & { keys: string[]; modulation?: number }): void {
+  const distinct = [...new Set(keys)]
+  if (distinct.length < 2 || modulation === 0) return
+  const db = service.getDb(scope, scopeId)
+  inTransaction(db, () => {
+    const reinforce = db.prepare(`
+      INSERT INTO edges (source_id, target_title, target_id, created_at, weight, co_activations, last_co_at, created_by_phase)
+      VALUES (:source, :target, :target, :now, :firstWeight, 1, :now, 'co-activation')
+      ON CONFLICT (source_id, target_title) DO UPDATE
+      SET weight = min(${GREATEST_WEIGHT}, weight + :step), co_activations = co_activations + 1, last_co_at = :now`)
+    const weights = { firstWeight: FIRST_WEIGHT * modulation, step: STEP * modulation, now: service.now() }
+    for (const [index, first] of distinct.entries()) {
+      for (const second of distinct.slice(index + 1)) {
+        reinforce.run({ source: first, target: second, ...weights })
+        reinforce.run({ source: second, target: first, ...weights })
+      }
+    }
+  })
+}
+
+/** One step of forgetting. Links that came from use alone vanish in the end; those that somebody wrote stay. */
+export function decayEdges({
+  service,
+  scope,
+  scopeId,
+  factor,
+  floor = LEAST_WEIGHT,
+}: MemoryFile & { factor: number; floor?: number }): void {
+  const db = service.getDb(scope, scopeId)
+  inTransaction(db, () => {
+    db.prepare('UPDATE edges SET weight = weight * ?').run(factor)
+    db.prepare("DELETE FROM edges WHERE created_by_phase IN ('co-activation', 'cross-ref') AND weight < ?").run(floor)
+    db.prepare("UPDATE edges SET weight = ? WHERE created_by_phase = 'wikilink' AND weight < ?").run(floor, floor)
+  })
+}

@@ -1,0 +1,43 @@
+/** The thread of the embedding model. */
+import { parentPort, workerData } from 'node:worker_threads'
+import { env, pipeline } from '@huggingface/transformers'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import type { EmbeddingModelFiles, EmbeddingReply, EmbeddingRequest } from './embedding-function.ts'
+import { EMBEDDING_MODEL } from './embedding-model.ts'
+import { coerceEmbeddingVector } from './vectors.ts'
+
+/** The model reads about the first 500 words and leaves out the rest. */
+const LONGEST_TEXT = 20_000
+
+const { modelsFolder, remoteHost } = workerData as EmbeddingModelFiles
+env.cacheDir = modelsFolder
+env.remoteHost = remoteHost
+env.allowLocalModels = false // only what lies in the folder or comes from the host, nothing from the package's own folder
+
+type Model = Awaited<ReturnType<typeof loadModel>>
+let model: Promise<Model> | undefined
+
+parentPort!.on('message', async ({ id, text }: EmbeddingRequest) => {
+  parentPort!.postMessage(await embed(id, text))
+})
+
+async function embed(id: number, text: string): Promise<EmbeddingReply> {
+  let loaded: Model
+  try {
+    model ??= loadModel()
+    loaded = await model
+  } catch (error) {
+    model = undefined
+    return { id, error: errorMessage(error), missing: true }
+  }
+  try {
+    const output = await loaded(text.slice(0, LONGEST_TEXT), { pooling: 'mean', normalize: true })
+    return { id, vector: coerceEmbeddingVector(output) }
+  } catch (error) {
+    return { id, error: errorMessage(error), missing: false }
+  }
+}
+
+function loadModel() {
+  return pipeline('feature-extraction', EMBEDDING_MODEL, { dtype: 'fp32' })
+}

@@ -1,0 +1,41 @@
+/** A vector as its 32-bit numbers, one after the other. */
+export function encodeVector(vector: number[]): Uint8Array {
+  return new Uint8Array(new Float32Array(vector).buffer)
+}
+
+/** null when the stored bytes are no vector. */
+export function decodeVector(stored: unknown): Float32Array | null {
+  if (!(stored instanceof Uint8Array) || stored.length === 0 || stored.length % 4 !== 0) return null
+  // The bytes may begin at any offset, and numbers may not.
+  return new Float32Array(stored.slice().buffer)
+}
+
+/** Over the length that both have; 0 when either is zero there. */
+export function cosineSimilarity(a: ArrayLike<number>, b: ArrayLike<number>): number {
+  const length = Math.min(a.length, b.length)
+  let product = 0
+  let squaresOfA = 0
+  let squaresOfB = 0
+  for (let index = 0; index < length; index++) {
+    const inA = a[index]!
+    const inB = b[index]!
+    product += inA * inB
+    squaresOfA += inA * inA
+    squaresOfB += inB * inB
+  }
+  return squaresOfA === 0 || squaresOfB === 0 ? 0 : product / Math.sqrt(squaresOfA * squaresOfB)
+}
+
+/** The numbers in what an embedding model answered. */
+export function coerceEmbeddingVector(output: unknown): number[] {
+  if (Array.isArray(output)) {
+    if (output.length > 0 && output.every((item) => typeof item === 'number')) return output
+    if (output.length === 1) return coerceEmbeddingVector(output[0])
+  } else if (typeof output === 'object' && output !== null && 'data' in output) {
+    const { data } = output
+    if (data instanceof Float32Array || data instanceof Float64Array || Array.isArray(data)) {
+      return Array.from(data, Number)
+    }
+  }
+  throw new Error('Embedding model did not return a numeric vector')
+}

@@ -1,0 +1,47 @@
+import type { MemoryEntry, MemoryScope } from '../../window-bridge/memory.ts'
+
+/** The columns of `memories` that make up an entry. The embedding, which is larger than most values, is none of them. */
+export const ENTRY_COLUMNS = `memories.id, memories.key, memories.value, memories.scope, memories.scope_id,
+  memories.created_by, memories.created_at, memories.updated_at, memories.tags, memories.expires_at,
+  memories.recall_count, memories.last_read_at`
+
+export type MemoryRow = {
+  id: string
+  key: string
+  value: string
+  scope: string
+  scope_id: string
+  created_by: string
+  created_at: number
+  updated_at: number
+  tags: string | null
+  expires_at: number | null
+  recall_count: number | null
+  last_read_at: number | null
+}
+
+export function rowToEntry(row: MemoryRow): MemoryEntry {
+  return {
+    id: row.id,
+    key: row.key,
+    value: row.value,
+    scope: row.scope as MemoryScope,
+    scopeId: row.scope_id,
+    createdBy: row.created_by,
+    createdAt: row.created_at,
+    updatedAt: row.updated_at,
+    tags: splitTags(row.tags),
+    expiresAt: row.expires_at,
+    recallCount: row.recall_count ?? 0,
+    lastReadAt: row.last_read_at,
+  }
+}
+
+export function splitTags(tags: string | null): string[] | null {
+  return tags ? tags.split(',') : null
+}
+
+/** Null stands for no tags. */
+export function joinTags(tags: readonly string[] | null | undefined): string | null {
+  return tags?.length ? tags.join(',') : null
+}

@@ -1,0 +1,105 @@
+/** How memories are found in one or several memory files: by their words, and by their meaning where there is a model. */
+import type { DatabaseSync } from 'node:sqlite'
+import type { MemoryEntry, MemoryScope, ScopeInstance } from '../../window-bridge/memory.ts'
+import type { StoredVectors } from './embedding/stored-vectors.ts'
+import type { Match } from './embedding/vector-table.ts'
+import { ENTRY_COLUMNS, type MemoryRow, rowToEntry } from './memory-rows.ts'
+
+/** A lower rank is the better hit, in both kinds of search. */
+export type MemorySearchResult = { entry: MemoryEntry; rank: number }
+
+export type MemorySearchOptions = {
+  /** Only together: the one file to search. */
+  scope?: MemoryScope
+  scopeId?: string
+  accessibleScopes?: ScopeInstance[]
+  limit?: number
+  /** Each must occur within the tags of a hit. */
+  tags?: string[]
+}
+
+/** Found only by those who ask for the tag. */
+const SEARCH_EXCLUDED_TAGS = ['dream:staged', 'archived']
+
+const LEAST_SIMILARITY = 0.3
+const TEXT_WEIGHT = 0.3
+const MEANING_WEIGHT = 0.7
+
+/** A memory file as the search needs it. The vectors are read at the first search by meaning. */
+export type SearchedFile = { db: DatabaseSync; vectors: StoredVectors }
+
+type Filter = { tags?: string[]; limit: number; now: number }
+type TextHit = MemorySearchResult & { row: number; file: SearchedFile }
+
+/** `query` is an FTS5 expression; throws when it is none. */
+export function searchWords(files: SearchedFile[], query: string, filter: Filter): TextHit[] {
+  const { condition, values } = findable(filter)
+  const hits = files.flatMap((file) => {
+    const rows = file.db
+      .prepare(
+        `SELECT ${ENTRY_COLUMNS}, memories.rowid AS row, memories_fts.rank AS rank
+         FROM memories_fts JOIN memories ON memories.rowid = memories_fts.rowid
+         WHERE memories_fts MATCH ? AND ${condition} ORDER BY memories_fts.rank LIMIT ?`,
+      )
+      .all(query, ...values, filter.limit) as (MemoryRow & { row: number; rank: number })[]
+    return rows.map((row) => ({ entry: rowToEntry(row), rank: row.rank, row: row.row, file }))
+  })
+  return hits.sort((a, b) => a.rank - b.rank).slice(0, filter.limit)
+}
+
+/** Takes what people write, which is often no FTS5 expression: then any of its words counts. */
+export function searchText(files: SearchedFile[], query: string, filter: Filter): TextHit[] {
+  try {
+    return searchWords(files, query, filter)
+  } catch {
+    const words = new Set(query.replace(/["\0]/g, '').split(/\s+/).filter(Boolean))
+    if (words.size === 0) return []
+    return searchWords(files, Array.from(words, (word) => `"${word}"`).join(' OR '), filter)
+  }
+}
+
+/** Weighs the hits of both kinds of search against each other. The vectors of the files must be in step with them. */
+export function searchMeaning(files: SearchedFile[], vector: Float32Array, textHits: TextHit[], filter: Filter) {
+  const scores = new Map<string, { entry: MemoryEntry; score: number }>()
+  const strongest = Math.abs(textHits[0]?.rank ?? 0) || 1
+  for (const { entry, rank, row, file } of textHits) {
+    const similarity = file.vectors.similarity(row, vector)
+    const meaning = similarity >= LEAST_SIMILARITY ? similarity : 0
+    scores.set(entry.id, { entry, score: (TEXT_WEIGHT * Math.abs(rank)) / strongest + MEANING_WEIGHT * meaning })
+  }
+  for (const { db, vectors } of files) {
+    for (const { row, similarity } of nearestFindable(db, vectors, vector, filter)) {
+      const entry = rowToEntry(
+        db.prepare(`SELECT ${ENTRY_COLUMNS} FROM memories WHERE rowid = ?`).get(row) as MemoryRow,
+      )
+      if (!scores.has(entry.id)) scores.set(entry.id, { entry, score: MEANING_WEIGHT * similarity })
+    }
+  }
+  const best = [...scores.values()].sort((a, b) => b.score - a.score).slice(0, filter.limit)
+  return best.map(({ entry, score }): MemorySearchResult => ({ entry, rank: -score }))
+}
+
+/** Which rows may be found is asked for the nearest ones only, and for more of them until there are enough. */
+function nearestFindable(db: DatabaseSync, vectors: StoredVectors, vector: Float32Array, filter: Filter): Match[] {
+  const { condition, values } = findable(filter)
+  const select = db.prepare(
+    `SELECT rowid AS row FROM memories WHERE rowid IN (SELECT value FROM json_each(?)) AND ${condition}`,
+  )
+  for (let count = filter.limit * 2; ; count *= 8) {
+    const nearest = vectors.nearest(vector, LEAST_SIMILARITY, count)
+    const rows = select.all(JSON.stringify(nearest.map(({ row }) => row)), ...values) as { row: number }[]
+    const allowed = new Set(rows.map(({ row }) => row))
+    if (allowed.size >= filter.limit || nearest.length < count) {
+      return nearest.filter(({ row }) => allowed.has(row)).slice(0, filter.limit)
+    }
+  }
+}
+
+function findable({ tags, now }: Filter): { condition: string; values: (string | number)[] } {
+  const live = '(memories.expires_at IS NULL OR memories.expires_at > ?)'
+  if (tags?.length) {
+    return { condition: [live, ...tags.map(() => 'instr(memories.tags, ?) > 0')].join(' AND '), values: [now, ...tags] }
+  }
+  const hidden = SEARCH_EXCLUDED_TAGS.map(() => 'instr(memories.tags, ?) > 0').join(' OR ')
+  return { condition: `${live} AND (memories.tags IS NULL OR NOT (${hidden}))`, values: [now, ...SEARCH_EXCLUDED_TAGS] }
+}
