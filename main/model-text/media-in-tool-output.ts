@@ -1,0 +1,91 @@
+/** Tools often answer with the path of a picture or recording that they made; the chat shows the file itself. */
+import { readFile, stat } from 'node:fs/promises'
+import { basename, extname, join, normalize, sep } from 'node:path'
+import type { MediaAttachment, MediaType } from '../../window-bridge/media.ts'
+
+const LARGEST_FILE = 50 * 1024 * 1024
+
+const MEDIA_EXTENSION_TYPES: Record<string, [type: MediaType, mimeType: string]> = {
+  '.png': ['image', 'image/png'],
+  '.jpg': ['image', 'image/jpeg'],
+  '.jpeg': ['image', 'image/jpeg'],
+  '.gif': ['image', 'image/gif'],
+  '.webp': ['image', 'image/webp'],
+  '.bmp': ['image', 'image/bmp'],
+  '.svg': ['image', 'image/svg+xml'],
+  '.mp3': ['audio', 'audio/mpeg'],
+  '.wav': ['audio', 'audio/wav'],
+  '.m4a': ['audio', 'audio/mp4'],
+  '.ogg': ['audio', 'audio/ogg'],
+  '.flac': ['audio', 'audio/flac'],
+  '.opus': ['audio', 'audio/opus'],
+  '.mp4': ['video', 'video/mp4'],
+  '.m4v': ['video', 'video/mp4'],
+  '.webm': ['video', 'video/webm'],
+  '.mov': ['video', 'video/quicktime'],
+}
+
+const FOLDERS_IN_HOME = ['Desktop', 'Downloads', 'Documents', 'Pictures', 'Movies', 'Music', 'Public']
+const TEMPORARY_FOLDERS = ['/tmp', '/var/folders', '/private/tmp', '/private/var/folders']
+
+/** From a slash to the end of its run of characters that may stand in a path. */
+const PATH_RUNS = /\/[^\s"'`<>()[\]]+/g
+const UP_TO_LAST_EXTENSION = new RegExp(
+  `^/.+(?:${Object.keys(MEDIA_EXTENSION_TYPES).join('|').replaceAll('.', '\\.')})`,
+  'i',
+)
+
+type Dependencies = {
+  homeFolder: string
+  /** The data folder of the account, where the app keeps what it makes. */
+  accountFolder: () => string
+}
+
+export class MediaInToolOutput {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** The media files in the allowed folders that the text names, each once. */
+  async collectMediaAttachments(text: string): Promise<MediaAttachment[]> {
+    const attachments: MediaAttachment[] = []
+    for (const path of new Set(extractMediaPaths(text).map((found) => normalize(found)))) {
+      const attachment = this.isAllowedMediaPath(path) && (await readAttachment(path))
+      if (attachment) attachments.push(attachment)
+    }
+    return attachments
+  }
+
+  isAllowedMediaPath(path: string): boolean {
+    return this.getAllowedMediaRoots().some((root) => `${normalize(path)}${sep}`.startsWith(root))
+  }
+
+  /** Each ends with a separator. */
+  getAllowedMediaRoots(): string[] {
+    const { homeFolder, accountFolder } = this.#dependencies
+    const inHome = FOLDERS_IN_HOME.map((name) => join(homeFolder, name))
+    return [...inHome, ...TEMPORARY_FOLDERS, accountFolder()].map((folder) => join(folder, sep))
+  }
+}
+
+/** Takes time in proportion to the text, which may be a listing of a whole disk. */
+export function extractMediaPaths(text: string): string[] {
+  return Array.from(text.matchAll(PATH_RUNS)).flatMap(([run]) => UP_TO_LAST_EXTENSION.exec(run) ?? [])
+}
+
+/** null for what is no media file, or too large a one. */
+async function readAttachment(path: string): Promise<MediaAttachment | null> {
+  const media = MEDIA_EXTENSION_TYPES[extname(path).toLowerCase()]
+  if (!media) return null
+  const [type, mimeType] = media
+  try {
+    const file = await stat(path)
+    if (!file.isFile() || file.size === 0 || file.size > LARGEST_FILE) return null
+    const dataUrl = `data:${mimeType};base64,${await readFile(path, 'base64')}`
+    return { type, name: basename(path), mimeType, path, dataUrl }
+  } catch {
+    return null // it has gone, or is none of ours to read
+  }
+}
