@@ -3,13 +3,8 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
-import { FakeSystem } from '../../../test/fakes/desktop-shell.ts'
+import { createCreditTracker, createProviderManager, providerEntry } from '../../../test/fakes/model-providers.ts'
 import { type Answer, chat, json, startOutside } from '../../../test/fakes/outside.ts'
-import { JsonRecordFile } from '../../files/json-record-file.ts'
-import type { ProviderEntry } from '../provider-entry.ts'
-import { ProviderManager } from '../provider-manager.ts'
-import { CreditTracker } from '../usage/credit-tracker.ts'
-import { ModelPricing } from '../usage/model-pricing.ts'
 import type { CompletionRequest, StreamedCompletion } from './completion-request.ts'
 import { CompletionTransport } from './completion-transport.ts'
 
@@ -33,30 +28,14 @@ afterEach(() => {
 function createTransport({ longestSilenceMs }: { longestSilenceMs?: number } = {}) {
   const lines: string[] = []
   const log = (line: string) => lines.push(line)
-  const providerManager = new ProviderManager({
-    preferences: new JsonRecordFile({ locate: () => join(folder, 'preferences.json'), log }),
-    secrets: new FakeSystem().secrets,
-    isOllamaSignedIn: () => false,
-    environment: {},
-    now: Date.now,
-    log,
-  })
-  const add = (entry: Pick<ProviderEntry, 'id' | 'name' | 'type' | 'priority' | 'models'>, path: string) => {
-    const untried = { isActive: true, rateLimited: false, failCount: 0 }
-    providerManager.addProvider({ ...entry, ...untried, baseURL: `${outside.base}/${path}`, apiKey: 'key' })
+  const providerManager = createProviderManager(folder, { log })
+  const add = (id: string, path: string, priority: number, models: string[]) => {
+    providerManager.addProvider(providerEntry({ id, baseURL: `${outside.base}/${path}`, priority, models }))
   }
-  add({ id: 'user-openai', name: 'OpenAI', type: 'openai-key', priority: 12, models: ['gpt-5.4'] }, 'a')
-  add({ id: 'tarvio-openai', name: 'Built-in', type: 'openai-key', priority: 100, models: ['gpt-5.4'] }, 'b')
-  const models = ['tarvio-y4', 'qwen3.5:cloud', 'gemma3:27b-cloud', 'llama3.1:8b']
-  add({ id: 'tarvio-ollama', name: 'Ollama', type: 'ollama', priority: 50, models }, 'ollama')
-
-  const creditTracker = new CreditTracker({
-    locateFile: () => join(folder, 'usage.json'),
-    pricing: new ModelPricing({ locateFile: () => join(folder, 'pricing-config.json'), log }),
-    isCustomApiModel: (model) => providerManager.isCustomApiModel(model),
-    now: Date.now,
-    log,
-  })
+  add('user-openai', 'a', 12, ['gpt-5.4'])
+  add('tarvio-openai', 'b', 100, ['gpt-5.4'])
+  add('tarvio-ollama', 'ollama', 50, ['tarvio-y4', 'qwen3.5:cloud', 'gemma3:27b-cloud', 'llama3.1:8b'])
+  const creditTracker = createCreditTracker(folder, { log })
   let daemonStarts = 0
   const ollamaDaemon = {
     async ensureOllamaDaemon() {
@@ -65,7 +44,7 @@ function createTransport({ longestSilenceMs }: { longestSilenceMs?: number } = {
     },
   }
   const transport = new CompletionTransport({ providerManager, creditTracker, ollamaDaemon, log, longestSilenceMs })
-  return { transport, creditTracker, providerManager, lines, daemonStarts: () => daemonStarts }
+  return { transport, creditTracker, lines, daemonStarts: () => daemonStarts }
 }
 
 const ask = (model: string, options: Partial<CompletionRequest> = {}): CompletionRequest => ({

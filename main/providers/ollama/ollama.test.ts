@@ -5,10 +5,9 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { FakeSystem } from '../../../test/fakes/desktop-shell.ts'
 import { FakePrograms } from '../../../test/fakes/local-programs.ts'
+import { createProviderManager, providerEntry } from '../../../test/fakes/model-providers.ts'
 import { json, startOutside } from '../../../test/fakes/outside.ts'
-import { JsonRecordFile } from '../../files/json-record-file.ts'
 import { CliSignIns } from '../../programs/cli-sign-ins.ts'
-import { ProviderManager } from '../provider-manager.ts'
 import { OllamaDaemon } from './ollama-daemon.ts'
 import { OllamaSignIn } from './ollama-sign-in.ts'
 
@@ -30,15 +29,9 @@ function createOllama(isUp: () => boolean) {
   const log: string[] = []
   const write = (line: string) => log.push(line.replace('[ollama-daemon] ', ''))
   const programs = new FakePrograms(home)
-  const providerManager = new ProviderManager({
-    preferences: new JsonRecordFile({ locate: () => inHome('preferences.json'), log: write }),
-    secrets: new FakeSystem().secrets,
-    isOllamaSignedIn: () => true,
-    environment: {},
-    now: Date.now,
-    log: () => {},
-  })
-  providerManager.initialize()
+  const providerManager = createProviderManager(home)
+  const models = ['tarvio-y4', 'qwen3.5:cloud']
+  providerManager.addProvider(providerEntry({ id: 'tarvio-ollama', baseURL: api.base, models }))
   const daemon = new OllamaDaemon({
     programs,
     providerManager,

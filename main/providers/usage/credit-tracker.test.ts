@@ -3,9 +3,9 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
+import { createCreditTracker } from '../../../test/fakes/model-providers.ts'
 import { PageCallRegistry } from '../../app/page-calls.ts'
-import { CreditTracker, type UsageRecordInput } from './credit-tracker.ts'
-import { ModelPricing } from './model-pricing.ts'
+import type { UsageRecordInput } from './credit-tracker.ts'
 import { answerUsageRequests } from './usage-requests.ts'
 
 const HOUR = 3_600_000
@@ -31,13 +31,10 @@ const ledgerPath = () => join(folder, 'usage.json')
 const pricesPath = () => join(folder, 'pricing-config.json')
 
 function createTracker() {
-  const write = (line: string) => log.push(line)
-  return new CreditTracker({
-    locateFile: ledgerPath,
-    pricing: new ModelPricing({ locateFile: pricesPath, log: write }),
+  return createCreditTracker(folder, {
     isCustomApiModel: (model) => model === 'mine',
     now: () => time,
-    log: write,
+    log: (line) => log.push(line),
   })
 }
 
