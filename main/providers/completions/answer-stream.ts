@@ -50,7 +50,7 @@ export class AnswerStream implements AsyncIterableIterator<ChatCompletionChunk> 
       const step = await this.#chunks.next()
       if (this.#failure) throw this.#failure // the client ends a stream that was aborted as if it were complete
       if (!step.done) this.#takeNote(step.value)
-      else if (this.#hasBegun) this.#end()
+      else if (this.#hasBegun || this.#hasEnded) this.#end()
       else throw new Error('The provider sent no answer. Check its address, or pick a different model.')
       return step
     } catch (error) {
