@@ -47,3 +47,19 @@ export type MemoryGraphEdge = {
   weight: number
   coActivations: number
 }
+
+/** A markdown note that was written or deleted, for the cloud copy. Secrets in its texts are masked. */
+export type MemorySyncRecord = {
+  memory_id: string
+  kind: 'preference' | 'episode' | 'note' | 'fact'
+  content: string
+  metadata: { filename: string; name?: string; description?: string; type?: string }
+  created_at: number
+  updated_at: number
+  /** Only on deletions. */
+  deleted_at?: number
+}
+
+export type MemoryPushes = {
+  'sync:push-memory': [record: MemorySyncRecord]
+}

@@ -54,8 +54,8 @@ type Dependencies = {
 export class MemoryService {
   readonly baseDir: string
   readonly now: () => number
+  readonly log: (message: string) => void
   readonly #embedFn: EmbedText | undefined
-  readonly #log: (message: string) => void
   readonly #files = new Map<string, SearchedFile>()
   #closed = false
 
@@ -63,7 +63,7 @@ export class MemoryService {
     this.baseDir = baseDir
     this.now = now
     this.#embedFn = embedFn
-    this.#log = log
+    this.log = log
     mkdirSync(baseDir, { recursive: true })
   }
 
@@ -107,8 +107,8 @@ export class MemoryService {
       resolveDanglingEdges(db, key)
       db.prepare('UPDATE edges SET target_id = ? WHERE target_id IS NULL AND target_title = ?').run(key, key)
     })
-    this.generateEmbedding(scope, scopeId, key, value).catch((error) => {
-      if (!(error instanceof EmbeddingModelMissing)) this.#log(`[memory] no embedding stored: ${errorMessage(error)}`)
+    this.generateEmbedding(scope, scopeId, key).catch((error) => {
+      if (!(error instanceof EmbeddingModelMissing)) this.log(`[memory] no embedding stored: ${errorMessage(error)}`)
     })
     return entry
   }
@@ -229,6 +229,10 @@ export class MemoryService {
   search(query: string, options?: MemorySearchOptions & { semantic?: false }): MemorySearchResult[]
   search(
     query: string,
+    options: MemorySearchOptions & { semantic: boolean },
+  ): MemorySearchResult[] | Promise<MemorySearchResult[]>
+  search(
+    query: string,
     options: MemorySearchOptions & { semantic?: boolean } = {},
   ): MemorySearchResult[] | Promise<MemorySearchResult[]> {
     const countHits = (results: MemorySearchResult[]) => {
@@ -259,7 +263,7 @@ export class MemoryService {
     try {
       return searchText(files, query, this.#filter(options))
     } catch (error) {
-      this.#log(`[memory] no search by words: ${errorMessage(error)}`)
+      this.log(`[memory] no search by words: ${errorMessage(error)}`)
       return []
     }
   }
@@ -324,7 +328,7 @@ export class MemoryService {
     try {
       run()
     } catch (error) {
-      this.#log(`[memory] recall not counted: ${errorMessage(error)}`)
+      this.log(`[memory] recall not counted: ${errorMessage(error)}`)
     }
   }
 
@@ -337,19 +341,26 @@ export class MemoryService {
 
   // ---- embeddings
 
-  /** Stores what the model makes of the text, unless the memory was written again in the meantime. */
-  async generateEmbedding(scope: MemoryScope, scopeId: string, key: string, text: string): Promise<void> {
-    if (!this.#embedFn) return
-    const row = this.getDb(scope, scopeId).prepare('SELECT id FROM memories WHERE key = ?').get(key)
-    if (!row) return
-    const vector = await this.#embedFn(text)
-    if (this.#closed) return
+  /** Stores what the model makes of the memory, and says whether it did: the memory may be written again meanwhile. */
+  async generateEmbedding(scope: MemoryScope, scopeId: string, key: string): Promise<boolean> {
+    if (!this.#embedFn) return false
+    const row = this.getDb(scope, scopeId).prepare('SELECT id, value FROM memories WHERE key = ?').get(key)
+    if (!row) return false
+    const vector = await this.#embedFn(row.value as string)
+    if (this.#closed) return false
     const store = this.getDb(scope, scopeId).prepare('UPDATE memories SET embedding = ? WHERE id = ?')
-    store.run(encodeVector(vector), row.id as string)
+    return store.run(encodeVector(vector), row.id as string).changes > 0
   }
 
-  async ensureEmbedded(scope: MemoryScope, scopeId: string, key: string, value: string): Promise<void> {
-    if (!this.getEmbedding(scope, scopeId, key)) await this.generateEmbedding(scope, scopeId, key, value)
+  /** The keys of memories that only a search by words can find. */
+  listWithoutEmbedding(scope: MemoryScope, scopeId: string): string[] {
+    return this.getDb(scope, scopeId)
+      .prepare(
+        `SELECT key FROM memories WHERE embedding IS NULL AND (expires_at IS NULL OR expires_at > ?)
+         ORDER BY created_at DESC`,
+      )
+      .all(this.now())
+      .map(({ key }) => key as string)
   }
 
   getEmbedding(scope: MemoryScope, scopeId: string, key: string): number[] | null {

@@ -1,0 +1,186 @@
+/** The notes of one chat or agent, as those who remember and recall use them: they give texts and get file names. */
+import { cutText } from '../cut-text.ts'
+import { stripFrontmatter } from './front-matter.ts'
+import { redactMemorySecrets } from './redact-secrets.ts'
+import {
+  type MemoryNote,
+  type MemoryNoteHeader,
+  type MemoryNoteHit,
+  type MemoryNoteType,
+  type NotesFolder,
+  StructuredMemory,
+} from './structured-memory.ts'
+
+const LONGEST_NAME = 60
+const LONGEST_SLUG = 40
+
+type NoteOptions = { description?: string; type?: MemoryNoteType }
+
+export type MemoryNoteEntry = {
+  key: string
+  content: string
+  createdAt: number
+  description: string
+  filename: string
+  score: number
+}
+
+export class FileMemory {
+  readonly #notes: StructuredMemory
+
+  constructor(folder: NotesFolder) {
+    this.#notes = new StructuredMemory(folder)
+  }
+
+  // ---- notes by their file name
+
+  save(note: MemoryNote): void {
+    this.#notes.save(note)
+  }
+
+  delete(filename: string): void {
+    this.#notes.delete(filename)
+  }
+
+  read(filename: string): string | null {
+    return this.#notes.read(filename)
+  }
+
+  list(): MemoryNoteHeader[] {
+    return this.#notes.list()
+  }
+
+  /** The body with what the header says about it. */
+  readMemoryFile(filename: string): Pick<MemoryNote, 'content' | 'description' | 'type'> | null {
+    const text = this.#notes.read(filename)
+    if (text === null) return null
+    const header = this.list().find((note) => note.filename === filename)
+    const { description, type } = header ?? { description: '', type: 'reference' as const }
+    return { content: stripFrontmatter(text), description, type }
+  }
+
+  forget(id: string): { deleted: boolean; source: 'structured' | 'none' } {
+    const filename = id.trim()
+    if (!filename.endsWith('.md') || this.read(filename) === null) return { deleted: false, source: 'none' }
+    this.delete(filename)
+    return { deleted: true, source: 'structured' }
+  }
+
+  // ---- remembering; each answers the file name of the note
+
+  remember(text: string, tags?: string): string {
+    return this.#saveNew(text, {
+      name: nameFor(text) || 'Memory note',
+      description: tags ? `Remembered note [${tags}]` : 'Remembered note',
+      type: 'reference',
+      content: text,
+    })
+  }
+
+  /** Always a new note, also when another has the name. */
+  saveNamedNote(name: string, content: string, options: NoteOptions = {}): string {
+    const noteName = nameOfNote(name)
+    return this.#saveNew(noteName, {
+      name: noteName,
+      description: options.description ?? `Remembered note: ${cutText(redactMemorySecrets(name), 80)}`,
+      type: options.type ?? 'reference',
+      content: content.trim(),
+    })
+  }
+
+  /** Adds those lines that the note of that name does not hold yet. An empty answer means that there was nothing to add. */
+  appendNamedNote(name: string, content: string, options: NoteOptions = {}): string {
+    const lines = linesOf(content)
+    if (lines.length === 0) return ''
+    const wanted = nameOfNote(name).toLowerCase()
+    const header = this.list().find((note) => note.name.toLowerCase() === wanted)
+    if (!header) return this.saveNamedNote(name, content, options)
+
+    const body = stripFrontmatter(this.read(header.filename) ?? '')
+    const known = new Set(linesOf(body))
+    const added = lines.filter((line) => !known.has(line))
+    if (added.length > 0) {
+      const { filename, description, type } = { ...header, ...options }
+      this.save({ filename, name: header.name, description, type, content: [body, ...added].join('\n') })
+    }
+    return header.filename
+  }
+
+  saveConversationExchange(
+    userText: string,
+    assistantText: string,
+    { title, description, type = 'user' }: NoteOptions & { title?: string } = {},
+  ): string {
+    return this.#saveNew(userText || assistantText || 'conversation', {
+      name: nameFor(title || userText || assistantText || 'Conversation exchange'),
+      description: description ?? 'Conversation exchange',
+      type,
+      content: `## User\n\n${userText || '[empty]'}\n\n## Assistant\n\n${assistantText || '[empty]'}`,
+    })
+  }
+
+  // ---- recalling
+
+  search(query: string, limit?: number): { structured: MemoryNoteHit[] } {
+    return { structured: this.#notes.search(query, limit) }
+  }
+
+  searchEntries(query: string, limit?: number): MemoryNoteEntry[] {
+    return this.#notes.search(query, limit).map(({ header, excerpt, score }) => ({
+      key: header.name,
+      content: excerpt,
+      createdAt: header.modifiedAt,
+      description: header.description,
+      filename: header.filename,
+      score,
+    }))
+  }
+
+  /** The notes in which the query occurs, for a model to read; empty without any. */
+  buildRecallContext(query: string, limit = 3): string {
+    const hits = this.#notes.search(query, limit)
+    if (hits.length === 0) return ''
+    const blocks = hits.map(({ header, excerpt }) => `- ${header.filename} | ${header.description}\n${excerpt}`)
+    return `[Structured memory]\n${blocks.join('\n\n')}`
+  }
+
+  buildContextBlock(): string {
+    return this.#notes.buildContextBlock()
+  }
+
+  #saveNew(text: string, note: Omit<MemoryNote, 'filename'>): string {
+    const filename = this.#buildUniqueFilename(text, note.type)
+    this.save({ ...note, filename })
+    return filename
+  }
+
+  /** File names go to the cloud with the notes, so they must not spell a key that somebody asked to remember. */
+  #buildUniqueFilename(text: string, type: MemoryNoteType): string {
+    const slug = redactMemorySecrets(text)
+      .toLowerCase()
+      .replace(/[^a-z0-9]+/g, '-')
+      .replace(/^-|-$/g, '')
+      .slice(0, LONGEST_SLUG)
+    const name = slug || `${type}-memory`
+    let filename = `${name}.md`
+    for (let number = 2; this.#notes.has(filename); number++) filename = `${name}-${number}.md`
+    return filename
+  }
+}
+
+/** Notes are found again by the name as it is stored. */
+function nameOfNote(name: string): string {
+  return nameFor(name.trim()) || 'Memory note'
+}
+
+/** Masked before it is cut, since half a key no longer looks like one. The body keeps the key. */
+function nameFor(text: string): string {
+  return cutText(redactMemorySecrets(text), LONGEST_NAME)
+}
+
+function linesOf(text: string): string[] {
+  return text
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean)
+}
