@@ -1,11 +1,16 @@
 import { type BridgeTransport, withoutWaiting } from './bridge-transport.ts'
+import type { PromptOptions, PromptRequest } from './chat.ts'
 
 export type ChatBridge = ReturnType<typeof createChatBridge>
 
 export function createChatBridge({ request, packingRequest, subscription }: BridgeTransport) {
   const createSession = request('tarvio:create-session', 1)
   const deleteSession = request('tarvio:delete-session', 1)
-  const promptRecord = (tabId: string, requestId: string, options?: unknown) => ({ tabId, requestId, options })
+  const promptRecord = (tabId: string, requestId: string, options: PromptOptions): PromptRequest => ({
+    tabId,
+    requestId,
+    options,
+  })
 
   return {
     start: request('tarvio:start', 0),

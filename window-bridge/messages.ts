@@ -5,6 +5,7 @@
  */
 import type { AccountPushes } from './account.ts'
 import type { BrowserPushes } from './browser.ts'
+import type { ChatMessages, ChatPushes, ChatRequests } from './chat.ts'
 import type { ChannelName } from './ipc.ts'
 import type { MessagingDaemonPushes, MessagingDaemonRequests } from './messaging-daemon.ts'
 import type { OnboardingPushes, OnboardingRequests } from './onboarding.ts'
@@ -22,8 +23,9 @@ export type Requests = OverlayRequests &
   SyncRequests &
   MessagingDaemonRequests &
   ProviderRequests &
-  UsageRequests
-export type Messages = OverlayMessages
+  UsageRequests &
+  ChatRequests
+export type Messages = OverlayMessages & ChatMessages
 export type Pushes = OverlayPushes &
   AccountPushes &
   SignInPushes &
@@ -32,7 +34,8 @@ export type Pushes = OverlayPushes &
   SyncPushes &
   BrowserPushes &
   MessagingDaemonPushes &
-  ProviderPushes
+  ProviderPushes &
+  ChatPushes
 
 type UntypedCall = (...args: unknown[]) => unknown
 
