@@ -107,7 +107,7 @@ function scaleOf(vector: Float32Array): number {
 }
 
 /** Four sums side by side, since each addition would otherwise wait for the one before it: three times as fast. */
-function dotProduct(a: Float32Array, b: Float32Array, start: number): number {
+export function dotProduct(a: Float32Array, b: Float32Array, start: number): number {
   let first = 0
   let second = 0
   let third = 0
