@@ -32,6 +32,8 @@ import { createSkillSync } from './app/skill-sync.ts'
 import { AutoUpdates } from './app/updates/auto-updates.ts'
 import { LaunchAtLogin } from './app/updates/launch-at-login.ts'
 import { createConnectorServices } from './connector-services.ts'
+import { answerMemoryRequests } from './memory/memory-requests.ts'
+import { createMemoryServices } from './memory-services.ts'
 import { createModelServices } from './model-services.ts'
 import { notBuiltYet } from './not-built-yet.ts'
 import { CliSignIns } from './programs/cli-sign-ins.ts'
@@ -110,7 +112,8 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
   // ---- the user, the chat engine and the agents
   const onboardingStateStore = notBuiltYet<Awaiting.OnboardingStateStore>('onboardingStateStore')
   const accountRecord = notBuiltYet<Awaiting.AccountRecord>('accountRecord')
-  const memorySync = notBuiltYet<Awaiting.MemorySync>('memorySync')
+  // The agent manager takes the organisations' memories over when it comes; until then they are opened by the start-up.
+  const { memorySync, organisationMemories } = createMemoryServices(frame)
   const tarvioEngine = notBuiltYet<Awaiting.TarvioEngine>('tarvioEngine')
   const chatHistory = notBuiltYet<Awaiting.ChatHistory>('chatHistory')
   const connectors = createConnectorServices({ broadcastToWindows, attempt, logMain })
@@ -245,6 +248,12 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     log: logMain,
   })
   answerProviderRequests(pageCalls.answer, { providerManager, localModels })
+  answerMemoryRequests(pageCalls.answer, {
+    organisationMemories,
+    mainChatMemory: tarvioEngine,
+    lintUserMemories: notBuiltYet('lintUserMemories'),
+    synthesizeCrossRefs: notBuiltYet('synthesizeCrossRefs'),
+  })
   answerUsageRequests(pageCalls.answer, { ...models, now: Date.now })
 
   return {
@@ -274,6 +283,7 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     onboardingStateStore,
     accountRecord,
     memorySync,
+    organisationMemories,
     tarvioEngine,
     chatHistory,
     ...connectors,

@@ -60,6 +60,43 @@ export type MemorySyncRecord = {
   deleted_at?: number
 }
 
+/** What is weak in the memories of one scope. Times are milliseconds since the epoch; `title` is the key. */
+export type MemoryLintReport = {
+  /** Without any link. */
+  orphans: MemoryLintItem[]
+  /** Links to memories that do not exist; `sourceCount` links have the same title. */
+  unresolved: { source: string; targetTitle: string; sourceCount: number }[]
+  stale: (MemoryLintItem & { daysOld: number })[]
+  /** Pairs that say nearly the same. */
+  duplicates: { a: MemoryLintItem; b: MemoryLintItem; similarity: number }[]
+  note: string
+  timeMs: number
+}
+export type MemoryLintItem = { key: string; title: string; updatedAt: number }
+
+/** Links that were found between memories, with each scope file's share. */
+export type CrossRefReport = { totalCreated: number; perScope: (ScopeInstance & { created: number })[] }
+
+type MemoryName = ScopeInstance & { key: string }
+
+export type MemoryRequests = {
+  'dori:import-memory-text': (text: string) => { success: boolean; sectionsImported: number }
+  'dori:memory-write': (key: string, value: string) => { saved: true; key: string }
+  'dori:memory-search': (query: string) => { entry: MemoryEntry; rank: number }[]
+  'tarvio:memory-graph': (options?: { scope?: MemoryScope }) => MemoryGraph
+  'tarvio:memory-graph-node': (memory: MemoryName) => MemoryEntry | null
+  'tarvio:memory-lint': () => MemoryLintReport
+  /** Makes a page for a title that links name already. `created` is false when there is one. */
+  'tarvio:memory-create-frontier': (
+    page: { title: string } & Partial<ScopeInstance>,
+  ) => MemoryName & { created: boolean; entry: MemoryEntry }
+  /** Without `tags` the memory keeps its own. */
+  'tarvio:memory-update': (memory: MemoryName & { value: string; tags?: string[] }) => MemoryEntry
+  /** "all", or nothing, stands for every scope or scope id. */
+  'tarvio:memory-staging-list': (which?: { scope?: MemoryScope | 'all'; scopeId?: string }) => MemoryEntry[]
+  'tarvio:memory-synthesize-crossrefs': () => CrossRefReport
+}
+
 export type MemoryPushes = {
   'sync:push-memory': [record: MemorySyncRecord]
 }

@@ -7,6 +7,7 @@ import type { AccountPushes } from './account.ts'
 import type { BrowserPushes } from './browser.ts'
 import type { ChatMessages, ChatPushes, ChatRequests } from './chat.ts'
 import type { ChannelName } from './ipc.ts'
+import type { MemoryPushes, MemoryRequests } from './memory.ts'
 import type { MessagingDaemonPushes, MessagingDaemonRequests } from './messaging-daemon.ts'
 import type { OnboardingPushes, OnboardingRequests } from './onboarding.ts'
 import type { OverlayMessages, OverlayPushes, OverlayRequests } from './overlay.ts'
@@ -21,6 +22,7 @@ export type Requests = OverlayRequests &
   OnboardingRequests &
   UpdateRequests &
   SyncRequests &
+  MemoryRequests &
   MessagingDaemonRequests &
   ProviderRequests &
   UsageRequests &
@@ -33,6 +35,7 @@ export type Pushes = OverlayPushes &
   UpdatePushes &
   SyncPushes &
   BrowserPushes &
+  MemoryPushes &
   MessagingDaemonPushes &
   ProviderPushes &
   ChatPushes

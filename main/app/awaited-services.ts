@@ -5,16 +5,11 @@
 import type { AppWindow } from '../../desktop/desktop-shell.ts'
 import type { TarvioAccount } from '../../window-bridge/account.ts'
 import type { OnboardingState } from '../../window-bridge/onboarding.ts'
+import type { MainChatMemory } from '../memory/memory-requests.ts'
 import type { CliDispatcher } from './cli-dispatcher.ts'
 
-// ---- memory
-export interface MemorySync {
-  /** Called with each note that is written or deleted. */
-  setMemorySyncHook(run: (record: unknown) => void): void
-}
-
 // ---- chat engine
-export interface TarvioEngine {
+export interface TarvioEngine extends MainChatMemory {
   setMcpClient(client: McpClient): void
   setConnectorsService(service: ConnectorsService): void
   setScreenshotHandler(capture: () => Promise<unknown>): void

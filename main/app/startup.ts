@@ -79,6 +79,7 @@ function startModelsAndMemory(frame: Frame, services: Services) {
   attempt('[pricing] prices not loaded', () => services.modelPricing.loadPricingConfig())
   attempt('[usage] ledger not loaded', () => services.creditTracker.initialize())
 
+  attempt('[memory] not opened', () => services.organisationMemories.getMemoryServiceForOrg())
   attempt('[distill] sweep not started', () => services.distillSweep.bootDistillSweep())
   attempt('[dream] failed to start scheduler', () => {
     if (services.dreamScheduler.startDreamScheduler()) logMain('[dream] scheduler started')

@@ -57,7 +57,7 @@ export class MemoryService {
   readonly log: (message: string) => void
   readonly #embedFn: EmbedText | undefined
   readonly #files = new Map<string, SearchedFile>()
-  #closed = false
+  readonly #closing = new AbortController()
 
   constructor({ baseDir, embedFn, now, log }: Dependencies) {
     this.baseDir = baseDir
@@ -347,7 +347,7 @@ export class MemoryService {
     const row = this.getDb(scope, scopeId).prepare('SELECT id, value FROM memories WHERE key = ?').get(key)
     if (!row) return false
     const vector = await this.#embedFn(row.value as string)
-    if (this.#closed) return false
+    if (this.closed) return false
     const store = this.getDb(scope, scopeId).prepare('UPDATE memories SET embedding = ? WHERE id = ?')
     return store.run(encodeVector(vector), row.id as string).changes > 0
   }
@@ -404,12 +404,17 @@ export class MemoryService {
   }
 
   get closed(): boolean {
-    return this.#closed
+    return this.#closing.signal.aborted
+  }
+
+  /** For work that does not stop by itself. */
+  get closing(): AbortSignal {
+    return this.#closing.signal
   }
 
   /** For good: work that is still under way must not open the files of an account that has been left. */
   closeAll(): void {
-    this.#closed = true
+    this.#closing.abort()
     for (const { db } of this.#files.values()) db.close()
     this.#files.clear()
   }
@@ -418,7 +423,7 @@ export class MemoryService {
     const path = this.resolvePath(scope, scopeId)
     let file = this.#files.get(path)
     if (!file) {
-      if (this.#closed) throw new Error('These memories are closed, because another account is in use or the app ends')
+      if (this.closed) throw new Error('These memories are closed, because another account is in use or the app ends')
       const db = openMemoryDatabase(path)
       file = { db, vectors: new StoredVectors(db) }
       this.#files.set(path, file)

@@ -67,6 +67,7 @@ export class ProfileSwitch {
   #closeFiles() {
     const services = this.#dependencies.services()
     this.#step('usage ledger close', () => services.creditTracker.destroy())
+    this.#step('memories close', () => services.organisationMemories.close())
     this.#step('chat database close', () => services.chatHistory.closeChatsDb())
     this.#step('channel store close', () => services.channelDatabases.closeChannelStore())
     this.#step('channel files close', () => services.channelDatabases.closeChannelFiles())
@@ -98,6 +99,7 @@ export class ProfileSwitch {
     const services = this.#dependencies.services()
     this.#step('delivery store reset', () => services.deliveryStore.resetForCurrentProfile())
     this.#step('department reset', () => services.departmentRegistry.resetForCurrentProfile())
+    this.#step('memories open', () => services.organisationMemories.getMemoryServiceForOrg())
     this.#step('read state reset', () => services.chatReadStateStore.reset())
     this.#step('MCP preferences reset', () => services.mcpConnectionPrefs.reset())
     this.#step('connectors reset', () => services.connectorsService.resetForAccountProfile())

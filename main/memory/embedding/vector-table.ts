@@ -1,4 +1,4 @@
-import { cosineSimilarity } from './vectors.ts'
+import { cosineSimilarity, dotProduct } from './vectors.ts'
 
 export type Match = { row: number; similarity: number }
 
@@ -102,25 +102,6 @@ class BestMatches {
 }
 
 function scaleOf(vector: Float32Array): number {
-  const norm = Math.sqrt(dotProduct(vector, vector, 0))
+  const norm = Math.sqrt(dotProduct(vector, vector))
   return norm === 0 ? 0 : 1 / norm
-}
-
-/** Four sums side by side, since each addition would otherwise wait for the one before it: three times as fast. */
-export function dotProduct(a: Float32Array, b: Float32Array, start: number): number {
-  let first = 0
-  let second = 0
-  let third = 0
-  let fourth = 0
-  const length = a.length
-  const whole = length - (length % 4)
-  for (let index = 0; index < whole; index += 4) {
-    const place = start + index
-    first += a[index]! * b[place]!
-    second += a[index + 1]! * b[place + 1]!
-    third += a[index + 2]! * b[place + 2]!
-    fourth += a[index + 3]! * b[place + 3]!
-  }
-  for (let index = whole; index < length; index++) first += a[index]! * b[start + index]!
-  return first + second + third + fourth
 }

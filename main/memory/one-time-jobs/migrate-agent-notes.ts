@@ -13,7 +13,10 @@ export function migrateAgentMemoryFiles(service: MemoryService, tarvioRoot: stri
   const { log } = service
   log('[MIGRATION] Starting memory migration...')
   const agentsFolder = join(tarvioRoot, 'agents')
-  if (!existsSync(agentsFolder)) return log('[MIGRATION] No agents directory found, skipping.')
+  if (!existsSync(agentsFolder)) {
+    log('[MIGRATION] No agents directory found, skipping.')
+    return
+  }
 
   let agents = 0
   let entries = 0

@@ -1,0 +1,35 @@
+/** What other subsystems use of the memories. */
+
+export {
+  addBrowserDomainPattern,
+  type BrowserDomainPattern,
+  listBrowserDomainPatterns,
+  type NewBrowserDomainPattern,
+} from './browser-domain-patterns.ts'
+export { decayEdges, reinforceCoActivation } from './co-activation.ts'
+export { cutText } from './cut-text.ts'
+export { type EdgePhase, indexEdges, resolveDanglingEdges } from './edges.ts'
+export { createEmbeddingFunction, type EmbedText } from './embedding/embedding-function.ts'
+export { cosineSimilarity, decodeVector } from './embedding/vectors.ts'
+export { EngagementTracker } from './engagement-tracker.ts'
+export type { MemorySearchOptions, MemorySearchResult } from './memory-search.ts'
+export { MemoryService } from './memory-service.ts'
+export { FileMemory, type MemoryNoteEntry } from './notes/file-memory.ts'
+export { splitFrontmatter } from './notes/front-matter.ts'
+export { MemorySync } from './notes/memory-sync.ts'
+export {
+  type MemoryNote,
+  type MemoryNoteHeader,
+  type MemoryNoteHit,
+  type MemoryNoteType,
+  type NotesFolder,
+  StructuredMemory,
+} from './notes/structured-memory.ts'
+export { OrganisationMemories } from './organisation-memories.ts'
+export { normalizeRegistrableDomain } from './registrable-domain.ts'
+export { openMemoryDatabase } from './schema.ts'
+export { listScopeDatabases, scopeInstance } from './scopes.ts'
+export { shortHash, slugify } from './slug.ts'
+export { StagedMemoryService } from './staged-memory-service.ts'
+export { inTransaction } from './transaction.ts'
+export { parseWikilinks } from './wikilinks.ts'
