@@ -28,6 +28,8 @@ export function createLocalClisBridge({ request }: BridgeTransport) {
     codexStart: request('dori:codex-start', 4),
     codexSend: request('dori:codex-send', 3),
     codexStop: request('dori:codex-stop', 1),
+    ollamaCheck: request('dori:ollama-check', 0),
+    ollamaAuth: request('dori:ollama-auth', 0),
     ollamaCodeStart: request('dori:ollama-code-start', 5),
     ollamaCodeSend: request('dori:ollama-code-send', 1),
     ollamaCodeStop: request('dori:ollama-code-stop', 0),

@@ -1,0 +1,38 @@
+import { useEffect, useState } from 'react'
+import { icons, Spinner } from '../kit/index.ts'
+import { AutoLaunchToggle } from '../settings/auto-launch-toggle.tsx'
+import { useLaunchAtLogin, useOnboardingController } from '../stores.ts'
+import { NextButton } from './next-button.tsx'
+import { launchAtLoginTexts as texts, wizardTexts } from './texts.ts'
+import './closing-steps.css'
+
+/** Opening at login is the default; whoever does not want it turns it off here. */
+export function LaunchAtLoginStep() {
+  const completeStep = useOnboardingController((controller) => controller.completeStep)
+  const [defaultApplied, setDefaultApplied] = useState(false)
+  useEffect(() => {
+    useLaunchAtLogin
+      .getState()
+      .turnOn()
+      .finally(() => setDefaultApplied(true))
+  }, [])
+
+  return (
+    <div className="closing-step">
+      <div className="closing-step-badge">
+        <icons.screen size={26} />
+      </div>
+      <small className="step-label">{texts.label}</small>
+      <h1>{texts.headline}</h1>
+      <p>{texts.text}</p>
+      <div className="launch-setting">
+        <AutoLaunchToggle />
+        <div className="launch-setting-state" role="status">
+          {defaultApplied ? <icons.check size={14} weight="bold" /> : <Spinner size={14} />}
+          {defaultApplied ? texts.ready : texts.applying}
+        </div>
+      </div>
+      <NextButton onClick={() => completeStep('launch-at-login')}>{wizardTexts.continue}</NextButton>
+    </div>
+  )
+}

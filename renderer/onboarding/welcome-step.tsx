@@ -1,0 +1,36 @@
+import { Still } from '../kit/index.ts'
+import wordmark from './pictures/calyxo-wordmark.png'
+import logo from './pictures/tarvio-logo-large.png'
+import macMock from './pictures/tarvio-mac-mock.png'
+import { welcomeTexts as texts } from './texts.ts'
+import { WelcomeContinue } from './welcome-continue.tsx'
+import './welcome-step.css'
+
+/** The first screen, and the one to which a sign-out leads back. */
+export function WelcomeStep() {
+  return (
+    <main className="welcome">
+      <section>
+        <div className="welcome-greeting">
+          <img src={logo} alt="Tarvio" draggable={false} />
+          <h1>{texts.headline}</h1>
+          <p>{texts.line}</p>
+          <Still>
+            <WelcomeContinue />
+          </Still>
+        </div>
+        <Still className="welcome-foot">
+          <div>
+            <span>{texts.maker}</span>
+            <img src={wordmark} alt="Calyxo" draggable={false} />
+          </div>
+          <small>{texts.terms}</small>
+        </Still>
+      </section>
+      <section className="paper welcome-pictures">
+        <img src={macMock} alt="Tarvio running on a Mac" draggable={false} />
+        <p>{texts.tagline}</p>
+      </section>
+    </main>
+  )
+}

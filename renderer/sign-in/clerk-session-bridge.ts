@@ -1,0 +1,161 @@
+/**
+ * Keeps the main process told who is signed in with the hosted service, from every window whose page runs its kit: the
+ * main process opens that user's data, and leaves it when they sign out. It also hands the kit the callbacks with which a
+ * sign-in comes back from the browser.
+ */
+import type { AuthCallbackParams } from '../../window-bridge/sign-in.ts'
+import { CALLBACK_KEYS } from '../../window-bridge/sign-in-callback.ts'
+import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
+import { getClerkAccountProfile, getClerkAccountProfileFromJwt } from './account-profile.ts'
+import type { HostedSignIn, HostedSignInStore } from './hosted-sign-in.ts'
+import { notifySignedIn } from './notify-signed-in.ts'
+import {
+  afterSignInAddress,
+  isOnboardingWindow,
+  type PageAddress,
+  signInReturnAddresses,
+  takeSignOutMark,
+} from './page-addresses.ts'
+import { askUntilThere } from './waiting.ts'
+
+const RELOAD_AFTER_MS = 80
+const TOKEN_PATIENCE = { everyMs: 300, forMs: 20_000 }
+
+type Dependencies = {
+  hostedSignIn: HostedSignInStore
+  tarvio: Pick<TarvioBridge, 'auth' | 'onboarding'>
+  page: PageAddress
+}
+type SignedInUser = NonNullable<HostedSignIn['user']>
+
+export class ClerkSessionBridge {
+  readonly #dependencies: Dependencies
+  #hasNews = false
+  #reportedUserId: string | null = null
+  #report: { userId: string; cancel: AbortController } | null = null
+  #wasSignedIn = false
+  #askedForReentry = false
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** For as long as the page lives. */
+  start(): void {
+    const { hostedSignIn, tarvio, page } = this.#dependencies
+    if (takeSignOutMark(page)) this.#requestOnboardingReentry()
+    tarvio.auth.onCallback(({ params }) => void this.#completeCallback(params ?? {}))
+    hostedSignIn.subscribe((state) => this.#follow(state))
+    this.#follow(hostedSignIn.getState())
+  }
+
+  #follow({ isLoaded, user }: HostedSignIn) {
+    if (!isLoaded) return
+    const isFirstNews = !this.#hasNews
+    this.#hasNews = true
+    if (this.#report?.userId !== user?.id) {
+      this.#report?.cancel.abort()
+      this.#report = null
+    }
+    if (!user) {
+      if (this.#wasSignedIn) this.#requestOnboardingReentry()
+      this.#wasSignedIn = false
+      return
+    }
+    this.#wasSignedIn = true
+    this.#askedForReentry = false
+    if (user.id !== this.#reportedUserId && !this.#report) void this.#reportUser(user, isFirstNews)
+  }
+
+  /** A report that fails is made again when the kit next has news of its user. */
+  async #reportUser(user: SignedInUser, isFromEarlierPage: boolean) {
+    const cancel = new AbortController()
+    const report = { userId: user.id, cancel }
+    this.#report = report
+    try {
+      if (await this.#isLeftToTheWizard()) {
+        if (isFromEarlierPage) await this.#endLeftOverSession()
+        return
+      }
+      const error = await this.#notifySignedIn(user, cancel.signal)
+      if (error) console.warn('[tarvio:auth] notifySignedIn returned an error', error)
+      else this.#reportedUserId = user.id
+    } catch (error) {
+      if (!cancel.signal.aborted) console.warn('[tarvio:auth] notifySignedIn failed', error)
+    } finally {
+      if (this.#report === report) this.#report = null
+    }
+  }
+
+  async #notifySignedIn(user: SignedInUser, signal: AbortSignal): Promise<string | null> {
+    const { hostedSignIn, tarvio } = this.#dependencies
+    const { clerk } = hostedSignIn.getState()
+    const jwt = await askUntilThere(() => clerk.session?.getToken(), { ...TOKEN_PATIENCE, signal })
+    if (!jwt) return 'signed in but no session JWT was available yet'
+    const profile = getClerkAccountProfile(user) ?? getClerkAccountProfileFromJwt(jwt)
+    const answer = await notifySignedIn(tarvio.auth, { userId: user.id, jwt, ...profile }, signal)
+    signal.throwIfAborted()
+    return answer.ok ? null : answer.error
+  }
+
+  /** While the wizard asks for a sign-in, only what the user does there may sign somebody in. */
+  async #isLeftToTheWizard(): Promise<boolean> {
+    const { tarvio, page } = this.#dependencies
+    return isOnboardingWindow(page.location.search) && (await tarvio.onboarding.getState()).authRequired
+  }
+
+  /** The account was left elsewhere in the app. Whoever signs in next must not meet this session again. */
+  async #endLeftOverSession() {
+    this.#wasSignedIn = false
+    await this.#dependencies.hostedSignIn.getState().clerk.signOut(() => {})
+  }
+
+  /** Several things tell of one sign-out: the kit, and the address to which it then leads. */
+  #requestOnboardingReentry() {
+    if (this.#askedForReentry) return
+    this.#askedForReentry = true
+    this.#reportedUserId = null
+    this.#wasSignedIn = false
+    void this.#dependencies.tarvio.auth.notifySignedOut()
+  }
+
+  /** The kit reads a callback from the page's address. */
+  async #completeCallback(params: AuthCallbackParams) {
+    const { state, ...proofs } = params
+    if (!Object.values(proofs).some(Boolean)) return
+    const { hostedSignIn, page } = this.#dependencies
+    const target = afterSignInAddress(page.location.search)
+    this.#putIntoAddress(params)
+    try {
+      await hostedSignIn.getState().clerk.handleRedirectCallback(signInReturnAddresses(target), async (to) => {
+        page.history.replaceState(page.history.state, '', to.startsWith('/') ? to : target)
+      })
+      await this.#reportToWizard()
+      setTimeout(() => page.location.reload(), RELOAD_AFTER_MS)
+    } catch (error) {
+      console.warn('[tarvio:auth] handleRedirectCallback failed', error)
+    } finally {
+      this.#putIntoAddress({})
+    }
+  }
+
+  /** After the reload the session would count as left over. */
+  async #reportToWizard() {
+    const { hostedSignIn, page } = this.#dependencies
+    const { user } = hostedSignIn.getState().clerk
+    if (!user || !isOnboardingWindow(page.location.search)) return
+    const error = await this.#notifySignedIn(user, new AbortController().signal)
+    if (error) throw new Error(error)
+  }
+
+  #putIntoAddress(params: AuthCallbackParams) {
+    const { location, history } = this.#dependencies.page
+    const address = new URL(location.href)
+    for (const [name, key] of Object.entries(CALLBACK_KEYS)) {
+      const value = params[name as keyof AuthCallbackParams]
+      if (value) address.searchParams.set(key, value)
+      else address.searchParams.delete(key)
+    }
+    history.replaceState(history.state, '', address)
+  }
+}

@@ -1,0 +1,41 @@
+/** What the sign-in of the wizard says. */
+export const signInTexts = {
+  unavailable: 'Sign-in unavailable',
+  unavailableNote: 'Tarvio could not load sign-in. Check your connection and reopen Tarvio.',
+  loading: 'Loading sign-in...',
+  opening: 'Opening browser...',
+  waiting: 'Waiting for sign-in...',
+  finishing: 'Finishing sign-in...',
+  tryAgain: 'Try again',
+  continue: 'Continue',
+  openTarvio: 'Open Tarvio',
+}
+
+const notReceived = 'Tarvio did not receive the browser sign-in. Click Continue to try again.'
+const notFinished =
+  'Tarvio received the browser sign-in, but Clerk did not finish the app session. Click Continue to try again.'
+const notSaved =
+  'Tarvio signed in through the browser, but could not save the app session. Click Continue to try again.'
+const unknownFailure = 'Sign-in did not finish. Click Continue to try again.'
+
+const explanations = new Map([
+  ['desktop_auth_failed', unknownFailure],
+  ['desktop_auth_timeout', notReceived],
+  ['desktop_auth_ticket_timeout', notFinished],
+  ['desktop_auth_set_active_timeout', notFinished],
+  ['desktop_auth_existing_session_unavailable', notFinished],
+  ['desktop_auth_existing_session_mismatch', notFinished],
+  ['desktop_auth_session_token_timeout', notSaved],
+  ['desktop_auth_notify_failed', notSaved],
+  [
+    'desktop_auth_incomplete',
+    'The browser returned a sign-in, but Clerk did not create an app session. Click Continue to try again.',
+  ],
+  ['clerk_sign_in_not_ready', 'Tarvio sign-in is still loading. Wait a moment, then click Continue again.'],
+  ['open_external_timeout', 'Tarvio could not confirm the browser opened. Click Continue to try again.'],
+])
+
+/** Some codes are followed by a colon and the cause, which only the console tells. Other failures have words of their own. */
+export function explainDesktopSignInError(message: string): string {
+  return explanations.get(message.split(':', 1)[0]!) ?? (message || unknownFailure)
+}
