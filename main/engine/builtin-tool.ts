@@ -1,0 +1,59 @@
+/**
+ * How a tool of the main chat is written. Built-in tools stand in the list that `createChatServices` hands to the
+ * `ToolTable`; those of connected apps and MCP servers take the same form.
+ *
+ *   export function createTimerTools({ notify }: Dependencies): BuiltinTool[] {
+ *     return [{
+ *       name: 'set_timer',
+ *       description: 'Shows a notification when the time is up.',
+ *       parameters: { type: 'object', properties: { minutes: { type: 'number' } }, required: ['minutes'] },
+ *       async execute({ minutes }) { ... return { success: true } },
+ *     }]
+ *   }
+ */
+import type { NormalizedEvent } from '../../window-bridge/chat.ts'
+import type { ExternalContext } from './external-context.ts'
+import type { MainChatSession } from './main-chat-session.ts'
+
+export type BuiltinTool = {
+  /** What the model calls; in snake_case. */
+  name: string
+  /** Tells the model what the tool does, and when it must or must not use it. */
+  description: string
+  /** A JSON schema. Nobody checks the arguments against it: each tool reads what it gets with care. */
+  parameters: ToolParameters
+  execute(args: ToolArguments, turn: ToolTurn): Promise<ToolOutput> | ToolOutput
+  /** For the log, when the tool is one of an MCP server. */
+  mcpOwner?: { serverId: string; toolName: string }
+}
+
+export type ToolParameters = {
+  type: 'object'
+  properties: Record<string, object>
+  required: string[]
+}
+
+/** As the model wrote them; an empty record when that was no JSON. */
+export type ToolArguments = Record<string, unknown>
+
+/**
+ * Plain data, which the model reads as JSON, cut after 10,000 characters. What can be expected to fail is told as
+ * `{ error: 'a sentence for the model' }`; what is thrown reaches the model as such a sentence too.
+ * `__screenshot_dataUrl` and `__image_attachments` are taken out and shown as pictures.
+ */
+export type ToolOutput = Record<string, unknown> & {
+  __screenshot_dataUrl?: string
+  __image_attachments?: { dataUrl: string; name?: string; type?: string; mimeType?: string; path?: string }[]
+}
+
+/** The turn in which a tool is called. */
+export type ToolTurn = {
+  /** To read, not to change. */
+  session: Readonly<MainChatSession>
+  /** Where the request came from; null when it was typed in the tab. */
+  externalContext: ExternalContext | null
+  /** Fires when the user stops the turn. It waits for the tool to end, so whatever can take long should heed it. */
+  signal: AbortSignal
+  /** Reports to the tab. */
+  emitEvent(event: NormalizedEvent): void
+}

@@ -1,0 +1,14 @@
+/** Where a request came from when it was not typed in a chat tab, so that an answer can go back there. */
+export type ExternalContext = {
+  connector: 'telegram' | 'whatsapp' | 'slack' | 'desktop'
+  accountId: string
+  threadKey: string
+  sourceMessageId?: string
+}
+
+/** For tools that must answer somewhere although nobody set a context. */
+export const DEFAULT_EXTERNAL_CONTEXT: ExternalContext = {
+  connector: 'desktop',
+  accountId: 'local',
+  threadKey: 'main-chat',
+}

@@ -1,0 +1,49 @@
+import { getModelCapabilities } from '../../window-bridge/models/model-capabilities.ts'
+import type { BuiltinTool } from './builtin-tool.ts'
+import type { MainChatSession } from './main-chat-session.ts'
+
+/** Some services refuse a request with more. */
+const MOST_TOOLS = 128
+
+/** Their answer is a picture. */
+const SCREENSHOT_TOOLS = [
+  'see_screen',
+  'cua_screenshot',
+  'browser_screenshot',
+  'eb_screenshot',
+  'eb_screenshot_and_ground',
+  'screenshot',
+]
+
+type Dependencies = {
+  /** In the order in which the model sees them. */
+  builtinTools: BuiltinTool[]
+  /** Those of connected apps and MCP servers, as they are at this moment. */
+  getConnectorTools(session: MainChatSession): BuiltinTool[]
+}
+
+/** Which tools the model of a tab may call now. */
+export class ToolTable {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** Each name once. Asked anew for every call, since connected apps come and go. */
+  getToolsForSession(session: MainChatSession): BuiltinTool[] {
+    const { builtinTools, getConnectorTools } = this.#dependencies
+    const room = Math.max(0, MOST_TOOLS - builtinTools.length)
+    const canSee = getModelCapabilities(session.model ?? '').supportsVision
+    const names = new Set(canSee ? [] : SCREENSHOT_TOOLS)
+    return [...getConnectorTools(session).slice(0, room), ...builtinTools].filter(({ name }) => {
+      const isNew = !names.has(name)
+      names.add(name)
+      return isNew
+    })
+  }
+
+  findTool(name: string, session: MainChatSession): BuiltinTool | undefined {
+    return this.getToolsForSession(session).find((tool) => tool.name === name)
+  }
+}
