@@ -1,0 +1,122 @@
+/** What other programs may write: memories of the user and those that all agents share. Each is marked with its writer. */
+import type { MemoryEntry } from '../../window-bridge/memory.ts'
+import {
+  type MemoryService,
+  parseWikilinks,
+  resolveDanglingEdges,
+  scopeInstance,
+  shortHash,
+  slugify,
+} from '../memory/index.ts'
+import { VAULT_RPC_ERROR_CODES, VaultRpcError } from './rpc-errors.ts'
+import { invalid, readScope, readText, readWriteScope, type VaultParams } from './vault-parameters.ts'
+import type { VaultRpcServer } from './vault-rpc-server.ts'
+
+type Log = (message: string) => void
+
+export function registerWriteMethods(server: VaultRpcServer, log: Log): void {
+  const memories = server.getMemoryService()
+  server.registerMethod('vault.write', (params) => vaultWrite(memories, params, log))
+  server.registerMethod('vault.link', (params) => vaultLink(memories, params, log))
+}
+
+type WriteResult = {
+  id: string
+  key: string
+  scope: string
+  scopeId: string
+  updatedAt: number
+  /** False when the memory replaced another. */
+  created: boolean
+}
+
+function vaultWrite(memories: MemoryService, params: VaultParams, log: Log): WriteResult {
+  const value = readText(params, 'value')
+  const scope = readWriteScope(params.scope ?? 'user', 'External writes are only allowed to scopes')
+  const { scopeId } = scopeInstance(scope, scope) // each of the two has one file, whatever id is sent
+  const key = chooseKey(params, value)
+  const tags = readTags(params.tags)
+  const client = readClient(params)
+
+  const created = !memories.get(scope, scopeId, key)
+  const createdBy = `external-agent:${client}`
+  const { updatedAt } = memories.set(scope, scopeId, key, value, { createdBy, tags })
+  resolveDanglingEdges(memories.getDb(scope, scopeId))
+  const target = `scope=${scope} scopeId=${scopeId} key=${key}`
+  log(`[vault-mcp] write source=external-mcp ${target} client=${oneLine(client)} created=${created}`)
+  return { id: `${scope}:${scopeId}:${key}`, key, scope, scopeId, updatedAt, created }
+}
+
+function chooseKey(params: VaultParams, value: string): string {
+  const name = params.key || params.title
+  if (!name) return deriveKey(value)
+  if (typeof name !== 'string') throw new Error('key and title must be strings')
+  return slugify(name)
+}
+
+function deriveKey(value: string): string {
+  const beginning = value.slice(0, 80).trim()
+  if (!beginning) return `memory-${shortHash(value, 8)}`
+  const slug = slugify(beginning)
+  return slug.length >= 4 ? slug : `${slug}-${shortHash(value, 6)}`
+}
+
+function readTags(tags: unknown): string[] | null {
+  if (!Array.isArray(tags)) return null
+  if (!tags.every((tag) => typeof tag === 'string')) throw new Error('tags must be strings')
+  return tags
+}
+
+type LinkResult = { updated: MemoryEntry /** False when the link was there already. */; appended: boolean }
+
+function vaultLink(memories: MemoryService, params: VaultParams, log: Log): LinkResult {
+  const rule = 'External links can only be applied to source memories in'
+  const scope = readWriteScope(readScope(params, 'scope'), rule)
+  const { scopeId } = scopeInstance(scope, readText(params, 'scopeId'))
+  const sourceKey = readText(params, 'sourceKey')
+  const targetTitle = readText(params, 'targetTitle')
+  const client = readClient(params)
+
+  const source = memories.get(scope, scopeId, sourceKey)
+  if (!source) {
+    const message = `source memory not found: ${scope}:${scopeId}:${sourceKey}`
+    throw new VaultRpcError(VAULT_RPC_ERROR_CODES.NOT_FOUND, message)
+  }
+  const names = `scope=${scope} scopeId=${scopeId} sourceKey=${oneLine(sourceKey)} target=${oneLine(targetTitle)}`
+  if (linksTo(source.value, targetTitle)) {
+    log(`[vault-mcp] link source=external-mcp ${names} appended=false`)
+    return { updated: source, appended: false }
+  }
+  const updated = memories.set(scope, scopeId, sourceKey, appendLink(source.value, targetTitle), {
+    createdBy: `external-agent:${client}:link`,
+    tags: source.tags,
+    expiresAt: source.expiresAt,
+    keepLearnedLinks: true,
+  })
+  resolveDanglingEdges(memories.getDb(scope, scopeId))
+  log(`[vault-mcp] link source=external-mcp ${names} appended=true client=${oneLine(client)}`)
+  return { updated, appended: true }
+}
+
+/** Beside earlier links, or in a paragraph of its own. Where the text would swallow it, such as behind code, on a new line. */
+function appendLink(value: string, title: string): string {
+  const text = value.trimEnd()
+  const related = `Related: [[${title}]]`
+  const beside = text.includes('Related:') ? `${text} [[${title}]]` : `${text}${text && '\n\n'}${related}`
+  const linked = [beside, `${text}\n${related}`].find((candidate) => linksTo(candidate, title))
+  if (linked === undefined || /[\r\n]/.test(title)) throw invalid('targetTitle cannot be written as a link')
+  return linked
+}
+
+function linksTo(text: string, title: string): boolean {
+  return parseWikilinks(text).includes(title.trim())
+}
+
+function readClient({ client }: VaultParams): string {
+  return typeof client === 'string' && client ? client : 'mcp:vault'
+}
+
+/** Else a caller could write log entries of its own. */
+function oneLine(text: string): string {
+  return text.replace(/[\r\n\u2028\u2029]+/g, ' ')
+}
