@@ -9,7 +9,7 @@ import { type Match, VectorTable } from './vector-table.ts'
 import { decodeVector } from './vectors.ts'
 
 /** So many at a time hold up the rest of the app for a few milliseconds only. */
-const ROWS_READ_AT_ONCE = 2_000
+const ROWS_READ_AT_ONCE = 500
 
 const NOTE_CHANGES = `
   CREATE TEMP TABLE IF NOT EXISTS changed_memories (row INTEGER PRIMARY KEY);

@@ -6,8 +6,8 @@ export function encodeVector(vector: number[]): Uint8Array {
 /** null when the stored bytes are no vector. */
 export function decodeVector(stored: unknown): Float32Array | null {
   if (!(stored instanceof Uint8Array) || stored.length === 0 || stored.length % 4 !== 0) return null
-  // The bytes may begin at any offset, and numbers may not.
-  return new Float32Array(stored.slice().buffer)
+  const aligned = stored.byteOffset % 4 === 0 ? stored : stored.slice()
+  return new Float32Array(aligned.buffer, aligned.byteOffset, stored.length / 4)
 }
 
 /** Over the length that both have; 0 when either is zero there. */
