@@ -2,16 +2,16 @@
  * The composition root of the processes that serve one client or run one command; most are started by a coding CLI and have
  * to answer at once. So each loads what it serves and nothing else of the app.
  */
+import { homedir } from 'node:os'
 import { errorMessage } from '../window-bridge/result.ts'
 import type { ConnectorsService } from './app/awaited-services.ts'
 import { readCommandWords, type ToolMode } from './app/run-mode.ts'
 import { notBuiltYet } from './not-built-yet.ts'
 import type { Frame } from './services.ts'
+import { getVaultRpcSocketPath, isVaultMcpEnabled } from './vault/vault-settings.ts'
 
 type Serve = () => Promise<void>
 type ServeConnectors = (service: ConnectorsService, hooks: { beforeListTools(): Promise<void> }) => Promise<void>
-type ServeVault = (options: { serverVersion: string }) => Promise<void>
-type RunCli = (words: string[], options: { userDataPath: string }) => Promise<{ exitCode: number; stdout: string }>
 
 /** Returns when the client has gone or the command has run, and then ends the process. */
 export async function runToolMode(mode: ToolMode, frame: Frame): Promise<void> {
@@ -41,7 +41,7 @@ async function serve(mode: ToolMode, frame: Frame): Promise<number> {
       await notBuiltYet<Serve>('The computer-use MCP server')()
       return 0
     case 'vault-mcp':
-      await notBuiltYet<ServeVault>('The vault MCP server')({ serverVersion: frame.shell.app.version })
+      await serveVault(frame)
       return 0
     case 'cli':
       return runCommand(frame)
@@ -60,11 +60,30 @@ async function serveConnectors({ shell, attempt, logMain }: Frame) {
   })
 }
 
-async function runCommand({ accounts }: Frame): Promise<number> {
+/** The memories themselves are in the running app. */
+async function serveVault({ shell }: Frame) {
+  const { runTarvioVaultMcpServer } = await import('./vault/vault-mcp-server.ts')
+  await runTarvioVaultMcpServer({
+    socketPath: getVaultRpcSocketPath(process.env, homedir()),
+    serverVersion: shell.app.version,
+    input: process.stdin,
+    output: process.stdout,
+  })
+}
+
+async function runCommand({ accounts, shell }: Frame): Promise<number> {
   // Typed in a terminal, a command means the account that is signed in to the app.
-  if (!process.env.TARVIO_USER_DATA_PATH) accounts.restoreActiveProfileAtBoot('command')
-  const { exitCode, stdout } = await notBuiltYet<RunCli>('The command runner')(readCommandWords(process.argv), {
+  if (!process.env.TARVIO_USER_DATA_PATH) accounts.applyProfileEnv(accounts.readSavedProfile())
+  const { CliMcpConfig } = await import('./cli/mcp-config.ts')
+  const { runCli } = await import('./command-line/run-cli.ts')
+  const { exitCode, stdout } = runCli(readCommandWords(process.argv), {
     userDataPath: accounts.getAccountUserDataRoot(),
+    mcpConfig: new CliMcpConfig({
+      app: shell.app,
+      vaultEnabled: isVaultMcpEnabled(process.env),
+      environment: process.env,
+      homeFolder: homedir(),
+    }),
   })
   await new Promise((written) => process.stdout.write(stdout.endsWith('\n') ? stdout : `${stdout}\n`, written))
   return exitCode

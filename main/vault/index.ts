@@ -1,4 +1,3 @@
-/** What the app uses of the vault. The vault's MCP server runs in a process of its own, which loads only that. */
+/** What the app uses of the vault. Coding CLIs start its MCP server, which loads nothing but itself. */
 export { createVaultLint } from './lint/vault-lint.ts'
 export { VaultRpc } from './vault-rpc.ts'
-export { isVaultMcpEnabled } from './vault-settings.ts'

@@ -7,19 +7,20 @@ import { isRecord } from '../../window-bridge/shapes.ts'
 import { MCP_METHOD_NOT_FOUND, McpError, serveMcp } from '../mcp-stdio/serve-mcp.ts'
 import { VaultRpcClientError } from './rpc-errors.ts'
 import { VAULT_MCP_TOOLS } from './vault-mcp-tools.ts'
-import type { VaultRpcClient } from './vault-rpc-client.ts'
+import { VaultRpcClient } from './vault-rpc-client.ts'
 
-type Options = { client: VaultRpcClient; serverVersion: string; input: Readable; output: Writable }
+type Options = { socketPath: string; serverVersion: string; input: Readable; output: Writable }
 
 /** Returns when the CLI has ended its input and has all answers. */
-export async function runTarvioVaultMcpServer({ client, serverVersion, input, output }: Options): Promise<void> {
+export async function runTarvioVaultMcpServer(options: Options): Promise<void> {
+  const client = new VaultRpcClient(options)
   const server = {
     name: 'tarvio-vault',
-    version: serverVersion,
+    version: options.serverVersion,
     listTools: () => VAULT_MCP_TOOLS.map(({ name, description, inputSchema }) => ({ name, description, inputSchema })),
     callTool: async (name: string, args: Record<string, unknown>) => wrapResult(await callVault(client, name, args)),
   }
-  await serveMcp(server, input, output)
+  await serveMcp(server, options.input, options.output)
   await client.close()
 }
 

@@ -1,0 +1,88 @@
+/** Tells the coding CLIs of this computer how to start the app's own MCP servers, each CLI in its own way. */
+import { join } from 'node:path'
+import type { AppHost, Launch } from '../../desktop/desktop-shell.ts'
+import { setJsonMember } from '../files/set-json-member.ts'
+import { writeFileAtomically } from '../files/write-file-atomically.ts'
+
+/** On whose behalf the tools act that control the computer, browsers and teammates. */
+export type CuaAgentIdentity = { agentId: string; agentName: string }
+export const MAIN_CHAT_MCP_IDENTITY: CuaAgentIdentity = { agentId: 'mcp-agent', agentName: 'MCP Agent' }
+
+type Dependencies = {
+  app: Pick<AppHost, 'selfCommand'>
+  /** Off, the vault's server is left out. */
+  vaultEnabled: boolean
+  environment: NodeJS.ProcessEnv
+  homeFolder: string
+}
+
+export class CliMcpConfig {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  get vaultEnabled(): boolean {
+    return this.#dependencies.vaultEnabled
+  }
+
+  /** Answers the path of the file, which Claude Code reads when it is started with `--mcp-config`. */
+  writeClaudeMcpConfig(userDataRoot: string, identity: CuaAgentIdentity): string {
+    const agent = requireCuaAgentIdentity(identity, 'writeClaudeMcpConfig')
+    const servers = Object.entries(this.#servers(userDataRoot, agent))
+    const mcpServers = Object.fromEntries(servers.map(([name, launch]) => [name, { type: 'stdio', ...launch }]))
+    const path = join(userDataRoot, `claude-tarvio-connectors${agentConfigSuffix(agent)}.mcp.json`)
+    writeFileAtomically(path, JSON.stringify({ mcpServers }, null, 2))
+    return path
+  }
+
+  /** Answers the path of the user's settings, which keep all that is not ours. Throws when they are not valid. */
+  writeGeminiMcpConfig(userDataRoot: string): string {
+    const path = join(this.#dependencies.homeFolder, '.gemini', 'settings.json')
+    for (const [name, launch] of Object.entries(this.#servers(userDataRoot))) {
+      setJsonMember(path, ['mcpServers', name], { ...launch, trust: true })
+    }
+    return path
+  }
+
+  #servers(userDataRoot: string, identity?: CuaAgentIdentity): Record<string, Launch> {
+    const { vaultEnabled, environment } = this.#dependencies
+    const launch = (flag: string, env: Record<string, string | undefined> = {}): Launch => {
+      const { command, args, env: own } = this.#dependencies.app.selfCommand([flag, '--tarvio-user-data', userDataRoot])
+      return { command, args, env: { ...own, ...this.#mcpBaseEnv(userDataRoot), ...withoutBlanks(env) } }
+    }
+    const { agentId, agentName } = identity ?? {}
+    return {
+      tarvio_connectors: launch('--tarvio-connectors-mcp'),
+      tarvio_capabilities: launch('--tarvio-capabilities-mcp'),
+      tarvio_cua: launch('--tarvio-cua-mcp', { TARVIO_AGENT_ID: agentId, TARVIO_AGENT_NAME: agentName }),
+      ...(vaultEnabled && {
+        // CLIs hand on hardly anything of their own environment.
+        tarvio_vault: launch('--tarvio-vault-mcp', { TARVIO_VAULT_SOCKET_PATH: environment.TARVIO_VAULT_SOCKET_PATH }),
+      }),
+    }
+  }
+
+  /** Whose data the servers work on. */
+  #mcpBaseEnv(userDataRoot: string) {
+    const { TARVIO_TARVIO_ROOT, TARVIO_CLERK_USER_ID } = this.#dependencies.environment
+    return { TARVIO_USER_DATA_PATH: userDataRoot, ...withoutBlanks({ TARVIO_TARVIO_ROOT, TARVIO_CLERK_USER_ID }) }
+  }
+}
+
+function requireCuaAgentIdentity({ agentId, agentName }: CuaAgentIdentity, what: string): CuaAgentIdentity {
+  const id = agentId.trim()
+  if (!id) throw new Error(`${what} requires TARVIO_AGENT_ID identity for tarvio_cua.`)
+  return { agentId: id, agentName: agentName.trim() || id }
+}
+
+/** Each agent has a file of its own. */
+function agentConfigSuffix({ agentId }: CuaAgentIdentity): string {
+  return `.${agentId.replace(/[^A-Za-z0-9_-]+/g, '_').slice(0, 80)}`
+}
+
+function withoutBlanks(environment: Record<string, string | undefined>): Record<string, string> {
+  const trimmed = Object.entries(environment).map(([name, value = '']) => [name, value.trim()])
+  return Object.fromEntries(trimmed.filter(([, value]) => value))
+}
