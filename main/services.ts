@@ -42,6 +42,7 @@ import { answerCustomApiRequests } from './providers/custom-api-requests.ts'
 import { LocalModels } from './providers/local-models.ts'
 import { answerProviderRequests } from './providers/provider-requests.ts'
 import { answerUsageRequests } from './providers/usage/usage-requests.ts'
+import { createVaultLint, VaultRpc } from './vault/index.ts'
 
 /** What stands before any service does. */
 export type Frame = {
@@ -140,7 +141,14 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
   const dailyMemory = notBuiltYet<Awaiting.DailyMemory>('dailyMemory')
   const distillSweep = notBuiltYet<Awaiting.DistillSweep>('distillSweep')
   const dreamScheduler = notBuiltYet<Awaiting.DreamScheduler>('dreamScheduler')
-  const vaultRpc = notBuiltYet<Awaiting.VaultRpc>('vaultRpc')
+  const vaultLint = createVaultLint({ environment: process.env, log: logMain })
+  const vaultRpc = new VaultRpc({
+    ...device,
+    memoryService: () => organisationMemories.memoryService,
+    vaultLint,
+    steadyNow: () => performance.now(),
+    log: logMain,
+  })
 
   // ---- connected apps and the user's own endpoints
   const pipedreamApps = notBuiltYet<Awaiting.PipedreamApps>('pipedreamApps')
@@ -251,7 +259,7 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
   answerMemoryRequests(pageCalls.answer, {
     organisationMemories,
     mainChatMemory: tarvioEngine,
-    lintUserMemories: notBuiltYet('lintUserMemories'),
+    lintUserMemories: vaultLint,
     synthesizeCrossRefs: notBuiltYet('synthesizeCrossRefs'),
   })
   answerUsageRequests(pageCalls.answer, { ...models, now: Date.now })

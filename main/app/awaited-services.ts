@@ -93,10 +93,6 @@ export interface SubscriptionTools {
   subscriptionListTool(args: ToolArguments): { agentId: string }[]
   subscriptionCancelTool(args: ToolArguments): object
 }
-export interface VaultRpc {
-  startVaultRpc(): Promise<void>
-  stopVaultRpc(): Promise<void>
-}
 export interface DailyMemory {
   startDailyMemoryTimers(): void
   stopDailyMemoryTimers(): void
