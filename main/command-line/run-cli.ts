@@ -5,7 +5,7 @@ import { type CliMcpConfig, MAIN_CHAT_MCP_IDENTITY } from '../cli/mcp-config.ts'
 type Options = { userDataPath: string; mcpConfig: CliMcpConfig }
 type CliResult = { exitCode: number; stdout: string }
 
-const USAGE = `Usage: tarvio <command> [options]
+export const USAGE = `Usage: tarvio <command> [options]
 
 Commands:
   mcp enable --for <claude-code|gemini-cli|codex>
