@@ -1,4 +1,5 @@
-import { EmptyState, icons, PageRoot, Surface } from '../kit/index.ts'
+import { Button, EmptyState, icons, PageRoot, Surface } from '../kit/index.ts'
+import { signOut } from '../sign-in/sign-out.ts'
 import './app.css'
 
 /** What the overlay window shows. */
@@ -11,6 +12,7 @@ export function App() {
             icon={icons.agent}
             title="You are signed in"
             hint="The chat is not part of this version of Tarvio yet."
+            action={<Button onClick={signOut}>Sign out</Button>}
           />
         </Surface>
       </main>

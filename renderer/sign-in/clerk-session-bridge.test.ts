@@ -44,7 +44,7 @@ function openPage(address: string) {
 
 async function start(address: string) {
   page = openPage(address)
-  const current = () => ({ clerk: clerk.asClerk(), isLoaded: true, user: clerk.user }) as unknown as HostedSignIn
+  const current = () => ({ clerk: clerk.asClerk(), isReady: true, user: clerk.user }) as unknown as HostedSignIn
   const hostedSignIn = create<HostedSignIn>(current) as HostedSignInStore
   news = async () => {
     hostedSignIn.setState(current())

@@ -40,7 +40,7 @@ export class ClerkSessionBridge {
     this.#dependencies = dependencies
   }
 
-  /** For as long as the page lives. */
+  /** For as long as the page lives, once there is a key for the kit. */
   start(): void {
     const { hostedSignIn, tarvio, page } = this.#dependencies
     if (takeSignOutMark(page)) this.#requestOnboardingReentry()
@@ -49,8 +49,12 @@ export class ClerkSessionBridge {
     this.#follow(hostedSignIn.getState())
   }
 
-  #follow({ isLoaded, user }: HostedSignIn) {
-    if (!isLoaded) return
+  get #clerk() {
+    return this.#dependencies.hostedSignIn.getState().clerk!
+  }
+
+  #follow({ isReady, user }: HostedSignIn) {
+    if (!isReady) return
     const isFirstNews = !this.#hasNews
     this.#hasNews = true
     if (this.#report?.userId !== user?.id) {
@@ -88,9 +92,8 @@ export class ClerkSessionBridge {
   }
 
   async #notifySignedIn(user: SignedInUser, signal: AbortSignal): Promise<string | null> {
-    const { hostedSignIn, tarvio } = this.#dependencies
-    const { clerk } = hostedSignIn.getState()
-    const jwt = await askUntilThere(() => clerk.session?.getToken(), { ...TOKEN_PATIENCE, signal })
+    const { tarvio } = this.#dependencies
+    const jwt = await askUntilThere(() => this.#clerk.session?.getToken(), { ...TOKEN_PATIENCE, signal })
     if (!jwt) return 'signed in but no session JWT was available yet'
     const profile = getClerkAccountProfile(user) ?? getClerkAccountProfileFromJwt(jwt)
     const answer = await notifySignedIn(tarvio.auth, { userId: user.id, jwt, ...profile }, signal)
@@ -107,7 +110,7 @@ export class ClerkSessionBridge {
   /** The account was left elsewhere in the app. Whoever signs in next must not meet this session again. */
   async #endLeftOverSession() {
     this.#wasSignedIn = false
-    await this.#dependencies.hostedSignIn.getState().clerk.signOut(() => {})
+    await this.#clerk.signOut(() => {})
   }
 
   /** Several things tell of one sign-out: the kit, and the address to which it then leads. */
@@ -123,11 +126,11 @@ export class ClerkSessionBridge {
   async #completeCallback(params: AuthCallbackParams) {
     const { state, ...proofs } = params
     if (!Object.values(proofs).some(Boolean)) return
-    const { hostedSignIn, page } = this.#dependencies
+    const { page } = this.#dependencies
     const target = afterSignInAddress(page.location.search)
     this.#putIntoAddress(params)
     try {
-      await hostedSignIn.getState().clerk.handleRedirectCallback(signInReturnAddresses(target), async (to) => {
+      await this.#clerk.handleRedirectCallback(signInReturnAddresses(target), async (to) => {
         page.history.replaceState(page.history.state, '', to.startsWith('/') ? to : target)
       })
       await this.#reportToWizard()
@@ -141,9 +144,8 @@ export class ClerkSessionBridge {
 
   /** After the reload the session would count as left over. */
   async #reportToWizard() {
-    const { hostedSignIn, page } = this.#dependencies
-    const { user } = hostedSignIn.getState().clerk
-    if (!user || !isOnboardingWindow(page.location.search)) return
+    const { user } = this.#clerk
+    if (!user || !isOnboardingWindow(this.#dependencies.page.location.search)) return
     const error = await this.#notifySignedIn(user, new AbortController().signal)
     if (error) throw new Error(error)
   }

@@ -1,36 +1,53 @@
 /**
- * The page's part of the hosted sign-in service: its kit, loaded with this module and bundled, so that no foreign code
- * comes over the network, and who is signed in there. Without a key nothing imports this module.
+ * The page's part of the hosted sign-in service: whether it can be used, and who is signed in there. Its kit is bundled, so
+ * that no foreign code comes over the network, and loaded only when there is a key for it.
  */
-import { Clerk } from '@clerk/clerk-js/no-rhc'
+import type { Clerk } from '@clerk/clerk-js/no-rhc'
 import { create } from 'zustand'
 import { errorMessage } from '../../window-bridge/result.ts'
+import type { SignInBridge } from '../../window-bridge/sign-in-bridge.ts'
 import { LOOPBACK_CALLBACK_ADDRESS } from '../../window-bridge/sign-in-callback.ts'
 import { afterSignOutAddress, signInReturnAddresses } from './page-addresses.ts'
-import type { SignInKey } from './sign-in-key.ts'
+import { loadSignInKey } from './sign-in-key.ts'
 
 export type HostedSignIn = {
-  clerk: Clerk
-  /** Until then nobody knows whether somebody is signed in. */
-  isLoaded: boolean
+  /** The kit; undefined until it is known whether there is a key, and null when there is none: nobody can sign in then. */
+  clerk: Clerk | null | undefined
+  /** Until the kit is ready nobody knows whether somebody is signed in. */
+  isReady: boolean
   user: Clerk['user'] | null
 }
-export type HostedSignInStore = ReturnType<typeof startHostedSignIn>
+export type HostedSignInStore = ReturnType<typeof createHostedSignIn>
 
-export function startHostedSignIn({ publishableKey, proxyUrl }: SignInKey, page: Location) {
-  const clerk = new Clerk(publishableKey, { proxyUrl })
-  const useHostedSignIn = create<HostedSignIn>(() => ({ clerk, isLoaded: false, user: null }))
-  const follow = () => useHostedSignIn.setState({ isLoaded: clerk.loaded, user: clerk.user ?? null })
+export function createHostedSignIn() {
+  return create<HostedSignIn>(() => ({ clerk: undefined, isReady: false, user: null }))
+}
 
+type Surroundings = { auth: SignInBridge['auth']; fetch: typeof globalThis.fetch; location: Location }
+
+/** Answers whether there is a key. */
+export async function startHostedSignIn(store: HostedSignInStore, surroundings: Surroundings): Promise<boolean> {
+  const { location } = surroundings
+  const key = await loadSignInKey(surroundings)
+  if (!key) {
+    console.warn('[tarvio:auth] Clerk publishable key missing — sign-in disabled')
+    store.setState({ clerk: null })
+    return false
+  }
+
+  const { Clerk } = await import('@clerk/clerk-js/no-rhc')
+  const clerk = new Clerk(key.publishableKey, { proxyUrl: key.proxyUrl })
+  const follow = () => store.setState({ isReady: clerk.loaded, user: clerk.user ?? null })
+  store.setState({ clerk })
+  clerk.addListener(follow)
   const loading = clerk.load({
     ...signInReturnAddresses(LOOPBACK_CALLBACK_ADDRESS),
-    afterSignOutUrl: afterSignOutAddress(page.search),
-    allowedRedirectOrigins: [page.origin, new URL(LOOPBACK_CALLBACK_ADDRESS).origin],
+    afterSignOutUrl: afterSignOutAddress(location.search),
+    allowedRedirectOrigins: [location.origin, new URL(LOOPBACK_CALLBACK_ADDRESS).origin],
     allowedRedirectProtocols: ['http:', 'https:'],
     telemetry: false,
     unsafe_disableDevelopmentModeConsoleWarning: true, // the account service of this computer has such a key
   })
   loading.then(follow, (error) => console.warn(`[tarvio:auth] sign-in kit not loaded: ${errorMessage(error)}`))
-  clerk.addListener(follow)
-  return useHostedSignIn
+  return true
 }

@@ -2,7 +2,7 @@
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import type { SignInBridge } from '../../window-bridge/sign-in-bridge.ts'
 
-/** The window stays empty until the worker has answered, and some networks accept a connection and never answer. */
+/** Some networks accept a connection and never answer. */
 const LONGEST_WAIT_MS = 5_000
 
 export type SignInKey = {
