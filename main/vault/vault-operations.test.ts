@@ -99,6 +99,13 @@ test('a link is added once, and costs the memory nothing', async (t) => {
   assert.ok(logged.every((line) => !line.includes('\n')))
 })
 
+test('links to a title lead to its memory as soon as that is written', async (t) => {
+  const { client, memories } = await createTestVault(t)
+  memories.set('user', 'user', 'a', 'See [[Later Page]].', { createdBy: 'test' })
+  await client.call('vault.write', { title: 'Later Page', value: 'text' })
+  assert.partialDeepStrictEqual(memories.getGraph().edges, [{ target: 'user:user:later-page', resolved: true }])
+})
+
 test('a link never ends up in code, where it would be none', async (t) => {
   const { client, memories } = await createTestVault(t)
   memories.set('user', 'user', 'source', 'Related: none\n```\ncode\n```', { createdBy: 'test' })
