@@ -1,7 +1,7 @@
 /** One page serves every window of the app. Its address says which one this is. */
 import { createRoot } from 'react-dom/client'
-import './state/theme.ts' // before anything is drawn, so that a light page never flashes dark
 import { isOnboardingWindow } from './sign-in/page-addresses.ts'
+import { useThemeStore } from './state/theme.ts' // before anything is drawn, so that a light page never flashes dark
 
 const root = createRoot(document.getElementById('root')!)
 
@@ -16,6 +16,9 @@ if (import.meta.env.DEV && new URLSearchParams(location.search).get('window') ==
 }
 
 async function loadRootComponent() {
-  if (isOnboardingWindow(location.search)) return (await import('./onboarding/onboarding-root.tsx')).OnboardingRoot
+  if (isOnboardingWindow(location.search)) {
+    useThemeStore.getState().setIsDark(false) // the wizard is light, whatever theme was chosen for the app
+    return (await import('./onboarding/onboarding-root.tsx')).OnboardingRoot
+  }
   return (await import('./shell/app.tsx')).App
 }

@@ -1,7 +1,6 @@
-import { type ReactNode, useEffect, useLayoutEffect } from 'react'
+import { type ReactNode, useEffect } from 'react'
 import type { OnboardingStep } from '../../window-bridge/onboarding.ts'
 import { Note, PageRoot, Spinner } from '../kit/index.ts'
-import { useThemeStore } from '../state/theme.ts'
 import { useOnboardingController } from '../stores.ts'
 import { BrowserExtensionStep } from './browser-extension-step.tsx'
 import { CliAuthStep } from './cli-auth-step.tsx'
@@ -14,11 +13,10 @@ import { wizardTexts } from './texts.ts'
 import { WelcomeStep } from './welcome-step.tsx'
 import './onboarding-root.css'
 
-/** All that the window of the wizard shows. It is light, whatever theme the user has chosen for the app. */
+/** All that the window of the wizard shows. */
 export function OnboardingRoot() {
   const { loading, follow } = useOnboardingController()
   useEffect(follow, [follow])
-  useLayoutEffect(() => useThemeStore.getState().setIsDark(false), [])
   return (
     <PageRoot>
       {loading && (
