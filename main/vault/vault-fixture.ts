@@ -21,7 +21,7 @@ export async function createTestVault(t: TestContext, environment: NodeJS.Proces
     log,
   })
   const socketPath = join(folder, '.tarvio', 'vault-mcp.sock')
-  const client = new VaultRpcClient({ socketPath, timeoutMs: 5_000 })
+  const client = new VaultRpcClient({ socketPath })
   t.after(async () => {
     await client.close()
     await vaultRpc.stopVaultRpc()

@@ -7,7 +7,7 @@ export type VaultParams = Record<string, unknown>
 const MEMORY_SCOPES = ['agent', 'department', 'section', 'global', 'user'] as const satisfies MemoryScope[]
 /** Memories of agents and departments are theirs to write. */
 const ALLOWED_WRITE_SCOPES = ['user', 'global'] as const
-export type WriteScope = (typeof ALLOWED_WRITE_SCOPES)[number]
+type WriteScope = (typeof ALLOWED_WRITE_SCOPES)[number]
 
 export function readScope(params: VaultParams, field: string): MemoryScope {
   const scope = MEMORY_SCOPES.find((name) => name === params[field])

@@ -11,7 +11,7 @@ import type { MemoryService } from '../memory/index.ts'
 import { listenOnPrivateSocket } from './private-socket.ts'
 import { VAULT_RPC_ERROR_CODES } from './rpc-errors.ts'
 
-export type VaultMethod = (params: Record<string, unknown>) => unknown
+type VaultMethod = (params: Record<string, unknown>) => unknown
 
 type Options = {
   memoryService: MemoryService

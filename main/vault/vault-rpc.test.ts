@@ -93,3 +93,27 @@ test('a socket that a crashed run has left is replaced, and nothing else is', as
   assert.ok(existsSync(socketPath))
   otherInstance.close()
 })
+
+test('a late reply and half a reply spoil no other call', async (t) => {
+  const { vaultRpc, socketPath } = await createTestVault(t)
+  await vaultRpc.stopVaultRpc()
+  let late = ''
+  const server = createServer((socket) => {
+    socket.on('data', (request) => {
+      const { id, method } = JSON.parse(request.toString())
+      const reply = `${JSON.stringify({ id, result: method })}\n`
+      if (method === 'slow') late = reply
+      else if (method === 'broken') socket.end(reply.slice(0, 5))
+      else socket.write(late + reply)
+    })
+  }).listen(socketPath)
+  const client = new VaultRpcClient({ socketPath, timeoutMs: 200 })
+  await assert.rejects(client.call('slow'), { code: -32003, message: 'timeout after 200ms for slow' })
+  assert.equal(await client.call('quick'), 'quick')
+  await assert.rejects(client.call('broken'), { code: -32010, message: 'socket closed' })
+  assert.equal(await client.call('quick'), 'quick')
+  const unanswered = assert.rejects(client.call('slow'), { code: -32010, message: 'client closed' })
+  await client.close()
+  await unanswered
+  server.close()
+})

@@ -67,7 +67,11 @@ function readTags(tags: unknown): string[] | null {
   return tags
 }
 
-type LinkResult = { updated: MemoryEntry /** False when the link was there already. */; appended: boolean }
+type LinkResult = {
+  updated: MemoryEntry
+  /** False when the link was there already. */
+  appended: boolean
+}
 
 function vaultLink(memories: MemoryService, params: VaultParams, log: Log): LinkResult {
   const rule = 'External links can only be applied to source memories in'
