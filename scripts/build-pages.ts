@@ -17,7 +17,7 @@ async function buildPages() {
   const { build } = await import('vite')
   await Promise.all([
     build({ configFile: 'vite.config.ts', logLevel: 'warn' }),
-    build(bridgeScript('desktop/chromium/page-script.ts', 'iife', 'chromium-page-script.js')),
+    build(bridgeScript('desktop/chromium/in-page/page-script.ts', 'iife', 'chromium-page-script.js')),
     build(bridgeScript('desktop/electron/preload.ts', 'cjs', 'electron-preload.cjs')),
   ])
   mkdirSync('build', { recursive: true })

@@ -19,13 +19,14 @@ export interface AppPage {
   readonly window: AppWindow
   readonly devtools: DevTools
   /**
-   * Runs an expression in a world of the page that belongs to the host: it has the page's document and permissions, but
-   * page code cannot reach it. Answers the value (awaited, plain data) and fails with the message of what it throws.
+   * Runs a script in a world of the page that belongs to the host: it has the page's document and permissions, but page code
+   * cannot reach it. Answers the value of its last expression (awaited, plain data) and fails with what it throws.
    */
-  evaluate(expression: string): Promise<unknown>
+  evaluate(script: string): Promise<unknown>
 }
 
 export interface HostDialog {
+  title: string
   /** A whole document. Its scripts call `await askHost(question)` and, once, `decide(value)`, which closes the window. */
   html: string
   width: number

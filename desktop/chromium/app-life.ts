@@ -1,0 +1,57 @@
+import type { AppHost } from '../desktop-shell.ts'
+
+type QuitListener = Parameters<AppHost['onBeforeQuit']>[0]
+
+/** Ends the process in order: whoever has unfinished work may hold the quit, then the windows close, then everything stops. */
+export class AppLife {
+  readonly #closeWindows: () => Promise<void>
+  readonly #beforeQuit: QuitListener[] = []
+  readonly #willQuit: (() => void)[] = []
+  #quitting = false
+
+  constructor(closeWindows: () => Promise<void>) {
+    this.#closeWindows = closeWindows
+    for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => this.quit())
+  }
+
+  get quitting(): boolean {
+    return this.#quitting
+  }
+
+  readonly onBeforeQuit: AppHost['onBeforeQuit'] = (run) => {
+    this.#beforeQuit.push(run)
+  }
+
+  readonly onWillQuit: AppHost['onWillQuit'] = (run) => {
+    this.#willQuit.push(run)
+  }
+
+  /** In a turn of its own, so that the caller comes to its end first. */
+  readonly quit = () => {
+    if (this.#quitting) return
+    this.#quitting = true
+    setImmediate(() => this.#quitNow())
+  }
+
+  async #quitNow() {
+    let held = false
+    const hold = () => {
+      held = true
+      this.#quitting = false
+    }
+    for (const run of this.#beforeQuit) attempt(() => run({ hold }))
+    if (held) return
+    await this.#closeWindows()
+    for (const run of this.#willQuit) attempt(run)
+    process.exit()
+  }
+}
+
+/** One that fails must not keep the others from saving and stopping their work. */
+function attempt(run: () => void) {
+  try {
+    run()
+  } catch (error) {
+    console.error(error)
+  }
+}

@@ -1,0 +1,252 @@
+import { EventEmitter } from 'node:events'
+import { setTimeout as delay } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
+import type { AppWindow, Off, Rect, WindowEvents, WindowOptions } from '../desktop-shell.ts'
+import { ChromiumPage, type PageServices } from './app-page.ts'
+import type { AppPage } from './app-pages.ts'
+import type { WindowState } from './in-page/page-setup.ts'
+import type { ChromiumScreen } from './screen.ts'
+import type { WindowBrowser, WindowTarget } from './window-browser.ts'
+
+/** Lies behind a page that is made for a transparent window; of the dark theme, in which the app starts. */
+const GROUND = '#1a1a18'
+/** A window that is still being restored ignores where it should go. */
+const RESTORED_AFTER_MS = 50
+/** Some desktops move a window by steps and name each as its place. */
+const SETTLED_AFTER_MS = 300
+
+export interface WindowSurroundings {
+  readonly browser: WindowBrowser
+  readonly screen: ChromiumScreen
+  readonly pages: PageServices
+  /** The window could not be opened. */
+  failed(error: Error): void
+  pageLoaded(page: AppPage): void
+  told(subject: string, value: unknown, from: AppPage): void
+}
+
+type Opened = { target: WindowTarget; page: ChromiumPage; windowId: number }
+
+/**
+ * A window of the browser without tabs and address bar. It has a title bar, is opaque and does not stay on top. Hidden, it is
+ * minimised, because only the task bar or a second start of the app can bring it back.
+ */
+export class ChromiumWindow implements AppWindow {
+  readonly id: number
+  readonly #options: WindowOptions
+  readonly #surroundings: WindowSurroundings
+  readonly #events = new EventEmitter<WindowEvents>()
+  /** What the app asks of the window before it is there is done when it is. */
+  readonly #opened: Promise<Opened>
+  #page: ChromiumPage | null = null
+  #bounds: Rect = { x: 0, y: 0, width: 0, height: 0 }
+  #lastMove: Promise<unknown> = Promise.resolve()
+  #unsettledMoves = 0
+  #gone = false
+  #loaded = false
+  #wasReady = false
+  #visible = true
+  #focused = false
+
+  constructor(id: number, options: WindowOptions, surroundings: WindowSurroundings) {
+    this.id = id
+    this.#options = options
+    this.#surroundings = surroundings
+    this.#opened = this.#open()
+    this.#opened.catch((error) => {
+      if (this.#gone) return
+      surroundings.failed(error)
+      this.#crash('not opened', -1)
+    })
+    this.loadQuery(options.query ?? {})
+  }
+
+  get gone(): boolean {
+    return this.#gone
+  }
+
+  get loaded(): boolean {
+    return this.#loaded
+  }
+
+  get visible(): boolean {
+    return this.#visible
+  }
+
+  get focused(): boolean {
+    return this.#focused
+  }
+
+  /** For the host's own use; null until it has loaded. */
+  get page(): AppPage | null {
+    return this.#loaded ? this.#page : null
+  }
+
+  bounds(): Rect {
+    return this.#bounds
+  }
+
+  moveTo(x: number, y: number) {
+    this.#bounds = { ...this.#bounds, x, y }
+    if (this.#visible) this.#place()
+  }
+
+  show() {
+    if (this.#gone) return
+    if (!this.#visible) {
+      this.#arrange({ windowState: 'normal' })
+      this.#place() // it may have been moved while it was hidden
+    }
+    this.#whenOpen(({ target }) => target.page.send('Page.bringToFront'))
+    this.#setVisible(true)
+  }
+
+  hide() {
+    if (this.#gone) return
+    this.#arrange({ windowState: 'minimized' })
+    this.#setVisible(false)
+  }
+
+  setClickThrough() {}
+
+  setCaptureProtection(): boolean {
+    return false
+  }
+
+  loadQuery(query: Record<string, string>) {
+    this.#loaded = false
+    this.#whenOpen(({ page }) => page.load(query))
+  }
+
+  push(channel: string, ...args: unknown[]) {
+    if (!this.#gone) this.#page?.push(channel, args)
+  }
+
+  destroy() {
+    this.#whenOpen(({ target }) => target.close())
+    this.#end()
+  }
+
+  on<K extends keyof WindowEvents>(event: K, run: (...args: WindowEvents[K]) => void): Off {
+    const listeners = this.#events as EventEmitter
+    listeners.on(event, run)
+    return () => listeners.off(event, run)
+  }
+
+  async #open(): Promise<Opened> {
+    const { browser, screen } = this.#surroundings
+    const { title, background, place } = this.#options
+    const isTransparent = background.length === 9 && background.endsWith('00')
+    const ground = isTransparent ? GROUND : background
+    const displaysKnown = screen.known
+    if (displaysKnown) this.#bounds = place()
+
+    const target = await browser.openWindow({ title, background: ground, place: displaysKnown ? this.#bounds : null })
+    target.on('crashed', (reason, exitCode) => this.#crash(reason, exitCode))
+    target.on('closed', () => this.#end())
+    const page = new ChromiumPage({
+      ...this.#options,
+      window: this,
+      target,
+      services: this.#surroundings.pages,
+      loaded: () => this.#pageLoaded(page),
+      told: (subject, value) => this.#told(subject, value, page),
+    })
+    this.#page = page
+    const [{ windowId }] = await Promise.all([
+      target.browser.send('Browser.getWindowForTarget', { targetId: target.id }),
+      screen.readDisplays(target.page),
+      target.page.send('Emulation.setDefaultBackgroundColorOverride', { color: toRgb(ground) }),
+      page.prepare(),
+    ])
+    if (!displaysKnown) this.#bounds = place()
+    const { x: left, y: top, width, height } = this.#bounds
+    await target.browser.send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } })
+    return { target, page, windowId }
+  }
+
+  #whenOpen(run: (opened: Opened) => unknown) {
+    this.#opened.then(run).catch(() => {}) // the window has gone, or never came, which is told elsewhere
+  }
+
+  #place() {
+    this.#arrange({ left: Math.round(this.#bounds.x), top: Math.round(this.#bounds.y) })
+  }
+
+  #arrange(bounds: { windowState: 'normal' | 'minimized' } | { left: number; top: number }) {
+    const arrange = async () => {
+      const { target, windowId } = await this.#opened
+      await target.browser.send('Browser.setWindowBounds', { windowId, bounds })
+      if ('windowState' in bounds) await delay(RESTORED_AFTER_MS)
+    }
+    this.#unsettledMoves++
+    this.#lastMove = this.#lastMove
+      .then(arrange)
+      .catch(() => {}) // the window is gone, or the user has maximised it
+      .finally(() => setTimeout(() => this.#unsettledMoves--, SETTLED_AFTER_MS).unref())
+  }
+
+  #pageLoaded(page: AppPage) {
+    if (this.#gone) return
+    this.#loaded = true
+    this.#surroundings.pageLoaded(page)
+    if (!this.#wasReady) this.#events.emit('ready')
+    this.#wasReady = true
+    this.#events.emit('loaded')
+  }
+
+  #told(subject: string, value: unknown, page: AppPage) {
+    if (this.#gone) return
+    if (subject === 'window-state') this.#learn(value as WindowState)
+    else if (subject === 'displays-changed') this.#surroundings.screen.readDisplays(page.devtools).catch(() => {})
+    else this.#surroundings.told(subject, value, page)
+  }
+
+  #learn({ focused, hidden, dark, pointer, ...bounds }: WindowState) {
+    if (hidden === this.#visible || !isDeepStrictEqual(bounds, this.#bounds)) this.#askBrowser()
+    this.#setFocused(focused)
+    this.#surroundings.screen.learn({ dark, pointer })
+  }
+
+  /** The page learns late where its window is, and under automation always takes itself to be visible. */
+  #askBrowser() {
+    this.#whenOpen(async ({ target, windowId }) => {
+      const { bounds } = await target.browser.send('Browser.getWindowBounds', { windowId })
+      if (this.#unsettledMoves > 0) return
+      const { left: x, top: y, width, height, windowState } = bounds
+      this.#bounds = { x, y, width, height }
+      this.#setVisible(windowState !== 'minimized')
+    })
+  }
+
+  #setVisible(visible: boolean) {
+    if (visible === this.#visible || this.#gone) return
+    this.#visible = visible
+    this.#events.emit(visible ? 'show' : 'hide')
+  }
+
+  #setFocused(focused: boolean) {
+    if (focused === this.#focused) return
+    this.#focused = focused
+    this.#events.emit(focused ? 'focus' : 'blur')
+  }
+
+  #crash(reason: string, exitCode: number) {
+    if (this.#gone) return
+    this.#loaded = false
+    this.#events.emit('crashed', reason, exitCode)
+    this.destroy() // nothing brings the page back, so the window would stay empty
+  }
+
+  #end() {
+    if (this.#gone) return
+    this.#gone = true
+    this.#loaded = this.#visible = this.#focused = false
+    this.#events.emit('closed')
+  }
+}
+
+function toRgb(color: string) {
+  const [r, g, b] = [1, 3, 5].map((start) => Number.parseInt(color.slice(start, start + 2), 16))
+  return { r, g, b, a: 1 }
+}

@@ -1,0 +1,42 @@
+/**
+ * The desktop host for a plain Node process: it drives an installed Chromium or Chrome. Nothing starts a browser before the
+ * first window or agent page.
+ */
+import { join, resolve } from 'node:path'
+import { errorMessage } from '../../window-bridge/result.ts'
+import type { DesktopShell } from '../desktop-shell.ts'
+import { AgentBrowsers } from './agent-browsers/index.ts'
+import { createAppHost } from './app-host.ts'
+import { AppLife } from './app-life.ts'
+import { ChromiumWindows } from './app-windows.ts'
+import { findInstalledBrowser } from './installed-browser.ts'
+import { ChromiumScreen } from './screen.ts'
+import { createSystemHost, SingleInstance } from './system/index.ts'
+import { WindowBrowser } from './window-browser.ts'
+
+export function createChromiumShell(): DesktopShell {
+  const appFolder = resolve(import.meta.dirname, '../..')
+  const inUserData = (folder: string) => join(app.userDataFolder, 'chromium', folder)
+
+  const browser = new WindowBrowser({ findBrowser: findInstalledBrowser, profileFolder: () => inUserData('windows') })
+  const browsers = new AgentBrowsers({ findBrowser: findInstalledBrowser, locateFolder: () => inUserData('agents') })
+  const screen = new ChromiumScreen()
+  const windows = new ChromiumWindows({
+    browser,
+    screen,
+    buildFolder: join(appFolder, 'build'),
+    cannotOpen(error, first) {
+      console.error(`Tarvio cannot show its window: ${errorMessage(error)}`)
+      if (!first) return
+      process.exitCode = 1
+      life.quit()
+    },
+  })
+  const life = new AppLife(async () => {
+    await Promise.all([windows.closeAll(), browsers.close()])
+  })
+  const instance = new SingleInstance({ locateFolder: () => app.userDataFolder, argv: process.argv })
+  const app = createAppHost({ appFolder, life, windows, browser, instance })
+  const system = createSystemHost({ pages: windows, selfCommand: app.selfCommand })
+  return { app, windows, screen, system, browsers }
+}

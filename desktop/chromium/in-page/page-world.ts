@@ -1,0 +1,92 @@
+/** The page's own world: defines the bridge objects there, which hold on to the app through the host's world. */
+import { forwardScheduledJobs } from '../../../window-bridge/orb-frames.ts'
+import type { PageLink } from '../../../window-bridge/page-link.ts'
+import { createTarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
+import { createTarvioDaemonBridge } from '../../../window-bridge/tarvio-daemon-bridge.ts'
+import { PushListeners } from '../../push-listeners.ts'
+import { createBridgeValues } from '../bridge-values.ts'
+import type { FromPage, PageSetup, ToPage } from './page-setup.ts'
+
+/** A function takes only so many arguments. */
+const MOST_ARGUMENTS = 0x8000
+
+export function startPageWorld(setup: PageSetup) {
+  const { link, pathOf } = connect(setup)
+  if (setup.role === 'dialog') {
+    define('askHost', (question: unknown) => link.request('ask', [question]))
+    define('decide', (value: unknown) => link.message('decide', [value]))
+    return
+  }
+  forwardScheduledJobs(link, document)
+  define('tarvio', createTarvioBridge(link))
+  define('tarvioDaemon', createTarvioDaemonBridge(link))
+  define('tarvioFiles', { pathOf })
+}
+
+function connect({ key, platform }: PageSetup) {
+  const values = createBridgeValues(key, { encode: toBase64, decode: fromBase64 })
+  const waiting = new Map<number, PromiseWithResolvers<unknown>>()
+  const listeners = new PushListeners()
+  let lastRequest = 0
+  let handedFiles = 0
+
+  const send = (call: FromPage) => document.dispatchEvent(new CustomEvent(`${key}>`, { detail: values.write(call) }))
+
+  function ask(question: { channel: string; args: unknown[] } | { file: number }) {
+    const answer = Promise.withResolvers<unknown>()
+    const request = ++lastRequest
+    waiting.set(request, answer)
+    send({ request, ...question })
+    return answer.promise
+  }
+
+  function take(received: ToPage) {
+    if ('channel' in received) return listeners.deliver(received.channel, received.args)
+    const answer = waiting.get(received.request)
+    waiting.delete(received.request)
+    if ('error' in received) answer?.reject(new Error(received.error))
+    else answer?.resolve(received.value)
+  }
+
+  document.addEventListener(`${key}<`, (event) => {
+    for (const received of values.read((event as CustomEvent<string>).detail) as ToPage[]) take(received)
+  })
+
+  const link: PageLink = {
+    platform,
+    request: (channel, args) => ask({ channel, args }),
+    message: (channel, args) => void send({ channel, args }),
+    on: listeners.on,
+  }
+  /** Where a file lies that the user dropped on the page or picked in it. */
+  function pathOf(file: File) {
+    document.dispatchEvent(new CustomEvent(`${key}file`, { detail: file }))
+    return ask({ file: ++handedFiles }) as Promise<string>
+  }
+  return { link, pathOf }
+}
+
+/** A global that the page can neither replace nor change. */
+function define(name: string, value: object) {
+  Object.defineProperty(window, name, { value: freezeAll(value), enumerable: true })
+}
+
+function freezeAll<Value extends object>(value: Value): Value {
+  for (const member of Object.values(value)) if (typeof member === 'object' && member !== null) freezeAll(member)
+  return Object.freeze(value)
+}
+
+function toBase64(bytes: Uint8Array): string {
+  const texts: string[] = []
+  for (let start = 0; start < bytes.length; start += MOST_ARGUMENTS) {
+    texts.push(String.fromCharCode(...bytes.subarray(start, start + MOST_ARGUMENTS)))
+  }
+  return btoa(texts.join(''))
+}
+
+function fromBase64(encoded: string): Uint8Array {
+  const text = atob(encoded)
+  const bytes = new Uint8Array(text.length)
+  for (let index = 0; index < text.length; index++) bytes[index] = text.charCodeAt(index)
+  return bytes
+}

@@ -1,0 +1,159 @@
+/**
+ * The app's end of the window bridge, one for each window. The page script is the other end.
+ */
+import { randomUUID } from 'node:crypto'
+import { errorMessage } from '../../window-bridge/result.ts'
+import type { DevTools } from '../desktop-shell.ts'
+import { createBridgeValues } from './bridge-values.ts'
+import type { FromPage, PageSetup, ToPage } from './in-page/page-setup.ts'
+
+const HOST_WORLD = 'tarvio-host'
+/** Chromium is several times slower with one huge message than with many large ones. */
+const PIECE_LENGTH = 500_000
+
+export interface PageCallsToApp {
+  request(channel: string, args: unknown[]): unknown
+  message(channel: string, args: unknown[]): void
+  /** What scripts in the host's world of the page hand to `tellHost(subject, value)`. */
+  told(subject: string, value: unknown): void
+}
+type Options = {
+  page: DevTools
+  /** The target's id, which is also that of its main frame. */
+  frameId: string
+  script: string
+  origin: string
+  role: PageSetup['role']
+  calls: PageCallsToApp
+}
+
+export class PageBridge {
+  readonly #options: Options
+  readonly #key = randomUUID()
+  readonly #values = createBridgeValues(this.#key, {
+    encode: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64'),
+    decode: (text) => Buffer.from(text, 'base64'),
+  })
+  /** The host's world in the document that is there now; null while there is none. */
+  #world: number | null = null
+  #outbox: string[] = []
+
+  constructor(options: Options) {
+    this.#options = options
+  }
+
+  get connected(): boolean {
+    return this.#world !== null
+  }
+
+  /** To be called before the page is loaded. */
+  async install() {
+    const { page, frameId, script, origin, role } = this.#options
+    page.on('Runtime.executionContextCreated', ({ context }) => {
+      const isOwnPage = context.origin === origin && context.auxData.frameId === frameId
+      if (isOwnPage && context.name === HOST_WORLD) this.#enter(context.id)
+    })
+    page.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
+      if (executionContextId === this.#world) this.#enter(null)
+    })
+    page.on('Runtime.executionContextsCleared', () => this.#enter(null))
+    page.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (executionContextId !== this.#world) return
+      if (name === 'callApp') this.#takeCall(payload, executionContextId)
+      if (name === 'callHost') {
+        const { subject, value } = JSON.parse(payload)
+        this.#options.calls.told(subject, value)
+      }
+    })
+
+    const inWorld = (world: PageSetup['world']) => {
+      const setup: PageSetup = { world, origin, role, key: this.#key, platform: process.platform }
+      return `{ const pageSetup = ${JSON.stringify(setup)}; ${script}\n}`
+    }
+    await Promise.all([
+      page.send('Runtime.enable'),
+      page.send('Runtime.addBinding', { name: 'callApp', executionContextName: HOST_WORLD }),
+      page.send('Runtime.addBinding', { name: 'callHost', executionContextName: HOST_WORLD }),
+      page.send('Page.addScriptToEvaluateOnNewDocument', { worldName: HOST_WORLD, source: inWorld('host') }),
+      page.send('Page.addScriptToEvaluateOnNewDocument', { source: inWorld('page') }),
+    ])
+  }
+
+  /** Lost when no page is there to receive it. */
+  push(channel: string, args: unknown[]) {
+    if (this.#world !== null) this.#post({ channel, args })
+  }
+
+  /** Runs a script in the host's world of the page. */
+  async evaluate(expression: string): Promise<unknown> {
+    if (this.#world === null) throw new Error('The page is not loaded')
+    const { result, exceptionDetails } = await this.#options.page.send('Runtime.evaluate', {
+      contextId: this.#world,
+      expression,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    })
+    if (!exceptionDetails) return result.value
+    const { value, description } = exceptionDetails.exception
+    throw new Error(String(value ?? description).split('\n    at ')[0])
+  }
+
+  /** What was meant for the document before is lost: late answers too, since the new page counts its requests anew. */
+  #enter(world: number | null) {
+    this.#world = world
+    this.#outbox = []
+  }
+
+  #takeCall(text: string, world: number) {
+    const call = this.#values.read(text) as FromPage
+    const { calls } = this.#options
+    if ('file' in call) this.#answer(world, call.request, () => this.#findPath(world, call.file))
+    else if ('request' in call) this.#answer(world, call.request, () => calls.request(call.channel, call.args))
+    else calls.message(call.channel, call.args)
+  }
+
+  async #answer(world: number, request: number, findAnswer: () => unknown) {
+    try {
+      const value = await findAnswer()
+      if (world === this.#world) this.#post({ request, value })
+    } catch (error) {
+      if (world === this.#world) this.#post({ request, error: errorMessage(error) })
+    }
+  }
+
+  async #findPath(world: number, number: number): Promise<string> {
+    const { page } = this.#options
+    const { result } = await page.send('Runtime.callFunctionOn', {
+      executionContextId: world,
+      functionDeclaration: 'function (number) { return takeFile(number) }',
+      arguments: [{ value: number }],
+    })
+    const { path } = await page.send('DOM.getFileInfo', { objectId: result.objectId })
+    page.send('Runtime.releaseObject', { objectId: result.objectId }).catch(() => {})
+    return path
+  }
+
+  /** Written at once, because the caller may change the value, but sent together with all that this turn brings. */
+  #post(item: ToPage) {
+    const text = this.#values.write(item)
+    if (this.#outbox.length === 0) setImmediate(() => this.#send())
+    this.#outbox.push(text)
+  }
+
+  #send() {
+    const text = `[${this.#outbox.join(',')}]`
+    const world = this.#world
+    if (this.#outbox.length === 0 || world === null) return
+    this.#outbox = []
+    for (let start = 0; start < text.length; start += PIECE_LENGTH) {
+      const end = start + PIECE_LENGTH
+      const sent = this.#options.page.send('Runtime.callFunctionOn', {
+        executionContextId: world,
+        functionDeclaration: 'function (piece, isLast) { receiveFromApp(piece, isLast) }',
+        arguments: [{ value: text.slice(start, end) }, { value: end >= text.length }],
+      })
+      sent.catch(() => {}) // the page has gone, and the event with it
+    }
+  }
+}

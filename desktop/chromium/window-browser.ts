@@ -1,0 +1,198 @@
+/**
+ * The Chromium that shows the app's windows. It starts with the first one, ends with the last, and starts again when another
+ * is asked for.
+ */
+import { EventEmitter } from 'node:events'
+import { setTimeout as delay } from 'node:timers/promises'
+import type { DevTools, Rect } from '../desktop-shell.ts'
+import { BrowserProcess } from './browser-process.ts'
+
+const FLAGS = [
+  '--disable-popup-blocking',
+  // Or opening one window reports the others as hidden for a moment.
+  '--disable-backgrounding-occluded-windows',
+  // Pages of the browser's own that an app window has no use for.
+  '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup',
+]
+const HEADLESS_FLAGS = ['--headless=new', '--screen-info={1920x1080}']
+const START_ATTEMPTS = 20
+const RETRY_AFTER_MS = 100
+const WINDOW_EXPECTED_WITHIN_MS = 15_000
+const END_EXPECTED_WITHIN_MS = 3_000
+
+export interface WindowTargetEvents {
+  /** A page that this one opened; it waits until `Runtime.runIfWaitingForDebugger`. */
+  popup: [popup: WindowTarget]
+  crashed: [reason: string, exitCode: number]
+  /** Last, and exactly once. */
+  closed: []
+}
+
+/** One window of the browser with the page in it. */
+export class WindowTarget extends EventEmitter<WindowTargetEvents> {
+  readonly id: string
+  readonly page: DevTools
+  readonly browser: DevTools
+
+  constructor(id: string, page: DevTools, browser: DevTools) {
+    super()
+    this.id = id
+    this.page = page
+    this.browser = browser
+  }
+
+  close() {
+    this.browser.send('Target.closeTarget', { targetId: this.id }).catch(() => {}) // it is gone already
+  }
+}
+
+type TargetInfo = { targetId: string; type: string; url: string; openerId?: string }
+
+export class WindowBrowser {
+  readonly #options: { findBrowser: () => string | null; profileFolder: () => string }
+  readonly #targets = new Map<string, WindowTarget>()
+  /** By the mark that the first address of a window carries. */
+  readonly #expected = new Map<string, (target: WindowTarget) => void>()
+  #process: BrowserProcess | null = null
+  #lastOpening: Promise<unknown> = Promise.resolve()
+  #opened = 0
+  #version: string | null = null
+
+  constructor(options: { findBrowser: () => string | null; profileFolder: () => string }) {
+    this.#options = options
+  }
+
+  /** Name and version of the browser; null before the first window. */
+  get version(): string | null {
+    return this.#version
+  }
+
+  /** Opens an empty window. One after the other, since two processes that start at once would fight for the profile. */
+  openWindow(look: { title: string; background: string; place: Rect | null }): Promise<WindowTarget> {
+    const opening = this.#lastOpening.then(() => this.#openNext(look))
+    this.#lastOpening = opening.catch(() => {})
+    return opening
+  }
+
+  /** Resolves when the browser has saved its data and ended. */
+  async close(): Promise<void> {
+    const process = this.#process
+    if (!process) return
+    await Promise.race([process.close(), delay(END_EXPECTED_WITHIN_MS)])
+    process.connection.close()
+  }
+
+  async #openNext({ title, background, place }: { title: string; background: string; place: Rect | null }) {
+    const executable = this.#options.findBrowser()
+    if (!executable) throw new Error('No Chromium or Chrome is installed')
+    const mark = `#window-${++this.#opened}`
+    // Only a window that begins with such an address has no tabs and no address bar, and it stays so on other pages.
+    const html = `<title>${escapeHtml(title)}</title><body style="background:${background}">`
+    const address = `data:text/html,${encodeURIComponent(html)}${mark}`
+    const { promise: arrival, resolve } = Promise.withResolvers<WindowTarget>()
+    this.#expected.set(mark, resolve)
+    try {
+      return await (isHeadless() && this.#process
+        ? this.#createWindow(this.#process, address, place, arrival)
+        : this.#startWithWindow(executable, address, place, arrival))
+    } finally {
+      this.#expected.delete(mark)
+    }
+  }
+
+  /** Headless processes hand nothing over to the one that runs. */
+  async #createWindow({ connection }: BrowserProcess, url: string, place: Rect | null, arrival: Promise<WindowTarget>) {
+    const { x: left, y: top, ...size } = place ?? { x: 0, y: 0 }
+    await connection.browser.send('Target.createTarget', { url, newWindow: true, left, top, ...size })
+    return arrival
+  }
+
+  /**
+   * Started again on the same profile, the browser hands the address to the process that runs there and ends. When that one is
+   * just ending, the address is lost with it, and the next attempt becomes the browser.
+   */
+  async #startWithWindow(executable: string, url: string, place: Rect | null, arrival: Promise<WindowTarget>) {
+    const flags = [...FLAGS, ...(isHeadless() ? HEADLESS_FLAGS : []), ...devToolsPort(), `--app=${url}`]
+    if (place) flags.push(`--window-position=${place.x},${place.y}`, `--window-size=${place.width},${place.height}`)
+    for (let attempt = 1; ; attempt++) {
+      const started = new BrowserProcess({ executable, userDataFolder: this.#options.profileFolder(), flags })
+      const answer = await started.connection.browser.send('Browser.getVersion').catch(() => null)
+      if (answer) await this.#adopt(started, answer.product)
+      const outcome = await Promise.race([
+        arrival,
+        this.#process?.connection.closed.then(() => 'ended' as const) ?? ('ended' as const),
+        delay(WINDOW_EXPECTED_WITHIN_MS, 'late' as const, { ref: false }),
+      ])
+      if (typeof outcome === 'object') return outcome
+      if (outcome === 'late' || attempt === START_ATTEMPTS) {
+        throw new Error(`Chromium did not open a window. ${started.errorOutput}`.trim())
+      }
+      await delay(RETRY_AFTER_MS)
+    }
+  }
+
+  async #adopt(process: BrowserProcess, version: string) {
+    const { connection } = process
+    const { browser } = connection
+    this.#process = process
+    this.#version = version
+    connection.closed.then(() => {
+      if (this.#process === process) this.#process = null
+      for (const target of this.#targets.values()) {
+        if (target.browser !== browser) continue
+        target.emit('crashed', 'killed', -1)
+        this.#forget(target.id)
+      }
+    })
+    browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) =>
+      this.#takeTarget(targetInfo, connection.session(sessionId), browser),
+    )
+    browser.on('Target.detachedFromTarget', ({ targetId }) => this.#forget(targetId))
+    browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
+      this.#targets.get(targetId)?.emit('crashed', status, errorCode),
+    )
+    await Promise.all([
+      browser.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] }),
+      browser.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+    ]).catch(() => {}) // it has ended again, which the closed connection tells
+  }
+
+  #takeTarget({ targetId, type, url, openerId }: TargetInfo, page: DevTools, browser: DevTools) {
+    const target = new WindowTarget(targetId, page, browser)
+    const expected = this.#expected.get(url.slice(url.lastIndexOf('#')))
+    const opener = openerId ? this.#targets.get(openerId) : undefined
+    if (opener) {
+      this.#targets.set(targetId, target)
+      opener.emit('popup', target)
+      return
+    }
+    page.send('Runtime.runIfWaitingForDebugger').catch(() => {}) // every new target waits for it, workers too
+    if (expected) {
+      this.#targets.set(targetId, target)
+      expected(target)
+    } else if (type === 'page' && !url.startsWith('devtools:')) {
+      target.close() // the browser's own keys open windows that the app knows nothing of
+    }
+  }
+
+  #forget(targetId: string) {
+    const target = this.#targets.get(targetId)
+    this.#targets.delete(targetId)
+    target?.emit('closed')
+  }
+}
+
+/** Without a display the windows are as real to the app, only nobody sees them. */
+function isHeadless(): boolean {
+  return process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
+}
+
+/** For browser automation. Whoever reaches the port controls the app, so there is none unless the user asks for it. */
+function devToolsPort(): string[] {
+  const port = process.env.TARVIO_DEVTOOLS_PORT
+  return port && /^\d+$/.test(port) ? [`--remote-debugging-port=${port}`] : []
+}
+
+function escapeHtml(text: string): string {
+  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')
+}
