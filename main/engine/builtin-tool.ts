@@ -11,7 +11,7 @@
  *     }]
  *   }
  */
-import type { NormalizedEvent } from '../../window-bridge/chat.ts'
+import type { NormalizedEvent, ToolAttachment } from '../../window-bridge/chat.ts'
 import type { ExternalContext } from './external-context.ts'
 import type { MainChatSession } from './main-chat-session.ts'
 
@@ -39,11 +39,11 @@ export type ToolArguments = Record<string, unknown>
 /**
  * Plain data, which the model reads as JSON, cut after 10,000 characters. What can be expected to fail is told as
  * `{ error: 'a sentence for the model' }`; what is thrown reaches the model as such a sentence too.
- * `__screenshot_dataUrl` and `__image_attachments` are taken out and shown as pictures.
+ * `__screenshot_dataUrl` and `__image_attachments` are taken out and shown; the model gets the pictures among them.
  */
 export type ToolOutput = Record<string, unknown> & {
   __screenshot_dataUrl?: string
-  __image_attachments?: { dataUrl: string; name?: string; type?: string; mimeType?: string; path?: string }[]
+  __image_attachments?: ToolAttachment[]
 }
 
 /** The turn in which a tool is called. */

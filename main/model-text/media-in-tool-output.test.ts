@@ -47,3 +47,16 @@ test('files that a tool names are shown from the allowed folders only, each once
     { type: 'audio', name: 'song.MP3', mimeType: 'audio/mpeg', path: song, dataUrl: 'data:audio/mpeg;base64,eA==' },
   ])
 })
+
+test('of a long list only the first few files are shown, and never more than 20 MB', async () => {
+  const paths = [1, 2, 3, 4, 5, 6].map((number) => join(home, `Desktop/${number}.png`))
+  for (const path of paths) writeFileSync(path, 'x')
+  truncateSync(paths[1]!, 15 * 1024 * 1024)
+  truncateSync(paths[2]!, 15 * 1024 * 1024)
+  const media = new MediaInToolOutput({ homeFolder: home, accountFolder: () => join(home, 'account') })
+  const shown = await media.collectMediaAttachments(paths.join('\n'))
+  assert.deepEqual(
+    shown.map(({ name }) => name),
+    ['1.png', '2.png', '4.png', '5.png'],
+  )
+})

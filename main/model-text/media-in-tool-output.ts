@@ -3,7 +3,9 @@ import { readFile, stat } from 'node:fs/promises'
 import { basename, extname, join, normalize, sep } from 'node:path'
 import type { MediaAttachment, MediaType } from '../../window-bridge/media.ts'
 
-const LARGEST_FILE = 50 * 1024 * 1024
+/** For all files of one text: a search for photos names hundreds of them, and the conversation keeps what is shown. */
+const MOST_FILES = 4
+const MOST_BYTES = 20 * 1024 * 1024
 
 const MEDIA_EXTENSION_TYPES: Record<string, [type: MediaType, mimeType: string]> = {
   '.png': ['image', 'image/png'],
@@ -48,12 +50,16 @@ export class MediaInToolOutput {
     this.#dependencies = dependencies
   }
 
-  /** The media files in the allowed folders that the text names, each once. */
+  /** The first media files in the allowed folders that the text names, each once. */
   async collectMediaAttachments(text: string): Promise<MediaAttachment[]> {
     const attachments: MediaAttachment[] = []
+    let room = MOST_BYTES
     for (const path of new Set(extractMediaPaths(text).map((found) => normalize(found)))) {
-      const attachment = this.isAllowedMediaPath(path) && (await readAttachment(path))
-      if (attachment) attachments.push(attachment)
+      if (attachments.length === MOST_FILES) break
+      const file = this.isAllowedMediaPath(path) && (await readAttachment(path, room))
+      if (!file) continue
+      attachments.push(file.attachment)
+      room -= file.size
     }
     return attachments
   }
@@ -76,15 +82,16 @@ export function extractMediaPaths(text: string): string[] {
 }
 
 /** null for what is no media file, or too large a one. */
-async function readAttachment(path: string): Promise<MediaAttachment | null> {
+async function readAttachment(path: string, room: number) {
   const media = MEDIA_EXTENSION_TYPES[extname(path).toLowerCase()]
   if (!media) return null
   const [type, mimeType] = media
   try {
     const file = await stat(path)
-    if (!file.isFile() || file.size === 0 || file.size > LARGEST_FILE) return null
+    if (!file.isFile() || file.size === 0 || file.size > room) return null
     const dataUrl = `data:${mimeType};base64,${await readFile(path, 'base64')}`
-    return { type, name: basename(path), mimeType, path, dataUrl }
+    const attachment: MediaAttachment = { type, name: basename(path), mimeType, path, dataUrl }
+    return { attachment, size: file.size }
   } catch {
     return null // it has gone, or is none of ours to read
   }

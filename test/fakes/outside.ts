@@ -49,8 +49,12 @@ export function json(body: unknown, status = 200, headers: Record<string, string
 }
 
 export type ChatStep = string | { name: string; args: object }
+type ChatRequest = { model: string; stream?: boolean; stream_options?: { include_usage?: boolean } }
+type Usage = { prompt_tokens: number; completion_tokens: number; prompt_tokens_details?: { cached_tokens: number } }
+const USAGE: Usage = { prompt_tokens: 10, completion_tokens: 5 }
+
 type ChatOptions = {
-  usage?: { prompt_tokens: number; completion_tokens: number; prompt_tokens_details?: { cached_tokens: number } }
+  usage?: Usage
   /** Ends a streamed answer early: the connection breaks, or falls silent. */
   end?: 'cut' | 'hang'
   /** Milliseconds before each streamed chunk. */
@@ -62,42 +66,54 @@ type ChatOptions = {
  * arguments are streamed in two pieces.
  */
 export function chat(steps: ChatStep[], options: ChatOptions = {}): Answer {
-  const { usage = { prompt_tokens: 10, completion_tokens: 5 }, end, pause } = options
   const calls = steps.filter((step) => typeof step !== 'string')
-  const finish_reason = calls.length > 0 ? 'tool_calls' : 'stop'
   return async (call, response) => {
-    const request = call.body as { model: string; stream?: boolean; stream_options?: { include_usage?: boolean } }
-    const id = { id: 'chat-1', created: 1, model: request.model }
-    const fullUsage = { ...usage, total_tokens: usage.prompt_tokens + usage.completion_tokens }
-    if (!request.stream) {
+    const { stream, model } = call.body as ChatRequest
+    if (!stream) {
       const message = {
         role: 'assistant',
         content: steps.filter((step) => typeof step === 'string').join('') || null,
         ...(calls.length > 0 && { tool_calls: calls.map((step, index) => toolCall(index, step)) }),
       }
-      const choices = [{ index: 0, message, finish_reason }]
-      return json({ ...id, object: 'chat.completion', choices, usage: fullUsage })(call, response)
+      const choices = [{ index: 0, message, finish_reason: calls.length > 0 ? 'tool_calls' : 'stop' }]
+      const usage = withTotal(options.usage ?? USAGE)
+      return json({ id: 'chat-1', created: 1, model, object: 'chat.completion', choices, usage })(call, response)
     }
 
+    return chatDeltas(deltasOf(steps), options)(call, response)
+  }
+}
+
+/** A streamed chat completion whose pieces are written down as they cross. */
+export function chatDeltas(deltas: object[], options: ChatOptions = {}): Answer {
+  const { usage = USAGE, end, pause } = options
+  const finish_reason = deltas.some((delta) => 'tool_calls' in delta) ? 'tool_calls' : 'stop'
+  return async (call, response) => {
+    const request = call.body as ChatRequest
     response.writeHead(200, { 'content-type': 'text/event-stream' })
     const send = async (fields: object) => {
       if (pause) await new Promise((done) => setTimeout(done, pause))
-      response.write(`data: ${JSON.stringify({ ...id, object: 'chat.completion.chunk', ...fields })}\n\n`)
+      const chunk = { id: 'chat-1', created: 1, model: request.model, object: 'chat.completion.chunk', ...fields }
+      response.write(`data: ${JSON.stringify(chunk)}\n\n`)
     }
-    for (const delta of chatDeltas(steps)) await send({ choices: [{ index: 0, delta, finish_reason: null }] })
+    for (const delta of deltas) await send({ choices: [{ index: 0, delta, finish_reason: null }] })
     if (end === 'hang') return
     if (end === 'cut') return void response.destroy()
     await send({ choices: [{ index: 0, delta: {}, finish_reason }] })
-    if (request.stream_options?.include_usage) await send({ choices: [], usage: fullUsage })
+    if (request.stream_options?.include_usage) await send({ choices: [], usage: withTotal(usage) })
     response.end('data: [DONE]\n\n')
   }
+}
+
+function withTotal(usage: Usage) {
+  return { ...usage, total_tokens: usage.prompt_tokens + usage.completion_tokens }
 }
 
 function toolCall(index: number, { name, args }: Exclude<ChatStep, string>) {
   return { id: `call-${index + 1}`, type: 'function', function: { name, arguments: JSON.stringify(args) } }
 }
 
-function chatDeltas(steps: ChatStep[]): object[] {
+function deltasOf(steps: ChatStep[]): object[] {
   let index = -1
   return steps.flatMap((step): object[] => {
     if (typeof step === 'string') return [{ role: 'assistant', content: step }]

@@ -230,6 +230,6 @@ function describeTools(tools: CompletionRequest['tools'] = []): string {
 }
 
 /** Some endpoints answer counts that are no numbers. */
-function tokenCount(count: unknown): number {
+export function tokenCount(count: unknown): number {
   return typeof count === 'number' && count > 0 && Number.isFinite(count) ? count : 0
 }

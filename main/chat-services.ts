@@ -1,0 +1,48 @@
+/** The main chat with all that it works with. Tools, connected apps, agents and skills join it here as they come. */
+import { homedir } from 'node:os'
+import type { PushToPages } from '../window-bridge/messages.ts'
+import { type BuiltinTool, ChatMemory, ChatModels, SystemPrompt, TarvioEngine, ToolTable } from './engine/index.ts'
+import type { createMemoryServices } from './memory-services.ts'
+import type { createModelServices } from './model-services.ts'
+import { MediaInToolOutput } from './model-text/media-in-tool-output.ts'
+import type { Frame } from './services.ts'
+
+type Dependencies = {
+  frame: Frame
+  models: ReturnType<typeof createModelServices>
+  memories: ReturnType<typeof createMemoryServices>
+  pushToOverlay: PushToPages
+}
+
+export function createChatServices({ frame, models, memories, pushToOverlay }: Dependencies) {
+  const { accounts } = frame
+  const { providerManager, completionTransport } = models
+  const { memorySync, embedText } = memories
+  const common = { now: Date.now, log: (message: string) => frame.log('TarvioEngine', message) }
+  const chatMemory = new ChatMemory({ accounts, memorySync, embedText, ...common })
+  const chatModels = new ChatModels({ providerManager, completionTransport })
+
+  /** In the order in which the model sees them. */
+  const builtinTools: BuiltinTool[] = []
+  const tools = new ToolTable({ builtinTools, getConnectorTools: () => [] })
+
+  const systemPrompt: SystemPrompt = new SystemPrompt({
+    getOrganisations: () => ({ orgs: [], divisions: [], agents: [] }),
+    getActiveOrgId: () => tarvioEngine.getActiveOrgIdHint(),
+    listSkillNames: () => [],
+    getAgentsFolder: () => accounts.getAccountTarvioPath('agents'),
+  })
+  const tarvioEngine = new TarvioEngine({
+    ...common,
+    providerManager,
+    completionTransport,
+    tools,
+    systemPrompt,
+    memory: chatMemory,
+    media: new MediaInToolOutput({ homeFolder: homedir(), accountFolder: () => accounts.getAccountUserDataRoot() }),
+    pushToOverlay,
+    afterTurn: () => {},
+    logError: (label, error) => console.error(`[${label}]`, error),
+  })
+  return { tarvioEngine, chatMemory, chatModels }
+}

@@ -1,0 +1,62 @@
+/**
+ * What the main chat remembers of the user and of earlier conversations, for the mounted account. The files are opened at
+ * their first use; after a switch of accounts that is the first use of the other account's.
+ */
+import type { AccountProfiles } from '../app/accounts/account-profiles.ts'
+import { type EmbedText, FileMemory, MemoryService, type MemorySync } from '../memory/index.ts'
+
+const NOTES_RECALLED = 4
+const FACTS_TOLD = 10
+
+type Dependencies = {
+  accounts: Pick<AccountProfiles, 'getAccountTarvioPath'>
+  memorySync: MemorySync
+  embedText?: EmbedText
+  now: () => number
+  log: (message: string) => void
+}
+
+export class ChatMemory {
+  readonly #dependencies: Dependencies
+  #notes: FileMemory | undefined
+  #facts: MemoryService | undefined
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** Notes of conversations and imports. */
+  get mainChatMemory(): FileMemory {
+    const { accounts, memorySync, now } = this.#dependencies
+    this.#notes ??= new FileMemory({ dir: accounts.getAccountTarvioPath('main-chat', 'memory'), memorySync, now })
+    return this.#notes
+  }
+
+  /** Facts about the user, in scope `user`. */
+  get userMemory(): MemoryService {
+    const { accounts, embedText: embedFn, now, log } = this.#dependencies
+    this.#facts ??= new MemoryService({ baseDir: accounts.getAccountTarvioPath('memory'), embedFn, now, log })
+    return this.#facts
+  }
+
+  /** Notes that speak of the same, for a model to read; empty without any. */
+  recall(text: string): string {
+    return this.mainChatMemory.buildRecallContext(text, NOTES_RECALLED)
+  }
+
+  listNewestFacts(): string[] {
+    return this.userMemory.list('user', 'user', { limit: FACTS_TOLD }).map(({ value }) => value)
+  }
+
+  saveExchange(userText: string, reply: string): void {
+    const options = { title: userText, description: 'Main chat exchange', type: 'user' as const }
+    this.mainChatMemory.saveConversationExchange(userText, reply, options)
+  }
+
+  /** Before the account's folders change, and when the app ends. */
+  close(): void {
+    this.#facts?.closeAll()
+    this.#facts = undefined
+    this.#notes = undefined
+  }
+}

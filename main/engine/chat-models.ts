@@ -1,0 +1,55 @@
+/** Which model the main chat and its tools work with, and single questions to one. */
+import type { CompletionTransport } from '../providers/completions/completion-transport.ts'
+import type { ProviderManager } from '../providers/provider-manager.ts'
+
+/** Not trusted to plan automations. */
+export const SMALL_MODEL_BLOCKLIST = /^(?:tarvio-y4|qwen|minimax|deepseek|(?:llama|phi)-?3)|gemma/i
+
+const AUTOMATION_MODELS = ['claude-sonnet-4-6', 'gpt-5.4', 'claude-haiku-4-5', 'gemini-2.5-pro', 'gemini-2.5-flash']
+const ONE_SHOT_TOKENS = 400
+
+type Dependencies = {
+  providerManager: Pick<ProviderManager, 'getClient' | 'getAvailableModels'>
+  completionTransport: Pick<CompletionTransport, 'resilientCompletion'>
+}
+
+export class ChatModels {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** What a tab works with that has chosen no model; null without any provider. */
+  findFirstUsableApiModel(): string | null {
+    return this.#dependencies.providerManager.getClient()?.model ?? null
+  }
+
+  /** For driving the desktop and browsers; null when no provider serves a model that can be trusted with it. */
+  pickAutomationModel(): string | null {
+    const { providerManager } = this.#dependencies
+    return AUTOMATION_MODELS.find((model) => providerManager.getClient(model)) ?? this.#strongModels()[0] ?? null
+  }
+
+  hasStrongAutomationModel(): boolean {
+    return this.#strongModels().length > 0
+  }
+
+  /** Empty when the model has nothing to say; fails as the model's service does. */
+  async runOneShot(prompt: string, { model }: { model?: string } = {}): Promise<string> {
+    const { response } = await this.#dependencies.completionTransport.resilientCompletion({
+      model: model || this.findFirstUsableApiModel() || 'claude-sonnet-4-6',
+      messages: [{ role: 'user', content: prompt }],
+      max_completion_tokens: ONE_SHOT_TOKENS,
+      temperature: 0,
+      feature: 'chat',
+      taskKey: 'subscription-reviewer',
+    })
+    return response.choices[0]?.message?.content ?? ''
+  }
+
+  #strongModels(): string[] {
+    const models = this.#dependencies.providerManager.getAvailableModels().map(({ model }) => model)
+    return models.filter((model) => !SMALL_MODEL_BLOCKLIST.test(model))
+  }
+}

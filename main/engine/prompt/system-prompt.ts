@@ -1,0 +1,147 @@
+/**
+ * The instructions with which every request of the main chat begins. They are put together anew for each, so that the model
+ * knows of an agent or a skill that came during the turn.
+ */
+import type { AssistantMode } from '../../../window-bridge/chat.ts'
+import type { BuiltinTool } from '../builtin-tool.ts'
+import type { ConnectedContext } from '../main-chat-session.ts'
+import { DESKTOP_AGENT_PROMPT } from './desktop-agent-prompt.ts'
+import {
+  ANSWERS_AND_DOCUMENTS,
+  agentGuidance,
+  IDENTITY_AND_BEHAVIOR,
+  MENTIONS,
+  modeGuidance,
+  ORGANIZATION_RULES,
+} from './guidance.ts'
+import { buildApiToolingPrimer } from './tooling-primer.ts'
+
+const LONGEST_ROLE = 80
+
+/** Who works for the user, and where. */
+export type Organisations = {
+  orgs: { id: string; name: string }[]
+  divisions: { name: string; orgId: string }[]
+  agents: { id: string; name: string; status?: string; role?: string; orgId?: string }[]
+}
+
+type Dependencies = {
+  getOrganisations(): Organisations
+  /** The one that the user is looking at. */
+  getActiveOrgId(): string | null
+  listSkillNames(): string[]
+  /** Where the agents' own files lie. */
+  getAgentsFolder(): string
+}
+
+/** What the request is about. */
+export type PromptSubject = {
+  mode: AssistantMode
+  connectors: readonly ConnectedContext[]
+  projectPath: string | null
+  tools: readonly BuiltinTool[]
+  /** Notes of earlier conversations. */
+  recall: string
+  /** About the user. */
+  facts: readonly string[]
+}
+
+export class SystemPrompt {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  build(subject: PromptSubject): string {
+    const { tools, recall, facts } = subject
+    return [
+      this.buildSystemPrompt(subject),
+      tools.length > 0 && buildApiToolingPrimer(tools),
+      recall && `<recalled_memories>\n${recall}\n</recalled_memories>`,
+      facts.length > 0 && factsBlock(facts),
+    ]
+      .filter(Boolean)
+      .join('\n\n')
+  }
+
+  buildSystemPrompt({ mode, connectors, projectPath }: Omit<PromptSubject, 'tools' | 'recall' | 'facts'>): string {
+    const { getOrganisations, getActiveOrgId, listSkillNames, getAgentsFolder } = this.#dependencies
+    const organisations = getOrganisations()
+    const activeOrgId = getActiveOrgId()
+    const skills = listSkillNames()
+    return [
+      DESKTOP_AGENT_PROMPT,
+      '',
+      IDENTITY_AND_BEHAVIOR,
+      modeGuidance(mode),
+      ...(projectPath ? [`Working directory: ${projectPath}`] : []),
+      ANSWERS_AND_DOCUMENTS,
+      ...describeAccounts(connectors),
+      '',
+      ...describeOrganisations(organisations, activeOrgId),
+      '',
+      ...describeAgents(organisations.agents, activeOrgId),
+      '',
+      MENTIONS,
+      agentGuidance(getAgentsFolder()),
+      ...(skills.length > 0
+        ? [
+            `Available skills you can invoke: ${skills.join(', ')}`,
+            "Use the invoke_skill tool to run any of these when relevant to the user's request.",
+          ]
+        : []),
+    ].join('\n')
+  }
+}
+
+function describeAccounts(connectors: readonly ConnectedContext[]): string[] {
+  const accounts = connectors.filter(({ id }) => id === 'gmail' || id === 'classroom')
+  if (accounts.length === 0) return []
+  const lines = accounts.map(({ name, userEmail }) => (userEmail ? `- ${name} (${userEmail})` : `- ${name}`))
+  return ['', 'Connected account tools:', ...lines]
+}
+
+function describeOrganisations({ orgs, divisions }: Organisations, activeOrgId: string | null): string[] {
+  const lines = orgs.map(({ id, name }) => {
+    const names = divisions.filter(({ orgId }) => orgId === id).map((division) => division.name)
+    return `- id=${id} name="${name}" ${names.length > 0 ? `divisions=[${names.join(', ')}]` : '(no divisions yet)'}`
+  })
+  const active = orgs.find(({ id }) => id === activeOrgId)
+  return [
+    '<organization_hierarchy>',
+    ORGANIZATION_RULES,
+    'EXISTING ORGANIZATIONS (authoritative — do not invent more):',
+    ...(lines.length > 0 ? lines : ['- (none)']),
+    active
+      ? `ACTIVE ORGANIZATION: "${active.name}" (id: ${active.id}). Put new agents, divisions, departments and channels into ` +
+        'it unless the user names another existing one, and do not ask which organization is meant. The roster, deliveries ' +
+        'and channels that you see are scoped to it.'
+      : '(No active org pushed yet — fall back to default-org for new resources.)',
+    '</organization_hierarchy>',
+  ]
+}
+
+function describeAgents(agents: Organisations['agents'], activeOrgId: string | null): string[] {
+  const visible = activeOrgId ? agents.filter(({ orgId }) => orgId === activeOrgId) : agents
+  if (visible.length === 0) return ['<current_agents>No agents exist yet.</current_agents>']
+  return [
+    '<current_agents>',
+    'Match "the X agent" and similar references fuzzily against this list and use the exact id. Never ask what a name means ' +
+      'when there is a reasonable match.',
+    ...visible.map(({ id, name, status, role }) => {
+      const shortRole = role?.replace(/\s+/g, ' ').trim().slice(0, LONGEST_ROLE) // one line for each agent
+      return `- id=${id} name="${name}" status=${status || 'idle'}${shortRole ? ` role="${shortRole}"` : ''}`
+    }),
+    '</current_agents>',
+  ]
+}
+
+function factsBlock(facts: readonly string[]): string {
+  return [
+    '## What you know about the user',
+    'These are things you already know about the user from past conversations. Use them naturally and never cite them as a source.',
+    '',
+    ...facts.map((fact) => `- ${fact}`),
+  ].join('\n')
+}

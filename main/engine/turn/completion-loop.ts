@@ -1,0 +1,209 @@
+/**
+ * The rounds of one turn: asks the model with the whole conversation, runs the tools that it calls, and asks again with their
+ * results until it answers without a call. Every message is stored as soon as it stands, so that nothing is lost or done
+ * twice, whatever ends the turn.
+ */
+import { randomUUID } from 'node:crypto'
+import type { ChatCompletionFunctionTool } from 'openai/resources/chat/completions'
+import type { AssistantPayload, TokenUsage } from '../../../window-bridge/chat.ts'
+import { stripStoredContextPrefixes } from '../../../window-bridge/context-prefixes.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
+import type { BuiltinTool, ToolTurn } from '../builtin-tool.ts'
+import type { ChatMemory } from '../chat-memory.ts'
+import type { MainChatMessage, MainChatSession, StoredToolCall } from '../main-chat-session.ts'
+import type { PromptSubject, SystemPrompt } from '../prompt/system-prompt.ts'
+import type { ToolTable } from '../tool-table.ts'
+import { ModelRound } from './model-round.ts'
+import type { RequestMessages } from './request-messages.ts'
+import { mergeUsage } from './token-usage.ts'
+import { parseToolArguments } from './tool-arguments.ts'
+import { failure, type ToolCalls } from './tool-calls.ts'
+
+const MAX_COMPLETION_ROUNDS = 15
+const STOP_NOTE = '\n\n[Reached maximum tool call rounds. Stopping.]'
+
+const SUMMARY_REQUEST =
+  "Briefly tell me what you just did, in 1-2 plain-language sentences. Cover what worked, what didn't (if anything), and " +
+  'the outcome. Do not call any more tools.'
+const NO_SUMMARY =
+  "I ran some actions for you but couldn't compose a reply. Open Tarvio to see exactly what happened — the tool history is there."
+
+type Dependencies = {
+  completionTransport: Pick<CompletionTransport, 'streamChatCompletion'>
+  tools: ToolTable
+  toolCalls: ToolCalls
+  requestMessages: RequestMessages
+  systemPrompt: SystemPrompt
+  memory: ChatMemory
+  now: () => number
+  log: (message: string) => void
+}
+
+/** What a loop needs of its turn; its tools are handed the same. */
+export type LoopTurn = ToolTurn & {
+  session: MainChatSession
+  /** The one that answers, which is not always the one that the user chose. */
+  activeModel: string
+  /** Stores the conversation. Never fails. */
+  save(): void
+}
+
+export type LoopResult = { result: string; usage: TokenUsage; numTurns: number }
+
+export class CompletionLoop {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** Fails when the model's service does, and when the turn is stopped. */
+  async runCompletionLoop(turn: LoopTurn): Promise<LoopResult> {
+    const { tools, memory, log } = this.#dependencies
+    const { session, activeModel, emitEvent } = turn
+    const offered = tools.getToolsForSession(session)
+    const names = offered.map(({ name }) => name)
+    log(`runCompletionLoop: model=${activeModel} mode=${session.assistantMode} tools=[${names.join(', ')}]`)
+    const question = stripStoredContextPrefixes(session.messages.findLast(({ role }) => role === 'user')?.content ?? '')
+    const subject = { tools: offered, recall: memory.recall(question), facts: memory.listNewestFacts() }
+
+    let usage: TokenUsage = {}
+    let finalText = ''
+    let numTurns = 0
+    while (numTurns < MAX_COMPLETION_ROUNDS) {
+      numTurns++
+      const round = await this.#askModel(turn, subject)
+      const calls = round.toolCalls.list()
+      const storedCalls = calls.map(({ call }) => call)
+      this.#store(turn, {
+        role: 'assistant',
+        content: round.replyText || null,
+        ...(calls.length > 0 && { tool_calls: storedCalls }),
+      })
+      usage = mergeUsage(usage, round.usage)
+      if (round.replyText || round.hasCallsInText) finalText = round.replyText
+      emitEvent({ type: 'task_update', message: assistantPayload(activeModel, round.replyText, storedCalls, usage) })
+
+      if (calls.length === 0) {
+        if (!finalText.trim() && numTurns > 1) finalText = await this.#recoverEmptyReply(turn)
+        if (question && finalText) memory.saveExchange(question, finalText)
+        return { result: finalText, usage, numTurns }
+      }
+      await this.#runCalls(turn, calls)
+    }
+    if (!finalText.trim()) finalText = await this.#recoverEmptyReply(turn)
+    emitEvent({ type: 'text_chunk', text: STOP_NOTE })
+    return { result: finalText + STOP_NOTE, usage, numTurns }
+  }
+
+  async #askModel(turn: LoopTurn, subject: Pick<PromptSubject, 'tools' | 'recall' | 'facts'>): Promise<ModelRound> {
+    const { completionTransport, log } = this.#dependencies
+    const { activeModel: model, signal, emitEvent: emit } = turn
+    signal.throwIfAborted()
+    const { stream } = await completionTransport.streamChatCompletion({
+      model,
+      messages: this.#requestMessages(turn, turn.session.messages, subject),
+      tools: subject.tools.map(toApiTool),
+      stream_options: { include_usage: true },
+      signal,
+    })
+    const round = new ModelRound({ emit, log })
+    for await (const chunk of stream) round.take(chunk)
+    round.finish((name) => subject.tools.some((tool) => tool.name === name))
+    return round
+  }
+
+  #requestMessages(
+    { session, activeModel }: LoopTurn,
+    messages: readonly MainChatMessage[],
+    subject: Pick<PromptSubject, 'tools' | 'recall' | 'facts'>,
+  ) {
+    const { assistantMode: mode, connectedConnectors: connectors, projectPath } = session
+    const systemText = this.#dependencies.systemPrompt.build({ mode, connectors, projectPath, ...subject })
+    return this.#dependencies.requestMessages.buildMessagesForApi(systemText, messages, activeModel)
+  }
+
+  /** One after another. After a stop, each call that has not begun is answered all the same, and then the turn ends. */
+  async #runCalls(turn: LoopTurn, calls: { index: number; call: StoredToolCall }[]): Promise<void> {
+    for (const { index, call } of calls) {
+      const outcome = turn.signal.aborted ? failure('Cancelled') : await this.#dependencies.toolCalls.run(call, turn)
+      const { result, attachments, images } = outcome
+      this.#store(turn, {
+        role: 'tool',
+        content: result,
+        tool_call_id: call.id,
+        ...(images.length > 0 && { imageAttachments: images }),
+      })
+      turn.emitEvent({ type: 'tool_call_complete', index, result, ...(attachments.length > 0 && { attachments }) })
+    }
+    turn.signal.throwIfAborted()
+  }
+
+  /** When the model has worked but says nothing, it is asked what it did. Never fails, not even when it is stopped. */
+  async #recoverEmptyReply(turn: LoopTurn): Promise<string> {
+    const { log, now } = this.#dependencies
+    const { activeModel, session, emitEvent } = turn
+    log(
+      `runCompletionLoop: empty assistant reply after tool calls — running recovery summary turn (model=${activeModel})`,
+    )
+    const request: MainChatMessage = { role: 'user', content: SUMMARY_REQUEST, timestamp: now() }
+    let reply = ''
+    try {
+      const { stream } = await this.#dependencies.completionTransport.streamChatCompletion({
+        model: activeModel,
+        messages: this.#requestMessages(turn, [...session.messages, request], { tools: [], recall: '', facts: [] }),
+        stream_options: { include_usage: true },
+        signal: turn.signal,
+      })
+      for await (const chunk of stream) {
+        const text = chunk.choices?.[0]?.delta?.content
+        if (!text) continue
+        reply += text
+        emitEvent({ type: 'text_chunk', text })
+      }
+    } catch (error) {
+      log(`recoverEmptyReply failed: ${errorMessage(error)}`)
+      reply = ''
+    }
+    if (!reply.trim()) {
+      reply = NO_SUMMARY
+      emitEvent({ type: 'text_chunk', text: reply })
+    }
+    this.#store(turn, { role: 'assistant', content: reply })
+    return reply
+  }
+
+  #store({ session, save }: LoopTurn, message: Omit<MainChatMessage, 'timestamp'>) {
+    session.messages.push({ ...message, timestamp: this.#dependencies.now() })
+    save()
+  }
+}
+
+function toApiTool({ name, description, parameters }: BuiltinTool): ChatCompletionFunctionTool {
+  return { type: 'function', function: { name, description, parameters } }
+}
+
+function assistantPayload(
+  model: string,
+  text: string,
+  calls: readonly StoredToolCall[],
+  usage: TokenUsage,
+): AssistantPayload {
+  return {
+    model,
+    id: `assistant_${randomUUID()}`,
+    role: 'assistant',
+    content: [
+      ...(text ? [{ type: 'text' as const, text }] : []),
+      ...calls.map(({ id, function: { name, arguments: args } }) => ({
+        type: 'tool_use' as const,
+        id,
+        name,
+        input: parseToolArguments(args) ?? {},
+      })),
+    ],
+    stop_reason: calls.length > 0 ? 'tool_use' : 'stop',
+    usage,
+  }
+}

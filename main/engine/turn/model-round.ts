@@ -1,0 +1,118 @@
+/** Reads one answer of the model as it streams, and tells the tab what can be shown of it. */
+import type { ChatCompletionChunk } from 'openai/resources/chat/completions'
+import type { NormalizedEvent, TokenUsage } from '../../../window-bridge/chat.ts'
+import { isText } from '../../../window-bridge/shapes.ts'
+import { StreamedToolCalls, type ToolCallPiece } from './streamed-tool-calls.ts'
+import { recoverTextToolCalls } from './text-tool-call-recovery.ts'
+import { type SplitText, ThinkTagSplitter } from './think-tag-splitter.ts'
+import { mapUsage } from './token-usage.ts'
+import { ToolMarkupFilter } from './tool-markup-filter.ts'
+
+/** Far beyond what a model writes that has not lost its way. */
+const LONGEST_ANSWER = 10_000_000
+const LOGGED_PIECES = 3
+
+/** Services have different names for the text in which a model reasons, and none of them is in the official type. */
+type Delta = ChatCompletionChunk.Choice.Delta & { reasoning_content?: unknown; reasoning?: unknown; thinking?: unknown }
+
+type Dependencies = { emit: (event: NormalizedEvent) => void; log: (message: string) => void }
+
+export class ModelRound {
+  readonly #dependencies: Dependencies
+  readonly #thinkTags = new ThinkTagSplitter()
+  readonly #toolMarkup = new ToolMarkupFilter()
+  readonly toolCalls: StreamedToolCalls
+  /** All that was shown, thoughts included. */
+  replyText = ''
+  usage: TokenUsage = {}
+  /** Whether the calls stood in the text, which was cut out of `replyText` then. */
+  hasCallsInText = false
+  #rawContent = ''
+  #isReasoning = false
+  #length = 0
+  #deltas = 0
+  #contentPieces = 0
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+    this.toolCalls = new StreamedToolCalls(dependencies.emit)
+  }
+
+  take({ choices, usage }: ChatCompletionChunk): void {
+    if (usage) this.usage = mapUsage(usage) // a running total
+    const delta: Delta | undefined = choices?.[0]?.delta
+    if (!delta) return
+    if (this.#deltas++ === 0) {
+      this.#dependencies.log(`[stream] first delta keys: [${Object.keys(delta).join(', ')}]`)
+    }
+    const reasoning = [delta.reasoning_content, delta.reasoning, delta.thinking].find((text) => isText(text) && text)
+    if (isText(reasoning)) this.#takeReasoning(reasoning)
+    if (isText(delta.content) && delta.content) this.#takeContent(delta.content)
+    for (const piece of delta.tool_calls ?? []) this.#takeToolCall(piece)
+  }
+
+  /** At the end of the stream. */
+  finish(isOffered: (toolName: string) => boolean): void {
+    this.#endReasoning()
+    this.#showAll(this.#thinkTags.flush())
+    this.#show(this.#toolMarkup.flush())
+    this.toolCalls.announceAll()
+    if (this.toolCalls.isEmpty) this.#recoverToolCalls(isOffered)
+  }
+
+  #takeReasoning(text: string) {
+    this.#count(text)
+    if (!this.#isReasoning) this.#show('<thinking>')
+    this.#isReasoning = true
+    this.#show(text)
+  }
+
+  #endReasoning() {
+    if (this.#isReasoning) this.#show('</thinking>\n\n')
+    this.#isReasoning = false
+  }
+
+  #takeContent(text: string) {
+    this.#count(text)
+    this.#rawContent += text
+    if (++this.#contentPieces <= LOGGED_PIECES) {
+      this.#dependencies.log(`[stream] content chunk #${this.#contentPieces}: ${JSON.stringify(text.slice(0, 120))}`)
+    }
+    this.#endReasoning()
+    this.#showAll(this.#thinkTags.split(text))
+  }
+
+  #takeToolCall(piece: ToolCallPiece) {
+    this.#count(piece.function?.arguments ?? '')
+    this.toolCalls.take(piece)
+  }
+
+  #recoverToolCalls(isOffered: (toolName: string) => boolean) {
+    const found = recoverTextToolCalls({ rawContent: this.#rawContent, replyText: this.replyText, isOffered })
+    if (!found) return
+    this.#dependencies.log(`[universal-tool] synthesised ${found.calls.length} call(s) from ${found.dialect} format`)
+    this.hasCallsInText = true
+    this.replyText = found.replyText
+    for (const call of found.calls) this.toolCalls.takeFromText(call.name, call.arguments)
+  }
+
+  #showAll(pieces: SplitText[]) {
+    for (const { kind, text } of pieces) {
+      this.#show(kind === 'thinking' ? `<thinking>${text}</thinking>\n\n` : this.#toolMarkup.filter(text))
+    }
+  }
+
+  #show(text: string) {
+    if (!text) return
+    this.replyText += text
+    this.#dependencies.emit({ type: 'text_chunk', text })
+  }
+
+  /** A model that repeats itself for ever would fill the memory, and then the conversation. */
+  #count(text: string) {
+    this.#length += text.length
+    if (this.#length > LONGEST_ANSWER) {
+      throw new Error('The model did not come to an end. Try again, or pick a different model.')
+    }
+  }
+}

@@ -1,0 +1,67 @@
+/** Takes a prompt into the conversation, as far as the model can make use of it, and has it answered. */
+import { setTimeout as delay } from 'node:timers/promises'
+import { settle } from '../../../window-bridge/result.ts'
+import { buildDocumentBlocks, describeDroppedAttachments, type ImageBlocks } from './attachments.ts'
+import type { CompletionLoop, LoopResult, LoopTurn } from './completion-loop.ts'
+import type { Prompt } from './prompt.ts'
+
+const LONGEST_WAIT_FOR_APPS_MS = 2_000
+
+type Dependencies = { images: ImageBlocks; loop: CompletionLoop; now: () => number; log: (message: string) => void }
+
+export class PromptAnswers {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** `onStored` is called once the prompt stands in the conversation. */
+  async answer(turn: LoopTurn, prompt: Prompt, onStored: () => void): Promise<LoopResult> {
+    const { session, activeModel, emitEvent, signal } = turn
+    const { loop, now, log } = this.#dependencies
+    await waitForConnectedApps(prompt, signal)
+    session.connectedConnectors = prompt.getConnectedApps?.() ?? session.connectedConnectors
+    if (session.model && session.model !== activeModel) {
+      log(
+        `[vision-route] selected model "${session.model}" lacks vision; routing this image-bearing turn through "${activeModel}"`,
+      )
+      const notice = `[↳ Routing through Gemma 4 because ${session.model} can't see images. Your selection is preserved for text-only turns.]`
+      emitEvent({ type: 'text_chunk', text: `\n${notice}\n` })
+    }
+
+    const { images, documents, dropped } = this.#checkAttachments(prompt, activeModel)
+    const note = describeDroppedAttachments(dropped)
+    if (note) emitEvent({ type: 'text_chunk', text: `\n${note}\n` })
+    session.messages.push({
+      role: 'user',
+      content: [prompt.text, note].filter(Boolean).join('\n\n'),
+      timestamp: now(),
+      ...(images.length > 0 && { imageAttachments: images }),
+      ...(documents.length > 0 && { documentAttachments: documents }),
+    })
+    turn.save()
+    onStored()
+    return loop.runCompletionLoop(turn)
+  }
+
+  #checkAttachments({ images: given = [], documents = [] }: Prompt, activeModel: string) {
+    const images = this.#dependencies.images.buildImageBlocks(given, activeModel)
+    const texts = buildDocumentBlocks(documents)
+    const reasons = images.dropped.map(({ name, reason }) => `${name}:${reason}`).join('|')
+    this.#dependencies.log(
+      `[attachments] sendMessage received ${given.length} image(s) for model=${activeModel}` +
+        (given.length > 0 ? `; encoded=${images.kept.length} dropped=${images.dropped.length}` : '') +
+        (reasons && ` reasons=${reasons}`),
+    )
+    return { images: images.kept, documents: texts.kept, dropped: [...images.dropped, ...texts.dropped] }
+  }
+}
+
+/** A stop ends the wait. When the question fails, the turn goes on with the apps that are known. */
+async function waitForConnectedApps({ refreshConnectedApps }: Prompt, signal: AbortSignal): Promise<void> {
+  if (!refreshConnectedApps) return
+  const refreshed = settle(Promise.resolve().then(refreshConnectedApps))
+  await Promise.race([refreshed, delay(LONGEST_WAIT_FOR_APPS_MS, undefined, { signal, ref: false })])
+  signal.throwIfAborted()
+}

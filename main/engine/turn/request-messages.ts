@@ -1,0 +1,117 @@
+/**
+ * Turns a stored conversation into the messages of a request. Every request holds the whole conversation, so one message that
+ * a service refuses would end it for good. The files stay as they are; whatever a crash, a stop or a careless model has left
+ * in them is put right here.
+ */
+import type { ChatCompletionMessageParam } from 'openai/resources/chat/completions'
+import type { MainChatMessage, StoredToolCall } from '../main-chat-session.ts'
+import { buildDocumentBlocks, type ImageBlocks } from './attachments.ts'
+import { parseToolArguments } from './tool-arguments.ts'
+
+const INTERRUPTED = JSON.stringify({ error: 'Interrupted before a result was returned.' })
+
+/** What OpenAI accepts as the id of a call and as the name of a tool; the others are no stricter. */
+const CALL_ID = /^[\w-]{1,40}$/
+const TOOL_NAME = /^[\w-]{1,64}$/
+
+type Dependencies = { images: ImageBlocks; log: (message: string) => void }
+
+export class RequestMessages {
+  readonly #dependencies: Dependencies
+  /** What can be sent of each call, worked out once. */
+  readonly #functions = new WeakMap<StoredToolCall, StoredToolCall['function']>()
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  buildMessagesForApi(
+    systemText: string,
+    messages: readonly MainChatMessage[],
+    activeModel: string,
+  ): ChatCompletionMessageParam[] {
+    const request: ChatCompletionMessageParam[] = [{ role: 'system', content: systemText.toWellFormed() }]
+    const callIds = new Set<string>()
+    for (let next = 0; next < messages.length; ) {
+      const message = messages[next++]!
+      if (message.role === 'user') {
+        request.push(...this.#userMessage(message, activeModel))
+      } else if (message.role === 'assistant' && message.tool_calls?.length) {
+        const results: MainChatMessage[] = []
+        while (messages[next]?.role === 'tool') results.push(messages[next++]!)
+        request.push(...this.#toolRound(message, message.tool_calls, results, activeModel, callIds))
+      } else if (message.role !== 'tool' && message.content) {
+        request.push({ role: message.role, content: message.content.toWellFormed() })
+      }
+      // What is left is a result without its call, or a message without content: services refuse both.
+    }
+    return request
+  }
+
+  #userMessage(message: MainChatMessage, activeModel: string): ChatCompletionMessageParam[] {
+    const { textBlocks } = buildDocumentBlocks(message.documentAttachments ?? [])
+    const text = [...textBlocks, message.content].filter(Boolean).join('\n\n').toWellFormed()
+    const images = message.imageAttachments ?? []
+    if (images.length === 0) return text ? [{ role: 'user', content: text }] : []
+
+    const { blocks } = this.#dependencies.images.buildImageBlocks(images, activeModel)
+    this.#dependencies.log(
+      `[attachments] buildMessagesForApi: user message has ${images.length} stored image(s), ` +
+        `encoded=${blocks.length} for activeModel=${activeModel}`,
+    )
+    if (blocks.length === 0) return text ? [{ role: 'user', content: text }] : []
+    return [{ role: 'user', content: text ? [{ type: 'text', text }, ...blocks] : blocks }]
+  }
+
+  /** Each call gets its result, and only then come the pictures: no other message may stand between the results. */
+  #toolRound(
+    { content }: MainChatMessage,
+    calls: StoredToolCall[],
+    results: MainChatMessage[],
+    activeModel: string,
+    callIds: Set<string>,
+  ): ChatCompletionMessageParam[] {
+    const resultOf = new Map(results.map((result) => [result.tool_call_id, result]))
+    const sent = calls.map((call) => ({
+      call: { id: uniqueCallId(call.id, callIds), type: 'function' as const, function: this.#functionOf(call) },
+      result: resultOf.get(call.id),
+    }))
+    return [
+      { role: 'assistant', content: content?.toWellFormed() ?? '', tool_calls: sent.map(({ call }) => call) },
+      ...sent.map(({ call, result }) => ({
+        role: 'tool' as const,
+        tool_call_id: call.id,
+        content: result ? (result.content ?? '').toWellFormed() : INTERRUPTED,
+      })),
+      ...sent.flatMap(({ result }) => this.#picturesOf(result?.imageAttachments, activeModel)),
+    ]
+  }
+
+  #picturesOf(images: MainChatMessage['imageAttachments'], activeModel: string): ChatCompletionMessageParam[] {
+    if (!images?.length) return []
+    const label = images.some(({ name }) => name === 'screenshot') ? 'Screenshot captured' : 'Image attached'
+    const { blocks, dropped } = this.#dependencies.images.buildImageBlocks(images, activeModel)
+    if (blocks.length === 0) return [{ role: 'user', content: `[${label} but not shown — ${dropped[0]?.reason}]` }]
+    return [{ role: 'user', content: [{ type: 'text', text: `[${label} — see image below]` }, ...blocks] }]
+  }
+
+  #functionOf(call: StoredToolCall): StoredToolCall['function'] {
+    const known = this.#functions.get(call)
+    if (known) return known
+    const { name, arguments: args } = call.function
+    const accepted = {
+      name: TOOL_NAME.test(name) ? name : name.replace(/[^\w-]+/g, '_').slice(0, 64) || 'tool',
+      arguments: parseToolArguments(args) ? args.toWellFormed() : '{}',
+    }
+    this.#functions.set(call, accepted)
+    return accepted
+  }
+}
+
+/** Some servers number the calls of each round afresh, and others want each id once in a conversation. */
+function uniqueCallId(id: string, taken: Set<string>): string {
+  let unique = CALL_ID.test(id) ? id : `call_${taken.size}`
+  for (let number = taken.size; taken.has(unique); number++) unique = `call_${number}`
+  taken.add(unique)
+  return unique
+}

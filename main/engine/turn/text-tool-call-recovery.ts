@@ -1,0 +1,56 @@
+/** Finds the tool calls that a model has written into its answer, and what is left of the answer without them. */
+import {
+  parseTextToolCalls,
+  stripToolCallSpans,
+  type TextToolCall,
+  type TextToolCallParse,
+  type ToolCallDialect,
+} from '../../model-text/text-tool-calls.ts'
+import { findBlocks } from '../../model-text/tool-call-blocks.ts'
+
+/** These look like ordinary answers too: a package.json in a code block has a name as well. */
+const ORDINARY_DIALECTS: (ToolCallDialect | null)[] = ['json_fence', 'react']
+
+type Answer = {
+  /** As the model wrote it; empty when it only reasoned. */
+  rawContent: string
+  /** As the user saw it. */
+  replyText: string
+  isOffered(toolName: string): boolean
+}
+
+export type RecoveredToolCalls = { calls: TextToolCall[]; dialect: ToolCallDialect; replyText: string }
+
+/** null when the answer holds no call. */
+export function recoverTextToolCalls({ rawContent, replyText, isOffered }: Answer): RecoveredToolCalls | null {
+  const { calls, dialect } = findCalls(withoutThoughts(rawContent || replyText), isOffered)
+  if (!dialect) return null
+  const seenCalls = findCalls(withoutThoughts(replyText), isOffered).calls
+  return { calls, dialect, replyText: stripToolCallSpans(replyText, seenCalls).trim() }
+}
+
+function findCalls(text: string, isOffered: Answer['isOffered']): TextToolCallParse {
+  const { calls, dialect } = parseTextToolCalls(text)
+  if (!ORDINARY_DIALECTS.includes(dialect)) return { calls, dialect }
+  const accepted = calls.filter(({ name }) => isOffered(name))
+  if (accepted.length > 0) return { calls: accepted, dialect }
+  return findCalls(blankOut(text, calls), isOffered) // there may be calls of another dialect behind them
+}
+
+/** A call that the model only thought about is not made. */
+function withoutThoughts(text: string): string {
+  return blankOut(text, [...findBlocks(text, /<think(?:ing)?>/gi, () => END_OF_THOUGHT)])
+}
+
+const END_OF_THOUGHT = /<\/think(?:ing)?>/gi
+
+/** Leaves everything else where it stands. */
+function blankOut(text: string, spans: { start: number; end: number }[]): string {
+  let blanked = ''
+  let from = 0
+  for (const { start, end } of spans) {
+    blanked += text.slice(from, start) + ' '.repeat(end - start)
+    from = end
+  }
+  return blanked + text.slice(from)
+}

@@ -1,0 +1,103 @@
+/** Runs the calls of a model, and makes of each outcome what the model reads and what the tab shows. */
+import type { ChatImageAttachment, ToolAttachment } from '../../../window-bridge/chat.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import { isRecord } from '../../../window-bridge/shapes.ts'
+import { toFriendlyErrorMessage } from '../../friendly-error.ts'
+import { cutText } from '../../memory/index.ts'
+import type { MediaInToolOutput } from '../../model-text/media-in-tool-output.ts'
+import type { BuiltinTool, ToolTurn } from '../builtin-tool.ts'
+import type { StoredToolCall } from '../main-chat-session.ts'
+import type { ToolTable } from '../tool-table.ts'
+import { parseToolArguments } from './tool-arguments.ts'
+import { separatePictures, textsIn } from './tool-output.ts'
+
+const TOOL_RESULT_MAX_CHARS = 10_000
+
+export type ToolOutcome = {
+  /** JSON text for the model. */
+  result: string
+  /** For the tab. */
+  attachments: ToolAttachment[]
+  /** For the model. */
+  images: ChatImageAttachment[]
+}
+
+type Dependencies = {
+  tools: ToolTable
+  media: MediaInToolOutput
+  log: (message: string) => void
+  logError: (label: string, error: unknown) => void
+}
+
+export class ToolCalls {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** Never fails: what goes wrong is told to the model. */
+  async run({ function: { name, arguments: args } }: StoredToolCall, turn: ToolTurn): Promise<ToolOutcome> {
+    const { tools, log } = this.#dependencies
+    log(`Tool call: ${name} args=${args.slice(0, 100)}`)
+    const tool = tools.findTool(name, turn.session)
+    const outcome = tool ? await this.#execute(tool, args, turn) : failure(`Unknown tool: ${name}`)
+    const { length } = outcome.result
+    if (length <= TOOL_RESULT_MAX_CHARS) return outcome
+    log(`[tool] result for ${name} truncated from ${length} to ${TOOL_RESULT_MAX_CHARS} chars`)
+    const result = `${cutText(outcome.result, TOOL_RESULT_MAX_CHARS)}...[truncated, original ${length} chars]`
+    return { ...outcome, result }
+  }
+
+  async #execute(tool: BuiltinTool, args: string, turn: ToolTurn): Promise<ToolOutcome> {
+    const { log, logError } = this.#dependencies
+    const { name, mcpOwner: mcp } = tool
+    if (mcp) log(`[mcp] calling tool ${mcp.toolName} on server ${mcp.serverId}`)
+    try {
+      const output = await tool.execute(parseToolArguments(args) ?? {}, turn)
+      const outcome = await this.#read(name, output)
+      if (mcp) log(`[mcp] tool ${mcp.toolName} ${describeMcpOutcome(output, outcome.result)}`)
+      return outcome
+    } catch (error) {
+      logError(`TarvioEngine tool ${name}`, error)
+      if (mcp) log(`[mcp] tool ${mcp.toolName} failed: ${errorMessage(error)}`)
+      return failure(toFriendlyErrorMessage(error, { isGeneration: error instanceof SyntaxError }))
+    }
+  }
+
+  async #read(toolName: string, output: unknown): Promise<ToolOutcome> {
+    const { text, screenshot, attachments } = separatePictures(output)
+    const result = JSON.stringify(text) ?? 'null'
+    const shown = [...attachments, ...(await this.#findNamedFiles(toolName, text, attachments))]
+    const images = shown.flatMap(({ type, name, dataUrl }) => (type === 'image' ? [{ name, dataUrl }] : []))
+    return {
+      result,
+      attachments: shown,
+      images: screenshot ? [{ name: 'screenshot', dataUrl: screenshot }, ...images] : images,
+    }
+  }
+
+  async #findNamedFiles(toolName: string, output: unknown, attachments: ToolAttachment[]): Promise<ToolAttachment[]> {
+    const { media, log } = this.#dependencies
+    try {
+      const files = await media.collectMediaAttachments(textsIn(output).join('\n'))
+      const others = files.filter((file) => !attachments.some(({ path }) => path === file.path))
+      if (files.length > 0) {
+        log(`[media-detector] inlined ${attachments.length + others.length} file(s) from ${toolName}`)
+      }
+      return others
+    } catch (error) {
+      log(`[media-detector] scan failed for ${toolName}: ${errorMessage(error)}`)
+      return []
+    }
+  }
+}
+
+export function failure(sentence: string): ToolOutcome {
+  return { result: JSON.stringify({ error: sentence }), attachments: [], images: [] }
+}
+
+function describeMcpOutcome(output: unknown, result: string): string {
+  if (!isRecord(output) || output['isError'] !== true) return `returned ${result.slice(0, 200).replace(/\s+/g, ' ')}`
+  return `failed: ${output['code'] ?? 'UNKNOWN'} ${output['message'] ?? result.slice(0, 200)}`
+}

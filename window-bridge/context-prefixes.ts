@@ -1,0 +1,39 @@
+/**
+ * A prompt is kept as the model got it, with the context that the pages and the coding CLIs put in front of what the user
+ * typed. These functions give the user's own words back.
+ */
+
+/** For texts that the main process reads: titles, summaries and searches. */
+export function stripStoredContextPrefixes(text: string): string {
+  return stripPrefixes(text, /\s*\n\s*/y)
+}
+
+/** For texts that a page shows: the user's own first line keeps its indentation. */
+export function stripContextPrefixes(text: string): string {
+  return stripPrefixes(text, /\s*\n/y)
+}
+
+const SERVICES = '[Connected services in Tarvio]'
+const CURRENT_MESSAGE = '[Current message:]\n'
+const RECOVERED = '[Recovered prior conversation'
+
+function stripPrefixes(text: string, gap: RegExp): string {
+  let rest = text.startsWith(SERVICES) ? afterFirst(text, '\n\n') : text
+  do rest = afterFirst(rest, CURRENT_MESSAGE)
+  while (rest.startsWith(RECOVERED) && rest.includes(CURRENT_MESSAGE)) // a reopened chat carries two
+  return stripBlock(stripBlock(rest, 'tarvio-context', gap), 'window_context', gap)
+}
+
+function afterFirst(text: string, mark: string): string {
+  const at = text.indexOf(mark)
+  return at < 0 ? text : text.slice(at + mark.length)
+}
+
+/** Only when a line break follows the block. */
+function stripBlock(text: string, tag: string, gap: RegExp): string {
+  const closing = `</${tag}>`
+  const end = text.startsWith(`<${tag}>`) ? text.indexOf(closing) : -1
+  if (end < 0) return text
+  gap.lastIndex = end + closing.length
+  return gap.test(text) ? text.slice(gap.lastIndex) : text
+}
