@@ -31,8 +31,9 @@ import { SideBackends } from './app/side-backends.ts'
 import { createSkillSync } from './app/skill-sync.ts'
 import { AutoUpdates } from './app/updates/auto-updates.ts'
 import { LaunchAtLogin } from './app/updates/launch-at-login.ts'
+import { createChatServices } from './chat-services.ts'
 import { createConnectorServices } from './connector-services.ts'
-import { answerMemoryRequests } from './memory/memory-requests.ts'
+import { answerMemoryRequests, type MainChatMemory } from './memory/memory-requests.ts'
 import { createMemoryServices } from './memory-services.ts'
 import { createModelServices } from './model-services.ts'
 import { notBuiltYet } from './not-built-yet.ts'
@@ -114,8 +115,10 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
   const onboardingStateStore = notBuiltYet<Awaiting.OnboardingStateStore>('onboardingStateStore')
   const accountRecord = notBuiltYet<Awaiting.AccountRecord>('accountRecord')
   // The agent manager takes the organisations' memories over when it comes; until then they are opened by the start-up.
-  const { memorySync, organisationMemories } = createMemoryServices(frame)
-  const tarvioEngine = notBuiltYet<Awaiting.TarvioEngine>('tarvioEngine')
+  const memories = createMemoryServices(frame)
+  const { memorySync, organisationMemories } = memories
+  const chat = createChatServices({ frame, models, memories, pushToOverlay: sendToMainWindow })
+  const mainChatMemory = notBuiltYet<MainChatMemory>('mainChatMemory')
   const chatHistory = notBuiltYet<Awaiting.ChatHistory>('chatHistory')
   const connectors = createConnectorServices({ broadcastToWindows, attempt, logMain })
   const agentManager = notBuiltYet<Awaiting.AgentManager>('agentManager')
@@ -181,7 +184,6 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     attempt,
     gate: () => gate,
     windowHolders: [
-      (window) => tarvioEngine.setWindow(window),
       (window) => claudeCodeManager.setWindow(window),
       (window) => geminiManager.setWindow(window),
       (window) => computerUse.setComputerUseOverlayWindow(window),
@@ -233,8 +235,7 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
 
   const wire = (step: () => void) => void attempt('[app] services not wired', step)
   wire(() => memorySync.setMemorySyncHook((record) => broadcastToWindows('sync:push-memory', record)))
-  wire(() => tarvioEngine.setMcpClient(connectors.mcpClient))
-  wire(() => tarvioEngine.setConnectorsService(connectors.connectorsService))
+  wire(() => connectors.mcpClient.onToolsChanged(() => chat.tarvioEngine.announceTools()))
   wire(() => chatReadStateStore.onChange((state) => sendToMainWindow('chat:read-state-changed', state)))
   wire(() =>
     channelAgentNames.setChannelAgentNameResolver({
@@ -258,7 +259,7 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
   answerProviderRequests(pageCalls.answer, { providerManager, localModels })
   answerMemoryRequests(pageCalls.answer, {
     organisationMemories,
-    mainChatMemory: tarvioEngine,
+    mainChatMemory,
     lintUserMemories: vaultLint,
     synthesizeCrossRefs: notBuiltYet('synthesizeCrossRefs'),
   })
@@ -292,7 +293,7 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     accountRecord,
     memorySync,
     organisationMemories,
-    tarvioEngine,
+    ...chat,
     chatHistory,
     ...connectors,
     ...connectorUpdates,

@@ -5,19 +5,10 @@
 import type { AppWindow } from '../../desktop/desktop-shell.ts'
 import type { TarvioAccount } from '../../window-bridge/account.ts'
 import type { OnboardingState } from '../../window-bridge/onboarding.ts'
-import type { MainChatMemory } from '../memory/memory-requests.ts'
+import type { TarvioEngine } from '../engine/index.ts'
 import type { CliDispatcher } from './cli-dispatcher.ts'
 
 // ---- chat engine
-export interface TarvioEngine extends MainChatMemory {
-  setMcpClient(client: McpClient): void
-  setConnectorsService(service: ConnectorsService): void
-  setScreenshotHandler(capture: () => Promise<unknown>): void
-  setConnectorTokenRefresher(refresh: RefreshToken): void
-  setAgentManager(manager: AgentManager): void
-  setWindow(window: AppWindow | null): void
-  resetForAccountProfile(): void
-}
 export interface ChatHistory {
   /** Opens the chats of the mounted account and gives them to the engine. */
   mount(): void

@@ -1,5 +1,6 @@
+import type { TarvioEngine } from '../engine/index.ts'
 import type { Attempt } from './attempt.ts'
-import type { ExternalBridgeServer, ExternalChannels, MessagingDaemon, TarvioEngine } from './awaited-services.ts'
+import type { ExternalBridgeServer, ExternalChannels, MessagingDaemon } from './awaited-services.ts'
 import type { CliDispatcher } from './cli-dispatcher.ts'
 import type { AppMode } from './run-mode.ts'
 

@@ -30,7 +30,7 @@ export async function startApp(frame: Frame, services: Services, mode: AppMode):
   startModelsAndMemory(frame, services)
   startLocalPrograms(frame, services)
   startChatsAndChannels(frame, services)
-  connectEngineAndAgents(frame, services)
+  connectAgents(frame, services)
   startAgents(frame, services)
   startSkillsAndOrbs(frame, services)
   await startComputerControl(frame, services)
@@ -127,15 +127,12 @@ function startChatsAndChannels({ logMain, attempt }: Frame, services: Services) 
   })
 }
 
-/** What the engine, the agents and the coding CLIs need of each other and of the connectors. */
-function connectEngineAndAgents({ accounts, attempt }: Frame, services: Services) {
-  const { tarvioEngine, agentManager, connectorManager, connectorsService, connectedApps } = services
+/** What the agents and the coding CLIs need of the connectors. */
+function connectAgents({ accounts, attempt }: Frame, services: Services) {
+  const { agentManager, connectorManager, connectorsService, connectedApps } = services
   const refreshToken: RefreshToken = async (connectorId) =>
     (await services.refreshConnectorToken(connectorId)).accessToken
   const wire = (step: () => void) => void attempt('[agents] not wired', step)
-  wire(() => tarvioEngine.setScreenshotHandler(() => services.screenCaptures.captureScreenForChat(false)))
-  wire(() => tarvioEngine.setConnectorTokenRefresher(refreshToken))
-  wire(() => tarvioEngine.setAgentManager(agentManager))
   wire(() => agentManager.setConnectorTokenGetter((id) => connectorManager.ensureFreshAccessToken(id)))
   wire(() => agentManager.setListConnectedConnectors(() => connectedApps.list()))
   wire(() => agentManager.setConnectorTokenRefresher(refreshToken))
