@@ -15,6 +15,6 @@ export function outsideAddress(address: string): string {
   return `${base.replace(/\/+$/, '')}/${address.replace(/^https?:\/\//, '')}`
 }
 
-function isLoopback(address: string): boolean {
+export function isLoopback(address: string): boolean {
   return URL.canParse(address) && LOOPBACK_HOSTS.includes(new URL(address).hostname)
 }

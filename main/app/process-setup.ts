@@ -4,6 +4,7 @@ import { accessSync, constants, mkdirSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { AppHost } from '../../desktop/desktop-shell.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
+import { isLoopback } from '../outside-address.ts'
 import { isToolMode, type RunMode, readFlagValue } from './run-mode.ts'
 
 export function prepareProcess(mode: RunMode): void {
@@ -72,8 +73,9 @@ export function logUncaughtErrors(logMain: (message: string) => void): void {
 
 /** For work on the app itself. */
 export function readDebugSettings(environment: NodeJS.ProcessEnv) {
+  const pages = environment.TARVIO_DEV_PAGES
   return {
-    devAddress: environment.TARVIO_DEV_PAGES || undefined,
+    devAddress: pages && isLoopback(pages) ? pages : undefined, // the app's pages can reach everything that the app can
     spacesDebug: environment.TARVIO_DEBUG === '1' || environment.TARVIO_SPACES_DEBUG === '1',
   }
 }

@@ -1,0 +1,7 @@
+/** Where every process of the app begins; `start.ts` goes on. */
+import { enableCompileCache } from 'node:module'
+import { join } from 'node:path'
+
+// Node keeps what it has made of the source, which halves the time of every later start.
+enableCompileCache(join(import.meta.dirname, '../build/node-cache'))
+await import('./start.ts')

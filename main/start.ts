@@ -1,0 +1,68 @@
+/** Settles what role this process plays and gives it what every role needs; then the tool mode or the app takes over. */
+import { homedir } from 'node:os'
+import { createShell } from '../desktop/create-shell.ts'
+import { AccountProfiles } from './app/accounts/account-profiles.ts'
+import { createAttempt } from './app/attempt.ts'
+import { LogWriter } from './app/log.ts'
+import { logUncaughtErrors, moveUserDataFolder, prepareProcess, readDebugSettings } from './app/process-setup.ts'
+import { type AppMode, isToolMode, readRunMode } from './app/run-mode.ts'
+import type { Frame } from './services.ts'
+
+const LONGEST_TIMER_MS = 2 ** 31 - 1
+
+const mode = readRunMode(process.argv)
+prepareProcess(mode)
+const logWriter = new LogWriter(homedir())
+process.on('exit', () => logWriter.flushLogSync())
+const logMain = (message: string) => logWriter.log('main', message)
+
+try {
+  await start()
+} catch (error) {
+  logMain(`[app] start failed: ${(error as Error).stack}`)
+  console.error((error as Error).message)
+  process.exit(1)
+}
+
+async function start() {
+  const frame = await createFrame()
+  const { app, system } = frame.shell
+  if (isToolMode(mode)) {
+    if (mode !== 'native-host') await app.ready()
+    system.hideDock()
+    const { runToolMode } = await import('./tool-modes.ts')
+    await runToolMode(mode, frame)
+  } else if (mode === 'desktop' && !app.holdSingleInstance()) {
+    logMain('[app] another Tarvio UI instance already owns the single-instance lock; exiting duplicate')
+    app.quit()
+  } else {
+    await runApp(mode, frame)
+  }
+}
+
+async function createFrame(): Promise<Frame> {
+  const shell = await createShell()
+  moveUserDataFolder(shell.app, (message) => {
+    logMain(message)
+    console.error(message)
+  })
+  const accounts = new AccountProfiles({
+    shellUserDataFolder: () => shell.app.userDataFolder,
+    homeFolder: homedir(),
+    environment: process.env,
+    log: logMain,
+  })
+  const attempt = createAttempt(logMain)
+  return { shell, accounts, log: logWriter.log, logMain, attempt, ...readDebugSettings(process.env) }
+}
+
+async function runApp(mode: AppMode, frame: Frame) {
+  logUncaughtErrors(logMain)
+  setInterval(() => {}, LONGEST_TIMER_MS) // the app runs until it is told to quit, also when it has nothing to do
+  // Before any service is loaded, or one would read the files of nobody's account and later save them over the user's.
+  frame.accounts.restoreActiveProfileAtBoot('boot')
+  const { createServices } = await import('./services.ts')
+  const services = createServices(frame, mode)
+  const { startApp } = await import('./app/startup.ts')
+  await startApp(frame, services, mode)
+}

@@ -1,0 +1,66 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { TestContext } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+
+export const TARVIO = join(import.meta.dirname, '../../bin/tarvio')
+const LONGEST_WAIT_MS = 20_000
+
+/** A computer with a home folder of its own, on which a test starts the whole app as a user does and reads its log. */
+export class Device {
+  readonly home = mkdtempSync(join(tmpdir(), 'tarvio-device-'))
+  readonly #processes: ChildProcess[] = []
+
+  constructor(t: TestContext) {
+    t.after(async () => {
+      for (const process of this.#processes) await stop(process)
+      rmSync(this.home, { recursive: true })
+    })
+  }
+
+  launch(flags: string[] = [], environment: NodeJS.ProcessEnv = {}) {
+    const child = spawn(TARVIO, flags, {
+      cwd: this.home,
+      env: { HOME: this.home, PATH: process.env.PATH, CHROME_PATH: process.env.CHROME_PATH, ...environment },
+    })
+    this.#processes.push(child)
+    const output = { standard: '', error: '' }
+    child.stdout.on('data', (text) => {
+      output.standard += text
+    })
+    child.stderr.on('data', (text) => {
+      output.error += text
+    })
+    const ended = once(child, 'close').then(([exitCode]) => ({ exitCode, ...output }))
+    return {
+      ended,
+      terminate() {
+        child.kill()
+        return ended
+      },
+    }
+  }
+
+  get log(): string {
+    const path = join(this.home, '.tarvio-debug.log')
+    return existsSync(path) ? readFileSync(path, 'utf8') : ''
+  }
+
+  async waitForLog(text: string): Promise<void> {
+    const deadline = Date.now() + LONGEST_WAIT_MS
+    while (!this.log.includes(text)) {
+      if (Date.now() > deadline) throw new Error(`"${text}" never came into the log:\n${this.log}`)
+      await wait(20)
+    }
+  }
+}
+
+async function stop(process: ChildProcess) {
+  if (process.exitCode !== null || process.signalCode !== null) return
+  const ended = once(process, 'exit')
+  process.kill('SIGKILL')
+  await ended
+}
