@@ -33,6 +33,8 @@ export function createChromiumShell(): DesktopShell {
     },
   })
   const life = new AppLife(async () => {
+    instance.close()
+    system.close()
     await Promise.all([windows.closeAll(), browsers.close()])
   })
   const instance = new SingleInstance({ locateFolder: () => app.userDataFolder, argv: process.argv })

@@ -10,6 +10,9 @@ export async function askInDialog(dialog: HostDialog, browser: WindowBrowser, sc
   const x = Math.round(middle.x + (middle.width - width) / 2)
   const y = Math.round(middle.y + (middle.height - height) / 2)
   const target = await browser.openWindow({ title, background: 'Canvas', place: { x, y, width, height } })
+  // A window handed over to the running browser begins with the size of the one before.
+  const { windowId } = await target.browser.send('Browser.getWindowForTarget', { targetId: target.id })
+  await target.browser.send('Browser.setWindowBounds', { windowId, bounds: { left: x, top: y, width, height } })
 
   const decision = Promise.withResolvers<unknown>()
   target.on('closed', () => decision.resolve(null))

@@ -9,7 +9,13 @@ import { SingleInstance } from './single-instance.ts'
 
 const HOLDING = `
   import { SingleInstance } from ${JSON.stringify(import.meta.resolve('./single-instance.ts'))}
-  console.log(new SingleInstance({ locateFolder: () => process.argv[1], argv: [] }).hold())
+  const instance = new SingleInstance({ locateFolder: () => process.argv[1], argv: [] })
+  console.log(instance.hold())
+  process.on('SIGTERM', () => {
+    instance.close()
+    console.log('quitting')
+    setTimeout(process.exit, 300)
+  })
   setInterval(() => {}, 1000)`
 
 for (const { where, below } of [
@@ -21,35 +27,36 @@ for (const { where, below } of [
     const first = new SingleInstance({ locateFolder: () => join(folder, below), argv: [] })
     const argv = ['node', 'main.ts', 'tarvio://auth-callback?code=ü']
     const second = new SingleInstance({ locateFolder: () => join(folder, below), argv })
-    t.after(async () => {
-      second.close()
-      await rm(folder, { recursive: true })
-    })
+    t.after(() => rm(folder, { recursive: true }))
     const received = new Promise((resolve) => first.onSecondInstance(resolve))
     assert.ok(first.hold())
     assert.ok(first.hold(), 'it already has the lock')
     assert.equal(second.hold(), false)
     assert.deepEqual(await received, argv)
     first.close()
-    assert.ok(second.hold())
   })
 }
 
-test('the lock of a killed app is free at once', async (t) => {
-  const folder = await mkdtemp(join(tmpdir(), 'instance-'))
-  const killed = spawn(process.execPath, ['--input-type=module', '--eval', HOLDING, folder])
-  const instance = new SingleInstance({ locateFolder: () => folder, argv: [] })
-  t.after(async () => {
-    killed.kill('SIGKILL')
-    instance.close()
-    await rm(folder, { recursive: true })
+for (const { ending, signal } of [
+  { ending: 'was killed', signal: 'SIGKILL' },
+  { ending: 'is just quitting', signal: 'SIGTERM' },
+] as const) {
+  test(`a start takes over from an app that ${ending}`, async (t) => {
+    const folder = await mkdtemp(join(tmpdir(), 'instance-'))
+    const earlier = spawn(process.execPath, ['--input-type=module', '--eval', HOLDING, folder])
+    const instance = new SingleInstance({ locateFolder: () => folder, argv: [] })
+    t.after(async () => {
+      earlier.kill('SIGKILL')
+      instance.close()
+      await rm(folder, { recursive: true })
+    })
+    assert.equal(String((await once(earlier.stdout, 'data'))[0]).trim(), 'true')
+    assert.equal(instance.hold(), false)
+    earlier.kill(signal)
+    await Promise.race([once(earlier.stdout, 'data'), once(earlier, 'exit')])
+    assert.ok(instance.hold())
   })
-  assert.equal(String((await once(killed.stdout, 'data'))[0]).trim(), 'true')
-  assert.equal(instance.hold(), false)
-  killed.kill('SIGKILL')
-  await once(killed, 'exit')
-  assert.ok(instance.hold())
-})
+}
 
 test('a data folder that cannot be written is named', () => {
   const instance = new SingleInstance({ locateFolder: () => '/dev/null/tarvio', argv: [] })

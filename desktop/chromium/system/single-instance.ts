@@ -12,8 +12,8 @@ import { text } from 'node:stream/consumers'
 import { Worker } from 'node:worker_threads'
 
 const LOCKED = 5
-/** An app that is just ending no longer listens but still has the lock. */
-const LONGEST_ENDING_MS = 3_000
+/** How long a start waits for an app that is just ending: it no longer listens but still has the lock. */
+const LONGEST_ENDING_MS = 5_000
 const RETRY_MS = 50
 const HAND_OVER_MS = 1_000
 /** Systems allow little more for the path of a socket. */
@@ -52,10 +52,9 @@ export class SingleInstance {
     this.#listeners.push(run)
   }
 
+  /** For the quit: a later start then waits for the end of this process, which frees the lock, and becomes the app itself. */
   close() {
     this.#held?.server.close()
-    this.#held?.lock.close()
-    this.#held = undefined
   }
 
   #listen(folder: string): Server {

@@ -69,7 +69,7 @@ async function open<Answer>(choose: (choosers: Choosers) => Promise<Answer>) {
     await page.setContent(html)
     return decided.promise
   }
-  const chosen = choose(new Choosers({ ask } as Partial<AppPages> as AppPages))
+  const chosen = choose(new Choosers({ ask, current: () => null } as Partial<AppPages> as AppPages))
   await page.locator('.entry.active').waitFor()
   return { chosen, page }
 }

@@ -19,6 +19,7 @@ type Choice = {
   many?: boolean
   filters?: FileFilter[]
   suggestedName?: string
+  colorScheme?: unknown
 }
 /** What the page asks while the user looks around. */
 type Question =
@@ -56,7 +57,9 @@ export class Choosers {
 
   async #choose(choice: Choice, over: AppWindow | undefined): Promise<string[] | null> {
     const html = await readFile(new URL('./chooser.html', import.meta.url), 'utf8')
-    const answer = (question: unknown) => this.#answer(question as Question, choice)
+    // The app may be set to another look than the system.
+    const colorScheme = await this.#pages.current()?.evaluate('getComputedStyle(document.documentElement).colorScheme')
+    const answer = (question: unknown) => this.#answer(question as Question, { ...choice, colorScheme })
     const paths = (await this.#pages.ask({ title: choice.title, html, width: 760, height: 540, over, answer })) as
       | string[]
       | null
