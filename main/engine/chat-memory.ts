@@ -2,6 +2,7 @@
  * What the main chat remembers of the user and of earlier conversations, for the mounted account. The files are opened at
  * their first use; after a switch of accounts that is the first use of the other account's.
  */
+import { errorMessage } from '../../window-bridge/result.ts'
 import type { AccountProfiles } from '../app/accounts/account-profiles.ts'
 import { type EmbedText, FileMemory, MemoryService, type MemorySync } from '../memory/index.ts'
 
@@ -39,18 +40,30 @@ export class ChatMemory {
     return this.#facts
   }
 
+  // ---- for a turn, which goes on when the memories fail
+
   /** Notes that speak of the same, for a model to read; empty without any. */
   recall(text: string): string {
-    return this.mainChatMemory.buildRecallContext(text, NOTES_RECALLED)
+    return this.#attempt(() => this.mainChatMemory.buildRecallContext(text, NOTES_RECALLED), '')
   }
 
   listNewestFacts(): string[] {
-    return this.userMemory.list('user', 'user', { limit: FACTS_TOLD }).map(({ value }) => value)
+    const list = () => this.userMemory.list('user', 'user', { limit: FACTS_TOLD })
+    return this.#attempt(list, []).map(({ value }) => value)
   }
 
   saveExchange(userText: string, reply: string): void {
     const options = { title: userText, description: 'Main chat exchange', type: 'user' as const }
-    this.mainChatMemory.saveConversationExchange(userText, reply, options)
+    this.#attempt(() => this.mainChatMemory.saveConversationExchange(userText, reply, options), '')
+  }
+
+  #attempt<Value>(use: () => Value, otherwise: Value): Value {
+    try {
+      return use()
+    } catch (error) {
+      this.#dependencies.log(`[memory] not used in this turn: ${errorMessage(error)}`)
+      return otherwise
+    }
   }
 
   /** Before the account's folders change, and when the app ends. */

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { chat, chatDeltas } from '../../test/fakes/outside.ts'
+import { setTimeout as delay } from 'node:timers/promises'
+import { chat, chatDeltas, json } from '../../test/fakes/outside.ts'
 import { strict } from '../../test/fakes/strict-history.ts'
 import type { BuiltinTool, ToolOutput } from './builtin-tool.ts'
 import { createTestEngine, MODEL, PNG } from './engine-fixture.ts'
@@ -8,7 +9,9 @@ import { createTestEngine, MODEL, PNG } from './engine-fixture.ts'
 function tool(name: string, execute: BuiltinTool['execute']): BuiltinTool {
   return { name, description: name, parameters: { type: 'object', properties: {}, required: [] }, execute }
 }
-const ask = (text: string) => ({ text, tabId: 'tab', model: 'gpt-5.4' })
+const call = (name: string, args = {}) => ({ name, args })
+const ask = (text: string, more = {}) => ({ text, tabId: 'tab', model: 'gpt-5.4', ...more })
+const cancelled = { type: 'error', message: 'Cancelled', isError: false }
 
 test('two calls whose pieces arrive mixed run in order, and a picture between them never breaks the history', async (t) => {
   const ran: unknown[] = []
@@ -16,37 +19,213 @@ test('two calls whose pieces arrive mixed run in order, and a picture between th
     ran.push(args)
     return output
   }
-  const { engine, outside, lastMessages, eventsOf } = await createTestEngine(t, {
-    tools: [tool('look', answerWith({ __screenshot_dataUrl: PNG })), tool('search', answerWith({ found: 3 }))],
-  })
+  const tools = [tool('look', answerWith({ __screenshot_dataUrl: PNG })), tool('search', answerWith({ found: 3 }))]
+  const { engine, outside, lastMessages, eventsOf } = await createTestEngine(t, { tools })
   const piece = (index: number, more: object) => ({ tool_calls: [{ index, ...more }] })
-  outside.on(
-    MODEL,
-    strict(
-      chatDeltas([
-        { role: 'assistant', content: 'Let me see.' },
-        piece(1, { id: 'b', function: { arguments: '{"query"' } }),
-        piece(0, { id: 'a', function: { name: 'look', arguments: '{"at":' } }),
-        piece(1, { function: { name: 'search', arguments: ':"x' } }),
-        piece(0, { function: { arguments: '1}' } }),
-        piece(1, { function: { arguments: '"}' } }),
-      ]),
-    ),
-    strict(chat(['Done.'])),
-  )
+  const round = chatDeltas([
+    { role: 'assistant', content: 'Let me see.' },
+    piece(1, { id: 'b', function: { arguments: '{"query"' } }),
+    piece(0, { id: 'a', function: { name: 'look', arguments: '{"at":' } }),
+    piece(1, { function: { name: 'search', arguments: ':"x' } }),
+    piece(0, { function: { arguments: '1}' } }),
+    piece(1, { function: { arguments: '"}' } }),
+  ])
+  outside.on(MODEL, strict(round), strict(chat(['Done.'])))
   const outcome = await engine.sendMessage(ask('Look'))
   assert.deepEqual([outcome, ran], [{ result: 'Done.' }, [{ at: 1 }, { query: 'x' }]])
-  assert.deepEqual(
-    lastMessages().map(({ role }) => role),
-    ['user', 'assistant', 'tool', 'tool', 'user'],
-  )
-  assert.deepEqual(
-    eventsOf('tab').map(({ type }) => type),
-    [
-      ...['session_init', 'text_chunk', 'tool_call', 'tool_call_update', 'tool_call', 'tool_call_update'],
-      ...['tool_call_update', 'tool_call_update', 'task_update', 'tool_call_complete', 'tool_call_complete'],
-      ...['text_chunk', 'task_update', 'task_complete'],
-    ],
-  )
+  const roles = lastMessages().map(({ role }) => role)
+  assert.deepEqual(roles, ['user', 'assistant', 'tool', 'tool', 'user'])
+  const types = eventsOf('tab').map(({ type }) => type)
+  assert.deepEqual(types, [
+    ...['session_init', 'text_chunk', 'tool_call', 'tool_call_update', 'tool_call', 'tool_call_update'],
+    ...['tool_call_update', 'tool_call_update', 'task_update', 'tool_call_complete', 'tool_call_complete'],
+    ...['text_chunk', 'task_update', 'task_complete'],
+  ])
   assert.partialDeepStrictEqual(eventsOf('tab').at(-1), { numTurns: 2, usage: { total_tokens: 30 } })
+})
+
+test('Stop while text streams closes the connection at once and ends the turn once; the next prompt works', async (t) => {
+  const { engine, outside, eventsOf } = await createTestEngine(t)
+  const isClosed = Promise.withResolvers<void>()
+  const endless = chat(['Once upon'], { end: 'hang' })
+  const hang = strict((asked, response) => {
+    response.on('close', isClosed.resolve)
+    return endless(asked, response)
+  })
+  outside.on(MODEL, hang, strict(chat(['Fine.'])))
+  const turn = engine.sendMessage(ask('A story'))
+  while (!eventsOf('tab').some(({ type }) => type === 'text_chunk')) await delay(5)
+  const stoppedAt = performance.now()
+  engine.abort('tab')
+  assert.equal(await turn, undefined)
+  await isClosed.promise
+  assert.ok(performance.now() - stoppedAt < 1_000)
+  assert.partialDeepStrictEqual(eventsOf('tab').slice(1), [{ type: 'text_chunk' }, cancelled])
+  assert.equal(eventsOf('tab').length, 3)
+  assert.deepEqual(await engine.sendMessage(ask('And now?')), { result: 'Fine.' })
+})
+
+test('Stop during a tool keeps the other tools of the round from running, and each call has its answer', async (t) => {
+  const ran: string[] = []
+  const tools = ['first', 'second', 'third'].map((name) =>
+    tool(name, () => {
+      ran.push(name)
+      engine.abort('tab')
+      return { success: true }
+    }),
+  )
+  const { engine, outside, lastMessages, eventsOf } = await createTestEngine(t, { tools })
+  outside.on(MODEL, chat([call('first'), call('second'), call('third')]), strict(chat(['Fine.'])))
+  await engine.sendMessage(ask('Delete everything'))
+  assert.deepEqual(ran, ['first'])
+  assert.partialDeepStrictEqual(eventsOf('tab').at(-1), cancelled)
+  assert.deepEqual(await engine.sendMessage(ask('What did you do?')), { result: 'Fine.' })
+  const results = lastMessages().filter(({ role }) => role === 'tool')
+  assert.partialDeepStrictEqual(results, [{ content: '{"success":true}' }, { content: '{"error":"Cancelled"}' }, {}])
+})
+
+test('a conversation goes on after the app was killed between two tool calls', async (t) => {
+  const killed = Promise.withResolvers<ToolOutput>()
+  const tools = [tool('first', () => ({ done: 1 })), tool('second', () => killed.promise)]
+  const { engine, createEngine, outside, files, lastMessages } = await createTestEngine(t, { tools })
+  outside.on(MODEL, chat([call('first'), call('second')]), strict(chat(['Where was I?'])))
+  const lostTurn = engine.sendMessage(ask('Do both'))
+  while (!Array.from(files.texts.values()).some((text) => text.includes('done'))) await delay(5)
+
+  const restarted = createEngine()
+  const [sessionId] = files.texts.keys()
+  assert.equal(restarted.restoreSession('tab', 'unknown'), false)
+  assert.equal(restarted.restoreSession('tab', sessionId!), true)
+  assert.deepEqual(await restarted.sendMessage(ask('Go on')), { result: 'Where was I?' })
+  assert.partialDeepStrictEqual(lastMessages(), [
+    { content: 'Do both' },
+    { role: 'assistant' },
+    { content: '{"done":1}' },
+    { content: '{"error":"Interrupted before a result was returned."}' },
+    { content: 'Go on' },
+  ])
+  engine.deleteSession('tab')
+  killed.resolve({})
+  await lostTurn
+})
+
+test('a conversation that the tab has left is told to be cancelled at once, and never heard again', async (t) => {
+  const late = Promise.withResolvers<ToolOutput>()
+  const { engine, outside, files, eventsOf, endedTurns } = await createTestEngine(t, {
+    tools: [tool('slow', () => late.promise)],
+  })
+  outside.on(MODEL, chat([call('slow')]), chat(['New.']))
+  const old = engine.sendMessage(ask('Old'))
+  while (!eventsOf('tab').some(({ type }) => type === 'task_update')) await delay(5)
+  engine.deleteSession('tab')
+  assert.partialDeepStrictEqual(eventsOf('tab').at(-1), cancelled)
+  const told = eventsOf('tab').length
+  assert.deepEqual(await engine.sendMessage(ask('New')), { result: 'New.' })
+  const saved = [...files.texts.values()]
+  late.resolve({ secret: true })
+  await old
+  assert.deepEqual([...files.texts.values()], saved)
+  assert.deepEqual(
+    eventsOf('tab')
+      .slice(told)
+      .map(({ type }) => type),
+    ['session_init', 'text_chunk', 'task_update', 'task_complete'],
+  )
+  assert.equal(endedTurns.length, 1)
+})
+
+test('a turn that still waits for the connected apps is alive, refuses a second one and can be stopped', async (t) => {
+  const { engine, outside, eventsOf } = await createTestEngine(t)
+  const turn = engine.sendMessage(ask('Hello', { refreshConnectedApps: () => new Promise(() => {}) }))
+  assert.partialDeepStrictEqual(engine.getHealth().tabs, [{ tabId: 'tab', status: 'running', alive: true }])
+  assert.equal(await engine.sendMessage(ask('Hello?')), undefined)
+  assert.equal(engine.abortAll(), 1)
+  await turn
+  assert.partialDeepStrictEqual(eventsOf('tab'), [{ message: 'A request is already running in this tab.' }, cancelled])
+  assert.equal(outside.calls.length, 0)
+})
+
+const pictures = [
+  { rule: 'goes to a model that can see', models: ['gpt-3.5', 'gemma4:31b-cloud'], asked: 'gemma4:31b-cloud' },
+  { rule: 'is left out when no model can see it', models: ['gpt-3.5'], asked: 'gpt-3.5' },
+]
+for (const { rule, models, asked } of pictures) {
+  test(`a picture for a text-only model ${rule}, and the tab keeps its model`, async (t) => {
+    const { engine, outside, eventsOf } = await createTestEngine(t, { models })
+    outside.on(MODEL, strict(chat(['Red.'])))
+    const images = [{ name: 'dot.png', dataUrl: PNG }]
+    assert.deepEqual(await engine.sendMessage(ask('Colour?', { model: 'gpt-3.5', images })), { result: 'Red.' })
+    const { model, messages } = outside.calls[0]!.body as { model: string; messages: { content: unknown }[] }
+    const notice = eventsOf('tab')[0]
+    assert.deepEqual([model, engine.getTabModel('tab'), notice?.type], [asked, 'gpt-3.5', 'text_chunk'])
+    assert.equal(Array.isArray(messages[1]?.content), asked !== 'gpt-3.5')
+  })
+}
+
+test('a full disk is told once and stops nothing', async (t) => {
+  const { engine, outside, files, eventsOfType } = await createTestEngine(t, { tools: [tool('work', () => ({}))] })
+  files.failure = new Error('no space left on device')
+  outside.on(MODEL, chat([call('work')]), strict(chat(['Done.'])))
+  assert.deepEqual(await engine.sendMessage(ask('Work')), { result: 'Done.' })
+  const texts = eventsOfType('text_chunk').map(({ text }) => text.trim())
+  assert.deepEqual(texts, ['[This conversation could not be saved on this computer: no space left on device]', 'Done.'])
+})
+
+test('a failure is told once, in words for the user, and the next prompt works', async (t) => {
+  const { engine, outside, eventsOf } = await createTestEngine(t)
+  outside.on(MODEL, json({ error: { message: 'context too long' } }, 413), strict(chat(['Fine.'])))
+  await engine.sendMessage(ask('Hello'))
+  assert.partialDeepStrictEqual(eventsOf('tab').slice(1), [{ type: 'error', isError: true }])
+  assert.deepEqual(await engine.sendMessage(ask('Again')), { result: 'Fine.' })
+  assert.equal(await engine.sendMessage({ text: 'Hello', tabId: 'other', model: 'unheard-of' }), undefined)
+  assert.partialDeepStrictEqual(eventsOf('other'), [{ type: 'error', isError: true }])
+  assert.equal(engine.getFirstTabId(), 'tab')
+  assert.equal(engine.getHealth().tabs.length, 1)
+})
+
+test('a model that only calls tools is asked what it did, and stopped after fifteen rounds', async (t) => {
+  const { engine, outside, eventsOfType } = await createTestEngine(t, { tools: [tool('work', () => ({}))] })
+  outside.on(MODEL, chat([call('work')]), strict(chat([])), strict(chat(['I worked.'])))
+  assert.deepEqual(await engine.sendMessage(ask('Work')), { result: 'I worked.' })
+  assert.equal((outside.calls.at(-1)!.body as { tools?: unknown }).tools, undefined)
+
+  outside.calls.length = 0
+  outside.on(MODEL, strict(chat(['Again.', call('work')])))
+  const outcome = await engine.sendMessage(ask('Work more'))
+  assert.equal(outcome?.result, 'Again.\n\n[Reached maximum tool call rounds. Stopping.]')
+  assert.equal(outside.calls.length, 15)
+  assert.equal(eventsOfType('task_complete').at(-1)?.numTurns, 15)
+})
+
+test('a call that the model writes as text runs unseen, and an ordinary JSON answer is no call', async (t) => {
+  const asked: unknown[] = []
+  const search = tool('search', (args) => {
+    asked.push(args)
+    return {}
+  })
+  const { engine, outside, eventsOfType, lastMessages } = await createTestEngine(t, { tools: [search] })
+  const considered = '<think><tool_call>{"name":"search"}</tool_call></think>'
+  const written = ['<', 'tool', '_call', '>{"name":"search","arguments":{"q":1}}</tool_call>']
+  outside.on(MODEL, strict(chat([considered, 'Wait. ', ...written])), strict(chat(['Found.'])))
+  await engine.sendMessage(ask('Search'))
+  assert.deepEqual(asked, [{ q: 1 }])
+  assert.partialDeepStrictEqual(lastMessages()[1], { tool_calls: [{ function: { name: 'search' } }] })
+  const shown = eventsOfType('text_chunk').map(({ text }) => text)
+  assert.deepEqual(shown.slice(1), ['Wait. ', 'Found.'])
+
+  const answer = '```json\n{"name":"left-pad","version":"1.0.0"}\n```'
+  outside.on(MODEL, strict(chat([answer])))
+  assert.deepEqual(await engine.sendMessage(ask('Write me a package.json')), { result: answer })
+  assert.equal(asked.length, 1)
+})
+
+test('what was said before comes back to mind, by the words that the user typed', async (t) => {
+  const { engine, outside, memory } = await createTestEngine(t)
+  memory.userMemory.set('user', 'user', 'identity:name', "User's name is Ada.", { createdBy: 'main-chat' })
+  outside.on(MODEL, strict(chat(['They are red.'])))
+  await engine.sendMessage(ask('[Connected services in Tarvio]\n- Gmail\n\nmy tulips'))
+  await engine.sendMessage({ ...ask('my tulips'), tabId: 'other' })
+  const { messages } = outside.calls.at(-1)!.body as { messages: { content: string }[] }
+  assert.match(messages[0]!.content, /<recalled_memories>[\s\S]*my tulips[\s\S]*User's name is Ada\./)
+  assert.equal(memory.mainChatMemory.list()[0]?.name, 'my tulips')
 })

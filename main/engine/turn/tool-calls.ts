@@ -24,7 +24,7 @@ export type ToolOutcome = {
 
 type Dependencies = {
   tools: ToolTable
-  media: MediaInToolOutput
+  media: Pick<MediaInToolOutput, 'collectMediaAttachments'>
   log: (message: string) => void
   logError: (label: string, error: unknown) => void
 }

@@ -1,0 +1,35 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { BuiltinTool } from './builtin-tool.ts'
+import type { MainChatSession } from './main-chat-session.ts'
+import { buildApiToolingPrimer } from './prompt/tooling-primer.ts'
+import { ToolTable } from './tool-table.ts'
+
+const tool = (name: string, parameters = {}): BuiltinTool => ({
+  ...{ name, description: `Does\n ${name}`, execute: () => ({}) },
+  parameters: { type: 'object', properties: {}, required: [], ...parameters },
+})
+
+test('a tab is offered connected apps first, each name once, nothing that its model cannot see, and never too much', () => {
+  const offer = (model: string | null, apps: BuiltinTool[]) => {
+    const table = new ToolTable({ builtinTools: [tool('see_screen'), tool('read')], getConnectorTools: () => apps })
+    return table.getToolsForSession({ model } as MainChatSession).map(({ name }) => name)
+  }
+  assert.deepEqual(offer('gpt-5.4', [tool('mail'), tool('mail')]), ['mail', 'see_screen', 'read'])
+  assert.deepEqual(offer(null, []), ['read'])
+  const many = offer(
+    'gpt-5.4',
+    Array.from({ length: 300 }, (_, index) => tool(`app_${index}`)),
+  )
+  assert.deepEqual([many.length, many.at(-1)], [128, 'read'])
+})
+
+test('the model reads about sixty tools, the most useful first', () => {
+  const path = { properties: { path: {}, limit: {} }, required: ['path'] }
+  const others = Array.from({ length: 68 }, (_, index) => tool(`other_${index}`))
+  const lines = buildApiToolingPrimer([tool('read', path), ...others, tool('run_agent')]).split('\n')
+  const listed = lines.slice(lines.indexOf('<available_tools>') + 1, lines.indexOf('</available_tools>'))
+  assert.deepEqual(listed.slice(0, 2), ['- run_agent({}): Does run_agent', '- read({path, limit?}): Does read'])
+  assert.equal(listed[60], '- ... 10 additional tools are available through the native tool schema.')
+  assert.equal(listed.length, 61)
+})

@@ -1,0 +1,40 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { PNG } from '../engine-fixture.ts'
+import { buildDocumentBlocks, describeDroppedAttachments, ImageBlocks } from './attachments.ts'
+
+const tooLarge = `data:image/png;base64,${'AAAA'.repeat((18.5 * 1024 * 1024) / 3)}`
+const refused: [dataUrl: unknown, reason: string][] = [
+  [undefined, 'missing image data'],
+  ['/a.png', 'not a data URL'],
+  ['data:text/plain;base64,AAAA', 'not an image'],
+  ['data:image/png;base64,A*', 'malformed image data URL'],
+  ['data:image/png,AAAA', 'malformed image data URL'],
+  ['data:image/png;base64,AAAAA', 'corrupt image payload'],
+  ['data:image/png;base64,====', 'empty image payload'],
+  [tooLarge, 'image too large (18.5MB, max 18MB)'],
+  ['data:image/png;base64,aGVsbG8=', 'not a PNG, JPEG, GIF or WebP picture'],
+]
+
+test('a picture is sent as what it is, or the user reads why not', () => {
+  const images = new ImageBlocks()
+  for (const [dataUrl, reason] of refused) {
+    const { blocks, dropped } = images.buildImageBlocks([{ name: 'a', dataUrl: dataUrl as string }], 'gpt-5.4')
+    assert.deepEqual([blocks, dropped], [[], [{ name: 'a', reason }]])
+  }
+  const twins = [
+    { name: 'a', dataUrl: PNG.replace('image/png', 'image/svg+xml') },
+    { name: 'a', dataUrl: '' },
+  ]
+  const { blocks, kept } = images.buildImageBlocks(twins, 'gpt-5.4')
+  assert.deepEqual([blocks[0]?.image_url.url, kept], [PNG, [twins[0]]])
+})
+
+test('documents are quoted by name, and what is left out is listed', () => {
+  const document = { name: 'a "b" <c>', mimeType: '', extractedText: 'Text' }
+  const { textBlocks, dropped } = buildDocumentBlocks([document, { ...document, name: '', extractedText: ' ' }])
+  assert.deepEqual(textBlocks, ['<file_content filename="a &quot;b&quot; &lt;c&gt;">\nText\n</file_content>'])
+  assert.equal(describeDroppedAttachments(dropped), "[Attachment 'document' ignored — document could not be read]")
+  const two = describeDroppedAttachments([...dropped, { name: 'b', reason: 'why' }])
+  assert.equal(two, '[2 attachments ignored:\n  • document — document could not be read\n  • b — why\n]')
+})

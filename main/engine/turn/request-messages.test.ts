@@ -1,0 +1,67 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { findHistoryFault } from '../../../test/fakes/strict-history.ts'
+import { PNG } from '../engine-fixture.ts'
+import type { MainChatMessage } from '../main-chat-session.ts'
+import { ImageBlocks } from './attachments.ts'
+import { RequestMessages } from './request-messages.ts'
+
+const timestamp = 1
+const user = (content: string | null, more = {}): MainChatMessage => ({ role: 'user', content, timestamp, ...more })
+const result = (tool_call_id: string, more = {}): MainChatMessage => ({
+  ...{ role: 'tool', content: '{}', timestamp, tool_call_id },
+  ...more,
+})
+const calls = (...made: [id: string, name: string, args: string][]): MainChatMessage => {
+  const tool_calls = made.map(([id, name, args]) => ({
+    id,
+    type: 'function' as const,
+    function: { name, arguments: args },
+  }))
+  return { role: 'assistant', content: null, timestamp, tool_calls }
+}
+
+/** As crashes, stops, careless models and lying files leave them. */
+const histories: Record<string, MainChatMessage[]> = {
+  'a result that never came': [calls(['a', 'x', '{}'], ['b', 'x', '{}']), result('b'), user('Go on')],
+  'a result that came too late': [calls(['a', 'x', '{}']), user('Go on'), result('a')],
+  'a result without a call': [result('a'), user('Go on')],
+  'arguments that are no JSON object': [
+    calls(['a', 'x', ''], ['b', 'x', '{"cut'], ['c', 'x', '[1]'], ['d', 'x', 'null']),
+  ],
+  'ids that a server repeats': [calls(['0', 'x', '{}']), result('0'), calls(['0', 'x', '{}'], ['0', 'y', '{}'])],
+  'ids and names that nobody accepts': [
+    calls(['a b', 'web search!', '{}'], ['x'.repeat(50), '', '{}'], ['', 'x', '{}']),
+  ],
+  'an id like one that was made up': [calls(['', 'x', '{}'], ['call_0', 'x', '{}'], ['call_1', 'x', '{}'])],
+  'nothing said': [user('Hi'), { role: 'assistant', content: null, timestamp }, user(''), user('Hello?')],
+  'half a surrogate pair': [user('\ud83d'), calls(['a', 'x', '{"a":"\ud83d"}']), result('a', { content: '\ude00' })],
+  'pictures that are none': [
+    user('Look', { imageAttachments: [{ name: 'a.png', dataUrl: 'data:image/png;base64,aGVsbG8=' }] }),
+    user(null, { imageAttachments: [{ name: 'b', dataUrl: PNG.replace('png', 'jpeg') }] }),
+  ],
+  'a picture between results': [
+    calls(['a', 'x', '{}'], ['b', 'x', '{}']),
+    result('a', { imageAttachments: [{ name: 'screenshot', dataUrl: PNG }] }),
+    result('b'),
+  ],
+}
+
+for (const [fault, messages] of Object.entries(histories)) {
+  test(`a history is accepted in spite of ${fault}`, () => {
+    const requests = new RequestMessages({ images: new ImageBlocks(), log: () => {} })
+    for (const model of ['gpt-5.4', 'gpt-3.5']) {
+      const request = requests.buildMessagesForApi('Be kind.', messages, model)
+      assert.equal(findHistoryFault({ messages: request } as never), null)
+      assert.deepEqual(request, requests.buildMessagesForApi('Be kind.', messages, model))
+    }
+  })
+}
+
+test('a model that cannot see is told what it misses', () => {
+  const requests = new RequestMessages({ images: new ImageBlocks(), log: () => {} })
+  const shown = [calls(['a', 'see', '{}']), result('a', { imageAttachments: [{ name: 'screenshot', dataUrl: PNG }] })]
+  const lastFor = (model: string) => requests.buildMessagesForApi('', shown, model).at(-1)?.content
+  assert.equal(lastFor('gpt-3.5'), '[Screenshot captured but not shown — gpt-3.5 does not support images]')
+  assert.partialDeepStrictEqual(lastFor('gpt-5.4'), [{ text: '[Screenshot captured — see image below]' }, {}])
+})

@@ -1,0 +1,50 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { ChatCompletionChunk } from 'openai/resources/chat/completions'
+import { ModelRound } from './model-round.ts'
+
+/** What the user reads of an answer that streams in the given pieces, each of which is shown by the time it is there. */
+function show(pieces: string[]) {
+  const shown: string[] = []
+  const round = new ModelRound({
+    emit: (event) => event.type === 'text_chunk' && shown.push(event.text),
+    log: () => {},
+  })
+  for (const content of pieces) round.take({ choices: [{ delta: { content } }] } as ChatCompletionChunk)
+  const beforeTheEnd = shown.join('')
+  round.finish(() => false)
+  return { shown: shown.join(''), beforeTheEnd }
+}
+
+const call = '{"name":"search"}'
+const answers: { text: string; shown: string }[] = [
+  { text: 'Hello <think>plan</think>World', shown: 'Hello <thinking>plan</thinking>\n\nWorld' },
+  { text: 'Hi </think>there', shown: 'Hi there' },
+  { text: 'Hi <THINKING> on and on', shown: 'Hi <thinking>on and on</thinking>\n\n' },
+  { text: `A<tool_call>${call}</tool_call>B<Tool_Use a="1">x</tool_use>C`, shown: 'ABC' },
+  { text: `A<|tool|>search({})<|>B<|start|>assistant<|channel|>commentary to=x{}<|call|>C`, shown: 'ABC' },
+  { text: `A<tool_call>${call}`, shown: 'A' },
+  { text: 'if (a < b) <tool_', shown: 'if (a < b) <tool_' },
+  { text: 'a <tool_calls> b, <tool_call\nc, <tool_call <b>', shown: 'a <tool_calls> b, <tool_call\nc, <tool_call <b>' },
+]
+
+test('thoughts are set apart and calls are hidden, wherever the stream cuts the text', () => {
+  for (const { text, shown } of answers) {
+    for (const size of [1, 2, 3, 7, text.length]) {
+      const pieces = text.match(new RegExp(`[\\s\\S]{1,${size}}`, 'g'))!
+      assert.equal(show(pieces).shown, shown, `${text} in pieces of ${size}`)
+    }
+  }
+})
+
+test('text is held back only while it may be the beginning of markup', () => {
+  assert.equal(show(['Hi <thi']).beforeTheEnd, 'Hi ')
+  assert.equal(show(['a < b']).beforeTheEnd, 'a < b')
+})
+
+test('a megabyte of text or of an endless call streams in no time', () => {
+  const startedAt = performance.now()
+  for (const piece of ['word ', '<tool_call> ', '<tool_call']) show(Array(100_000).fill(piece))
+  show(['<tool_call>', ...Array(100_000).fill('word word ')])
+  assert.ok(performance.now() - startedAt < 2_000)
+})

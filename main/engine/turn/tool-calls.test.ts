@@ -1,0 +1,130 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
+import type { BuiltinTool, ToolTurn } from '../builtin-tool.ts'
+import { PNG } from '../engine-fixture.ts'
+import type { MainChatSession } from '../main-chat-session.ts'
+import { ToolTable } from '../tool-table.ts'
+import { StreamedToolCalls, type ToolCallPiece } from './streamed-tool-calls.ts'
+import { ToolCalls } from './tool-calls.ts'
+
+const piece = (index: number | undefined, id: string | undefined, name?: string, text?: string) =>
+  ({ index, id, function: { name, arguments: text } }) as ToolCallPiece
+
+const streams: { server: string; pieces: ToolCallPiece[]; calls: [name: string, args: string][] }[] = [
+  {
+    server: 'gives complete calls without index or id',
+    pieces: [piece(undefined, undefined, 'a', '{"x":1}'), piece(undefined, undefined, 'a', '{"x":2}')],
+    calls: [
+      ['a', '{"x":1}'],
+      ['a', '{"x":2}'],
+    ],
+  },
+  {
+    server: 'gives every call index 0',
+    pieces: [
+      piece(0, '1', 'a', '{"x":'),
+      piece(0, '1', 'a', '{}}'),
+      piece(0, '2', 'a', '{}'),
+      piece(0, '3', 'b'),
+      piece(0, '4', 'c'),
+    ],
+    calls: [
+      ['a', '{"x":{}}'],
+      ['a', '{}'],
+      ['b', ''],
+      ['c', ''],
+    ],
+  },
+  {
+    server: 'repeats the name with every piece',
+    pieces: [piece(0, '1', 'a', '{"x":{}'), piece(0, undefined, 'a', ',"y":{}'), piece(0, undefined, 'a', '}')],
+    calls: [['a', '{"x":{},"y":{}}']],
+  },
+  {
+    server: 'names a call late or never',
+    pieces: [piece(1, '2', undefined, '{}'), piece(0, '1', undefined, '{"x"'), piece(0, undefined, 'a', ':1}')],
+    calls: [
+      ['a', '{"x":1}'],
+      ['tool', '{}'],
+    ],
+  },
+]
+
+for (const { server, pieces, calls } of streams) {
+  test(`calls are put together although the server ${server}`, () => {
+    const events: NormalizedEvent[] = []
+    const streamed = new StreamedToolCalls((event) => events.push(event))
+    for (const each of pieces) streamed.take(each)
+    streamed.announceAll()
+    const list = streamed.list().map(({ call }) => call)
+    assert.deepEqual(
+      list.map((call) => [call.function.name, call.function.arguments]),
+      calls,
+    )
+    assert.equal(new Set(list.map(({ id }) => id)).size, calls.length)
+    for (const {
+      id,
+      function: { arguments: args },
+    } of list) {
+      const told = events.filter((event) => 'toolId' in event && event.toolId === id)
+      const input = told.map((event) => (event.type === 'tool_call_update' ? event.partialInput : ''))
+      assert.deepEqual([told[0]?.type, input.join('')], ['tool_call', args])
+    }
+  })
+}
+
+test('whatever a tool answers becomes a text for the model and pictures for both', async () => {
+  const data = PNG.split(',')[1]
+  const outputs: [output: unknown, result: string | RegExp, shown: string[], seen: string[]][] = [
+    [{ ok: 1, __screenshot_dataUrl: PNG }, '{"ok":1}', [], ['screenshot']],
+    [
+      {
+        content: [
+          { type: 'text', text: 'Two' },
+          { type: 'image', data },
+          { type: 'image', data, mimeType: 'image/jpeg' },
+        ],
+      },
+      /"Two".*\[image #1 attached — image\/png\].*\[image #2 attached — image\/jpeg\]/,
+      ['mcp-image-1.png', 'mcp-image-2.jpg'],
+      ['mcp-image-1.png', 'mcp-image-2.jpg'],
+    ],
+    [{ path: 'one\ntwo' }, '{"path":"one\\ntwo"}', ['one|two'], []],
+    [undefined, 'null', [], []],
+    [{ text: 'x'.repeat(25_000) }, /^.{10000}\.\.\.\[truncated, original 25011 chars\]$/, [], []],
+    [new Error('fetch failed'), '{"error":"No internet connection. Check your network."}', [], []],
+  ]
+  for (const [output, result, shown, seen] of outputs) {
+    const tool: BuiltinTool = {
+      ...{ name: 'make', description: '', parameters: { type: 'object', properties: {}, required: [] } },
+      execute: () => {
+        if (output instanceof Error) throw output
+        return output as object as Record<string, unknown>
+      },
+    }
+    const toolCalls = new ToolCalls({
+      tools: new ToolTable({ builtinTools: [tool], getConnectorTools: () => [] }),
+      media: {
+        collectMediaAttachments: async (text) =>
+          text === 'one\ntwo'
+            ? [{ type: 'audio', name: 'one|two', mimeType: 'audio/mpeg', path: '/a', dataUrl: 'data:,' }]
+            : [],
+      },
+      log: () => {},
+      logError: () => {},
+    })
+    const turn = { session: {} as MainChatSession } as ToolTurn
+    const outcome = await toolCalls.run({ id: 'a', type: 'function', function: { name: 'make', arguments: '' } }, turn)
+    if (typeof result === 'string') assert.equal(outcome.result, result)
+    else assert.match(outcome.result, result)
+    assert.deepEqual(
+      outcome.attachments.map(({ name }) => name),
+      shown,
+    )
+    assert.deepEqual(
+      outcome.images.map(({ name }) => name),
+      seen,
+    )
+  }
+})

@@ -1,0 +1,22 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { stripContextPrefixes, stripStoredContextPrefixes } from './context-prefixes.ts'
+
+const recovered = '[Recovered prior conversation — here it is:]\nUser: Hi\n\n[Current message:]\n'
+const prompts: [stored: string, typed: string][] = [
+  ['hello', 'hello'],
+  ['[Connected services in Tarvio]\n- Gmail\n\n[Current message:]\nhello', 'hello'],
+  ['[Connected services in Tarvio] hello', '[Connected services in Tarvio] hello'],
+  [`${recovered}${recovered}hello`, 'hello'],
+  ['<tarvio-context>a</tarvio-context>\n\n<window_context>b</window_context> \nhello', 'hello'],
+  ['<tarvio-context>a</tarvio-context> hello', '<tarvio-context>a</tarvio-context> hello'],
+]
+
+test('what the user typed is found behind the context that was put in front of it', () => {
+  for (const [stored, typed] of prompts) {
+    assert.equal(stripStoredContextPrefixes(stored), typed)
+    assert.equal(stripContextPrefixes(stored), typed)
+  }
+  const indented = '<tarvio-context>a</tarvio-context>\n  hello'
+  assert.deepEqual([stripStoredContextPrefixes(indented), stripContextPrefixes(indented)], ['hello', '  hello'])
+})
