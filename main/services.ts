@@ -6,6 +6,7 @@ import { execFile } from 'node:child_process'
 import { homedir } from 'node:os'
 import { promisify } from 'node:util'
 import type { DesktopShell } from '../desktop/desktop-shell.ts'
+import { createAccountServices } from './account-services.ts'
 import type { AccountProfiles } from './app/accounts/account-profiles.ts'
 import { ProfileSwitch } from './app/accounts/profile-switch.ts'
 import type { Attempt } from './app/attempt.ts'
@@ -16,6 +17,7 @@ import { createConnectorUpdates } from './app/connector-updates.ts'
 import { ExternalChannelWatcher } from './app/external-channel-watcher.ts'
 import type { Log } from './app/log.ts'
 import { OnboardingGate } from './app/onboarding/onboarding-gate.ts'
+import { answerOnboardingRequests, broadcastOnboardingState } from './app/onboarding/onboarding-requests.ts'
 import { OnboardingWindow } from './app/onboarding/onboarding-window.ts'
 import { answerOverlayRequests } from './app/overlay/overlay-requests.ts'
 import { OverlayWindow } from './app/overlay/overlay-window.ts'
@@ -37,6 +39,7 @@ import { answerMemoryRequests, type MainChatMemory } from './memory/memory-reque
 import { createMemoryServices } from './memory-services.ts'
 import { createModelServices } from './model-services.ts'
 import { notBuiltYet } from './not-built-yet.ts'
+import { createOnboardingServices } from './onboarding-services.ts'
 import { CliSignIns } from './programs/cli-sign-ins.ts'
 import { LocalPrograms } from './programs/local-programs.ts'
 import { answerCustomApiRequests } from './providers/custom-api-requests.ts'
@@ -112,8 +115,17 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
   const sopManager = notBuiltYet<object>('sopManager')
 
   // ---- the user, the chat engine and the agents
-  const onboardingStateStore = notBuiltYet<Awaiting.OnboardingStateStore>('onboardingStateStore')
-  const accountRecord = notBuiltYet<Awaiting.AccountRecord>('accountRecord')
+  const account = createAccountServices({ frame, profileSwitch, gate: () => gate })
+  const onboarding = createOnboardingServices({
+    frame,
+    programs,
+    signIns,
+    ollamaDaemon,
+    computerUse,
+    chromeExtensionBridge,
+    browserExtensionFiles,
+    flushDeferredMachineToken: (reason) => account.machineToken.flushDeferredMachineToken(reason),
+  })
   // The agent manager takes the organisations' memories over when it comes; until then they are opened by the start-up.
   const memories = createMemoryServices(frame)
   const { memorySync, organisationMemories } = memories
@@ -204,15 +216,15 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     logMain,
   })
   const onboardingWindow = new OnboardingWindow({ shell, logMain, devAddress })
-  const gate = new OnboardingGate({
+  const gate: OnboardingGate = new OnboardingGate({
     overlay,
     onboardingWindow,
-    progress: onboardingStateStore,
-    broadcastOnboardingState: (state) => broadcastToWindows('onboarding:state-changed', state),
+    progress: onboarding.onboardingStateStore,
+    broadcastOnboardingState: (state) => broadcastOnboardingState(broadcastToWindows, state),
     account: {
       isProfileMounted: () => accounts.getActiveProfile() !== null,
-      readTarvioAccount: () => accountRecord.readTarvioAccount(),
-      clearTarvioAccount: () => accountRecord.clearTarvioAccount(),
+      readTarvioAccount: () => account.accountRecord.readTarvioAccount(),
+      clearTarvioAccount: () => account.signIn.forgetAccount(),
       queueProfileSwitch: (userId, reason) => profileSwitch.queueProfileSwitch(userId, reason),
     },
     broadcastToWindows,
@@ -245,6 +257,15 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
   wire(() => embeddedBrowserManager.setOrgResolver((agentId) => agentManager.getAgentConfig(agentId)?.orgId ?? null))
 
   shell.windows.serve(pageCalls)
+  answerOnboardingRequests(pageCalls.answer, {
+    ...onboarding,
+    broadcastToWindows,
+    onCompleteStep: (state) => gate.onCompleteStep(state),
+    onFinish: () => gate.onFinish(),
+    onLogoutToOnboarding: () => gate.onLogoutToOnboarding(),
+    now: Date.now,
+    log: (message) => logMain(`[onboarding] ${message}`),
+  })
   answerOverlayRequests(pageCalls, overlay, new WindowDrag(shell.screen))
   answerCustomApiRequests(pageCalls.answer, { customApiStore, providerManager, log: logMain })
   const localModels = new LocalModels({
@@ -289,8 +310,8 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     departmentRegistry,
     deliveryStore,
     sopManager,
-    onboardingStateStore,
-    accountRecord,
+    ...onboarding,
+    ...account,
     memorySync,
     organisationMemories,
     ...chat,
@@ -321,6 +342,7 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     sideBackends,
     overlay,
     screenCaptures,
+    onboardingWindow,
     gate,
     pickedPaths,
     autoUpdates,

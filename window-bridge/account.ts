@@ -7,6 +7,15 @@ export type TarvioAccount = {
   signedInAt: number
 }
 
+/** `signInConfigured` tells whether this installation offers a sign-in with Google. */
+export type AccountInfo = { account: TarvioAccount | null; signInConfigured: boolean }
+
+export type AccountRequests = {
+  'tarvio:account-get': () => AccountInfo
+  'tarvio:account-sign-in': () => { success: true; account: TarvioAccount } | { success: false; error: string }
+  'tarvio:account-sign-out': () => { success: boolean }
+}
+
 export type AccountPushes = {
   /** null after a sign-out. */
   'tarvio:account-changed': [account: TarvioAccount | null]

@@ -3,10 +3,12 @@
  * one-way messages and pushes in a file of its own; they are joined here. A channel that nobody has typed yet takes and
  * answers `unknown`, so its first user is led to write the type down.
  */
-import type { AccountPushes } from './account.ts'
+import type { AccountPushes, AccountRequests } from './account.ts'
 import type { BrowserPushes } from './browser.ts'
 import type { ChatMessages, ChatPushes, ChatRequests } from './chat.ts'
+import type { DesktopServiceRequests } from './desktop-services.ts'
 import type { ChannelName } from './ipc.ts'
+import type { LocalCliRequests } from './local-clis.ts'
 import type { MemoryPushes, MemoryRequests } from './memory.ts'
 import type { MessagingDaemonPushes, MessagingDaemonRequests } from './messaging-daemon.ts'
 import type { OnboardingPushes, OnboardingRequests } from './onboarding.ts'
@@ -18,10 +20,13 @@ import type { UpdatePushes, UpdateRequests } from './updates.ts'
 import type { UsageRequests } from './usage.ts'
 
 export type Requests = OverlayRequests &
+  AccountRequests &
+  DesktopServiceRequests &
   SignInRequests &
   OnboardingRequests &
   UpdateRequests &
   SyncRequests &
+  LocalCliRequests &
   MemoryRequests &
   MessagingDaemonRequests &
   ProviderRequests &

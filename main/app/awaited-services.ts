@@ -3,7 +3,6 @@
  * interface goes from here, `services.ts` creates the real one, and the compiler checks the frame's calls against it.
  */
 import type { AppWindow } from '../../desktop/desktop-shell.ts'
-import type { TarvioAccount } from '../../window-bridge/account.ts'
 import type { OnboardingState } from '../../window-bridge/onboarding.ts'
 import type { TarvioEngine } from '../engine/index.ts'
 import type { CliDispatcher } from './cli-dispatcher.ts'
@@ -16,11 +15,6 @@ export interface ChatHistory {
 }
 
 // ---- account
-export interface AccountRecord {
-  /** Null when nobody has signed in to the mounted profile. */
-  readTarvioAccount(): TarvioAccount | null
-  clearTarvioAccount(): void
-}
 export interface OnboardingStateStore {
   read(): OnboardingState
   write(state: OnboardingState): OnboardingState

@@ -14,6 +14,7 @@ import { installShortcutsAndTray } from './overlay/shortcuts-and-tray.ts'
 import { pushToWindow } from './page-pushes.ts'
 import type { AppMode } from './run-mode.ts'
 import { showOnSecondInstance } from './second-instance.ts'
+import { startSignIn } from './sign-in/start-sign-in.ts'
 import { answerUpdateRequests } from './updates/update-requests.ts'
 
 const SIDE_BACKENDS_DELAY_MS = 3_000
@@ -70,6 +71,7 @@ async function startFrameServices(frame: Frame, services: Services, mode: AppMod
       services.deliveryStore.attachmentFilePath(ownerId, attachmentId, thumbnail)
     shell.windows.serveAttachments((url) => handleAttachmentProtocol(url, { attachmentFilePath, logMain }))
   })
+  await attempt('[auth] handler registration failed', () => startSignIn(frame, services, mode))
 }
 
 function startModelsAndMemory(frame: Frame, services: Services) {

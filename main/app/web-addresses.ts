@@ -5,13 +5,22 @@ export function isHttpUrl(text: string): boolean {
   return /^https?:\/\//i.test(text)
 }
 
-/** Anything but a web address is dropped: other schemes start programs, and a page must not do that by a link. */
-export async function openInDefaultBrowser(system: SystemHost, url: string, logFailure: (message: string) => void) {
-  if (!isHttpUrl(url)) return
+/**
+ * Answers whether the address was handed over. Anything but a web address is dropped: other schemes start programs, and a
+ * page must not do that by a link.
+ */
+export async function openInDefaultBrowser(
+  system: SystemHost,
+  url: string,
+  logFailure: (message: string) => void,
+): Promise<boolean> {
+  if (!isHttpUrl(url)) return false
   try {
     await system.openAddress(url)
+    return true
   } catch (error) {
     logFailure(errorMessage(error))
+    return false
   }
 }
 

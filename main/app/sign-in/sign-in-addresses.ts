@@ -4,6 +4,7 @@
  */
 import type { PopupOptions } from '../../../desktop/desktop-shell.ts'
 import type { AuthCallbackParams, AuthCallbackPayload } from '../../../window-bridge/sign-in.ts'
+import { BUILT_IN_WORKER_ADDRESS } from '../../../window-bridge/worker-address.ts'
 
 const CALLBACK_NAME = 'auth-callback'
 export const LOOPBACK_CALLBACK_ADDRESS = `http://127.0.0.1:8590/${CALLBACK_NAME}`
@@ -81,6 +82,11 @@ export function isSignInProviderUrl(text: string): boolean {
   const address = URL.parse(text)
   if (address?.protocol !== 'https:') return false
   return SIGN_IN_HOSTS.some((host) => address.hostname === host || address.hostname.endsWith(`.${host}`))
+}
+
+/** The page of the local account service. Where no browser is installed, it opens in a window of the app. */
+export function isLocalSignInPage(text: string): boolean {
+  return text.startsWith(`${BUILT_IN_WORKER_ADDRESS}/desktop-auth.html?`)
 }
 
 export function isBlankPopupUrl(text: string): boolean {

@@ -1,0 +1,85 @@
+/**
+ * Identity providers finish in the user's browser and lead back into the app: by a `tarvio:` address, which reaches this
+ * process in three ways, or by a page on a loopback port. Whatever arrives is passed on to the page that signs in.
+ */
+import { createServer, type RequestListener } from 'node:http'
+import type { AppHost, AppWindow } from '../../../desktop/desktop-shell.ts'
+import type { AuthCallbackPayload } from '../../../window-bridge/sign-in.ts'
+import { sendBrowserPage } from '../browser-page.ts'
+import { pushToWindow } from '../page-pushes.ts'
+import { LOOPBACK_CALLBACK_ADDRESS, parseAuthCallbackUrl, parseLoopbackCallbackUrl } from './sign-in-addresses.ts'
+
+/** The page has to load first when the app was started by a callback. */
+const OWN_ARGUMENTS_DELAY_MS = 1_500
+
+type ForwardCallback = (callback: AuthCallbackPayload) => void
+
+type Dependencies = {
+  app: AppHost
+  /** The window whose page signs in. */
+  getWindow: () => AppWindow | null
+  argv: string[]
+  logMain: (message: string) => void
+}
+
+export function receiveAuthCallbacks({ app, getWindow, argv, logMain }: Dependencies): void {
+  if (!app.holdSingleInstance()) {
+    logMain('[auth:protocol] another instance owns the single-instance lock; skipping handler registration')
+    return
+  }
+  if (!app.claimScheme('tarvio')) logMain('[auth:protocol] tarvio: addresses do not open this app')
+
+  const forward: ForwardCallback = (callback) => {
+    const window = getWindow()
+    if (!window) return logMain('[auth:protocol] callback received but no main window; dropping')
+    logMain('[auth:protocol] forwarding callback to renderer')
+    pushToWindow(window, 'auth:callback', callback)
+    window.show()
+  }
+  app.onWillQuit(startAuthLoopbackServer(forward, logMain))
+  app.onOpenUrl((url) => {
+    const callback = parseAuthCallbackUrl(url)
+    if (callback) forward(callback)
+    return callback !== null
+  })
+  app.onSecondInstance((arguments_) => {
+    const callback = findAuthCallbackInArgv(arguments_)
+    if (callback) forward(callback)
+  })
+  const own = findAuthCallbackInArgv(argv)
+  if (own) setTimeout(() => forward(own), OWN_ARGUMENTS_DELAY_MS)
+}
+
+export function findAuthCallbackInArgv(argv: string[]): AuthCallbackPayload | null {
+  return argv.map(parseAuthCallbackUrl).findLast((callback) => callback !== null) ?? null
+}
+
+/** Answers the function that stops the server. */
+function startAuthLoopbackServer(forward: ForwardCallback, logMain: (message: string) => void): () => void {
+  const server = createServer(answerLoopbackRequests(forward))
+  server.on('error', (error: NodeJS.ErrnoException) => {
+    logMain(`[auth:loopback] server error: ${error.message}${error.code ? ` (${error.code})` : ''}`)
+  })
+  const { hostname, port } = new URL(LOOPBACK_CALLBACK_ADDRESS)
+  server.listen(Number(port), hostname, () => logMain(`[auth:loopback] listening on ${LOOPBACK_CALLBACK_ADDRESS}`))
+  server.unref() // it must not keep the process running
+  return () => server.close()
+}
+
+export function answerLoopbackRequests(forward: ForwardCallback): RequestListener {
+  return (request, response) => {
+    const callback = parseLoopbackCallbackUrl(request.url ?? '/')
+    if (!callback) {
+      response.writeHead(404, { 'content-type': 'text/plain; charset=utf-8' }).end('Not found')
+      return
+    }
+    forward(callback)
+    sendBrowserPage(response, RETURNING_PAGE)
+  }
+}
+
+const RETURNING_PAGE = {
+  title: 'Returning to Tarvio',
+  content: '<h1>Returning to Tarvio</h1><p>Sign-in is complete. You can return to the Tarvio app.</p>',
+  closesItself: true,
+}

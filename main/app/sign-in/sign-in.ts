@@ -1,0 +1,100 @@
+/**
+ * Signs users in and out: whichever road somebody took, here their profile is mounted, their account is saved in it and the
+ * wizard is told to go on.
+ */
+import type { TarvioAccount } from '../../../window-bridge/account.ts'
+import { errorMessage, type Result } from '../../../window-bridge/result.ts'
+import type { SignInNotice } from '../../../window-bridge/sign-in.ts'
+import type { ProfileSwitch } from '../accounts/profile-switch.ts'
+import type { AccountRecord, SignedInProfile } from '../accounts/tarvio-account.ts'
+import type { OnboardingGate } from '../onboarding/onboarding-gate.ts'
+import type { MachineToken } from './machine-token.ts'
+import { mintMachineToken } from './mint-machine-token.ts'
+import { isSessionJwt, readJwtSubject } from './session-jwt.ts'
+import { SignInLimit } from './sign-in-limit.ts'
+
+const SESSION_REFUSED = [401, 403]
+
+type Dependencies = {
+  profileSwitch: Pick<ProfileSwitch, 'queueProfileSwitch'>
+  accountRecord: AccountRecord
+  machineToken: MachineToken
+  /** A function, because the gate signs out through `forgetAccount`. */
+  gate: () => Pick<OnboardingGate, 'notifyAccountChanged' | 'markOnboardingSignedIn'>
+  fetch: typeof globalThis.fetch
+  now: () => number
+  logMain: (message: string) => void
+}
+
+export class SignIn {
+  readonly #dependencies: Dependencies
+  readonly #limit: SignInLimit
+  /** Whom the latest sign-in asked for; null after a sign-out. */
+  #wantedUserId: string | null = null
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+    this.#limit = new SignInLimit(dependencies.now)
+  }
+
+  /**
+   * A page has a session of the hosted sign-in service. The user is signed in also when the worker cannot be reached, and
+   * the answer then tells what is missing; only a session that the worker refuses signs nobody in.
+   */
+  async completeHostedSignIn(notice: SignInNotice): Promise<Result> {
+    const { fetch, machineToken, logMain } = this.#dependencies
+    if (!isSessionJwt(notice.jwt)) return { ok: false, error: 'invalid_jwt' }
+    const subject = readJwtSubject(notice.jwt)
+    const userId = notice.userId?.trim() || subject
+    if (!userId || (subject && subject !== userId)) return { ok: false, error: 'invalid_user' }
+    const refusal = this.#limit.refuse(userId)
+    if (refusal) return { ok: false, error: refusal }
+
+    const minted = await mintMachineToken(notice.jwt, fetch)
+    if (minted.ok) machineToken.persistMachineTokenWhenMounted(userId, minted.token)
+    else if (SESSION_REFUSED.includes(minted.status ?? 0)) return { ok: false, error: minted.error }
+
+    try {
+      await this.openAccount(userId, notice, 'clerk sign-in')
+    } catch (error) {
+      logMain(`[auth:ipc] onSignedIn hook failed: ${errorMessage(error)}`)
+      return { ok: false, error: errorMessage(error) }
+    }
+    if (!minted.ok) return { ok: false, error: minted.error }
+    try {
+      machineToken.flushDeferredMachineToken('clerk sign-in')
+    } catch (error) {
+      logMain(`[auth:ipc] machine token persistence failed: ${errorMessage(error)}`)
+      return { ok: false, error: 'machine_token_persist_failed' }
+    }
+    logMain(`[auth:ipc] machine token minted (user=${userId})`)
+    return { ok: true }
+  }
+
+  /** Mounts the user's profile and saves there who it belongs to. Throws when that fails. */
+  async openAccount(userId: string, profile: SignedInProfile, reason: string): Promise<TarvioAccount> {
+    const { profileSwitch, accountRecord, gate } = this.#dependencies
+    this.#wantedUserId = userId
+    await profileSwitch.queueProfileSwitch(userId, reason)
+    if (this.#wantedUserId !== userId) throw new Error('Another sign-in or a sign-out came in between.')
+
+    // The record has to exist, or the wizard never ends; so a user without an address is known by name or id.
+    const account =
+      accountRecord.saveTarvioAccount(profile) ??
+      accountRecord.readTarvioAccount() ??
+      accountRecord.saveTarvioAccount({ ...profile, email: profile.name }) ??
+      accountRecord.saveTarvioAccount({ ...profile, email: userId })!
+    gate().notifyAccountChanged(account)
+    gate().markOnboardingSignedIn()
+    return account
+  }
+
+  /** The part of every sign-out that lies in the user's profile; it comes before the profile is left. */
+  forgetAccount(): void {
+    const { machineToken, accountRecord, logMain } = this.#dependencies
+    this.#wantedUserId = null
+    machineToken.clearMachineToken()
+    logMain('[auth:ipc] machine token cleared on sign-out')
+    accountRecord.clearTarvioAccount()
+  }
+}

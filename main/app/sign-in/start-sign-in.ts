@@ -1,0 +1,44 @@
+import { errorMessage } from '../../../window-bridge/result.ts'
+import { BUILT_IN_WORKER_ADDRESS } from '../../../window-bridge/worker-address.ts'
+import type { Frame, Services } from '../../services.ts'
+import { getWorkerBaseUrl } from '../../worker-address.ts'
+import { answerAccountRequests } from '../accounts/account-requests.ts'
+import type { AppMode } from '../run-mode.ts'
+import { openInDefaultBrowser } from '../web-addresses.ts'
+import { receiveAuthCallbacks } from './auth-callbacks.ts'
+import { answerSignInRequests } from './sign-in-requests.ts'
+
+/** Before the first window opens, since its page asks at once how to sign in. */
+export async function startSignIn(frame: Frame, services: Services, mode: AppMode): Promise<void> {
+  const { shell, logMain } = frame
+  const { pageCalls, signIn, gate, onboardingWindow, overlay } = services
+  const accountService = mode === 'desktop' ? await startAccountService(frame) : null
+
+  pageCalls.answer('tarvio:open-external', (url) => {
+    accountService?.expectSignIn(url)
+    return openInDefaultBrowser(shell.system, url, (message) => logMain(`openExternal failed: ${message}`))
+  })
+  answerSignInRequests(pageCalls.answer, signIn, gate)
+  answerAccountRequests(pageCalls.answer, { ...services, openExternal: (url) => shell.system.openAddress(url) })
+  receiveAuthCallbacks({
+    app: shell.app,
+    getWindow: () => onboardingWindow.getOnboardingWindow() ?? overlay.mainWindow,
+    argv: process.argv,
+    logMain,
+  })
+}
+
+/** Runs only where no other worker is named; there would be no local sign-in to fall back on. */
+async function startAccountService({ shell, logMain }: Frame) {
+  if (getWorkerBaseUrl() !== BUILT_IN_WORKER_ADDRESS) return null
+  const { AccountService } = await import('../../account-service/index.ts')
+  const accountService = new AccountService(Date.now)
+  try {
+    await accountService.listen(Number(new URL(BUILT_IN_WORKER_ADDRESS).port))
+  } catch (error) {
+    logMain(`[account-service] not started, nobody can sign in: ${errorMessage(error)}`)
+    return null
+  }
+  shell.app.onWillQuit(() => accountService.close())
+  return accountService
+}
