@@ -52,9 +52,11 @@ export class ChatMemory {
     return this.#attempt(list, []).map(({ value }) => value)
   }
 
+  /** Once the answer is out, since writing takes its time. */
   saveExchange(userText: string, reply: string): void {
     const options = { title: userText, description: 'Main chat exchange', type: 'user' as const }
-    this.#attempt(() => this.mainChatMemory.saveConversationExchange(userText, reply, options), '')
+    const notes = this.#attempt(() => this.mainChatMemory, null) // of this account, whatever comes next
+    setImmediate(() => this.#attempt(() => notes?.saveConversationExchange(userText, reply, options), ''))
   }
 
   #attempt<Value>(use: () => Value, otherwise: Value): Value {

@@ -24,7 +24,10 @@ export const PNG =
 
 type Options = { tools?: BuiltinTool[]; models?: string[] }
 
-export async function createTestEngine(t: TestContext, { tools = [], models = ['gpt-5.4', 'gpt-3.5'] }: Options = {}) {
+export async function createTestEngine(
+  t: Pick<TestContext, 'after'>,
+  { tools = [], models = ['gpt-5.4', 'gpt-3.5'] }: Options = {},
+) {
   const folder = mkdtempSync(join(tmpdir(), 'tarvio-engine-'))
   const outside = await startOutside()
   const logged: string[] = []
