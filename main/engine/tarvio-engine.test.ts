@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { setTimeout as delay } from 'node:timers/promises'
+import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promises'
 import { chat, chatDeltas, json } from '../../test/fakes/outside.ts'
 import { strict } from '../../test/fakes/strict-history.ts'
 import type { BuiltinTool, ToolOutput } from './builtin-tool.ts'
@@ -224,6 +224,7 @@ test('what was said before comes back to mind, by the words that the user typed'
   memory.userMemory.set('user', 'user', 'identity:name', "User's name is Ada.", { createdBy: 'main-chat' })
   outside.on(MODEL, strict(chat(['They are red.'])))
   await engine.sendMessage(ask('[Connected services in Tarvio]\n- Gmail\n\nmy tulips'))
+  await nextTurn() // notes are written once the answer is out
   await engine.sendMessage({ ...ask('my tulips'), tabId: 'other' })
   const { messages } = outside.calls.at(-1)!.body as { messages: { content: string }[] }
   assert.match(messages[0]!.content, /<recalled_memories>[\s\S]*my tulips[\s\S]*User's name is Ada\./)
