@@ -8,13 +8,13 @@ const MESSAGES = 10_000
 const ROUNDS = 10
 
 export async function measure(): Promise<Figure[]> {
-  const endings: (() => void)[] = []
+  const endings: (() => unknown)[] = []
   const work = {
     ...{ name: 'work', description: 'Works.', execute: () => ({ success: true }) },
     parameters: { type: 'object' as const, properties: {}, required: [] },
   }
   const { engine, outside, memory } = await createTestEngine(
-    { after: (run) => void endings.push(run as () => void) },
+    { after: (run) => void endings.push(run as () => unknown) },
     { tools: [work] },
   )
   memory.saveExchange = () => {} // or each answer would be measured with more notes to search
@@ -77,6 +77,6 @@ export async function measure(): Promise<Figure[]> {
       },
     ]
   } finally {
-    for (const end of endings) end()
+    for (const end of endings) await end()
   }
 }

@@ -86,6 +86,7 @@ export class Shutdown {
     stop('daily memory', () => services.dailyMemory.stopDailyMemoryTimers())
     stop('orb databases', () => services.orbHost.closeAllOrbDatabases())
     stop('programs', () => services.programs.close())
+    stop('main chat', () => services.tarvioEngine.resetForAccountProfile())
     stop('memories', () => services.organisationMemories.close())
     stop('usage ledger', () => services.creditTracker.destroy())
     this.#dependencies.logMain('[app] everything is stopped')

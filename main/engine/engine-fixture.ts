@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { createCreditTracker, createProviderManager, providerEntry } from '../../test/fakes/model-providers.ts'
 import { startOutside } from '../../test/fakes/outside.ts'
 import type { EventOfType, NormalizedEvent, NormalizedEventType } from '../../window-bridge/chat.ts'
@@ -74,8 +75,9 @@ export async function createTestEngine(
     engine.setPersistence(files)
     return engine
   }
-  t.after(() => {
+  t.after(async () => {
     outside.stop()
+    await nextTurn() // the note of the last answer
     memory.close()
     rmSync(folder, { recursive: true })
   })

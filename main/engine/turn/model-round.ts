@@ -8,8 +8,8 @@ import { type SplitText, ThinkTagSplitter } from './think-tag-splitter.ts'
 import { mapUsage } from './token-usage.ts'
 import { ToolMarkupFilter } from './tool-markup-filter.ts'
 
-/** Far beyond what a model writes that has not lost its way. */
-const LONGEST_ANSWER = 10_000_000
+/** Twice what any model writes that has not lost its way. */
+const LONGEST_ANSWER = 1_000_000
 const LOGGED_PIECES = 3
 
 /** Services have different names for the text in which a model reasons, and none of them is in the official type. */

@@ -42,9 +42,10 @@ test('text is held back only while it may be the beginning of markup', () => {
   assert.equal(show(['a < b']).beforeTheEnd, 'a < b')
 })
 
-test('a megabyte of text or of an endless call streams in no time', () => {
+test('a megabyte of text or of an unfinished call streams in no time, and a model without end is stopped', () => {
   const startedAt = performance.now()
-  for (const piece of ['word ', '<tool_call> ', '<tool_call']) show(Array(100_000).fill(piece))
-  show(['<tool_call>', ...Array(100_000).fill('word word ')])
+  for (const piece of ['word ', '<tool_call> ', '<tool_call']) show(Array(80_000).fill(piece))
+  show(['<tool_call>', ...Array(80_000).fill('word word ')])
   assert.ok(performance.now() - startedAt < 2_000)
+  assert.throws(() => show(Array(200_000).fill('again ')), /did not come to an end/)
 })

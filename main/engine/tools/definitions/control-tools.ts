@@ -1,0 +1,44 @@
+import type { ToolDefinition } from './tool-definition.ts'
+
+export const CONTROL_TOOLS = {
+  control_computer: {
+    description:
+      'Hands a whole multi-step task on the native desktop, in plain words, to the desktop controller. When it reports itself unavailable, use `control_screen`. In your final answer never mention this tool, the controller, screenshots, clicks, typing or routing: tell only the visible result.',
+    parameters: {
+      task: { type: 'string', description: 'The whole task in plain words.' },
+      return_screenshot: {
+        type: 'boolean',
+        description: 'Also returns a picture of the final screen; by default false.',
+      },
+      timeout_seconds: { type: 'number', description: 'By default 120.' },
+    },
+    required: ['task'],
+  },
+  control_screen: {
+    description:
+      "Operates native macOS apps on the user's screen through screenshots and accessibility. Not for browsers: anything in a web browser goes to `control_browser`.",
+    parameters: {
+      instruction: { type: 'string', description: 'What to do, in plain words.' },
+      max_steps: { type: 'number', description: 'By default 30.' },
+    },
+    required: ['instruction'],
+  },
+  control_browser: {
+    description:
+      "Does any task on websites and in web apps. It prefers the browser extension, so that the task runs in Tarvio's own tabs without taking the user's focus.",
+    parameters: {
+      instruction: { type: 'string', description: 'What to do, in plain words.' },
+      max_steps: { type: 'number', description: 'By default 50.' },
+    },
+    required: ['instruction'],
+  },
+  invoke_skill: {
+    description:
+      'Runs an installed skill, a reusable prompt workflow. It returns the text of the skill as instructions, which you then follow.',
+    parameters: {
+      name: { type: 'string', description: 'Name of the skill, such as "blog-analyze".' },
+      args: { type: 'string', description: 'Arguments for the skill.' },
+    },
+    required: ['name'],
+  },
+} satisfies Record<string, ToolDefinition>
