@@ -32,6 +32,8 @@ export function findHistoryFault({ messages, tools = [] }: Request): string | nu
       return fault(`tool calls without a result: ${unanswered.join(', ')}`)
     }
     if (message.role === 'system' && index > 0) return fault('instructions stand at the beginning only')
+    if (message.role === 'user' && messages[index - 1]?.role === 'user')
+      return fault('two messages of the user in a row')
     const content = contentFault(message)
     if (content) return fault(content)
     for (const { id, function: called } of message.tool_calls ?? []) {

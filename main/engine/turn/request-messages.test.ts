@@ -40,10 +40,12 @@ const histories: Record<string, MainChatMessage[]> = {
     user('Look', { imageAttachments: [{ name: 'a.png', dataUrl: 'data:image/png;base64,aGVsbG8=' }] }),
     user(null, { imageAttachments: [{ name: 'b', dataUrl: PNG.replace('png', 'jpeg') }] }),
   ],
-  'a picture between results': [
-    calls(['a', 'x', '{}'], ['b', 'x', '{}']),
+  'pictures between results': [
+    calls(['a', 'x', '{}'], ['b', 'x', '{}'], ['c', 'x', '{}']),
     result('a', { imageAttachments: [{ name: 'screenshot', dataUrl: PNG }] }),
-    result('b'),
+    result('b', { imageAttachments: [{ name: 'mcp-image-1.png', dataUrl: PNG }] }),
+    result('c'),
+    user('Stop'),
   ],
 }
 

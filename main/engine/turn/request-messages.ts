@@ -3,12 +3,14 @@
  * a service refuses would end it for good. The files stay as they are; whatever a crash, a stop or a careless model has left
  * in them is put right here.
  */
-import type { ChatCompletionMessageParam } from 'openai/resources/chat/completions'
+import type { ChatCompletionContentPart, ChatCompletionMessageParam } from 'openai/resources/chat/completions'
 import type { MainChatMessage, StoredToolCall } from '../main-chat-session.ts'
 import { buildDocumentBlocks, type ImageBlocks } from './attachments.ts'
 import { parseToolArguments } from './tool-arguments.ts'
 
 const INTERRUPTED = JSON.stringify({ error: 'Interrupted before a result was returned.' })
+/** Stands where a turn was stopped or has failed: some servers want an answer between two messages of the user. */
+const NO_ANSWER = { role: 'assistant' as const, content: '(No answer.)' }
 
 /** What OpenAI accepts as the id of a call and as the name of a tool; the others are no stricter. */
 const CALL_ID = /^[\w-]{1,40}$/
@@ -35,7 +37,9 @@ export class RequestMessages {
     for (let next = 0; next < messages.length; ) {
       const message = messages[next++]!
       if (message.role === 'user') {
-        request.push(...this.#userMessage(message, activeModel))
+        const content = this.#userContent(message, activeModel)
+        if (content.length > 0 && request.at(-1)?.role === 'user') request.push(NO_ANSWER)
+        if (content.length > 0) request.push({ role: 'user', content })
       } else if (message.role === 'assistant' && message.tool_calls?.length) {
         const results: MainChatMessage[] = []
         while (messages[next]?.role === 'tool') results.push(messages[next++]!)
@@ -48,19 +52,19 @@ export class RequestMessages {
     return request
   }
 
-  #userMessage(message: MainChatMessage, activeModel: string): ChatCompletionMessageParam[] {
+  #userContent(message: MainChatMessage, activeModel: string): string | ChatCompletionContentPart[] {
     const { textBlocks } = buildDocumentBlocks(message.documentAttachments ?? [])
     const text = [...textBlocks, message.content].filter(Boolean).join('\n\n').toWellFormed()
     const images = message.imageAttachments ?? []
-    if (images.length === 0) return text ? [{ role: 'user', content: text }] : []
+    if (images.length === 0) return text
 
     const { blocks } = this.#dependencies.images.buildImageBlocks(images, activeModel)
     this.#dependencies.log(
       `[attachments] buildMessagesForApi: user message has ${images.length} stored image(s), ` +
         `encoded=${blocks.length} for activeModel=${activeModel}`,
     )
-    if (blocks.length === 0) return text ? [{ role: 'user', content: text }] : []
-    return [{ role: 'user', content: text ? [{ type: 'text', text }, ...blocks] : blocks }]
+    if (blocks.length === 0) return text
+    return text ? [{ type: 'text', text }, ...blocks] : blocks
   }
 
   /** Each call gets its result, and only then come the pictures: no other message may stand between the results. */
@@ -76,6 +80,7 @@ export class RequestMessages {
       call: { id: uniqueCallId(call.id, callIds), type: 'function' as const, function: this.#functionOf(call) },
       result: resultOf.get(call.id),
     }))
+    const pictures = sent.flatMap(({ result }) => this.#picturesOf(result?.imageAttachments, activeModel))
     return [
       { role: 'assistant', content: content?.toWellFormed() ?? '', tool_calls: sent.map(({ call }) => call) },
       ...sent.map(({ call, result }) => ({
@@ -83,16 +88,16 @@ export class RequestMessages {
         tool_call_id: call.id,
         content: result ? (result.content ?? '').toWellFormed() : INTERRUPTED,
       })),
-      ...sent.flatMap(({ result }) => this.#picturesOf(result?.imageAttachments, activeModel)),
+      ...(pictures.length > 0 ? [{ role: 'user' as const, content: asPlainAsPossible(pictures) }] : []),
     ]
   }
 
-  #picturesOf(images: MainChatMessage['imageAttachments'], activeModel: string): ChatCompletionMessageParam[] {
+  #picturesOf(images: MainChatMessage['imageAttachments'], activeModel: string): ChatCompletionContentPart[] {
     if (!images?.length) return []
     const label = images.some(({ name }) => name === 'screenshot') ? 'Screenshot captured' : 'Image attached'
     const { blocks, dropped } = this.#dependencies.images.buildImageBlocks(images, activeModel)
-    if (blocks.length === 0) return [{ role: 'user', content: `[${label} but not shown — ${dropped[0]?.reason}]` }]
-    return [{ role: 'user', content: [{ type: 'text', text: `[${label} — see image below]` }, ...blocks] }]
+    const outcome = blocks.length > 0 ? ' — see image below' : ` but not shown — ${dropped[0]?.reason}`
+    return [{ type: 'text', text: `[${label}${outcome}]` }, ...blocks]
   }
 
   #functionOf(call: StoredToolCall): StoredToolCall['function'] {
@@ -106,6 +111,12 @@ export class RequestMessages {
     this.#functions.set(call, accepted)
     return accepted
   }
+}
+
+/** Text-only servers may know no other content than text. */
+function asPlainAsPossible(parts: ChatCompletionContentPart[]): string | ChatCompletionContentPart[] {
+  const texts = parts.flatMap((part) => (part.type === 'text' ? part.text : []))
+  return texts.length === parts.length ? texts.join('\n') : parts
 }
 
 /** Some servers number the calls of each round afresh, and others want each id once in a conversation. */
