@@ -1,0 +1,157 @@
+/** A chat tab of the overlay, as the session store keeps it. */
+import type { ChatMessageRecord, PlanProposal, TokenUsage } from '../../window-bridge/chat.ts'
+import type { MediaType } from '../../window-bridge/media.ts'
+
+/** `build` is served like `chat`; the other three run a coding CLI of this computer. */
+export type ChatMode = 'chat' | 'build' | 'code' | 'codex' | 'gemini'
+
+export type TabStatus = 'idle' | 'connecting' | 'running' | 'completed' | 'failed' | 'dead'
+
+/** A file that the user attached. */
+export type TabAttachment = {
+  id: string
+  type: 'image' | 'file'
+  name: string
+  /** Equal to `name` when the file has no path on disk. */
+  path: string
+  mimeType: string
+  /** Bytes. A folder has none. */
+  size?: number
+  /** Of pictures. */
+  dataUrl?: string
+}
+
+/** A picture, recording or film that a tool made. */
+export type ToolMedia = { id: string; type: MediaType; name: string; path: string; mimeType: string; dataUrl?: string }
+
+export type MessageAttachment = TabAttachment | ToolMedia
+
+export type ConnectedWindow = { name: string; iconBase64: string | null }
+export type ConnectedTab = { url: string; title: string; favIconUrl?: string }
+
+/** An earlier version of a user's message, with all that followed it. */
+export type MessageBranch = { content: string; continuation: TabMessage[] }
+
+/** Messages are never changed in place: a new record stands for a changed message. */
+export type TabMessage = Omit<ChatMessageRecord, 'attachments' | 'connectedWindows' | 'branches'> & {
+  toolInput?: Record<string, unknown>
+  toolStatus?: 'running' | 'completed'
+  attachments?: MessageAttachment[]
+  connectedWindows?: ConnectedWindow[]
+  branches?: MessageBranch[]
+  /** Which version of a user's message is shown. The number of its `branches` stands for the newest, not among them. */
+  activeBranch?: number
+
+  // These are of the page alone and are not stored.
+  connectedTabs?: ConnectedTab[]
+  /** How the run names the call of a tool card. */
+  toolCall?: { id?: string; index?: number }
+}
+
+/** A tool waits until the user allows it. */
+export type PermissionRequest = {
+  questionId: string
+  toolTitle: string
+  toolDescription: string
+  toolInput: Record<string, unknown>
+  options: { optionId: string; kind: string; label: string }[]
+}
+
+export type RunResult = {
+  totalCostUsd: number
+  durationMs: number
+  numTurns: number
+  usage: TokenUsage
+  sessionId: string
+}
+
+export type SessionTab = {
+  /** Names the main process's session of the tab and its stored conversation too. */
+  id: string
+  /** The backend's own name of its session, null while none is known. */
+  claudeSessionId: string | null
+  status: TabStatus
+  activeRequestId: string | null
+  /** A run has ended while the tab was out of view. */
+  hasUnread: boolean
+  /** The line under the conversation, such as "Thinking...". */
+  currentActivity: string
+  /** Oldest first. */
+  permissionQueue: PermissionRequest[]
+  /** Tools that were refused during the last run. */
+  permissionDenied: { tools: unknown[] } | null
+  /** They wait for the next prompt. */
+  attachments: TabAttachment[]
+  /** While an answer is being written, its text stands in the store's `liveAnswers`: read it with `messageText`. */
+  messages: TabMessage[]
+  title: string
+  lastResult: RunResult | null
+  cumulativeUsage: Partial<Record<UsageCounter, number>>
+  /** These five are what the backend last told about its session. */
+  sessionModel: string | null
+  sessionTools: string[]
+  sessionMcpServers: unknown[]
+  sessionSkills: unknown[]
+  sessionVersion: string | null
+  queuedPrompts: string[]
+  workingDirectory: string
+  /** The user chose the folder, or the first prompt settled it. */
+  hasChosenDirectory: boolean
+  additionalDirs: string[]
+  planMode: 'execute' | 'plan'
+  /** Waits for the user's decision. */
+  pendingPlan: PlanProposal | null
+  /** Chosen while this tab was active; it returns with the tab. */
+  preferredModel: string | null
+  /** The chat mode that the tab was last set to or sent in; absent on a new tab. */
+  lastHandledChatMode?: ChatMode
+  /** Reopened from storage, and its backend has not seen the conversation yet. */
+  needsContextRecovery?: boolean
+}
+
+export const USAGE_COUNTERS = [
+  'input_tokens',
+  'output_tokens',
+  'total_tokens',
+  'cache_read_input_tokens',
+  'cache_creation_input_tokens',
+] as const
+export type UsageCounter = (typeof USAGE_COUNTERS)[number]
+
+export const DEFAULT_TAB_TITLE = 'New Tab'
+
+/** A tab that the main process knows nothing of yet. */
+export function makeLocalTab(fields: Partial<SessionTab> = {}): SessionTab {
+  return {
+    id: crypto.randomUUID(),
+    claudeSessionId: null,
+    status: 'idle',
+    activeRequestId: null,
+    hasUnread: false,
+    currentActivity: '',
+    permissionQueue: [],
+    permissionDenied: null,
+    attachments: [],
+    messages: [],
+    title: DEFAULT_TAB_TITLE,
+    lastResult: null,
+    cumulativeUsage: {},
+    sessionModel: null,
+    sessionTools: [],
+    sessionMcpServers: [],
+    sessionSkills: [],
+    sessionVersion: null,
+    queuedPrompts: [],
+    workingDirectory: '~',
+    hasChosenDirectory: false,
+    additionalDirs: [],
+    planMode: 'execute',
+    pendingPlan: null,
+    preferredModel: null,
+    ...fields,
+  }
+}
+
+export function isBusy({ status }: Pick<SessionTab, 'status'>): boolean {
+  return status === 'connecting' || status === 'running'
+}
