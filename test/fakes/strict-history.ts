@@ -56,7 +56,7 @@ function contentFault({ role, content, tool_calls }: Message): string | null {
     if (part.type === 'image_url') {
       if (role !== 'user') return 'only users send pictures'
       if (!isPicture(part.image_url!.url)) return 'not a picture of the type that it names'
-    } else if (!part.text) {
+    } else if (!part.text?.trim()) {
       return 'empty text'
     } else if (!part.text.isWellFormed()) {
       return 'half a surrogate pair'

@@ -34,7 +34,7 @@ const histories: Record<string, MainChatMessage[]> = {
     calls(['a b', 'web search!', '{}'], ['x'.repeat(50), '', '{}'], ['', 'x', '{}']),
   ],
   'an id like one that was made up': [calls(['', 'x', '{}'], ['call_0', 'x', '{}'], ['call_1', 'x', '{}'])],
-  'nothing said': [user('Hi'), { role: 'assistant', content: null, timestamp }, user(''), user('Hello?')],
+  'nothing said': [user('Hi'), { role: 'assistant', content: '\n', timestamp }, user(''), user('Hello?')],
   'half a surrogate pair': [user('\ud83d'), calls(['a', 'x', '{"a":"\ud83d"}']), result('a', { content: '\ude00' })],
   'pictures that are none': [
     user('Look', { imageAttachments: [{ name: 'a.png', dataUrl: 'data:image/png;base64,aGVsbG8=' }] }),

@@ -43,9 +43,9 @@ export class RequestMessages {
       } else if (message.role === 'assistant' && message.tool_calls?.length) {
         const results: MainChatMessage[] = []
         while (messages[next]?.role === 'tool') results.push(messages[next++]!)
-        request.push(...this.#toolRound(message, message.tool_calls, results, activeModel, callIds))
-      } else if (message.role !== 'tool' && message.content) {
-        request.push({ role: message.role, content: message.content.toWellFormed() })
+        request.push(...this.#toolRound(saidIn(message), message.tool_calls, results, activeModel, callIds))
+      } else if (message.role !== 'tool' && saidIn(message)) {
+        request.push({ role: message.role, content: saidIn(message) })
       }
       // What is left is a result without its call, or a message without content: services refuse both.
     }
@@ -54,7 +54,7 @@ export class RequestMessages {
 
   #userContent(message: MainChatMessage, activeModel: string): string | ChatCompletionContentPart[] {
     const { textBlocks } = buildDocumentBlocks(message.documentAttachments ?? [])
-    const text = [...textBlocks, message.content].filter(Boolean).join('\n\n').toWellFormed()
+    const text = [...textBlocks, saidIn(message)].filter(Boolean).join('\n\n').toWellFormed()
     const images = message.imageAttachments ?? []
     if (images.length === 0) return text
 
@@ -69,7 +69,7 @@ export class RequestMessages {
 
   /** Each call gets its result, and only then come the pictures: no other message may stand between the results. */
   #toolRound(
-    { content }: MainChatMessage,
+    content: string,
     calls: StoredToolCall[],
     results: MainChatMessage[],
     activeModel: string,
@@ -82,7 +82,7 @@ export class RequestMessages {
     }))
     const pictures = sent.flatMap(({ result }) => this.#picturesOf(result?.imageAttachments, activeModel))
     return [
-      { role: 'assistant', content: content?.toWellFormed() ?? '', tool_calls: sent.map(({ call }) => call) },
+      { role: 'assistant', content, tool_calls: sent.map(({ call }) => call) },
       ...sent.map(({ call, result }) => ({
         role: 'tool' as const,
         tool_call_id: call.id,
@@ -111,6 +111,11 @@ export class RequestMessages {
     this.#functions.set(call, accepted)
     return accepted
   }
+}
+
+/** White space alone counts as nothing. */
+function saidIn({ content }: MainChatMessage): string {
+  return content?.trim() ? content.toWellFormed() : ''
 }
 
 /** Text-only servers may know no other content than text. */

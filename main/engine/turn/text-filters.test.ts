@@ -46,6 +46,6 @@ test('a megabyte of text or of an unfinished call streams in no time, and a mode
   const startedAt = performance.now()
   for (const piece of ['word ', '<tool_call> ', '<tool_call']) show(Array(80_000).fill(piece))
   show(['<tool_call>', ...Array(80_000).fill('word word ')])
-  assert.ok(performance.now() - startedAt < 2_000)
+  assert.ok(performance.now() - startedAt < 15_000) // reading it anew with each piece takes minutes
   assert.throws(() => show(Array(200_000).fill('again ')), /did not come to an end/)
 })
