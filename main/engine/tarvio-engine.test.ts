@@ -5,6 +5,7 @@ import { chat, chatDeltas, json } from '../../test/fakes/outside.ts'
 import { strict } from '../../test/fakes/strict-history.ts'
 import type { BuiltinTool, ToolOutput } from './builtin-tool.ts'
 import { createTestEngine, MODEL, PNG } from './engine-fixture.ts'
+import type { MainChatMessage } from './main-chat-session.ts'
 
 function tool(name: string, execute: BuiltinTool['execute']): BuiltinTool {
   return { name, description: name, parameters: { type: 'object', properties: {}, required: [] }, execute }
@@ -169,6 +170,28 @@ test('a full disk is told once and stops nothing', async (t) => {
   assert.deepEqual(await engine.sendMessage(ask('Work')), { result: 'Done.' })
   const texts = eventsOfType('text_chunk').map(({ text }) => text.trim())
   assert.deepEqual(texts, ['[This conversation could not be saved on this computer: no space left on device]', 'Done.'])
+})
+
+test('a conversation of 10,000 messages is accepted, and saved for each new message but not while text streams', async (t) => {
+  const { engine, outside, files, eventsOfType } = await createTestEngine(t)
+  const timestamp = 1
+  const round = (id: string): MainChatMessage[] => [
+    { role: 'user', content: id, timestamp },
+    {
+      ...{ role: 'assistant', content: '', timestamp },
+      tool_calls: [{ id, type: 'function', function: { name: 'x', arguments: '{}' } }],
+    },
+    { role: 'tool', content: '{}', timestamp, tool_call_id: id },
+    { role: 'assistant', content: 'Done.', timestamp },
+  ]
+  const messages = Array.from({ length: 2_500 }, (_, index) => round(`call_${index}`)).flat()
+  files.saveSession({ sessionId: 'long', projectPath: null, createdAt: 1, updatedAt: 1, model: 'gpt-5.4', messages })
+  engine.restoreSession('tab', 'long')
+  const save = t.mock.method(files, 'saveSession', () => {})
+  outside.on(MODEL, strict(chat(Array(3_000).fill('word '))))
+  assert.equal((await engine.sendMessage({ text: 'Go on', tabId: 'tab' }))?.result.length, 15_000)
+  assert.equal(eventsOfType('text_chunk').length, 3_000)
+  assert.equal(save.mock.callCount(), 3)
 })
 
 test('a failure is told once, in words for the user, and the next prompt works', async (t) => {

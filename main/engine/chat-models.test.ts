@@ -1,0 +1,23 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { ProviderClient } from '../providers/provider-entry.ts'
+import { ChatModels } from './chat-models.ts'
+
+const choices: { served: string[]; picked: string | null }[] = [
+  { served: ['gemini-2.5-pro', 'gpt-5.4'], picked: 'gpt-5.4' },
+  { served: ['qwen3.5:cloud', 'phi-3', 'llama3.1:8b', 'my-Gemma', 'kimi-k2.6:cloud'], picked: 'kimi-k2.6:cloud' },
+  { served: ['tarvio-y4', 'DeepSeek-v4', 'minimax-m2:cloud'], picked: null },
+]
+
+test('automations are planned by the best model that is served, never by a small one', () => {
+  for (const { served, picked } of choices) {
+    const models = new ChatModels({
+      providerManager: {
+        getClient: (model) => (served.includes(model ?? '') ? ({ model } as ProviderClient) : null),
+        getAvailableModels: () => served.map((model) => ({ model, provider: '', providerId: '', type: 'ollama' })),
+      },
+      completionTransport: { resilientCompletion: () => Promise.reject() },
+    })
+    assert.deepEqual([models.pickAutomationModel(), models.hasStrongAutomationModel()], [picked, picked !== null])
+  }
+})
