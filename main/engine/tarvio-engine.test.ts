@@ -197,7 +197,10 @@ test('a conversation of 10,000 messages is accepted, and saved for each new mess
 test('a failure is told once, in words for the user, and the next prompt works', async (t) => {
   const { engine, outside, eventsOf } = await createTestEngine(t)
   outside.on(MODEL, json({ error: { message: 'context too long' } }, 413), strict(chat(['Fine.'])))
-  await engine.sendMessage(ask('Hello'))
+  const fail = () => {
+    throw new Error('no apps today')
+  }
+  await engine.sendMessage(ask('Hello', { refreshConnectedApps: fail, getConnectedApps: fail }))
   assert.partialDeepStrictEqual(eventsOf('tab').slice(1), [{ type: 'error', isError: true }])
   assert.deepEqual(await engine.sendMessage(ask('Again')), { result: 'Fine.' })
   assert.equal(await engine.sendMessage({ text: 'Hello', tabId: 'other', model: 'unheard-of' }), undefined)

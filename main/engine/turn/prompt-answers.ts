@@ -1,6 +1,6 @@
 /** Takes a prompt into the conversation, as far as the model can make use of it, and has it answered. */
 import { setTimeout as delay } from 'node:timers/promises'
-import { settle } from '../../../window-bridge/result.ts'
+import { errorMessage, settle } from '../../../window-bridge/result.ts'
 import { buildDocumentBlocks, describeDroppedAttachments, type ImageBlocks } from './attachments.ts'
 import type { CompletionLoop, LoopResult, LoopTurn } from './completion-loop.ts'
 import type { Prompt } from './prompt.ts'
@@ -20,8 +20,8 @@ export class PromptAnswers {
   async answer(turn: LoopTurn, prompt: Prompt, onStored: () => void): Promise<LoopResult> {
     const { session, activeModel, emitEvent, signal } = turn
     const { loop, now, log } = this.#dependencies
-    await waitForConnectedApps(prompt, signal)
-    session.connectedConnectors = prompt.getConnectedApps?.() ?? session.connectedConnectors
+    await refreshConnectedApps(prompt, signal)
+    session.connectedConnectors = this.#listConnectedApps(prompt) ?? session.connectedConnectors
     if (session.model && session.model !== activeModel) {
       log(
         `[vision-route] selected model "${session.model}" lacks vision; routing this image-bearing turn through "${activeModel}"`,
@@ -45,6 +45,16 @@ export class PromptAnswers {
     return loop.runCompletionLoop(turn)
   }
 
+  /** Undefined when nobody knows; the turn goes on with the apps that were connected before. */
+  #listConnectedApps({ getConnectedApps }: Prompt) {
+    try {
+      return getConnectedApps?.()
+    } catch (error) {
+      this.#dependencies.log(`[connectors] not read for this turn: ${errorMessage(error)}`)
+      return undefined
+    }
+  }
+
   #checkAttachments({ images: given = [], documents = [] }: Prompt, activeModel: string) {
     const images = this.#dependencies.images.buildImageBlocks(given, activeModel)
     const texts = buildDocumentBlocks(documents)
@@ -58,10 +68,10 @@ export class PromptAnswers {
   }
 }
 
-/** A stop ends the wait. When the question fails, the turn goes on with the apps that are known. */
-async function waitForConnectedApps({ refreshConnectedApps }: Prompt, signal: AbortSignal): Promise<void> {
-  if (!refreshConnectedApps) return
-  const refreshed = settle(Promise.resolve().then(refreshConnectedApps))
+/** A stop ends the wait; a failure does not end the turn. */
+async function refreshConnectedApps(prompt: Prompt, signal: AbortSignal): Promise<void> {
+  if (!prompt.refreshConnectedApps) return
+  const refreshed = settle(Promise.resolve().then(prompt.refreshConnectedApps))
   await Promise.race([refreshed, delay(LONGEST_WAIT_FOR_APPS_MS, undefined, { signal, ref: false })])
   signal.throwIfAborted()
 }
