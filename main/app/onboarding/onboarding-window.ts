@@ -4,7 +4,7 @@ import type { AppWindow, DesktopShell, Rect } from '../../../desktop/desktop-she
 import { CrashLimit } from '../crash-limit.ts'
 import { nearestDisplay } from '../nearest-display.ts'
 import { pushToWindow } from '../page-pushes.ts'
-import { parseLoopbackCallbackUrl } from '../sign-in/sign-in-addresses.ts'
+import { isLocalSignInPage, parseLoopbackCallbackUrl, signInPopupWindowOptions } from '../sign-in/sign-in-addresses.ts'
 import { openInDefaultBrowser, withoutQuery } from '../web-addresses.ts'
 
 const ONBOARDING_WINDOW_BACKGROUND = '#F5F3EF'
@@ -46,6 +46,7 @@ export class OnboardingWindow {
       devAddress,
       popup: (url, own) => {
         this.#log('new window requested', url)
+        if (isLocalSignInPage(url)) return signInPopupWindowOptions()
         this.#mayShow(window, url, own)
         return null
       },

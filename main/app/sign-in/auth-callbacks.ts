@@ -5,9 +5,10 @@
 import { createServer, type RequestListener } from 'node:http'
 import type { AppHost, AppWindow } from '../../../desktop/desktop-shell.ts'
 import type { AuthCallbackPayload } from '../../../window-bridge/sign-in.ts'
+import { LOOPBACK_CALLBACK_ADDRESS } from '../../../window-bridge/sign-in-callback.ts'
 import { sendBrowserPage } from '../browser-page.ts'
 import { pushToWindow } from '../page-pushes.ts'
-import { LOOPBACK_CALLBACK_ADDRESS, parseAuthCallbackUrl, parseLoopbackCallbackUrl } from './sign-in-addresses.ts'
+import { parseAuthCallbackUrl, parseLoopbackCallbackUrl } from './sign-in-addresses.ts'
 
 /** The page has to load first when the app was started by a callback. */
 const OWN_ARGUMENTS_DELAY_MS = 1_500
@@ -42,15 +43,15 @@ export function receiveAuthCallbacks({ app, getWindow, argv, logMain }: Dependen
     if (callback) forward(callback)
     return callback !== null
   })
-  app.onSecondInstance((arguments_) => {
-    const callback = findAuthCallbackInArgv(arguments_)
+  app.onSecondInstance((itsArgv) => {
+    const callback = findAuthCallbackInArgv(itsArgv)
     if (callback) forward(callback)
   })
   const own = findAuthCallbackInArgv(argv)
   if (own) setTimeout(() => forward(own), OWN_ARGUMENTS_DELAY_MS)
 }
 
-export function findAuthCallbackInArgv(argv: string[]): AuthCallbackPayload | null {
+function findAuthCallbackInArgv(argv: string[]): AuthCallbackPayload | null {
   return argv.map(parseAuthCallbackUrl).findLast((callback) => callback !== null) ?? null
 }
 

@@ -4,19 +4,10 @@
  */
 import type { PopupOptions } from '../../../desktop/desktop-shell.ts'
 import type { AuthCallbackParams, AuthCallbackPayload } from '../../../window-bridge/sign-in.ts'
+import { CALLBACK_KEYS, LOOPBACK_CALLBACK_ADDRESS } from '../../../window-bridge/sign-in-callback.ts'
 import { BUILT_IN_WORKER_ADDRESS } from '../../../window-bridge/worker-address.ts'
 
 const CALLBACK_NAME = 'auth-callback'
-export const LOOPBACK_CALLBACK_ADDRESS = `http://127.0.0.1:8590/${CALLBACK_NAME}`
-
-const CALLBACK_PARAMS: Record<keyof AuthCallbackParams, string> = {
-  code: 'code',
-  state: 'state',
-  status: '__clerk_status',
-  ticket: '__clerk_ticket',
-  createdSession: '__clerk_created_session',
-  dbJwt: '__clerk_db_jwt',
-}
 const PRINTABLE_ASCII = /^[ -~]{1,1024}$/
 
 /** Subdomains count as well. */
@@ -57,7 +48,7 @@ export function parseAuthCallbackUrl(text: string): AuthCallbackPayload | null {
   if (name.toLowerCase() !== CALLBACK_NAME) return null
 
   const params: AuthCallbackParams = {}
-  for (const [key, parameter] of Object.entries(CALLBACK_PARAMS)) {
+  for (const [key, parameter] of Object.entries(CALLBACK_KEYS)) {
     const value = address.searchParams.get(parameter)
     if (value && PRINTABLE_ASCII.test(value)) params[key as keyof AuthCallbackParams] = value
   }
@@ -71,7 +62,7 @@ export function parseLoopbackCallbackUrl(text: string): AuthCallbackPayload | nu
   if (address?.origin !== loopback.origin || address.pathname !== loopback.pathname) return null
 
   const callback = new URL(`tarvio://${CALLBACK_NAME}`)
-  for (const parameter of Object.values(CALLBACK_PARAMS)) {
+  for (const parameter of Object.values(CALLBACK_KEYS)) {
     const value = address.searchParams.get(parameter)
     if (value) callback.searchParams.set(parameter, value)
   }
