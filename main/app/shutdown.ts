@@ -85,6 +85,7 @@ export class Shutdown {
     stop('channel files', () => services.channelFileWatcher.closeAll())
     stop('daily memory', () => services.dailyMemory.stopDailyMemoryTimers())
     stop('orb databases', () => services.orbHost.closeAllOrbDatabases())
+    stop('installs', () => services.bootstrapJobRunner.close())
     stop('programs', () => services.programs.close())
     stop('main chat', () => services.tarvioEngine.resetForAccountProfile())
     stop('memories', () => services.organisationMemories.close())
