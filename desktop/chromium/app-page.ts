@@ -73,7 +73,7 @@ export class ChromiumPage implements AppPage {
     askAboutPopups(target, (url) => popup(url, isOwn(url)))
     devtools.on('Page.loadEventFired', () => {
       if (!this.#bridge.connected) return // the empty document that the window began with
-      devtools.send('Page.resetNavigationHistory').catch(() => {}) // or a step back would lead there
+      devtools.send('Page.resetNavigationHistory') // or a step back would lead there
       loaded()
     })
     await Promise.all([
@@ -87,7 +87,7 @@ export class ChromiumPage implements AppPage {
       }),
       this.#allowAll(),
     ])
-    if (devAddress) await target.browser.send('Target.openDevTools', { targetId: target.id }).catch(() => {})
+    if (devAddress) target.browser.send('Target.openDevTools', { targetId: target.id })
   }
 
   async load(query: Record<string, string>) {

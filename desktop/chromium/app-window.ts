@@ -8,8 +8,13 @@ import type { WindowState } from './in-page/page-setup.ts'
 import type { ChromiumScreen } from './screen.ts'
 import type { WindowBrowser, WindowTarget } from './window-browser.ts'
 
-/** Lies behind a page that is made for a transparent window; of the dark theme, in which the app starts. */
+/** Lies behind a page that is made for a transparent window: that of the dark theme, until the page has chosen its own. */
 const GROUND = '#1a1a18'
+const FOLLOW_THEME = `{
+  const ground = new CSSStyleSheet()
+  ground.replaceSync(':root { background: var(--tarvio-code-bg) }')
+  document.adoptedStyleSheets.push(ground)
+}`
 /** A window that is still being restored ignores where it should go. */
 const RESTORED_AFTER_MS = 50
 /** Some desktops move a window by steps and name each as its place. */
@@ -87,7 +92,8 @@ export class ChromiumWindow implements AppWindow {
   }
 
   moveTo(x: number, y: number) {
-    this.#bounds = { ...this.#bounds, x, y }
+    const { width, height } = this.#bounds
+    this.#bounds = { ...this.#surroundings.screen.keepTitleBarInReach({ x, y, width, height }), width, height }
     if (this.#visible) this.#place()
   }
 
@@ -136,10 +142,9 @@ export class ChromiumWindow implements AppWindow {
   async #open(): Promise<Opened> {
     const { browser, screen } = this.#surroundings
     const { title, background, place } = this.#options
-    const isTransparent = background.length === 9 && background.endsWith('00')
-    const ground = isTransparent ? GROUND : background
+    const ground = isTransparent(background) ? GROUND : background
     const displaysKnown = screen.known
-    if (displaysKnown) this.#bounds = place()
+    if (displaysKnown) this.#bounds = screen.keepTitleBarInReach(place())
 
     const target = await browser.openWindow({ title, background: ground, place: displaysKnown ? this.#bounds : null })
     target.on('crashed', (reason, exitCode) => this.#crash(reason, exitCode))
@@ -159,7 +164,7 @@ export class ChromiumWindow implements AppWindow {
       target.page.send('Emulation.setDefaultBackgroundColorOverride', { color: toRgb(ground) }),
       page.prepare(),
     ])
-    if (!displaysKnown) this.#bounds = place()
+    if (!displaysKnown) this.#bounds = screen.keepTitleBarInReach(place())
     const { x: left, y: top, width, height } = this.#bounds
     await target.browser.send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } })
     return { target, page, windowId }
@@ -189,6 +194,7 @@ export class ChromiumWindow implements AppWindow {
   #pageLoaded(page: AppPage) {
     if (this.#gone) return
     this.#loaded = true
+    if (isTransparent(this.#options.background)) page.evaluate(FOLLOW_THEME).catch(() => {}) // the page has gone again
     this.#surroundings.pageLoaded(page)
     if (!this.#wasReady) this.#events.emit('ready')
     this.#wasReady = true
@@ -244,6 +250,11 @@ export class ChromiumWindow implements AppWindow {
     this.#loaded = this.#visible = this.#focused = false
     this.#events.emit('closed')
   }
+}
+
+/** Colours are "#rrggbb" or, with their opacity, "#rrggbbaa". */
+function isTransparent(color: string) {
+  return color.length === 9 && color.endsWith('00')
 }
 
 function toRgb(color: string) {

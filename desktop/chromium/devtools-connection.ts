@@ -75,7 +75,7 @@ export class DevToolsConnection {
   }
 
   #send(sessionId: string | undefined, method: string, params: object): Promise<object> {
-    return new Promise((resolve, reject) => {
+    const answer = new Promise<object>((resolve, reject) => {
       if (this.#isClosed) return reject(new Error(`${method}: the browser is gone`))
       const id = ++this.#lastCall
       const message = Buffer.from(`${JSON.stringify({ id, sessionId, method, params })}\0`)
@@ -83,6 +83,9 @@ export class DevToolsConnection {
       this.#pendingCalls.set(id, { method, sessionId, resolve, reject })
       this.#toBrowser.write(message)
     })
+    // Most calls fail because the page has just gone; only whoever waits for the answer needs to know.
+    answer.catch(() => {})
+    return answer
   }
 
   #listen(sessionId: string, method: string, run: (params: object) => void): Off {

@@ -130,7 +130,7 @@ export class PageBridge {
       arguments: [{ value: number }],
     })
     const { path } = await page.send('DOM.getFileInfo', { objectId: result.objectId })
-    page.send('Runtime.releaseObject', { objectId: result.objectId }).catch(() => {})
+    page.send('Runtime.releaseObject', { objectId: result.objectId })
     return path
   }
 
@@ -148,12 +148,11 @@ export class PageBridge {
     this.#outbox = []
     for (let start = 0; start < text.length; start += PIECE_LENGTH) {
       const end = start + PIECE_LENGTH
-      const sent = this.#options.page.send('Runtime.callFunctionOn', {
+      this.#options.page.send('Runtime.callFunctionOn', {
         executionContextId: world,
         functionDeclaration: 'function (piece, isLast) { receiveFromApp(piece, isLast) }',
         arguments: [{ value: text.slice(start, end) }, { value: end >= text.length }],
       })
-      sent.catch(() => {}) // the page has gone, and the event with it
     }
   }
 }

@@ -39,17 +39,19 @@ type PausedRequest = { requestId: string; frameId: string; resourceType: string;
 /** Answers what a window's page loads, and refuses to leave the page where the app does not want it. */
 export async function answerPageRequests({ page, frameId, read, mayNavigate }: Options) {
   page.on('Fetch.requestPaused', async ({ requestId, request: { url }, resourceType, ...paused }: PausedRequest) => {
-    const answer = (method: string, params = {}) => page.send(method, { requestId, ...params }).catch(() => {}) // the page has gone on and no longer waits
     const leavesPage = resourceType === 'Document' && paused.frameId === frameId && !mayNavigate(url)
-    if (leavesPage) return answer('Fetch.failRequest', { errorReason: 'Aborted' })
+    const refuse = (errorReason: string) => void page.send('Fetch.failRequest', { requestId, errorReason })
+    if (leavesPage) return refuse('Aborted')
 
     const file = await read(url)
-    if (!file) return answer('Fetch.continueRequest')
-    answer('Fetch.fulfillRequest', {
+    if (!file) return void page.send('Fetch.continueRequest', { requestId })
+    const answer = {
+      requestId,
       responseCode: file.status,
       responseHeaders: [{ name: 'Content-Type', value: file.type }],
       body: Buffer.from(file.body.buffer, file.body.byteOffset, file.body.byteLength).toString('base64'),
-    })
+    }
+    page.send('Fetch.fulfillRequest', answer).catch(() => refuse('Failed')) // a file can be too large to cross
   })
   const patterns = [
     { urlPattern: `${PAGE_ORIGIN}/*` },

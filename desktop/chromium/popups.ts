@@ -21,12 +21,12 @@ export function askAboutPopups(opener: WindowTarget, decide: DecidePopup) {
 /** Nothing of a refused popup reaches a server, or a one-time link in it would be spent. */
 async function settlePopup(opener: WindowTarget, popup: WindowTarget, requestedUrl: string, decide: DecidePopup) {
   const { page } = popup
-  const opening = page.send('Page.enable')
+  page.send('Page.enable') // or it would not tell of the windows that it opens itself
   // Only a blank popup makes no request of its own; any other is judged by the address it really asks for.
   const request = requestedUrl.startsWith('about:blank') ? null : await resumeUntilFirstRequest(popup)
   const options = decide(request?.request.url ?? requestedUrl)
   // Closed while it still waits, a popup would hang its opener.
-  if (!request) await Promise.all([opening, page.send('Runtime.runIfWaitingForDebugger')])
+  if (!request) await page.send('Runtime.runIfWaitingForDebugger')
 
   if (!options) {
     if (request) await page.send('Fetch.failRequest', { requestId: request.requestId, errorReason: 'Aborted' })

@@ -1,7 +1,9 @@
 import { isDeepStrictEqual } from 'node:util'
-import type { DevTools, Display, Point, ScreenHost } from '../desktop-shell.ts'
+import type { DevTools, Display, Point, Rect, ScreenHost } from '../desktop-shell.ts'
 
 const FULL_HD = { x: 0, y: 0, width: 1920, height: 1080 }
+/** No system tells how high it is. */
+const TITLE_BAR_HEIGHT = 40
 
 type DisplayChange = Parameters<Parameters<ScreenHost['onDisplays']>[0]>[0]
 type ScreenInfo = {
@@ -51,6 +53,17 @@ export class ChromiumScreen implements ScreenHost {
     this.#displayListeners.push(run)
   }
 
+  /**
+   * Windows are placed without a thought to their title bar, and some are higher than a small display. Without it at hand the
+   * user could neither move nor close them, so the upper edge gives way.
+   */
+  keepTitleBarInReach(window: Rect): Rect {
+    const middle = { x: window.x + window.width / 2, y: window.y + window.height / 2 }
+    const display = this.#displays.find(({ bounds }) => contains(bounds, middle))
+    const missing = display ? display.workArea.y + TITLE_BAR_HEIGHT - window.y : 0
+    return missing > 0 ? { ...window, y: window.y + missing, height: window.height - missing } : window
+  }
+
   async readDisplays(page: DevTools) {
     const { screenInfos } = await page.send('Emulation.getScreenInfos')
     const before = this.#displays
@@ -79,6 +92,10 @@ export class ChromiumScreen implements ScreenHost {
       if (!this.#displays.some(({ id }) => id === display.id)) report('removed', display)
     }
   }
+}
+
+function contains({ x, y, width, height }: Rect, point: Point): boolean {
+  return point.x >= x && point.x < x + width && point.y >= y && point.y < y + height
 }
 
 function toDisplay(screen: ScreenInfo): Display {

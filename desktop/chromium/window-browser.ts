@@ -15,6 +15,8 @@ const FLAGS = [
   '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup',
 ]
 const HEADLESS_FLAGS = ['--headless=new', '--screen-info={1920x1080}']
+const NO_BROWSER =
+  'Neither Chromium nor Google Chrome is installed. Please install one of them, or name it in CHROME_PATH.'
 const START_ATTEMPTS = 20
 const RETRY_AFTER_MS = 100
 const WINDOW_EXPECTED_WITHIN_MS = 15_000
@@ -42,7 +44,7 @@ export class WindowTarget extends EventEmitter<WindowTargetEvents> {
   }
 
   close() {
-    this.browser.send('Target.closeTarget', { targetId: this.id }).catch(() => {}) // it is gone already
+    this.browser.send('Target.closeTarget', { targetId: this.id })
   }
 }
 
@@ -78,13 +80,13 @@ export class WindowBrowser {
   async close(): Promise<void> {
     const process = this.#process
     if (!process) return
-    await Promise.race([process.close(), delay(END_EXPECTED_WITHIN_MS)])
+    await Promise.race([process.close(), delay(END_EXPECTED_WITHIN_MS, null, { ref: false })])
     process.connection.close()
   }
 
   async #openNext({ title, background, place }: { title: string; background: string; place: Rect | null }) {
     const executable = this.#options.findBrowser()
-    if (!executable) throw new Error('No Chromium or Chrome is installed')
+    if (!executable) throw new Error(NO_BROWSER)
     const mark = `#window-${++this.#opened}`
     // Only a window that begins with such an address has no tabs and no address bar, and it stays so on other pages.
     const html = `<title>${escapeHtml(title)}</title><body style="background:${background}">`
@@ -166,7 +168,7 @@ export class WindowBrowser {
       opener.emit('popup', target)
       return
     }
-    page.send('Runtime.runIfWaitingForDebugger').catch(() => {}) // every new target waits for it, workers too
+    page.send('Runtime.runIfWaitingForDebugger') // every new target waits for it, workers too
     if (expected) {
       this.#targets.set(targetId, target)
       expected(target)
