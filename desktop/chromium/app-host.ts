@@ -45,7 +45,7 @@ export function createAppHost({ appFolder, life, windows, browser, instance }: P
 }
 
 function launchNode(args: string[]): Launch {
-  return { command: process.execPath, args, env: {} }
+  return { command: process.execPath, args: [...process.execArgv, ...args], env: {} }
 }
 
 function defaultUserDataFolder(): string {

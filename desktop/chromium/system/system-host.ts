@@ -7,7 +7,7 @@ import { Clipboard } from './clipboard.ts'
 import { KeyringSecrets } from './keyring-secrets.ts'
 import { Notifications } from './notifications.ts'
 import { openWithSystem } from './open-with-system.ts'
-import { createSystemFetch } from './system-fetch.ts'
+import { goThroughProxy } from './user-proxy.ts'
 import { WakeWatch } from './wake-watch.ts'
 
 type Dependencies = { pages: AppPages; selfCommand: (flags: string[]) => Launch }
@@ -19,6 +19,7 @@ export function createSystemHost({ pages, selfCommand }: Dependencies): SystemHo
   const notifications = new Notifications(pages)
   const wakeWatch = new WakeWatch(pages)
   const isLinux = process.platform === 'linux'
+  goThroughProxy(process.env)
 
   return {
     shortcut: () => false,
@@ -33,7 +34,7 @@ export function createSystemHost({ pages, selfCommand }: Dependencies): SystemHo
     writeClipboard: (text) => clipboard.write(text),
 
     secrets: new KeyringSecrets(),
-    fetch: createSystemFetch(),
+    fetch,
 
     openAtLogin: () => isLinux && opensAtLogin(),
     setOpenAtLogin(on) {

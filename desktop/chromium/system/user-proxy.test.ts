@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { test } from 'node:test'
-import { createSystemFetch } from './system-fetch.ts'
+import { goThroughProxy } from './user-proxy.ts'
 
 test('requests go through the proxy of the user, those to this computer do not', async (t) => {
   const own = createServer((_request, response) => response.end('own'))
@@ -13,20 +13,19 @@ test('requests go through the proxy of the user, those to this computer do not',
   })
   const [ownPort, proxyPort] = await Promise.all([own, proxy].map(listen))
   t.after(() => {
-    delete process.env.http_proxy
+    goThroughProxy({})
     for (const server of [own, proxy]) server.close()
     own.closeAllConnections()
   })
 
-  process.env.http_proxy = `http://127.0.0.1:${proxyPort}`
-  const systemFetch = createSystemFetch()
-  const read = async (address: string) => (await systemFetch(address)).text()
+  goThroughProxy({ http_proxy: `http://127.0.0.1:${proxyPort}` })
+  const read = async (address: string) => (await fetch(address)).text()
   assert.equal(await read('http://service.test/'), 'proxy')
   assert.equal(await read(`http://127.0.0.1:${ownPort}/`), 'own')
   assert.equal(await read(`http://localhost:${ownPort}/`), 'own')
 
-  process.env.http_proxy = 'socks5://127.0.0.1:1'
-  assert.doesNotThrow(createSystemFetch, 'a proxy of another kind is no reason not to start')
+  const otherKind = () => goThroughProxy({ http_proxy: 'socks5://127.0.0.1:1' })
+  assert.doesNotThrow(otherKind, 'a proxy of another kind is no reason not to start')
 })
 
 async function listen(server: Server): Promise<number> {

@@ -1,0 +1,17 @@
+import http from 'node:http'
+
+const OWN_COMPUTER = 'localhost,127.0.0.1,::1,[::1]'
+
+/** Sends all requests of this process through the proxy that the user's environment names, if any. */
+export function goThroughProxy(environment: NodeJS.ProcessEnv) {
+  const exceptions = environment.no_proxy || environment.NO_PROXY
+  try {
+    http.setGlobalProxyFromEnv({
+      ...environment,
+      no_proxy: exceptions ? `${exceptions},${OWN_COMPUTER}` : OWN_COMPUTER,
+    })
+  } catch {
+    // The address may hold a password.
+    console.warn('[desktop] the proxy named in the environment is ignored: only http and https proxies can be used')
+  }
+}
