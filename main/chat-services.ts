@@ -1,20 +1,20 @@
 /** The main chat with all that it works with. Tools, connected apps, agents and skills join it here as they come. */
 import { homedir } from 'node:os'
 import type { PushToPages } from '../window-bridge/messages.ts'
-import { type BuiltinTool, ChatMemory, ChatModels, SystemPrompt, TarvioEngine, ToolTable } from './engine/index.ts'
+import { type ChatToolDependencies, createChatTools } from './chat-tools.ts'
+import { ChatMemory, ChatModels, SystemPrompt, TarvioEngine, ToolTable } from './engine/index.ts'
 import type { createMemoryServices } from './memory-services.ts'
 import type { createModelServices } from './model-services.ts'
 import { MediaInToolOutput } from './model-text/media-in-tool-output.ts'
-import type { Frame } from './services.ts'
 
-type Dependencies = {
-  frame: Frame
+type Dependencies = Omit<ChatToolDependencies, 'chatMemory'> & {
   models: ReturnType<typeof createModelServices>
   memories: ReturnType<typeof createMemoryServices>
   pushToOverlay: PushToPages
 }
 
-export function createChatServices({ frame, models, memories, pushToOverlay }: Dependencies) {
+export function createChatServices(dependencies: Dependencies) {
+  const { frame, programs, models, memories, captureScreen, pushToOverlay } = dependencies
   const { accounts } = frame
   const { providerManager, completionTransport } = models
   const { memorySync, embedText } = memories
@@ -22,8 +22,7 @@ export function createChatServices({ frame, models, memories, pushToOverlay }: D
   const chatMemory = new ChatMemory({ accounts, memorySync, embedText, ...common })
   const chatModels = new ChatModels({ providerManager, completionTransport })
 
-  /** In the order in which the model sees them. */
-  const builtinTools: BuiltinTool[] = []
+  const builtinTools = createChatTools({ frame, programs, chatMemory, captureScreen })
   const tools = new ToolTable({ builtinTools, getConnectorTools: () => [] })
 
   const systemPrompt: SystemPrompt = new SystemPrompt({

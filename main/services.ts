@@ -129,7 +129,14 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
   // The agent manager takes the organisations' memories over when it comes; until then they are opened by the start-up.
   const memories = createMemoryServices(frame)
   const { memorySync, organisationMemories } = memories
-  const chat = createChatServices({ frame, models, memories, pushToOverlay: sendToMainWindow })
+  const chat = createChatServices({
+    frame,
+    programs,
+    models,
+    memories,
+    captureScreen: () => screenCaptures.captureScreenForChat(false),
+    pushToOverlay: sendToMainWindow,
+  })
   const mainChatMemory = notBuiltYet<MainChatMemory>('mainChatMemory')
   const chatHistory = notBuiltYet<Awaiting.ChatHistory>('chatHistory')
   const connectors = createConnectorServices({ broadcastToWindows, attempt, logMain })

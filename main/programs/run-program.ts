@@ -71,7 +71,7 @@ function notStarted(error: string): ProgramResult {
 }
 
 /** Asks first, so that an installer can undo its half-done work. */
-function stopProcessGroup(child: ChildProcess) {
+export function stopProcessGroup(child: ChildProcess) {
   if (!child.pid || child.exitCode !== null || child.signalCode !== null) return // the id may belong to another program
   const group = -child.pid
   signalGroup(group, 'SIGTERM')

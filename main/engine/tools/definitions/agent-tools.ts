@@ -1,5 +1,32 @@
 import type { ToolDefinition } from './tool-definition.ts'
 
+/** One of the two is needed. */
+const agent = {
+  agent_name: { type: 'string', description: 'Name of the agent.' },
+  agent_id: { type: 'string', description: 'Id of the agent, in place of its name.' },
+}
+const agentRole = {
+  type: 'string',
+  description: 'Its position in the organization.',
+  enum: [
+    'ceo',
+    'cto',
+    'cmo',
+    'cfo',
+    'engineer',
+    'designer',
+    'pm',
+    'qa',
+    'devops',
+    'researcher',
+    'support',
+    'sales',
+    'operations',
+    'general',
+  ],
+}
+const ENGINES = ['openai_inprocess', 'claude_local', 'codex_local', 'gemini_local']
+
 export const AGENT_TOOLS = {
   spawn_agent: {
     description:
@@ -9,33 +36,14 @@ export const AGENT_TOOLS = {
       planId: { type: 'string', description: 'The id that came with the plan.' },
       name: { type: 'string', description: 'Name of the agent. Required on the first call.' },
       role: { type: 'string', description: "Becomes the agent's system prompt. Required on the first call." },
-      agentRole: {
-        type: 'string',
-        description: 'Its position in the organization.',
-        enum: [
-          'ceo',
-          'cto',
-          'cmo',
-          'cfo',
-          'engineer',
-          'designer',
-          'pm',
-          'qa',
-          'devops',
-          'researcher',
-          'support',
-          'sales',
-          'operations',
-          'general',
-        ],
-      },
+      agentRole,
       goal: { type: 'string', description: 'What the agent is to achieve. Required on the first call.' },
       department: { type: 'string', description: 'Its department; inferred from the goal when left out.' },
       parentAgentId: { type: 'string', description: 'Id or name of the agent that it reports to.' },
       adapterType: {
         type: 'string',
         description: 'The engine that it runs on; by default "openai_inprocess".',
-        enum: ['openai_inprocess', 'claude_local', 'codex_local', 'gemini_local'],
+        enum: ENGINES,
       },
       workspace: {
         type: 'object',
@@ -56,19 +64,9 @@ export const AGENT_TOOLS = {
       model: { type: 'string', description: 'Model to use instead of the default.' },
       tools: {
         type: 'array',
-        description: 'What it may use. `notify_user` and `message_main` are always granted.',
-        items: {
-          type: 'string',
-          enum: [
-            'network_fetch',
-            'file_read',
-            'file_write',
-            'notify_user',
-            'message_main',
-            'connector_api',
-            'db_query',
-          ],
-        },
+        description:
+          'What it may use: `network_fetch`, `file_read`, `file_write`, `notify_user`, `message_main`, `connector_api`, `db_query`. `notify_user` and `message_main` are always granted.',
+        items: { type: 'string' },
       },
       budgetPerDay: { type: 'number', description: 'Tokens per day; by default 50000.' },
       isManager: { type: 'boolean', description: 'Whether it heads its department.' },
@@ -93,17 +91,13 @@ export const AGENT_TOOLS = {
   },
   stop_agent: {
     description: 'Stops a running agent, as in "stop the X agent" or "kill the monitor".',
-    parameters: {
-      agent_name: { type: 'string', description: 'Name of the agent.' },
-      agent_id: { type: 'string', description: 'Id of the agent.' },
-    },
+    parameters: agent,
   },
   message_agent: {
     description:
       "Sends a conversational message into an agent's existing chat thread. To start a task now, use `run_agent` instead.",
     parameters: {
-      agent_name: { type: 'string', description: 'Name of the agent.' },
-      agent_id: { type: 'string', description: 'Id of the agent.' },
+      ...agent,
       message: { type: 'string', description: 'The message.' },
     },
     required: ['message'],
@@ -112,8 +106,7 @@ export const AGENT_TOOLS = {
     description:
       'Runs an agent with a task now. By default it waits for the agent and returns its output; with `wait` false it only queues the run.',
     parameters: {
-      agent_name: { type: 'string', description: 'Name of the agent.' },
-      agent_id: { type: 'string', description: 'Id of the agent. One of name and id is needed.' },
+      ...agent,
       task: { type: 'string', description: 'What the agent is to do.' },
       wait: { type: 'boolean', description: 'Whether to wait for its output; by default true.' },
     },
@@ -132,40 +125,33 @@ export const AGENT_TOOLS = {
     description:
       "Reads the user's recent direct chat with an agent, oldest first. It holds only what the user and the agent wrote, without background runs and tool calls.",
     parameters: {
-      agent_name: { type: 'string', description: 'Name of the agent.' },
-      agent_id: { type: 'string', description: 'Id of the agent.' },
+      ...agent,
       limit: { type: 'number', description: 'How many messages: 1 to 50, by default 20.' },
     },
   },
   restart_agent: {
     description: 'Restarts a stopped, failed or idle agent.',
     parameters: {
-      agent_name: { type: 'string', description: 'Name of the agent.' },
-      agent_id: { type: 'string', description: 'Id of the agent.' },
+      ...agent,
       message: { type: 'string', description: 'Sent to the agent after the restart.' },
     },
   },
   rename_agent: {
     description: 'Renames an agent.',
     parameters: {
-      agent_name: { type: 'string', description: 'Name of the agent.' },
-      agent_id: { type: 'string', description: 'Id of the agent.' },
+      ...agent,
       new_name: { type: 'string', description: 'The new name.' },
     },
     required: ['new_name'],
   },
   check_agent_status: {
     description: "Returns an agent's status, goal, token usage, triggers, cron jobs, custom tools and last output.",
-    parameters: {
-      agent_name: { type: 'string', description: 'Name of the agent.' },
-      agent_id: { type: 'string', description: 'Id of the agent.' },
-    },
+    parameters: agent,
   },
   set_agent_department: {
     description: 'Assigns an agent to a department or section, which is created when it does not exist.',
     parameters: {
-      agent_name: { type: 'string', description: 'Name of the agent.' },
-      agent_id: { type: 'string', description: 'Id of the agent.' },
+      ...agent,
       department: { type: 'string', description: 'Name of the department.' },
     },
     required: ['department'],
@@ -173,8 +159,7 @@ export const AGENT_TOOLS = {
   set_agent_manager: {
     description: 'Makes an agent the manager of its department, or takes that role away.',
     parameters: {
-      agent_name: { type: 'string', description: 'Name of the agent.' },
-      agent_id: { type: 'string', description: 'Id of the agent.' },
+      ...agent,
       is_manager: { type: 'boolean', description: 'Whether it manages its department.' },
     },
     required: ['is_manager'],
@@ -236,65 +221,38 @@ export const AGENT_TOOLS = {
   },
   delete_agent: {
     description: 'Deletes an agent and all its data, permanently.',
-    parameters: {
-      agent_name: { type: 'string', description: 'Name of the agent.' },
-      agent_id: { type: 'string', description: 'Id of the agent.' },
-    },
+    parameters: agent,
   },
   update_agent: {
     description:
       "Changes an agent's role, goal, model, engine, schedule, name, reporting line, department or manager state.",
     parameters: {
-      agent_name: { type: 'string', description: 'Name of the agent.' },
-      agent_id: { type: 'string', description: 'Id of the agent.' },
+      ...agent,
       role: { type: 'string', description: 'New system prompt.' },
       goal: { type: 'string', description: 'New goal.' },
       model: { type: 'string', description: 'New model.' },
       adapterType: {
         type: 'string',
         description: 'The engine that it runs on.',
-        enum: ['openai_inprocess', 'claude_local', 'codex_local', 'gemini_local'],
+        enum: ENGINES,
       },
       schedule: { type: 'string', description: 'A cron expression; an empty text removes the schedule.' },
       name: { type: 'string', description: 'New name.' },
       parentAgentId: { type: 'string', description: 'Id of the agent that it reports to.' },
       department: { type: 'string', description: 'Name of its new department.' },
       isManager: { type: 'boolean', description: 'Whether it heads its department.' },
-      agentRole: {
-        type: 'string',
-        description: 'Its position in the organization.',
-        enum: [
-          'ceo',
-          'cto',
-          'cmo',
-          'cfo',
-          'engineer',
-          'designer',
-          'pm',
-          'qa',
-          'devops',
-          'researcher',
-          'support',
-          'sales',
-          'operations',
-          'general',
-        ],
-      },
+      agentRole,
     },
   },
   list_agent_skills: {
     description: 'Lists the skill documents installed on an agent: procedures that the agent treats as authoritative.',
-    parameters: {
-      agent_name: { type: 'string', description: 'Name of the agent.' },
-      agent_id: { type: 'string', description: 'Id of the agent.' },
-    },
+    parameters: agent,
   },
   add_agent_skill: {
     description:
       "Installs a skill on an agent. Only its description stands in the agent's prompt; the instructions are loaded when the description matches the task.",
     parameters: {
-      agent_name: { type: 'string', description: 'Name of the agent.' },
-      agent_id: { type: 'string', description: 'Id of the agent.' },
+      ...agent,
       skill_name: { type: 'string', description: 'Short name; it is lowercased and dashed.' },
       description: { type: 'string', description: 'When the skill should be used.' },
       instructions: { type: 'string', description: 'The full text of the skill in markdown.' },
@@ -304,8 +262,7 @@ export const AGENT_TOOLS = {
   remove_agent_skill: {
     description: 'Removes a skill from an agent.',
     parameters: {
-      agent_name: { type: 'string', description: 'Name of the agent.' },
-      agent_id: { type: 'string', description: 'Id of the agent.' },
+      ...agent,
       skill_name: { type: 'string', description: 'Name of the skill.' },
     },
     required: ['skill_name'],
@@ -321,8 +278,7 @@ export const AGENT_TOOLS = {
   edit_character: {
     description: "Gives an agent's figure a stock character or a newly generated one.",
     parameters: {
-      agent_name: { type: 'string', description: 'Name of the agent.' },
-      agent_id: { type: 'string', description: 'Id of the agent.' },
+      ...agent,
       sprite: { type: 'string', description: 'A stock character: `morty`, `dexter`, `nova` or `rio`.' },
       appearance: { type: 'string', description: 'What it looks like; generates a new character instead.' },
     },

@@ -160,11 +160,7 @@ export const DEVICE_TOOLS = {
     description:
       'Lists the paired Bluetooth devices and whether they are connected, or connects or disconnects one by name.',
     parameters: {
-      action: {
-        type: 'string',
-        description: 'What to do; by default "list".',
-        enum: ['list', 'connect', 'disconnect'],
-      },
+      action: { type: 'string', description: '"list" (the default), "connect" or "disconnect".' },
       device_name: {
         type: 'string',
         description: 'The device to connect or disconnect; a part of its name is enough.',

@@ -1,6 +1,6 @@
 import type { ToolDefinition } from './tool-definition.ts'
 
-export const CONTROL_TOOLS = {
+export const CONTROL_AND_SKILL_TOOLS = {
   control_computer: {
     description:
       'Hands a whole multi-step task on the native desktop, in plain words, to the desktop controller. When it reports itself unavailable, use `control_screen`. In your final answer never mention this tool, the controller, screenshots, clicks, typing or routing: tell only the visible result.',

@@ -1,0 +1,43 @@
+/**
+ * What Tarvio itself lets the main chat do. Each subsystem joins here with a line: an object that holds, by their names, what
+ * carries out its tools. What the model is told of them already stands in `engine/tools/definitions`.
+ */
+import { homedir } from 'node:os'
+import type { ScreenCaptures } from './app/overlay/screen-captures.ts'
+import type { BuiltinTool, ChatMemory } from './engine/index.ts'
+import {
+  createCommandTool,
+  createDesktopTools,
+  createFileTools,
+  createMemoryTools,
+  createSearchTool,
+  createSystemInfoTool,
+  createTimerTool,
+  createWebTools,
+  defineTools,
+} from './engine/tools/index.ts'
+import type { LocalPrograms } from './programs/local-programs.ts'
+import type { Frame } from './services.ts'
+
+export type ChatToolDependencies = {
+  frame: Frame
+  programs: LocalPrograms
+  chatMemory: ChatMemory
+  captureScreen: () => ReturnType<ScreenCaptures['captureScreenForChat']>
+}
+
+export function createChatTools({ frame, programs, chatMemory, captureScreen }: ChatToolDependencies): BuiltinTool[] {
+  const { system } = frame.shell
+  const device = { homeFolder: homedir(), environment: process.env, platform: process.platform, programs }
+  const log = (message: string) => frame.log('TarvioEngine', message)
+  return defineTools({
+    ...createDesktopTools({ ...device, system, captureScreen }),
+    ...createWebTools({ ...device, fetch: system.fetch }),
+    ...createCommandTool(device),
+    ...createFileTools(device),
+    ...createSearchTool(device),
+    ...createSystemInfoTool(device),
+    ...createTimerTool({ notify: (notification) => system.notify(notification), log }),
+    ...createMemoryTools(chatMemory),
+  })
+}

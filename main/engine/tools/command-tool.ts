@@ -1,0 +1,51 @@
+/** Runs commands with the user's own rights: there is no sandbox, only the list of refused commands. */
+import { cutText } from '../../memory/index.ts'
+import { captureProgram } from '../../programs/capture-program.ts'
+import { positiveNumberOf, textOf } from './argument-values.ts'
+import { cutWithNote } from './cut-with-note.ts'
+import type { ToolExecutors } from './define-tools.ts'
+import { expandPath } from './expand-path.ts'
+import { isRefusedCommand } from './refused-commands.ts'
+
+const USUAL_TIMEOUT_SECONDS = 30
+const LONGEST_TIMEOUT_SECONDS = 300
+const SECRET_NAMES = /api.key|secret|token|password/i
+const REFUSAL = 'This command is too dangerous to execute. It could destroy system files.'
+
+type Dependencies = { homeFolder: string; environment: NodeJS.ProcessEnv; platform: NodeJS.Platform }
+
+export function createCommandTool({ homeFolder, environment, platform }: Dependencies) {
+  const shell = platform === 'darwin' ? '/bin/zsh' : '/bin/bash'
+  return {
+    async execute_command(args) {
+      const command = textOf(args['command']).trim()
+      if (!command) return { success: false, error: 'No command provided' }
+      if (isRefusedCommand(command)) return { success: false, error: REFUSAL, command, blocked: true }
+
+      const cwd = expandPath(textOf(args['working_directory']) || '~', homeFolder)
+      const seconds = Math.min(positiveNumberOf(args['timeout'], USUAL_TIMEOUT_SECONDS), LONGEST_TIMEOUT_SECONDS)
+      const { output, errors, exitCode, failure } = await captureProgram(shell, ['-c', command], {
+        folder: cwd,
+        environment: withoutSecrets(environment),
+        timeoutMs: seconds * 1000,
+      })
+      if (exitCode === 0) {
+        const shown = cutWithNote(output, 5_000, '[... output truncated at 5000 chars]') || '(no output)'
+        return { success: true, command, cwd, output: shown, exitCode }
+      }
+      return {
+        success: false,
+        command,
+        cwd,
+        output: cutText(output, 3_000),
+        error: cutText(errors, 2_000) || (failure ?? `The command failed with exit code ${exitCode}`),
+        exitCode: exitCode ?? 1,
+      }
+    },
+  } satisfies ToolExecutors
+}
+
+/** The app's own keys are none of a command's business. */
+function withoutSecrets(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  return Object.fromEntries(Object.entries(environment).filter(([name]) => !SECRET_NAMES.test(name)))
+}

@@ -1,0 +1,6 @@
+import { cutText } from '../../memory/index.ts'
+
+/** Cuts a long text and says so behind it. */
+export function cutWithNote(text: string, length: number, note: string): string {
+  return text.length > length ? `${cutText(text, length)}\n\n${note}` : text
+}

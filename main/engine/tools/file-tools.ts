@@ -1,0 +1,102 @@
+/** The user's files, with the user's own rights. What the system says of a failure goes to the model as it is. */
+import { createReadStream, existsSync } from 'node:fs'
+import { lstat, readdir, rename, rmdir, stat, unlink } from 'node:fs/promises'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import { extractPdfText } from '../../files/pdf-text.ts'
+import { requireRegularFile } from '../../files/regular-file.ts'
+import { writeFileAtomically } from '../../files/write-file-atomically.ts'
+import type { BuiltinTool, ToolArguments, ToolOutput, ToolTurn } from '../builtin-tool.ts'
+import { textOf } from './argument-values.ts'
+import { cutWithNote } from './cut-with-note.ts'
+import type { ToolExecutors } from './define-tools.ts'
+import { expandPath } from './expand-path.ts'
+
+const LONGEST_TEXT = 10_000
+const ENTRIES_LISTED = 100
+const READ_AT_ONCE = 1_048_576
+const BINARY_ENDING = /\.(png|jpg|jpeg|gif|webp|zip|gz|tar|exe|dmg|mp3|mp4|mov|wav|ico|woff|woff2|ttf|otf)$/i
+
+export function createFileTools({ homeFolder }: { homeFolder: string }) {
+  const pathOf = (value: unknown) => expandPath(textOf(value), homeFolder)
+  return {
+    write_file: tellingFailure(({ path, content }) => writeText(pathOf(path), textOf(content))),
+    read_file: tellingFailure(({ path }, { signal }) => readAsText(pathOf(path), signal)),
+    move_file: tellingFailure(async (args) => {
+      const [from, to] = [pathOf(args['from']), pathOf(args['to'])]
+      await rename(from, to)
+      return { success: true, from, to }
+    }),
+    delete_file: tellingFailure(async ({ path }) => {
+      const deleted = pathOf(path)
+      const isFolder = (await lstat(deleted)).isDirectory()
+      await (isFolder ? rmdir(deleted) : unlink(deleted))
+      return { success: true, deleted }
+    }),
+    async list_files({ path, show_hidden: showHidden }) {
+      try {
+        return await listFolder(pathOf(path) || homeFolder, Boolean(showHidden))
+      } catch (error) {
+        return { error: errorMessage(error) }
+      }
+    },
+  } satisfies ToolExecutors
+}
+
+function tellingFailure(execute: (args: ToolArguments, turn: ToolTurn) => Promise<ToolOutput>): BuiltinTool['execute'] {
+  return (args, turn) => execute(args, turn).catch((error) => ({ success: false, error: errorMessage(error) }))
+}
+
+async function writeText(path: string, content: string): Promise<ToolOutput> {
+  if (!path) throw new Error('No path provided')
+  if (existsSync(path)) await requireRegularFile(path)
+  writeFileAtomically(path, content)
+  const size = Buffer.byteLength(content)
+  return { success: true, path, size, message: `Wrote ${size} bytes to ${path}` }
+}
+
+async function readAsText(path: string, signal: AbortSignal): Promise<ToolOutput> {
+  if (!path) throw new Error('No path provided')
+  if (/\.pdf$/i.test(path)) return readPdf(path)
+  const { size } = await requireRegularFile(path)
+  const [ending] = BINARY_ENDING.exec(path) ?? []
+  if (ending) {
+    const problem = `Binary file (${ending}, ${size} bytes) — cannot display as text.`
+    throw new Error(`${problem} Use execute_command to process it.`)
+  }
+  const { start, length } = await readStart(path, signal)
+  const content = cutWithNote(start, LONGEST_TEXT, '[... file truncated at 10000 chars]')
+  return { success: true, path, content, size: length }
+}
+
+/** The file may be larger than memory. */
+async function readStart(path: string, signal: AbortSignal) {
+  let start = ''
+  let length = 0
+  for await (const chunk of createReadStream(path, { encoding: 'utf8', highWaterMark: READ_AT_ONCE, signal })) {
+    if (length <= LONGEST_TEXT) start += chunk
+    length += chunk.length
+  }
+  return { start, length }
+}
+
+async function readPdf(path: string): Promise<ToolOutput> {
+  const text = await extractPdfText(path).catch((error) => {
+    const reason = errorMessage(error).replace(/\.$/, '')
+    throw new Error(`Could not extract PDF text: ${reason}. Try: pip3 install PyPDF2`)
+  })
+  const content = cutWithNote(text, LONGEST_TEXT, '[... truncated at 10000 chars]') || '(no text extracted from PDF)'
+  return { success: true, path, content, size: text.length, format: 'pdf-extracted' }
+}
+
+async function listFolder(path: string, showHidden: boolean): Promise<ToolOutput> {
+  const names = (await readdir(path)).filter((name) => showHidden || !name.startsWith('.'))
+  const items = names.slice(0, ENTRIES_LISTED).map(async (name) => {
+    try {
+      const entry = await stat(`${path}/${name}`)
+      return { name, type: entry.isDirectory() ? 'folder' : 'file', size: entry.size }
+    } catch {
+      return { name, type: 'unknown' } // a broken link, or gone by now
+    }
+  })
+  return { path, items: await Promise.all(items), total: names.length }
+}

@@ -1,0 +1,28 @@
+import type { ChatMemory } from '../chat-memory.ts'
+import { textOf } from './argument-values.ts'
+import type { ToolExecutors } from './define-tools.ts'
+
+const MOST_ENTRIES = 8
+
+/** `memory` belongs to whichever account is signed in when a tool is called. */
+export function createMemoryTools(memory: Pick<ChatMemory, 'mainChatMemory' | 'userMemory'>) {
+  return {
+    async memory_read(args) {
+      const query = textOf(args['query']).trim()
+      if (!query) return { entries: [], message: 'Missing memory query.' }
+      const entries = memory.mainChatMemory.searchEntries(query, MOST_ENTRIES)
+      return entries.length > 0 ? { query, entries } : { query, entries, message: 'No matching memories found.' }
+    },
+
+    /** Kept twice: as a note, and as a fact about the user. */
+    async memory_write(args) {
+      const key = textOf(args['key']).trim()
+      const content = textOf(args['content']).trim()
+      if (!key || !content) return { saved: false, message: 'Both key and content are required.' }
+      const note = { description: 'Saved from main chat memory_write', type: 'reference' as const }
+      const filename = memory.mainChatMemory.saveNamedNote(key, content, note)
+      memory.userMemory.set('user', 'user', key, content, { createdBy: 'main-chat' })
+      return { saved: true, entry: { source: 'structured', key, content, createdAt: Date.now(), filename } }
+    },
+  } satisfies ToolExecutors
+}

@@ -1,0 +1,40 @@
+import { captureProgram } from '../../programs/capture-program.ts'
+import { textOf } from './argument-values.ts'
+import type { ToolExecutors } from './define-tools.ts'
+import { expandPath } from './expand-path.ts'
+
+const MOST_RESULTS = 20
+const DEEPEST_FOLDER = '5'
+const TIMEOUT_MS = 10_000
+
+type Dependencies = { homeFolder: string; environment: NodeJS.ProcessEnv }
+
+export function createSearchTool({ homeFolder, environment }: Dependencies) {
+  return {
+    /** A search that takes too long answers what it has found until then. */
+    async search_files(args) {
+      const query = textOf(args['query'])
+      const directory = expandPath(textOf(args['directory']) || '~', homeFolder)
+      const search = [isPath(directory) ? directory : `./${directory}`, '-maxdepth', DEEPEST_FOLDER]
+      const named = ['-iname', `*${query}*`, '-not', '-path', '*/.*']
+      // By itself, find holds back what it has found until there is a lot of it.
+      const report = ['-exec', 'printf', '%s\\n', '{}', ';']
+      const { output } = await captureProgram('find', [...search, ...named, ...report], {
+        environment,
+        timeoutMs: TIMEOUT_MS,
+        isEnough: (found) => wholeLines(found).length >= MOST_RESULTS,
+      })
+      const results = wholeLines(output).slice(0, MOST_RESULTS)
+      return { query, directory, results, count: results.length }
+    },
+  } satisfies ToolExecutors
+}
+
+/** What begins in another way could be one of find's conditions, such as "-delete". */
+function isPath(directory: string): boolean {
+  return /^[\w/.]/.test(directory)
+}
+
+function wholeLines(text: string): string[] {
+  return text.split('\n').slice(0, -1)
+}

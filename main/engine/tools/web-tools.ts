@@ -1,0 +1,63 @@
+import { errorMessage } from '../../../window-bridge/result.ts'
+import { cutText } from '../../memory/index.ts'
+import type { ToolOutput } from '../builtin-tool.ts'
+import { textOf } from './argument-values.ts'
+import type { ToolExecutors } from './define-tools.ts'
+import { readableText } from './readable-text.ts'
+import { runTavilySearch } from './tavily-search.ts'
+
+const TIMEOUT_MS = 15_000
+const LONGEST_TEXT = 6_000
+const MOST_BYTES = 5_000_000
+/** Some sites answer only browsers. */
+const USER_AGENT =
+  'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/120.0.0.0 Safari/537.36'
+
+type Dependencies = { fetch: typeof fetch; environment: NodeJS.ProcessEnv }
+
+export function createWebTools({ fetch, environment }: Dependencies) {
+  return {
+    async web_search(args, { signal }) {
+      const query = textOf(args['query']).trim()
+      if (!query) return { error: 'Missing search query.' }
+      return runTavilySearch(query, { fetch, apiKey: environment['TAVILY_API_KEY'], signal: withTimeout(signal) })
+    },
+
+    async scrape_page(args, { signal }) {
+      const url = textOf(args['url'])
+      try {
+        return await fetchPage(url, fetch, withTimeout(signal))
+      } catch (error) {
+        return { error: errorMessage(error) }
+      }
+    },
+  } satisfies ToolExecutors
+}
+
+/** A server that never answers would hold up Stop too. */
+function withTimeout(signal: AbortSignal): AbortSignal {
+  return AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)])
+}
+
+async function fetchPage(url: string, fetchIt: typeof fetch, signal: AbortSignal): Promise<ToolOutput> {
+  const response = await fetchIt(url, { headers: { 'User-Agent': USER_AGENT }, signal })
+  if (!response.ok) {
+    await response.body?.cancel()
+    return { error: `HTTP ${response.status} ${response.statusText}` }
+  }
+  const text = readableText(await readStart(response))
+  const content = text.length > LONGEST_TEXT ? `${cutText(text, LONGEST_TEXT)}\n[truncated]` : text
+  return { url, content, length: text.length }
+}
+
+/** An address may lead to a film, or to a stream without an end. */
+async function readStart(response: Response): Promise<string> {
+  const chunks: Uint8Array[] = []
+  let bytes = 0
+  for await (const chunk of response.body ?? []) {
+    chunks.push(chunk)
+    bytes += chunk.length
+    if (bytes >= MOST_BYTES) break
+  }
+  return new TextDecoder().decode(Buffer.concat(chunks))
+}

@@ -1,0 +1,94 @@
+/**
+ * Runs a program within limits of time and output, and keeps the beginning of what it prints. What it leaves running, such
+ * as a server, goes on and may go on printing; `runProgram` cuts that off.
+ */
+import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import type { Socket } from 'node:net'
+import { errorMessage } from '../../window-bridge/result.ts'
+import { stopProcessGroup } from './run-program.ts'
+
+const MOST_OUTPUT_BYTES = 1_048_576
+const LAST_OUTPUT_WITHIN_MS = 300
+
+type Options = {
+  folder?: string
+  environment: NodeJS.ProcessEnv
+  timeoutMs: number
+  /** Stops the program as soon as it has printed what the caller needs. */
+  isEnough?: (output: string) => boolean
+}
+
+export type CapturedRun = {
+  output: string
+  errors: string
+  /** null when the program did not come to an end of its own; `failure` then says why. */
+  exitCode: number | null
+  failure?: string
+}
+
+export async function captureProgram(program: string, args: string[], options: Options): Promise<CapturedRun> {
+  const { folder, environment, timeoutMs, isEnough } = options
+  return new Promise<CapturedRun>((resolve) => {
+    const child = spawn(program, args, {
+      cwd: folder,
+      env: environment,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      detached: true, // so that it can be stopped with all that it has started
+    })
+    let failure: string | undefined
+    const stop = (reason: string) => {
+      failure ??= reason
+      stopProcessGroup(child)
+    }
+    const timeout = setTimeout(
+      () => stop(`The program was stopped at its time limit of ${timeoutMs / 1000} s`),
+      timeoutMs,
+    )
+    const stopWithApp = () => stopProcessGroup(child)
+    process.once('exit', stopWithApp)
+    const release = () => {
+      clearTimeout(timeout)
+      process.off('exit', stopWithApp)
+    }
+
+    child.once('error', (error) => {
+      release()
+      resolve(notStarted(folder && !existsSync(folder) ? `There is no folder ${folder}` : error.message))
+    })
+    const onTooMuch = () => stop('The program printed more than 1 MB and was stopped')
+    const errors = keepStart(child.stderr as Socket, onTooMuch)
+    const output = keepStart(child.stdout as Socket, onTooMuch, (text) => {
+      if (isEnough?.(text)) stop('The program has printed enough')
+    })
+    child.once('exit', (code, signal) => {
+      release()
+      if (signal) failure ??= `The program was ended by ${signal}`
+      const finish = () => resolve({ output: output(), errors: errors(), exitCode: failure ? null : code, failure })
+      const giveUp = setTimeout(finish, LAST_OUTPUT_WITHIN_MS) // what it has left running holds the output open
+      child.once('close', () => {
+        clearTimeout(giveUp)
+        finish()
+      })
+    })
+  }).catch((error) => notStarted(errorMessage(error)))
+}
+
+function notStarted(failure: string): CapturedRun {
+  return { output: '', errors: '', exitCode: null, failure }
+}
+
+/** Reads on when it has enough, since a program stands still when nobody takes what it prints. */
+function keepStart(stream: Socket, onTooMuch: () => void, onText?: (text: string) => void): () => string {
+  let text = ''
+  let bytes = 0
+  stream.unref()
+  stream.setEncoding('utf8').on('data', (chunk: string) => {
+    if (bytes > MOST_OUTPUT_BYTES) return
+    bytes += Buffer.byteLength(chunk)
+    text += chunk
+    onText?.(text)
+    if (bytes > MOST_OUTPUT_BYTES) onTooMuch()
+  })
+  return () => text
+}
