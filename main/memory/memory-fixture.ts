@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import type { TestContext } from 'node:test'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { EmbedText } from './embedding/embedding-function.ts'
@@ -29,10 +30,15 @@ export async function backgroundWork() {
   for (let turn = 0; turn < 3; turn++) await nextTurn()
 }
 
-/** Throws when the file or its full-text index is damaged. */
+/** Throws when the user's file or its full-text index is damaged. */
 export function checkIntegrity(service: MemoryService) {
-  const db = service.getDb('user', 'user')
-  const verdict = db.prepare('PRAGMA integrity_check').get()!.integrity_check
-  if (verdict !== 'ok') throw new Error(`the file is damaged: ${verdict}`)
-  db.exec("INSERT INTO memories_fts (memories_fts, rank) VALUES ('integrity-check', 1)")
+  // A connection that is open already may still see the index as it was before another process changed it.
+  const db = new DatabaseSync(service.resolvePath('user', 'user'), { timeout: 5_000 })
+  try {
+    const verdict = db.prepare('PRAGMA integrity_check').get()!.integrity_check
+    if (verdict !== 'ok') throw new Error(`the file is damaged: ${verdict}`)
+    db.exec("INSERT INTO memories_fts (memories_fts, rank) VALUES ('integrity-check', 1)")
+  } finally {
+    db.close()
+  }
 }

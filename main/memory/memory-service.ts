@@ -5,7 +5,6 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import type { DatabaseSync } from 'node:sqlite'
-import { setTimeout as delay } from 'node:timers/promises'
 import type { MemoryEntry, MemoryGraph, MemoryScope, ScopeInstance } from '../../window-bridge/memory.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { reinforceCoActivation } from './co-activation.ts'
@@ -271,7 +270,8 @@ export class MemoryService {
   async #embedQuery(query: string): Promise<Float32Array | null> {
     if (!this.#embedFn) return null
     try {
-      const vector = await Promise.race([this.#embedFn(query), delay(LONGEST_WAIT_FOR_MODEL_MS, null, { ref: false })])
+      const tooLate = new Promise<null>((resolve) => setTimeout(resolve, LONGEST_WAIT_FOR_MODEL_MS, null).unref())
+      const vector = await Promise.race([this.#embedFn(query), tooLate])
       return vector && new Float32Array(vector)
     } catch (error) {
       if (error instanceof EmbeddingModelMissing) return null

@@ -92,7 +92,8 @@ export function openMemoryDatabase(path: string): DatabaseSync {
     mkdirSync(dirname(path), { recursive: true })
     db = new DatabaseSync(path, { timeout: LONGEST_WAIT_FOR_OTHER_WRITERS_MS })
     // Without recursive triggers, a row that is replaced would stay in the full-text index.
-    db.exec('PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON; PRAGMA recursive_triggers = ON')
+    db.exec('PRAGMA foreign_keys = ON; PRAGMA recursive_triggers = ON')
+    switchToWriteAheadLog(db)
     db.exec(MEMORY_SCHEMA_SQL)
     addColumns(db, 'memories', LATER_MEMORY_COLUMNS)
     migrateEdgesSchema(db)
@@ -107,6 +108,11 @@ export function openMemoryDatabase(path: string): DatabaseSync {
 export function migrateEdgesSchema(db: DatabaseSync): void {
   addColumns(db, 'edges', LATER_EDGE_COLUMNS)
   ignoreFailure(() => db.exec('CREATE INDEX IF NOT EXISTS idx_edges_weight ON edges (weight)'))
+}
+
+/** The file stays in this mode. Of two processes that open a new file at once, one may fail, and needs nothing then. */
+function switchToWriteAheadLog(db: DatabaseSync) {
+  ignoreFailure(() => db.exec('PRAGMA journal_mode = WAL'))
 }
 
 function addColumns(db: DatabaseSync, table: string, columns: string[]) {

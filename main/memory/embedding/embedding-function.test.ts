@@ -1,0 +1,64 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { writeEmbeddingModel } from '../../../test/fakes/embedding-model.ts'
+import { startOutside } from '../../../test/fakes/outside.ts'
+import { createEmbeddingFunction, EmbeddingModelMissing } from './embedding-function.ts'
+import { EMBEDDING_MODEL } from './embedding-model.ts'
+import { coerceEmbeddingVector, cosineSimilarity } from './vectors.ts'
+
+let folder: string
+let outside: Awaited<ReturnType<typeof startOutside>>
+before(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'tarvio-model-'))
+  outside = await startOutside()
+  process.env.TARVIO_OUTSIDE_BASE = outside.base
+})
+after(() => {
+  delete process.env.TARVIO_OUTSIDE_BASE
+  outside.stop()
+  rmSync(folder, { recursive: true })
+})
+
+test('the model is fetched at the first use, and texts about one subject lie near each other', async () => {
+  const logged: string[] = []
+  let time = 0
+  const modelsFolder = join(folder, 'models')
+  const embed = createEmbeddingFunction({ modelsFolder, now: () => time, log: (message) => logged.push(message) })!
+  for (let call = 0; call < 2; call++) await assert.rejects(embed('pizza'), EmbeddingModelMissing)
+  assert.equal(logged.length, 1)
+
+  writeEmbeddingModel(join(folder, 'hub'))
+  for (const file of ['config.json', 'tokenizer.json', 'tokenizer_config.json', 'onnx/model.onnx']) {
+    outside.on(`GET huggingface.co/${EMBEDDING_MODEL}/resolve/main/${file}`, (_call, response) => {
+      response.end(readFileSync(join(folder, 'hub', EMBEDDING_MODEL, file)))
+    })
+  }
+  time += 5 * 60_000
+  const [food, pizza, meeting] = await Promise.all(
+    ['my favourite food', 'loves pizza', 'monday meeting report'].map((text) => embed(text)),
+  )
+  assert.ok(cosineSimilarity(food!, pizza!) > 0.7)
+  assert.ok(cosineSimilarity(food!, meeting!) < 0.3)
+
+  const fetched = outside.calls.length
+  await createEmbeddingFunction({ modelsFolder, now: () => time, log: assert.fail })!('pizza')
+  assert.equal(outside.calls.length, fetched)
+})
+
+const outputs: [output: unknown, vector: number[] | null][] = [
+  [{ data: new Float32Array([0.5, 1]), dims: [1, 2] }, [0.5, 1]],
+  [{ data: ['1', 2] }, [1, 2]],
+  [[[1, 2]], [1, 2]],
+  [[], null],
+  [[[1], [2]], null],
+  ['1', null],
+]
+test('vectors are found in every form that runtimes answer', () => {
+  for (const [output, vector] of outputs) {
+    if (vector) assert.deepEqual(coerceEmbeddingVector(output), vector)
+    else assert.throws(() => coerceEmbeddingVector(output), /did not return a numeric vector/)
+  }
+})

@@ -1,0 +1,99 @@
+import assert from 'node:assert/strict'
+import { DatabaseSync } from 'node:sqlite'
+import { test } from 'node:test'
+import { EmbeddingModelMissing } from './embedding/embedding-function.ts'
+import { backgroundWork, createTestMemories } from './memory-fixture.ts'
+
+const inUser = { scope: 'user', scopeId: 'user' } as const
+const by = { createdBy: 'test' }
+
+/** Texts that name an angle lie that many degrees from the query. */
+async function embedAngles(text: string): Promise<number[]> {
+  const angle = (Number(/\d+/.exec(text)?.[0] ?? 0) * Math.PI) / 180
+  return [Math.cos(angle), Math.sin(angle), 0]
+}
+
+async function remember(t: Parameters<typeof createTestMemories>[0], values: Record<string, string>) {
+  const memories = createTestMemories(t, embedAngles)
+  for (const [key, value] of Object.entries(values)) memories.service.set('user', 'user', key, value, by)
+  await backgroundWork()
+  return memories
+}
+
+test('words and meaning add up, and what is less than alike is left out', async (t) => {
+  const { service } = await remember(t, {
+    both: 'cat at 45',
+    meaning: 'dog at 45',
+    nearer: 'dog at 10',
+    words: 'cat at 90',
+    alike: 'dog at 72',
+    unlike: 'dog at 73',
+  })
+  const found = await service.search('cat', { ...inUser, semantic: true })
+  const scores = found.map(({ entry, rank }) => [entry.key, Number((-rank).toFixed(2))])
+  assert.deepEqual(scores, [
+    ['both', 0.79], // 0.3 for the best hit by words, 0.7 × 0.71 for its meaning
+    ['nearer', 0.69],
+    ['meaning', 0.49],
+    ['words', 0.3],
+    ['alike', 0.22],
+  ])
+  const best = await service.search('cat', { ...inUser, semantic: true, limit: 2 })
+  assert.deepEqual(
+    best.map(({ entry }) => entry.key),
+    ['both', 'nearer'],
+  )
+})
+
+test('a search by meaning keeps up with what is written, tagged, deleted and written by others', async (t) => {
+  const { service } = await remember(t, { one: 'dog at 10', two: 'dog at 20', three: 'dog at 30' })
+  const find = async (tags?: string[]) => {
+    const found = await service.search('cat', { ...inUser, semantic: true, tags })
+    return found.map(({ entry }) => entry.key)
+  }
+  assert.deepEqual(await find(), ['one', 'two', 'three'])
+  service.delete('user', 'user', 'one')
+  service.set('user', 'user', 'three', 'dog at 5', by)
+  service.addTag('user', 'user', 'two', 'archived')
+  await backgroundWork()
+  assert.deepEqual(await find(), ['three'])
+  assert.deepEqual(await find(['archived']), ['two'])
+
+  const otherProcess = new DatabaseSync(service.resolvePath('user', 'user'))
+  otherProcess.exec("DELETE FROM memories WHERE key = 'three'")
+  otherProcess.close()
+  assert.deepEqual(await find(), [])
+})
+
+test('without a model any text still finds by its words', async (t) => {
+  const missing = () => Promise.reject(new EmbeddingModelMissing('fetch failed'))
+  for (const embedFn of [undefined, missing]) {
+    const { service } = createTestMemories(t, embedFn)
+    service.set('user', 'user', 'ann', "Ann's e-mail is ann@example.com 🎉", by)
+    const queries = {
+      "what's Ann's e-mail?": 1,
+      'Ann AND (': 1,
+      '"Ann': 1,
+      'key: NEAR/2 ann*': 1,
+      'Ann\0': 1,
+      '🎉 party': 0,
+      '" "': 0,
+      '': 0,
+      '???': 0,
+    }
+    for (const [query, hits] of Object.entries(queries)) {
+      const found = await service.search(query, { ...inUser, semantic: true })
+      assert.equal(found.length, hits, query)
+    }
+    assert.throws(() => service.search('Ann AND (', inUser), /syntax error/)
+  }
+})
+
+test('a search does not wait for a model that is still being fetched', async (t) => {
+  const { service } = createTestMemories(t, () => new Promise(() => {}))
+  service.set('user', 'user', 'pet', 'a dog', by)
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  const search = service.search('dog', { ...inUser, semantic: true })
+  t.mock.timers.tick(3_000)
+  assert.equal((await search).length, 1)
+})
