@@ -1,0 +1,154 @@
+/**
+ * The chats as the tabs show them, which the pages store while the user chats and read when a chat is opened again. A
+ * conversation has the id of its tab. All calls throw what the database throws.
+ */
+import type { DatabaseSync } from 'node:sqlite'
+import type { ChatConversation, ChatMessageRecord } from '../../../window-bridge/chat.ts'
+import { inTransaction } from '../../memory/index.ts'
+import { openChatDatabase } from './chat-schema.ts'
+import { type MessageRow, messageColumns, rowToMessage } from './message-rows.ts'
+
+const CONVERSATION = 'id, title, model, created_at AS createdAt, updated_at AS updatedAt'
+
+type Dependencies = {
+  /** The file of the mounted account. */
+  locateFile: () => string
+  now: () => number
+  log: (message: string) => void
+}
+
+export class ChatHistoryDb {
+  readonly #dependencies: Dependencies
+  #openFile: DatabaseSync | undefined
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  openChatsDb(): DatabaseSync {
+    const { locateFile, log } = this.#dependencies
+    this.#openFile ??= openChatDatabase(locateFile(), log)
+    return this.#openFile
+  }
+
+  /** The next call opens the file of whichever account is mounted by then. */
+  closeChatsDb(): void {
+    const file = this.#openFile
+    this.#openFile = undefined
+    file?.close()
+  }
+
+  // ---- conversations
+
+  /** One that is stored already keeps the time of its creation. */
+  saveConversation({ id, title, model, createdAt, updatedAt }: ChatConversation): void {
+    this.openChatsDb()
+      .prepare(
+        `INSERT INTO conversations (id, title, model, created_at, updated_at) VALUES (?, ?, ?, ?, ?)
+         ON CONFLICT (id) DO UPDATE SET title = excluded.title, model = excluded.model, updated_at = excluded.updated_at`,
+      )
+      .run(id, title ?? null, model ?? null, createdAt, updatedAt)
+  }
+
+  getConversation(id: string): ChatConversation | null {
+    return this.#conversations('WHERE id = ?', id)[0] ?? null
+  }
+
+  /** Those with messages, the latest first. */
+  listConversations(limit = 20): ChatConversation[] {
+    const hasMessages = 'EXISTS (SELECT 1 FROM messages WHERE conversation_id = conversations.id)'
+    return this.#conversations(`WHERE ${hasMessages} ORDER BY updated_at DESC LIMIT ?`, limit)
+  }
+
+  listAllConversations(limit = 500): ChatConversation[] {
+    return this.#conversations('ORDER BY updated_at DESC LIMIT ?', limit)
+  }
+
+  /** Of those that `listAllConversations` answers, the ones without a prompt or without an answer. */
+  listIncompleteConversations(): ChatConversation[] {
+    const has = (role: string) =>
+      `EXISTS (SELECT 1 FROM messages WHERE conversation_id = conversations.id AND role = '${role}')`
+    const latest = '(SELECT id FROM conversations ORDER BY updated_at DESC LIMIT ?)'
+    return this.#conversations(
+      `WHERE id IN ${latest} AND NOT (${has('user')} AND ${has('assistant')}) ORDER BY updated_at DESC`,
+      500,
+    )
+  }
+
+  updateConversationTitle(id: string, title: string): void {
+    this.openChatsDb()
+      .prepare('UPDATE conversations SET title = ?, updated_at = ? WHERE id = ?')
+      .run(title, this.#dependencies.now(), id)
+  }
+
+  deleteConversation(id: string): void {
+    const db = this.openChatsDb()
+    inTransaction(db, () => {
+      db.prepare('DELETE FROM messages WHERE conversation_id = ?').run(id)
+      db.prepare('DELETE FROM conversations WHERE id = ?').run(id)
+    })
+  }
+
+  // ---- messages
+
+  /** Oldest first. Tool calls that run side by side often share a millisecond, and stay as they were first stored. */
+  getMessages(conversationId: string): ChatMessageRecord[] {
+    const rows = this.openChatsDb()
+      .prepare(
+        `SELECT id, role, content, tool_calls, metadata, created_at FROM messages
+         WHERE conversation_id = ? ORDER BY created_at, rowid`,
+      )
+      .all(conversationId)
+    return rows.map((row) => rowToMessage(row as MessageRow))
+  }
+
+  /** Creates the conversation when there is none. What is stored already and has not changed costs no writing. */
+  saveMessage(conversationId: string, message: ChatMessageRecord): void {
+    const db = this.openChatsDb()
+    const { role, content, timestamp } = message
+    inTransaction(db, () => {
+      db.prepare(
+        'INSERT INTO conversations (id, created_at, updated_at) VALUES (?, ?, ?) ON CONFLICT (id) DO NOTHING',
+      ).run(conversationId, timestamp, timestamp)
+      const id = chooseMessageId(db, conversationId, message)
+      const { changes } = db
+        .prepare(
+          `INSERT INTO messages (id, conversation_id, role, content, tool_calls, tool_call_id, metadata, created_at)
+           VALUES (?, ?, ?, ?, ?, ?, ?, ?)
+           ON CONFLICT (id) DO UPDATE SET content = excluded.content, tool_calls = excluded.tool_calls,
+             tool_call_id = excluded.tool_call_id, metadata = excluded.metadata
+           WHERE (content, tool_calls, tool_call_id, metadata)
+             IS NOT (excluded.content, excluded.tool_calls, excluded.tool_call_id, excluded.metadata)`,
+        )
+        .run(id, conversationId, role, content ?? '', ...messageColumns(message), timestamp)
+      if (changes === 0) return
+      db.prepare('UPDATE conversations SET updated_at = ? WHERE id = ?').run(this.#dependencies.now(), conversationId)
+    })
+  }
+
+  /** Stores all of it or nothing. The conversation keeps the times that it is given. */
+  saveMessages(conversation: ChatConversation, messages: ChatMessageRecord[]): void {
+    inTransaction(this.openChatsDb(), () => {
+      this.saveConversation(conversation)
+      for (const message of messages) this.saveMessage(conversation.id, message)
+      this.saveConversation(conversation)
+    })
+  }
+
+  countChatMessages(): number {
+    return this.openChatsDb().prepare('SELECT count(*) AS count FROM messages').get()!['count'] as number
+  }
+
+  #conversations(condition: string, value: string | number): ChatConversation[] {
+    const rows = this.openChatsDb().prepare(`SELECT ${CONVERSATION} FROM conversations ${condition}`).all(value)
+    return rows.map((row) => ({ ...row }) as ChatConversation)
+  }
+}
+
+/** Pages may give two messages the same id. The one that comes later is stored under a longer id, beside the other. */
+function chooseMessageId(db: DatabaseSync, conversationId: string, { id, role, timestamp }: ChatMessageRecord): string {
+  const stored = db.prepare('SELECT conversation_id, role, created_at FROM messages WHERE id = ?').get(id)
+  const isSame =
+    stored?.['conversation_id'] === conversationId && stored['role'] === role && stored['created_at'] === timestamp
+  return !stored || isSame ? id : `${conversationId}:${id}:${role}:${timestamp}`
+}

@@ -1,0 +1,46 @@
+/**
+ * The conversations of the mounted account: the engine's files and the pages' database. Mounting an account hands its files
+ * to the engine and brings the database in line with them.
+ */
+import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
+import type { TarvioEngine } from '../tarvio-engine.ts'
+import { backfillChatHistory } from './backfill-chat-history.ts'
+import { ChatHistoryDb } from './chat-history-db.ts'
+import { ChatSessionFileStore } from './chat-session-file-store.ts'
+import { LegacyMemoryFile } from './legacy-memory-file.ts'
+import { repairChatHistory } from './repair-chat-history.ts'
+
+type Dependencies = {
+  accounts: Pick<AccountProfiles, 'getAccountUserDataPath'>
+  engine: Pick<TarvioEngine, 'setPersistence'>
+  /** Takes over what an earlier version of the app remembered. */
+  migrateLegacyMemory: (file: LegacyMemoryFile) => void
+  now: () => number
+  log: (message: string) => void
+}
+
+export class ChatHistory {
+  readonly db: ChatHistoryDb
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    const { accounts, now, log } = dependencies
+    this.#dependencies = dependencies
+    this.db = new ChatHistoryDb({ locateFile: () => accounts.getAccountUserDataPath('tarvio-chats.db'), now, log })
+  }
+
+  mount(): void {
+    const { accounts, engine, migrateLegacyMemory, now, log } = this.#dependencies
+    const root = accounts.getAccountUserDataPath('tarvio')
+    const sessionFiles = new ChatSessionFileStore({ root, log })
+    engine.setPersistence(sessionFiles)
+    migrateLegacyMemory(new LegacyMemoryFile({ root, now }))
+    backfillChatHistory({ db: this.db, sessionFiles, log })
+    repairChatHistory({ db: this.db, sessionFiles, log })
+  }
+
+  /** Before the account's folders change, and when the app ends. */
+  closeChatsDb(): void {
+    this.db.closeChatsDb()
+  }
+}

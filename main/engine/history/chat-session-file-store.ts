@@ -1,0 +1,170 @@
+/**
+ * The conversations as the engine holds them, each in a file of its own, so that they can go on after a restart. A message
+ * is written once: saving adds what is new at the end of the file, however long the conversation is.
+ */
+import { closeSync, mkdirSync, openSync, readdirSync, readFileSync, readSync, statSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import type { SessionSummary, SessionTimelineEntry } from '../../../window-bridge/chat.ts'
+import { stripStoredContextPrefixes } from '../../../window-bridge/context-prefixes.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import { isText } from '../../../window-bridge/shapes.ts'
+import { writeFileAtomically } from '../../files/write-file-atomically.ts'
+import type { ChatPersistence, SavedChatSession } from '../chat-persistence.ts'
+import type { MainChatMessage } from '../main-chat-session.ts'
+import { appendToSession } from './append-to-session.ts'
+import { AFTER_MESSAGES, BEFORE_MESSAGES, readSession, writeHead, writeMessage } from './session-text.ts'
+
+const ENDING = '.json'
+/** Nearly always enough to hold the first prompt. */
+const OPENING_BYTES = 64 * 1024
+
+/** What tells one conversation from another. */
+export type SessionOpening = Omit<SavedChatSession, 'messages' | 'model'> & {
+  firstPrompt: { text: string; timestamp: number } | null
+  /** Bytes. */
+  size: number
+}
+
+/** The last message of a file, and where in the file it ends. */
+type FileEnd = { path: string; messages: number; headBytes: number; end: number }
+
+type Dependencies = { root: string; log: (message: string) => void }
+
+export class ChatSessionFileStore implements ChatPersistence {
+  readonly #folder: string
+  readonly #log: (message: string) => void
+  readonly #ends = new WeakMap<MainChatMessage, FileEnd>()
+
+  constructor({ root, log }: Dependencies) {
+    this.#folder = join(root, 'sessions')
+    this.#log = log
+    mkdirSync(this.#folder, { recursive: true })
+  }
+
+  saveSession(session: SavedChatSession): void {
+    const { sessionId, messages } = session
+    if (!isFileName(sessionId)) throw new Error(`"${sessionId}" cannot name a conversation`)
+    const path = this.#pathOf(sessionId)
+    const head = Buffer.from(writeHead(session))
+    const known = this.#findEnd(path, messages, head.length)
+    const added = messages.slice(known?.messages ?? 0).map(writeMessage)
+    let end: number
+    if (known) {
+      const addition = Buffer.from(added.map((message) => `,${message}`).join(''))
+      appendToSession(path, { head, messages: addition, end: known.end })
+      end = known.end + addition.length
+    } else {
+      const text = Buffer.concat([head, Buffer.from(added.join(',') + AFTER_MESSAGES)])
+      writeFileAtomically(path, text)
+      end = text.length - AFTER_MESSAGES.length
+    }
+    this.#ends.set(messages.at(-1)!, { path, messages: messages.length, headBytes: head.length, end })
+  }
+
+  /** Undefined when the file is not known to hold the first of these messages and nothing else. */
+  #findEnd(path: string, messages: readonly MainChatMessage[], headBytes: number): FileEnd | undefined {
+    const index = messages.findLastIndex((message) => this.#ends.get(message)?.path === path)
+    const known = index < 0 ? undefined : this.#ends.get(messages[index]!)
+    const fits = known?.messages === index + 1 && known.headBytes === headBytes
+    const size = fits ? statSync(path, { throwIfNoEntry: false })?.size : undefined
+    return size === (known?.end ?? 0) + AFTER_MESSAGES.length ? known : undefined
+  }
+
+  loadSessionRecord(sessionId: string): SavedChatSession | null {
+    if (!isFileName(sessionId)) return null
+    const path = this.#pathOf(sessionId)
+    const bytes = this.#attempt(path, () => readFileSync(path))
+    const session = bytes && readSession(bytes.toString())
+    if (!session) return null
+    const { messages } = session
+    const headBytes = bytes.indexOf(BEFORE_MESSAGES) + BEFORE_MESSAGES.length
+    const end = bytes.length - AFTER_MESSAGES.length
+    if (messages.length > 0 && bytes.subarray(end).toString() === AFTER_MESSAGES) {
+      this.#ends.set(messages.at(-1)!, { path, messages: messages.length, headBytes, end })
+    }
+    return { sessionId, ...session }
+  }
+
+  loadSessionTimeline(sessionId: string): SessionTimelineEntry[] {
+    const messages = this.loadSessionRecord(sessionId)?.messages ?? []
+    const toolNames = new Map<string, string>()
+    return messages.flatMap(({ role, content, timestamp, tool_calls = [], tool_call_id = '' }) => {
+      for (const call of tool_calls) toolNames.set(call.id, call.function.name)
+      const toolName = toolNames.get(tool_call_id)
+      if (role === 'tool') return { role, content: content ?? '', ...(toolName && { toolName }), timestamp }
+      return content ? { role, content, timestamp } : []
+    })
+  }
+
+  /** Those without a project belong to every project. */
+  listSessions(projectPath?: string): SessionSummary[] {
+    return this.listOpenings()
+      .filter((session) => !projectPath || !session.projectPath || session.projectPath === projectPath)
+      .map((session) => ({
+        sessionId: session.sessionId,
+        slug: session.projectPath && basename(session.projectPath),
+        firstMessage: session.firstPrompt?.text ?? null,
+        lastTimestamp: new Date(session.updatedAt).toISOString(),
+        size: session.size,
+      }))
+  }
+
+  /** Newest first. */
+  listOpenings(): SessionOpening[] {
+    return readdirSync(this.#folder)
+      .filter((name) => name.endsWith(ENDING))
+      .flatMap((name) => this.#readOpening(basename(name, ENDING)) ?? [])
+      .sort((one, other) => other.updatedAt - one.updatedAt)
+  }
+
+  #readOpening(sessionId: string): SessionOpening | undefined {
+    const path = this.#pathOf(sessionId)
+    return this.#attempt(path, () => {
+      const { size } = statSync(path)
+      const start = toOpening(readSession(readStart(path)))
+      const opening =
+        start?.firstPrompt || size <= OPENING_BYTES ? start : toOpening(readSession(readFileSync(path, 'utf8')))
+      return opening && { sessionId, size, ...opening }
+    })
+  }
+
+  #pathOf(sessionId: string): string {
+    return join(this.#folder, sessionId + ENDING)
+  }
+
+  #attempt<Value>(path: string, read: () => Value): Value | undefined {
+    try {
+      return read()
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT')
+        this.#log(`[chat-store] ${path} left out: ${errorMessage(error)}`)
+      return undefined
+    }
+  }
+}
+
+/** An id may come from a page. */
+function isFileName(sessionId: unknown): sessionId is string {
+  const leadsElsewhere = ['/', '\\', '\0'].some((character) => String(sessionId).includes(character))
+  return isText(sessionId) && !leadsElsewhere && !['', '.', '..'].includes(sessionId)
+}
+
+function readStart(path: string): string {
+  const file = openSync(path, 'r')
+  try {
+    const bytes = Buffer.alloc(OPENING_BYTES)
+    return bytes.toString('utf8', 0, readSync(file, bytes))
+  } finally {
+    closeSync(file)
+  }
+}
+
+function toOpening(session: ReturnType<typeof readSession>) {
+  if (!session) return undefined
+  const { projectPath, createdAt, updatedAt, messages } = session
+  const prompt = messages.find(({ role, content }) => role === 'user' && content)
+  const firstPrompt = prompt
+    ? { text: stripStoredContextPrefixes(prompt.content ?? ''), timestamp: prompt.timestamp }
+    : null
+  return { projectPath, createdAt, updatedAt, firstPrompt }
+}

@@ -1,0 +1,107 @@
+/**
+ * Gives conversations back what the pages could not store: when the app ends in the middle of a turn, the engine has kept
+ * more of it than the pages.
+ */
+import type { ChatConversation, ChatMessageRecord } from '../../../window-bridge/chat.ts'
+import { stripStoredContextPrefixes } from '../../../window-bridge/context-prefixes.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import type { Histories } from './backfill-chat-history.ts'
+import type { SessionOpening } from './chat-session-file-store.ts'
+import { mapSessionToMessages } from './session-messages.ts'
+
+const LONGEST_APART_MS = 30 * 60 * 1_000
+
+export function repairChatHistory({ db, sessionFiles, log }: Histories): void {
+  try {
+    const incomplete = db.listIncompleteConversations()
+    if (incomplete.length === 0) return // the session files are not even looked at
+    const sessions = sessionFiles.listOpenings()
+    const all = db.listAllConversations()
+    const counts = { conversations: 0, messages: 0 }
+    for (const conversation of incomplete) {
+      const stored = db.getMessages(conversation.id)
+      const opening = findSession(conversation, stored, sessions, all)
+      const session = opening && sessionFiles.loadSessionRecord(opening.sessionId)
+      if (!session) continue
+      const missing = findMissing(stored, mapSessionToMessages(session))
+      const recovered = missing.map(([index, message]) => ({
+        ...message,
+        id: `${conversation.id}:recovered:${message.role}:${index}`,
+      }))
+      if (recovered.length === 0) continue
+      db.saveMessages(conversation, recovered)
+      counts.conversations++
+      counts.messages += recovered.length
+    }
+    if (counts.conversations === 0) return
+    log(`Repaired chat history from JSON sessions: conversations=${counts.conversations} messages=${counts.messages}`)
+  } catch (error) {
+    log(`Repair chat history failed: ${errorMessage(error)}`)
+  }
+}
+
+/**
+ * The session of the same id, else the one that begins with the same words at about the same time. Chats often begin alike,
+ * so a session is never taken for a conversation when another one began closer to it.
+ */
+function findSession(
+  conversation: ChatConversation,
+  stored: ChatMessageRecord[],
+  sessions: SessionOpening[],
+  all: ChatConversation[],
+): SessionOpening | undefined {
+  const own = sessions.find(({ sessionId }) => sessionId === conversation.id)
+  if (own) return own
+  const prompt = stored.find(({ role }) => role === 'user')
+  const beginsAlike = ({ firstPrompt }: SessionOpening) =>
+    firstPrompt !== null &&
+    (titlesMatch(firstPrompt.text, conversation.title) || (prompt && holdsPrompt(firstPrompt.text, prompt.content)))
+  const isNear = ({ createdAt, updatedAt }: SessionOpening) =>
+    Math.abs(createdAt - conversation.createdAt) < LONGEST_APART_MS ||
+    Math.abs(updatedAt - conversation.updatedAt) < LONGEST_APART_MS
+  return sessions
+    .filter((session) => beginsAlike(session) && isNear(session))
+    .filter((session) => all.every((other) => timeBetween(conversation, session) <= timeBetween(other, session)))
+    .sort((one, other) => timeBetween(conversation, one) - timeBetween(conversation, other))
+    .at(0)
+}
+
+function timeBetween(conversation: ChatConversation, { firstPrompt, createdAt }: SessionOpening): number {
+  return Math.abs((firstPrompt?.timestamp ?? createdAt) - conversation.createdAt)
+}
+
+export function titlesMatch(one: string | null, other: string | null): boolean {
+  const [first, second] = [one, other].map((title) =>
+    stripStoredContextPrefixes(title ?? '')
+      .replace(/\s+/g, ' ')
+      .replace(/\.\.\.$/, '') // stands where a long title was cut
+      .trim()
+      .toLowerCase(),
+  )
+  return Boolean(first && second) && (first!.startsWith(second!) || second!.startsWith(first!))
+}
+
+/** What the pages and the engine add to a prompt stands in paragraphs of its own. */
+function holdsPrompt(text: string, typed: string): boolean {
+  return `\n\n${text}\n\n`.includes(`\n\n${typed.trim()}\n\n`)
+}
+
+/**
+ * Pages and engine note the same message a moment apart, and not always in the same words. So each message of the
+ * conversation accounts for one of the session, and where an answer is stored, no other is added.
+ */
+function findMissing(stored: ChatMessageRecord[], session: ChatMessageRecord[]): [index: number, ChatMessageRecord][] {
+  const unaccounted = [...stored]
+  const hasAnswer = stored.some(({ role }) => role === 'assistant')
+  return [...session.entries()].filter(([, message]) => {
+    if (message.role === 'assistant') return !hasAnswer
+    const index = unaccounted.findIndex((other) => isSameMessage(message, other))
+    if (index >= 0) unaccounted.splice(index, 1)
+    return index < 0
+  })
+}
+
+function isSameMessage(message: ChatMessageRecord, stored: ChatMessageRecord): boolean {
+  if (message.role !== stored.role) return false
+  return message.role === 'tool' ? message.toolName === stored.toolName : holdsPrompt(message.content, stored.content)
+}
