@@ -1,0 +1,90 @@
+import assert from 'node:assert/strict'
+import { type TestContext, test } from 'node:test'
+import type { AppWindow } from '../../desktop/desktop-shell.ts'
+import { PageCallRegistry } from '../app/page-calls.ts'
+import { notBuiltYet } from '../not-built-yet.ts'
+import { createTestMemories } from './memory-fixture.ts'
+import { answerMemoryRequests } from './memory-requests.ts'
+import type { OrganisationMemories } from './organisation-memories.ts'
+import { StagedMemoryService } from './staged-memory-service.ts'
+
+function createPage(t: TestContext) {
+  const { service, clock } = createTestMemories(t)
+  const staged = new StagedMemoryService(service)
+  const calls = new PageCallRegistry()
+  answerMemoryRequests(calls.answer, {
+    organisationMemories: { memoryService: service, stagedMemoryService: staged } as OrganisationMemories,
+    mainChatMemory: notBuiltYet('mainChatMemory'),
+    lintUserMemories: notBuiltYet('lintUserMemories'),
+    synthesizeCrossRefs: notBuiltYet('synthesizeCrossRefs'),
+  })
+  const ask = (channel: string, payload?: unknown) =>
+    calls.request({} as AppWindow, `tarvio:memory-${channel}`, [payload])
+  return { service, staged, clock, ask }
+}
+
+test('a page for a title that links name joins them, and never replaces a memory', async (t) => {
+  const { service, ask } = createPage(t)
+  service.set('user', 'user', 'home', 'See [[Acme Corp]]', { createdBy: 'test' })
+  const created = await ask('create-frontier', { title: ' Acme Corp ' })
+  assert.partialDeepStrictEqual(created, { key: 'acme-corp', scope: 'user', scopeId: 'user', created: true })
+  assert.equal(service.getGraph().edges[0]?.target, 'user:user:acme-corp')
+
+  await ask('update', { scope: 'user', scopeId: 'user', key: 'acme-corp', value: 'A customer' })
+  const again = await ask('create-frontier', { title: 'acme corp' })
+  assert.partialDeepStrictEqual(again, { created: false, entry: { value: 'A customer', tags: ['frontier'] } })
+  assert.partialDeepStrictEqual(await ask('create-frontier', { title: 'x', scope: 'section' }), { scopeId: 'default' })
+})
+
+test('an edit keeps what the page does not show: expiry, tags and learned links', async (t) => {
+  const { service, clock, ask } = createPage(t)
+  const memory = { scope: 'user', scopeId: 'user', key: 'offer' } as const
+  const expiresAt = clock.now + 9
+  service.set('user', 'user', 'offer', 'old', { createdBy: 'chat', tags: ['sale'], expiresAt })
+  service.insertInferredEdge('user', 'user', 'offer', 'shop', { weight: 0.6, createdByPhase: 'import-llm' })
+  assert.partialDeepStrictEqual(await ask('update', { ...memory, value: 'new' }), {
+    createdBy: 'chat',
+    tags: ['sale'],
+    expiresAt,
+  })
+  assert.equal(service.getGraph().edges.length, 1)
+  assert.partialDeepStrictEqual(await ask('update', { ...memory, value: 'new', tags: [] }), { tags: null })
+  assert.partialDeepStrictEqual(await ask('update', { ...memory, key: 'k', value: '' }), { createdBy: 'graph-edit' })
+})
+
+test('staged memories are listed across scopes, the newest first', async (t) => {
+  const { staged, clock, ask } = createPage(t)
+  for (const [scope, scopeId] of [
+    ['agent', 'a1'],
+    ['user', 'user'],
+    ['agent', 'a2'],
+  ] as const) {
+    clock.now++
+    staged.setStaged(scope, scopeId, scopeId, 'x', { createdBy: 'flush' })
+  }
+  const lists: [which: unknown, keys: string[]][] = [
+    [undefined, ['a2', 'user', 'a1']],
+    [{ scope: 'all' }, ['a2', 'user', 'a1']],
+    [{ scope: 'agent' }, ['a2', 'a1']],
+    [{ scope: 'agent', scopeId: 'a1' }, ['a1']],
+  ]
+  for (const [which, keys] of lists) {
+    const found = (await ask('staging-list', which)) as { key: string }[]
+    assert.deepEqual(
+      found.map(({ key }) => key),
+      keys,
+    )
+  }
+})
+
+const refused: [channel: string, payload: unknown, message: RegExp][] = [
+  ['graph-node', { scope: 'user', scopeId: 'user', key: 1 }, /requires \{scope, scopeId, key\}$/],
+  ['create-frontier', { title: ' ' }, /requires a non-empty title/],
+  ['update', { scope: 'user' }, /requires \{scope, scopeId, key, value, tags\?\}/],
+  ['update', { scope: 'user', scopeId: 'user', key: 'a' }, /requires a string value/],
+  ['staging-list', { scope: 1, scopeId: 'a' }, /requires \{scope, scopeId\} or/],
+]
+test('what a page sends wrong is refused with the reason', async (t) => {
+  const { ask } = createPage(t)
+  for (const [channel, payload, message] of refused) await assert.rejects(ask(channel, payload), message)
+})
