@@ -2,6 +2,7 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { MemoryScope, ScopeInstance } from '../../window-bridge/memory.ts'
+import { isFileName } from '../files/is-file-name.ts'
 
 const SCOPE_FOLDERS = { agent: 'agents', department: 'departments', section: 'sections' } as const
 
@@ -42,9 +43,4 @@ function filesIn(folder: string): string[] {
   } catch {
     return [] // most organisations have no departments or sections with memories
   }
-}
-
-/** An id from elsewhere must not lead to another folder. */
-export function isFileName(text: string): boolean {
-  return text !== '' && !/[/\\\0]/.test(text) && !/^\.+$/.test(text)
 }

@@ -7,7 +7,7 @@ import { basename, join } from 'node:path'
 import type { SessionSummary, SessionTimelineEntry } from '../../../window-bridge/chat.ts'
 import { stripStoredContextPrefixes } from '../../../window-bridge/context-prefixes.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
-import { isText } from '../../../window-bridge/shapes.ts'
+import { isFileName } from '../../files/is-file-name.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import type { ChatPersistence, SavedChatSession } from '../chat-persistence.ts'
 import type { MainChatMessage } from '../main-chat-session.ts'
@@ -141,12 +141,6 @@ export class ChatSessionFileStore implements ChatPersistence {
       return undefined
     }
   }
-}
-
-/** An id may come from a page. */
-function isFileName(sessionId: unknown): sessionId is string {
-  const leadsElsewhere = ['/', '\\', '\0'].some((character) => String(sessionId).includes(character))
-  return isText(sessionId) && !leadsElsewhere && !['', '.', '..'].includes(sessionId)
 }
 
 function readStart(path: string): string {
