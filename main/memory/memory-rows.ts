@@ -1,3 +1,4 @@
+import type { DatabaseSync } from 'node:sqlite'
 import type { MemoryEntry, MemoryScope } from '../../window-bridge/memory.ts'
 
 /** The columns of `memories` that make up an entry. The embedding, which is larger than most values, is none of them. */
@@ -35,6 +36,15 @@ export function rowToEntry(row: MemoryRow): MemoryEntry {
     recallCount: row.recall_count ?? 0,
     lastReadAt: row.last_read_at,
   }
+}
+
+export function insertEntry(db: DatabaseSync, entry: MemoryEntry): void {
+  db.prepare(
+    `INSERT INTO memories (id, key, value, scope, scope_id, created_by, created_at, updated_at, tags, expires_at,
+       recall_count, last_read_at)
+     VALUES (:id, :key, :value, :scope, :scopeId, :createdBy, :createdAt, :updatedAt, :tags, :expiresAt,
+       :recallCount, :lastReadAt)`,
+  ).run({ ...entry, tags: joinTags(entry.tags) })
 }
 
 export function splitTags(tags: string | null): string[] | null {

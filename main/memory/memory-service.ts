@@ -8,12 +8,13 @@ import type { DatabaseSync } from 'node:sqlite'
 import type { MemoryEntry, MemoryGraph, MemoryScope, ScopeInstance } from '../../window-bridge/memory.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { reinforceCoActivation } from './co-activation.ts'
-import { dropEdgesOfKey, type EdgePhase, indexEdges, renameKeyInEdges, resolveDanglingEdges } from './edges.ts'
+import { DeferredWrites } from './deferred-writes.ts'
+import { dropEdgesOfKey, type EdgePhase, indexEdges, resolveDanglingEdges } from './edges.ts'
 import { EmbeddingModelMissing, type EmbedText } from './embedding/embedding-function.ts'
 import { StoredVectors } from './embedding/stored-vectors.ts'
 import { decodeVector, encodeVector } from './embedding/vectors.ts'
 import { queryMemoryGraph } from './memory-graph.ts'
-import { ENTRY_COLUMNS, joinTags, type MemoryRow, rowToEntry, splitTags } from './memory-rows.ts'
+import { ENTRY_COLUMNS, insertEntry, type MemoryRow, rowToEntry } from './memory-rows.ts'
 import {
   type MemorySearchOptions,
   type MemorySearchResult,
@@ -22,6 +23,7 @@ import {
   searchText,
   searchWords,
 } from './memory-search.ts'
+import { changeTags, moveMemory } from './memory-tags.ts'
 import { countRecall, type RecallSignals } from './recall.ts'
 import { openMemoryDatabase } from './schema.ts'
 import { scopeDatabasePath, scopeInstance } from './scopes.ts'
@@ -56,6 +58,7 @@ export class MemoryService {
   readonly log: (message: string) => void
   readonly #embedFn: EmbedText | undefined
   readonly #files = new Map<string, SearchedFile>()
+  readonly #deferred: DeferredWrites
   readonly #closing = new AbortController()
 
   constructor({ baseDir, embedFn, now, log }: Dependencies) {
@@ -63,6 +66,7 @@ export class MemoryService {
     this.now = now
     this.#embedFn = embedFn
     this.log = log
+    this.#deferred = new DeferredWrites({ openFile: (path) => this.#files.get(path)?.db, log })
     mkdirSync(baseDir, { recursive: true })
   }
 
@@ -87,21 +91,7 @@ export class MemoryService {
     }
     inTransaction(db, () => {
       db.prepare('DELETE FROM memories WHERE key = ?').run(key)
-      db.prepare(
-        `INSERT INTO memories (id, key, value, scope, scope_id, created_by, created_at, updated_at, tags, expires_at)
-         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-      ).run(
-        entry.id,
-        key,
-        value,
-        entry.scope,
-        entry.scopeId,
-        entry.createdBy,
-        now,
-        now,
-        joinTags(entry.tags),
-        entry.expiresAt,
-      )
+      insertEntry(db, entry)
       indexEdges(db, key, value, { keepLearned: options.keepLearnedLinks, now })
       resolveDanglingEdges(db, key)
       db.prepare('UPDATE edges SET target_id = ? WHERE target_id IS NULL AND target_title = ?').run(key, key)
@@ -168,57 +158,29 @@ export class MemoryService {
 
   /** False when there is no such memory. */
   addTag(scope: MemoryScope, scopeId: string, key: string, tag: string): boolean {
-    return this.#changeTags(scope, scopeId, key, (tags) => (tags.includes(tag) ? tags : [...tags, tag]))
+    return changeTags(this.getDb(scope, scopeId), key, this.now(), (tags) => withTag(tags, tag))
   }
 
   /** False when there is no such memory. */
   removeTag(scope: MemoryScope, scopeId: string, key: string, tag: string): boolean {
-    return this.#changeTags(scope, scopeId, key, (tags) =>
+    return changeTags(this.getDb(scope, scopeId), key, this.now(), (tags) =>
       tags.includes(tag) ? tags.toSpliced(tags.indexOf(tag), 1) : tags,
     )
-  }
-
-  #changeTags(scope: MemoryScope, scopeId: string, key: string, change: (tags: string[]) => string[]): boolean {
-    const db = this.getDb(scope, scopeId)
-    return inTransaction(db, () => {
-      const tags = readTags(db, key)
-      if (!tags) return false
-      const changed = change(tags)
-      if (changed !== tags) {
-        const update = db.prepare('UPDATE memories SET tags = ?, updated_at = ? WHERE key = ?')
-        update.run(joinTags(changed), this.now(), key)
-      }
-      return true
-    })
   }
 
   // ---- archive: the memory stays, under another key and out of the search
 
   archive(scope: MemoryScope, scopeId: string, key: string): 'ok' | 'not-found' | 'collision' {
-    return this.#rename(scope, scopeId, key, ARCHIVED_KEY + key, (tags) =>
-      tags.includes(ARCHIVED_TAG) ? tags : [...tags, ARCHIVED_TAG],
-    )
+    const db = this.getDb(scope, scopeId)
+    return moveMemory(db, key, ARCHIVED_KEY + key, this.now(), (tags) => withTag(tags, ARCHIVED_TAG))
   }
 
   /** `key` is the one that the memory has in the archive. */
   unarchive(scope: MemoryScope, scopeId: string, key: string): 'ok' | 'not-found' | 'collision' | 'not-archived' {
     if (!key.startsWith(ARCHIVED_KEY) || key === ARCHIVED_KEY) return 'not-archived'
-    return this.#rename(scope, scopeId, key, key.slice(ARCHIVED_KEY.length), (tags) =>
-      tags.filter((tag) => tag !== ARCHIVED_TAG),
-    )
-  }
-
-  #rename(scope: MemoryScope, scopeId: string, from: string, to: string, change: (tags: string[]) => string[]) {
+    const formerKey = key.slice(ARCHIVED_KEY.length)
     const db = this.getDb(scope, scopeId)
-    return inTransaction(db, () => {
-      if (readTags(db, to)) return 'collision'
-      const tags = readTags(db, from)
-      if (!tags) return 'not-found'
-      const update = db.prepare('UPDATE memories SET key = ?, tags = ?, updated_at = ? WHERE key = ?')
-      update.run(to, joinTags(change(tags)), this.now(), from)
-      renameKeyInEdges(db, from, to)
-      return 'ok'
-    })
+    return moveMemory(db, key, formerKey, this.now(), (tags) => tags.filter((tag) => tag !== ARCHIVED_TAG))
   }
 
   // ---- search
@@ -294,41 +256,26 @@ export class MemoryService {
   // ---- what a recall leaves behind, written once the caller has its answer
 
   recordRecall(entry: MemoryEntry, query?: string): void {
-    this.#keepBooks(() => countRecall(this.getDb(entry.scope, entry.scopeId), entry.id, query, this.now()))
+    try {
+      countRecall(this.getDb(entry.scope, entry.scopeId), entry.id, query, this.now())
+    } catch (error) {
+      this.log(`[memory] recall not counted: ${errorMessage(error)}`)
+    }
   }
 
   scheduleRecall(entries: MemoryEntry[], query?: string): void {
-    this.#later(entries, (db, ofFile) => {
-      for (const { id } of ofFile) countRecall(db, id, query, this.now())
-    })
+    for (const { scope, scopeId, id } of entries) {
+      this.#deferred.add(this.resolvePath(scope, scopeId), (db) => countRecall(db, id, query, this.now()))
+    }
   }
 
+  /** Links the results of each file with each other. */
   scheduleCoActivation(results: MemorySearchResult[]): void {
-    const entries = results.map(({ entry }) => entry)
-    this.#later(entries, (_db, ofFile) => {
-      const { scope, scopeId } = ofFile[0]!
-      reinforceCoActivation({ service: this, scope, scopeId, keys: ofFile.map(({ key }) => key) })
-    })
-  }
-
-  /** Runs once for each file that holds some of the entries, unless the file has been closed by then. */
-  #later(entries: MemoryEntry[], run: (db: DatabaseSync, ofFile: MemoryEntry[]) => void) {
-    if (entries.length === 0) return
-    setImmediate(() => {
-      const files = Map.groupBy(entries, ({ scope, scopeId }) => this.resolvePath(scope, scopeId))
-      for (const [path, ofFile] of files) {
-        const db = this.#files.get(path)?.db
-        if (db) this.#keepBooks(() => inTransaction(db, () => run(db, ofFile)))
-      }
-    })
-  }
-
-  /** A memory that cannot be counted is still an answer. */
-  #keepBooks(run: () => void) {
-    try {
-      run()
-    } catch (error) {
-      this.log(`[memory] recall not counted: ${errorMessage(error)}`)
+    const files = Map.groupBy(results, ({ entry }) => this.resolvePath(entry.scope, entry.scopeId))
+    for (const [path, ofFile] of files) {
+      const { scope, scopeId } = ofFile[0]!.entry
+      const keys = ofFile.map(({ entry }) => entry.key)
+      this.#deferred.add(path, () => reinforceCoActivation({ service: this, scope, scopeId, keys }))
     }
   }
 
@@ -432,10 +379,8 @@ export class MemoryService {
   }
 }
 
-/** null when there is no such memory. */
-function readTags(db: DatabaseSync, key: string): string[] | null {
-  const row = db.prepare('SELECT tags FROM memories WHERE key = ?').get(key)
-  return row ? (splitTags(row.tags as string | null) ?? []) : null
+function withTag(tags: string[], tag: string): string[] {
+  return tags.includes(tag) ? tags : [...tags, tag]
 }
 
 function withoutPlaces(results: MemorySearchResult[]): MemorySearchResult[] {

@@ -1,0 +1,39 @@
+import type { DatabaseSync } from 'node:sqlite'
+import { renameKeyInEdges } from './edges.ts'
+import { joinTags, splitTags } from './memory-rows.ts'
+import { inTransaction } from './transaction.ts'
+
+/** Answers the same list when there is nothing to change. */
+type ChangeTags = (tags: string[]) => string[]
+
+/** False when there is no such memory. */
+export function changeTags(db: DatabaseSync, key: string, now: number, change: ChangeTags): boolean {
+  return inTransaction(db, () => {
+    const tags = readTags(db, key)
+    if (!tags) return false
+    const changed = change(tags)
+    if (changed !== tags) {
+      db.prepare('UPDATE memories SET tags = ?, updated_at = ? WHERE key = ?').run(joinTags(changed), now, key)
+    }
+    return true
+  })
+}
+
+/** Gives a memory another key and other tags. Its links follow. */
+export function moveMemory(db: DatabaseSync, from: string, to: string, now: number, change: ChangeTags) {
+  return inTransaction(db, () => {
+    if (readTags(db, to)) return 'collision'
+    const tags = readTags(db, from)
+    if (!tags) return 'not-found'
+    const move = db.prepare('UPDATE memories SET key = ?, tags = ?, updated_at = ? WHERE key = ?')
+    move.run(to, joinTags(change(tags)), now, from)
+    renameKeyInEdges(db, from, to)
+    return 'ok'
+  })
+}
+
+/** null when there is no such memory. */
+function readTags(db: DatabaseSync, key: string): string[] | null {
+  const row = db.prepare('SELECT tags FROM memories WHERE key = ?').get(key)
+  return row ? (splitTags(row.tags as string | null) ?? []) : null
+}
