@@ -15,8 +15,9 @@ type AccountStatus = {
 
 const { status: texts, button: buttons } = cliAuthTexts
 
-export function describeAccount(account: CliAccount, install: BootstrapJobView | undefined): AccountStatus {
+export function describeAccount(account: CliAccount, job: BootstrapJobView | undefined): AccountStatus {
   const { installed, authenticated, busy } = account
+  const install = job && isLeftToTheUser(job) ? undefined : job
   const isInstalling = install !== undefined && isActiveBootstrapStatus(install.status)
   return {
     ...describe(account, install, isInstalling),
@@ -38,9 +39,12 @@ function describe(account: CliAccount, install: BootstrapJobView | undefined, is
     return say(`${texts.background}${Math.round(install?.progress ?? 0)}%`)
   }
   if (install?.status === 'failed') return say(install.error || install.message || texts.needsAttention, 'failed')
-  // An install that nobody has asked for yet is not under way.
-  const isFinishing = installed === false && install !== undefined && install.status !== 'idle'
-  return say(isFinishing ? texts.finishing : texts.notConnected, 'muted')
+  return say(installed === false && install ? texts.finishing : texts.notConnected, 'muted')
+}
+
+/** An install in Terminal begins only when somebody asks for it here, although it is in the queue. */
+function isLeftToTheUser({ status, requiresTerminal }: BootstrapJobView): boolean {
+  return status === 'idle' || (status === 'queued' && requiresTerminal === true)
 }
 
 function chooseButton(

@@ -102,7 +102,12 @@ const rows: Row[] = [
     says: 'No space left',
     button: 'Set up',
   },
-  { account: { installed: false }, install: { status: 'idle' }, says: 'Not connected yet', button: 'Set up' },
+  {
+    account: { installed: false },
+    install: { status: 'queued', requiresTerminal: true },
+    says: 'Not connected yet',
+    button: 'Set up',
+  },
   { account: { installed: false, busy: true }, says: 'Installing command line tools...', button: null },
 ]
 for (const { account, install, says, button } of rows) {

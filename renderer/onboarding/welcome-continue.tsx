@@ -57,7 +57,8 @@ function SignedOutWelcomeContinue({ clerk }: { clerk: Clerk }) {
 
   const [useDesktopSignIn] = useState(() => {
     const onSignInSaved = useOnboardingController.getState().refresh
-    return createDesktopSignIn({ tarvio, clerk, fetch: fetch.bind(globalThis), onSignInSaved })
+    const openInApp = (address: string) => open(address)
+    return createDesktopSignIn({ tarvio, clerk, fetch: fetch.bind(globalThis), openInApp, onSignInSaved })
   })
   const { stage, error, start, cancel } = useDesktopSignIn()
   useEffect(() => cancel, [cancel])

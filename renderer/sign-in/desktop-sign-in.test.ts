@@ -4,6 +4,7 @@ import { setImmediate as turn } from 'node:timers/promises'
 import { FakePageLink } from '../../test/fakes/page-link.ts'
 import type { SignInNotice } from '../../window-bridge/sign-in.ts'
 import { createTarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
+import { BUILT_IN_WORKER_ADDRESS } from '../../window-bridge/worker-address.ts'
 import { createDesktopSignIn } from './desktop-sign-in.ts'
 import { FakeClerk, sessionJwt } from './test-kit.ts'
 
@@ -16,6 +17,7 @@ let polls: (object | Error)[]
 let notices: SignInNotice[]
 let answers: object[]
 let saved: number
+let openInApp: string[]
 
 beforeEach((t) => {
   const { mock } = t as TestContext
@@ -27,6 +29,7 @@ beforeEach((t) => {
   notices = []
   answers = [{ ok: true }]
   saved = 0
+  openInApp = []
   link = new FakePageLink()
   link.answer('auth:get-config', () => ({ workerBaseUrl: 'http://worker' }))
   link.answer('tarvio:open-external', () => true)
@@ -46,6 +49,10 @@ function createSignIn() {
       const answer = polls.length > 1 ? polls.shift()! : polls[0]!
       if (answer instanceof Error) throw answer
       return Response.json(answer)
+    },
+    openInApp(address) {
+      openInApp.push(address)
+      return { close: () => void openInApp.pop() }
     },
     async onSignInSaved() {
       saved++
@@ -107,6 +114,17 @@ test('giving up ends the attempt at once and without a word', async (t) => {
   polls = [ticket]
   await turn()
   assert.deepEqual([signIn.getState().stage, signIn.getState().error, saved], ['idle', null, 0])
+})
+
+test('where no browser opens, the sign-in page of this computer opens in a window of the app', async (t) => {
+  link.answer('auth:get-config', () => ({ workerBaseUrl: BUILT_IN_WORKER_ADDRESS }))
+  link.answer('tarvio:open-external', () => false)
+  polls = [pending]
+  const signIn = createSignIn()
+  assert.equal((await run(t, signIn, 5)).stage, 'waiting')
+  assert.equal(openInApp.length, 1)
+  signIn.getState().cancel()
+  assert.equal(openInApp.length, 0)
 })
 
 const failures = [

@@ -8,6 +8,7 @@ import { create } from 'zustand'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { LOOPBACK_CALLBACK_ADDRESS } from '../../window-bridge/sign-in-callback.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
+import { BUILT_IN_WORKER_ADDRESS } from '../../window-bridge/worker-address.ts'
 import {
   type AccountProfile,
   getClerkAccountProfile,
@@ -45,6 +46,8 @@ type Dependencies = {
   tarvio: Pick<TarvioBridge, 'auth' | 'openExternal'>
   clerk: Clerk
   fetch: typeof globalThis.fetch
+  /** In a small window of the app, for computers without a browser that would open. */
+  openInApp: (address: string) => Pick<Window, 'close'> | null
   onSignInSaved: () => Promise<void>
 }
 
@@ -76,17 +79,21 @@ export function createDesktopSignIn(dependencies: Dependencies) {
 }
 
 async function signIn(
-  { tarvio, clerk, fetch, onSignInSaved }: Dependencies,
+  { tarvio, clerk, fetch, openInApp, onSignInSaved }: Dependencies,
   signal: AbortSignal,
   enter: (stage: DesktopSignIn['stage']) => void,
 ) {
   const { workerBaseUrl } = await tarvio.auth.getConfig()
   const sessionId = createDesktopAuthSessionId()
   console.log('[tarvio:onboarding] desktop sign-in started')
-  const opening = tarvio.openExternal(signInPageAddress(workerBaseUrl, sessionId))
-  const isOpen = await withTimeout(opening, OPEN_BROWSER_MS, 'open_external_timeout')
+  const address = signInPageAddress(workerBaseUrl, sessionId)
+  const isOpen = await withTimeout(tarvio.openExternal(address), OPEN_BROWSER_MS, 'open_external_timeout')
   signal.throwIfAborted()
-  if (!isOpen) return redirectToSignIn(clerk, signal)
+  if (!isOpen) {
+    if (workerBaseUrl !== BUILT_IN_WORKER_ADDRESS) return redirectToSignIn(clerk, signal)
+    const signInWindow = openInApp(address)
+    signal.addEventListener('abort', () => signInWindow?.close())
+  }
 
   enter('waiting')
   const ticket = await pollDesktopSignInTicket(fetch, workerBaseUrl, sessionId, signal)
