@@ -1,4 +1,8 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import type { AppHost } from '../desktop-shell.ts'
+
+/** Browsers need a moment to save their data; one that hangs ends with this process all the same. */
+const LONGEST_CLOSING_MS = 5_000
 
 type QuitListener = Parameters<AppHost['onBeforeQuit']>[0]
 
@@ -12,10 +16,6 @@ export class AppLife {
   constructor(closeWindows: () => Promise<void>) {
     this.#closeWindows = closeWindows
     for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => this.quit())
-  }
-
-  get quitting(): boolean {
-    return this.#quitting
   }
 
   readonly onBeforeQuit: AppHost['onBeforeQuit'] = (run) => {
@@ -41,7 +41,8 @@ export class AppLife {
     }
     for (const run of this.#beforeQuit) attempt(() => run({ hold }))
     if (held) return
-    await this.#closeWindows()
+    const closed = this.#closeWindows().catch((error) => console.error(error))
+    await Promise.race([closed, delay(LONGEST_CLOSING_MS)])
     for (const run of this.#willQuit) attempt(run)
     process.exit()
   }

@@ -6,8 +6,10 @@ import { EventEmitter } from 'node:events'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { DevTools, Rect } from '../desktop-shell.ts'
 import { BrowserProcess } from './browser-process.ts'
+import { prepareProfile } from './window-profile.ts'
 
 const FLAGS = [
+  '--class=Tarvio', // or task bars would put the windows together with those of the user's own browser
   '--disable-popup-blocking',
   // Or opening one window reports the others as hidden for a moment.
   '--disable-backgrounding-occluded-windows',
@@ -20,7 +22,6 @@ const NO_BROWSER =
 const START_ATTEMPTS = 20
 const RETRY_AFTER_MS = 100
 const WINDOW_EXPECTED_WITHIN_MS = 15_000
-const END_EXPECTED_WITHIN_MS = 3_000
 
 export interface WindowTargetEvents {
   /** A page that this one opened; it waits until `Runtime.runIfWaitingForDebugger`. */
@@ -78,10 +79,7 @@ export class WindowBrowser {
 
   /** Resolves when the browser has saved its data and ended. */
   async close(): Promise<void> {
-    const process = this.#process
-    if (!process) return
-    await Promise.race([process.close(), delay(END_EXPECTED_WITHIN_MS, null, { ref: false })])
-    process.connection.close()
+    await this.#process?.close()
   }
 
   async #openNext({ title, background, place }: { title: string; background: string; place: Rect | null }) {
@@ -116,8 +114,10 @@ export class WindowBrowser {
   async #startWithWindow(executable: string, url: string, place: Rect | null, arrival: Promise<WindowTarget>) {
     const flags = [...FLAGS, ...(isHeadless() ? HEADLESS_FLAGS : []), ...devToolsPort(), `--app=${url}`]
     if (place) flags.push(`--window-position=${place.x},${place.y}`, `--window-size=${place.width},${place.height}`)
+    const userDataFolder = this.#options.profileFolder()
+    prepareProfile(userDataFolder)
     for (let attempt = 1; ; attempt++) {
-      const started = new BrowserProcess({ executable, userDataFolder: this.#options.profileFolder(), flags })
+      const started = new BrowserProcess({ executable, userDataFolder, flags })
       const answer = await started.connection.browser.send('Browser.getVersion').catch(() => null)
       if (answer) await this.#adopt(started, answer.product)
       const outcome = await Promise.race([
