@@ -6,7 +6,8 @@ import { setUp } from './setup.ts'
 await setUp()
 const quickChecksPassed = await check()
 console.log('Driving the whole app…')
-const appTests = [process.execPath, '--test', '--test-reporter=spec', 'test/app/**/*.test.ts']
+const oneAtATime = '--test-concurrency=1' // they share the app's fixed ports
+const appTests = [process.execPath, '--test', oneAtATime, '--test-reporter=spec', 'test/app/**/*.test.ts']
 const [command, ...args] = canHaveOwnNetwork() ? inOwnNetwork(appTests) : appTests
 const wholeApp = spawnSync(command!, args, { stdio: 'inherit' })
 process.exit(quickChecksPassed && wholeApp.status === 0 ? 0 : 1)

@@ -1,0 +1,81 @@
+import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import { chromium, type Page } from 'playwright-core'
+import { findInstalledBrowser } from '../../desktop/chromium/installed-browser.ts'
+import { FakePrograms } from '../fakes/local-programs.ts'
+import { Device } from './device.ts'
+
+const DEVTOOLS_PORT = 9_333
+const LONGEST_WAIT_MS = 20_000
+
+test('a new user comes to their own account, straight there the next time, and out again', async (t) => {
+  const device = new Device(t)
+  const programs = new FakePrograms(device.home)
+  programs.install('xdg-open', 'echo "$1" > "$HOME/opened"')
+  for (const installer of ['curl', 'npm', 'brew', 'secret-tool']) programs.install(installer, 'exit 1')
+  const environment = {
+    PATH: `${programs.folder}:${process.env.PATH}`,
+    TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}`,
+  }
+
+  const first = device.launch([], environment)
+  const wizard = await findWindow(t, '/?window=onboarding')
+  const press = (name: string) => wizard.getByRole('button', { name }).click()
+  await press('Continue')
+  await wizard.getByText('Waiting for sign-in').waitFor()
+  await signInWithBrowser(readFileSync(join(device.home, 'opened'), 'utf8').trim())
+  await press('Continue')
+  for (const [headline, button] of [
+    ['Let’s get you set up.', 'Continue'],
+    ['Hook up your browser.', 'Continue without browser'],
+    ['Setup needs attention.', 'Continue'],
+    ['Connect your AI accounts.', 'Continue'],
+    ['Keep Tarvio awake.', 'Continue'],
+    ["You're good to go.", 'Open Tarvio'],
+  ] as const) {
+    await wizard.getByRole('heading', { name: headline }).waitFor()
+    await press(button)
+  }
+  await findWindow(t, '/')
+  assert.equal((await first.terminate()).exitCode, 0)
+
+  device.launch([], environment)
+  const overlay = await findWindow(t, '/')
+  await overlay.getByRole('button', { name: 'Sign out' }).click()
+  const welcome = await findWindow(t, '/?window=onboarding')
+  await welcome.getByRole('heading', { name: 'Welcome to Tarvio.' }).waitFor()
+})
+
+/** Waits until this is the app's only window. */
+async function findWindow(t: TestContext, address: string): Promise<Page> {
+  const deadline = Date.now() + LONGEST_WAIT_MS
+  let seen: string[] = []
+  while (Date.now() < deadline) {
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${DEVTOOLS_PORT}`).catch(() => null)
+    const pages = browser?.contexts().flatMap((context) => context.pages()) ?? []
+    seen = pages.map((page) => page.url())
+    if (browser && seen.length === 1 && seen[0] === `http://tarvio.localhost${address}`) {
+      t.after(() => browser.close())
+      return pages[0]!
+    }
+    await browser?.close()
+    await wait(100)
+  }
+  throw new Error(`The window ${address} never opened; there were ${seen.join(', ') || 'none'}`)
+}
+
+async function signInWithBrowser(address: string) {
+  const browser = await chromium.launch({ executablePath: findInstalledBrowser()! })
+  try {
+    const page = await browser.newPage()
+    await page.goto(address)
+    await page.getByLabel('E-mail').fill('ada@example.com')
+    await page.getByRole('button', { name: 'Continue' }).click()
+    await page.getByText('You can return to Tarvio').waitFor()
+  } finally {
+    await browser.close()
+  }
+}
