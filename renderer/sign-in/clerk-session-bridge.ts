@@ -3,6 +3,7 @@
  * main process opens that user's data, and leaves it when they sign out. It also hands the kit the callbacks with which a
  * sign-in comes back from the browser.
  */
+import type { OnboardingState } from '../../window-bridge/onboarding.ts'
 import type { AuthCallbackParams } from '../../window-bridge/sign-in.ts'
 import { CALLBACK_KEYS } from '../../window-bridge/sign-in-callback.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
@@ -77,8 +78,10 @@ export class ClerkSessionBridge {
     const report = { userId: user.id, cancel }
     this.#report = report
     try {
-      if (await this.#isLeftToTheWizard()) {
-        if (isFromEarlierPage) await this.#endLeftOverSession()
+      const wizard = await this.#readWizard()
+      if (wizard?.authRequired) {
+        // Undated is what the bridge answers when nothing could be read.
+        if (isFromEarlierPage && wizard.updatedAt !== null) await this.#endLeftOverSession()
         return
       }
       const error = await this.#notifySignedIn(user, cancel.signal)
@@ -102,9 +105,9 @@ export class ClerkSessionBridge {
   }
 
   /** While the wizard asks for a sign-in, only what the user does there may sign somebody in. */
-  async #isLeftToTheWizard(): Promise<boolean> {
+  async #readWizard(): Promise<OnboardingState | null> {
     const { tarvio, page } = this.#dependencies
-    return isOnboardingWindow(page.location.search) && (await tarvio.onboarding.getState()).authRequired
+    return isOnboardingWindow(page.location.search) ? tarvio.onboarding.getState() : null
   }
 
   /** The account was left elsewhere in the app. Whoever signs in next must not meet this session again. */
