@@ -6,13 +6,17 @@
 import type { AccountPushes, AccountRequests } from './account.ts'
 import type { BrowserPushes } from './browser.ts'
 import type { ChatMessages, ChatPushes, ChatRequests } from './chat.ts'
+import type { CliSessionRequests } from './cli-sessions.ts'
+import type { ConnectorPushes, ConnectorRequests } from './connectors.ts'
 import type { DesktopServiceRequests } from './desktop-services.ts'
 import type { ChannelName } from './ipc.ts'
+import type { LikeRequests } from './likes.ts'
 import type { LocalCliRequests } from './local-clis.ts'
 import type { MemoryPushes, MemoryRequests } from './memory.ts'
 import type { MessagingDaemonPushes, MessagingDaemonRequests } from './messaging-daemon.ts'
 import type { OnboardingPushes, OnboardingRequests } from './onboarding.ts'
 import type { OverlayMessages, OverlayPushes, OverlayRequests } from './overlay.ts'
+import type { PromptContextRequests } from './prompt-context.ts'
 import type { ProviderPushes, ProviderRequests } from './providers.ts'
 import type { SignInPushes, SignInRequests } from './sign-in.ts'
 import type { SyncPushes, SyncRequests } from './sync.ts'
@@ -27,6 +31,10 @@ export type Requests = OverlayRequests &
   UpdateRequests &
   SyncRequests &
   LocalCliRequests &
+  CliSessionRequests &
+  PromptContextRequests &
+  ConnectorRequests &
+  LikeRequests &
   MemoryRequests &
   MessagingDaemonRequests &
   ProviderRequests &
@@ -40,6 +48,7 @@ export type Pushes = OverlayPushes &
   UpdatePushes &
   SyncPushes &
   BrowserPushes &
+  ConnectorPushes &
   MemoryPushes &
   MessagingDaemonPushes &
   ProviderPushes &

@@ -3,7 +3,10 @@
  * open. Views take single fields with a selector; `session-selectors.ts` has those that they share.
  */
 import type { AssistantMode, EnrichedError, NormalizedEvent } from '../../window-bridge/chat.ts'
-import type { ChatMode, SessionTab, TabAttachment, TabStatus } from './session-tab.ts'
+import type { ConnectorState, McpServerStatus } from '../../window-bridge/connectors.ts'
+import type { LikeState } from '../../window-bridge/likes.ts'
+import type { BrowserTab, OpenWindow, TabAttachment } from '../../window-bridge/prompt-context.ts'
+import type { ChatMode, SessionTab, TabStatus } from './session-tab.ts'
 
 // ---- what is kept beside the tabs
 
@@ -17,42 +20,6 @@ export type StaticInfo = {
   homePath: string
 }
 
-export type ConnectorSummary = {
-  id: string
-  connected: boolean
-  /** The tokens themselves stay in the main process. */
-  accessToken: string | null
-  refreshToken: null
-  connectedAt: number | null
-  tokenExpiresAt: number | null
-  userEmail?: string
-  displayName?: string
-  iconUrl?: string
-}
-
-export type McpServerStatus = {
-  serverId: string
-  status: 'connecting' | 'connected' | 'error' | 'not-connected'
-  retryCount?: number
-  toolCount?: number
-  error?: { message: string } | null
-}
-
-/** A window of another program that prompts carry as context. */
-export type WindowContext = {
-  id: number
-  ownerName: string
-  ownerPID: number
-  title: string
-  iconBase64: string | null
-}
-
-/** A tab of the user's own browser that prompts carry as context. */
-export type TabContext = { tabId: number; url: string; title: string; favIconUrl?: string }
-
-export type LocalModel = { name: string }
-export type PullProgress = { status: string; total?: number; completed?: number; error?: string }
-
 export type InstalledOrb = {
   manifest: { id: string }
   installedAt: number
@@ -60,9 +27,11 @@ export type InstalledOrb = {
   settingValues: Record<string, unknown>
   panelOpen: boolean
 }
+export type OrbInstallation = Omit<InstalledOrb, 'settingValues' | 'panelOpen'> &
+  Partial<Pick<InstalledOrb, 'settingValues' | 'panelOpen'>>
 export type OrbSlot = 'slot1' | 'slot2' | 'slot3' | 'slot4'
 
-export type LikeState = { liked: boolean; count: number; updatedAt: number }
+export type Pin = { id: string }
 
 // ---- the store
 
@@ -182,7 +151,6 @@ export type PanelActions = {
   closeOrbManager(): void
   openOrbCreator(): void
   closeOrbCreator(): void
-  closeOrbPanel(): void
   openBrowserPanel(agentId: string, agentName: string): void
   openBrowserPanelForRun(agentId: string, agentName: string, runId: string): void
   closeBrowserPanel(): void
@@ -191,18 +159,18 @@ export type PanelActions = {
 
 /** What the next prompt shows of other programs. */
 export type ContextState = {
-  selectedWindowContexts: WindowContext[]
-  selectedTabContexts: TabContext[]
+  selectedWindowContexts: OpenWindow[]
+  selectedTabContexts: BrowserTab[]
   /** The user's browser is connected through its extension. */
   chromeBridgeConnected: boolean
 }
 
 export type ContextActions = {
-  toggleWindowContext(window: WindowContext): void
+  toggleWindowContext(window: OpenWindow): void
   clearWindowContexts(): void
-  toggleTabContext(tab: TabContext): void
+  toggleTabContext(tab: BrowserTab): void
   clearTabContexts(): void
-  pruneStaleTabs(liveTabs: Pick<TabContext, 'tabId' | 'url'>[]): void
+  pruneStaleTabs(liveTabs: Pick<BrowserTab, 'tabId' | 'url'>[]): void
   pruneDeadWindows(): Promise<void>
   setChromeBridgeConnected(connected: boolean): void
 }
@@ -222,6 +190,69 @@ export type OverlayActions = {
   capturePin(): Promise<void>
 }
 
+/** Services that the user connected. */
+export type ConnectionState = {
+  connectors: ConnectorState[]
+  /** A sync leaves them disconnected. */
+  userDisconnectedIds: ReadonlySet<string>
+  /** By the server's id. */
+  mcpStatusById: Readonly<Record<string, McpServerStatus>>
+  /** null until it was asked for. */
+  geminiMcpEnabled: boolean | null
+}
+
+export type ConnectionActions = {
+  /** Takes what the main process tells of all connectors, or of some. */
+  hydrateConnectors(connectors: ConnectorState[]): void
+  setConnectorState(connector: ConnectorState): void
+  initiateConnect(connectorId: string): void
+  disconnectConnector(connectorId: string): Promise<void>
+  hydrateMcpStatus(servers: McpServerStatus[]): void
+  applyMcpStatus(server: McpServerStatus): void
+  retryMcp(serverId: string): Promise<void>
+  enableGeminiMcp(): Promise<boolean>
+}
+
+export type OrbState = {
+  installedOrbs: InstalledOrb[]
+  orbQuickSlots: Readonly<Record<OrbSlot, string | null>>
+}
+
+export type OrbActions = {
+  /** A new orb takes the first free slot. One that is there already keeps its settings. */
+  installOrb(orb: OrbInstallation): void
+  uninstallOrb(orbId: string): void
+  toggleOrb(orbId: string): void
+  updateOrbSetting(orbId: string, key: string, value: unknown): void
+  openOrbPanel(orbId: string): void
+  closeOrbPanel(): void
+  assignOrbToSlot(orbId: string): void
+  removeOrbFromSlot(slot: OrbSlot): void
+  swapOrbSlots(slot: OrbSlot, other: OrbSlot): void
+}
+
+/** What the panels of pins and of the marketplace show. */
+export type CollectionState = {
+  /** Newest first. */
+  pins: Pin[]
+  pinsFilter: string
+  pinsSearch: string
+  marketplaceSearch: string
+  marketplaceFilter: string
+  /** By the item's id. */
+  likes: Readonly<Record<string, LikeState>>
+}
+
+export type CollectionActions = {
+  addPin(pin: Pin): void
+  removePin(pinId: string): void
+  setPinsFilter(filter: string): void
+  setPinsSearch(search: string): void
+  setMarketplaceSearch(search: string): void
+  setMarketplaceFilter(filter: string): void
+  loadLikes(): Promise<void>
+}
+
 export type SessionState = TabState &
   TabActions &
   SendingActions &
@@ -232,4 +263,10 @@ export type SessionState = TabState &
   ContextState &
   ContextActions &
   OverlayState &
-  OverlayActions
+  OverlayActions &
+  ConnectionState &
+  ConnectionActions &
+  OrbState &
+  OrbActions &
+  CollectionState &
+  CollectionActions

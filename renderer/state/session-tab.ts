@@ -1,25 +1,12 @@
 /** A chat tab of the overlay, as the session store keeps it. */
 import type { ChatMessageRecord, PlanProposal, TokenUsage } from '../../window-bridge/chat.ts'
 import type { MediaType } from '../../window-bridge/media.ts'
+import type { BrowserTab, TabAttachment } from '../../window-bridge/prompt-context.ts'
 
 /** `build` is served like `chat`; the other three run a coding CLI of this computer. */
 export type ChatMode = 'chat' | 'build' | 'code' | 'codex' | 'gemini'
 
 export type TabStatus = 'idle' | 'connecting' | 'running' | 'completed' | 'failed' | 'dead'
-
-/** A file that the user attached. */
-export type TabAttachment = {
-  id: string
-  type: 'image' | 'file'
-  name: string
-  /** Equal to `name` when the file has no path on disk. */
-  path: string
-  mimeType: string
-  /** Bytes. A folder has none. */
-  size?: number
-  /** Of pictures. */
-  dataUrl?: string
-}
 
 /** A picture, recording or film that a tool made. */
 export type ToolMedia = { id: string; type: MediaType; name: string; path: string; mimeType: string; dataUrl?: string }
@@ -27,7 +14,7 @@ export type ToolMedia = { id: string; type: MediaType; name: string; path: strin
 export type MessageAttachment = TabAttachment | ToolMedia
 
 export type ConnectedWindow = { name: string; iconBase64: string | null }
-export type ConnectedTab = { url: string; title: string; favIconUrl?: string }
+export type ConnectedTab = Omit<BrowserTab, 'tabId'>
 
 /** An earlier version of a user's message, with all that followed it. */
 export type MessageBranch = { content: string; continuation: TabMessage[] }
@@ -150,6 +137,11 @@ export function makeLocalTab(fields: Partial<SessionTab> = {}): SessionTab {
     preferredModel: null,
     ...fields,
   }
+}
+
+/** What the user sent with a message, for sending it again. */
+export function sentFiles({ attachments = [] }: TabMessage): TabAttachment[] {
+  return attachments.filter((file): file is TabAttachment => file.type === 'image' || file.type === 'file')
 }
 
 export function isBusy({ status }: Pick<SessionTab, 'status'>): boolean {

@@ -1,0 +1,58 @@
+/** Makes the store of the overlay's chat tabs. Each subject has its file in `session/`. */
+import { create } from 'zustand'
+import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
+import { createBranchActions } from './session/branches.ts'
+import { createCollectionActions, INITIAL_COLLECTIONS } from './session/collections.ts'
+import { createConnectionActions, INITIAL_CONNECTIONS } from './session/connections.ts'
+import { createContextActions, INITIAL_CONTEXTS } from './session/contexts.ts'
+import { createOrbActions, INITIAL_ORBS } from './session/orbs.ts'
+import { createOverlayActions, followAccount, INITIAL_OVERLAY } from './session/overlay-settings.ts'
+import { CLOSED_PANEL_STATE, createPanelActions } from './session/panels.ts'
+import { createPlanDecision } from './session/plans.ts'
+import { ConversationLoader } from './session/reopening.ts'
+import { createRunActions } from './session/run-events.ts'
+import { ConversationSaver } from './session/saving.ts'
+import { createSendMessage } from './session/sending.ts'
+import { createTabActions, initialTabState } from './session/tabs.ts'
+import type { SessionState } from './session-store-types.ts'
+
+type Dependencies = {
+  tarvio: TarvioBridge
+  /** The organisation that the user looks at. */
+  activeOrgId: () => string | null
+  /** Called when a run has ended with its answer. */
+  runCompleted: () => void
+}
+
+export type SessionStore = ReturnType<typeof createSessionStore>
+
+export function createSessionStore({ tarvio, activeOrgId, runCompleted }: Dependencies) {
+  return create<SessionState>((_set, _get, access) => {
+    const saver = new ConversationSaver(access, tarvio)
+    const loader = new ConversationLoader(access, tarvio, saver)
+    const persistTabTail = saver.persistTabTail.bind(saver)
+    followAccount(access, tarvio)
+    return {
+      ...initialTabState(),
+      ...createTabActions(access, { tarvio, hydrateWhenEmpty: loader.hydrateWhenEmpty }),
+      sendMessage: createSendMessage(access, { tarvio, persistTabTail, activeOrgId }),
+      ...createBranchActions(access, tarvio),
+      ...createRunActions(access, { tarvio, persistTabTail, runCompleted }),
+      resolvePendingPlan: createPlanDecision(access, tarvio),
+      resumeSession: loader.resumeSession,
+      loadPersistedConversations: loader.loadPersistedConversations,
+      ...CLOSED_PANEL_STATE,
+      ...createPanelActions(access, tarvio),
+      ...INITIAL_CONTEXTS,
+      ...createContextActions(access, tarvio),
+      ...INITIAL_OVERLAY,
+      ...createOverlayActions(access, tarvio),
+      ...INITIAL_CONNECTIONS,
+      ...createConnectionActions(access, tarvio),
+      ...INITIAL_ORBS,
+      ...createOrbActions(access),
+      ...INITIAL_COLLECTIONS,
+      ...createCollectionActions(access, tarvio),
+    }
+  })
+}

@@ -1,0 +1,76 @@
+/** Versions of a user's message. Each keeps what followed it, and the user can go back to any of them. */
+import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
+import { activeTab } from '../session-selectors.ts'
+import type { SendingActions } from '../session-store-types.ts'
+import { isBusy, type SessionTab, sentFiles, type TabMessage } from '../session-tab.ts'
+import { changeTab, type SessionAccess, workingFolder } from './changes.ts'
+import type { CliProblem, CliRoute } from './cli-routes.ts'
+import { deliverPrompt, packPrompt } from './outgoing-prompt.ts'
+import { ALREADY_RUNNING, failRequest } from './run-state.ts'
+
+export function createBranchActions(
+  access: SessionAccess,
+  tarvio: TarvioBridge,
+): Pick<SendingActions, 'editAndResend' | 'switchBranch'> {
+  /** An answer that is still coming would go on under the other version. */
+  function findMessage(messageId: string) {
+    const state = access.getState()
+    const tab = activeTab(state)
+    const at = tab?.messages.findIndex(({ id }) => id === messageId) ?? -1
+    const message = tab?.messages[at]
+    if (!tab || !message) return undefined
+    if (!isBusy(tab)) return { tab, message, before: tab.messages.slice(0, at), after: tab.messages.slice(at + 1) }
+    state.addSystemMessage(ALREADY_RUNNING)
+    return undefined
+  }
+
+  async function resend(tab: SessionTab, typed: string, message: TabMessage, requestId: string) {
+    const chosen = { ...access.getState(), selectedWindowContexts: [], selectedTabContexts: [] }
+    const attachments = sentFiles(message)
+    const outgoing = { chosen, before: tab, requestId, folder: workingFolder(chosen, tab), typed, attachments }
+    const problem = await deliverPrompt(access, tarvio, outgoing, await packPrompt(tarvio, outgoing))
+    if (problem) failRequest(access, tab.id, requestId, `Error: ${problemText(problem)}`)
+  }
+
+  return {
+    editAndResend(messageId, newContent) {
+      const found = findMessage(messageId)
+      if (!found) return
+      const { tab, message, before, after } = found
+      const branches = [...(message.branches ?? []), { content: message.content, continuation: after }]
+      const edited = { ...message, content: newContent, branches, activeBranch: branches.length, timestamp: Date.now() }
+      const requestId = crypto.randomUUID()
+      changeTab(access, tab.id, () => ({
+        messages: [...before, edited],
+        status: 'connecting',
+        activeRequestId: requestId,
+        currentActivity: 'Starting...',
+        lastHandledChatMode: access.getState().chatMode,
+        needsContextRecovery: false,
+      }))
+      resend({ ...tab, messages: before }, newContent, edited, requestId)
+    },
+    switchBranch(messageId, index) {
+      const found = findMessage(messageId)
+      if (!found) return
+      const { tab, message, before, after } = found
+      const stored = message.branches ?? []
+      const current = message.activeBranch ?? stored.length
+      const shown = { content: message.content, continuation: after }
+      const branches = current < stored.length ? stored.with(current, shown) : [...stored, shown]
+      const chosen = branches[index]
+      if (index === current || !chosen) return
+      const switched = { ...message, content: chosen.content, branches, activeBranch: index }
+      changeTab(access, tab.id, () => ({ messages: [...before, switched, ...chosen.continuation] }))
+    },
+  }
+}
+
+const REFUSALS: Record<CliRoute, string> = {
+  ollama: 'Failed to send message to Ollama Code session.',
+  claude: 'Failed to send message to Claude.',
+  codex: 'Failed to send message to Codex session.',
+  gemini: 'Failed to send message to Gemini CLI session.',
+}
+
+const problemText = (problem: CliProblem) => ('error' in problem ? problem.error : REFUSALS[problem.refusedBy])

@@ -1,0 +1,90 @@
+/** Chat tabs that a coding CLI of this computer serves: which one it is, and how its session is started and sent to. */
+import type { AssistantMode } from '../../../window-bridge/chat.ts'
+import { isOllamaModel, isY4Model } from '../../../window-bridge/models/model-ids.ts'
+import { resolveY4Model } from '../../../window-bridge/models/y4-routing.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
+import type { SessionState } from '../session-store-types.ts'
+import type { SessionTab } from '../session-tab.ts'
+
+/** `ollama` is Claude Code over a model of Ollama. */
+export type CliRoute = 'ollama' | 'claude' | 'codex' | 'gemini'
+
+/** Undefined for the modes that the main chat engine serves. */
+export function cliRouteOf({ chatMode, preferredModel }: Pick<SessionState, 'chatMode' | 'preferredModel'>) {
+  if (chatMode === 'code') return isOllamaModel(preferredModel) ? 'ollama' : 'claude'
+  return chatMode === 'codex' || chatMode === 'gemini' ? chatMode : undefined
+}
+
+export type CliModels = Pick<
+  SessionState,
+  'preferredModel' | 'claudeCodeModel' | 'claudeCodePermissions' | 'codexModel' | 'geminiModel' | 'geminiPermissions'
+>
+
+export type CliSession = {
+  tab: Pick<SessionTab, 'id' | 'planMode'>
+  folder: string
+  /** What was said before; empty when nothing was. */
+  digest: string
+  models: CliModels
+}
+
+/** Answers what is amiss, or undefined. A live session of the tab stays in use. */
+export async function startCli(
+  tarvio: TarvioBridge,
+  route: CliRoute,
+  { tab, folder, digest, models }: CliSession,
+): Promise<string | undefined> {
+  const permissionMode = tab.planMode === 'plan' ? 'plan' : models.claudeCodePermissions
+  const starts = {
+    ollama: () =>
+      tarvio.ollamaCodeStart(tab.id, folder, digest, 'bypassPermissions', models.preferredModel ?? undefined),
+    claude: () => tarvio.claudeCodeStart(tab.id, folder, digest, models.claudeCodeModel, permissionMode),
+    codex: () => tarvio.codexStart(tab.id, digest, folder, models.codexModel),
+    gemini: () => tarvio.geminiStart(tab.id, models.geminiModel, digest, folder),
+  }
+  const reply = await starts[route]()
+  return reply && 'error' in reply ? reply.error : undefined
+}
+
+/** Why a CLI did not take a prompt. A refusal for a reason of its own names the program, not the reason. */
+export type CliProblem = { error: string } | { refusedBy: CliRoute; reason?: 'busy' | 'not_installed' | 'no_auth' }
+
+/** Starts the tab's session and sends it a prompt. `typed` is what the user wrote of it. */
+export async function promptCli(
+  tarvio: TarvioBridge,
+  route: CliRoute,
+  session: CliSession,
+  { text, typed, imagePaths = [] }: { text: string; typed: string; imagePaths?: string[] },
+): Promise<CliProblem | undefined> {
+  const { tab, models } = session
+  const { preferredModel } = models
+  const model = preferredModel && isY4Model(preferredModel) ? resolveY4Model(typed) : preferredModel
+  const sends = {
+    ollama: () => tarvio.ollamaCodeSend(text),
+    claude: () => tarvio.claudeCodeSend(text, tab.id),
+    codex: () => tarvio.codexSend(text, tab.id, ...(imagePaths.length ? [{ images: imagePaths }] : [])),
+    gemini: () => tarvio.geminiSend(text, tab.id, { permissionMode: models.geminiPermissions }),
+  }
+  try {
+    const error = await startCli(tarvio, route, { ...session, models: { ...models, preferredModel: model } })
+    if (error) return { error }
+    const reply = await sends[route]()
+    if (reply === true) return undefined
+    return { refusedBy: route, ...(reply && { reason: reply.reason }) }
+  } catch (error) {
+    return { error: errorMessage(error) }
+  }
+}
+
+const MODE_INSTRUCTIONS: Record<AssistantMode, string> = {
+  chat: 'Mode: Chat. Answer directly, as in a conversation. Use code, terminal and file-system tools only when the user asks for them or when they clearly improve the answer.',
+  agent:
+    'Mode: Agent. Act as a hands-on desktop agent: plan briefly, use the available tools to do the task, and report what changed.',
+  code: 'Mode: Code. This is a working session on code. Inspect and edit files in the selected folder or on the device for implementation, debugging, architecture, repository or terminal work, and answer in more depth than in casual chat. Answer ordinary conversation normally, without forcing code work.',
+}
+
+/** The session managers of the CLIs know this block by its form. */
+export function applyCliModeInstruction(prompt: string, mode: AssistantMode): string {
+  return `<tarvio_mode_instructions>\n${MODE_INSTRUCTIONS[mode]}\n</tarvio_mode_instructions>\n\n${prompt}`
+}

@@ -1,0 +1,44 @@
+/** What a backend that has not seen a conversation is told about it. */
+import { stripContextPrefixes } from '../../../window-bridge/context-prefixes.ts'
+import type { TabMessage } from '../session-tab.ts'
+
+export const RECOVERED_HEADER =
+  '[Recovered prior conversation — this chat continued from a prior app session. Here is the recent context so you can continue naturally without asking the user to repeat themselves:]'
+
+const PLAN_INSTRUCTION =
+  'You are the executor of this plan. Implement it exactly as written. Do not propose a new plan. Do not ask for approval again. Where it is ambiguous, take the smallest reasonable interpretation and go on.'
+
+export type ApprovedPlan = { planMarkdown: string; authorModel: string }
+
+/** For the session of a coding CLI. Empty when there is nothing to say. */
+export function buildConversationContextDigest(messages: readonly TabMessage[], plan?: ApprovedPlan): string {
+  const lines = messages.slice(-30).flatMap(({ role, content, toolName }) => {
+    if (role === 'user') return `User: ${content.slice(0, 500)}`
+    if (role === 'assistant') return `Assistant: ${content.slice(0, 500)}`
+    if (role !== 'tool') return []
+    return content ? `[Tool: ${toolName} → ${content.slice(0, 200)}]` : `[Tool: ${toolName}]`
+  })
+  return [...(plan ? [planBlock(plan)] : []), ...lines].join('\n\n')
+}
+
+function planBlock({ planMarkdown, authorModel }: ApprovedPlan): string {
+  return `=== APPROVED PLAN (authored by ${authorModel}, approved by user) ===\n${planMarkdown}\n\n${PLAN_INSTRUCTION}`
+}
+
+/** Stands before the first prompt of a reopened conversation. Undefined when too little was said. */
+export function buildContextRecoveryPreamble(messages: readonly TabMessage[]): string | undefined {
+  const lines = recentLines(messages)
+  return lines.length ? [RECOVERED_HEADER, ...lines].join('\n') : undefined
+}
+
+/** The last messages, shortened, one a line; none for a single message. */
+export function recentLines(messages: readonly TabMessage[]): string[] {
+  const recent = messages.slice(-20)
+  if (recent.length < 2) return []
+  return recent.flatMap(({ role, content, toolName }) => {
+    if (role === 'user') return `User: ${stripContextPrefixes(content).slice(0, 400)}`
+    if (role === 'assistant') return `Assistant: ${content.slice(0, 400)}`
+    if (role !== 'tool' || !toolName) return []
+    return content ? `[Tool ${toolName}: ${content.slice(0, 150)}]` : `[Tool ${toolName}]`
+  })
+}

@@ -1,0 +1,110 @@
+/** A prompt between the user's Enter and the backend: what goes with it, and who gets it. */
+import type { ChatImageAttachment, PromptAttachment } from '../../../window-bridge/chat.ts'
+import type { BrowserTab, TabAttachment } from '../../../window-bridge/prompt-context.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
+import { getModelContextWindow } from '../model-labels.ts'
+import type { SessionState } from '../session-store-types.ts'
+import type { SessionTab } from '../session-tab.ts'
+import { answerOf } from './answers.ts'
+import type { SessionAccess } from './changes.ts'
+import { applyCliModeInstruction, type CliProblem, cliRouteOf, promptCli } from './cli-routes.ts'
+import { buildContextRecoveryPreamble, buildConversationContextDigest } from './conversation-digest.ts'
+import { type PromptReader, packAttachments } from './prompt-attachments.ts'
+import { fitContexts, listBrowserTabs, packBrowserTabs, packWindows } from './prompt-contexts.ts'
+import { failRequest } from './run-state.ts'
+
+export type OutgoingPrompt = {
+  /** What was chosen when the user sent the prompt. A change since then is for the next one. */
+  chosen: SessionState
+  /** The tab as it was before the prompt. */
+  before: SessionTab
+  requestId: string
+  folder: string
+  typed: string
+  attachments: readonly TabAttachment[]
+}
+
+/** `text` is all that the model shall read. */
+export type PackedPrompt = {
+  text: string
+  images: ChatImageAttachment[]
+  imagePaths: string[]
+  documents: PromptAttachment[]
+}
+
+export async function packPrompt(tarvio: TarvioBridge, outgoing: OutgoingPrompt): Promise<PackedPrompt> {
+  const { chosen, before, typed, attachments } = outgoing
+  const { selectedWindowContexts, preferredModel } = chosen
+  const isBare = !attachments.length && !selectedWindowContexts.length
+  const reader = isBare ? 'cli' : await readerOf(tarvio, chosen) // text alone waits for nothing
+  const [files, windows, tabs] = await Promise.all([
+    packAttachments(tarvio, attachments, reader),
+    packWindows(tarvio, selectedWindowContexts),
+    liveTabs(tarvio, chosen).then((live) => packBrowserTabs(tarvio, live)),
+  ])
+  const windowBlocks = windows.map(({ block }) => block)
+  const contexts = fitContexts(tabs, windowBlocks, getModelContextWindow(preferredModel))
+  const prompt = [...contexts, ...files.blocks, typed].join('\n\n')
+  const recovery = before.needsContextRecovery && buildContextRecoveryPreamble(before.messages)
+  const screenshots = reader === 'model-without-vision' ? [] : windows.flatMap(({ image }) => image ?? [])
+  return {
+    text: recovery ? `${recovery}\n\n[Current message:]\n${prompt}` : prompt,
+    images: [...files.images, ...screenshots],
+    imagePaths: files.imagePaths,
+    documents: files.documents,
+  }
+}
+
+/** They stand for coding CLIs in the lists of models. */
+const CLI_MODELS = ['claude-code', 'codex', 'gemini-cli']
+
+async function readerOf(tarvio: TarvioBridge, chosen: SessionState): Promise<PromptReader> {
+  const model = chosen.preferredModel ?? ''
+  if (cliRouteOf(chosen) || CLI_MODELS.includes(model)) return 'cli'
+  const support = await answerOf(tarvio.checkAttachmentSupport(model))
+  return (support?.supportsVision ?? true) ? 'model-with-vision' : 'model-without-vision'
+}
+
+/** Tabs that were closed or have gone elsewhere drop out of the selection. */
+async function liveTabs(tarvio: TarvioBridge, chosen: SessionState): Promise<BrowserTab[]> {
+  const { selectedTabContexts, pruneStaleTabs } = chosen
+  const open = selectedTabContexts.length ? await listBrowserTabs(tarvio) : undefined
+  if (!open) return []
+  pruneStaleTabs(open)
+  return selectedTabContexts.filter(({ tabId, url }) => open.some((tab) => tab.tabId === tabId && tab.url === url))
+}
+
+/**
+ * Answers what is amiss when a coding CLI did not take the prompt. How the run goes is told by its events; a failure to
+ * reach the main chat engine fails the tab here.
+ */
+export async function deliverPrompt(
+  access: SessionAccess,
+  tarvio: TarvioBridge,
+  { chosen, before, requestId, folder, typed }: OutgoingPrompt,
+  { text, images, imagePaths, documents }: PackedPrompt,
+): Promise<CliProblem | undefined> {
+  const { assistantMode, preferredModel } = chosen
+  const route = cliRouteOf(chosen)
+  if (route) {
+    const digest = buildConversationContextDigest(before.messages)
+    const prompt = { text: applyCliModeInstruction(text, assistantMode), typed, imagePaths }
+    return promptCli(tarvio, route, { tab: before, folder, digest, models: chosen }, prompt)
+  }
+  const options = {
+    prompt: text,
+    projectPath: folder,
+    sessionId: before.claudeSessionId ?? undefined,
+    model: preferredModel ?? undefined,
+    assistantMode,
+    addDirs: before.additionalDirs.length ? before.additionalDirs : undefined,
+    imageAttachments: images.length ? images : undefined,
+    attachments: documents.length ? documents : undefined,
+  }
+  // Not awaited: it answers when the whole turn has ended.
+  tarvio.prompt(before.id, requestId, options).catch((error) => {
+    failRequest(access, before.id, requestId, `Error: ${errorMessage(error)}`)
+  })
+  return undefined
+}

@@ -1,0 +1,52 @@
+/** What is known of this installation, and how the overlay shows itself. */
+import type { RuntimeInfo } from '../../../window-bridge/chat.ts'
+import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
+import type { OverlayActions, OverlayState, StaticInfo } from '../session-store-types.ts'
+import { answerOf } from './answers.ts'
+import type { SessionAccess } from './changes.ts'
+
+export const INITIAL_OVERLAY: OverlayState = { ghostMode: false, permissionMode: 'ask', pinCapturing: false }
+
+export function createOverlayActions({ getState, setState }: SessionAccess, tarvio: TarvioBridge): OverlayActions {
+  return {
+    async initStaticInfo() {
+      const info = await answerOf(tarvio.start())
+      if (info) setState({ staticInfo: toStaticInfo(info), ghostMode: info.ghostMode })
+    },
+    async setGhostMode(ghostMode) {
+      setState({ ghostMode })
+      const answer = await answerOf(tarvio.setGhostMode(ghostMode))
+      if (typeof answer === 'boolean') setState({ ghostMode: answer })
+    },
+    setPermissionMode: (permissionMode) => setState({ permissionMode }),
+    async capturePin() {
+      if (getState().pinCapturing) return
+      setState({ pinCapturing: true })
+      try {
+        const screenshot = await tarvio.takeScreenshot()
+        if (screenshot) getState().addAttachments([screenshot])
+      } finally {
+        setState({ pinCapturing: false })
+      }
+    },
+  }
+}
+
+function toStaticInfo({ version, auth, projectPath, homePath }: RuntimeInfo): StaticInfo {
+  return {
+    version: version || 'unknown',
+    email: auth.email ?? null,
+    name: auth.name ?? null,
+    pictureUrl: auth.pictureUrl ?? null,
+    projectPath: projectPath || '~',
+    homePath: homePath || '~',
+  }
+}
+
+/** Keeps the name and picture of who is signed in. */
+export function followAccount({ setState }: SessionAccess, tarvio: TarvioBridge): () => void {
+  return tarvio.onTarvioAccountChanged((account) => {
+    const { email = null, name = null, pictureUrl = null } = account ?? {}
+    setState(({ staticInfo }) => ({ staticInfo: staticInfo && { ...staticInfo, email, name, pictureUrl } }))
+  })
+}

@@ -1,0 +1,103 @@
+/**
+ * Files and pictures on their way into a prompt. A coding CLI reads files itself, so it is given paths; a model behind an
+ * API is given the contents beside the prompt.
+ */
+import type { ChatImageAttachment, PromptAttachment } from '../../../window-bridge/chat.ts'
+import type { TabAttachment } from '../../../window-bridge/prompt-context.ts'
+import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
+import { answerOf } from './answers.ts'
+
+export type PromptReader = 'cli' | 'model-with-vision' | 'model-without-vision'
+
+export type PackedAttachments = {
+  /** What the prompt says about them, in order. */
+  blocks: string[]
+  images: ChatImageAttachment[]
+  imagePaths: string[]
+  documents: PromptAttachment[]
+}
+
+export async function packAttachments(
+  tarvio: TarvioBridge,
+  attachments: readonly TabAttachment[],
+  reader: PromptReader,
+): Promise<PackedAttachments> {
+  const isImage = ({ type }: TabAttachment) => type === 'image'
+  const [files, images] = await Promise.all([
+    Promise.all(attachments.filter((file) => !isImage(file)).map((file) => packFile(tarvio, file, reader))),
+    Promise.all(attachments.filter(isImage).map((image) => packImage(tarvio, image, reader))),
+  ])
+  const all = [...files, ...images]
+  return {
+    blocks: [
+      ignoredNote(all.flatMap(({ ignored }) => ignored ?? [])),
+      ...files.map(({ hint }) => hint),
+      ...images.map(({ block }) => block),
+      ...files.map(({ block }) => block),
+    ].filter((block) => block !== undefined),
+    images: images.flatMap(({ image }) => image ?? []),
+    imagePaths: images.flatMap(({ path }) => path ?? []),
+    documents: files.flatMap(({ document }) => document ?? []),
+  }
+}
+
+type PackedFile = { hint?: string; block?: string; document?: PromptAttachment; ignored?: string }
+
+async function packFile(tarvio: TarvioBridge, file: TabAttachment, reader: PromptReader): Promise<PackedFile> {
+  const { name, path, mimeType } = file
+  const text = (await answerOf(tarvio.extractFileText(path))) ?? ''
+  if (reader === 'cli') {
+    const block = text
+      ? `[Attached file: ${name} (path: ${path})]\n<file_content>\n${text}\n</file_content>`
+      : `[Attached file: ${name} — available at: ${path}. Use your Read tool to view it.]`
+    return { block, hint: pathHint(file) }
+  }
+  if (text.trim()) return { document: { type: 'document', name, mimeType, extractedText: text } }
+  return { hint: pathHint(file), ignored: `'${name}' could not be read` }
+}
+
+function pathHint({ name, path, size }: TabAttachment): string | undefined {
+  if (!path || path === name) return undefined
+  const [kind, advice] = size
+    ? ['file', 'Use your Read tool on this path to view its contents.']
+    : ['folder', 'Use your file-listing tool (ls / glob / list_files) on this path to explore it.']
+  return `[Attached ${kind}: ${name}]\nPath: ${path}\n@${path}\n${advice}`
+}
+
+type PackedImage = { block: string; image?: ChatImageAttachment; path?: string; ignored?: string }
+
+async function packImage(tarvio: TarvioBridge, attachment: TabAttachment, reader: PromptReader): Promise<PackedImage> {
+  const { name } = attachment
+  const { dataUrl, path } = await resolveImage(tarvio, attachment, reader)
+  const title = `[Attached image: ${name}]`
+  const paths = {
+    cli: `\nFile path: ${path}\n@${path}`,
+    'model-with-vision': '',
+    'model-without-vision': `\nFile path: ${path}`,
+  }
+  return {
+    block: path ? title + paths[reader] : title,
+    image: dataUrl ? { name, dataUrl } : undefined,
+    path,
+    ignored: dataUrl || path || reader === 'cli' ? undefined : `'${name}' has no inline data and no readable path`,
+  }
+}
+
+/** Files that the system deletes soon, or whose path has a blank, are copied for the CLIs. */
+const UNSTABLE_PATH = /\s|NSIRD_|\/T\/TemporaryItems\//
+
+async function resolveImage(tarvio: TarvioBridge, attachment: TabAttachment, reader: PromptReader) {
+  const { name, dataUrl } = attachment
+  const path = attachment.path === name ? undefined : attachment.path || undefined
+  const saveCopy = async (data: string, hint: string) =>
+    (await answerOf(tarvio.saveScreenshotToTemp(data, name || hint))) ?? path
+  if (!dataUrl) return { path, dataUrl: path && (await answerOf(tarvio.readImageAsDataUrl(path)))?.dataUrl }
+  if (!path) return { dataUrl, path: await saveCopy(dataUrl, 'clipboard') }
+  const isUnstable = reader === 'cli' && UNSTABLE_PATH.test(path)
+  return { dataUrl, path: isUnstable ? await saveCopy(dataUrl, 'attach') : path }
+}
+
+function ignoredNote(notes: string[]): string | undefined {
+  if (notes.length < 2) return notes[0] && `[Attachment ${notes[0]}]`
+  return [`[${notes.length} attachments ignored:`, ...notes.map((note) => `  • ${note}`), ']'].join('\n')
+}

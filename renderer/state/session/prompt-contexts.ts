@@ -1,0 +1,74 @@
+/** Windows of other programs and tabs of the user's browser, as text and pictures for a prompt. */
+import type { ChatImageAttachment } from '../../../window-bridge/chat.ts'
+import type { BrowserTab, OpenWindow } from '../../../window-bridge/prompt-context.ts'
+import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
+import { answerOf } from './answers.ts'
+
+/** Stand for counting, which would cost more than it tells. */
+const TOKENS_PER_WINDOW = 1000
+const TOKENS_PER_TAB = 1500
+const SHARE_OF_CONTEXT = 0.8
+
+export type PackedWindow = { block: string; image?: ChatImageAttachment }
+
+export function packWindows(tarvio: TarvioBridge, windows: readonly OpenWindow[]): Promise<PackedWindow[]> {
+  return Promise.all(
+    windows.map(async ({ id, ownerName, ownerPID, title }) => {
+      const capture = await answerOf(tarvio.captureWindowContext(id, ownerName, ownerPID))
+      const screenshot = capture?.screenshot
+      const path = screenshot && (await answerOf(tarvio.saveScreenshotToTemp(screenshot, ownerName)))
+      const name = `${ownerName} — ${title}`
+      const lines = [
+        `[Connected window: ${name}]`,
+        path && `[Screenshot saved at: ${path}. Use your Read tool to view this image for visual context.]`,
+        `<window_content>\n${capture?.a11yTree ?? '[Capture failed]'}\n</window_content>`,
+      ]
+      return { block: lines.filter(Boolean).join('\n'), image: screenshot ? { name, dataUrl: screenshot } : undefined }
+    }),
+  )
+}
+
+/** The tabs that the browser has open now; undefined when it does not tell. */
+export async function listBrowserTabs(tarvio: TarvioBridge): Promise<BrowserTab[] | undefined> {
+  const reply = await answerOf(tarvio.listChromeTabs())
+  return reply && 'tabs' in reply ? reply.tabs : undefined
+}
+
+/** A tab that shows nothing readable is left out. */
+export async function packBrowserTabs(tarvio: TarvioBridge, tabs: readonly BrowserTab[]): Promise<string[]> {
+  const distinct = tabs.filter(({ url }, index) => tabs.findIndex((tab) => tab.url === url) === index)
+  const blocks = await Promise.all(
+    distinct.map(async ({ tabId, url, title }) => {
+      const [page, screenshot] = await Promise.all([
+        answerOf(tarvio.readTab(tabId)),
+        answerOf(tarvio.screenshotTab(tabId)),
+      ])
+      const { text, truncated } = page && 'text' in page ? page : { text: '', truncated: false }
+      const path =
+        screenshot && 'imageBase64' in screenshot
+          ? await answerOf(
+              tarvio.saveScreenshotToTemp(
+                `data:${screenshot.mimeType};base64,${screenshot.imageBase64}`,
+                title || 'tab',
+              ),
+            )
+          : undefined
+      if (!text && !path) return []
+      const picture = path ? `[Tab screenshot saved at: ${path}. Use your Read tool to view this image.]` : ''
+      return `<attached_tab url="${url}" title="${title}">${picture}\n${text}${truncated ? ' (truncated)' : ''}\n</attached_tab>`
+    }),
+  )
+  return blocks.flat()
+}
+
+/** What fits into the model's context, tabs first; what does not is named. */
+export function fitContexts(tabBlocks: string[], windowBlocks: string[], contextWindow: number): string[] {
+  const budget = Math.floor(contextWindow * SHARE_OF_CONTEXT)
+  const windows = windowBlocks.slice(0, Math.floor(budget / TOKENS_PER_WINDOW))
+  const room = budget - windows.length * TOKENS_PER_WINDOW
+  const tabs = tabBlocks.slice(0, Math.floor(room / TOKENS_PER_TAB))
+  const blocks = [...tabs, ...windows]
+  if (blocks.length === tabBlocks.length + windowBlocks.length) return blocks
+  const kept = `${tabs.length} tabs and ${windows.length} windows included.`
+  return [`[Some attached items were omitted to stay within context limits. ${kept}]`, ...blocks]
+}

@@ -1,0 +1,114 @@
+/** Brings stored conversations back into tabs. */
+import type { ChatMessageRecord, SessionTimelineEntry } from '../../../window-bridge/chat.ts'
+import { stripContextPrefixes } from '../../../window-bridge/context-prefixes.ts'
+import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
+import type { ConversationActions } from '../session-store-types.ts'
+import { DEFAULT_TAB_TITLE, makeLocalTab, type SessionTab, type TabMessage } from '../session-tab.ts'
+import { answerOf } from './answers.ts'
+import { changeTab, findTab, newMessage, type SessionAccess } from './changes.ts'
+import type { ConversationSaver } from './saving.ts'
+
+const HYDRATION_DELAY_MS = 100
+const RECENT_CONVERSATIONS = 10
+
+export class ConversationLoader implements ConversationActions {
+  readonly #access: SessionAccess
+  readonly #tarvio: TarvioBridge
+  readonly #saver: ConversationSaver
+  readonly #hydrationTimers = new Map<string, ReturnType<typeof setTimeout>>()
+  /** Tabs whose stored messages were loaded, or that have none. */
+  readonly #hydratedTabs = new Set<string>()
+
+  constructor(access: SessionAccess, tarvio: TarvioBridge, saver: ConversationSaver) {
+    this.#access = access
+    this.#tarvio = tarvio
+    this.#saver = saver
+  }
+
+  /** Waits a moment, so that tabs that are only passed by are not loaded. */
+  hydrateWhenEmpty = ({ id, messages }: SessionTab): void => {
+    if (messages.length || this.#hydratedTabs.has(id)) return
+    clearTimeout(this.#hydrationTimers.get(id))
+    const hydrate = async () => {
+      this.#hydrationTimers.delete(id)
+      const stored = await this.#loadMessages(id)
+      if (!stored || findTab(this.#access, id)?.messages.length) return
+      this.#hydratedTabs.add(id)
+      if (stored.length) changeTab(this.#access, id, () => ({ messages: stored }))
+    }
+    this.#hydrationTimers.set(id, setTimeout(hydrate, HYDRATION_DELAY_MS))
+  }
+
+  resumeSession = async (conversationId: string, title: string | null, projectPath?: string): Promise<string> => {
+    const show = { activeTabId: conversationId, isExpanded: true }
+    if (!findTab(this.#access, conversationId)) {
+      const tab = await this.#reopen(conversationId, title, projectPath)
+      if (!findTab(this.#access, conversationId)) this.#access.setState(({ tabs }) => ({ tabs: [...tabs, tab] }))
+    }
+    changeTab(this.#access, conversationId, () => ({ hasUnread: false }), show)
+    return conversationId
+  }
+
+  loadPersistedConversations = async (): Promise<void> => {
+    const listed = (await answerOf(this.#tarvio.chatListConversations(RECENT_CONVERSATIONS))) ?? []
+    const loaded = await Promise.all(
+      listed.map(async ({ id, title, model }) => {
+        const messages = (await this.#loadMessages(id)) ?? []
+        return makeLocalTab({ id, title: title || DEFAULT_TAB_TITLE, sessionModel: model, ...reopened(messages) })
+      }),
+    )
+    const tabs = loaded.filter(({ messages }) => messages.length)
+    const open = this.#access.getState().tabs
+    if (!tabs[0] || open.length !== 1 || open[0]?.messages.length) return
+    for (const { id } of tabs) this.#hydratedTabs.add(id)
+    this.#access.setState({ tabs, activeTabId: tabs[0].id })
+  }
+
+  /** The engine gets its own memory of the conversation back, where it has one. */
+  async #reopen(id: string, title: string | null, projectPath: string | undefined): Promise<SessionTab> {
+    const workingDirectory = projectPath || this.#access.getState().staticInfo?.homePath || '~'
+    await answerOf(this.#tarvio.createSession(id))
+    const isRestored = await answerOf(this.#tarvio.restoreSession(id, id))
+    const stored = await this.#loadMessages(id)
+    const messages = stored?.length ? stored : await this.#loadTimeline(id, workingDirectory)
+    this.#hydratedTabs.add(id)
+    return makeLocalTab({
+      id,
+      claudeSessionId: isRestored ? id : null,
+      title: title || 'Resumed Session',
+      workingDirectory,
+      hasChosenDirectory: Boolean(projectPath),
+      ...reopened(messages),
+    })
+  }
+
+  /** Undefined when the database did not answer. */
+  async #loadMessages(conversationId: string): Promise<TabMessage[] | undefined> {
+    const records = await answerOf(this.#tarvio.chatGetMessages(conversationId))
+    const messages = records?.map(fromRecord)
+    this.#saver.markStored(messages ?? [])
+    return messages
+  }
+
+  async #loadTimeline(sessionId: string, folder: string): Promise<TabMessage[]> {
+    const entries = (await answerOf(this.#tarvio.loadSession(sessionId, folder))) ?? []
+    return entries.map(fromTimeline)
+  }
+}
+
+const reopened = (messages: TabMessage[]) => ({ messages, ...(messages.length && { needsContextRecovery: true }) })
+
+/** No tool of an earlier session is still at work. */
+function fromRecord(record: ChatMessageRecord): TabMessage {
+  const message = record as TabMessage
+  return {
+    ...message,
+    content: message.role === 'user' ? stripContextPrefixes(message.content) : message.content,
+    ...(message.toolStatus && { toolStatus: 'completed' }),
+  }
+}
+
+function fromTimeline({ role, content, toolName, timestamp }: SessionTimelineEntry): TabMessage {
+  const text = role === 'user' ? stripContextPrefixes(content) : content
+  return newMessage(role, text, { timestamp, ...(toolName && { toolName, toolStatus: 'completed' }) })
+}

@@ -1,0 +1,180 @@
+/**
+ * Turns what a run reports into the conversation of its tab. Streamed text touches nothing but the answer being written;
+ * everything else changes the tab.
+ */
+import type { EventOfType, NormalizedEvent, NormalizedEventType } from '../../../window-bridge/chat.ts'
+import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
+import { PUBLIC_INTERNAL_ANSWER, type PublicTextRules, sanitizePublicAssistantText } from '../public-text.ts'
+import type { RunActions } from '../session-store-types.ts'
+import { type SessionTab, USAGE_COUNTERS } from '../session-tab.ts'
+import { AnswerWriter } from './answer-writer.ts'
+import { answerOf } from './answers.ts'
+import { changeTab, findTab, newMessage, type SessionAccess } from './changes.ts'
+import { ConversationRules } from './conversation-rules.ts'
+import { ALREADY_RUNNING, endedRun, HIDDEN_FAILURE, withFailure } from './run-state.ts'
+import { completeToolCard, newToolCard, withToolInputs } from './tool-cards.ts'
+
+type Dependencies = {
+  tarvio: TarvioBridge
+  persistTabTail: (tabId: string, when?: 'now') => void
+  /** Called at the end of every run. */
+  runCompleted: () => void
+}
+
+type Surroundings = { rules: PublicTextRules; isInView: boolean }
+type Effects = {
+  [Type in NormalizedEventType]?: (
+    tab: SessionTab,
+    event: EventOfType<Type>,
+    surroundings: Surroundings,
+  ) => Partial<SessionTab>
+}
+
+/** How each event changes its tab; those that are not here change nothing. */
+const EFFECTS: Effects = {
+  session_init: (tab, { isWarmup, ...session }) => ({
+    claudeSessionId: session.sessionId,
+    sessionModel: session.model,
+    sessionTools: session.tools,
+    sessionMcpServers: session.mcpServers,
+    sessionSkills: session.skills,
+    sessionVersion: session.version,
+    ...(!isWarmup && startedRun(tab)),
+  }),
+  tool_call: ({ messages }, { toolName, toolId, index }) => ({
+    currentActivity: 'Working...',
+    messages: [...messages, newToolCard(toolName, 'running', { toolCall: { id: toolId, index } })],
+  }),
+  tool_call_complete: ({ messages }, event, { rules }) => ({
+    currentActivity: 'Thinking...',
+    messages: completeToolCard(messages, event, rules),
+  }),
+  automation_trace: ({ messages }, { summary }) => ({
+    messages: [...messages, newToolCard('Tarvio action', 'completed', { content: summary || '' })],
+  }),
+  task_update: ({ messages }, { message }) => ({ messages: withToolInputs(messages, message.content) }),
+  task_complete: (tab, { usage, ...event }, { isInView }) => ({
+    ...endedRun(tab, 'completed'),
+    lastResult: {
+      totalCostUsd: event.costUsd,
+      durationMs: event.durationMs,
+      numTurns: event.numTurns,
+      usage,
+      sessionId: event.sessionId,
+    },
+    cumulativeUsage: Object.fromEntries(
+      USAGE_COUNTERS.map((counter) => [counter, (tab.cumulativeUsage[counter] ?? 0) + (usage[counter] ?? 0)]),
+    ),
+    hasUnread: tab.hasUnread || !isInView,
+    permissionDenied: event.permissionDenials?.length ? { tools: event.permissionDenials } : null,
+  }),
+  error: (tab, { message }, { rules }) => {
+    // Somebody else's prompt was refused, so the run that is going on has not failed.
+    if (`Error: ${message}` === ALREADY_RUNNING) return { messages: withFailure(tab.messages, ALREADY_RUNNING) }
+    const ended = endedRun(tab, 'failed')
+    return { ...ended, messages: withFailure(ended.messages, failureText(message, rules)), permissionDenied: null }
+  },
+  session_dead: (tab, { exitCode }) => {
+    const ended = endedRun(tab, 'dead')
+    const note = newMessage('system', `Session ended unexpectedly (exit ${exitCode})`)
+    return { ...ended, messages: [...ended.messages, note], permissionDenied: null }
+  },
+  permission_request: ({ permissionQueue }, { questionId, toolName, toolDescription, toolInput, options }) => ({
+    currentActivity: 'Waiting for confirmation',
+    permissionQueue: [
+      ...permissionQueue,
+      {
+        questionId,
+        toolTitle: toolName,
+        toolDescription: toolDescription ?? '',
+        toolInput: toolInput ?? {},
+        options: options.map(({ id, kind, label }) => ({ optionId: id, kind, label })),
+      },
+    ],
+  }),
+  rate_limit: ({ messages }, { status, rateLimitType, resetsAt }) => {
+    if (status === 'allowed') return {}
+    const time = new Date(resetsAt).toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' })
+    return { messages: [...messages, newMessage('system', `Rate limited (${rateLimitType}). Resets at ${time}.`)] }
+  },
+  plan_proposed: (_, { plan }) => ({ pendingPlan: plan, currentActivity: 'Plan ready for review' }),
+  plan_resolved: () => ({ pendingPlan: null, currentActivity: '' }),
+}
+
+const ENDS_OF_RUNS: ReadonlySet<NormalizedEventType> = new Set(['task_complete', 'error', 'session_dead'])
+/** What they change is not stored. */
+const UNSAVED: ReadonlySet<NormalizedEventType> = new Set(['permission_request', 'plan_proposed', 'plan_resolved'])
+
+function startedRun({ queuedPrompts, messages }: SessionTab): Partial<SessionTab> {
+  const [next, ...later] = queuedPrompts
+  return {
+    status: 'running',
+    currentActivity: 'Thinking...',
+    ...(next !== undefined && { queuedPrompts: later, messages: [...messages, newMessage('user', next)] }),
+  }
+}
+
+function failureText(message: string, rules: PublicTextRules): string {
+  const text = sanitizePublicAssistantText(message, rules)
+  return text === PUBLIC_INTERNAL_ANSWER ? HIDDEN_FAILURE : `Error: ${text}`
+}
+
+export function createRunActions(
+  access: SessionAccess,
+  { tarvio, persistTabTail, runCompleted }: Dependencies,
+): Omit<RunActions, 'resolvePendingPlan'> {
+  const conversationRules = new ConversationRules()
+  const answers = new AnswerWriter(access, conversationRules)
+
+  function applyEvent<Type extends NormalizedEventType>(tabId: string, event: EventOfType<Type>) {
+    const effect = EFFECTS[event.type as Type]
+    if (!effect) return
+    if (ENDS_OF_RUNS.has(event.type)) answers.end(tabId)
+    else answers.pause(tabId)
+    const { activeTabId, isExpanded } = access.getState()
+    const isInView = isExpanded && tabId === activeTabId
+    changeTab(access, tabId, (tab) => effect(tab, event, { rules: conversationRules.of(tab.messages), isInView }))
+    if (!UNSAVED.has(event.type)) persistTabTail(tabId, ENDS_OF_RUNS.has(event.type) ? 'now' : undefined)
+    if (event.type === 'task_complete') runCompleted()
+  }
+
+  return {
+    handleNormalizedEvent(tabId, event: NormalizedEvent) {
+      if (event.type !== 'text_chunk') return applyEvent(tabId, event)
+      answers.write(tabId, event.text)
+      persistTabTail(tabId)
+    },
+    handleStatusChange(tabId, status) {
+      const idle = { currentActivity: '', permissionQueue: [], permissionDenied: null }
+      changeTab(access, tabId, () => ({ status, ...(status === 'idle' && idle) }))
+    },
+    handleError(tabId, { message, stderrTail }) {
+      answers.end(tabId)
+      changeTab(access, tabId, (tab) => {
+        const rules = conversationRules.of(tab.messages)
+        const tail = stderrTail.slice(-5).filter((line) => !rules.disclosure.test(line))
+        const ended = endedRun(tab, 'failed')
+        const text = [failureText(message, rules), tail.join('\n')].filter(Boolean).join('\n\n')
+        return { ...ended, messages: withFailure(ended.messages, text) }
+      })
+      persistTabTail(tabId, 'now')
+    },
+    respondPermission(tabId, questionId, optionId) {
+      const question = findTab(access, tabId)?.permissionQueue.find((waiting) => waiting.questionId === questionId)
+      if (!question) return
+      changeTab(access, tabId, (tab) => {
+        const permissionQueue = tab.permissionQueue.filter((waiting) => waiting.questionId !== questionId)
+        const next = permissionQueue[0]
+        return {
+          permissionQueue,
+          currentActivity: next ? `Waiting for permission: ${next.toolTitle}` : 'Working...',
+        }
+      })
+      answerOf(tarvio.respondPermission(tabId, questionId, optionId)).then((isDelivered) => {
+        if (isDelivered) return
+        const note = `Your answer about ${question.toolTitle} could not be delivered.`
+        changeTab(access, tabId, ({ messages }) => ({ messages: [...messages, newMessage('system', note)] }))
+      })
+    },
+  }
+}

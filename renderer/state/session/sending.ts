@@ -1,0 +1,92 @@
+import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
+import { activeTab } from '../session-selectors.ts'
+import type { SendingActions } from '../session-store-types.ts'
+import { answerOf } from './answers.ts'
+import { changeTab, findTab, newMessage, type SessionAccess, workingFolder } from './changes.ts'
+import { type CliProblem, type CliRoute, cliRouteOf } from './cli-routes.ts'
+import { deliverPrompt, packPrompt } from './outgoing-prompt.ts'
+import { ALREADY_RUNNING, failRequest } from './run-state.ts'
+import { deriveTabTitle } from './tab-title.ts'
+
+type Dependencies = {
+  tarvio: TarvioBridge
+  persistTabTail: (tabId: string, when?: 'now') => void
+  /** The organisation that the user looks at. */
+  activeOrgId: () => string | null
+}
+
+export function createSendMessage(
+  access: SessionAccess,
+  { tarvio, persistTabTail, activeOrgId }: Dependencies,
+): SendingActions['sendMessage'] {
+  return async (typed, projectPath, sentAgain) => {
+    const chosen = access.getState()
+    const before = activeTab(chosen)
+    if (!before || before.status === 'connecting') return
+    if (before.status === 'running') return chosen.addSystemMessage(ALREADY_RUNNING)
+
+    const tabId = before.id
+    const requestId = crypto.randomUUID()
+    const folder = projectPath || workingFolder(chosen, before)
+    const attachments = sentAgain ?? before.attachments
+    const { selectedWindowContexts: windows, selectedTabContexts: tabs } = chosen
+    const message = newMessage('user', typed, {
+      ...(attachments.length && { attachments: [...attachments] }),
+      ...(windows.length && {
+        connectedWindows: windows.map(({ ownerName, iconBase64 }) => ({ name: ownerName, iconBase64 })),
+      }),
+      ...(tabs.length && { connectedTabs: tabs.map(({ tabId: _, ...tab }) => tab) }),
+    })
+    // Nothing is awaited before this, so a second Enter finds the tab busy.
+    changeTab(access, tabId, ({ messages, title }) => ({
+      status: 'connecting',
+      currentActivity: 'Sending...',
+      messages: [...messages, message],
+      title: messages.length ? title : deriveTabTitle(typed),
+      needsContextRecovery: false,
+      ...(!sentAgain && { attachments: [] }),
+    }))
+    persistTabTail(tabId, 'now')
+
+    const orgId = activeOrgId()
+    if (orgId) await answerOf(tarvio.setBrainActiveOrg(orgId))
+    const outgoing = { chosen, before, requestId, folder, typed, attachments }
+    const packed = await packPrompt(tarvio, outgoing)
+    if (findTab(access, tabId)?.status !== 'connecting') return // closed or stopped meanwhile
+
+    const isForCli = cliRouteOf(chosen) !== undefined
+    changeTab(access, tabId, ({ hasChosenDirectory }) => ({
+      activeRequestId: requestId,
+      lastHandledChatMode: chosen.chatMode,
+      ...(isForCli
+        ? { status: 'running', currentActivity: 'Thinking...' }
+        : { currentActivity: 'Starting...', queuedPrompts: [] }),
+      ...(!isForCli && !hasChosenDirectory && { workingDirectory: folder, hasChosenDirectory: true }),
+    }))
+    persistTabTail(tabId)
+    const problem = await deliverPrompt(access, tarvio, outgoing, packed)
+    const text = problem && problemText(problem)
+    if (text) failRequest(access, tabId, requestId, text)
+  }
+}
+
+const REFUSALS: Record<CliRoute, string> = {
+  ollama: 'Failed to send message to Ollama Code session.',
+  claude: 'Failed to send message to Claude.',
+  codex: 'Failed to send message to ChatGPT.',
+  gemini:
+    'Failed to send message to Gemini. Sign in with Google in Settings > Account, or add a Google API key in Settings > AI Providers.',
+}
+const CODEX_REFUSALS = {
+  /** It is at work in this tab already, and its events go on. */
+  busy: undefined,
+  not_installed:
+    'ChatGPT is not available. Sign in with ChatGPT in Settings > Account, or add an OpenAI API key in Settings > AI Providers.',
+  no_auth:
+    'ChatGPT is not authenticated. Sign in with ChatGPT in Settings > Account, or add an OpenAI API key in Settings > AI Providers.',
+}
+
+function problemText(problem: CliProblem): string | undefined {
+  if ('error' in problem) return problem.error
+  return problem.reason ? CODEX_REFUSALS[problem.reason] : REFUSALS[problem.refusedBy]
+}

@@ -1,0 +1,19 @@
+import { DEFAULT_TAB_TITLE } from '../session-tab.ts'
+
+const MAX_LENGTH = 34
+
+/** "please can you make me a landing page for my bakery. It should be blue" is titled "landing page for my bakery". */
+export function deriveTabTitle(prompt: string): string {
+  const subject = prompt
+    .replace(/\s+/g, ' ')
+    .trim()
+    .replace(/^(?:please )?(?:can|could|would) you /i, '')
+    .replace(/^help me (?:to )?/i, '')
+    .replace(/^(?:make|build|create) me /i, '')
+    .replace(/^(?:make|build|create) /i, '')
+    .replace(/^(?:a|an|the) /i, '')
+    .trim()
+  const sentence = /^.+?(?=[.!?]+(?:\s|$)|$)/.exec(subject)?.[0] ?? ''
+  const title = sentence.length > MAX_LENGTH ? `${sentence.slice(0, MAX_LENGTH - 3).trimEnd()}...` : sentence
+  return title || DEFAULT_TAB_TITLE
+}

@@ -1,0 +1,167 @@
+/** The strip of tabs and what each tab is set to. */
+import { withoutWaiting } from '../../../window-bridge/bridge-transport.ts'
+import { LEGACY_TARVIO_Y4_MODEL } from '../../../window-bridge/models/model-ids.ts'
+import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
+import { activeTab } from '../session-selectors.ts'
+import type { TabActions, TabState } from '../session-store-types.ts'
+import { DEFAULT_TAB_TITLE, makeLocalTab, type SessionTab } from '../session-tab.ts'
+import { answerOf } from './answers.ts'
+import {
+  changeActiveTab,
+  changeTab,
+  findTab,
+  newMessage,
+  type SessionAccess,
+  withoutAnswerOf,
+  workingFolder,
+} from './changes.ts'
+import { cliRouteOf, startCli } from './cli-routes.ts'
+import { buildConversationContextDigest } from './conversation-digest.ts'
+import { CLOSED_PANEL_STATE } from './panels.ts'
+
+type Dependencies = { tarvio: TarvioBridge; hydrateWhenEmpty: (tab: SessionTab) => void }
+
+export function initialTabState(): TabState {
+  const tab = makeLocalTab()
+  return {
+    tabs: [tab],
+    activeTabId: tab.id,
+    liveAnswers: {},
+    isExpanded: false,
+    staticInfo: null,
+    assistantMode: 'chat',
+    chatMode: 'chat',
+    preferredModel: null,
+    claudeCodeModel: 'sonnet',
+    claudeCodePermissions: 'bypass',
+    codexModel: 'gpt-5.5',
+    codexPermissions: 'full-auto',
+    geminiModel: 'gemini-2.5-flash-lite',
+    geminiPermissions: 'full-auto',
+  }
+}
+
+export function createTabActions(access: SessionAccess, { tarvio, hydrateWhenEmpty }: Dependencies): TabActions {
+  const { getState, setState } = access
+  const homeFolder = () => getState().staticInfo?.homePath ?? '~'
+
+  /** Gives the active tab its CLI session ahead of the next prompt. */
+  function prewarmActiveTabBackend() {
+    const state = getState()
+    const tab = activeTab(state)
+    // Which model stands for Y4 is known only with the prompt.
+    const preferredModel = state.preferredModel === LEGACY_TARVIO_Y4_MODEL ? null : state.preferredModel
+    const route = cliRouteOf({ ...state, preferredModel })
+    if (!tab || tab.activeRequestId || !route) return
+    const digest = buildConversationContextDigest(tab.messages)
+    withoutWaiting(startCli(tarvio, route, { tab, folder: workingFolder(state, tab), digest, models: state }))
+  }
+
+  return {
+    async createTab() {
+      const created = await answerOf(tarvio.createTab())
+      const tab = makeLocalTab({ ...(created && { id: created.tabId }), workingDirectory: homeFolder() })
+      setState(({ tabs }) => ({ ...CLOSED_PANEL_STATE, tabs: [...tabs, tab], activeTabId: tab.id }))
+      prewarmActiveTabBackend()
+      return tab.id
+    },
+    selectTab(tabId) {
+      const { activeTabId, chatMode, toggleExpanded } = getState()
+      const tab = findTab(access, tabId)
+      if (!tab) return
+      if (tabId === activeTabId) toggleExpanded()
+      else {
+        changeTab(access, tabId, () => ({ hasUnread: false }), {
+          ...CLOSED_PANEL_STATE,
+          activeTabId: tabId,
+          chatMode: tab.lastHandledChatMode ?? chatMode,
+          preferredModel: tab.preferredModel,
+        })
+        prewarmActiveTabBackend()
+      }
+      hydrateWhenEmpty(tab)
+    },
+    toggleExpanded() {
+      const isExpanded = !getState().isExpanded
+      changeActiveTab(access, (tab) => ({ hasUnread: tab.hasUnread && !isExpanded }), {
+        ...CLOSED_PANEL_STATE,
+        isExpanded,
+      })
+    },
+    closeTab(tabId) {
+      withoutWaiting(tarvio.closeTab(tabId))
+      setState((state) => {
+        const at = state.tabs.findIndex(({ id }) => id === tabId)
+        const closed = state.tabs[at]
+        if (!closed) return state
+        const others = state.tabs.toSpliced(at, 1)
+        const liveAnswers = withoutAnswerOf(closed, state.liveAnswers)
+        if (tabId !== state.activeTabId) return { tabs: others, liveAnswers }
+        const next = others[at] ?? others.at(-1) ?? makeLocalTab()
+        return { tabs: others.length ? others : [next], activeTabId: next.id, liveAnswers }
+      })
+    },
+    clearTab() {
+      tarvio.resetTabSession(getState().activeTabId)
+      changeActiveTab(access, () => ({
+        messages: [],
+        permissionQueue: [],
+        queuedPrompts: [],
+        lastResult: null,
+        permissionDenied: null,
+        cumulativeUsage: {},
+        currentActivity: '',
+        title: DEFAULT_TAB_TITLE,
+      }))
+    },
+    setBaseDirectory(workingDirectory) {
+      tarvio.resetTabSession(getState().activeTabId)
+      changeActiveTab(access, () => ({
+        workingDirectory,
+        hasChosenDirectory: true,
+        claudeSessionId: null,
+        additionalDirs: [],
+      }))
+    },
+    addDirectory(path) {
+      changeActiveTab(access, ({ additionalDirs }) => ({ additionalDirs: [...new Set([...additionalDirs, path])] }))
+    },
+    removeDirectory(path) {
+      changeActiveTab(access, ({ additionalDirs }) => ({
+        additionalDirs: additionalDirs.filter((dir) => dir !== path),
+      }))
+    },
+    addAttachments(added) {
+      changeActiveTab(access, ({ attachments }) => ({ attachments: [...attachments, ...added] }))
+    },
+    removeAttachment(attachmentId) {
+      changeActiveTab(access, ({ attachments }) => ({
+        attachments: attachments.filter(({ id }) => id !== attachmentId),
+      }))
+    },
+    clearAttachments: () => changeActiveTab(access, () => ({ attachments: [] })),
+    addSystemMessage(content) {
+      changeActiveTab(access, ({ messages }) => ({ messages: [...messages, newMessage('system', content)] }))
+    },
+    setChatMode(chatMode) {
+      changeActiveTab(access, () => ({ lastHandledChatMode: chatMode }), { chatMode })
+      withoutWaiting(tarvio.setChatMode(chatMode === 'build' ? 'build' : 'chat'))
+      prewarmActiveTabBackend()
+    },
+    buildYourOwn() {
+      setState({ ...CLOSED_PANEL_STATE, isExpanded: true, chatMode: 'build' })
+      withoutWaiting(tarvio.setChatMode('build'))
+    },
+    setPreferredModel(preferredModel) {
+      changeActiveTab(access, () => ({ preferredModel }), { preferredModel })
+      if (preferredModel !== null) withoutWaiting(tarvio.saveSelectedModel(preferredModel))
+      prewarmActiveTabBackend()
+    },
+    setAssistantMode: (assistantMode) => setState({ assistantMode }),
+    togglePlanMode(tabId) {
+      changeTab(access, tabId, ({ planMode }) => ({ planMode: planMode === 'plan' ? 'execute' : 'plan' }))
+    },
+    setPlanMode: (tabId, planMode) => changeTab(access, tabId, () => ({ planMode })),
+    dismissPermissionDenied: (tabId) => changeTab(access, tabId, () => ({ permissionDenied: null })),
+  }
+}

@@ -1,0 +1,46 @@
+/** Services that the user connected, as the pages see them. */
+
+/** The tokens stay in the main process, so both are null here. */
+export type ConnectorState = {
+  id: string
+  connected: boolean
+  accessToken: string | null
+  refreshToken: string | null
+  connectedAt: number | null
+  tokenExpiresAt: number | null
+  userEmail?: string
+  displayName?: string
+  iconUrl?: string | null
+  health?: 'healthy' | 'stale' | 'dead' | 'unknown'
+  healthError?: string
+  mcpState?: 'connecting' | 'connected' | 'error' | 'disconnected'
+  mcpToolCount?: number
+}
+
+export type McpServerStatus = {
+  serverId: string
+  status: 'connecting' | 'connected' | 'error' | 'not-connected'
+  retryCount: number
+  toolCount?: number
+  connectedAt?: number
+  lastAttemptAt?: number
+  nextRetryAt?: number
+  /** `message` is for the user. */
+  error?: { message: string; isRetryable: boolean; httpStatus?: number }
+}
+
+export type ConnectorOAuthResult = { success: true; connector: ConnectorState } | { success: false; error: string }
+
+export type ConnectorRequests = {
+  'tarvio:get-connector-states': () => ConnectorState[]
+  /** True when the sign-in has started; how it ended is pushed. */
+  'tarvio:open-connector-oauth': (connectorId: string) => boolean
+  'tarvio:disconnect-connector': (connectorId: string) => ConnectorState
+  'tarvio:mcp-status-list': () => McpServerStatus[]
+}
+
+export type ConnectorPushes = {
+  'tarvio:connector-states-changed': [connectors: ConnectorState[]]
+  'tarvio:connector-oauth-result': [connectorId: string, result: ConnectorOAuthResult]
+  'tarvio:mcp-status-changed': [server: McpServerStatus]
+}
