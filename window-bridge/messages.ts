@@ -19,6 +19,7 @@ import type { OverlayMessages, OverlayPushes, OverlayRequests } from './overlay.
 import type { PromptContextRequests } from './prompt-context.ts'
 import type { ProviderPushes, ProviderRequests } from './providers.ts'
 import type { SignInPushes, SignInRequests } from './sign-in.ts'
+import type { SkillPushes } from './skills.ts'
 import type { SyncPushes, SyncRequests } from './sync.ts'
 import type { UpdatePushes, UpdateRequests } from './updates.ts'
 import type { UsageRequests } from './usage.ts'
@@ -49,6 +50,7 @@ export type Pushes = OverlayPushes &
   SyncPushes &
   BrowserPushes &
   ConnectorPushes &
+  SkillPushes &
   MemoryPushes &
   MessagingDaemonPushes &
   ProviderPushes &

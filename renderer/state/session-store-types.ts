@@ -102,6 +102,10 @@ export type RunActions = {
   handleNormalizedEvent(tabId: string, event: NormalizedEvent): void
   handleStatusChange(tabId: string, status: TabStatus): void
   handleError(tabId: string, error: EnrichedError): void
+  /** For a run whose end was never reported. */
+  endLostRun(tabId: string, status: 'completed' | 'failed'): void
+  /** Stops the tab's run, and also a prompt that is still being put together, of which the backend knows nothing. */
+  stopTab(tabId: string): void
   respondPermission(tabId: string, questionId: string, optionId: string): void
   resolvePendingPlan(
     tabId: string,

@@ -2,6 +2,7 @@
  * Turns what a run reports into the conversation of its tab. Streamed text touches nothing but the answer being written;
  * everything else changes the tab.
  */
+import { withoutWaiting } from '../../../window-bridge/bridge-transport.ts'
 import type { EventOfType, NormalizedEvent, NormalizedEventType } from '../../../window-bridge/chat.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import { PUBLIC_INTERNAL_ANSWER, type PublicTextRules, sanitizePublicAssistantText } from '../public-text.ts'
@@ -158,6 +159,19 @@ export function createRunActions(
         return { ...ended, messages: withFailure(ended.messages, text) }
       })
       persistTabTail(tabId, 'now')
+    },
+    endLostRun(tabId, status) {
+      answers.end(tabId)
+      changeTab(access, tabId, (tab) => endedRun(tab, status))
+      persistTabTail(tabId, 'now')
+    },
+    stopTab(tabId) {
+      withoutWaiting(tarvio.stopTab(tabId))
+      changeTab(access, tabId, (tab) => {
+        if (tab.status !== 'connecting' || tab.activeRequestId) return {}
+        const ended = endedRun(tab, 'failed')
+        return { ...ended, messages: withFailure(ended.messages, 'Error: Cancelled') }
+      })
     },
     respondPermission(tabId, questionId, optionId) {
       const question = findTab(access, tabId)?.permissionQueue.find((waiting) => waiting.questionId === questionId)
