@@ -24,9 +24,8 @@ export class AnswerWriter {
   write(tabId: string, chunk: string): void {
     const tab = findTab(this.#access, tabId)
     if (!tab) return
-    const last = tab.messages.at(-1)
     const open = this.#open.get(tabId)
-    const answer = open && open.messageId === last?.id ? open : this.#begin(tabId, tab.messages)
+    const answer = open && open.messageId === tab.messages.at(-1)?.id ? open : this.#begin(tabId, tab.messages)
 
     const isNextPiece = tab.sessionVersion === ENGINE_VERSION
     const piece = isNextPiece ? chunk : mergeAssistantTextChunk(answer.raw, chunk).slice(answer.raw.length)
@@ -54,20 +53,12 @@ export class AnswerWriter {
     this.#open.delete(tabId)
   }
 
+  /** Text never joins the answer of an earlier run, even when no prompt stands between them. */
   #begin(tabId: string, messages: TabMessage[]): OpenAnswer {
-    const last = messages.at(-1)
-    const text = new PublicAnswer(this.#rules.of(messages))
-    if (last?.role === 'assistant' && !last.toolName) {
-      text.append(last.content)
-      return this.#opened(tabId, { messageId: last.id, raw: last.content, text })
-    }
     const message = newMessage('assistant', '')
-    changeTab(this.#access, tabId, (tab) => ({ messages: [...tab.messages, message] }))
-    return this.#opened(tabId, { messageId: message.id, raw: '', text })
-  }
-
-  #opened(tabId: string, answer: OpenAnswer): OpenAnswer {
+    const answer = { messageId: message.id, raw: '', text: new PublicAnswer(this.#rules.of(messages)) }
     this.#open.set(tabId, answer)
+    changeTab(this.#access, tabId, (tab) => ({ messages: [...tab.messages, message] }))
     return answer
   }
 

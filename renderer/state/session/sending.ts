@@ -4,6 +4,7 @@ import type { SendingActions } from '../session-store-types.ts'
 import { answerOf } from './answers.ts'
 import { changeTab, findTab, newMessage, type SessionAccess, workingFolder } from './changes.ts'
 import { type CliProblem, type CliRoute, cliRouteOf } from './cli-routes.ts'
+import { promptForEngine } from './engine-request.ts'
 import { deliverPrompt, packPrompt } from './outgoing-prompt.ts'
 import { ALREADY_RUNNING, failRequest } from './run-state.ts'
 import { deriveTabTitle } from './tab-title.ts'
@@ -64,9 +65,10 @@ export function createSendMessage(
       ...(!isForCli && !hasChosenDirectory && { workingDirectory: folder, hasChosenDirectory: true }),
     }))
     persistTabTail(tabId)
-    const problem = await deliverPrompt(access, tarvio, outgoing, packed)
-    const text = problem && problemText(problem)
-    if (text) failRequest(access, tabId, requestId, text)
+    const text = isForCli ? packed.text : promptForEngine(packed.text, before, chosen)
+    const problem = await deliverPrompt(access, tarvio, outgoing, { ...packed, text })
+    const failure = problem && problemText(problem)
+    if (failure) failRequest(access, tabId, requestId, failure)
   }
 }
 

@@ -1,0 +1,66 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { beginRun, completeRun, openOverlay, say, settled } from './session-fixture.ts'
+
+async function talk() {
+  const overlay = openOverlay()
+  const { sendMessage } = overlay.store.getState()
+  await sendMessage('One')
+  overlay.report(beginRun, say('First'), completeRun)
+  await sendMessage('Two')
+  overlay.report(beginRun, say('Second'), completeRun)
+  return overlay
+}
+
+test('an edited message starts anew, and the user can go back and forth between its versions', async () => {
+  const overlay = await talk()
+  const { editAndResend, switchBranch } = overlay.store.getState()
+  const one = overlay.tab().messages[0]!
+  editAndResend(one.id, 'Uno')
+  await settled()
+  overlay.report(beginRun, say('Primero'), completeRun)
+  assert.equal(overlay.sentOn('tarvio:prompt').length, 3)
+  const [old, edited] = [
+    ['user: One', 'assistant: First', 'user: Two', 'assistant: Second'],
+    ['user: Uno', 'assistant: Primero'],
+  ]
+  assert.deepEqual(overlay.shown(), edited)
+  switchBranch(one.id, 0)
+  assert.deepEqual(overlay.shown(), old)
+  switchBranch(one.id, 5)
+  assert.deepEqual(overlay.shown(), old)
+  switchBranch(one.id, 1)
+  assert.deepEqual(overlay.shown(), edited)
+})
+
+test('while an answer is coming, neither an edit nor another version touches it', async () => {
+  const overlay = await talk()
+  const { editAndResend, sendMessage, switchBranch } = overlay.store.getState()
+  await sendMessage('Three')
+  overlay.report(beginRun, say('Thi'))
+  const sent = overlay.sentOn('tarvio:prompt').length
+  editAndResend(overlay.tab().messages[0]!.id, 'Uno')
+  switchBranch(overlay.tab().messages[0]!.id, 0)
+  await settled()
+  assert.equal(overlay.sentOn('tarvio:prompt').length, sent)
+  assert.deepEqual(overlay.shown().slice(0, 2), ['user: One', 'assistant: First'])
+  assert.equal(overlay.shown().at(-1), 'system: Error: A request is already running in this tab.')
+})
+
+test('a message sent again brings its files', async () => {
+  const overlay = openOverlay()
+  const dataUrl = 'data:image/png;base64,AA=='
+  overlay.store
+    .getState()
+    .addAttachments([{ id: '1', type: 'image', name: 'b.png', path: '/b.png', mimeType: 'image/png', dataUrl }])
+  await overlay.store.getState().sendMessage('What is it?')
+  overlay.report(beginRun, completeRun)
+  overlay.store.getState().editAndResend(overlay.tab().messages[0]!.id, 'What is it?')
+  await settled()
+  const [first, second] = overlay.sentOn('tarvio:prompt').map(([request]) => (request as { options: object }).options)
+  assert.partialDeepStrictEqual(second, {
+    prompt: '[Attached image: b.png]\n\nWhat is it?',
+    imageAttachments: [{ dataUrl }],
+  })
+  assert.partialDeepStrictEqual(first, { imageAttachments: [{ dataUrl }] })
+})

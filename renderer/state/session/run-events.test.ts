@@ -1,0 +1,124 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
+import { HIDDEN_FAILURE } from './run-state.ts'
+import { beginRun, completeRun, openOverlay, say, settled } from './session-fixture.ts'
+
+const call = (index: number, toolName: string): NormalizedEvent => ({
+  type: 'tool_call',
+  toolName,
+  toolId: `call-${index}`,
+  index,
+})
+
+test('a run with two tools of one name reads as it went, each result and argument on its own card', async () => {
+  const overlay = openOverlay()
+  await overlay.store.getState().sendMessage('Look both up')
+  const inputs = [0, 1].map((index) => ({
+    type: 'tool_use' as const,
+    id: `call-${index}`,
+    name: 'web_search',
+    input: { query: `q${index}` },
+  }))
+  overlay.report(beginRun, say('Let me see.'), call(0, 'web_search'), call(1, 'web_search'), {
+    type: 'task_update',
+    message: { model: '', id: '', role: 'assistant', content: inputs, stop_reason: 'tool_use', usage: {} },
+  })
+  assert.deepEqual(
+    overlay.tab().messages.flatMap(({ toolInput }) => toolInput?.query ?? []),
+    ['q0', 'q1'],
+  )
+  overlay.report(
+    { type: 'tool_call_complete', index: 0, result: '{"found":"daemon. One."}' },
+    { type: 'tool_call_complete', index: 1, result: 'two' },
+    say('1'),
+    say('1'),
+    say(' of each. '),
+    completeRun,
+  )
+  assert.deepEqual(overlay.shown(), [
+    'user: Look both up',
+    'assistant: Let me see.',
+    'web_search: {"found":"daemon. One."}',
+    'web_search: two',
+    'assistant: 11 of each.',
+  ])
+  assert.partialDeepStrictEqual(overlay.tab(), {
+    status: 'completed',
+    activeRequestId: null,
+    currentActivity: '',
+    hasUnread: true,
+    cumulativeUsage: { input_tokens: 10, output_tokens: 0 },
+  })
+})
+
+test('a completion that names no known call ends the newest', () => {
+  const overlay = openOverlay()
+  overlay.report(call(0, 'first'), call(1, 'second'), { type: 'tool_call_complete', index: 7 })
+  assert.deepEqual(
+    overlay.tab().messages.map(({ toolStatus }) => toolStatus),
+    ['running', 'completed'],
+  )
+})
+
+test('while text streams, nothing but the text changes', () => {
+  const overlay = openOverlay()
+  overlay.report(beginRun, say('Hel'))
+  const { tabs } = overlay.store.getState()
+  overlay.report(say('lo'), say(' there'))
+  assert.equal(overlay.store.getState().tabs, tabs)
+  assert.deepEqual(overlay.shown(), ['assistant: Hello there'])
+})
+
+test('backends that send all of the text so far are read rightly', () => {
+  const overlay = openOverlay()
+  overlay.report(say('Hel'), say('Hello wor'), say('Hello world'), say('Hello world'), say('!'))
+  assert.deepEqual(overlay.shown(), ['assistant: Hello world!'])
+})
+
+test('an answer is filtered as a whole, however it arrives', async () => {
+  const overlay = openOverlay()
+  await overlay.store.getState().sendMessage('Book it')
+  overlay.report(beginRun, say('Claude Code'), say(' handled it.'), say(' Your table is booked.'), completeRun)
+  assert.equal(overlay.shown().at(-1), 'assistant: Your table is booked.')
+})
+
+const failures = [
+  { rule: 'with its text', message: 'No network', tail: [], shown: 'Error: No network' },
+  { rule: 'without inner workings', message: "The Ollama daemon isn't running.", tail: [], shown: HIDDEN_FAILURE },
+]
+for (const { rule, message, tail, shown } of failures) {
+  test(`a failure is told once, ${rule}, below the text that came before it`, () => {
+    const overlay = openOverlay()
+    overlay.report(beginRun, say('So far'), { type: 'error', message, isError: true })
+    const details = { message, stderrTail: tail, exitCode: null, elapsedMs: 0, toolCallCount: 0 }
+    overlay.link.push('tarvio:enriched-error', overlay.tab().id, details)
+    assert.deepEqual(overlay.shown(), ['assistant: So far', `system: ${shown}`])
+    assert.equal(overlay.tab().status, 'failed')
+  })
+}
+
+test('somebody else’s refused prompt does not fail the run that goes on', () => {
+  const overlay = openOverlay()
+  overlay.report(beginRun, { type: 'error', message: 'A request is already running in this tab.', isError: true })
+  assert.equal(overlay.tab().status, 'running')
+  assert.deepEqual(overlay.shown(), ['system: Error: A request is already running in this tab.'])
+})
+
+test('a permission question keeps what it asks about, and an answer that nobody took is told', async () => {
+  const overlay = openOverlay({ 'tarvio:respond-permission': false })
+  const question = { type: 'permission_request' as const, toolDescription: 'Deletes files', options: [] }
+  overlay.report(
+    { ...question, questionId: 'a', toolName: 'Bash', toolInput: { command: 'rm x' } },
+    { ...question, questionId: 'b', toolName: 'Write', toolInput: {} },
+  )
+  assert.partialDeepStrictEqual(overlay.tab().permissionQueue[0], {
+    toolTitle: 'Bash',
+    toolDescription: 'Deletes files',
+    toolInput: { command: 'rm x' },
+  })
+  overlay.store.getState().respondPermission(overlay.tab().id, 'a', 'allow')
+  assert.equal(overlay.tab().currentActivity, 'Waiting for permission: Write')
+  await settled()
+  assert.deepEqual(overlay.shown(), ['system: Your answer about Bash could not be delivered.'])
+})

@@ -1,0 +1,177 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { PromptRequest } from '../../../window-bridge/chat.ts'
+import type { TabAttachment } from '../../../window-bridge/prompt-context.ts'
+import { fitContexts } from './prompt-contexts.ts'
+import { beginRun, completeRun, openOverlay, say, settled } from './session-fixture.ts'
+import { deriveTabTitle } from './tab-title.ts'
+
+const pdf: TabAttachment = {
+  id: '1',
+  type: 'file',
+  name: 'a.pdf',
+  path: '/d/a.pdf',
+  mimeType: 'application/pdf',
+  size: 9,
+}
+const picture: TabAttachment = {
+  id: '2',
+  type: 'image',
+  name: 'b.png',
+  path: '/d/b.png',
+  mimeType: 'image/png',
+  dataUrl: 'data:image/png;base64,AA==',
+}
+
+const promptOf = (overlay: ReturnType<typeof openOverlay>) =>
+  (overlay.sentOn('tarvio:prompt').at(-1)?.[0] as PromptRequest | undefined)?.options
+
+test('a second Enter sends nothing', async () => {
+  const overlay = openOverlay({ 'dori:extract-file-text': 'Text' })
+  const { addAttachments, sendMessage } = overlay.store.getState()
+  addAttachments([pdf])
+  await Promise.all([sendMessage('Sum it up'), sendMessage('Sum it up')])
+  assert.equal(overlay.sentOn('tarvio:prompt').length, 1)
+  overlay.report(beginRun)
+  await sendMessage('And more')
+  assert.deepEqual(overlay.shown(), ['user: Sum it up', 'system: Error: A request is already running in this tab.'])
+})
+
+test('a model behind an API gets files and pictures beside the prompt', async () => {
+  const overlay = openOverlay({ 'dori:extract-file-text': 'Text of the file' })
+  overlay.store.getState().addAttachments([pdf, picture])
+  await overlay.store.getState().sendMessage('Sum it up')
+  assert.partialDeepStrictEqual(promptOf(overlay), {
+    prompt: '[Attached image: b.png]\n\nSum it up',
+    imageAttachments: [{ name: 'b.png', dataUrl: picture.dataUrl }],
+    attachments: [{ type: 'document', name: 'a.pdf', extractedText: 'Text of the file' }],
+  })
+  assert.deepEqual(overlay.tab().attachments, [])
+  assert.equal(overlay.tab().messages[0]?.attachments?.length, 2)
+})
+
+test('files that cannot be read are named', async () => {
+  const overlay = openOverlay({ 'dori:extract-file-text': null })
+  overlay.store.getState().addAttachments([pdf, { ...pdf, name: 'dir', path: 'dir', size: undefined }])
+  await overlay.store.getState().sendMessage('Sum it up')
+  assert.equal(
+    promptOf(overlay)?.prompt,
+    `[2 attachments ignored:
+  • 'a.pdf' could not be read
+  • 'dir' could not be read
+]
+
+[Attached file: a.pdf]
+Path: /d/a.pdf
+@/d/a.pdf
+Use your Read tool on this path to view its contents.
+
+Sum it up`,
+  )
+})
+
+test('a coding CLI gets paths and texts in the prompt, whatever model the API chats would use', async () => {
+  const overlay = openOverlay({ 'dori:extract-file-text': 'Text of the file' })
+  const { addAttachments, setChatMode, sendMessage } = overlay.store.getState()
+  setChatMode('codex')
+  addAttachments([pdf, picture])
+  await sendMessage('Sum it up')
+  const [prompt, tabId, options] = overlay.sentOn('dori:codex-send')[0] ?? []
+  assert.match(String(prompt), /^<tarvio_mode_instructions>\nMode: Chat\.[^<]*<\/tarvio_mode_instructions>\n\n/)
+  assert.match(String(prompt), /<file_content>\nText of the file\n<\/file_content>\n\nSum it up$/)
+  assert.match(String(prompt), /\[Attached image: b\.png\]\nFile path: \/d\/b\.png\n@\/d\/b\.png/)
+  assert.deepEqual([tabId, options], [overlay.tab().id, { images: ['/d/b.png'] }])
+})
+
+const refusals = [
+  { reply: { ok: false, reason: 'busy' }, status: 'running', note: undefined },
+  { reply: { ok: false, reason: 'no_auth' }, status: 'failed', note: /^ChatGPT is not authenticated\./ },
+  { reply: false, status: 'failed', note: /^Failed to send message to ChatGPT\.$/ },
+]
+for (const { reply, status, note } of refusals) {
+  test(`a tab is ${status} when Codex answers ${JSON.stringify(reply)}`, async () => {
+    const overlay = openOverlay({ 'dori:codex-send': reply })
+    overlay.store.getState().setChatMode('codex')
+    await overlay.store.getState().sendMessage('Hello')
+    assert.equal(overlay.tab().status, status)
+    const told = overlay.tab().messages.slice(1)
+    assert.equal(told.length, note ? 1 : 0)
+    if (note) assert.match(told[0]!.content, note)
+  })
+}
+
+test('a prompt that was stopped while its files were read is not sent', async () => {
+  const overlay = openOverlay({ 'dori:extract-file-text': 'Text', 'tarvio:stop-tab': true })
+  overlay.store.getState().addAttachments([pdf])
+  const sending = overlay.store.getState().sendMessage('Delete it all')
+  overlay.store.getState().stopTab(overlay.tab().id)
+  await sending
+  assert.equal(promptOf(overlay), undefined)
+  assert.equal(overlay.shown().at(-1), 'system: Error: Cancelled')
+})
+
+test('a backend that takes over is told what happened before', async () => {
+  const overlay = openOverlay()
+  const { setChatMode, buildYourOwn, sendMessage } = overlay.store.getState()
+  setChatMode('code')
+  await sendMessage('Make a page')
+  overlay.report(say('Done.'), completeRun)
+  buildYourOwn()
+  await sendMessage('Now in blue')
+  assert.equal(
+    promptOf(overlay)?.prompt,
+    `[Prior conversation from a different mode — here is what happened before you took over:]
+User: Make a page
+Assistant: Done.
+
+[Current message:]
+Now in blue`,
+  )
+})
+
+test('browser tabs that are gone drop out, and the rest stand above the prompt', async () => {
+  const [open, closed] = [
+    { tabId: 1, url: 'https://a.example/', title: 'A' },
+    { tabId: 2, url: 'https://b.example/', title: 'B' },
+  ]
+  const overlay = openOverlay({
+    'dori:chrome-list-tabs': { tabs: [open] },
+    'dori:chrome-read-tab': { text: 'Page text', truncated: true },
+    'dori:chrome-screenshot-tab': { error: 'no', code: 'CAPTURE_FAILED' },
+  })
+  for (const tab of [open, closed]) overlay.store.getState().toggleTabContext(tab!)
+  await overlay.store.getState().sendMessage('What is this?')
+  assert.equal(
+    promptOf(overlay)?.prompt,
+    '<attached_tab url="https://a.example/" title="A">\nPage text (truncated)\n</attached_tab>\n\nWhat is this?',
+  )
+  assert.deepEqual(overlay.store.getState().selectedTabContexts, [open])
+})
+
+test('contexts that do not fit are left out from the end, and counted', () => {
+  const blocks = fitContexts(Array(90).fill('tab'), [], 128_000)
+  assert.equal(blocks.length, 1 + 68)
+  assert.match(blocks[0]!, /^\[Some attached items were omitted .* 68 tabs and 0 windows included\.\]$/)
+})
+
+test('an engine that cannot be reached fails the tab', async () => {
+  const overlay = openOverlay()
+  overlay.link.answer('tarvio:prompt', () => {
+    throw new Error('The main process is gone')
+  })
+  await overlay.store.getState().sendMessage('Hello')
+  await settled()
+  assert.deepEqual(overlay.shown(), ['user: Hello', 'system: Error: The main process is gone'])
+  assert.equal(overlay.tab().status, 'failed')
+})
+
+test('tabs are titled by their first prompt', () => {
+  const titles = {
+    'please can you make me a landing page for my bakery. It should be blue': 'landing page for my bakery',
+    'Make an app': 'app',
+    'Compare 2.5 and 3.0': 'Compare 2.5 and 3.0',
+    '  ': 'New Tab',
+    'Forty characters without any early end..': 'Forty characters without any ea...',
+  }
+  for (const [prompt, title] of Object.entries(titles)) assert.equal(deriveTabTitle(prompt), title)
+})

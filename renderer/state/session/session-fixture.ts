@@ -1,0 +1,91 @@
+import { FakePageLink } from '../../../test/fakes/page-link.ts'
+import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
+import { createTarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
+import { messageText } from '../session-selectors.ts'
+import { createSessionStore } from '../session-store.ts'
+import type { TabMessage } from '../session-tab.ts'
+import { followTabEvents } from '../tab-events.ts'
+
+/** What the main process answers where a test scripts nothing else. */
+const ANSWERS: Record<string, unknown> = {
+  'tarvio:prompt': undefined,
+  'tarvio:close-tab': undefined,
+  'tarvio:set-chat-mode': undefined,
+  'tarvio:create-session': undefined,
+  'tarvio:delete-session': undefined,
+  'tarvio:restore-session': false,
+  'tarvio:chat-save-message': undefined,
+  'tarvio:chat-save-conversation': undefined,
+  'tarvio:chat-get-messages': [],
+  'dori:save-selected-model': undefined,
+  'dori:check-attachment-support': { supportsVision: true, supportsDocuments: true },
+  'dori:claude-code-start': { sessionId: 'reuse' },
+  'dori:claude-code-send': true,
+  'dori:codex-start': { success: true },
+  'dori:codex-send': true,
+}
+
+/** A page with the session store, whose main process and screen are in the test's hands. */
+export function openOverlay(answers: Record<string, unknown> = {}) {
+  const link = new FakePageLink()
+  for (const [channel, answer] of Object.entries({ ...ANSWERS, ...answers })) link.answer(channel, () => answer)
+  const tarvio = createTarvioBridge(link)
+  const store = createSessionStore({ tarvio, activeOrgId: () => null, runCompleted() {} })
+  let drawFrame: (() => void) | undefined
+  const frames = {
+    request(run: () => void) {
+      drawFrame = run
+      return 1
+    },
+    cancel() {
+      drawFrame = undefined
+    },
+  }
+  followTabEvents(tarvio, store, frames)
+
+  const tab = () => store.getState().tabs.find(({ id }) => id === store.getState().activeTabId)!
+  const read = (message: TabMessage) => messageText(message)(store.getState())
+  return {
+    link,
+    tarvio,
+    store,
+    tab,
+    /** What the main process reports of the active tab, each in a frame of its own. */
+    report(...events: NormalizedEvent[]) {
+      for (const event of events) {
+        link.push('tarvio:event', tab().id, event)
+        drawFrame?.()
+      }
+    },
+    drawFrame: () => drawFrame?.(),
+    /** The conversation as the user reads it. */
+    shown: () => tab().messages.map((message) => `${message.toolName ?? message.role}: ${read(message)}`),
+    sentOn: (channel: string) => link.sent.filter(([name]) => name === channel).map(([, ...args]) => args),
+  }
+}
+
+export const say = (text: string): NormalizedEvent => ({ type: 'text_chunk', text })
+
+export const beginRun: NormalizedEvent = {
+  type: 'session_init',
+  sessionId: 'session',
+  tools: [],
+  model: 'auto',
+  mcpServers: [],
+  skills: [],
+  version: 'openai-chat-completions',
+  isWarmup: false,
+}
+
+export const completeRun: NormalizedEvent = {
+  type: 'task_complete',
+  result: '',
+  costUsd: 0,
+  durationMs: 5,
+  numTurns: 1,
+  usage: { input_tokens: 10 },
+  sessionId: 'session',
+}
+
+/** Lets requests be answered. */
+export const settled = () => new Promise((resolve) => setImmediate(resolve))
