@@ -136,6 +136,9 @@ export type EnrichedError = {
   toolCallCount: number
 }
 
+/** How a tab stands, as the pages show it. */
+export type TabStatus = 'idle' | 'connecting' | 'running' | 'completed' | 'failed' | 'dead'
+
 export type TabHealth = {
   tabId: string
   status: 'idle' | 'running' | 'completed' | 'failed'
@@ -250,5 +253,6 @@ export type ChatMessages = {
 export type ChatPushes = {
   'tarvio:event': [tabId: string, event: NormalizedEvent]
   'tarvio:enriched-error': [tabId: string, error: EnrichedError]
+  'tarvio:tab-status-change': [tabId: string, status: TabStatus]
   'tarvio:memory-imported': [imported: { topics: number; at: number }]
 }

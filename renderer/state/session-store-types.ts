@@ -2,11 +2,11 @@
  * All that the session store holds and does: the chat tabs of the overlay, what is chosen in it and which of its panels is
  * open. Views take single fields with a selector; `session-selectors.ts` has those that they share.
  */
-import type { AssistantMode, EnrichedError, NormalizedEvent } from '../../window-bridge/chat.ts'
+import type { AssistantMode, EnrichedError, NormalizedEvent, TabStatus } from '../../window-bridge/chat.ts'
 import type { ConnectorState, McpServerStatus } from '../../window-bridge/connectors.ts'
 import type { LikeState } from '../../window-bridge/likes.ts'
 import type { BrowserTab, OpenWindow, TabAttachment } from '../../window-bridge/prompt-context.ts'
-import type { ChatMode, SessionTab, TabStatus } from './session-tab.ts'
+import type { ChatMode, SessionTab } from './session-tab.ts'
 
 // ---- what is kept beside the tabs
 
@@ -60,6 +60,8 @@ export type TabState = {
 }
 
 export type TabActions = {
+  /** For the start of the page: learns where it runs, and gives its tab to the main process unless it was used meanwhile. */
+  registerFirstTab(): Promise<void>
   /** Answers the new tab's id. */
   createTab(): Promise<string>
   /** Opens or closes the card when the tab is the active one already. */

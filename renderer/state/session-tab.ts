@@ -1,12 +1,10 @@
 /** A chat tab of the overlay, as the session store keeps it. */
-import type { ChatMessageRecord, PlanProposal, TokenUsage } from '../../window-bridge/chat.ts'
+import type { ChatMessageRecord, PlanProposal, TabStatus, TokenUsage } from '../../window-bridge/chat.ts'
 import type { MediaType } from '../../window-bridge/media.ts'
 import type { BrowserTab, TabAttachment } from '../../window-bridge/prompt-context.ts'
 
 /** `build` is served like `chat`; the other three run a coding CLI of this computer. */
 export type ChatMode = 'chat' | 'build' | 'code' | 'codex' | 'gemini'
-
-export type TabStatus = 'idle' | 'connecting' | 'running' | 'completed' | 'failed' | 'dead'
 
 /** A picture, recording or film that a tool made. */
 export type ToolMedia = { id: string; type: MediaType; name: string; path: string; mimeType: string; dataUrl?: string }

@@ -14,7 +14,7 @@ const SCREEN_FRAMES: Frames = {
 
 /** Returns the function that ends it. */
 export function followTabEvents(tarvio: TarvioBridge, store: SessionStore, frames = SCREEN_FRAMES): () => void {
-  const { handleNormalizedEvent, handleError } = store.getState()
+  const { handleNormalizedEvent, handleError, handleStatusChange } = store.getState()
   /** By tab, in the order in which the tabs began to wait. */
   const waitingText = new Map<string, string>()
   let frame: number | undefined
@@ -44,6 +44,10 @@ export function followTabEvents(tarvio: TarvioBridge, store: SessionStore, frame
     tarvio.onError((tabId, error) => {
       handOn(tabId)
       handleError(tabId, error)
+    }),
+    tarvio.onTabStatusChange((tabId, status) => {
+      handOn(tabId)
+      handleStatusChange(tabId, status)
     }),
     tarvio.onSkillStatus(({ state, name, error }) => {
       if (state === 'failed') console.warn(`[Tarvio] Skill install failed: ${name} — ${error}`)

@@ -27,6 +27,20 @@ test('the last tab makes room for a new one', () => {
   assert.partialDeepStrictEqual(tab(), { title: 'New Tab', workingDirectory: '~', messages: [] })
 })
 
+test('the first tab is given to the main process, but not while it is in use', async () => {
+  const start = { version: '1', auth: {}, mcpServers: [], projectPath: '/', homePath: '/home/ada', ghostMode: false }
+  const answers = { 'tarvio:start': start, 'tarvio:create-tab': { tabId: 'registered' } }
+  const fresh = openOverlay(answers)
+  await fresh.store.getState().registerFirstTab()
+  assert.partialDeepStrictEqual(fresh.tab(), { id: 'registered', workingDirectory: '/home/ada' })
+
+  const used = openOverlay(answers)
+  const registering = used.store.getState().registerFirstTab()
+  await used.store.getState().sendMessage('Hello')
+  await registering
+  assert.notEqual(used.tab().id, 'registered')
+})
+
 test('each tab brings back its mode and its model', async () => {
   const { store, tab } = openOverlay({ 'tarvio:create-tab': { tabId: 'other' } })
   const { createTab, selectTab, setChatMode, setPreferredModel } = store.getState()

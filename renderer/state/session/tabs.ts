@@ -58,6 +58,21 @@ export function createTabActions(access: SessionAccess, { tarvio, hydrateWhenEmp
   }
 
   return {
+    async registerFirstTab() {
+      await getState().initStaticInfo()
+      const first = getState().tabs[0]
+      const isUntouched = () => {
+        const { tabs } = getState()
+        const [tab] = tabs
+        if (tabs.length !== 1 || !tab || tab.id !== first?.id) return false
+        return !tab.messages.length && tab.title === DEFAULT_TAB_TITLE && !tab.claudeSessionId
+      }
+      if (!first || !isUntouched()) return
+      changeTab(access, first.id, () => ({ workingDirectory: homeFolder(), hasChosenDirectory: false }))
+      const created = await answerOf(tarvio.createTab())
+      if (created && isUntouched())
+        changeTab(access, first.id, () => ({ id: created.tabId }), { activeTabId: created.tabId })
+    },
     async createTab() {
       const created = await answerOf(tarvio.createTab())
       const tab = makeLocalTab({ ...(created && { id: created.tabId }), workingDirectory: homeFolder() })
