@@ -1,7 +1,7 @@
 /** Writes the answers of all tabs as they stream in. */
 import { PublicAnswer } from '../public-text.ts'
-import type { TabMessage } from '../session-tab.ts'
-import { changeTab, findTab, newMessage, type SessionAccess } from './changes.ts'
+import type { SessionTab } from '../session-tab.ts'
+import { changeTab, findTab, latestAnswerAt, newMessage, type SessionAccess } from './changes.ts'
 import type { ConversationRules } from './conversation-rules.ts'
 
 /** The main chat engine sends the next piece each time; other backends may send all of it so far. */
@@ -24,8 +24,7 @@ export class AnswerWriter {
   write(tabId: string, chunk: string): void {
     const tab = findTab(this.#access, tabId)
     if (!tab) return
-    const open = this.#open.get(tabId)
-    const answer = open && open.messageId === tab.messages.at(-1)?.id ? open : this.#begin(tabId, tab.messages)
+    const answer = this.#openAnswer(tab) ?? this.#begin(tab)
 
     const isNextPiece = tab.sessionVersion === ENGINE_VERSION
     const piece = isNextPiece ? chunk : mergeAssistantTextChunk(answer.raw, chunk).slice(answer.raw.length)
@@ -40,25 +39,30 @@ export class AnswerWriter {
 
   /** When anything else happens in the tab, its answer reads as it would if nothing more came. */
   pause(tabId: string): void {
-    const open = this.#open.get(tabId)
-    const isLast = open && findTab(this.#access, tabId)?.messages.at(-1)?.id === open.messageId
-    if (isLast) this.#show(open.messageId, open.text.finished)
-    else this.#open.delete(tabId)
+    const tab = findTab(this.#access, tabId)
+    const answer = tab && this.#openAnswer(tab)
+    if (answer) this.#show(answer.messageId, answer.text.finished)
   }
 
   end(tabId: string): void {
-    this.pause(tabId)
-    const open = this.#open.get(tabId)
-    if (open) this.#show(open.messageId, open.text.finished.trim())
+    const tab = findTab(this.#access, tabId)
+    const answer = tab && this.#openAnswer(tab)
+    if (answer) this.#show(answer.messageId, answer.text.finished.trim())
     this.#open.delete(tabId)
   }
 
+  /** An answer ends with the next message, unless that is a note of the system. */
+  #openAnswer({ id, messages }: SessionTab): OpenAnswer | undefined {
+    const open = this.#open.get(id)
+    return open?.messageId === messages[latestAnswerAt(messages)]?.id ? open : undefined
+  }
+
   /** Text never joins the answer of an earlier run, even when no prompt stands between them. */
-  #begin(tabId: string, messages: TabMessage[]): OpenAnswer {
+  #begin({ id, messages }: SessionTab): OpenAnswer {
     const message = newMessage('assistant', '')
     const answer = { messageId: message.id, raw: '', text: new PublicAnswer(this.#rules.of(messages)) }
-    this.#open.set(tabId, answer)
-    changeTab(this.#access, tabId, (tab) => ({ messages: [...tab.messages, message] }))
+    this.#open.set(id, answer)
+    changeTab(this.#access, id, (tab) => ({ messages: [...tab.messages, message] }))
     return answer
   }
 

@@ -2,10 +2,10 @@
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import { activeTab } from '../session-selectors.ts'
 import type { SendingActions } from '../session-store-types.ts'
-import { isBusy, type SessionTab, sentFiles, type TabMessage } from '../session-tab.ts'
+import { isBusy, type SessionTab, type TabMessage } from '../session-tab.ts'
 import { changeTab, type SessionAccess, workingFolder } from './changes.ts'
 import type { CliProblem, CliRoute } from './cli-routes.ts'
-import { deliverPrompt, packPrompt } from './outgoing-prompt.ts'
+import { deliverPrompt, isStillWanted, packPrompt } from './outgoing-prompt.ts'
 import { ALREADY_RUNNING, failRequest } from './run-state.ts'
 
 export function createBranchActions(
@@ -24,12 +24,16 @@ export function createBranchActions(
     return undefined
   }
 
-  async function resend(tab: SessionTab, typed: string, message: TabMessage, requestId: string) {
+  /** `before` is the tab without the message and what followed it. */
+  async function resend(before: SessionTab, message: TabMessage) {
+    const requestId = crypto.randomUUID()
     const chosen = { ...access.getState(), selectedWindowContexts: [], selectedTabContexts: [] }
-    const attachments = sentFiles(message)
-    const outgoing = { chosen, before: tab, requestId, folder: workingFolder(chosen, tab), typed, attachments }
-    const problem = await deliverPrompt(access, tarvio, outgoing, await packPrompt(tarvio, outgoing))
-    if (problem) failRequest(access, tab.id, requestId, `Error: ${problemText(problem)}`)
+    const outgoing = { chosen, before, requestId, folder: workingFolder(chosen, before), message }
+    const packed = await packPrompt(tarvio, outgoing)
+    if (!isStillWanted(access, outgoing)) return
+    changeTab(access, before.id, () => ({ activeRequestId: requestId, lastHandledChatMode: chosen.chatMode }))
+    const problem = await deliverPrompt(access, tarvio, outgoing, packed)
+    if (problem) failRequest(access, before.id, requestId, `Error: ${problemText(problem)}`)
   }
 
   return {
@@ -39,16 +43,14 @@ export function createBranchActions(
       const { tab, message, before, after } = found
       const branches = [...(message.branches ?? []), { content: message.content, continuation: after }]
       const edited = { ...message, content: newContent, branches, activeBranch: branches.length, timestamp: Date.now() }
-      const requestId = crypto.randomUUID()
       changeTab(access, tab.id, () => ({
         messages: [...before, edited],
         status: 'connecting',
-        activeRequestId: requestId,
+        activeRequestId: null,
         currentActivity: 'Starting...',
-        lastHandledChatMode: access.getState().chatMode,
         needsContextRecovery: false,
       }))
-      resend({ ...tab, messages: before }, newContent, edited, requestId)
+      resend({ ...tab, messages: before }, edited)
     },
     switchBranch(messageId, index) {
       const found = findMessage(messageId)

@@ -34,17 +34,22 @@ export function changeActiveTab(access: SessionAccess, change: TabChange, alsoCh
   changeTab(access, access.getState().activeTabId, change, alsoChange)
 }
 
-/** Only the last message of a tab can be in the writing. */
+/** Only this message of a tab can be in the writing. Notes of the system may stand below it. */
+export function latestAnswerAt(messages: readonly TabMessage[]): number {
+  return messages.findLastIndex(({ role }) => role !== 'system')
+}
+
 export function settledMessages({ messages }: SessionTab, liveAnswers: SessionState['liveAnswers']): TabMessage[] {
-  const last = messages.at(-1)
-  const content = last && liveAnswers[last.id]
-  return !last || content === undefined ? messages : messages.with(-1, { ...last, content })
+  const at = latestAnswerAt(messages)
+  const answer = messages[at]
+  const content = answer && liveAnswers[answer.id]
+  return content === undefined ? messages : messages.with(at, { ...answer!, content })
 }
 
 export function withoutAnswerOf({ messages }: SessionTab, liveAnswers: SessionState['liveAnswers']) {
-  const last = messages.at(-1)
-  if (!last || !(last.id in liveAnswers)) return liveAnswers
-  const { [last.id]: _settled, ...others } = liveAnswers
+  const answer = messages[latestAnswerAt(messages)]
+  if (!answer || !(answer.id in liveAnswers)) return liveAnswers
+  const { [answer.id]: _settled, ...others } = liveAnswers
   return others
 }
 

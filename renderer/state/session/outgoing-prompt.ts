@@ -1,13 +1,13 @@
 /** A prompt between the user's Enter and the backend: what goes with it, and who gets it. */
 import type { ChatImageAttachment, PromptAttachment } from '../../../window-bridge/chat.ts'
-import type { BrowserTab, TabAttachment } from '../../../window-bridge/prompt-context.ts'
+import type { BrowserTab } from '../../../window-bridge/prompt-context.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import { getModelContextWindow } from '../model-labels.ts'
 import type { SessionState } from '../session-store-types.ts'
-import type { SessionTab } from '../session-tab.ts'
+import { type SessionTab, sentFiles, type TabMessage } from '../session-tab.ts'
 import { answerOf } from './answers.ts'
-import type { SessionAccess } from './changes.ts'
+import { findTab, type SessionAccess } from './changes.ts'
 import { applyCliModeInstruction, type CliProblem, cliRouteOf, promptCli } from './cli-routes.ts'
 import { buildContextRecoveryPreamble, buildConversationContextDigest } from './conversation-digest.ts'
 import { type PromptReader, packAttachments } from './prompt-attachments.ts'
@@ -21,8 +21,8 @@ export type OutgoingPrompt = {
   before: SessionTab
   requestId: string
   folder: string
-  typed: string
-  attachments: readonly TabAttachment[]
+  /** The user's message in the tab. */
+  message: TabMessage
 }
 
 /** `text` is all that the model shall read. */
@@ -34,7 +34,8 @@ export type PackedPrompt = {
 }
 
 export async function packPrompt(tarvio: TarvioBridge, outgoing: OutgoingPrompt): Promise<PackedPrompt> {
-  const { chosen, before, typed, attachments } = outgoing
+  const { chosen, before, message } = outgoing
+  const attachments = sentFiles(message)
   const { selectedWindowContexts, preferredModel } = chosen
   const isBare = !attachments.length && !selectedWindowContexts.length
   const reader = isBare ? 'cli' : await readerOf(tarvio, chosen) // text alone waits for nothing
@@ -45,7 +46,7 @@ export async function packPrompt(tarvio: TarvioBridge, outgoing: OutgoingPrompt)
   ])
   const windowBlocks = windows.map(({ block }) => block)
   const contexts = fitContexts(tabs, windowBlocks, getModelContextWindow(preferredModel))
-  const prompt = [...contexts, ...files.blocks, typed].join('\n\n')
+  const prompt = [...contexts, ...files.blocks, message.content].join('\n\n')
   const recovery = before.needsContextRecovery && buildContextRecoveryPreamble(before.messages)
   const screenshots = reader === 'model-without-vision' ? [] : windows.flatMap(({ image }) => image ?? [])
   return {
@@ -54,6 +55,13 @@ export async function packPrompt(tarvio: TarvioBridge, outgoing: OutgoingPrompt)
     imagePaths: files.imagePaths,
     documents: files.documents,
   }
+}
+
+/** False when the tab was closed, or the prompt stopped, while it was being put together. */
+export function isStillWanted(access: SessionAccess, { before, message }: OutgoingPrompt): boolean {
+  const tab = findTab(access, before.id)
+  const latestPrompt = tab?.messages.findLast(({ role }) => role === 'user')
+  return tab?.status === 'connecting' && tab.activeRequestId === null && latestPrompt?.id === message.id
 }
 
 /** They stand for coding CLIs in the lists of models. */
@@ -82,14 +90,14 @@ async function liveTabs(tarvio: TarvioBridge, chosen: SessionState): Promise<Bro
 export async function deliverPrompt(
   access: SessionAccess,
   tarvio: TarvioBridge,
-  { chosen, before, requestId, folder, typed }: OutgoingPrompt,
+  { chosen, before, requestId, folder, message }: OutgoingPrompt,
   { text, images, imagePaths, documents }: PackedPrompt,
 ): Promise<CliProblem | undefined> {
   const { assistantMode, preferredModel } = chosen
   const route = cliRouteOf(chosen)
   if (route) {
     const digest = buildConversationContextDigest(before.messages)
-    const prompt = { text: applyCliModeInstruction(text, assistantMode), typed, imagePaths }
+    const prompt = { text: applyCliModeInstruction(text, assistantMode), typed: message.content, imagePaths }
     return promptCli(tarvio, route, { tab: before, folder, digest, models: chosen }, prompt)
   }
   const options = {

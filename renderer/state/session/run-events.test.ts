@@ -100,9 +100,10 @@ for (const { rule, message, tail, shown } of failures) {
 
 test('somebody else’s refused prompt does not fail the run that goes on', () => {
   const overlay = openOverlay()
-  overlay.report(beginRun, { type: 'error', message: 'A request is already running in this tab.', isError: true })
+  const refusal = { type: 'error' as const, message: 'A request is already running in this tab.', isError: true }
+  overlay.report(beginRun, say('```\nlet daemon'), refusal, say(' = 1\n```'))
   assert.equal(overlay.tab().status, 'running')
-  assert.deepEqual(overlay.shown(), ['system: Error: A request is already running in this tab.'])
+  assert.deepEqual(overlay.shown(), ['assistant: ```\nlet daemon = 1\n```', `system: Error: ${refusal.message}`])
 })
 
 test('a permission question keeps what it asks about, and an answer that nobody took is told', async () => {

@@ -70,10 +70,9 @@ const EFFECTS: Effects = {
     permissionDenied: event.permissionDenials?.length ? { tools: event.permissionDenials } : null,
   }),
   error: (tab, { message }, { rules }) => {
-    // Somebody else's prompt was refused, so the run that is going on has not failed.
-    if (`Error: ${message}` === ALREADY_RUNNING) return { messages: withFailure(tab.messages, ALREADY_RUNNING) }
     const ended = endedRun(tab, 'failed')
-    return { ...ended, messages: withFailure(ended.messages, failureText(message, rules)), permissionDenied: null }
+    const note = newMessage('system', failureText(message, rules))
+    return { ...ended, messages: [...ended.messages, note], permissionDenied: null }
   },
   session_dead: (tab, { exitCode }) => {
     const ended = endedRun(tab, 'dead')
@@ -141,9 +140,14 @@ export function createRunActions(
 
   return {
     handleNormalizedEvent(tabId, event: NormalizedEvent) {
-      if (event.type !== 'text_chunk') return applyEvent(tabId, event)
-      answers.write(tabId, event.text)
-      persistTabTail(tabId)
+      if (event.type === 'text_chunk') {
+        answers.write(tabId, event.text)
+        persistTabTail(tabId)
+      } else if (event.type === 'error' && `Error: ${event.message}` === ALREADY_RUNNING) {
+        // Somebody else's prompt was refused; the run that is going on has not failed.
+        const note = newMessage('system', ALREADY_RUNNING)
+        changeTab(access, tabId, ({ messages }) => ({ messages: [...messages, note] }))
+      } else applyEvent(tabId, event)
     },
     handleStatusChange(tabId, status) {
       const idle = { currentActivity: '', permissionQueue: [], permissionDenied: null }

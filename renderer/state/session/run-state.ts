@@ -22,7 +22,10 @@ export function endedRun({ messages }: SessionTab, status: 'completed' | 'failed
 /** The backend tells of most failures twice; a tab tells of each once. */
 export function withFailure(messages: TabMessage[], text: string): TabMessage[] {
   const last = messages.at(-1)
-  const isTold = last?.role === 'system' && (last.content.startsWith('Error:') || last.content === HIDDEN_FAILURE)
+  const isTold =
+    last?.role === 'system' &&
+    last.content !== ALREADY_RUNNING &&
+    (last.content.startsWith('Error:') || last.content === HIDDEN_FAILURE)
   return isTold ? messages : [...messages, newMessage('system', text)]
 }
 

@@ -2,10 +2,10 @@ import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import { activeTab } from '../session-selectors.ts'
 import type { SendingActions } from '../session-store-types.ts'
 import { answerOf } from './answers.ts'
-import { changeTab, findTab, newMessage, type SessionAccess, workingFolder } from './changes.ts'
+import { changeTab, newMessage, type SessionAccess, workingFolder } from './changes.ts'
 import { type CliProblem, type CliRoute, cliRouteOf } from './cli-routes.ts'
 import { promptForEngine } from './engine-request.ts'
-import { deliverPrompt, packPrompt } from './outgoing-prompt.ts'
+import { deliverPrompt, isStillWanted, packPrompt } from './outgoing-prompt.ts'
 import { ALREADY_RUNNING, failRequest } from './run-state.ts'
 import { deriveTabTitle } from './tab-title.ts'
 
@@ -44,6 +44,7 @@ export function createSendMessage(
       currentActivity: 'Sending...',
       messages: [...messages, message],
       title: messages.length ? title : deriveTabTitle(typed),
+      activeRequestId: null,
       needsContextRecovery: false,
       ...(!sentAgain && { attachments: [] }),
     }))
@@ -51,9 +52,9 @@ export function createSendMessage(
 
     const orgId = activeOrgId()
     if (orgId) await answerOf(tarvio.setBrainActiveOrg(orgId))
-    const outgoing = { chosen, before, requestId, folder, typed, attachments }
+    const outgoing = { chosen, before, requestId, folder, message }
     const packed = await packPrompt(tarvio, outgoing)
-    if (findTab(access, tabId)?.status !== 'connecting') return // closed or stopped meanwhile
+    if (!isStillWanted(access, outgoing)) return
 
     const isForCli = cliRouteOf(chosen) !== undefined
     changeTab(access, tabId, ({ hasChosenDirectory }) => ({
