@@ -43,7 +43,7 @@ export function settledMessages({ messages }: SessionTab, liveAnswers: SessionSt
   const at = latestAnswerAt(messages)
   const answer = messages[at]
   const content = answer && liveAnswers[answer.id]
-  return content === undefined ? messages : messages.with(at, { ...answer!, content })
+  return !answer || content === undefined ? messages : messages.with(at, { ...answer, content })
 }
 
 export function withoutAnswerOf({ messages }: SessionTab, liveAnswers: SessionState['liveAnswers']) {

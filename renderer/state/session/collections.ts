@@ -1,7 +1,7 @@
 /** What the panels of pins and of the marketplace show, as far as it outlives them. */
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import type { CollectionActions, CollectionState } from '../session-store-types.ts'
-import { answerOf } from './answers.ts'
+import { answerOf } from './bridge-answer.ts'
 import type { SessionAccess } from './changes.ts'
 
 export const INITIAL_COLLECTIONS: CollectionState = {

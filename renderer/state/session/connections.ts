@@ -4,7 +4,7 @@ import type { ConnectorState } from '../../../window-bridge/connectors.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import type { ConnectionActions, ConnectionState } from '../session-store-types.ts'
-import { answerOf } from './answers.ts'
+import { answerOf } from './bridge-answer.ts'
 import type { SessionAccess } from './changes.ts'
 
 export const INITIAL_CONNECTIONS: ConnectionState = {

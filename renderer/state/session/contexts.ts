@@ -1,7 +1,7 @@
 /** Windows of other programs and tabs of the user's browser that prompts carry along. */
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import type { ContextActions, ContextState } from '../session-store-types.ts'
-import { answerOf } from './answers.ts'
+import { answerOf } from './bridge-answer.ts'
 import type { SessionAccess } from './changes.ts'
 
 export const INITIAL_CONTEXTS: ContextState = {

@@ -2,7 +2,7 @@
 import type { RuntimeInfo } from '../../../window-bridge/chat.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import type { OverlayActions, OverlayState, StaticInfo } from '../session-store-types.ts'
-import { answerOf } from './answers.ts'
+import { answerOf } from './bridge-answer.ts'
 import type { SessionAccess } from './changes.ts'
 
 export const INITIAL_OVERLAY: OverlayState = { ghostMode: false, permissionMode: 'ask', pinCapturing: false }

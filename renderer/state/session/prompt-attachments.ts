@@ -5,7 +5,7 @@
 import type { ChatImageAttachment, PromptAttachment } from '../../../window-bridge/chat.ts'
 import type { TabAttachment } from '../../../window-bridge/prompt-context.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
-import { answerOf } from './answers.ts'
+import { answerOf } from './bridge-answer.ts'
 
 export type PromptReader = 'cli' | 'model-with-vision' | 'model-without-vision'
 

@@ -2,7 +2,7 @@
 import type { ChatImageAttachment } from '../../../window-bridge/chat.ts'
 import type { BrowserTab, OpenWindow } from '../../../window-bridge/prompt-context.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
-import { answerOf } from './answers.ts'
+import { answerOf } from './bridge-answer.ts'
 
 /** Stand for counting, which would cost more than it tells. */
 const TOKENS_PER_WINDOW = 1000

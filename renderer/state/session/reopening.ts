@@ -4,7 +4,7 @@ import { stripContextPrefixes } from '../../../window-bridge/context-prefixes.ts
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import type { ConversationActions } from '../session-store-types.ts'
 import { DEFAULT_TAB_TITLE, makeLocalTab, type SessionTab, type TabMessage } from '../session-tab.ts'
-import { answerOf } from './answers.ts'
+import { answerOf } from './bridge-answer.ts'
 import { changeTab, findTab, newMessage, type SessionAccess } from './changes.ts'
 import type { ConversationSaver } from './saving.ts'
 

@@ -9,7 +9,7 @@ import { PUBLIC_INTERNAL_ANSWER, type PublicTextRules, sanitizePublicAssistantTe
 import type { RunActions } from '../session-store-types.ts'
 import { type SessionTab, USAGE_COUNTERS } from '../session-tab.ts'
 import { AnswerWriter } from './answer-writer.ts'
-import { answerOf } from './answers.ts'
+import { answerOf } from './bridge-answer.ts'
 import { changeTab, findTab, newMessage, type SessionAccess } from './changes.ts'
 import { ConversationRules } from './conversation-rules.ts'
 import { ALREADY_RUNNING, endedRun, HIDDEN_FAILURE, withFailure } from './run-state.ts'

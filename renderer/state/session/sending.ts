@@ -1,7 +1,7 @@
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import { activeTab } from '../session-selectors.ts'
 import type { SendingActions } from '../session-store-types.ts'
-import { answerOf } from './answers.ts'
+import { answerOf } from './bridge-answer.ts'
 import { changeTab, newMessage, type SessionAccess, workingFolder } from './changes.ts'
 import { type CliProblem, type CliRoute, cliRouteOf } from './cli-routes.ts'
 import { promptForEngine } from './engine-request.ts'

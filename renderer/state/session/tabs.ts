@@ -5,7 +5,7 @@ import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import { activeTab } from '../session-selectors.ts'
 import type { TabActions, TabState } from '../session-store-types.ts'
 import { DEFAULT_TAB_TITLE, makeLocalTab, type SessionTab } from '../session-tab.ts'
-import { answerOf } from './answers.ts'
+import { answerOf } from './bridge-answer.ts'
 import {
   changeActiveTab,
   changeTab,
