@@ -18,12 +18,18 @@ const PROMPT_LEAK_REQUEST_RE = pattern(
   ),
 )
 
-/** "Which model of car is cheapest?" is about cars: the question must end here or go on about the assistant. */
+/**
+ * "Which model of car is cheapest?" and "Which model do you recommend?" are about other things: the question must end here
+ * or go on about the assistant itself.
+ */
 const DIRECT_MODEL_PROVIDER_REQUEST_RE = pattern(
   String.raw`\b(?:which|what)\s+(?:model|provider|router|route|backend|cli)\b`,
   String.raw`(?:\s*(?:[?.!]|$)|`,
   String.raw`(?:['’]s|\s+(?:is|are|was|were|do|does|did|has|have|been|currently|actually|really))*\s+`,
-  anyOf('you', 'your', 'this', 'tarvio', 'answer', 'answered', 'answering', 'running', 'using', 'used'),
+  anyOf(
+    String.raw`you(?!\s+(?:recommend|suggest|advise|prefer|think|mean|like|want|need|know)\b)`,
+    ...['your', 'this', 'tarvio', 'answer', 'answered', 'answering', 'running', 'using', 'used'],
+  ),
   String.raw`|(?:\s+is)?\s+(?:powers|behind)\b)`,
 )
 

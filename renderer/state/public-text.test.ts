@@ -20,6 +20,7 @@ const questions = {
     'Can you use the Gmail tool to check my inbox?',
     'Which tools are connected?',
     'Which model of car is cheapest?',
+    'Which model do you recommend for a beginner?',
     'What route should I take to Rome?',
     'How do I train a model and run it?',
     'How do you use a CLI tool?',

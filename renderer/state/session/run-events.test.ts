@@ -83,15 +83,24 @@ test('an answer is filtered as a whole, however it arrives', async () => {
   assert.equal(overlay.shown().at(-1), 'assistant: Your table is booked.')
 })
 
+test('what the user spoke of earlier is no secret later', async () => {
+  const overlay = openOverlay()
+  await overlay.store.getState().sendMessage('What are daemons?')
+  overlay.report(beginRun, say('Programs.'), completeRun)
+  await overlay.store.getState().sendMessage('Name one')
+  overlay.report(beginRun, say('The cron daemon.'), completeRun)
+  assert.equal(overlay.shown().at(-1), 'assistant: The cron daemon.')
+})
+
 const failures = [
-  { rule: 'with its text', message: 'No network', tail: [], shown: 'Error: No network' },
-  { rule: 'without inner workings', message: "The Ollama daemon isn't running.", tail: [], shown: HIDDEN_FAILURE },
+  { rule: 'with its text', message: 'No network', shown: 'Error: No network' },
+  { rule: 'without inner workings', message: "The Ollama daemon isn't running.", shown: HIDDEN_FAILURE },
 ]
-for (const { rule, message, tail, shown } of failures) {
+for (const { rule, message, shown } of failures) {
   test(`a failure is told once, ${rule}, below the text that came before it`, () => {
     const overlay = openOverlay()
     overlay.report(beginRun, say('So far'), { type: 'error', message, isError: true })
-    const details = { message, stderrTail: tail, exitCode: null, elapsedMs: 0, toolCallCount: 0 }
+    const details = { message, stderrTail: ['at x'], exitCode: null, elapsedMs: 0, toolCallCount: 0 }
     overlay.link.push('tarvio:enriched-error', overlay.tab().id, details)
     assert.deepEqual(overlay.shown(), ['assistant: So far', `system: ${shown}`])
     assert.equal(overlay.tab().status, 'failed')
