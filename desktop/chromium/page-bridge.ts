@@ -1,6 +1,3 @@
-/**
- * The app's end of the window bridge, one for each window. The page script is the other end.
- */
 import { randomUUID } from 'node:crypto'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { DevTools } from '../desktop-shell.ts'
@@ -27,6 +24,7 @@ type Options = {
   calls: PageCallsToApp
 }
 
+/** The app's end of the bridge to one window. The other is the page script. */
 export class PageBridge {
   readonly #options: Options
   readonly #key = randomUUID()
@@ -81,7 +79,12 @@ export class PageBridge {
 
   /** Lost when no page is there to receive it. */
   push(channel: string, args: unknown[]) {
-    if (this.#world !== null) this.#post({ channel, args })
+    if (this.#world === null) return
+    try {
+      this.#post({ channel, args })
+    } catch (error) {
+      console.error(`[window] '${channel}' cannot cross to the page: ${errorMessage(error)}`)
+    }
   }
 
   /** Runs a script in the host's world of the page. */
