@@ -85,8 +85,8 @@ function openLinksAsPopups() {
   const linkOf = (event: Event) => (event.target as Element | null)?.closest?.('a[href]') as HTMLAnchorElement | null
   const open = (event: MouseEvent) => {
     const link = linkOf(event)
-    const wantsTab = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey
-    if (!link || !wantsTab) return
+    const withModifier = event.button === 0 && (event.ctrlKey || event.metaKey || event.shiftKey)
+    if (!link || event.defaultPrevented || !(withModifier || event.button === 1)) return
     event.preventDefault()
     window.open(link.href, '_blank', 'noopener')
   }
