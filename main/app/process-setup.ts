@@ -17,7 +17,8 @@ export function prepareProcess(mode: RunMode): void {
   }
   for (const stream of [process.stdout, process.stderr]) {
     stream.on('error', (error: NodeJS.ErrnoException) => {
-      if (error.code !== 'EPIPE') throw error // else the reader has gone, which must not end the process
+      // A reader that has gone must not end the process; nor, in the app itself, a full disk that takes the console's lines.
+      if (isToolMode(mode) && error.code !== 'EPIPE') throw error
     })
   }
 }
