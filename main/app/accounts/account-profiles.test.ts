@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
@@ -61,6 +61,14 @@ test('a profile that cannot be written is not mounted, now or at the next start'
   assert.deepEqual(accounts.getActiveProfile(), mounted)
   assert.equal(environment.TARVIO_CLERK_USER_ID, 'user_A')
   assert.match(readFileSync(join(device, 'active-profile-v1.json'), 'utf8'), /"user_A"/)
+})
+
+test('a start writes nothing, so that a full disk signs nobody out', () => {
+  startApp().activateProfile('user_A')
+  const fileNumber = () => statSync(join(device, 'active-profile-v1.json')).ino
+  const written = fileNumber()
+  startApp().restoreActiveProfileAtBoot('boot')
+  assert.equal(fileNumber(), written)
 })
 
 test('a damaged record of the last account starts the app signed out', () => {

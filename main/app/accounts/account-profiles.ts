@@ -3,7 +3,7 @@
  * through a path that was kept: after a switch of accounts the same call answers the other account's path.
  */
 import { mkdirSync, rmSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { basename, join } from 'node:path'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { readJsonFile } from '../../files/read-json-file.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
@@ -97,27 +97,21 @@ export class AccountProfiles {
    * Mounts the account of a user. Whatever can fail comes first: when this throws, the profile that was mounted before
    * still is.
    */
-  activateProfile(userId: string, { migrate = true } = {}): AccountProfile {
+  activateProfile(userId: string): AccountProfile {
     const profile = this.buildAccountProfile(userId)
-    mkdirSync(profile.tarvioRoot, { recursive: true })
-    mkdirSync(profile.userDataRoot, { recursive: true })
-    if (migrate) {
-      const device = { tarvioHome: this.getTarvioHome(), userData: this.getDeviceUserDataPath() }
-      migrateLegacyAccountData(profile, device, this.#dependencies.log)
-    }
+    createFolders(profile)
+    const device = { tarvioHome: this.getTarvioHome(), userData: this.getDeviceUserDataPath() }
+    migrateLegacyAccountData(profile, device, this.#dependencies.log)
     this.#rememberActiveProfile(profile)
-
-    this.#activeProfile = profile
-    this.applyProfileEnv(profile)
+    this.#mount(profile)
     return { ...profile }
   }
 
   /** Back to the signed-out profile. */
   deactivateProfile(): void {
-    const outgoing = this.#activeProfile
     this.#activeProfile = null
     this.#enterSignedOutProfile()
-    this.#forgetActiveProfile(outgoing ? dirname(dirname(outgoing.userDataRoot)) : this.getDeviceUserDataPath())
+    this.#forgetActiveProfile()
   }
 
   /** Who is signed in on this device, also when another process has mounted the profile. */
@@ -129,20 +123,22 @@ export class AccountProfiles {
 
   /**
    * Mounts the saved profile when the app starts, before anything opens an account's file. Afterwards the environment names
-   * the account's folders, also when it came with a device folder that the user had chosen.
+   * the account's folders, also when it came with a device folder that the user had chosen. Writes nothing: a full disk
+   * must not sign the user out.
    */
   restoreActiveProfileAtBoot(reason: string): void {
-    if (this.#activeProfile) return
+    const saved = this.readSavedProfile()
     try {
-      const saved = this.readSavedProfile()
       if (saved) {
-        this.activateProfile(saved.clerkUserId, { migrate: false })
+        createFolders(saved)
+        this.#mount(saved)
         this.#log(`restored active profile ${saved.profileId} (${reason})`)
+        return
       }
     } catch (error) {
       this.#log(`failed to restore active profile (${reason}): ${errorMessage(error)}`)
     }
-    if (!this.#activeProfile) this.#enterSignedOutProfile()
+    this.#enterSignedOutProfile()
   }
 
   /** null stands for the signed-out profile. */
@@ -158,12 +154,15 @@ export class AccountProfiles {
     if (profile) environment.TARVIO_CLERK_USER_ID = profile.clerkUserId
   }
 
+  #mount(profile: AccountProfile) {
+    this.#activeProfile = profile
+    this.applyProfileEnv(profile)
+  }
+
   #enterSignedOutProfile() {
     this.applyProfileEnv(null)
-    const { tarvioRoot, userDataRoot } = this.#signedOutProfile()
     try {
-      mkdirSync(tarvioRoot, { recursive: true })
-      mkdirSync(userDataRoot, { recursive: true })
+      createFolders(this.#signedOutProfile())
     } catch (error) {
       this.#log(`nothing can be stored while nobody is signed in: ${errorMessage(error)}`)
     }
@@ -186,8 +185,8 @@ export class AccountProfiles {
     }
   }
 
-  #activeProfileFile(folder = this.getDeviceUserDataPath()) {
-    return join(folder, ACTIVE_PROFILE_FILE)
+  #activeProfileFile() {
+    return join(this.getDeviceUserDataPath(), ACTIVE_PROFILE_FILE)
   }
 
   #rememberActiveProfile({ clerkUserId, profileId }: AccountProfile) {
@@ -195,9 +194,9 @@ export class AccountProfiles {
     writeFileAtomically(this.#activeProfileFile(), JSON.stringify(record, null, 2))
   }
 
-  #forgetActiveProfile(deviceFolder: string) {
+  #forgetActiveProfile() {
     try {
-      rmSync(this.#activeProfileFile(deviceFolder), { force: true })
+      rmSync(this.#activeProfileFile(), { force: true })
     } catch (error) {
       this.#log(`the next start will sign in again, ${ACTIVE_PROFILE_FILE} stays: ${errorMessage(error)}`)
     }
@@ -206,6 +205,11 @@ export class AccountProfiles {
   #log(message: string) {
     this.#dependencies.log(`[profiles] ${message}`)
   }
+}
+
+function createFolders({ tarvioRoot, userDataRoot }: AccountProfile) {
+  mkdirSync(tarvioRoot, { recursive: true })
+  mkdirSync(userDataRoot, { recursive: true })
 }
 
 type ActiveProfileRecord = { version: 1; savedAt: string; clerkUserId: string; profileId: string }
