@@ -4,7 +4,13 @@ import { createShell } from '../desktop/create-shell.ts'
 import { AccountProfiles } from './app/accounts/account-profiles.ts'
 import { createAttempt } from './app/attempt.ts'
 import { LogWriter } from './app/log.ts'
-import { logUncaughtErrors, moveUserDataFolder, prepareProcess, readDebugSettings } from './app/process-setup.ts'
+import {
+  logUncaughtErrors,
+  moveUserDataFolder,
+  prepareProcess,
+  readDebugSettings,
+  requireUserDataFolder,
+} from './app/process-setup.ts'
 import { type AppMode, isToolMode, readRunMode } from './app/run-mode.ts'
 import type { Frame } from './services.ts'
 
@@ -34,6 +40,7 @@ async function start() {
     await runToolMode(mode, frame)
   } else if (mode === 'desktop' && !app.holdSingleInstance()) {
     logMain('[app] another Tarvio UI instance already owns the single-instance lock; exiting duplicate')
+    console.log('Tarvio is already running. If no window of it comes up, it runs headless and has to be ended first.')
     app.quit()
   } else {
     await runApp(mode, frame)
@@ -58,11 +65,17 @@ async function createFrame(): Promise<Frame> {
 
 async function runApp(mode: AppMode, frame: Frame) {
   logUncaughtErrors(logMain)
+  requireUserDataFolder(frame.shell.app.userDataFolder)
   setInterval(() => {}, LONGEST_TIMER_MS) // the app runs until it is told to quit, also when it has nothing to do
   // Before any service is loaded, or one would read the files of nobody's account and later save them over the user's.
   frame.accounts.restoreActiveProfileAtBoot('boot')
   const { createServices } = await import('./services.ts')
   const services = createServices(frame, mode)
   const { startApp } = await import('./app/startup.ts')
-  await startApp(frame, services, mode)
+  try {
+    await startApp(frame, services, mode)
+  } catch (error) {
+    services.shutdown.stopServices()
+    throw error
+  }
 }

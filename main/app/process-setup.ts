@@ -56,12 +56,25 @@ export function moveUserDataFolder(app: AppHost, complain: (message: string) => 
   }
   const path = resolve(folder)
   try {
-    mkdirSync(path, { recursive: true })
-    accessSync(path, constants.W_OK)
+    createWritableFolder(path)
     app.userDataFolder = path
   } catch (error) {
     complain(`failed to override userData path: ${errorMessage(error)}`)
   }
+}
+
+/** Without it the app would seem to work and forget everything. */
+export function requireUserDataFolder(folder: string): void {
+  try {
+    createWritableFolder(folder)
+  } catch (error) {
+    throw new Error(`Tarvio cannot write to its data folder ${folder}: ${errorMessage(error)}`, { cause: error })
+  }
+}
+
+function createWritableFolder(path: string) {
+  mkdirSync(path, { recursive: true })
+  accessSync(path, constants.W_OK)
 }
 
 /** A mistake in one corner must not end the app under the user's hands; it is logged here, once. */

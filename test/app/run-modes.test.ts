@@ -18,6 +18,7 @@ test('a second start of the app ends by itself and brings the first to the front
   await device.waitForLog('[onboarding] open (boot)')
   const second = await device.launch().ended
   assert.equal(second.exitCode, 0)
+  assert.match(second.standard, /^Tarvio is already running\./)
   await device.waitForLog('another Tarvio UI instance already owns the single-instance lock; exiting duplicate')
   await device.waitForLog('[onboarding] open (second instance)')
   assert.equal((await first.terminate()).exitCode, 0)
@@ -34,13 +35,15 @@ test('a user-data folder that cannot be written is named, and the usual one serv
   assert.match(error, /^failed to override userData path: .*file.*\n$/)
 })
 
-test('without a folder for its data the app says so and ends', async (t) => {
+test('without a folder for its data the app says so and ends, with windows or without', async (t) => {
   const device = new Device(t)
   const file = join(device.home, 'file')
   writeFileSync(file, 'kept')
-  const { exitCode, error } = await device.launch([], { XDG_CONFIG_HOME: file }).ended
-  assert.equal(exitCode, 1)
-  assert.match(error, /^Tarvio cannot write to its data folder .*\n$/)
+  for (const flags of [[], ['--tarvio-headless']]) {
+    const { exitCode, error } = await device.launch(flags, { XDG_CONFIG_HOME: file }).ended
+    assert.equal(exitCode, 1)
+    assert.match(error, /^Tarvio cannot write to its data folder .*\n$/)
+  }
 })
 
 test('started from one of its own child processes, the app does not take that account for the device', async (t) => {
