@@ -6,12 +6,14 @@ import { showOnSecondInstance } from './second-instance.ts'
 
 test('a second start brings the hidden overlay back, and the log keeps no sign-in codes', async () => {
   const { shell, overlay, gate, log } = createAppWindows()
-  showOnSecondInstance({ app: shell.app, overlay, gate, logMain: (message) => log.push(message) })
+  const started = Promise.withResolvers<void>()
+  const logMain = (message: string) => log.push(message)
+  showOnSecondInstance({ app: shell.app, overlay, gate, logMain, started: started.promise })
   shell.app.secondInstance.emit(['tarvio', 'tarvio://auth-callback?code=secret'])
   assert.deepEqual(log, ['[app] second-instance tarvio tarvio://auth-callback'])
-  assert.equal(overlay.mainWindow, null, 'a window opened before the desktop was ready')
+  assert.equal(overlay.mainWindow, null, 'a window opened before the app was ready for it')
 
-  shell.app.start()
+  started.resolve()
   await nextTurn()
   const window = shell.windows.latest
   assert.equal(overlay.mainWindow, window)
@@ -24,8 +26,7 @@ test('a second start brings the hidden overlay back, and the log keeps no sign-i
 
 test('a second start shows the wizard to someone who has not signed in', async () => {
   const { shell, overlay, gate } = createAppWindows({ account: null })
-  showOnSecondInstance({ app: shell.app, overlay, gate, logMain() {} })
-  shell.app.start()
+  showOnSecondInstance({ app: shell.app, overlay, gate, logMain() {}, started: Promise.resolve() })
   await nextTurn()
   shell.app.secondInstance.emit([])
   assert.deepEqual(

@@ -8,12 +8,14 @@ type Dependencies = {
   overlay: Pick<OverlayWindow, 'mainWindow' | 'createMainWindow' | 'revealWindow'>
   gate: Pick<OnboardingGate, 'isOnboardingRequired' | 'openOnboarding'>
   logMain: (message: string) => void
+  /** Resolves with the first window: one that opens earlier would ask services that do not answer yet. */
+  started: Promise<void>
 }
 
 /** Starting the app again brings the running one to the front. */
-export function showOnSecondInstance({ app, overlay, gate, logMain }: Dependencies) {
+export function showOnSecondInstance({ app, overlay, gate, logMain, started }: Dependencies) {
   let ready = false
-  const whenReady = app.ready().then(() => {
+  const whenReady = started.then(() => {
     ready = true
   })
 

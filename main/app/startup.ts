@@ -25,7 +25,8 @@ const ACCESSIBILITY_SETTINGS = 'x-apple.systempreferences:com.apple.preference.s
 
 export async function startApp(frame: Frame, services: Services, mode: AppMode): Promise<void> {
   logWhatIsMissing(frame, services)
-  installHooks(frame, services, mode)
+  const started = Promise.withResolvers<void>()
+  installHooks(frame, services, mode, started.promise)
   await frame.shell.app.ready()
   await startFrameServices(frame, services, mode)
   startModelsAndMemory(frame, services)
@@ -37,6 +38,7 @@ export async function startApp(frame: Frame, services: Services, mode: AppMode):
   await startComputerControl(frame, services)
   if (mode === 'headless') frame.logMain('[headless] running without UI; bridge server is the only entry point')
   else startDesktop(frame, services)
+  started.resolve()
 }
 
 function logWhatIsMissing({ logMain }: Frame, services: Services) {
@@ -44,12 +46,12 @@ function logWhatIsMissing({ logMain }: Frame, services: Services) {
   if (missing.length > 0) logMain(`[app] still to be built: ${missing.map(([name]) => name).join(', ')}`)
 }
 
-function installHooks({ shell, logMain }: Frame, services: Services, mode: AppMode) {
+function installHooks({ shell, logMain }: Frame, services: Services, mode: AppMode, started: Promise<void>) {
   const { shutdown, sendToMainWindow } = services
   shell.screen.onDark((dark) => sendToMainWindow('tarvio:theme-changed', dark))
   shell.app.onWillQuit(() => shutdown.stopServices())
   shell.app.onAllWindowsClosed(() => shutdown.quitWithoutWindows())
-  if (mode === 'desktop') showOnSecondInstance({ ...services, app: shell.app, logMain })
+  if (mode === 'desktop') showOnSecondInstance({ ...services, app: shell.app, logMain, started })
   else shell.system.hideDock()
 }
 
