@@ -1,9 +1,9 @@
 import { errorMessage } from '../../window-bridge/result.ts'
+import { OLLAMA_ADDRESS } from '../providers/builtin-providers.ts'
 import type { OllamaDaemon } from '../providers/ollama/ollama-daemon.ts'
 import type { ProviderManager } from '../providers/provider-manager.ts'
 import type { Attempt } from './attempt.ts'
 
-const VERSION_ADDRESS = 'http://127.0.0.1:11434/api/version'
 const ANSWER_TIMEOUT_MS = 2_000
 
 type Dependencies = {
@@ -28,7 +28,7 @@ export async function startOllama({ ollamaDaemon, attempt, log }: Dependencies):
 /** Starts the daemon again when it no longer answers; any answer counts. */
 export async function reviveOllama({ ollamaDaemon, providerManager }: Dependencies): Promise<void> {
   try {
-    const answer = await fetch(VERSION_ADDRESS, { signal: AbortSignal.timeout(ANSWER_TIMEOUT_MS) })
+    const answer = await fetch(`${OLLAMA_ADDRESS}/api/version`, { signal: AbortSignal.timeout(ANSWER_TIMEOUT_MS) })
     await answer.body?.cancel()
     return
   } catch {

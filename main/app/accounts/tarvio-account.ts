@@ -31,6 +31,9 @@ export class AccountRecord {
 
   readTarvioAccount(): TarvioAccount | null {
     const file = readJsonFile(this.#dependencies.locateFile())
+    if (!file.ok && file.reason === 'unreadable') {
+      this.#dependencies.log(`[auth] the account record is unreadable, the user has to sign in again: ${file.error}`)
+    }
     if (!file.ok || !isRecord(file.value)) return null
     const { signedInAt, ...profile } = file.value
     return toAccount(profile, isNumber(signedInAt) ? signedInAt : this.#dependencies.now())
