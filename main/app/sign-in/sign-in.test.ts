@@ -101,7 +101,15 @@ test('a profile that cannot be mounted is answered as a failure', async () => {
   assert.deepEqual(announced, [])
 })
 
-test('a sign-out that comes while the profile is being mounted holds', async () => {
+test('a sign-out holds that comes while the worker is asked or the profile is being mounted', async () => {
+  worker = () => {
+    signIn.forgetAccount()
+    return Response.json({ token: 'late' })
+  }
+  assert.equal((await tell('ada')).ok, false)
+  assert.equal(accounts.getActiveProfile(), null)
+
+  worker = () => Response.json({ token: 'late' })
   duringSwitch = () => signIn.forgetAccount()
   assert.equal((await tell('ada')).ok, false)
   assert.deepEqual(announced, [])

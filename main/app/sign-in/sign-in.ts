@@ -14,6 +14,7 @@ import { isSessionJwt, readJwtSubject } from './session-jwt.ts'
 import { SignInLimit } from './sign-in-limit.ts'
 
 const SESSION_REFUSED = [401, 403]
+const SUPERSEDED = 'Another sign-in or a sign-out came in between.'
 
 type Dependencies = {
   profileSwitch: Pick<ProfileSwitch, 'queueProfileSwitch'>
@@ -50,7 +51,9 @@ export class SignIn {
     const refusal = this.#limit.refuse(userId)
     if (refusal) return { ok: false, error: refusal }
 
+    this.#wantedUserId = userId
     const minted = await mintMachineToken(notice.jwt, fetch)
+    if (this.#wantedUserId !== userId) return { ok: false, error: SUPERSEDED }
     if (minted.ok) machineToken.persistMachineTokenWhenMounted(userId, minted.token)
     else if (SESSION_REFUSED.includes(minted.status ?? 0)) return { ok: false, error: minted.error }
 
@@ -76,7 +79,7 @@ export class SignIn {
     const { profileSwitch, accountRecord, gate } = this.#dependencies
     this.#wantedUserId = userId
     await profileSwitch.queueProfileSwitch(userId, reason)
-    if (this.#wantedUserId !== userId) throw new Error('Another sign-in or a sign-out came in between.')
+    if (this.#wantedUserId !== userId) throw new Error(SUPERSEDED)
 
     // The record has to exist, or the wizard never ends; so a user without an address is known by name or id.
     const account =
