@@ -51,12 +51,15 @@ test('each server is connected in its own way, and one that fails keeps no other
   assert.ok(lines.includes('[custom-mcp] hydrated open, tools=1'))
 })
 
-test('calls share a running hydration; after a change of account a new one starts', () => {
-  const { mcpServers } = userWithServers(server('open'))
+test('calls share a running hydration; a change of account ends it, and a new one starts', async () => {
+  const { mcpServers, connected } = userWithServers(server('open'))
   const first = mcpServers.hydrateCustomMcpServers()
   assert.equal(mcpServers.hydrateCustomMcpServers(), first)
-  mcpServers.forgetHydration()
-  assert.notEqual(mcpServers.hydrateCustomMcpServers(), first)
+  mcpServers.leaveAccount()
+  await first
+  assert.equal(connected.size, 0)
+  await mcpServers.hydrateCustomMcpServers()
+  assert.equal(connected.size, 1)
 })
 
 test('pages see neither the secret nor the path of a server', () => {

@@ -12,6 +12,8 @@ type Dependencies = {
 export class CustomMcpServers {
   readonly #dependencies: Dependencies
   #hydration: Promise<void> | null = null
+  /** Another one after each switch of accounts. */
+  #account = Symbol()
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -27,9 +29,10 @@ export class CustomMcpServers {
     return hydration
   }
 
-  /** After a change of account the next hydration must not wait for the old account's servers. */
-  forgetHydration(): void {
+  /** Before the connections of an account are closed: a server that is still on its way must not connect for the next one. */
+  leaveAccount(): void {
     this.#hydration = null
+    this.#account = Symbol()
   }
 
   /** Answers how many tools the server offers. */
@@ -41,11 +44,13 @@ export class CustomMcpServers {
     const connection = { url: server.url, transport: server.transport }
     if (server.oauthClientSecret) {
       await mcpClient.connect(server.id, { ...connection, authToken: server.oauthClientSecret })
-    } else if (await mcpOAuthManager.getValidToken(server.id)) {
-      await mcpOAuthManager.connectWithAuth(mcpClient, server.id, connection)
-    } else {
-      await mcpClient.connect(server.id, connection)
+      return countTools()
     }
+    const account = this.#account
+    const token = await mcpOAuthManager.getValidToken(server.id)
+    if (account !== this.#account) throw new Error('its account is no longer signed in')
+    if (token) await mcpOAuthManager.connectWithAuth(mcpClient, server.id, connection)
+    else await mcpClient.connect(server.id, connection)
     return countTools()
   }
 

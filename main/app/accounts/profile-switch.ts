@@ -60,6 +60,7 @@ export class ProfileSwitch {
     await this.#step('distill stop', () => services.distillSweep.stopDistillSweep())
     await this.#step('dream stop', () => services.dreamScheduler.stopDreamScheduler())
     await this.#step('agent unload', () => services.agentManager.unloadForProfileSwitch())
+    services.customMcpServers.leaveAccount()
     await this.#step('MCP sign-ins stop', () => services.mcpOAuthManager.shutdown())
     await this.#step('MCP close', () => services.mcpClient.closeAll())
   }
@@ -123,7 +124,6 @@ export class ProfileSwitch {
       )
     }
     services.providerStart.forget()
-    services.customMcpServers.forgetHydration()
     services.providerStart.initProvidersOnce(`profile switch: ${reason}`)
   }
 
