@@ -69,6 +69,7 @@ export { ListRow } from './list-row.tsx'
 export { OneLine } from './one-line.tsx'
 export { SectionHeading } from './section-heading.tsx'
 export { SettingsRow } from './settings-row.tsx'
+export { ToolIcon } from './tool-icon.tsx'
 
 // Glyphs, movement and what lies above what
 
