@@ -27,7 +27,7 @@ export function createAccountServices({ frame, profileSwitch, gate }: Dependenci
     log: logMain,
   })
   const machineToken = new MachineToken({ accounts, secrets, log: logMain })
-  const signIn = new SignIn({ ...common, profileSwitch, accountRecord, machineToken, gate })
+  const signIn = new SignIn({ ...common, accounts, profileSwitch, accountRecord, machineToken, gate })
   const googleSignIn = new TarvioGoogleSignIn({
     ...common,
     openAccount: (userId, profile) => signIn.openAccount(userId, profile, 'google sign-in'),

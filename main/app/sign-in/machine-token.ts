@@ -22,7 +22,7 @@ type Dependencies = {
 
 export class MachineToken {
   readonly #dependencies: Dependencies
-  /** A new token waits here until its user's profile is mounted. */
+  /** A token that could not be written yet, for its user's profile. */
   #deferred: { userId: string; token: string } | null = null
 
   constructor(dependencies: Dependencies) {
@@ -36,12 +36,12 @@ export class MachineToken {
     return readStoredSecret(this.#dependencies.secrets, { stored: token, encrypted: encrypted === true }) || null
   }
 
-  persistMachineTokenWhenMounted(userId: string, token: string): void {
+  /** For the user whose profile is mounted. Throws when the token cannot be written; it is then kept for another try. */
+  persistMachineToken(userId: string, token: string): void {
     this.#deferred = { userId, token }
-    this.#dependencies.log('[auth:machine-token] deferred token until account profile is mounted')
+    this.flushDeferredMachineToken('clerk sign-in')
   }
 
-  /** Throws when the token cannot be written; it is then kept for another try. */
   flushDeferredMachineToken(reason: string): void {
     const { accounts, log } = this.#dependencies
     if (!this.#deferred || accounts.getActiveProfile()?.clerkUserId !== this.#deferred.userId) return

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { FakeSystem } from '../../../test/fakes/desktop-shell.ts'
 import type { TarvioAccount } from '../../../window-bridge/account.ts'
+import { newOnboardingState } from '../../../window-bridge/onboarding-defaults.ts'
 import type { SignInNotice } from '../../../window-bridge/sign-in.ts'
 import { AccountProfiles } from '../accounts/account-profiles.ts'
 import { AccountRecord } from '../accounts/tarvio-account.ts'
@@ -31,6 +32,7 @@ beforeEach(() => {
   accounts = new AccountProfiles({ shellUserDataFolder: () => folder, homeFolder: folder, environment: {}, log })
   machineToken = new MachineToken({ accounts, secrets: new FakeSystem().secrets, log })
   signIn = new SignIn({
+    accounts,
     profileSwitch: {
       async queueProfileSwitch(userId) {
         await Promise.resolve()
@@ -44,7 +46,15 @@ beforeEach(() => {
       log,
     }),
     machineToken,
-    gate: () => ({ notifyAccountChanged: (account) => announced.push(account), markOnboardingSignedIn() {} }),
+    gate: () => ({
+      notifyAccountChanged: (account) => announced.push(account),
+      markOnboardingSignedIn() {},
+      signOutToOnboarding() {
+        signIn.forgetAccount()
+        announced.push(null)
+        return newOnboardingState()
+      },
+    }),
     fetch: async (_address, init) => worker(new Headers(init?.headers).get('authorization')!.replace('Bearer ', '')),
     now: () => now,
     logMain: log,
@@ -61,15 +71,14 @@ function tell(userId: string, notice: Partial<SignInNotice> = {}) {
 
 const fileOf = (userId: string, ...path: string[]) => join(folder, 'profiles', userId, ...path)
 
-test("a user who signs in while another is signed in gets a token of their own, and the other's files stay", async () => {
+test('a user who signs in while another is signed in signs that one out first', async () => {
   assert.deepEqual(await tell('ada'), { ok: true })
-  const tokenOfAda = readFileSync(fileOf('ada', 'auth', 'machine-token.json'), 'utf8')
   assert.deepEqual(await tell('bob'), { ok: true })
-  assert.equal(readFileSync(fileOf('ada', 'auth', 'machine-token.json'), 'utf8'), tokenOfAda)
+  assert.deepEqual(readdirSync(fileOf('ada', 'auth')), [])
   assert.equal(machineToken.readMachineToken(), `token for ${jwtOf('bob')}`)
   assert.deepEqual(
     announced.map((account) => account?.email),
-    ['ada@example.com', 'bob@example.com'],
+    ['ada@example.com', undefined, 'bob@example.com'],
   )
 })
 

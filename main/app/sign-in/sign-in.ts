@@ -5,6 +5,7 @@
 import type { TarvioAccount } from '../../../window-bridge/account.ts'
 import { errorMessage, type Result } from '../../../window-bridge/result.ts'
 import type { SignInNotice } from '../../../window-bridge/sign-in.ts'
+import type { AccountProfiles } from '../accounts/account-profiles.ts'
 import type { ProfileSwitch } from '../accounts/profile-switch.ts'
 import type { AccountRecord, SignedInProfile } from '../accounts/tarvio-account.ts'
 import type { OnboardingGate } from '../onboarding/onboarding-gate.ts'
@@ -17,11 +18,12 @@ const SESSION_REFUSED = [401, 403]
 const SUPERSEDED = 'Another sign-in or a sign-out came in between.'
 
 type Dependencies = {
+  accounts: Pick<AccountProfiles, 'getActiveProfile'>
   profileSwitch: Pick<ProfileSwitch, 'queueProfileSwitch'>
   accountRecord: AccountRecord
   machineToken: MachineToken
   /** A function, because the gate signs out through `forgetAccount`. */
-  gate: () => Pick<OnboardingGate, 'notifyAccountChanged' | 'markOnboardingSignedIn'>
+  gate: () => Pick<OnboardingGate, 'notifyAccountChanged' | 'markOnboardingSignedIn' | 'signOutToOnboarding'>
   fetch: typeof globalThis.fetch
   now: () => number
   logMain: (message: string) => void
@@ -54,8 +56,7 @@ export class SignIn {
     this.#wantedUserId = userId
     const minted = await mintMachineToken(notice.jwt, fetch)
     if (this.#wantedUserId !== userId) return { ok: false, error: SUPERSEDED }
-    if (minted.ok) machineToken.persistMachineTokenWhenMounted(userId, minted.token)
-    else if (SESSION_REFUSED.includes(minted.status ?? 0)) return { ok: false, error: minted.error }
+    if (!minted.ok && SESSION_REFUSED.includes(minted.status ?? 0)) return { ok: false, error: minted.error }
 
     try {
       await this.openAccount(userId, notice, 'clerk sign-in')
@@ -65,7 +66,7 @@ export class SignIn {
     }
     if (!minted.ok) return { ok: false, error: minted.error }
     try {
-      machineToken.flushDeferredMachineToken('clerk sign-in')
+      machineToken.persistMachineToken(userId, minted.token)
     } catch (error) {
       logMain(`[auth:ipc] machine token persistence failed: ${errorMessage(error)}`)
       return { ok: false, error: 'machine_token_persist_failed' }
@@ -76,7 +77,10 @@ export class SignIn {
 
   /** Mounts the user's profile and saves there who it belongs to. Throws when that fails. */
   async openAccount(userId: string, profile: SignedInProfile, reason: string): Promise<TarvioAccount> {
-    const { profileSwitch, accountRecord, gate } = this.#dependencies
+    const { accounts, profileSwitch, accountRecord, gate } = this.#dependencies
+    const mounted = accounts.getActiveProfile()
+    // The overlay's page would save what it still shows of one user among the next one's chats.
+    if (mounted && mounted.clerkUserId !== userId) gate().signOutToOnboarding(reason)
     this.#wantedUserId = userId
     await profileSwitch.queueProfileSwitch(userId, reason)
     if (this.#wantedUserId !== userId) throw new Error(SUPERSEDED)
