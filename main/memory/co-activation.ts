@@ -22,16 +22,24 @@ export function reinforceCoActivation({
   if (distinct.length < 2 || modulation === 0) return
   const db = service.getDb(scope, scopeId)
   inTransaction(db, () => {
-    const reinforce = db.prepare(`
-      INSERT INTO edges (source_id, target_title, target_id, created_at, weight, co_activations, last_co_at, created_by_phase)
-      VALUES (:source, :target, :target, :now, :firstWeight, 1, :now, 'co-activation')
-      ON CONFLICT (source_id, target_title) DO UPDATE
-      SET weight = min(${GREATEST_WEIGHT}, weight + :step), co_activations = co_activations + 1, last_co_at = :now`)
-    const weights = { firstWeight: FIRST_WEIGHT * modulation, step: STEP * modulation, now: service.now() }
+    const now = service.now()
+    const strengthen = db.prepare(
+      `UPDATE edges SET weight = min(${GREATEST_WEIGHT}, weight + ?), co_activations = co_activations + 1, last_co_at = ?
+       WHERE source_id = ? AND (target_title = ? OR target_id = ?)`, // a link by title has another key for its target
+    )
+    const insert = db.prepare(
+      `INSERT INTO edges
+         (source_id, target_title, target_id, created_at, weight, co_activations, last_co_at, created_by_phase)
+       VALUES (?, ?, ?, ?, ?, 1, ?, 'co-activation')`,
+    )
+    const reinforce = (source: string, target: string) => {
+      const { changes } = strengthen.run(STEP * modulation, now, source, target, target)
+      if (changes === 0) insert.run(source, target, target, now, FIRST_WEIGHT * modulation, now)
+    }
     for (const [index, first] of distinct.entries()) {
       for (const second of distinct.slice(index + 1)) {
-        reinforce.run({ source: first, target: second, ...weights })
-        reinforce.run({ source: second, target: first, ...weights })
+        reinforce(first, second)
+        reinforce(second, first)
       }
     }
   })

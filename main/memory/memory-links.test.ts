@@ -57,6 +57,18 @@ test('links grow with use up to a limit, and fade unless somebody wrote them', (
   assert.deepEqual(weights(), ['a b 0.020', 'a c 0.001'])
 })
 
+test('a link by title is the one that grows, and gets no twin', (t) => {
+  const { service } = createTestMemories(t)
+  service.set('user', 'user', 'acme-corp', 'A customer', by)
+  service.set('user', 'user', 'ann', 'Works at [[Acme Corp]]', by)
+  reinforceCoActivation({ ...userFile(service), keys: ['ann', 'acme-corp'] })
+  const fromAnn = service.getGraph().edges.filter(({ source }) => source === 'user:user:ann')
+  assert.deepEqual(
+    fromAnn.map(({ target, weight }) => [target, weight]),
+    [['user:user:acme-corp', 1.1]],
+  )
+})
+
 test('the graph joins the files: a title means the memory in the scope that comes first', (t) => {
   const { service, clock } = createTestMemories(t)
   service.set('department', 'd1', 'Alpha', 'the department’s', by)
