@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -57,6 +57,15 @@ for (const { ending, signal } of [
     assert.ok(instance.hold())
   })
 }
+
+test('a damaged lock file keeps nobody out', async (t) => {
+  const folder = await mkdtemp(join(tmpdir(), 'instance-'))
+  t.after(() => rm(folder, { recursive: true }))
+  await writeFile(join(folder, 'instance.lock'), 'damaged'.repeat(1000))
+  const instance = new SingleInstance({ locateFolder: () => folder, argv: [] })
+  assert.ok(instance.hold())
+  instance.close()
+})
 
 test('a data folder that cannot be written is named', () => {
   const instance = new SingleInstance({ locateFolder: () => '/dev/null/tarvio', argv: [] })

@@ -3,7 +3,7 @@
  * over and end. The system frees the lock however the process dies.
  */
 import { createHash, randomUUID } from 'node:crypto'
-import { mkdirSync, rmSync, symlinkSync } from 'node:fs'
+import { mkdirSync, rmSync, symlinkSync, truncateSync } from 'node:fs'
 import { createServer, type Server, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -12,6 +12,7 @@ import { text } from 'node:stream/consumers'
 import { Worker } from 'node:worker_threads'
 
 const LOCKED = 5
+const NOT_A_DATABASE = 26
 /** How long a start waits for an app that is just ending: it no longer listens but still has the lock. */
 const LONGEST_ENDING_MS = 5_000
 const RETRY_MS = 50
@@ -85,16 +86,21 @@ function parseArguments(message: string): string[] | null {
 
 /** null while another process has it. */
 function takeLock(folder: string): DatabaseSync | null {
+  const file = join(folder, 'instance.lock')
   let lock: DatabaseSync | undefined
   try {
     mkdirSync(folder, { recursive: true })
-    lock = new DatabaseSync(join(folder, 'instance.lock'), { timeout: 0 })
+    lock = new DatabaseSync(file, { timeout: 0 })
     lock.exec('PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE')
     return lock
   } catch (error) {
     lock?.close()
     const { errcode, message } = error as Error & { errcode?: number }
     if (errcode === LOCKED) return null
+    if (errcode === NOT_A_DATABASE) {
+      truncateSync(file) // damaged; it never holds anything, and a new file would be another lock
+      return takeLock(folder)
+    }
     throw new Error(`Tarvio cannot write to its data folder ${folder}: ${message}`, { cause: error })
   }
 }
