@@ -1,6 +1,7 @@
 /** The main chat with all that it works with. Tools, connected apps, agents and skills join it here as they come. */
 import { homedir } from 'node:os'
 import type { PushToPages } from '../window-bridge/messages.ts'
+import { logError } from './app/log.ts'
 import { type ChatToolDependencies, createChatTools } from './chat-tools.ts'
 import { ChatMemory, ChatModels, SystemPrompt, TarvioEngine, ToolTable } from './engine/index.ts'
 import type { createMemoryServices } from './memory-services.ts'
@@ -41,7 +42,7 @@ export function createChatServices(dependencies: Dependencies) {
     media: new MediaInToolOutput({ homeFolder: homedir(), accountFolder: () => accounts.getAccountUserDataRoot() }),
     pushToOverlay,
     afterTurn: () => {},
-    logError: (label, error) => console.error(`[${label}]`, error),
+    logError,
   })
   return { tarvioEngine, chatMemory, chatModels }
 }

@@ -8,6 +8,11 @@ export type Log = (tag: string, message: string) => void
 const LOG_FLUSH_INTERVAL_MS = 500
 const LOG_FLUSH_LINES = 64
 
+/** For the error console, not for the file. */
+export function logError(tag: string, error: unknown): void {
+  console.error(`[${tag}]`, error)
+}
+
 export function debugLogPath(homeFolder: string): string {
   return join(homeFolder, '.tarvio-debug.log')
 }
@@ -33,11 +38,6 @@ export class LogWriter {
     this.#bufferedLines.push(`[${new Date().toISOString()}] [${tag}] ${message}\n`)
     if (this.#bufferedLines.length >= LOG_FLUSH_LINES) this.#flush()
     else this.#flushTimer ??= setTimeout(() => this.#flush(), LOG_FLUSH_INTERVAL_MS).unref()
-  }
-
-  /** For the error console, not for the file. */
-  logError(tag: string, error: unknown): void {
-    console.error(`[${tag}]`, error)
   }
 
   /** A batch that is being appended at this moment is written again: better a line twice than a line lost. */
