@@ -3,7 +3,6 @@
  * interface goes from here, `services.ts` creates the real one, and the compiler checks the frame's calls against it.
  */
 import type { AppWindow } from '../../desktop/desktop-shell.ts'
-import type { OnboardingState } from '../../window-bridge/onboarding.ts'
 import type { TarvioEngine } from '../engine/index.ts'
 import type { CliDispatcher } from './cli-dispatcher.ts'
 
@@ -12,14 +11,6 @@ export interface ChatHistory {
   /** Opens the chats of the mounted account and gives them to the engine. */
   mount(): void
   closeChatsDb(): void
-}
-
-// ---- account
-export interface OnboardingStateStore {
-  read(): OnboardingState
-  write(state: OnboardingState): OnboardingState
-  markSignedIn(): OnboardingState
-  logoutToOnboarding(): OnboardingState
 }
 
 // ---- channels
@@ -83,7 +74,6 @@ export interface DailyMemory {
   stopDailyMemoryTimers(): void
 }
 export interface DistillSweep {
-  isRunning(): boolean
   isRunning(): boolean
   bootDistillSweep(): void
   stopDistillSweep(): void
