@@ -3,6 +3,7 @@
  * interface goes from here, `services.ts` creates the real one, and the compiler checks the frame's calls against it.
  */
 import type { AppWindow } from '../../desktop/desktop-shell.ts'
+import type { SkillStatus } from '../../window-bridge/skills.ts'
 import type { TarvioEngine } from '../engine/index.ts'
 import type { CliDispatcher } from './cli-dispatcher.ts'
 
@@ -226,11 +227,6 @@ export interface SkillManager {
 }
 export interface SkillProvisioning {
   provisionSkills(report: (status: SkillStatus) => void): Promise<void>
-}
-export interface SkillStatus {
-  name: string
-  state: string
-  error?: string
 }
 export interface Likes {
   initLikes(): Promise<void>
