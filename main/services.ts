@@ -273,7 +273,7 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     now: Date.now,
     log: (message) => logMain(`[onboarding] ${message}`),
   })
-  answerOverlayRequests(pageCalls, overlay, new WindowDrag(shell.screen))
+  answerOverlayRequests(pageCalls, { overlay, drag: new WindowDrag(shell.screen), screen: shell.screen })
   answerCustomApiRequests(pageCalls.answer, { customApiStore, providerManager, log: logMain })
   const localModels = new LocalModels({
     fetch,

@@ -4,7 +4,8 @@
  * answers `unknown`, so its first user is led to write the type down.
  */
 import type { AccountPushes, AccountRequests } from './account.ts'
-import type { BrowserPushes } from './browser.ts'
+import type { AgentPushes } from './agents.ts'
+import type { BrowserPushes, BrowserRequests } from './browser.ts'
 import type { ChatMessages, ChatPushes, ChatRequests } from './chat.ts'
 import type { CliSessionRequests } from './cli-sessions.ts'
 import type { ConnectorPushes, ConnectorRequests } from './connectors.ts'
@@ -15,6 +16,7 @@ import type { LocalCliRequests } from './local-clis.ts'
 import type { MemoryPushes, MemoryRequests } from './memory.ts'
 import type { MessagingDaemonPushes, MessagingDaemonRequests } from './messaging-daemon.ts'
 import type { OnboardingPushes, OnboardingRequests } from './onboarding.ts'
+import type { OrbMessages, OrbPushes, OrbRequests } from './orbs.ts'
 import type { OverlayMessages, OverlayPushes, OverlayRequests } from './overlay.ts'
 import type { PromptContextRequests } from './prompt-context.ts'
 import type { ProviderPushes, ProviderRequests } from './providers.ts'
@@ -36,19 +38,23 @@ export type Requests = OverlayRequests &
   PromptContextRequests &
   ConnectorRequests &
   LikeRequests &
+  BrowserRequests &
+  OrbRequests &
   MemoryRequests &
   MessagingDaemonRequests &
   ProviderRequests &
   UsageRequests &
   ChatRequests
-export type Messages = OverlayMessages & ChatMessages
+export type Messages = OverlayMessages & OrbMessages & ChatMessages
 export type Pushes = OverlayPushes &
   AccountPushes &
   SignInPushes &
   OnboardingPushes &
   UpdatePushes &
   SyncPushes &
+  AgentPushes &
   BrowserPushes &
+  OrbPushes &
   ConnectorPushes &
   SkillPushes &
   MemoryPushes &

@@ -3,6 +3,10 @@ export type ContentBounds = { x: number; y: number; width: number; height: numbe
 export type OverlayRequests = {
   'tarvio:animate-height': (change: { from: number; to: number; durationMs: number }) => void
   'tarvio:is-visible': () => boolean
+  /** What the operating system prefers. */
+  'tarvio:get-theme': () => { isDark: boolean }
+  /** Answers whether screen captures leave the overlay out now, which not every system can do. */
+  'tarvio:set-ghost-mode': (on: boolean) => boolean
 }
 
 export type OverlayMessages = {

@@ -3,6 +3,7 @@
  * interface goes from here, `services.ts` creates the real one, and the compiler checks the frame's calls against it.
  */
 import type { AppWindow } from '../../desktop/desktop-shell.ts'
+import type { ChromeBridgeStatus } from '../../window-bridge/browser.ts'
 import type { SkillStatus } from '../../window-bridge/skills.ts'
 import type { TarvioEngine } from '../engine/index.ts'
 import type { CliDispatcher } from './cli-dispatcher.ts'
@@ -191,18 +192,11 @@ export interface ComputerUseDispatcher {
 export interface ChromeExtensionBridge {
   start(): void
   stop(): void
-  setStatusChangeCallback(run: (status: unknown) => void): void
+  setStatusChangeCallback(run: (status: ChromeBridgeStatus) => void): void
   invokeLocalMethod(name: string, args: ToolArguments): Promise<unknown>
   getStatus(): ChromeBridgeStatus
   /** False when the extension did not connect again in time. */
   restart(longestWaitMs: number): Promise<boolean>
-}
-export interface ChromeBridgeStatus {
-  connected: boolean
-  browserName: string | null
-  extensionVersion: string | null
-  workspaceCount: number
-  capabilities: string[]
 }
 export interface BrowserExtensionFiles {
   /** Answers the folder that holds the extension. */

@@ -1,11 +1,16 @@
+import type { ScreenHost } from '../../../desktop/desktop-shell.ts'
 import type { AnswerRequest, ListenToPages } from '../page-calls.ts'
 import type { OverlayWindow } from './overlay-window.ts'
 import type { WindowDrag } from './window-drag.ts'
 
 type PageCalls = { answer: AnswerRequest; listen: ListenToPages }
 
-export function answerOverlayRequests({ answer, listen }: PageCalls, overlay: OverlayWindow, drag: WindowDrag) {
+type Dependencies = { overlay: OverlayWindow; drag: WindowDrag; screen: ScreenHost }
+
+export function answerOverlayRequests({ answer, listen }: PageCalls, { overlay, drag, screen }: Dependencies) {
   answer('tarvio:is-visible', () => overlay.mainWindow?.visible ?? false)
+  answer('tarvio:get-theme', () => ({ isDark: screen.dark() }))
+  answer('tarvio:set-ghost-mode', (on) => overlay.applyGhostMode(Boolean(on)))
   listen('tarvio:hide-window', () => overlay.hide())
   listen('tarvio:report-content-bounds', (_from, bounds) => overlay.clampWindowToWorkArea(bounds))
 

@@ -118,7 +118,7 @@ for (const { url, own, popup, browser } of addresses) {
 test('the overlay follows the pointer while its page drags it, for a minute at most', () => {
   const { overlay, shell, window } = openOverlay()
   const pages = new PageCallRegistry()
-  answerOverlayRequests(pages, overlay, new WindowDrag(shell.screen))
+  answerOverlayRequests(pages, { overlay, drag: new WindowDrag(shell.screen), screen: shell.screen })
   const movePointer = (x: number, y: number) => {
     shell.screen.pointerAt = { x, y }
     mock.timers.tick(16)
