@@ -42,8 +42,8 @@ export function createDesktopTools({ system, captureScreen, programs, platform }
     async open_app(args) {
       const app = textOf(args['name'])
       if (!isMac) return { success: false, error: 'Tarvio can open applications by name on macOS only.' }
-      const opening = programs.run('/usr/bin/open', ['-a', app], LONGEST_START_MS)
-      const outcome = await Promise.race([opening, wait(OPENED_WITHIN_MS)])
+      const opening = programs.run('open', ['-a', app], LONGEST_START_MS)
+      const outcome = await Promise.race([opening, wait(OPENED_WITHIN_MS, undefined, { ref: false })])
       return outcome?.ok === false ? { success: false, error: outcome.error } : { success: true, app }
     },
 

@@ -2,7 +2,7 @@
 import { createReadStream, existsSync } from 'node:fs'
 import { lstat, readdir, rename, rmdir, stat, unlink } from 'node:fs/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
-import { extractPdfText } from '../../files/pdf-text.ts'
+import { extractPdfText } from '../../files/document-text.ts'
 import { requireRegularFile } from '../../files/regular-file.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import type { BuiltinTool, ToolArguments, ToolOutput, ToolTurn } from '../builtin-tool.ts'

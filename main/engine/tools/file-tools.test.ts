@@ -1,0 +1,86 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import type { ToolArguments } from '../builtin-tool.ts'
+import { createFileTools } from './file-tools.ts'
+import { createTestDevice, turn } from './tools-fixture.ts'
+
+type Step = [tool: keyof ReturnType<typeof createFileTools>, args: ToolArguments, answer: object]
+
+/** Each stands on what those before it have done. HOME is the home folder. */
+const steps: Step[] = [
+  ['write_file', {}, { success: false, error: 'No path provided' }],
+  ['write_file', { path: '~/new/dir/a.txt', content: 'é' }, { success: true, path: 'HOME/new/dir/a.txt', size: 2 }],
+  ['write_file', { path: '$HOME/new/dir/a.txt', content: 'b' }, { message: 'Wrote 1 bytes to HOME/new/dir/a.txt' }],
+  ['read_file', { path: '~/new/dir/a.txt' }, { success: true, content: 'b', size: 1 }],
+  ['read_file', { path: '~/missing' }, { success: false }],
+  ['read_file', { path: '~/new' }, { success: false, error: 'HOME/new is not a regular file' }],
+  ['read_file', { path: '~/pipe' }, { success: false, error: 'HOME/pipe is not a regular file' }],
+  ['write_file', { path: '~/pipe', content: 'x' }, { success: false, error: 'HOME/pipe is not a regular file' }],
+  [
+    'read_file',
+    { path: '~/photo.PNG' },
+    {
+      success: false,
+      error: 'Binary file (.PNG, 3 bytes) — cannot display as text. Use execute_command to process it.',
+    },
+  ],
+  [
+    'read_file',
+    { path: '~/long.log' },
+    { content: `${'a'.repeat(9_999)}\n\n[... file truncated at 10000 chars]`, size: 2_000_001 },
+  ],
+  ['read_file', { path: '~/page.pdf' }, { success: true, content: 'Hello PDF', size: 9, format: 'pdf-extracted' }],
+  [
+    'read_file',
+    { path: '~/broken.pdf' },
+    { error: 'Could not extract PDF text: Invalid PDF structure. Try: pip3 install PyPDF2' },
+  ],
+  ['move_file', { from: '~/new/dir/a.txt' }, { success: false }],
+  ['move_file', { from: '~/new/dir/a.txt', to: '~/b.txt' }, { success: true, to: 'HOME/b.txt' }],
+  ['delete_file', { path: '~/new' }, { success: false }],
+  ['delete_file', { path: '~/new/dir' }, { success: true, deleted: 'HOME/new/dir' }],
+  ['delete_file', { path: '~/b.txt' }, { success: true }],
+  ['delete_file', { path: '~/b.txt' }, { success: false }],
+]
+
+const PDF = `%PDF-1.4
+1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj
+2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj
+3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 99 99] /Contents 4 0 R
+  /Resources << /Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> >> >> >> endobj
+4 0 obj << /Length 28 >> stream
+BT /F 9 Tf (Hello PDF) Tj ET
+endstream endobj
+trailer << /Root 1 0 R >>`
+
+test('files are written, read, moved and deleted, and every failure is told', async (t) => {
+  const { homeFolder } = createTestDevice(t)
+  const tools = createFileTools({ homeFolder })
+  const files = { 'photo.PNG': 'png', 'long.log': `${'a'.repeat(9_999)}${'😀'.repeat(995_001)}`, 'page.pdf': PDF }
+  for (const [name, text] of Object.entries({ ...files, 'broken.pdf': 'x' }))
+    writeFileSync(join(homeFolder, name), text)
+  execFileSync('mkfifo', [join(homeFolder, 'pipe')])
+  for (const [tool, args, answer] of steps) {
+    const given = JSON.stringify(await tools[tool](args, turn)).replaceAll(homeFolder, 'HOME')
+    assert.partialDeepStrictEqual(JSON.parse(given), answer, `${tool} ${JSON.stringify(args)}`)
+    if ('success' in answer && !answer.success) assert.ok(JSON.parse(given).error)
+  }
+  assert.deepEqual(readdirSync(homeFolder).sort(), ['broken.pdf', 'long.log', 'new', 'page.pdf', 'photo.PNG', 'pipe'])
+})
+
+test('a folder is listed without its hidden files, the first hundred in full', async (t) => {
+  const { homeFolder } = createTestDevice(t)
+  const { list_files } = createFileTools({ homeFolder })
+  symlinkSync('nowhere', join(homeFolder, '0'))
+  mkdirSync(join(homeFolder, '1'))
+  for (let number = 0; number < 110; number++) writeFileSync(join(homeFolder, `a${number}`), 'text')
+  writeFileSync(join(homeFolder, '.hidden'), '')
+  const { items, total } = await list_files({})
+  assert.partialDeepStrictEqual(items, [{ type: 'unknown' }, { type: 'folder' }, { name: 'a0', type: 'file', size: 4 }])
+  assert.deepEqual([(items as object[]).length, total], [100, 112])
+  assert.partialDeepStrictEqual(await list_files({ show_hidden: true }), { total: 113 })
+  assert.match(String((await list_files({ path: '~/missing' })).error), /ENOENT/)
+})

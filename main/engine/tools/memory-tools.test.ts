@@ -1,0 +1,27 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { MemorySync } from '../../memory/index.ts'
+import { ChatMemory } from '../chat-memory.ts'
+import { createMemoryTools } from './memory-tools.ts'
+import { createTestDevice } from './tools-fixture.ts'
+
+test('what is saved is found again as a note, and known as a fact of the user', async (t) => {
+  const { homeFolder } = createTestDevice(t)
+  const common = { now: Date.now, log: () => {} }
+  const accounts = { getAccountTarvioPath: (...segments: string[]) => [homeFolder, ...segments].join('/') }
+  const memory = new ChatMemory({ accounts, memorySync: new MemorySync(common), ...common })
+  t.after(() => memory.close())
+  const { memory_read, memory_write } = createMemoryTools(memory)
+
+  assert.deepEqual(await memory_read({ query: '  ' }), { entries: [], message: 'Missing memory query.' })
+  const nothing = { query: 'tea', entries: [], message: 'No matching memories found.' }
+  assert.deepEqual(await memory_read({ query: 'tea' }), nothing)
+  assert.partialDeepStrictEqual(await memory_write({ key: 'Drink' }), { saved: false })
+
+  const first = await memory_write({ key: ' Drink ', content: 'Likes tea' })
+  assert.partialDeepStrictEqual(first, { saved: true, entry: { key: 'Drink', filename: 'drink.md' } })
+  const second = await memory_write({ key: 'Drink', content: 'Likes green tea' })
+  assert.partialDeepStrictEqual(second, { entry: { source: 'structured', filename: 'drink-2.md' } })
+  assert.equal((await memory_read({ query: 'TEA' })).entries.length, 2)
+  assert.deepEqual(memory.listNewestFacts(), ['Likes green tea'])
+})

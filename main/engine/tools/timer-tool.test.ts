@@ -1,0 +1,27 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { FakeDesktopShell } from '../../../test/fakes/desktop-shell.ts'
+import { createTimerTool } from './timer-tool.ts'
+
+const MINUTE_MS = 60_000
+const timers = [
+  { minutes: 0.5, label: 'Tea', answer: { minutes: 0.5, label: 'Tea' }, ringsAfter: 0.5 },
+  { minutes: 'soon', answer: { minutes: 1, label: 'Timer' }, ringsAfter: 1 },
+  { minutes: 0.01, answer: { minutes: 0.1 }, ringsAfter: 0.1 },
+  { minutes: 43_200, answer: { minutes: 43_200 }, ringsAfter: 43_200 },
+]
+
+test('a timer rings when its time is up, also after a month', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'] })
+  const { system } = new FakeDesktopShell()
+  const { set_timer } = createTimerTool({ notify: (options) => system.notify(options), log: () => {} })
+  for (const { answer, ringsAfter, ...args } of timers) {
+    assert.partialDeepStrictEqual(await set_timer(args), { success: true, ...answer })
+    const shown = system.notifications.length
+    t.mock.timers.tick(ringsAfter * MINUTE_MS - 1)
+    assert.equal(system.notifications.length, shown)
+    t.mock.timers.tick(1)
+    assert.equal(system.notifications.at(-1)?.body, `${answer.minutes} minute timer is up!`)
+  }
+  assert.partialDeepStrictEqual(await set_timer({ minutes: 'Infinity' }), { success: false })
+})

@@ -1,0 +1,17 @@
+/** What the tools need of a computer, in folders of their own. */
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { TestContext } from 'node:test'
+import { FakePrograms } from '../../../test/fakes/local-programs.ts'
+import type { ToolTurn } from '../builtin-tool.ts'
+
+export function createTestDevice(t: Pick<TestContext, 'after'>) {
+  // "$&" would be replaced if a path were put into a text carelessly.
+  const homeFolder = mkdtempSync(join(tmpdir(), 'tarvio-tools-$&-'))
+  t.after(() => rmSync(homeFolder, { recursive: true }))
+  const environment: NodeJS.ProcessEnv = { ...process.env }
+  return { homeFolder, environment, platform: process.platform, programs: new FakePrograms(homeFolder) }
+}
+
+export const turn = { signal: new AbortController().signal } as ToolTurn

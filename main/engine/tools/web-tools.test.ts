@@ -1,0 +1,87 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { type Answer, json, startOutside } from '../../../test/fakes/outside.ts'
+import { turn } from './tools-fixture.ts'
+import { createWebTools } from './web-tools.ts'
+
+const page =
+  (body: string): Answer =>
+  (_call, response) =>
+    void response.end(body)
+
+const pages: [html: string, text: string][] = [
+  ['<head><title>News</title></head><body><HEADER id="a">Menu</HEADER >\n <p>One</p><p> Two </p>', 'News\nOne\nTwo'],
+  [
+    '<nav>x<nav-item>y</nav-item></nav><script>if (a < b) c()</script><style>p {}</style>Text<footer>z</footer>',
+    'Text',
+  ],
+  ['&amp;lt;&nbsp;&quot;&#65;&#9;&#233;&apos;&#x41;', `< "A'&#x41;`],
+  ['<script>never closed', 'never closed'],
+]
+
+test('a page is read as the text that a visitor sees', async (t) => {
+  const outside = await startOutside()
+  t.after(outside.stop)
+  const { scrape_page } = createWebTools({ fetch, environment: {} })
+  const url = `${outside.base}/page`
+  const read = (...answers: Answer[]) => {
+    outside.on('GET page', ...answers)
+    return scrape_page({ url }, turn)
+  }
+  for (const [html, content] of pages) {
+    assert.deepEqual(await read(page(html)), { url, content, length: content.length })
+  }
+  assert.match(outside.calls[0]!.headers['user-agent']!, /^Mozilla.*Chrome/)
+
+  const long = `${'a'.repeat(5_999)}😀${'b'.repeat(4_000)}`
+  assert.deepEqual(await read(page(long)), { url, content: `${'a'.repeat(5_999)}\n[truncated]`, length: 10_001 })
+  assert.deepEqual(await read(json({}, 404)), { error: 'HTTP 404 Not Found' })
+  const endless: Answer = (_call, response) => {
+    const writing = setInterval(() => response.write('a'.repeat(100_000)))
+    response.on('close', () => clearInterval(writing))
+  }
+  assert.partialDeepStrictEqual(await read(endless), { content: `${'a'.repeat(6_000)}\n[truncated]` })
+  assert.match(String((await scrape_page({ url: 'nowhere' }, turn)).error), /URL/)
+})
+
+const topics = [
+  { query: 'latest phone release', topic: 'news' },
+  { query: 'NEWS of the day', topic: 'news' },
+  { query: 'who currently leads', topic: 'general' },
+]
+
+test('a search answers the first results and images, and says what went wrong', async (t) => {
+  const outside = await startOutside()
+  process.env.TARVIO_OUTSIDE_BASE = outside.base
+  t.after(() => {
+    delete process.env.TARVIO_OUTSIDE_BASE
+    outside.stop()
+  })
+  const environment: NodeJS.ProcessEnv = {}
+  const { web_search } = createWebTools({ fetch, environment })
+  const search = (query: string, answer: Answer, signal = turn.signal) => {
+    outside.on('POST api.tavily.com/search', answer)
+    return web_search({ query }, { ...turn, signal })
+  }
+  assert.deepEqual(await search(' ', json({})), { error: 'Missing search query.' })
+  assert.match(String((await search('x', json({}))).error), /^Missing TAVILY_API_KEY/)
+
+  environment['TAVILY_API_KEY'] = 'key'
+  const result = { title: 'One', url: 'https://one.example', content: 'a'.repeat(500), score: 0.9, more: 1 }
+  const images = ['https://one.example/a.png', { url: 'https://one.example/b.png', description: 'B', more: 1 }]
+  const found = await search('x', json({ answer: 'Yes', results: [{}, ...Array(7).fill(result)], images }))
+  const kept = { title: 'One', url: 'https://one.example', content: 'a'.repeat(400), score: 0.9 }
+  assert.deepEqual(JSON.parse(JSON.stringify(found)), {
+    query: 'x',
+    answer: 'Yes',
+    results: [{ title: '', url: '', content: '' }, ...Array(4).fill(kept)],
+    images: [{ url: 'https://one.example/a.png' }, { url: 'https://one.example/b.png', description: 'B' }],
+  })
+  for (const { query, topic } of topics) {
+    assert.partialDeepStrictEqual(await search(query, json({})), { results: [], images: [] })
+    assert.partialDeepStrictEqual(outside.calls.at(-1)!.body, { api_key: 'key', query, topic, max_results: 5 })
+  }
+  await assert.rejects(search('x', json({ no: 1 }, 432)), { message: 'Tavily search failed (432): {"no":1}' })
+  const hanging = search('x', () => {}, AbortSignal.timeout(50))
+  await assert.rejects(hanging, { name: 'TimeoutError' })
+})
