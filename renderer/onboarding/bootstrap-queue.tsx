@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import type { BootstrapJobId, BootstrapJobView } from '../../window-bridge/onboarding.ts'
 import { IconButton, icons, OneLine, Progress, ScrollArea, Spinner } from '../kit/index.ts'
-import { ClaudeLogoMark, GeminiLogoMark, OpenAILogoMark } from '../logos/vendor-marks.tsx'
+import { ClaudeLogoMark, GeminiLogoMark, OpenAILogoMark } from '../logos/index.ts'
 import { canStartJob, isCompleteBootstrapStatus } from './bootstrap-jobs.ts'
 import { bootstrapQueueTexts as texts } from './texts.ts'
 import './bootstrap-queue.css'

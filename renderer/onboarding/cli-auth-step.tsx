@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect } from 'react'
 import { Button, ConnectionCard, Progress, Spinner } from '../kit/index.ts'
-import { ClaudeLogoMark, GeminiLogoMark, OllamaLogoMark, OpenAILogoMark } from '../logos/vendor-marks.tsx'
+import { ClaudeLogoMark, GeminiLogoMark, OllamaLogoMark, OpenAILogoMark } from '../logos/index.ts'
 import { useCliAccounts, useOnboardingController } from '../stores.ts'
 import { isCompleteBootstrapStatus } from './bootstrap-jobs.ts'
 import { describeAccount } from './cli-account-status.ts'
