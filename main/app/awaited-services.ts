@@ -4,6 +4,7 @@
  */
 import type { AppWindow } from '../../desktop/desktop-shell.ts'
 import type { ChromeBridgeStatus } from '../../window-bridge/browser.ts'
+import type { ConnectorState, McpServerStatus } from '../../window-bridge/connectors.ts'
 import type { SkillStatus } from '../../window-bridge/skills.ts'
 import type { TarvioEngine } from '../engine/index.ts'
 import type { CliDispatcher } from './cli-dispatcher.ts'
@@ -90,7 +91,7 @@ export interface DreamScheduler {
 // ---- connectors and MCP
 export interface McpClient {
   onToolsChanged(run: () => void): void
-  onMcpStatusChanged(run: (status: unknown) => void): void
+  onMcpStatusChanged(run: (status: McpServerStatus) => void): void
   getConnectionState(serverId: string): string
   getAllDiscoveredTools(): { serverId: string }[]
   connect(serverId: string, server: McpConnection): Promise<void>
@@ -131,7 +132,7 @@ export interface ConnectorsService {
   setHealthDaemon(daemon: ConnectorHealthDaemon): void
   setMcpClient(client: McpClient): void
   /** The connectors as the pages show them. */
-  listForPages(): object[]
+  listForPages(): ConnectorState[]
   resetForAccountProfile(): void
 }
 export interface ConnectorHealthDaemon {
