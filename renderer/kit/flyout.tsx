@@ -11,8 +11,12 @@ const besideMenu: Place = { side: 'right', align: 'end', gap: 4 }
 /** The menu's edge is 7 px beyond the row's; the first row of the flyout lines up with the row. */
 const besideRow: Place = { side: 'right', align: 'start', gap: 11, shift: -7 }
 
-type FlyoutProps = Pick<MenuRowProps, 'icon' | 'trailing'> & {
+type FlyoutProps = Pick<MenuRowProps, 'icon' | 'trailing' | 'disabledBecause'> & {
   label: string
+  /** Makes the row a choice of its own. Without it, choosing the row opens the flyout too. */
+  onChoose?: () => void
+  /** Above the rows of the flyout. */
+  heading?: string
   width: number
   maxHeight?: number
   /** Its bottom lines up with the menu's, instead of its top with the row's. */
@@ -22,7 +26,9 @@ type FlyoutProps = Pick<MenuRowProps, 'icon' | 'trailing'> & {
 }
 
 /** A row that opens a further menu beside its own, when it is pointed at, chosen or entered with ArrowRight. */
-export function Flyout({ label, icon, trailing, width, maxHeight, endsWithMenu = false, children }: FlyoutProps) {
+export function Flyout(props: FlyoutProps) {
+  const { label, icon, trailing, disabledBecause, onChoose, heading, width, maxHeight } = props
+  const { endsWithMenu = false, children } = props
   const closeMenu = useContext(CloseMenuContext)
   const row = useRef<HTMLButtonElement>(null)
   const menu = useRef<HTMLElement | null>(null)
@@ -31,6 +37,7 @@ export function Flyout({ label, icon, trailing, width, maxHeight, endsWithMenu =
   useEffect(() => () => clearTimeout(closing.current), [])
 
   const show = () => {
+    if (disabledBecause) return
     clearTimeout(closing.current)
     menu.current = row.current!.closest<HTMLElement>('[role="menu"]')
     setOpen(true)
@@ -51,10 +58,11 @@ export function Flyout({ label, icon, trailing, width, maxHeight, endsWithMenu =
             <icons.closed size={12} />
           </>
         }
-        keepsOpen
+        disabledBecause={disabledBecause}
+        keepsOpen={!onChoose}
         aria-haspopup="menu"
         aria-expanded={open}
-        onChoose={show}
+        onChoose={onChoose ?? show}
         onPointerEnter={show}
         onPointerLeave={hideSoon}
         onKeyDown={(event) => event.key === 'ArrowRight' && show()}
@@ -67,6 +75,7 @@ export function Flyout({ label, icon, trailing, width, maxHeight, endsWithMenu =
         beside={endsWithMenu ? menu : row}
         place={endsWithMenu ? besideMenu : besideRow}
         label={label}
+        heading={heading}
         width={width}
         maxHeight={maxHeight}
         onPointerEnter={show}
