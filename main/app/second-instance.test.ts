@@ -19,6 +19,8 @@ test('a second start brings the hidden overlay back, and the log keeps no sign-i
   assert.equal(overlay.mainWindow, window)
   window.load()
   window.hide()
+  shell.app.secondInstance.emit(['tarvio', '--tarvio-headless'])
+  assert.equal(window.visible, false)
   shell.app.secondInstance.emit(['tarvio'])
   assert.equal(window.visible, true)
   assert.equal(shell.windows.opened.length, 1)

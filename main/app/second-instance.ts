@@ -1,6 +1,7 @@
 import type { AppHost } from '../../desktop/desktop-shell.ts'
 import type { OnboardingGate } from './onboarding/onboarding-gate.ts'
 import type { OverlayWindow } from './overlay/overlay-window.ts'
+import { readRunMode } from './run-mode.ts'
 import { withoutQuery } from './web-addresses.ts'
 
 type Dependencies = {
@@ -29,6 +30,7 @@ export function showOnSecondInstance({ app, overlay, gate, logMain, started }: D
     // A sign-in callback arrives this way too, and its query is secret.
     const shown = argv.map((argument) => (/^tarvio:/i.test(argument) ? withoutQuery(argument) : argument))
     logMain(`[app] second-instance ${shown.join(' ')}`)
+    if (readRunMode(argv) === 'headless') return // it only asked for the lock, not for a window
     if (ready) show('second instance')
     else whenReady.then(() => show('second instance after ready'))
   })
