@@ -1,14 +1,12 @@
 /**
- * How a tool of the main chat is written. Built-in tools stand in the list that `createChatServices` hands to the
- * `ToolTable`; those of connected apps and MCP servers take the same form.
+ * How a tool of the main chat is written. One of a connected app or an MCP server is a whole `BuiltinTool`. Of Tarvio's own
+ * tools a subsystem writes only what carries them out and adds it in `main/chat-tools.ts`; what the model is told of them
+ * stands in `tools/definitions`.
  *
- *   export function createTimerTools({ notify }: Dependencies): BuiltinTool[] {
- *     return [{
- *       name: 'set_timer',
- *       description: 'Shows a notification when the time is up.',
- *       parameters: { type: 'object', properties: { minutes: { type: 'number' } }, required: ['minutes'] },
- *       async execute({ minutes }) { ... return { success: true } },
- *     }]
+ *   export function createTimerTool({ notify }: Dependencies) {
+ *     return {
+ *       async set_timer({ minutes }) { ... return { success: true } },
+ *     } satisfies ToolExecutors
  *   }
  */
 import type { NormalizedEvent, ToolAttachment } from '../../window-bridge/chat.ts'
