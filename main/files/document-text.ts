@@ -1,0 +1,31 @@
+import { once } from 'node:events'
+import { Worker } from 'node:worker_threads'
+import { requireRegularFile } from './regular-file.ts'
+
+const TIMEOUT_MS = 15_000
+
+export type Document = { kind: 'pdf' | 'docx'; path: string }
+
+/** The text of the first 20 pages; empty for a file that holds only pictures. */
+export function extractPdfText(path: string): Promise<string> {
+  return extractText({ kind: 'pdf', path })
+}
+
+export function extractDocxText(path: string): Promise<string> {
+  return extractText({ kind: 'docx', path })
+}
+
+/** Reads in a thread of its own, which can be stopped: a broken file may keep the reader busy for ever. */
+async function extractText(document: Document): Promise<string> {
+  await requireRegularFile(document.path)
+  const signal = AbortSignal.timeout(TIMEOUT_MS)
+  const thread = new Worker(new URL('./document-text-thread.ts', import.meta.url), { workerData: document })
+  try {
+    const [text] = await once(thread, 'message', { signal })
+    return text
+  } catch (error) {
+    throw signal.aborted ? new Error(`Reading took longer than ${TIMEOUT_MS / 1000} seconds`) : error
+  } finally {
+    await thread.terminate()
+  }
+}
