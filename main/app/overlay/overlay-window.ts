@@ -138,7 +138,7 @@ export class OverlayWindow {
     if (action === 'hide') {
       window.hide()
     } else {
-      this.moveOverlayToCursorDisplay()
+      this.moveOverlayToCursorDisplay(toggle)
       this.#trace?.logState(`${toggle} pre-show`)
       window.show()
       pushToWindow(window, 'tarvio:window-shown')
@@ -164,7 +164,8 @@ export class OverlayWindow {
     else onceLoaded(window, () => start('did-finish-load'))
   }
 
-  moveOverlayToCursorDisplay() {
+  moveOverlayToCursorDisplay(cause = 'reveal') {
+    this.#trace?.logMove(cause)
     const { x, y } = placeOverlay(this.#dependencies.shell.screen)
     this.mainWindow?.moveTo(x, y)
   }

@@ -31,6 +31,13 @@ export class SpacesTrace {
     )
   }
 
+  /** The overlay moves to the display under the pointer. */
+  logMove(cause: string) {
+    const { screen, logMain } = this.#dependencies
+    const { id } = nearestDisplay(screen.displays(), screen.pointer())
+    logMain(`[spaces] ${cause} move-to-display id=${id}`)
+  }
+
   followWindow(window: AppWindow) {
     for (const event of TRACED_EVENTS) window.on(event, () => this.logState(`event window ${event}`))
   }
