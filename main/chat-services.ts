@@ -3,7 +3,16 @@ import { homedir } from 'node:os'
 import type { PushToPages } from '../window-bridge/messages.ts'
 import { logError } from './app/log.ts'
 import { type ChatToolDependencies, createChatTools } from './chat-tools.ts'
-import { ChatMemory, ChatModels, SystemPrompt, TarvioEngine, ToolTable } from './engine/index.ts'
+import {
+  ChatHistory,
+  ChatMemory,
+  ChatModels,
+  FactExtraction,
+  SystemPrompt,
+  TarvioEngine,
+  ToolTable,
+  UserFacts,
+} from './engine/index.ts'
 import type { createMemoryServices } from './memory-services.ts'
 import type { createModelServices } from './model-services.ts'
 import { MediaInToolOutput } from './model-text/media-in-tool-output.ts'
@@ -12,16 +21,25 @@ type Dependencies = Omit<ChatToolDependencies, 'chatMemory'> & {
   models: ReturnType<typeof createModelServices>
   memories: ReturnType<typeof createMemoryServices>
   pushToOverlay: PushToPages
+  broadcastToWindows: PushToPages
 }
 
 export function createChatServices(dependencies: Dependencies) {
-  const { frame, programs, models, memories, captureScreen, pushToOverlay } = dependencies
+  const { frame, programs, models, memories, captureScreen, pushToOverlay, broadcastToWindows } = dependencies
   const { accounts } = frame
   const { providerManager, completionTransport } = models
-  const { memorySync, embedText } = memories
+  const { memorySync, embedText, organisationMemories } = memories
   const common = { now: Date.now, log: (message: string) => frame.log('TarvioEngine', message) }
   const chatMemory = new ChatMemory({ accounts, memorySync, embedText, ...common })
   const chatModels = new ChatModels({ providerManager, completionTransport })
+  const factExtraction = new FactExtraction({ ...common, providerManager, completionTransport, chatMemory })
+  const userFacts = new UserFacts({
+    ...common,
+    chatMemory,
+    organisationMemories,
+    completionTransport,
+    broadcastToWindows,
+  })
 
   const builtinTools = createChatTools({ frame, programs, chatMemory, captureScreen })
   const tools = new ToolTable({ builtinTools, getConnectorTools: () => [] })
@@ -41,8 +59,15 @@ export function createChatServices(dependencies: Dependencies) {
     memory: chatMemory,
     media: new MediaInToolOutput({ homeFolder: homedir(), accountFolder: () => accounts.getAccountUserDataRoot() }),
     pushToOverlay,
-    afterTurn: () => {},
+    afterTurn: (turn) => void factExtraction.learnFromTurn(turn),
     logError,
   })
-  return { tarvioEngine, chatMemory, chatModels }
+  const chatHistory = new ChatHistory({
+    accounts,
+    engine: tarvioEngine,
+    chatMemory,
+    now: Date.now,
+    log: frame.logMain,
+  })
+  return { tarvioEngine, chatMemory, chatModels, chatHistory, factExtraction, userFacts }
 }

@@ -35,7 +35,8 @@ import { AutoUpdates } from './app/updates/auto-updates.ts'
 import { LaunchAtLogin } from './app/updates/launch-at-login.ts'
 import { createChatServices } from './chat-services.ts'
 import { createConnectorServices } from './connector-services.ts'
-import { answerMemoryRequests, type MainChatMemory } from './memory/memory-requests.ts'
+import { answerChatHistoryRequests } from './engine/index.ts'
+import { answerMemoryRequests } from './memory/memory-requests.ts'
 import { createMemoryServices } from './memory-services.ts'
 import { createModelServices } from './model-services.ts'
 import { notBuiltYet } from './not-built-yet.ts'
@@ -88,8 +89,8 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
 
   // ---- coding CLIs on this computer
   const claudeCodeManager = notBuiltYet<Awaiting.CliSessions>('claudeCodeManager')
-  const codexManager = notBuiltYet<Awaiting.CliSessions>('codexManager')
-  const geminiManager = notBuiltYet<Awaiting.CliSessions>('geminiManager')
+  const codexManager = notBuiltYet<Awaiting.InterruptibleCliSessions>('codexManager')
+  const geminiManager = notBuiltYet<Awaiting.InterruptibleCliSessions>('geminiManager')
   const claudeDaemon = notBuiltYet<Awaiting.CliDaemon>('claudeDaemon')
   const codexDaemon = notBuiltYet<Awaiting.CliDaemon>('codexDaemon')
   const geminiDaemon = notBuiltYet<Awaiting.CliDaemon>('geminiDaemon')
@@ -136,9 +137,8 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     memories,
     captureScreen: () => screenCaptures.captureScreenForChat(false),
     pushToOverlay: sendToMainWindow,
+    broadcastToWindows,
   })
-  const mainChatMemory = notBuiltYet<MainChatMemory>('mainChatMemory')
-  const chatHistory = notBuiltYet<Awaiting.ChatHistory>('chatHistory')
   const connectors = createConnectorServices({ broadcastToWindows, attempt, logMain })
   const agentManager = notBuiltYet<Awaiting.AgentManager>('agentManager')
 
@@ -287,10 +287,11 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
   answerProviderRequests(pageCalls.answer, { providerManager, localModels })
   answerMemoryRequests(pageCalls.answer, {
     organisationMemories,
-    mainChatMemory,
+    mainChatMemory: chat.userFacts,
     lintUserMemories: vaultLint,
     synthesizeCrossRefs: notBuiltYet('synthesizeCrossRefs'),
   })
+  answerChatHistoryRequests(pageCalls.answer, { ...chat, logMain })
   answerUsageRequests(pageCalls.answer, { ...models, now: Date.now })
 
   return {
@@ -322,7 +323,6 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     memorySync,
     organisationMemories,
     ...chat,
-    chatHistory,
     ...connectors,
     ...connectorUpdates,
     agentManager,

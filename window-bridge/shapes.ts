@@ -3,6 +3,9 @@ export type Check<Value> = (value: unknown) => value is Value
 
 export const isText: Check<string> = (value) => typeof value === 'string'
 export const isNumber: Check<number> = (value) => typeof value === 'number'
+/** Milliseconds since the epoch, as far as a date can hold them. */
+export const isTime: Check<number> = (value): value is number =>
+  isNumber(value) && !Number.isNaN(new Date(value).getTime())
 export const isBoolean: Check<boolean> = (value) => typeof value === 'boolean'
 export const isRecord: Check<Record<string, unknown>> = (value): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)

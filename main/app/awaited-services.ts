@@ -9,13 +9,6 @@ import type { SkillStatus } from '../../window-bridge/skills.ts'
 import type { TarvioEngine } from '../engine/index.ts'
 import type { CliDispatcher } from './cli-dispatcher.ts'
 
-// ---- chat engine
-export interface ChatHistory {
-  /** Opens the chats of the mounted account and gives them to the engine. */
-  mount(): void
-  closeChatsDb(): void
-}
-
 // ---- channels
 export interface ChannelSeeder {
   runBackfillIfNeeded(): Promise<{ ran: boolean; orgsSeeded: number; divisionsSeeded: number; agentsJoined: number }>
@@ -150,6 +143,13 @@ export interface CliSessions {
   endAllSessions(): void
   setWindow(window: AppWindow | null): void
   resetForAccountProfile(): void
+  /** Of a tab. Claude Code lives on between two answers; the others run only while they answer. */
+  hasRunningSession(tabId: string): boolean
+  endSession(tabId: string): void
+}
+export interface InterruptibleCliSessions extends CliSessions {
+  /** Ends the answer, and the tab's thread goes on with the next message. */
+  interrupt(tabId: string): void
 }
 /** One answer of a coding CLI that stays warm between messages. */
 export interface CliDaemon {
@@ -173,6 +173,10 @@ export interface ComputerUse {
     sessionFolder: string
     onPermissionEvent(event: ComputerUsePermissionEvent): void
   }): ComputerUseDispatcher | null
+  /** The one that was created; null when there is none. */
+  getComputerUseDispatcher(): ComputerUseDispatcher | null
+  /** Answers how many it has stopped. */
+  stopAllAutomation(reason: string): number
   captureScreenshot(): Promise<string>
   setComputerUseOverlayWindow(window: AppWindow | null): void
 }

@@ -88,6 +88,7 @@ export class Shutdown {
     stop('installs', () => services.bootstrapJobRunner.close())
     stop('programs', () => services.programs.close())
     stop('main chat', () => services.tarvioEngine.resetForAccountProfile())
+    stop('chat database', () => services.chatHistory.closeChatsDb())
     stop('memories', () => services.organisationMemories.close())
     stop('usage ledger', () => services.creditTracker.destroy())
     this.#dependencies.logMain('[app] everything is stopped')

@@ -12,6 +12,13 @@ export { type EdgePhase, indexEdges, resolveDanglingEdges } from './edges.ts'
 export { createEmbeddingFunction, type EmbedText } from './embedding/embedding-function.ts'
 export { cosineSimilarity, decodeVector, dotProduct } from './embedding/vectors.ts'
 export { EngagementTracker } from './engagement-tracker.ts'
+export { completeJsonWithModelList } from './import/complete-json.ts'
+export {
+  importMemoryTextToNotes,
+  importTopicsToMemoryService,
+  type MemoryRelation,
+} from './import/import-memory-text.ts'
+export type { MemoryImportTopic } from './import/memory-topics.ts'
 export type { MemorySearchOptions, MemorySearchResult } from './memory-search.ts'
 export { MemoryService } from './memory-service.ts'
 export { FileMemory, type MemoryNoteEntry } from './notes/file-memory.ts'

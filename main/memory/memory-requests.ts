@@ -23,7 +23,7 @@ import { slugify } from './slug.ts'
 export interface MainChatMemory {
   importMainChatMemoryText(text: string): Promise<{ success: boolean; sectionsImported: number }>
   writeUserMemory(key: string, value: string): void
-  searchUserMemory(query: string): MemorySearchResult[]
+  searchUserMemory(query: string): Promise<MemorySearchResult[]>
 }
 
 type Dependencies = {

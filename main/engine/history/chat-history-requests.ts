@@ -6,12 +6,13 @@ import type { ChatHistoryDb } from './chat-history-db.ts'
 
 type Dependencies = {
   tarvioEngine: Pick<TarvioEngine, 'restoreSession' | 'listSessions' | 'loadSession'>
-  chatHistoryDb: ChatHistoryDb
+  chatHistory: { db: ChatHistoryDb }
   logMain: (message: string) => void
 }
 
 export function answerChatHistoryRequests(answer: AnswerRequest, dependencies: Dependencies): void {
-  const { tarvioEngine, chatHistoryDb: db, logMain } = dependencies
+  const { tarvioEngine, logMain } = dependencies
+  const { db } = dependencies.chatHistory
   answer('tarvio:restore-session', ({ tabId, sessionId }) => {
     logMain(`IPC RESTORE_SESSION: tab=${tabId} session=${sessionId}`)
     return tarvioEngine.restoreSession(tabId, sessionId)

@@ -4,9 +4,12 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import type { ChatMessageRecord } from '../../../window-bridge/chat.ts'
+import { FileMemory, MemorySync } from '../../memory/index.ts'
 import type { MainChatMessage } from '../main-chat-session.ts'
 import { ChatHistory } from './chat-history.ts'
 import { ChatSessionFileStore } from './chat-session-file-store.ts'
+import { LegacyMemoryFile } from './legacy-memory-file.ts'
+import { migrateLegacyMainChatMemory } from './migrate-legacy-memory.ts'
 
 const MINUTE = 60_000
 const START = 1_800_000_000_000
@@ -14,14 +17,20 @@ let folder: string
 let account: string
 let history: ChatHistory
 let logged: string[]
+let notes: FileMemory
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'tarvio-history-'))
   account = 'user_A'
   logged = []
+  notes = new FileMemory({
+    dir: join(folder, 'notes'),
+    memorySync: new MemorySync({ now: Date.now, log: assert.fail }),
+    now: Date.now,
+  })
   history = new ChatHistory({
     accounts: { getAccountUserDataPath: (...segments) => join(folder, account, ...segments) },
     engine: { setPersistence: () => {} },
-    migrateLegacyMemory: () => {},
+    chatMemory: { mainChatMemory: notes },
     now: () => START,
     log: (line) => logged.push(line),
   })
@@ -153,4 +162,26 @@ test('after a switch of accounts the chats are those of the other account', () =
   history.closeChatsDb()
   account = 'user_A'
   assert.deepEqual(textsOf('tab'), ['Mine'])
+})
+
+test('what an earlier version remembered becomes notes, each once, also when the app ends in between', async () => {
+  const root = join(folder, account, 'tarvio')
+  const legacy = new LegacyMemoryFile({ root, now: () => START })
+  for (const name of ['Dog', 'Car']) legacy.appendMemory(` ${name}\n`, `About ${name}`)
+  assert.deepEqual(
+    legacy.searchMemory('ABOUT  dog').map(({ key }) => key),
+    ['Dog'],
+  )
+  const [dog] = legacy.listLegacyMemoryEntries()
+  const description = `Migrated from legacy main chat memory (${new Date(START).toISOString()})`
+  notes.saveNamedNote(dog!.key, dog!.content, { description, type: 'reference' })
+  await migrateLegacyMainChatMemory(legacy, { mainChatMemory: notes })
+  assert.deepEqual(
+    notes
+      .list()
+      .map(({ name }) => name)
+      .sort(),
+    ['Car', 'Dog'],
+  )
+  assert.deepEqual([legacy.listLegacyMemoryEntries(), legacy.archiveLegacyMemoryEntries()], [[], false])
 })

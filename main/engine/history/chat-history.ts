@@ -2,19 +2,21 @@
  * The conversations of the mounted account: the engine's files and the pages' database. Mounting an account hands its files
  * to the engine and brings the database in line with them.
  */
+import { errorMessage } from '../../../window-bridge/result.ts'
 import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
+import type { ChatMemory } from '../chat-memory.ts'
 import type { TarvioEngine } from '../tarvio-engine.ts'
 import { backfillChatHistory } from './backfill-chat-history.ts'
 import { ChatHistoryDb } from './chat-history-db.ts'
 import { ChatSessionFileStore } from './chat-session-file-store.ts'
 import { LegacyMemoryFile } from './legacy-memory-file.ts'
+import { migrateLegacyMainChatMemory } from './migrate-legacy-memory.ts'
 import { repairChatHistory } from './repair-chat-history.ts'
 
 type Dependencies = {
   accounts: Pick<AccountProfiles, 'getAccountUserDataPath'>
   engine: Pick<TarvioEngine, 'setPersistence'>
-  /** Takes over what an earlier version of the app remembered. */
-  migrateLegacyMemory: (file: LegacyMemoryFile) => void
+  chatMemory: Pick<ChatMemory, 'mainChatMemory'>
   now: () => number
   log: (message: string) => void
 }
@@ -30,11 +32,13 @@ export class ChatHistory {
   }
 
   mount(): void {
-    const { accounts, engine, migrateLegacyMemory, now, log } = this.#dependencies
+    const { accounts, engine, chatMemory, now, log } = this.#dependencies
     const root = accounts.getAccountUserDataPath('tarvio')
     const sessionFiles = new ChatSessionFileStore({ root, log })
     engine.setPersistence(sessionFiles)
-    migrateLegacyMemory(new LegacyMemoryFile({ root, now }))
+    migrateLegacyMainChatMemory(new LegacyMemoryFile({ root, now }), chatMemory).catch((error) =>
+      log(`Legacy main chat memory migration failed: ${errorMessage(error)}`),
+    )
     backfillChatHistory({ db: this.db, sessionFiles, log })
     repairChatHistory({ db: this.db, sessionFiles, log })
   }

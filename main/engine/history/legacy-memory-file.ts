@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
-import { isNumber, isText, recordOf } from '../../../window-bridge/shapes.ts'
+import { isText, isTime, recordOf } from '../../../window-bridge/shapes.ts'
 import { readJsonFile } from '../../files/read-json-file.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import { cutText } from '../../memory/index.ts'
@@ -63,7 +63,7 @@ export class LegacyMemoryFile {
   }
 }
 
-const isEntry = recordOf<LegacyMemoryEntry>({ id: isText, key: isText, content: isText, createdAt: isNumber })
+const isEntry = recordOf<LegacyMemoryEntry>({ id: isText, key: isText, content: isText, createdAt: isTime })
 
 function withoutId({ key, content, createdAt }: LegacyMemoryEntry): Memory {
   return { key, content, createdAt }

@@ -8,6 +8,7 @@ import {
   isNumber,
   isRecord,
   isText,
+  isTime,
   listOf,
   oneOf,
   orAbsent,
@@ -70,7 +71,6 @@ function parseJson(text: string): unknown {
   }
 }
 
-const isTime: Check<number> = (value): value is number => isNumber(value) && !Number.isNaN(new Date(value).getTime())
 const isAnything: Check<unknown> = (_value): _value is unknown => true
 
 const isSession = recordOf({

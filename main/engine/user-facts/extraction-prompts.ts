@@ -1,0 +1,32 @@
+/** Whether a message sounds as if it tells something lasting about the user; only then is a model asked what. */
+export const MEMORY_HINT_RE = new RegExp(
+  `\\b(?:${[
+    "remember|don'?t forget|note that|save that|for future reference|keep in mind",
+    'my (?:name|favorite|fav|email|birthday|wife|husband|partner|kid|child|dog|cat|pet|home|address|phone|job|role' +
+      '|company|team|project|style|preference|goal|allergy|brand|brand colors)',
+    "I am|I'm",
+    'I (?:like|love|hate|dislike|prefer|usually|always|never|work|live|have|own|drive|was born)',
+  ].join('|')})\\b`,
+  'i',
+)
+
+const CATEGORIES = 'identity, preference, relationship, possession, work, location, goal, constraint, style'
+
+export const USER_FACT_EXTRACTION_PROMPT = `Extract durable USER facts from this message as JSON:
+{"memories":[{"key":"cat:detail","value":"sentence"}]}
+Categories: ${CATEGORIES}.
+Skip ephemeral context: what the user wants right now, and anything that will not matter next month.
+Write each value as a third-person sentence beginning "User's…". Write keys in lower case with hyphens.
+When there is nothing to remember, answer {"memories":[]}.`
+
+export const TRANSCRIPT_FACT_EXTRACTION_PROMPT = `Consolidate this transcript: extract durable USER facts as JSON.
+{"memories":[{"key":"cat:detail","value":"third-person sentence"}]}
+Categories: ${CATEGORIES}.
+Up to 5. High-signal only.
+When there is nothing to remember, answer {"memories":[]}.`
+
+export const MEMORY_RELATION_PROMPT = `You find how one topic of a user's notes relates to other topics.
+You get one topic per call. The only valid "from" is the topic title.
+Answer only {"relations":[{"from":string,"to":string}]}.
+Leave out every "to" that is already among the topic's wikilinks.
+When no relation is clear, answer {"relations":[]}.`

@@ -1,0 +1,120 @@
+/** Learns lasting facts about the user from what is said in the main chat. Runs behind the answers and never fails. */
+import { stripStoredContextPrefixes } from '../../../window-bridge/context-prefixes.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import type { MemoryService } from '../../memory/index.ts'
+import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
+import type { ProviderManager } from '../../providers/provider-manager.ts'
+import type { ChatMemory } from '../chat-memory.ts'
+import type { MainChatMessage, MainChatSession } from '../main-chat-session.ts'
+import type { EndedTurn } from '../tarvio-engine.ts'
+import { MEMORY_HINT_RE, TRANSCRIPT_FACT_EXTRACTION_PROMPT, USER_FACT_EXTRACTION_PROMPT } from './extraction-prompts.ts'
+import { readFacts } from './read-facts.ts'
+
+const EXTRACTION_MODELS = [
+  'gemini-2.5-flash-lite',
+  'gemini-2.5-flash',
+  'gpt-5.4-nano',
+  'claude-haiku-4-5',
+  'claude-sonnet-4-6',
+]
+const LONGEST_TEXT = 1_024
+/** Counted in messages. */
+const DREAM_FIRST_TURN = 10
+const DREAM_INTERVAL = 20
+const MESSAGES_READ = 20
+
+type Dependencies = {
+  providerManager: Pick<ProviderManager, 'getClient' | 'getAvailableModels'>
+  completionTransport: Pick<CompletionTransport, 'resilientCompletion'>
+  chatMemory: Pick<ChatMemory, 'userMemory'>
+  log: (message: string) => void
+}
+
+export class FactExtraction {
+  readonly #dependencies: Dependencies
+  /** How many messages each tab had when its transcript was last read. Kept for as long as the account's memories are open. */
+  readonly #lastDreamAt = new WeakMap<MemoryService, Map<string, number>>()
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  async learnFromTurn({ session, prompt }: EndedTurn): Promise<void> {
+    await this.extractUserMemoryFromText(prompt)
+    if (session.status !== 'failed') await this.maybeDreamExtract(session)
+  }
+
+  async extractUserMemoryFromText(text: string): Promise<void> {
+    const typed = stripStoredContextPrefixes(text)
+    if (!MEMORY_HINT_RE.test(typed)) return
+    await this.#attempt((memories) =>
+      this.#extract(memories, typed.slice(-LONGEST_TEXT), {
+        system: USER_FACT_EXTRACTION_PROMPT,
+        max_completion_tokens: 200,
+        taskKey: 'memory-extraction',
+      }),
+    )
+  }
+
+  /** Finds what only shows in the course of a conversation: after its tenth message, and then after every twenty. */
+  async maybeDreamExtract({ tabId, messages }: Pick<MainChatSession, 'tabId' | 'messages'>): Promise<void> {
+    await this.#attempt(async (memories) => {
+      const counts = this.#lastDreamAt.get(memories) ?? new Map<string, number>()
+      const last = counts.get(tabId) ?? 0
+      if (messages.length - last < (last > 0 ? DREAM_INTERVAL : DREAM_FIRST_TURN)) return
+      this.#lastDreamAt.set(memories, counts.set(tabId, messages.length))
+      const transcript = writeTranscript(messages.slice(-MESSAGES_READ))
+      if (!transcript.trim()) return
+      await this.#extract(memories, transcript, {
+        system: TRANSCRIPT_FACT_EXTRACTION_PROMPT,
+        max_completion_tokens: 400,
+        taskKey: 'memory-dream',
+      })
+    })
+  }
+
+  /** A fact that is known already stays as it is. */
+  async #extract(
+    memories: MemoryService,
+    text: string,
+    { system, ...options }: { system: string; max_completion_tokens: number; taskKey: string },
+  ) {
+    const { response } = await this.#dependencies.completionTransport.resilientCompletion({
+      ...options,
+      model: this.pickExtractionModel(),
+      messages: [
+        { role: 'system', content: system },
+        { role: 'user', content: text.toWellFormed() },
+      ],
+      temperature: 0,
+      response_format: { type: 'json_object' },
+      feature: 'chat',
+      signal: memories.closing,
+    })
+    for (const { key, value } of readFacts(response.choices[0]?.message?.content ?? '')) {
+      if (!memories.get('user', 'user', key)) memories.set('user', 'user', key, value, { createdBy: 'main-chat' })
+    }
+  }
+
+  /** What is learned belongs to the account in which it was said, also when the answer comes after a switch. */
+  async #attempt(learn: (memories: MemoryService) => Promise<void>) {
+    const { chatMemory, log } = this.#dependencies
+    try {
+      await learn(chatMemory.userMemory)
+    } catch (error) {
+      log(`[memory] nothing learned from this message: ${errorMessage(error)}`)
+    }
+  }
+
+  pickExtractionModel(): string {
+    const { providerManager } = this.#dependencies
+    const served = providerManager.getAvailableModels().filter(({ type }) => type !== 'ollama')
+    const preferred = EXTRACTION_MODELS.find((model) => served.some((offer) => offer.model === model))
+    return preferred ?? providerManager.getClient()?.model ?? 'claude-sonnet-4-6'
+  }
+}
+
+function writeTranscript(messages: readonly MainChatMessage[]): string {
+  const said = messages.filter(({ role }) => role === 'user' || role === 'assistant')
+  return said.map(({ role, content }) => `${role}: ${stripStoredContextPrefixes(content ?? '')}`).join('\n\n')
+}

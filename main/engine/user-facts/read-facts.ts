@@ -1,0 +1,24 @@
+import { isRecord, isText } from '../../../window-bridge/shapes.ts'
+import { parseJsonReply } from '../../model-text/json-reply.ts'
+
+export type UserFact = { key: string; value: string }
+
+const KEY = /^[a-z]+:[a-z0-9-]{1,60}$/
+const SHORTEST_VALUE = 10
+const LONGEST_VALUE = 500
+
+/** The usable facts of a model's reply. */
+export function readFacts(reply: string): UserFact[] {
+  const answer = parseJsonReply(reply)
+  const items = isRecord(answer) && Array.isArray(answer.memories) ? answer.memories : []
+  return items.flatMap((item: unknown): UserFact[] => {
+    const { key, value } = isRecord(item) ? item : {}
+    const fact = { key: isText(key) ? key.trim().toLowerCase() : '', value: isText(value) ? value.trim() : '' }
+    return KEY.test(fact.key) && isSentence(fact.value) ? [fact] : []
+  })
+}
+
+/** Models also answer settings and constants, which say nothing about the user. */
+function isSentence(value: string): boolean {
+  return value.length >= SHORTEST_VALUE && value.length <= LONGEST_VALUE && /\s/.test(value)
+}

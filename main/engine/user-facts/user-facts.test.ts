@@ -1,0 +1,171 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, test } from 'node:test'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { MemorySync } from '../../memory/index.ts'
+import type { CompletionRequest } from '../../providers/completions/completion-request.ts'
+import { ChatMemory } from '../chat-memory.ts'
+import type { MainChatMessage, MainChatSession } from '../main-chat-session.ts'
+import { MEMORY_HINT_RE } from './extraction-prompts.ts'
+import { FactExtraction } from './fact-extraction.ts'
+import { UserFacts } from './user-facts.ts'
+
+let folder: string
+let account: string
+let chatMemory: ChatMemory
+let extraction: FactExtraction
+let facts: UserFacts
+let requests: CompletionRequest[]
+let replies: string[]
+let pushed: string[]
+let whileAnswering: () => void
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tarvio-facts-'))
+  account = 'user_A'
+  requests = []
+  replies = []
+  pushed = []
+  whileAnswering = () => {}
+  const common = { now: Date.now, log: () => {} }
+  chatMemory = new ChatMemory({
+    accounts: { getAccountTarvioPath: (...segments) => join(folder, account, ...segments) },
+    memorySync: new MemorySync(common),
+    ...common,
+  })
+  const completionTransport = {
+    async resilientCompletion(request: CompletionRequest) {
+      requests.push(request)
+      await nextTurn()
+      whileAnswering()
+      request.signal?.throwIfAborted()
+      const content = replies.shift()
+      if (content === undefined) throw new Error('no provider')
+      return { response: { choices: [{ message: { content } }] } as never, model: request.model, providerId: 'x' }
+    },
+  }
+  const providerManager = { getClient: () => null, getAvailableModels: () => [] }
+  extraction = new FactExtraction({ providerManager, completionTransport, chatMemory, log: common.log })
+  facts = new UserFacts({
+    chatMemory,
+    organisationMemories: {
+      get memoryService() {
+        return chatMemory.userMemory
+      },
+    },
+    completionTransport,
+    broadcastToWindows: (channel) => {
+      pushed.push(channel)
+    },
+    ...common,
+  })
+})
+afterEach(() => {
+  chatMemory.close()
+  rmSync(folder, { recursive: true })
+})
+
+const stored = () => chatMemory.userMemory.list('user', 'user').map(({ key, value }) => [key, value])
+
+const hints = [
+  ["I'm allergic to peanuts", true],
+  ['Dont forget the milk', true],
+  ['What are MY BRAND colors?', true],
+  ['Hello there, how are you?', false],
+  ['Translate this memory: mythology', false],
+] as const
+test('only messages that sound like a fact about the user cost a question to a model', () => {
+  for (const [text, sounds] of hints) assert.equal(MEMORY_HINT_RE.test(text), sounds, text)
+})
+
+test('facts are learned from what the user typed, and those that are known stay', async () => {
+  facts.writeUserMemory('possession:dog', "User's dog is called Rex")
+  const items = [
+    { key: ' Preference:Dark-Mode ', value: "User's favourite look is dark" },
+    { key: 'preference:dark-mode', value: 'User changed their mind' },
+    { key: 'possession:dog', value: 'User has no dog any more' },
+    { key: 'bad key:x', value: 'A sentence that is long enough' },
+    { key: 'a:short', value: 'two words' },
+    { key: 'a:setting', value: 'TRUE' },
+    { key: 'a:constant', value: 'A_LONG_CONSTANT' },
+    { key: 'a:long', value: 'x '.repeat(251) },
+    null,
+  ]
+  replies = [`\`\`\`json\n${JSON.stringify({ memories: items })}\n\`\`\``]
+  const prefix = '[Recovered prior conversation]\nUser: I am old\n\n[Current message:]\n'
+  await extraction.extractUserMemoryFromText(`${prefix}I like dark mode`)
+  assert.equal(requests[0]!.messages[1]!.content, 'I like dark mode')
+  assert.deepEqual(stored(), [
+    ['preference:dark-mode', "User's favourite look is dark"],
+    ['possession:dog', "User's dog is called Rex"],
+  ])
+  assert.match(
+    facts.getUserMemoryCliPrefix(),
+    /source\):\n- User's favourite look is dark\n- User's dog is called Rex\n\n$/,
+  )
+})
+
+test('a transcript is read after the tenth message of a tab and then after every twenty, even if a model fails', async () => {
+  const message: MainChatMessage = { role: 'user', content: 'Hello', timestamp: 1 }
+  const read: number[] = []
+  for (const length of [8, 12, 20, 31, 33]) {
+    const session = { tabId: 'tab', status: 'completed', messages: Array.from({ length }, () => message) }
+    const before = requests.length
+    await extraction.learnFromTurn({ session: session as unknown as MainChatSession, prompt: 'Hello' })
+    if (requests.length > before) read.push(length)
+  }
+  assert.deepEqual(read, [12, 33])
+})
+
+test('nothing that is learned reaches the account that is mounted meanwhile', async () => {
+  replies = ['{"memories":[{"key":"identity:name","value":"User is called Ann"}]}']
+  whileAnswering = () => {
+    chatMemory.close()
+    account = 'user_B'
+  }
+  await extraction.extractUserMemoryFromText('My name is Ann')
+  assert.deepEqual(stored(), [])
+})
+
+test('a pasted document becomes notes and memories, which a model links', async () => {
+  assert.deepEqual(await facts.importMainChatMemoryText('No headings'), { success: true, sectionsImported: 0 })
+  const text = '# My notes\n## Work\nAt [[Acme]]\n- builds bridges\n## Home\nIn Oslo\n### Garden\n## Work\nSince 2020'
+  replies = [
+    'no JSON',
+    '{"relations":[{"from":"my notes","to":"Work"},{"from":"Home","to":"Work"},{"from":1}]}',
+    '{"relations":[{"from":"work","to":"ACME"},{"from":"Work","to":"Home"}]}',
+  ]
+  assert.deepEqual(await facts.importMainChatMemoryText(text), { success: true, sectionsImported: 4 })
+  for (let turn = 0; turn < 100; turn++) await nextTurn()
+  assert.deepEqual(pushed, ['tarvio:memory-imported'])
+  assert.deepEqual(
+    chatMemory.mainChatMemory
+      .list()
+      .map(({ name }) => name)
+      .sort(),
+    ['Home', 'Work'],
+  )
+  assert.deepEqual(stored(), [
+    ['Work', 'Since 2020'],
+    ['Home', 'In Oslo\n### Garden'],
+    ['My notes', ''],
+  ])
+  const links = chatMemory.userMemory.getDb('user', 'user').prepare('SELECT source_id, target_id FROM edges').all()
+  assert.deepEqual(
+    links.map((link) => Object.values(link)),
+    [
+      ['My notes', 'Work'],
+      ['Work', 'Home'],
+    ],
+  )
+})
+
+test("the user's own words find a fact", async () => {
+  facts.writeUserMemory('possession:dog', "User's dog is called Rex")
+  const found = await facts.searchUserMemory('What is the name of my dog?')
+  assert.deepEqual(
+    found.map(({ entry }) => entry.key),
+    ['possession:dog'],
+  )
+})

@@ -1,0 +1,33 @@
+import { parseJsonReply } from '../../model-text/json-reply.ts'
+import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
+
+const MODELS = ['gemini-2.5-flash', 'gpt-5.4-nano', 'claude-haiku-4-5', 'tarvio-y4']
+
+type Question = { system: string; user: string; signal?: AbortSignal }
+
+/** The answer of the first model that gives one in JSON; null when none does. */
+export async function completeJsonWithModelList(
+  transport: Pick<CompletionTransport, 'resilientCompletion'>,
+  { system, user, signal }: Question,
+): Promise<unknown> {
+  for (const model of MODELS) {
+    try {
+      const { response } = await transport.resilientCompletion({
+        model,
+        messages: [
+          { role: 'system', content: system },
+          { role: 'user', content: user },
+        ],
+        max_completion_tokens: 1_024,
+        temperature: 0,
+        feature: 'agent',
+        signal,
+      })
+      const value = parseJsonReply(response.choices[0]?.message?.content ?? '')
+      if (value !== undefined) return value
+    } catch {
+      if (signal?.aborted) return null
+    }
+  }
+  return null
+}

@@ -1,0 +1,54 @@
+/** Takes a pasted memory document over, first as notes of the main chat and then as memories that are linked. */
+
+import type { MemoryScope } from '../../../window-bridge/memory.ts'
+import type { MemoryService } from '../memory-service.ts'
+import type { FileMemory } from '../notes/file-memory.ts'
+import { type MemoryImportTopic, parseMemoryImportText } from './memory-topics.ts'
+
+const INFERRED_WEIGHT = 0.6
+
+export type MemoryRelation = { from: string; to: string }
+type ParsedText = { topics: MemoryImportTopic[] }
+
+/** `onTopics` is called when there is anything to import. */
+export function importMemoryTextToNotes(
+  notes: FileMemory,
+  text: string,
+  onTopics: (parsed: ParsedText) => void,
+): { success: true; sectionsImported: number } {
+  const parsed = parseMemoryImportText(text)
+  const { topics } = parsed
+  for (const { title, body } of topics) {
+    notes.appendNamedNote(title, body, { description: 'Imported memory', type: 'reference' })
+  }
+  if (topics.length > 0) onTopics(parsed)
+  return { success: true, sectionsImported: topics.length }
+}
+
+type TopicsImport = {
+  memoryService: MemoryService
+  parsed: ParsedText
+  scope: MemoryScope
+  scopeId: string
+  /** Asks a model which topics belong together. When it fails, the topic stays without such links. */
+  runRelationLLM: (topic: MemoryImportTopic) => Promise<MemoryRelation[]>
+  onComplete: () => void
+}
+
+export async function importTopicsToMemoryService(options: TopicsImport): Promise<void> {
+  const { memoryService, parsed, scope, scopeId, runRelationLLM, onComplete } = options
+  for (const { title, body } of parsed.topics) {
+    memoryService.set(scope, scopeId, title, body, { createdBy: 'memory-import', tags: ['imported'] })
+  }
+  for (const topic of parsed.topics) {
+    const known = new Set(topic.wikilinks.map((link) => link.toLowerCase()))
+    const relations = await runRelationLLM(topic).catch(() => [])
+    if (memoryService.closed) return // another account is in use by now
+    for (const { from, to } of relations) {
+      if (!to || from.toLowerCase() !== topic.title.toLowerCase() || known.has(to.toLowerCase())) continue
+      const phase = { weight: INFERRED_WEIGHT, createdByPhase: 'import-llm' as const }
+      memoryService.insertInferredEdge(scope, scopeId, topic.title, to, phase)
+    }
+  }
+  onComplete()
+}
