@@ -69,6 +69,8 @@ export interface WindowHost {
   serve(calls: PageCalls): void
   /** Answers tarvio-attachment:// addresses. */
   serveAttachments(run: (url: string) => Promise<PageFile>): void
+  /** A page has learnt where a file lies that the user dropped on it or picked in it. Pages cannot make this up. */
+  onFileGiven(run: (path: string) => void): void
 }
 export interface WindowOptions {
   /** overlay: frameless, transparent, on top, on every workspace, not in the task bar. */

@@ -115,7 +115,9 @@ test('what leaves the page is decided by the app before anything reaches a serve
   server.closeAllConnections()
 })
 
-test('a page learns where a file lies that the user picked', async () => {
+test('a page learns where a file lies that the user picked, and the app hears of it', async () => {
+  const given: string[] = []
+  windows.onFileGiven((file) => given.push(file))
   const window = await windows.openLoaded()
   const path = join(windows.folder, 'a picked file.txt')
   await writeFile(path, 'text')
@@ -124,6 +126,8 @@ test('a page learns where a file lies that the user picked', async () => {
   const { nodeId } = await devtools.send('DOM.querySelector', { nodeId: root.nodeId, selector: 'input' })
   await devtools.send('DOM.setFileInputFiles', { nodeId, files: [path] })
   assert.equal(await inPage(window, `tarvioFiles.pathOf(document.querySelector('input').files[0])`), path)
+  assert.equal(await inPage(window, `tarvioFiles.pathOf(new File(['made up'], '/etc/passwd'))`), '')
+  assert.deepEqual(given, [path])
 })
 
 test("a dialog of the host's own asks and decides", async () => {

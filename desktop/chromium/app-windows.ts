@@ -68,6 +68,10 @@ export class ChromiumWindows implements WindowHost, AppPages {
     this.#readAttachment = run
   }
 
+  onFileGiven(run: (path: string) => void) {
+    this.hear('file-given', (path) => run(path as string))
+  }
+
   onAllClosed(run: () => void) {
     this.#events.on('allClosed', run)
   }

@@ -11,7 +11,7 @@ const PIECE_LENGTH = 500_000
 export interface PageCallsToApp {
   request(channel: string, args: unknown[]): unknown
   message(channel: string, args: unknown[]): void
-  /** What scripts in the host's world of the page hand to `tellHost(subject, value)`. */
+  /** What scripts in the host's world of the page hand to `tellHost(subject, value)`, and "file-given" with its path. */
   told(subject: string, value: unknown): void
 }
 type Options = {
@@ -134,6 +134,7 @@ export class PageBridge {
     })
     const { path } = await page.send('DOM.getFileInfo', { objectId: result.objectId })
     page.send('Runtime.releaseObject', { objectId: result.objectId })
+    if (path) this.#options.calls.told('file-given', path)
     return path
   }
 

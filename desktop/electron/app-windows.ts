@@ -6,7 +6,7 @@ import { app, ipcMain, protocol, session, type WebContents } from 'electron'
 import { settle } from '../../window-bridge/result.ts'
 import type { AppWindow, PageCalls, PageFile, WindowHost, WindowOptions } from '../desktop-shell.ts'
 import { ElectronWindow } from './electron-window.ts'
-import { MESSAGE_CHANNEL, REQUEST_CHANNEL } from './page-channels.ts'
+import { FILE_CHANNEL, MESSAGE_CHANNEL, REQUEST_CHANNEL } from './page-channels.ts'
 import { toPlainData } from './plain-data.ts'
 
 const ATTACHMENT_SCHEME = 'tarvio-attachment'
@@ -58,6 +58,12 @@ export class AppWindows implements WindowHost {
     protocol.handle(ATTACHMENT_SCHEME, async ({ url }) => {
       const { status, type, body } = await run(url)
       return new Response(body, { status, headers: { 'content-type': type } })
+    })
+  }
+
+  onFileGiven(run: (path: string) => void) {
+    ipcMain.on(FILE_CHANNEL, ({ sender }, path: string) => {
+      if (this.#open.has(sender)) run(path)
     })
   }
 

@@ -6,7 +6,7 @@ import type { Result } from '../../window-bridge/result.ts'
 import { createTarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import { createTarvioDaemonBridge } from '../../window-bridge/tarvio-daemon-bridge.ts'
 import { PushListeners } from '../push-listeners.ts'
-import { MESSAGE_CHANNEL, PUSH_CHANNEL, REQUEST_CHANNEL } from './page-channels.ts'
+import { FILE_CHANNEL, MESSAGE_CHANNEL, PUSH_CHANNEL, REQUEST_CHANNEL } from './page-channels.ts'
 
 declare const document: Parameters<typeof forwardScheduledJobs>[1]
 
@@ -27,4 +27,10 @@ const link: PageLink = {
 forwardScheduledJobs(link, document)
 contextBridge.exposeInMainWorld('tarvio', createTarvioBridge(link))
 contextBridge.exposeInMainWorld('tarvioDaemon', createTarvioDaemonBridge(link))
-contextBridge.exposeInMainWorld('tarvioFiles', { pathOf: async (file: File) => webUtils.getPathForFile(file) })
+contextBridge.exposeInMainWorld('tarvioFiles', {
+  async pathOf(file: File) {
+    const path = webUtils.getPathForFile(file)
+    if (path) ipcRenderer.send(FILE_CHANNEL, path)
+    return path
+  },
+})

@@ -128,6 +128,8 @@ export class FakeWindows implements WindowHost {
   readonly opened: FakeWindow[] = []
   pageCalls: PageCalls | null = null
   attachments: ((url: string) => Promise<PageFile>) | null = null
+  readonly fileGiven = new Signal<[string]>()
+  readonly onFileGiven = this.fileGiven.on
   readonly #lastClosed: () => void
 
   constructor(lastClosed: () => void) {
