@@ -67,7 +67,9 @@ export class Shutdown {
     const stop = (name: string, step: () => unknown) => this.#dependencies.attempt(`[quit] ${name} did not stop`, step)
 
     stop('dream scheduler', () => services.dreamScheduler.stopDreamScheduler())
-    stop('vault server', () => services.vaultRpc.stopVaultRpc())
+    // Where no overlay was ever open, they still run.
+    this.#stopBackgroundWork()
+    this.#stopMemoryServices()
     stop('Ollama daemon', () => services.ollamaDaemon.stopOllamaDaemon())
     stop('Claude daemon', () => services.claudeDaemon.stop())
     stop('Codex daemon', () => services.codexDaemon.stop())
@@ -83,7 +85,6 @@ export class Shutdown {
     stop('MCP sign-ins', () => services.mcpOAuthManager.shutdown())
     stop('MCP connections', () => services.mcpClient.closeAll())
     stop('channel files', () => services.channelFileWatcher.closeAll())
-    stop('daily memory', () => services.dailyMemory.stopDailyMemoryTimers())
     stop('orb databases', () => services.orbHost.closeAllOrbDatabases())
     stop('installs', () => services.bootstrapJobRunner.close())
     stop('programs', () => services.programs.close())
@@ -108,7 +109,7 @@ export class Shutdown {
   #stopBackgroundWork() {
     const { externalChannelWatcher, cliProcesses, dailyMemory } = this.#dependencies.services()
     const { attempt } = this.#dependencies
-    externalChannelWatcher.stopExternalChannelWatcher()
+    attempt('[quit] external channels did not stop', () => externalChannelWatcher.stopExternalChannelWatcher())
     attempt('[quit] coding CLIs did not stop', () => cliProcesses.cleanupAll())
     attempt('[quit] orphan sweep did not stop', () => cliProcesses.stopOrphanReaper())
     attempt('[quit] daily memory did not stop', () => dailyMemory.stopDailyMemoryTimers())
