@@ -22,16 +22,17 @@ const logWriter = new LogWriter(homedir())
 process.on('exit', () => logWriter.flushLogSync())
 const logMain = (message: string) => logWriter.log('main', message)
 
-try {
-  await start()
-} catch (error) {
-  logMain(`[app] start failed: ${(error as Error).stack}`)
-  console.error((error as Error).message)
+const frame = await createFrame().catch(fail)
+// Without `await`: Electron gets ready only when the app's first modules have been evaluated.
+start(frame).catch(fail)
+
+function fail(error: Error): never {
+  logMain(`[app] start failed: ${error.stack}`)
+  console.error(error.message)
   process.exit(1)
 }
 
-async function start() {
-  const frame = await createFrame()
+async function start(frame: Frame) {
   const { app, system } = frame.shell
   if (isToolMode(mode)) {
     if (mode !== 'native-host') await app.ready()
