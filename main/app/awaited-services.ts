@@ -166,11 +166,11 @@ export interface CliProcesses {
 // ---- computer use
 export interface ComputerUse {
   /**
-   * Drives Claude Code in a terminal of its own, with `sessionFolder` (created when missing) as its working folder; null
-   * when Claude Code is not installed. The permission events come from the menus that it shows while it runs.
+   * Drives Claude Code in a terminal of its own, null when it is not installed. Each session works in the folder that
+   * belongs to the mounted account by then, and creates it. The permission events come from the menus that it shows while it runs.
    */
   createDispatcher(options: {
-    sessionFolder: string
+    locateSessionFolder(): string
     onPermissionEvent(event: ComputerUsePermissionEvent): void
   }): ComputerUseDispatcher | null
   /** The one that was created; null when there is none. */

@@ -2,13 +2,18 @@ import type { PushToPages } from '../../window-bridge/messages.ts'
 import type { ComputerUse, ComputerUseDispatcher, ComputerUsePermissionEvent } from './awaited-services.ts'
 import type { Log } from './log.ts'
 
-type Dependencies = { computerUse: ComputerUse; broadcastToWindows: PushToPages; log: Log }
+type Dependencies = {
+  computerUse: ComputerUse
+  locateSessionFolder: () => string
+  broadcastToWindows: PushToPages
+  log: Log
+}
 
 /** Null without an installed Claude Code, which does the work. */
-export function startComputerUse(sessionFolder: string, dependencies: Dependencies): ComputerUseDispatcher | null {
-  const { computerUse, broadcastToWindows, log } = dependencies
+export function startComputerUse(dependencies: Dependencies): ComputerUseDispatcher | null {
+  const { computerUse, locateSessionFolder, broadcastToWindows, log } = dependencies
   const dispatcher = computerUse.createDispatcher({
-    sessionFolder,
+    locateSessionFolder,
     onPermissionEvent(event) {
       log('computer-use', `[permission] ${describePermissionEvent(event)}`)
       if (event.type !== 'per-task-approval-confirmed') broadcastToWindows('computer-use:permission', event)

@@ -192,7 +192,8 @@ async function startComputerControl(frame: Frame, services: Services) {
   const { shell, accounts, log, attempt } = frame
   let dispatcher: ComputerUseDispatcher | null = null
   await attempt('[computer-use] not started', () => {
-    dispatcher = startComputerUse(accounts.getAccountTarvioPath('cu-session'), { ...services, log })
+    const locateSessionFolder = () => accounts.getAccountTarvioPath('cu-session')
+    dispatcher = startComputerUse({ ...services, locateSessionFolder, log })
   })
   const { answer } = services.pageCalls
   answer('computer-use:status', () => dispatcher?.status() ?? { state: 'idle', queueDepth: 0 })
