@@ -167,7 +167,8 @@ export interface CliProcesses {
 export interface ComputerUse {
   /**
    * Drives Claude Code in a terminal of its own, null when it is not installed. Each session works in the folder that
-   * belongs to the mounted account by then, and creates it. The permission events come from the menus that it shows while it runs.
+   * belongs to the mounted account by then, and creates it. The permission events come from the menus that it shows while
+   * it runs.
    */
   createDispatcher(options: {
     locateSessionFolder(): string
