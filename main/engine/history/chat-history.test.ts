@@ -76,7 +76,7 @@ test('an empty database gets every conversation that can be read, each with its 
       ['Hi', START - MINUTE, START - MINUTE + 2_000],
     ],
   )
-  assert.match(logged.join('\n'), /refused not backfilled.*\n.*conversations=2 messages=6/)
+  assert.match(logged.join('\n'), /refused not backfilled.*conversations=2 messages=6/s)
 
   keepSession('later', ['Not stored by a page', 'No'])
   history.mount()

@@ -8,11 +8,10 @@ import type { SessionSummary, SessionTimelineEntry } from '../../../window-bridg
 import { stripStoredContextPrefixes } from '../../../window-bridge/context-prefixes.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isFileName } from '../../files/is-file-name.ts'
-import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import type { ChatPersistence, SavedChatSession } from '../chat-persistence.ts'
 import type { MainChatMessage } from '../main-chat-session.ts'
-import { appendToSession } from './append-to-session.ts'
-import { AFTER_MESSAGES, BEFORE_MESSAGES, readSession, writeHead, writeMessage } from './session-text.ts'
+import { appendToSessionFile, writeSessionFile } from './session-file.ts'
+import { AFTER_MESSAGES, BEFORE_MESSAGES, readSession, writeHead } from './session-text.ts'
 
 const ENDING = '.json'
 /** Nearly always enough to hold the first prompt. */
@@ -25,7 +24,7 @@ export type SessionOpening = Omit<SavedChatSession, 'messages' | 'model'> & {
   size: number
 }
 
-/** The last message of a file, and where in the file it ends. */
+/** Kept with the last message of a file. */
 type FileEnd = { path: string; messages: number; headBytes: number; end: number }
 
 type Dependencies = { root: string; log: (message: string) => void }
@@ -46,28 +45,21 @@ export class ChatSessionFileStore implements ChatPersistence {
     if (!isFileName(sessionId)) throw new Error(`"${sessionId}" cannot name a conversation`)
     const path = this.#pathOf(sessionId)
     const head = Buffer.from(writeHead(session))
-    const known = this.#findEnd(path, messages, head.length)
-    const added = messages.slice(known?.messages ?? 0).map(writeMessage)
-    let end: number
-    if (known) {
-      const addition = Buffer.from(added.map((message) => `,${message}`).join(''))
-      appendToSession(path, { head, messages: addition, end: known.end })
-      end = known.end + addition.length
-    } else {
-      const text = Buffer.concat([head, Buffer.from(added.join(',') + AFTER_MESSAGES)])
-      writeFileAtomically(path, text)
-      end = text.length - AFTER_MESSAGES.length
-    }
+    const stored = this.#findStored(path, messages)
+    const isAsWeLeftIt =
+      stored?.headBytes === head.length &&
+      statSync(path, { throwIfNoEntry: false })?.size === stored.end + AFTER_MESSAGES.length
+    const end = isAsWeLeftIt
+      ? appendToSessionFile(path, head, messages.slice(stored.messages), stored.end)
+      : writeSessionFile(path, head, messages)
     this.#ends.set(messages.at(-1)!, { path, messages: messages.length, headBytes: head.length, end })
   }
 
-  /** Undefined when the file is not known to hold the first of these messages and nothing else. */
-  #findEnd(path: string, messages: readonly MainChatMessage[], headBytes: number): FileEnd | undefined {
+  /** How far the file was written the last time; undefined when it did not hold exactly the first of these messages. */
+  #findStored(path: string, messages: readonly MainChatMessage[]): FileEnd | undefined {
     const index = messages.findLastIndex((message) => this.#ends.get(message)?.path === path)
-    const known = index < 0 ? undefined : this.#ends.get(messages[index]!)
-    const fits = known?.messages === index + 1 && known.headBytes === headBytes
-    const size = fits ? statSync(path, { throwIfNoEntry: false })?.size : undefined
-    return size === (known?.end ?? 0) + AFTER_MESSAGES.length ? known : undefined
+    const stored = index < 0 ? undefined : this.#ends.get(messages[index]!)
+    return stored?.messages === index + 1 ? stored : undefined
   }
 
   loadSessionRecord(sessionId: string): SavedChatSession | null {
@@ -77,9 +69,11 @@ export class ChatSessionFileStore implements ChatPersistence {
     const session = bytes && readSession(bytes.toString())
     if (!session) return null
     const { messages } = session
-    const headBytes = bytes.indexOf(BEFORE_MESSAGES) + BEFORE_MESSAGES.length
     const end = bytes.length - AFTER_MESSAGES.length
-    if (messages.length > 0 && bytes.subarray(end).toString() === AFTER_MESSAGES) {
+    if (bytes.subarray(end).toString() !== AFTER_MESSAGES) {
+      this.#log(`[chat-store] ${path} is not as it was written; ${messages.length} messages could be read`)
+    } else if (messages.length > 0) {
+      const headBytes = bytes.indexOf(BEFORE_MESSAGES) + BEFORE_MESSAGES.length
       this.#ends.set(messages.at(-1)!, { path, messages: messages.length, headBytes, end })
     }
     return { sessionId, ...session }

@@ -11,32 +11,46 @@ import { mapSessionToMessages } from './session-messages.ts'
 
 const LONGEST_APART_MS = 30 * 60 * 1_000
 
-export function repairChatHistory({ db, sessionFiles, log }: Histories): void {
+export function repairChatHistory(histories: Histories): void {
+  const { db, sessionFiles, log } = histories
   try {
     const incomplete = db.listIncompleteConversations()
     if (incomplete.length === 0) return // the session files are not even looked at
     const sessions = sessionFiles.listOpenings()
     const all = db.listAllConversations()
-    const counts = { conversations: 0, messages: 0 }
-    for (const conversation of incomplete) {
-      const stored = db.getMessages(conversation.id)
-      const opening = findSession(conversation, stored, sessions, all)
-      const session = opening && sessionFiles.loadSessionRecord(opening.sessionId)
-      if (!session) continue
-      const missing = findMissing(stored, mapSessionToMessages(session))
-      const recovered = missing.map(([index, message]) => ({
-        ...message,
-        id: `${conversation.id}:recovered:${message.role}:${index}`,
-      }))
-      if (recovered.length === 0) continue
-      db.saveMessages(conversation, recovered)
-      counts.conversations++
-      counts.messages += recovered.length
-    }
-    if (counts.conversations === 0) return
-    log(`Repaired chat history from JSON sessions: conversations=${counts.conversations} messages=${counts.messages}`)
+    const repaired = incomplete
+      .map((conversation) => repairConversation(histories, conversation, sessions, all))
+      .filter((messages) => messages > 0)
+    if (repaired.length === 0) return
+    const messages = repaired.reduce((sum, count) => sum + count)
+    log(`Repaired chat history from JSON sessions: conversations=${repaired.length} messages=${messages}`)
   } catch (error) {
     log(`Repair chat history failed: ${errorMessage(error)}`)
+  }
+}
+
+/** Answers how many messages came back: all that were missing or, when they cannot be stored, none. */
+function repairConversation(
+  { db, sessionFiles, log }: Histories,
+  conversation: ChatConversation,
+  sessions: SessionOpening[],
+  all: ChatConversation[],
+): number {
+  try {
+    const stored = db.getMessages(conversation.id)
+    const opening = findSession(conversation, stored, sessions, all)
+    const session = opening && sessionFiles.loadSessionRecord(opening.sessionId)
+    if (!session) return 0
+    const missing = findMissing(stored, mapSessionToMessages(session))
+    const recovered = missing.map(([index, message]) => ({
+      ...message,
+      id: `${conversation.id}:recovered:${message.role}:${index}`,
+    }))
+    if (recovered.length > 0) db.saveMessages(conversation, recovered)
+    return recovered.length
+  } catch (error) {
+    log(`[chat-store] conversation ${conversation.id} not repaired: ${errorMessage(error)}`)
+    return 0
   }
 }
 

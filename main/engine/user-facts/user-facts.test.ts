@@ -55,9 +55,7 @@ beforeEach(() => {
       },
     },
     completionTransport,
-    broadcastToWindows: (channel) => {
-      pushed.push(channel)
-    },
+    broadcastToWindows: (channel, ..._payload) => void pushed.push(channel),
     ...common,
   })
 })
