@@ -172,7 +172,13 @@ export interface SystemHost {
   chooseSavePath(options: { suggestedName: string; over?: AppWindow }): Promise<string | null>
   readClipboard(): Promise<string>
   writeClipboard(text: string): Promise<void>
-  readonly secrets: { available(): boolean; encrypt(text: string): Buffer; decrypt(bytes: Buffer): string }
+  readonly secrets: {
+    available(): boolean
+    encrypt(text: string): Buffer
+    decrypt(bytes: Buffer): string
+    /** The system may ask the user for a password. Answers whether what could not be decrypted before now can be. */
+    unlock(): Promise<boolean>
+  }
   openAtLogin(): boolean
   setOpenAtLogin(on: boolean): void
   openAddress(url: string): Promise<void>

@@ -39,6 +39,6 @@ export function createChromiumShell(): DesktopShell {
   })
   const instance = new SingleInstance({ locateFolder: () => app.userDataFolder, argv: process.argv })
   const app = createAppHost({ appFolder, life, windows, browser, instance })
-  const system = createSystemHost({ pages: windows, selfCommand: app.selfCommand })
+  const system = createSystemHost({ pages: windows, selfCommand: app.selfCommand, userFolder: app.userDataFolder })
   return { app, windows, screen, system, browsers }
 }

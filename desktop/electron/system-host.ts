@@ -90,6 +90,7 @@ export function createSystemHost(host: AppHost): SystemHost {
       available: () => safeStorage.isEncryptionAvailable(),
       encrypt: (text) => safeStorage.encryptString(text),
       decrypt: (bytes) => safeStorage.decryptString(bytes),
+      unlock: async () => false, // the system asks before the app is ready
     },
 
     openAtLogin: () => (IS_LINUX ? opensAtLogin() : app.getLoginItemSettings(loginItem()).openAtLogin),

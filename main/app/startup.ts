@@ -80,6 +80,7 @@ function startModelsAndMemory(frame: Frame, services: Services) {
   const { logMain, attempt } = frame
   if (services.gate.isOnboardingRequired()) logMain('[providers] deferred until onboarding completes')
   else attempt('[providers] not initialized', () => services.providerStart.initProvidersOnce('boot'))
+  attempt('[providers] keys not unlocked', () => unlockProviderKeys(frame, services))
   attempt('[pricing] prices not loaded', () => services.modelPricing.loadPricingConfig())
   attempt('[usage] ledger not loaded', () => services.creditTracker.initialize())
 
@@ -90,6 +91,14 @@ function startModelsAndMemory(frame: Frame, services: Services) {
   })
   attempt('[daily-memory] not started', () => services.dailyMemory.startDailyMemoryTimers())
   attempt('[vault-rpc] startup error', () => services.vaultRpc.startVaultRpc())
+}
+
+/** The system may ask for a password first; the app starts meanwhile. */
+async function unlockProviderKeys({ shell }: Frame, { gate, providerStart }: Services) {
+  const unlocked = await shell.system.secrets.unlock()
+  if (!unlocked || gate.isOnboardingRequired()) return
+  providerStart.forget()
+  providerStart.initProvidersOnce('keyring unlocked')
 }
 
 function startLocalPrograms(frame: Frame, services: Services) {

@@ -330,6 +330,7 @@ export class FakeSystem implements SystemHost {
       return Buffer.from(`sealed:${text}`).reverse()
     },
     decrypt: (bytes: Buffer) => Buffer.from(bytes).reverse().toString().replace('sealed:', ''),
+    unlock: async () => false,
   }
 
   shortcut(accelerator: string, run: () => void) {

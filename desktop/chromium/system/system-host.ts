@@ -1,4 +1,4 @@
-import { dirname, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import type { Launch, SystemHost } from '../../desktop-shell.ts'
 import { openAtLogin, opensAtLogin } from '../../linux/open-at-login.ts'
 import type { AppPages } from '../app-pages.ts'
@@ -10,14 +10,20 @@ import { openWithSystem } from './open-with-system.ts'
 import { goThroughProxy } from './user-proxy.ts'
 import { WakeWatch } from './wake-watch.ts'
 
-type Dependencies = { pages: AppPages; selfCommand: (flags: string[]) => Launch }
+type Dependencies = {
+  pages: AppPages
+  selfCommand: (flags: string[]) => Launch
+  /** The same in every process of the user, wherever that process has its data. */
+  userFolder: string
+}
 
 /** What the operating system offers, as far as plain Node, small programs and the pages of the app's windows reach it. */
-export function createSystemHost({ pages, selfCommand }: Dependencies): SystemHost & { close(): void } {
+export function createSystemHost({ pages, selfCommand, userFolder }: Dependencies): SystemHost & { close(): void } {
   const choosers = new Choosers(pages)
   const clipboard = new Clipboard(pages)
   const notifications = new Notifications(pages)
   const wakeWatch = new WakeWatch(pages)
+  const secrets = new KeyringSecrets(join(userFolder, 'new-keyring-keys'))
   const isLinux = process.platform === 'linux'
   goThroughProxy(process.env)
 
@@ -33,7 +39,7 @@ export function createSystemHost({ pages, selfCommand }: Dependencies): SystemHo
     readClipboard: () => clipboard.read(),
     writeClipboard: (text) => clipboard.write(text),
 
-    secrets: new KeyringSecrets(),
+    secrets,
     fetch,
 
     openAtLogin: () => isLinux && opensAtLogin(),
@@ -59,6 +65,9 @@ export function createSystemHost({ pages, selfCommand }: Dependencies): SystemHo
     screenCaptureAccess: () => null,
     countCapturableScreens: async () => 0,
 
-    close: () => wakeWatch.close(),
+    close() {
+      wakeWatch.close()
+      secrets.close()
+    },
   }
 }

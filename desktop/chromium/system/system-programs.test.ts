@@ -14,7 +14,7 @@ const environment = { ...process.env }
 const home = mkdtempSync(join(tmpdir(), 'programs-'))
 const notes = join(home, 'notes')
 const pages: Partial<AppPages> = { hear: () => () => {} }
-const system = createSystemHost({ pages: pages as AppPages, selfCommand: () => LAUNCH })
+const system = createSystemHost({ pages: pages as AppPages, selfCommand: () => LAUNCH, userFolder: home })
 
 before(() => {
   mkdirSync(join(home, 'bin'))
