@@ -4,6 +4,7 @@
  */
 import { AnimatePresence } from 'motion/react'
 import { type ReactNode, useRef, useState } from 'react'
+import tarvioLogo from '../onboarding/pictures/tarvio-logo-large.png'
 import { darkColors, lightColors } from '../state/design-tokens.ts'
 import { cssVariables } from '../state/theme-store.ts'
 import {
@@ -28,11 +29,14 @@ import {
   icons,
   ListRow,
   Loading,
+  Logo,
+  Markdown,
   Menu,
   MenuDivider,
   MenuRow,
   Modal,
   Note,
+  OneLine,
   PageRoot,
   Popover,
   Progress,
@@ -49,8 +53,12 @@ import {
   TextArea,
   Toast,
   Toasts,
+  ToolCard,
+  ToolIcon,
   usePopUp,
+  ZoomLayer,
 } from './index.ts'
+import { TOOL_DRAWINGS } from './tool-drawings.ts'
 import './gallery.css'
 
 const longName = 'A name that somebody made far too long for the place in which it has to stand, and then some'
@@ -75,10 +83,12 @@ export function KitGallery() {
               <Notices />
               <Lists />
               <Connections />
+              <Tools />
               <Waiting />
               <Small />
               <Surfaces />
               <Type />
+              <Texts />
             </main>
           </PageRoot>
         </div>
@@ -574,6 +584,35 @@ function Connections() {
   )
 }
 
+function Tools() {
+  const [picture, setPicture] = useState<string | null>(null)
+  return (
+    <Section title="ToolCard, ToolIcon, Logo, ZoomLayer">
+      <ToolCard
+        head={
+          <>
+            <icons.file size={14} />
+            <OneLine>{longName}</OneLine>
+            <Button kind="text">Open</Button>
+          </>
+        }
+        footer={<span>exit 0</span>}
+      />
+      <Row>
+        {Object.keys(TOOL_DRAWINGS).map((name) => (
+          <ToolIcon key={name} name={name} size={16} />
+        ))}
+        <ToolIcon name="A tool that nobody knows" size={16} />
+      </Row>
+      <Row>
+        <Logo picture={tarvioLogo} name="Tarvio" size={22} />
+        <Button onClick={() => setPicture(tarvioLogo)}>Enlarge a picture</Button>
+        <ZoomLayer picture={picture} name="Tarvio" onClose={() => setPicture(null)} />
+      </Row>
+    </Section>
+  )
+}
+
 function Waiting() {
   const [open, setOpen] = useState(true)
   return (
@@ -654,6 +693,53 @@ function Type() {
           {step}: Quiet mornings are for the plans of 1,024 days
         </div>
       ))}
+    </Section>
+  )
+}
+
+const MARKDOWN = `# A text of every kind
+
+It has **bold**, *italic* and ~~deleted~~ words, \`code\` and [a link](https://example.com) that is [longer than a line has
+room for, so that it must break](https://example.com/long).
+
+1. One
+   - with a part
+   - and another
+2. Two
+
+- [x] done
+- [ ] to do
+
+> A quote
+> of two lines
+
+| Name | Amount | What somebody wrote about it at length |
+|---|--:|---|
+| Tea | 3.50 | A row that is wider than the place in which the table stands |
+| Coffee | 12.00 | |
+
+$$
+\\int_0^1 x^2 \\, dx = \\frac{1}{3}
+$$
+
+---
+
+\`\`\`ts
+// Greets whoever is there.
+export function greet(name: string, times = 3): string {
+  return Array.from({ length: times }, () => \`Hello \${name}\`).join(', ') + ' and so on, until the line is longer than its box'
+}
+\`\`\`
+
+هذا نص من اليمين إلى اليسار مع كلمة English فيه.
+
+![A picture that is gone](https://example.invalid/gone.png)`
+
+function Texts() {
+  return (
+    <Section title="Markdown">
+      <Markdown text={MARKDOWN} />
+      <Markdown look="quiet" text="Said in passing, with *one* word and `code`." />
     </Section>
   )
 }

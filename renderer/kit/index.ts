@@ -70,7 +70,9 @@ export { Logo } from './logo.tsx'
 export { OneLine } from './one-line.tsx'
 export { SectionHeading } from './section-heading.tsx'
 export { SettingsRow } from './settings-row.tsx'
+export { ToolCard } from './tool-card.tsx'
 export { ToolIcon } from './tool-icon.tsx'
+export { ZoomLayer } from './zoom-layer.tsx'
 
 // Glyphs, movement and what lies above what
 

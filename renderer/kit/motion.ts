@@ -22,6 +22,8 @@ export const drawer = appearing({ x: '100%' }, { duration: 0.22, ease })
 export const toast = appearing({ x: 40, scale: 0.95 }, { duration: 0.2, ease })
 export const briefToast = appearing({ y: 8 }, { duration: 0.2, ease })
 export const message = appearing({ y: 6 }, { duration: 0.15, ease })
+export const toolRows = appearing({}, { duration: 0.12, ease })
+export const toolSummary = appearing({ y: 3 }, { duration: 0.1, ease })
 export const smallControl = appearing({ scale: 0.8 }, { duration: 0.1, ease })
 export const tab = appearing({}, { duration: 0.12, ease })
 

@@ -1,0 +1,32 @@
+import { OneLine, ScrollArea, ToolCard } from '../../kit/index.ts'
+import { parseCommandOutcome, withHomeAsTilde } from './tool-results.ts'
+import './result-cards.css'
+
+export function CommandResult({ content }: { content: string }) {
+  const outcome = parseCommandOutcome(content)
+  if (!outcome) return null
+  const { command, folder, output, error, exitCode, success } = outcome
+  return (
+    <ToolCard
+      head={
+        <ScrollArea className="command-head">
+          {folder && <OneLine>{withHomeAsTilde(folder)}</OneLine>}
+          <span>$ </span>
+          {command}
+        </ScrollArea>
+      }
+      footer={<span data-outcome={success ? 'good' : 'bad'}>exit {exitCode}</span>}
+    >
+      {output && <Output text={output} outcome={success ? 'plain' : 'bad'} />}
+      {error && <Output text={error} outcome="bad" />}
+    </ToolCard>
+  )
+}
+
+function Output({ text, outcome }: { text: string; outcome: 'plain' | 'bad' }) {
+  return (
+    <div className="command-output" data-outcome={outcome}>
+      <ScrollArea>{text}</ScrollArea>
+    </div>
+  )
+}

@@ -1,0 +1,49 @@
+import { memo } from 'react'
+import { OneLine, ToolIcon } from '../../kit/index.ts'
+import type { TabMessage } from '../../state/session-tab.ts'
+import { AutomationTraceCard } from './automation-trace-card.tsx'
+import { CommandResult } from './command-result.tsx'
+import { DiffView } from './diff-view.tsx'
+import { FileCard } from './file-card.tsx'
+import { generatedMedia } from './generated-media.ts'
+import { GeneratedMediaGrid } from './generated-media-grid.tsx'
+import { getToolDescription } from './tool-descriptions.ts'
+
+/** A call and, once it has ended, what came of it. Its message is a new record whenever something about it changes. */
+export const ToolRow = memo(({ tool }: { tool: TabMessage }) => {
+  const { toolInput, toolStatus } = tool
+  const name = tool.toolName || 'Tool'
+  const media = generatedMedia(tool)
+  return (
+    <div className="tool-row">
+      <div className="tool-row-line" data-running={toolStatus === 'running'}>
+        <ToolIcon name={name} size={14} />
+        <OneLine>{getToolDescription(name, toolInput)}</OneLine>
+      </div>
+      {toolStatus === 'completed' && (
+        <>
+          <ResultCard tool={tool} />
+          {media.length > 0 && <GeneratedMediaGrid attachments={media} />}
+        </>
+      )}
+    </div>
+  )
+})
+
+function ResultCard({ tool: { toolName, toolInput, content } }: { tool: TabMessage }) {
+  switch (toolName) {
+    case 'execute_command':
+    case 'Bash':
+      return <CommandResult content={content} />
+    case 'write_file':
+      return <FileCard content={content} />
+    case 'Edit':
+    case 'Write':
+      return <DiffView input={toolInput} />
+    case 'control_screen':
+    case 'control_browser':
+      return <AutomationTraceCard content={content} surface={toolName} />
+    default:
+      return null
+  }
+}
