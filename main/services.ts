@@ -33,6 +33,7 @@ import { SideBackends } from './app/side-backends.ts'
 import { createSkillSync } from './app/skill-sync.ts'
 import { AutoUpdates } from './app/updates/auto-updates.ts'
 import { LaunchAtLogin } from './app/updates/launch-at-login.ts'
+import { serveChatPages } from './chat-pages.ts'
 import { createChatServices } from './chat-services.ts'
 import { createConnectorServices } from './connector-services.ts'
 import { answerChatHistoryRequests } from './engine/index.ts'
@@ -95,6 +96,7 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
   const codexDaemon = notBuiltYet<Awaiting.CliDaemon>('codexDaemon')
   const geminiDaemon = notBuiltYet<Awaiting.CliDaemon>('geminiDaemon')
   const cliDispatcher = new CliDispatcher({ claudeDaemon, codexDaemon, geminiDaemon, log: logMain })
+  const windowTexts = notBuiltYet<Awaiting.WindowTexts>('windowTexts')
   const cliProcesses = notBuiltYet<Awaiting.CliProcesses>('cliProcesses')
 
   // ---- browsers and the desktop, as agents use them
@@ -194,6 +196,7 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
   const mainProcessToolServer = notBuiltYet<Awaiting.MainProcessToolServer>('mainProcessToolServer')
   const externalBridgeServer = notBuiltYet<Awaiting.ExternalBridgeServer>('externalBridgeServer')
   const messagingDaemon = notBuiltYet<Awaiting.MessagingDaemon>('messagingDaemon')
+  const serverMode = notBuiltYet<Awaiting.ServerMode>('serverMode')
   const sideBackends = new SideBackends(shell.app.appFolder, logMain)
 
   // ---- windows
@@ -291,6 +294,25 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     lintUserMemories: vaultLint,
     synthesizeCrossRefs: notBuiltYet('synthesizeCrossRefs'),
   })
+  serveChatPages({
+    ...account,
+    ...chat,
+    ...connectors,
+    frame,
+    pageCalls,
+    pushToOverlay: sendToMainWindow,
+    overlay,
+    screenCaptures,
+    pickedPaths,
+    programs,
+    connectedApps,
+    computerUse,
+    windowTexts,
+    claudeCodeManager,
+    codexManager,
+    geminiManager,
+    serverMode,
+  })
   answerChatHistoryRequests(pageCalls.answer, { ...chat, logMain })
   answerUsageRequests(pageCalls.answer, { ...models, now: Date.now })
 
@@ -305,6 +327,7 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     codexDaemon,
     geminiDaemon,
     cliDispatcher,
+    windowTexts,
     cliProcesses,
     chromeExtensionBridge,
     browserExtensionFiles,
@@ -346,6 +369,7 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     mainProcessToolServer,
     externalBridgeServer,
     messagingDaemon,
+    serverMode,
     sideBackends,
     overlay,
     screenCaptures,

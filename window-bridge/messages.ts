@@ -20,6 +20,7 @@ import type { OrbMessages, OrbPushes, OrbRequests } from './orbs.ts'
 import type { OverlayMessages, OverlayPushes, OverlayRequests } from './overlay.ts'
 import type { PromptContextRequests } from './prompt-context.ts'
 import type { ProviderPushes, ProviderRequests } from './providers.ts'
+import type { ServerModeRequests } from './server-mode.ts'
 import type { SignInPushes, SignInRequests } from './sign-in.ts'
 import type { SkillPushes } from './skills.ts'
 import type { SyncPushes, SyncRequests } from './sync.ts'
@@ -44,7 +45,8 @@ export type Requests = OverlayRequests &
   MessagingDaemonRequests &
   ProviderRequests &
   UsageRequests &
-  ChatRequests
+  ChatRequests &
+  ServerModeRequests
 export type Messages = OverlayMessages & OrbMessages & ChatMessages
 export type Pushes = OverlayPushes &
   AccountPushes &

@@ -5,8 +5,11 @@
 import type { AppWindow } from '../../desktop/desktop-shell.ts'
 import type { ChromeBridgeStatus } from '../../window-bridge/browser.ts'
 import type { ConnectorState, McpServerStatus } from '../../window-bridge/connectors.ts'
+import type { OpenWindow } from '../../window-bridge/prompt-context.ts'
+import type { Result } from '../../window-bridge/result.ts'
+import type { ServerModeStatus } from '../../window-bridge/server-mode.ts'
 import type { SkillStatus } from '../../window-bridge/skills.ts'
-import type { TarvioEngine } from '../engine/index.ts'
+import type { ConnectedContext, TarvioEngine } from '../engine/index.ts'
 import type { CliDispatcher } from './cli-dispatcher.ts'
 
 // ---- channels
@@ -114,6 +117,7 @@ export interface CustomMcpServer extends McpConnection {
 export interface ConnectorManager {
   listStates(): { id: string; connected: boolean }[]
   listPublicStates(): object[]
+  getConnectedContexts(): ConnectedContext[]
   refreshAccessToken(connectorId: string): Promise<ConnectorToken>
   ensureFreshAccessToken(connectorId: string): Promise<ConnectorToken>
 }
@@ -127,6 +131,8 @@ export interface ConnectorsService {
   /** The connectors as the pages show them. */
   listForPages(): ConnectorState[]
   resetForAccountProfile(): void
+  listDriveFiles(options: { connectorId: string }): Promise<{ files: object[] }>
+  listClassroomCourses(options: { connectorId: string }): Promise<{ courses: object[] }>
 }
 export interface ConnectorHealthDaemon {
   onChange(run: () => void): void
@@ -156,6 +162,10 @@ export interface CliDaemon {
   send(prompt: string, threadKey: string, externalContext: unknown): AsyncIterable<{ type: string; text?: string }>
   stop(): void
 }
+export interface WindowTexts {
+  /** The elements of the program's front window, or a sentence that says why there are none. */
+  extractAccessibilityTree(appName: string, pid?: number, longestText?: number): Promise<string>
+}
 export interface CliProcesses {
   startOrphanReaper(): void
   stopOrphanReaper(): void
@@ -179,6 +189,9 @@ export interface ComputerUse {
   /** Answers how many it has stopped. */
   stopAllAutomation(reason: string): number
   captureScreenshot(): Promise<string>
+  /** The windows of other programs, the front one first. */
+  listWindows(exceptOwnerPID: number): Promise<OpenWindow[]>
+  bringProcessToFront(pid: number): Promise<void>
   setComputerUseOverlayWindow(window: AppWindow | null): void
 }
 export type ComputerUsePermissionEvent =
@@ -263,4 +276,11 @@ export interface MessagingDaemon {
   reconnectAllConnectors(): Promise<void>
   stopDaemonForProfileSwitch(reason: string): Promise<void>
   restartDaemonAfterProfileSwitch(reason: string): void
+}
+
+// ---- power settings
+export interface ServerMode {
+  getServerModeStatus(): Promise<ServerModeStatus>
+  enableServerMode(): Promise<Result>
+  disableServerMode(): Promise<Result>
 }

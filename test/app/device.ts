@@ -1,10 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
+import { newOnboardingState } from '../../window-bridge/onboarding-defaults.ts'
 
 export const TARVIO = join(import.meta.dirname, '../../bin/tarvio')
 const LONGEST_WAIT_MS = 20_000
@@ -19,6 +20,20 @@ export class Device {
       for (const process of this.#processes) await stop(process)
       rmSync(this.home, { recursive: true })
     })
+  }
+
+  /** Somebody has signed in and finished the wizard here before. */
+  signIn() {
+    const userData = join(this.home, '.config/Tarvio')
+    const account = { email: 'ada@example.com', name: 'Ada', signedInAt: 1 }
+    const progress = { ...newOnboardingState(), deviceSetupCompleted: true, authRequired: false, currentStep: 'done' }
+    const files = {
+      'active-profile-v1.json': { version: 1, savedAt: '', clerkUserId: 'user_1', profileId: 'user_1' },
+      'profiles/user_1/account.json': account,
+      'onboarding-state.json': progress,
+    }
+    mkdirSync(join(userData, 'profiles/user_1'), { recursive: true })
+    for (const [path, content] of Object.entries(files)) writeFileSync(join(userData, path), JSON.stringify(content))
   }
 
   launch(flags: string[] = [], environment: NodeJS.ProcessEnv = {}) {
@@ -37,8 +52,8 @@ export class Device {
     const ended = once(child, 'close').then(([exitCode]) => ({ exitCode, ...output }))
     return {
       ended,
-      terminate() {
-        child.kill()
+      terminate(signal?: 'SIGKILL') {
+        child.kill(signal)
         return ended
       },
     }

@@ -1,15 +1,12 @@
 import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { type TestContext, test } from 'node:test'
-import { setTimeout as wait } from 'node:timers/promises'
-import { chromium, type Page } from 'playwright-core'
+import { test } from 'node:test'
+import { chromium } from 'playwright-core'
 import { findInstalledBrowser } from '../../desktop/chromium/installed-browser.ts'
 import { FakePrograms } from '../fakes/local-programs.ts'
+import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
 import { Device } from './device.ts'
-
-const DEVTOOLS_PORT = 9_333
-const LONGEST_WAIT_MS = 20_000
 
 test('a new user comes to their own account, straight there the next time, and out again', async (t) => {
   const device = new Device(t)
@@ -48,24 +45,6 @@ test('a new user comes to their own account, straight there the next time, and o
   const welcome = await findWindow(t, '/?window=onboarding')
   await welcome.getByRole('heading', { name: 'Welcome to Tarvio.' }).waitFor()
 })
-
-/** Waits until this is the app's only window. */
-async function findWindow(t: TestContext, address: string): Promise<Page> {
-  const deadline = Date.now() + LONGEST_WAIT_MS
-  let seen: string[] = []
-  while (Date.now() < deadline) {
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${DEVTOOLS_PORT}`).catch(() => null)
-    const pages = browser?.contexts().flatMap((context) => context.pages()) ?? []
-    seen = pages.map((page) => page.url())
-    if (browser && seen.length === 1 && seen[0] === `http://tarvio.localhost${address}`) {
-      t.after(() => browser.close())
-      return pages[0]!
-    }
-    await browser?.close()
-    await wait(100)
-  }
-  throw new Error(`The window ${address} never opened; there were ${seen.join(', ') || 'none'}`)
-}
 
 async function signInWithBrowser(address: string) {
   const browser = await chromium.launch({ executablePath: findInstalledBrowser()! })

@@ -1,0 +1,41 @@
+import { closeSync, fstatSync, openSync, readSync } from 'node:fs'
+import type { AppHost } from '../../desktop/desktop-shell.ts'
+import type { DiagnosticsReport } from '../../window-bridge/desktop-services.ts'
+import type { TarvioEngine } from '../engine/index.ts'
+
+const LOG_LINES = 100
+/** The log grows for as long as the app is used; its last lines lie well within this. */
+const LOG_END_BYTES = 262_144
+
+type Dependencies = { app: AppHost; tarvioEngine: Pick<TarvioEngine, 'getHealth'>; logPath: string }
+
+/** What somebody who helps the user wants to know first. */
+export function createDiagnosticsReport({ app, tarvioEngine, logPath }: Dependencies): DiagnosticsReport {
+  return {
+    health: tarvioEngine.getHealth(),
+    logPath,
+    recentLogs: readLastLines(logPath),
+    platform: process.platform,
+    arch: process.arch,
+    hostVersion: app.hostVersion,
+    nodeVersion: process.versions.node,
+    appVersion: app.version,
+    transport: 'openai',
+  }
+}
+
+function readLastLines(path: string): string {
+  try {
+    const file = openSync(path, 'r')
+    try {
+      const end = Buffer.alloc(LOG_END_BYTES)
+      const start = Math.max(0, fstatSync(file).size - LOG_END_BYTES)
+      const length = readSync(file, end, 0, LOG_END_BYTES, start)
+      return end.toString('utf8', 0, length).trimEnd().split('\n').slice(-LOG_LINES).join('\n')
+    } finally {
+      closeSync(file)
+    }
+  } catch {
+    return ''
+  }
+}

@@ -1,0 +1,76 @@
+/** What may be at work for a chat tab lies in several places: the engine, the coding CLIs and the control of the desktop. */
+import type { EventOfType, StopAutomationResult } from '../../window-bridge/chat.ts'
+import type { PushToPages } from '../../window-bridge/messages.ts'
+import type { TarvioEngine } from '../engine/index.ts'
+import type { Attempt } from './attempt.ts'
+import type { CliSessions, ComputerUse, InterruptibleCliSessions } from './awaited-services.ts'
+
+/** A coding CLI that is ended reports nothing itself. */
+const INTERRUPTED: EventOfType<'task_complete'> = {
+  type: 'task_complete',
+  result: 'Interrupted',
+  costUsd: 0,
+  durationMs: 0,
+  numTurns: 0,
+  usage: {},
+  sessionId: '',
+}
+
+type Dependencies = {
+  tarvioEngine: Pick<TarvioEngine, 'abort' | 'abortAll'>
+  computerUse: Pick<ComputerUse, 'getComputerUseDispatcher' | 'stopAllAutomation'>
+  claudeCodeManager: CliSessions
+  codexManager: InterruptibleCliSessions
+  geminiManager: InterruptibleCliSessions
+  pushToOverlay: PushToPages
+  attempt: Attempt
+}
+
+export class TabWork {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** `channelKey` names the page's request in the log. */
+  async stopTab(tabId: string, channelKey: 'STOP_TAB' | 'ABORT'): Promise<void> {
+    const { tarvioEngine, computerUse, pushToOverlay, attempt, ...clis } = this.#dependencies
+    tarvioEngine.abort(tabId)
+    await attempt(`[computer-use] abort on ${channelKey} failed`, () =>
+      computerUse.getComputerUseDispatcher()?.abortCurrent(),
+    )
+
+    let isInterrupted = false
+    const stop = (sessions: CliSessions, end: () => void) =>
+      attempt(`[main] a coding CLI of tab ${tabId} was not stopped`, () => {
+        if (!sessions.hasRunningSession(tabId)) return
+        end()
+        isInterrupted = true
+      })
+    await stop(clis.claudeCodeManager, () => clis.claudeCodeManager.endSession(tabId))
+    await stop(clis.codexManager, () => clis.codexManager.interrupt(tabId))
+    await stop(clis.geminiManager, () => clis.geminiManager.interrupt(tabId))
+    if (isInterrupted) pushToOverlay('tarvio:event', tabId, INTERRUPTED)
+  }
+
+  /** Also forgets what the coding CLIs know of the tab. */
+  async endCliSessions(tabId: string): Promise<void> {
+    const { claudeCodeManager, codexManager, geminiManager, attempt } = this.#dependencies
+    for (const sessions of [claudeCodeManager, codexManager, geminiManager]) {
+      await attempt(`[main] a coding CLI of tab ${tabId} was not ended`, () => sessions.endSession(tabId))
+    }
+  }
+
+  async stopAutomation(): Promise<StopAutomationResult> {
+    const { tarvioEngine, computerUse, attempt } = this.#dependencies
+    const stopped = { engineAborts: tarvioEngine.abortAll(), automationAborts: 0, controlComputerAborted: false }
+    await attempt('[computer-use] automations were not stopped', () => {
+      stopped.automationAborts = computerUse.stopAllAutomation('User pressed stop button')
+    })
+    await attempt('[computer-use] abort on STOP_AUTOMATION failed', () => {
+      stopped.controlComputerAborted = computerUse.getComputerUseDispatcher()?.abortCurrent() ?? false
+    })
+    return { ok: true, ...stopped }
+  }
+}

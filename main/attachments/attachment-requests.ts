@@ -1,0 +1,90 @@
+/** The pages' requests about what a prompt takes along: files that the user chooses, pastes or drops. */
+import type { FileFilter, SystemHost, WindowHost } from '../../desktop/desktop-shell.ts'
+import { getModelCapabilities } from '../../window-bridge/models/model-capabilities.ts'
+import type { TabAttachment } from '../../window-bridge/prompt-context.ts'
+import { errorMessage, type Result } from '../../window-bridge/result.ts'
+import type { OverlayWindow } from '../app/overlay/overlay-window.ts'
+import type { ScreenCaptures } from '../app/overlay/screen-captures.ts'
+import type { AnswerRequest } from '../app/page-calls.ts'
+import type { PickedPaths } from '../app/picked-paths.ts'
+import { describeChosenFile, readPictureFile } from './chosen-files.ts'
+import type { DocumentTexts } from './document-texts.ts'
+import type { PastedImages } from './pasted-images.ts'
+
+const FILTERS: FileFilter[] = [
+  { name: 'All Files', extensions: ['*'] },
+  { name: 'Images', extensions: ['png', 'jpg', 'jpeg', 'gif', 'webp', 'svg'] },
+  { name: 'Code', extensions: ['ts', 'tsx', 'js', 'jsx', 'py', 'rs', 'go', 'md', 'json', 'yaml', 'toml'] },
+]
+/** They read files by themselves, whatever the model behind them takes. */
+const CODING_CLIS = ['claude-code', 'codex', 'gemini-cli']
+
+type Dependencies = {
+  system: Pick<SystemHost, 'chooseFiles' | 'chooseFolder' | 'openFile'>
+  windows: Pick<WindowHost, 'onFileGiven'>
+  overlay: Pick<OverlayWindow, 'mainWindow'>
+  pickedPaths: PickedPaths
+  documentTexts: DocumentTexts
+  pastedImages: PastedImages
+  screenCaptures: Pick<ScreenCaptures, 'captureScreenForChat'>
+  log: (tag: string, message: string) => void
+}
+
+export function answerAttachmentRequests(answer: AnswerRequest, dependencies: Dependencies): void {
+  const { system, windows, overlay, pickedPaths, documentTexts, pastedImages, screenCaptures, log } = dependencies
+
+  /** The document is read at once: the right to do so may have ended before the prompt is sent. */
+  const grant = (path: string) => {
+    pickedPaths.grantPickedPath(path)
+    documentTexts.extractFileText(path)
+  }
+  windows.onFileGiven(grant)
+
+  answer('tarvio:select-directory', async () => {
+    const over = overlay.mainWindow
+    const folder = over && (await system.chooseFolder({ over }))
+    if (folder) pickedPaths.grantPickedPath(folder)
+    return folder
+  })
+  answer('tarvio:attach-files', async () => {
+    const over = overlay.mainWindow
+    const paths = over && (await system.chooseFiles({ many: true, filters: FILTERS, over }))
+    if (!paths?.length) return null
+    for (const path of paths) grant(path)
+    const attachments: TabAttachment[] = []
+    for (const path of paths) attachments.push(await describeChosenFile(path))
+    return attachments
+  })
+  answer('tarvio:paste-image', async (dataUrl) => {
+    try {
+      const attachment = await pastedImages.storePastedImage(dataUrl)
+      if (attachment) pickedPaths.grantPickedPath(attachment.path)
+      return attachment
+    } catch (error) {
+      log('PASTE_IMAGE', `failed: ${errorMessage(error)}`)
+      return null
+    }
+  })
+  answer('tarvio:take-screenshot', () => screenCaptures.captureScreenForChat(true))
+
+  answer('dori:extract-file-text', (path) => documentTexts.extractFileText(path))
+  answer('dori:read-image-as-dataurl', async (path) => {
+    if (!pickedPaths.isPickedPathGranted(path)) return null
+    try {
+      return await readPictureFile(path)
+    } catch (error) {
+      log('READ_IMAGE_AS_DATAURL', `failed: ${errorMessage(error)}`)
+      return null
+    }
+  })
+  answer('dori:check-attachment-support', (model) => {
+    if (CODING_CLIS.includes(model)) return { supportsVision: true, supportsDocuments: true }
+    const { supportsVision, supportsDocuments } = getModelCapabilities(model ?? '')
+    return { supportsVision, supportsDocuments }
+  })
+  answer('tarvio:open-file', async (path): Promise<Result> => {
+    if (!pickedPaths.isPickedPathGranted(path)) return { ok: false, error: 'file-not-approved' }
+    const error = await system.openFile(path)
+    return error ? { ok: false, error } : { ok: true }
+  })
+}

@@ -1,0 +1,63 @@
+/** Files as the chat takes them: a picture comes with its data, everything else by its path. */
+import { randomUUID } from 'node:crypto'
+import { readFile, stat } from 'node:fs/promises'
+import { basename, extname } from 'node:path'
+import type { ImageDataUrl, TabAttachment } from '../../window-bridge/prompt-context.ts'
+import { MAX_IMAGE_BYTES } from '../engine/index.ts'
+import { requireRegularFile } from '../files/regular-file.ts'
+
+const CHOSEN_FILE_TYPES: Record<string, string> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+  '.svg': 'image/svg+xml',
+  '.pdf': 'application/pdf',
+  '.txt': 'text/plain',
+  '.md': 'text/markdown',
+  '.json': 'application/json',
+  '.yaml': 'text/yaml',
+  '.toml': 'text/toml',
+}
+
+const PICTURE_TYPES: Record<string, string> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+  '.svg': 'image/svg+xml',
+  '.bmp': 'image/bmp',
+  '.heic': 'image/heic',
+}
+
+/** Fails when there is no such file. A picture that is too large or cannot be read comes without its data. */
+export async function describeChosenFile(path: string): Promise<TabAttachment> {
+  const { size } = await stat(path)
+  const mimeType = CHOSEN_FILE_TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream'
+  const isImage = mimeType.startsWith('image/')
+  const picture = isImage ? await readPicture(path, mimeType).catch(() => null) : null
+  return {
+    id: randomUUID(),
+    type: isImage ? 'image' : 'file',
+    name: basename(path),
+    path,
+    mimeType,
+    size,
+    ...(picture && { dataUrl: picture.dataUrl }),
+  }
+}
+
+/** null for what is no picture by its name. */
+export async function readPictureFile(path: string): Promise<ImageDataUrl | null> {
+  const mimeType = PICTURE_TYPES[extname(path).toLowerCase()]
+  return mimeType ? readPicture(path, mimeType) : null
+}
+
+async function readPicture(path: string, mimeType: string): Promise<ImageDataUrl> {
+  const { size } = await requireRegularFile(path)
+  if (size > MAX_IMAGE_BYTES) throw new Error(`${path} is larger than 18 MB`)
+  const content = await readFile(path)
+  return { dataUrl: `data:${mimeType};base64,${content.toString('base64')}`, mimeType, byteLength: content.length }
+}

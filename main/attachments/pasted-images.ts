@@ -1,0 +1,42 @@
+import { randomUUID } from 'node:crypto'
+import { writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { TabAttachment } from '../../window-bridge/prompt-context.ts'
+
+/** Other subtypes, such as that of SVG, hold more than letters and digits. */
+const HEAD = /^data:image\/(\w+);base64,/
+
+/** Gives each pasted picture a file, since coding CLIs read pictures by their path. */
+export class PastedImages {
+  readonly #now: () => number
+  #count = 0
+
+  constructor(now: () => number) {
+    this.#now = now
+  }
+
+  /** null for what is no picture. */
+  async storePastedImage(dataUrl: string): Promise<TabAttachment | null> {
+    const [head, subtype] = HEAD.exec(dataUrl) ?? []
+    if (!head) return null
+    const content = Buffer.from(dataUrl.slice(head.length), 'base64')
+    if (content.length === 0) return null
+    const path = await writeNewFile(join(tmpdir(), `tarvio-paste-${this.#now()}`), `.${subtype}`, content)
+    const name = `pasted image ${++this.#count}.${subtype}`
+    return { id: randomUUID(), type: 'image', name, path, mimeType: `image/${subtype}`, dataUrl, size: content.length }
+  }
+}
+
+/** Two pictures may be pasted in the same millisecond. */
+async function writeNewFile(stem: string, ending: string, content: Buffer): Promise<string> {
+  for (let number = 1; ; number++) {
+    const path = number === 1 ? stem + ending : `${stem}-${number}${ending}`
+    try {
+      await writeFile(path, content, { flag: 'wx', mode: 0o600 })
+      return path
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    }
+  }
+}

@@ -1,0 +1,71 @@
+/** What the chat's pages ask of the main process, beyond what each service answers for itself. */
+import { homedir } from 'node:os'
+import type { PushToPages } from '../window-bridge/messages.ts'
+import type { AccountRecord } from './app/accounts/tarvio-account.ts'
+import type * as Awaiting from './app/awaited-services.ts'
+import type { ConnectedApps } from './app/connected-apps.ts'
+import { answerDesktopRequests } from './app/desktop-requests.ts'
+import { answerWindowRequests } from './app/other-windows.ts'
+import type { OverlayWindow } from './app/overlay/overlay-window.ts'
+import type { ScreenCaptures } from './app/overlay/screen-captures.ts'
+import type { PageCallRegistry } from './app/page-calls.ts'
+import type { PickedPaths } from './app/picked-paths.ts'
+import { answerRuntimeInfo } from './app/runtime-info.ts'
+import { TabWork } from './app/tab-work.ts'
+import { answerAttachmentRequests } from './attachments/attachment-requests.ts'
+import { DocumentTexts } from './attachments/document-texts.ts'
+import { PastedImages } from './attachments/pasted-images.ts'
+import { answerChatRequests, type TarvioEngine } from './engine/index.ts'
+import { isBuilt } from './not-built-yet.ts'
+import type { LocalPrograms } from './programs/local-programs.ts'
+import type { Frame } from './services.ts'
+
+type Dependencies = {
+  frame: Frame
+  pageCalls: PageCallRegistry
+  pushToOverlay: PushToPages
+  overlay: OverlayWindow
+  screenCaptures: ScreenCaptures
+  pickedPaths: PickedPaths
+  programs: LocalPrograms
+  tarvioEngine: TarvioEngine
+  accountRecord: AccountRecord
+  connectedApps: ConnectedApps
+  connectorManager: Awaiting.ConnectorManager
+  connectorsService: Awaiting.ConnectorsService
+  computerUse: Awaiting.ComputerUse
+  windowTexts: Awaiting.WindowTexts
+  claudeCodeManager: Awaiting.CliSessions
+  codexManager: Awaiting.InterruptibleCliSessions
+  geminiManager: Awaiting.InterruptibleCliSessions
+  serverMode: Awaiting.ServerMode
+}
+
+export function serveChatPages(dependencies: Dependencies): void {
+  const { frame, pageCalls, pickedPaths, programs, connectedApps, connectorManager } = dependencies
+  const { log, logMain, attempt } = frame
+  const { app, system, windows } = frame.shell
+  const { answer } = pageCalls
+  const device = { homeFolder: homedir(), environment: process.env }
+
+  answerChatRequests(pageCalls, {
+    ...dependencies,
+    tabWork: new TabWork({ ...dependencies, attempt }),
+    connectedApps: {
+      refreshConnectedApps: () => connectedApps.refresh(),
+      getConnectedApps: () => (isBuilt(connectorManager) ? connectorManager.getConnectedContexts() : []),
+    },
+    logMain,
+  })
+  answerRuntimeInfo(answer, { ...dependencies, ...device, appVersion: app.version, logMain })
+  answerAttachmentRequests(answer, {
+    ...dependencies,
+    system,
+    windows,
+    documentTexts: new DocumentTexts({ pickedPaths, programs, log: (message) => log('EXTRACT_FILE_TEXT', message) }),
+    pastedImages: new PastedImages(Date.now),
+    log,
+  })
+  answerWindowRequests(answer, dependencies)
+  answerDesktopRequests(answer, { ...dependencies, ...device, app, system, logMain })
+}
