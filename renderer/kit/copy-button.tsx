@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { Button } from './button.tsx'
+import { Button, type ButtonProps } from './button.tsx'
 import { IconButton } from './icon-button.tsx'
 import * as icons from './icons.ts'
 import './copy-button.css'
@@ -10,9 +10,11 @@ type CopyButtonProps = {
   text: string
   /** Makes it a button with words, which tell "Copied" for a moment. */
   label?: string
+  /** Of the button with words. */
+  kind?: ButtonProps['kind']
 }
 
-export function CopyButton({ text, label }: CopyButtonProps) {
+export function CopyButton({ text, label, kind }: CopyButtonProps) {
   const [copiedAt, setCopiedAt] = useState(0)
   useEffect(() => {
     if (copiedAt === 0) return
@@ -30,7 +32,7 @@ export function CopyButton({ text, label }: CopyButtonProps) {
   return (
     <span className="kit-copy" data-copied={isCopied}>
       {label ? (
-        <Button icon={icon} onClick={copy}>
+        <Button kind={kind} icon={icon} onClick={copy}>
           {isCopied ? 'Copied' : label}
         </Button>
       ) : (

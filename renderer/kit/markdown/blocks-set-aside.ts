@@ -1,0 +1,61 @@
+import { Asides } from './asides.ts'
+
+/** Sets code, formulas and rules aside, and gives each block of the text a paragraph of its own. */
+export function setBlocksAside(text: string, asides: Asides): string {
+  return openBlocks(setRulesAside(setFormulasAside(setCodeAside(text, asides), asides), asides))
+}
+
+const FENCE = /(`{3,}|~{3,})([^`\n]*)$/
+const INLINE_CODE = /(?<!`)(`{1,2})(?!`)[^\n]*?[^`\n]\1(?!`)/g
+
+/** A block that has not ended yet reaches to the end. */
+function setCodeAside(text: string, asides: Asides): string {
+  const lines: string[] = []
+  let block: { before: string; fence: string; code: string[] } | undefined
+  const endBlock = () => {
+    if (block) lines.push(block.before + asides.take(block.code.join('\n'), '```'))
+    block = undefined
+  }
+  for (const line of text.split('\n')) {
+    const [opening = '', fence = '', info = ''] = FENCE.exec(line) ?? []
+    const before = line.slice(0, line.length - opening.length)
+    if (block) {
+      block.code.push(line)
+      if (fence.startsWith(block.fence) && !info.trim() && /^[ \t>]*$/.test(before)) endBlock()
+    } else if (fence && (/^[ \t>]*(?:(?:[-*+]|\d+[.)])[ \t]+)?$/.test(before) || /^[\w+#.-]*$/.test(info))) {
+      block = { before, fence, code: [opening] }
+    } else lines.push(line)
+  }
+  endBlock()
+  return lines.join('\n').replace(INLINE_CODE, (code) => asides.take(code, '`'))
+}
+
+/** The last formula may still be open. */
+const FORMULA_BLOCK = /(?<=^[ \t]*)\$\$[ \t]*\n(?:(?!\$\$)[\s\S])*(?:(?<=\n[ \t]*)\$\$(?=[ \t]*$)|$(?![\s\S]))/gm
+const FORMULA = /\$\$[\s\S]*?(?:\$\$|$)/g
+
+function setFormulasAside(text: string, asides: Asides): string {
+  return (
+    text
+      .replace(FORMULA_BLOCK, (formula) => asides.take(formula, '```'))
+      // One that is written over several lines but not alone on them would draw all that follows into it.
+      .replace(FORMULA, (formula) => asides.take(formula.replace(/\s*\n\s*/g, ' ')))
+  )
+}
+
+const RULE = /^[ \t]*(?:(?:-[ \t]*){3,}|(?:\*[ \t]*){3,}|(?:_[ \t]*){3,})$/gm
+
+const setRulesAside = (text: string, asides: Asides) => text.replace(RULE, (rule) => asides.take(rule, '```'))
+
+const BLOCK = `[ \\t]*(?:\`\`\`${Asides.START}|#{1,6} |[-*•·▪►◦] |\\d{1,2}[.)] |>|\\|.*\\|)`
+const STARTS_WITH_BLOCK = new RegExp(`^${BLOCK}`)
+const FIRST_BLOCK = new RegExp(`\\n(?=${BLOCK})|[ \\t]*(?=\`\`\`${Asides.START})`)
+
+/** A list, a table or code right below a line of text would become part of that line. */
+function openBlocks(text: string): string {
+  return text
+    .replace(/^([ \t]*)\+ (?=\S)/gm, '$1- ')
+    .split(/(\n{2,})/)
+    .map((paragraph) => (STARTS_WITH_BLOCK.test(paragraph) ? paragraph : paragraph.replace(FIRST_BLOCK, '\n\n')))
+    .join('')
+}

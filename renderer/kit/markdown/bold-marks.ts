@@ -1,0 +1,42 @@
+/** Repairs of the marks around bold text. In each paragraph they open and close in turn. */
+
+/** Spaces outside the marks: "a**b**c" is a word, a bold word and a word. */
+export function repairBoldEdgeSpacingByParity(text: string): string {
+  return eachPiece(text, ([first = '', ...rest]) =>
+    rest.reduce((repaired, part, index) => {
+      const isOpener = index % 2 === 0
+      const mark = isOpener && /[A-Za-z0-9]$/.test(repaired) ? ' **' : '**'
+      return repaired + mark + (!isOpener && /^[A-Za-z0-9]/.test(part) ? ' ' : '') + part
+    }, first),
+  )
+}
+
+/** No blanks before a closing mark, which would otherwise not close. */
+export function repairBoldCloserSpacingByParity(text: string): string {
+  return eachPiece(text, (parts) =>
+    parts
+      .map((part, index) => (index % 2 === 1 && index < parts.length - 1 ? withoutBlanksAtEnd(part) : part))
+      .join('**'),
+  )
+}
+
+/** A mark without a partner shows as it is. */
+export function escapeUnbalancedBold(text: string): string {
+  return eachPiece(text, (parts) =>
+    parts.length % 2 === 0 ? `${parts.slice(0, -1).join('**')}\\*\\*${parts.at(-1)}` : parts.join('**'),
+  )
+}
+
+/** `repair` gets what stands between the marks of one paragraph. */
+function eachPiece(text: string, repair: (parts: string[]) => string): string {
+  return text
+    .split(/(\n{2,})/)
+    .map((piece) => (piece.includes('**') ? repair(piece.split('**')) : piece))
+    .join('')
+}
+
+function withoutBlanksAtEnd(part: string): string {
+  let end = part.length
+  while (part[end - 1] === ' ' || part[end - 1] === '\t') end--
+  return end > 0 && /[^\s*]/.test(part[end - 1]!) ? part.slice(0, end) : part
+}

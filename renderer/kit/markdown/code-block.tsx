@@ -1,0 +1,35 @@
+import { lazy, Suspense } from 'react'
+import { CopyButton } from '../copy-button.tsx'
+import { ScrollArea } from '../scroll-area.tsx'
+import type { Code } from './markdown-blocks.ts'
+import './code-block.css'
+
+const ColouredCode = lazy(() => import('./coloured-code.tsx'))
+
+/** A text this long stays plain, since nobody reads it for its colours. */
+const LONGEST_COLOURED = 60_000
+
+export function CodeBlock({ language, code }: Code) {
+  const text = code.replace(/\n$/, '')
+  return (
+    <figure className="kit-code">
+      <figcaption>
+        <span>{language ?? 'code'}</span>
+        <CopyButton text={text} label="Copy" kind="text" />
+      </figcaption>
+      <ScrollArea axis="horizontal">
+        <pre>
+          <code>
+            {language && text.length < LONGEST_COLOURED ? (
+              <Suspense fallback={text}>
+                <ColouredCode language={language} code={text} />
+              </Suspense>
+            ) : (
+              text
+            )}
+          </code>
+        </pre>
+      </ScrollArea>
+    </figure>
+  )
+}

@@ -1,0 +1,36 @@
+import { useState } from 'react'
+import * as icons from '../icons.ts'
+import './image-card.css'
+
+type ImageCardProps = { src: string | undefined; alt: string | undefined }
+
+/** A picture of a text. It opens outside, unless it is part of the text itself. */
+export function ImageCard({ src, alt }: ImageCardProps) {
+  const [failedSrc, setFailedSrc] = useState<string>()
+  const open = () => {
+    if (src && !src.startsWith('data:')) void tarvio.openExternal(src)
+  }
+  const isShown = src !== undefined && src !== '' && failedSrc !== src
+  return (
+    <button type="button" className="kit-image-card" data-failed={!isShown} title={src} onClick={open}>
+      {isShown ? (
+        <>
+          <img
+            src={src}
+            alt={alt || 'Image'}
+            loading="lazy"
+            draggable={false}
+            referrerPolicy="no-referrer"
+            onError={() => setFailedSrc(src)}
+          />
+          {alt && <span>{alt}</span>}
+        </>
+      ) : (
+        <>
+          <icons.language size={14} />
+          <span>Image unavailable{alt && ` — ${alt}`}</span>
+        </>
+      )}
+    </button>
+  )
+}

@@ -1,0 +1,69 @@
+import type { Element, Root, RootContent } from 'hast'
+import { memo, type ReactNode, useMemo } from 'react'
+import ReactMarkdown, { defaultUrlTransform, type Options, type UrlTransform } from 'react-markdown'
+import remarkGfm from 'remark-gfm'
+import remarkMath from 'remark-math'
+import { CodeBlock } from './code-block.tsx'
+import type { MarkdownElements, MarkdownProps } from './markdown.tsx'
+import { type Code, codeOfBlock, markdownBlocks } from './markdown-blocks.ts'
+import { BASIC_ELEMENTS, Formula } from './markdown-elements.tsx'
+
+type DrawCode = (code: Code) => ReactNode
+const drawCodeBlock: DrawCode = (code) => <CodeBlock {...code} />
+
+export default function MarkdownText({ text, elements, drawCode = drawCodeBlock }: Omit<MarkdownProps, 'look'>) {
+  const allElements = useMemo(() => {
+    const pre: MarkdownElements['pre'] = ({ node }) => drawPreformatted(node, drawCode)
+    return { ...BASIC_ELEMENTS, ...elements, pre }
+  }, [elements, drawCode])
+  const blocks = useMemo(() => markdownBlocks(text), [text])
+  return blocks.map((block, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: a text only grows at its end.
+    <Block key={index} text={block} elements={allElements} drawCode={drawCode} />
+  ))
+}
+
+type BlockProps = { text: string; elements: MarkdownElements; drawCode: DrawCode }
+
+const Block = memo(({ text, elements, drawCode }: BlockProps) => {
+  const code = codeOfBlock(text)
+  return code ? (
+    drawCode(code)
+  ) : (
+    <ReactMarkdown {...RENDERING} components={elements}>
+      {text}
+    </ReactMarkdown>
+  )
+})
+
+function drawPreformatted(node: Element | undefined, drawCode: DrawCode): ReactNode {
+  const code = node?.children[0]
+  if (code?.type !== 'element') return null
+  const [text] = code.children
+  const source = text?.type === 'text' ? text.value : ''
+  const language = String(code.properties.className ?? '').replace(/^language-/, '')
+  if (language.startsWith('math')) return <Formula source={source} isBlock />
+  return drawCode({ language: language || undefined, code: source })
+}
+
+/** Pictures may be part of the text itself. */
+const allowPictures: UrlTransform = (url, attribute) => (attribute === 'src' ? url : defaultUrlTransform(url))
+
+const RENDERING: Options = {
+  // A single dollar sign is an amount of money.
+  remarkPlugins: [remarkGfm, [remarkMath, { singleDollarTextMath: false }]],
+  rehypePlugins: [() => giveDirections],
+  urlTransform: allowPictures,
+}
+
+const DIRECTED = new Set(['p', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6', 'ul', 'ol', 'blockquote', 'table'])
+
+/** Each block runs as its own language does. */
+function giveDirections(parent: Root | RootContent) {
+  if (!('children' in parent)) return
+  for (const child of parent.children) {
+    if (child.type !== 'element') continue
+    if (DIRECTED.has(child.tagName)) child.properties.dir = 'auto'
+    giveDirections(child)
+  }
+}

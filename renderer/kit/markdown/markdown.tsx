@@ -1,0 +1,30 @@
+import { lazy, type ReactNode, Suspense } from 'react'
+import type { Components } from 'react-markdown'
+import type { Code } from './markdown-blocks.ts'
+import './markdown.css'
+
+/** Loaded with the first text, since it weighs more than the rest of the kit. */
+const MarkdownText = lazy(() => import('./markdown-text.tsx'))
+
+export type MarkdownElements = Components
+
+export type MarkdownProps = {
+  /** What a model wrote goes through `repairModelText` first. */
+  text: string
+  /** `quiet` is for what is said in passing. */
+  look?: 'plain' | 'quiet'
+  /** These two draw single elements and blocks of code in another way. They must stay the same from drawing to drawing. */
+  elements?: MarkdownElements
+  drawCode?: (code: Code) => ReactNode
+}
+
+/** Formatted text with tables, formulas and code. Links open outside, and HTML in it shows as it is written. */
+export function Markdown({ look = 'plain', ...content }: MarkdownProps) {
+  return (
+    <div className="kit-markdown" data-look={look}>
+      <Suspense fallback={<p>{content.text}</p>}>
+        <MarkdownText {...content} />
+      </Suspense>
+    </div>
+  )
+}

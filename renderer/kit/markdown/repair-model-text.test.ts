@@ -1,0 +1,55 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { repairModelText } from './repair-model-text.ts'
+
+const code = '```js\nconst a = b.Then\n\n\nif (a--b) x["1.5"]\n```'
+
+/** What only looks damaged. */
+const untouched = {
+  'figures, times and web addresses': 'Pi is 3.14, we open at 10:30. See [the guide](https://example.com/a.b/c).',
+  'versions, ports and amounts': 'Node 24.1.0-rc.2 on localhost:3000 and 127.0.0.1:8080 costs $1,000.50.',
+  'bare addresses': 'Ask john.smith@example.co.uk or see docs.example.com/a--b and https://example.com/x**y.',
+  'file names': 'Edit ./src/run-events.test.ts:12, config.json and Node.js, then [the notes](docs/setup.md).',
+  'a quote that closes a sentence': 'He said "Go." Then she said \'No!\'',
+  initials: 'The U.S. and J.R.R. Tolkien, Ph.D., e.g. today.',
+  'a figure that ends a sentence': 'It was founded in 2020. The rest is known.',
+  'a formula': 'So $$a.B--c$$ holds.\n\n$$\n\\sum_{i=1}^n a.B\n\n** x\n$$\n\nDone.',
+  'a paragraph that begins with bold text or a quote': 'Done.\n\n**Next** step.\n\n"Go!" she said.',
+  'lines of a poem': 'Roses are red,  \nViolets are blue.',
+  rules: 'One\n\n***\n\nTwo\n\n-----\n\nThree',
+  'text below a list item': '1. One\n\n   More of it.\n\n2. Two',
+  'code with backticks in it': 'Use ``a `b.C` d`` here.\n\n````md\n```js\na.B\n```\n````',
+  'a code block in a list': `1. Run\n   \`\`\`sh\n   a --b.C\n   \`\`\`\n2. Look`,
+  'an attachment marker': 'Look: [tarvio-attach: /out/chart.png caption="A.B"]',
+}
+for (const [what, text] of Object.entries(untouched)) {
+  test(`${what} stay as they are`, () => assert.equal(repairModelText(text), text))
+}
+
+const repairs = [
+  {
+    what: 'a code block below a line of text',
+    written: `Look:\n${code}\nThen go.`,
+    repaired: `Look:\n\n${code}\nThen go.`,
+  },
+  { what: 'a code block on a line of text', written: `Look:${code}`, repaired: `Look:\n\n${code}` },
+  { what: 'a list below a line of text', written: 'Buy:\n- a.b\n- c', repaired: 'Buy:\n\n- a.b\n- c' },
+  {
+    what: 'a table below a line of text',
+    written: 'So:\n| a | b |\n|---|---|',
+    repaired: 'So:\n\n| a | b |\n|---|---|',
+  },
+  { what: 'run-on sentences', written: 'done.Next at 10:30.Then', repaired: 'done. Next at 10:30. Then' },
+  { what: 'a torn sentence', written: 'The answer is\n\n**42**.', repaired: 'The answer is **42**.' },
+  { what: 'a formula over two lines', written: 'So $$a\n= b$$ holds', repaired: 'So $$a = b$$ holds' },
+]
+for (const { what, written, repaired } of repairs) {
+  test(`${what} is repaired`, () => assert.equal(repairModelText(written), repaired))
+}
+
+test('a code block that is still being written is code already', () => {
+  const whole = `Look:\n${code}`
+  for (let end = 10; end <= whole.length; end++) {
+    assert.equal(repairModelText(whole.slice(0, end)).trim(), `Look:\n\n${whole.slice(6, end)}`.trim())
+  }
+})
