@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { pdf } from '../../../test/fakes/documents.ts'
 import type { ToolArguments } from '../builtin-tool.ts'
 import { createFileTools } from './file-tools.ts'
 import { createTestDevice, turn } from './tools-fixture.ts'
@@ -46,20 +47,14 @@ const steps: Step[] = [
   ['delete_file', { path: '~/b.txt' }, { success: false }],
 ]
 
-const PDF = `%PDF-1.4
-1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj
-2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj
-3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 99 99] /Contents 4 0 R
-  /Resources << /Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> >> >> >> endobj
-4 0 obj << /Length 28 >> stream
-BT /F 9 Tf (Hello PDF) Tj ET
-endstream endobj
-trailer << /Root 1 0 R >>`
-
 test('files are written, read, moved and deleted, and every failure is told', async (t) => {
   const { homeFolder } = createTestDevice(t)
   const tools = createFileTools({ homeFolder })
-  const files = { 'photo.PNG': 'png', 'long.log': `${'a'.repeat(9_999)}${'😀'.repeat(995_001)}`, 'page.pdf': PDF }
+  const files = {
+    'photo.PNG': 'png',
+    'long.log': `${'a'.repeat(9_999)}${'😀'.repeat(995_001)}`,
+    'page.pdf': pdf('Hello PDF'),
+  }
   for (const [name, text] of Object.entries({ ...files, 'broken.pdf': 'x' }))
     writeFileSync(join(homeFolder, name), text)
   execFileSync('mkfifo', [join(homeFolder, 'pipe')])

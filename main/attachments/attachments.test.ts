@@ -1,0 +1,153 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, test } from 'node:test'
+import type { AppWindow } from '../../desktop/desktop-shell.ts'
+import { FakeDesktopShell } from '../../test/fakes/desktop-shell.ts'
+import { docx, pdf } from '../../test/fakes/documents.ts'
+import { FakePrograms } from '../../test/fakes/local-programs.ts'
+import type { ChannelName } from '../../window-bridge/ipc.ts'
+import type { RequestOn } from '../../window-bridge/messages.ts'
+import { PageCallRegistry } from '../app/page-calls.ts'
+import { PickedPaths } from '../app/picked-paths.ts'
+import { answerAttachmentRequests } from './attachment-requests.ts'
+import { DocumentTexts } from './document-texts.ts'
+import { PastedImages } from './pasted-images.ts'
+
+const MINUTE_MS = 60_000
+/** Nothing here looks at it. */
+const window = {} as AppWindow
+
+let folder: string
+let now: number
+let programs: FakePrograms
+let logged: string[]
+let shell: FakeDesktopShell
+let pageCalls: PageCallRegistry
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tarvio-attachments-'))
+  now = 1_800_000_000_000
+  programs = new FakePrograms(folder)
+  logged = []
+  shell = new FakeDesktopShell()
+  pageCalls = new PageCallRegistry()
+  const log = (message: string) => void logged.push(message)
+  const pickedPaths = new PickedPaths(() => now)
+  answerAttachmentRequests(pageCalls.answer, {
+    ...shell,
+    overlay: { mainWindow: window },
+    pickedPaths,
+    documentTexts: new DocumentTexts({ pickedPaths, programs, log }),
+    pastedImages: new PastedImages(() => now),
+    screenCaptures: { captureScreenForChat: async () => null },
+    log: (tag, message) => log(`${tag} ${message}`),
+  })
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+async function ask<Channel extends ChannelName>(channel: Channel, ...args: Parameters<RequestOn<Channel>>) {
+  const answer = await pageCalls.request(window, channel, args)
+  return answer as Awaited<ReturnType<RequestOn<Channel>>>
+}
+
+function addFile(name: string, content: string | Buffer = '', size?: number): string {
+  const path = join(folder, name)
+  writeFileSync(path, content)
+  if (size !== undefined) truncateSync(path, size)
+  return path
+}
+
+test('chosen files come in their order, pictures with their data as long as they are not too large', async () => {
+  const pipe = join(folder, 'pipe.png')
+  execFileSync('mkfifo', [pipe])
+  const paths = [addFile('a.JPG', 'jpg'), addFile('big.png', '', 20_000_000), pipe, addFile('b.yml', 'b: 1')]
+  shell.system.picked = paths
+  const attachments = (await ask('tarvio:attach-files'))!
+  assert.deepEqual(
+    attachments.map(({ id, path, ...shown }) => shown),
+    [
+      { type: 'image', name: 'a.JPG', mimeType: 'image/jpeg', size: 3, dataUrl: 'data:image/jpeg;base64,anBn' },
+      { type: 'image', name: 'big.png', mimeType: 'image/png', size: 20_000_000 },
+      { type: 'image', name: 'pipe.png', mimeType: 'image/png', size: 0 },
+      { type: 'file', name: 'b.yml', mimeType: 'application/octet-stream', size: 4 },
+    ],
+  )
+  shell.system.picked = null
+  assert.equal(await ask('tarvio:attach-files'), null)
+})
+
+test('pages reach only what the user has given them, and for ten minutes', async () => {
+  const [text, picture] = [addFile('a.txt', 'text'), addFile('a.png', 'png')]
+  const link = join(folder, 'link.png')
+  symlinkSync(picture, link)
+  const answers = async () => [
+    await ask('tarvio:open-file', text),
+    await ask('dori:read-image-as-dataurl', link),
+    await ask('dori:extract-file-text', text),
+  ]
+  const refused = { ok: false, error: 'file-not-approved' }
+  assert.deepEqual(await answers(), [refused, null, null])
+  shell.system.picked = [picture]
+  await ask('tarvio:attach-files')
+  shell.windows.fileGiven.emit(text) // dropped on the page
+  const image = { dataUrl: 'data:image/png;base64,cG5n', mimeType: 'image/png', byteLength: 3 }
+  assert.deepEqual(await answers(), [{ ok: true }, image, 'text'])
+  assert.deepEqual(shell.system.handedOver, [text])
+  now += 11 * MINUTE_MS
+  rmSync(text)
+  assert.deepEqual(await answers(), [refused, null, 'text'], 'a document is sent long after it was attached')
+})
+
+const long = 'a'.repeat(7_999)
+const documents: { what: string; name: string; content: string | Buffer; text: string | null }[] = [
+  { what: 'a text that just fits', name: 'a.MD', content: `${long}b`, text: `${long}b` },
+  {
+    what: 'a longer one, cut between two characters',
+    name: 'a.csv',
+    content: `${long}😀`,
+    text: `${long}\n[truncated]`,
+  },
+  { what: 'a PDF file', name: 'a.pdf', content: pdf('Hello'), text: 'Hello' },
+  { what: 'a Word document', name: 'a.docx', content: docx('Dear Ada'), text: 'Dear Ada' },
+  { what: 'a program that is called a text', name: 'a.txt', content: '\x7fELF\0\0', text: null },
+  { what: 'a web page that is called a PDF file', name: 'b.pdf', content: '<html>', text: null },
+  { what: 'a PDF file that is called a Word document', name: 'b.docx', content: pdf('Hello'), text: null },
+  { what: 'an empty file', name: 'empty.txt', content: '', text: '' },
+  { what: 'a kind that nobody reads', name: 'a.rtf', content: 'text', text: null },
+]
+test('documents give their text, whatever they claim to be', async () => {
+  for (const { what, name, content, text } of documents) {
+    const path = addFile(name, content)
+    shell.windows.fileGiven.emit(path)
+    assert.equal(await ask('dori:extract-file-text', path), text, what)
+  }
+  const pipe = join(folder, 'pipe.txt')
+  execFileSync('mkfifo', [pipe])
+  for (const path of [pipe, folder]) {
+    shell.windows.fileGiven.emit(path)
+    assert.equal(await ask('dori:extract-file-text', path), null)
+  }
+})
+
+test("where our reader finds no text, the user's Python may", async () => {
+  programs.install('python3', `echo "$1 $3" | tail -c 100`)
+  const path = addFile('scanned $(id).pdf', pdf(' '))
+  shell.windows.fileGiven.emit(path)
+  assert.equal(await ask('dori:extract-file-text', path), `-c ${path}`)
+})
+
+test('pasted pictures get a file each, also two in one millisecond; what is no picture gets none', async () => {
+  const paste = (dataUrl: string) => ask('tarvio:paste-image', dataUrl)
+  assert.equal(await paste('data:image/svg+xml;base64,YQ=='), null)
+  assert.equal(await paste('data:image/png;base64,'), null)
+  const pictures = [await paste('data:image/png;base64,YQ=='), await paste('data:image/png;base64,Yg==')]
+  const contents = pictures.map((picture) => readFileSync(picture!.path, 'utf8'))
+  for (const picture of pictures) rmSync(picture!.path)
+  assert.deepEqual(contents, ['a', 'b'])
+  assert.partialDeepStrictEqual(pictures, [
+    { type: 'image', name: 'pasted image 1.png', mimeType: 'image/png', size: 1 },
+    { name: 'pasted image 2.png', dataUrl: 'data:image/png;base64,Yg==' },
+  ])
+})
