@@ -16,12 +16,15 @@ const INTERRUPTED: EventOfType<'task_complete'> = {
   sessionId: '',
 }
 
+type Sessions = Pick<CliSessions, 'hasRunningSession' | 'endSession'>
+type InterruptibleSessions = Sessions & Pick<InterruptibleCliSessions, 'interrupt'>
+
 type Dependencies = {
   tarvioEngine: Pick<TarvioEngine, 'abort' | 'abortAll'>
   computerUse: Pick<ComputerUse, 'getComputerUseDispatcher' | 'stopAllAutomation'>
-  claudeCodeManager: CliSessions
-  codexManager: InterruptibleCliSessions
-  geminiManager: InterruptibleCliSessions
+  claudeCodeManager: Sessions
+  codexManager: InterruptibleSessions
+  geminiManager: InterruptibleSessions
   pushToOverlay: PushToPages
   attempt: Attempt
 }
@@ -42,7 +45,7 @@ export class TabWork {
     )
 
     let isInterrupted = false
-    const stop = (sessions: CliSessions, end: () => void) =>
+    const stop = (sessions: Sessions, end: () => void) =>
       attempt(`[main] a coding CLI of tab ${tabId} was not stopped`, () => {
         if (!sessions.hasRunningSession(tabId)) return
         end()
