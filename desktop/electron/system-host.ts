@@ -78,7 +78,7 @@ export function createSystemHost(host: AppHost): SystemHost {
         defaultPath: suggestedName,
         properties: ['createDirectory', 'showOverwriteConfirmation'],
       }
-      const asking = windowOf(over)
+      const asking = parentFor(over)
       const answer = await (asking ? dialog.showSaveDialog(asking, options) : dialog.showSaveDialog(options))
       return answer.canceled ? null : answer.filePath
     },
@@ -131,12 +131,17 @@ export function createSystemHost(host: AppHost): SystemHost {
 }
 
 async function openDialog(options: OpenDialogOptions, over: AppWindow | undefined) {
-  const asking = windowOf(over)
+  const asking = parentFor(over)
   const answer = await (asking ? dialog.showOpenDialog(asking, options) : dialog.showOpenDialog(options))
   return answer.canceled ? null : answer.filePaths
 }
 
-function windowOf(window: AppWindow | undefined): BrowserWindow | null {
+/** On macOS a dialog stands for itself: the overlay would cover one that belongs to it. */
+function parentFor(window: AppWindow | undefined): BrowserWindow | null {
+  if (IS_MAC) {
+    app.focus({ steal: true })
+    return null
+  }
   return window ? BrowserWindow.fromId(window.id) : null
 }
 
