@@ -25,7 +25,7 @@ type Dependencies = Omit<ChatToolDependencies, 'chatMemory'> & {
 }
 
 export function createChatServices(dependencies: Dependencies) {
-  const { frame, programs, models, memories, captureScreen, pushToOverlay, broadcastToWindows } = dependencies
+  const { frame, models, memories, pushToOverlay, broadcastToWindows } = dependencies
   const { accounts } = frame
   const { providerManager, completionTransport } = models
   const { memorySync, embedText, organisationMemories } = memories
@@ -41,7 +41,7 @@ export function createChatServices(dependencies: Dependencies) {
     broadcastToWindows,
   })
 
-  const builtinTools = createChatTools({ frame, programs, chatMemory, captureScreen })
+  const builtinTools = createChatTools({ ...dependencies, chatMemory })
   const tools = new ToolTable({ builtinTools, getConnectorTools: () => [] })
 
   const systemPrompt: SystemPrompt = new SystemPrompt({

@@ -3,6 +3,7 @@
  * carries out its tools. What the model is told of them already stands in `engine/tools/definitions`.
  */
 import { homedir } from 'node:os'
+import type { ComputerUse, WindowTexts } from './app/awaited-services.ts'
 import type { ScreenCaptures } from './app/overlay/screen-captures.ts'
 import type { BuiltinTool, ChatMemory } from './engine/index.ts'
 import {
@@ -14,8 +15,10 @@ import {
   createSystemInfoTool,
   createTimerTool,
   createWebTools,
+  createWindowTool,
   defineTools,
 } from './engine/tools/index.ts'
+import { isBuilt } from './not-built-yet.ts'
 import type { LocalPrograms } from './programs/local-programs.ts'
 import type { Frame } from './services.ts'
 
@@ -24,14 +27,22 @@ export type ChatToolDependencies = {
   programs: LocalPrograms
   chatMemory: ChatMemory
   captureScreen: () => ReturnType<ScreenCaptures['captureScreenForChat']>
+  computerUse: ComputerUse
+  windowTexts: WindowTexts
 }
 
-export function createChatTools({ frame, programs, chatMemory, captureScreen }: ChatToolDependencies): BuiltinTool[] {
+export function createChatTools(dependencies: ChatToolDependencies): BuiltinTool[] {
+  const { frame, programs, chatMemory, captureScreen, computerUse, windowTexts } = dependencies
   const { system } = frame.shell
   const device = { homeFolder: homedir(), environment: process.env, platform: process.platform, programs }
   const log = (message: string) => frame.log('TarvioEngine', message)
   return defineTools({
     ...createDesktopTools({ ...device, system, captureScreen }),
+    ...(isBuilt(computerUse) &&
+      createWindowTool({
+        listWindows: () => computerUse.listWindows(process.pid),
+        extractAccessibilityTree: (appName, pid) => windowTexts.extractAccessibilityTree(appName, pid),
+      })),
     ...createWebTools({ ...device, fetch: system.fetch }),
     ...createCommandTool(device),
     ...createFileTools(device),

@@ -138,6 +138,8 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     models,
     memories,
     captureScreen: () => screenCaptures.captureScreenForChat(false),
+    computerUse,
+    windowTexts,
     pushToOverlay: sendToMainWindow,
     broadcastToWindows,
   })
