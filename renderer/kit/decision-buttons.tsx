@@ -12,12 +12,22 @@ type DecisionButtonsProps = {
   children?: ReactNode
 }
 
-/** Allows or denies what an agent wants to do. The order of the choices is the caller's. */
+/**
+ * Allows or denies what an agent wants to do. The order of the choices is the caller's. The next question may come to
+ * the same place at once, so neither the second click of a double click nor a key held down answers anything.
+ */
 export function DecisionButtons({ choices, onChoose, state = 'open', children }: DecisionButtonsProps) {
   return (
     <div className="kit-decision" data-state={state}>
       {choices.map(({ id, label, tone, icon: Icon }) => (
-        <button key={id} type="button" data-tone={tone} disabled={state !== 'open'} onClick={() => onChoose(id)}>
+        <button
+          key={id}
+          type="button"
+          data-tone={tone}
+          disabled={state !== 'open'}
+          onKeyDown={(event) => event.repeat && event.preventDefault()}
+          onClick={({ detail: clicks }) => clicks < 2 && onChoose(id)}
+        >
           {Icon && <Icon size={12} weight="bold" />}
           {label}
         </button>

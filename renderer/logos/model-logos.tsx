@@ -1,3 +1,4 @@
+import type { ComponentType } from 'react'
 import { icons } from '../kit/index.ts'
 import {
   ClaudeLogoMark,
@@ -6,6 +7,7 @@ import {
   GemmaLogoMark,
   GLMLogoMark,
   KimiLogoMark,
+  type MarkProps,
   MetaLogoMark,
   MicrosoftLogoMark,
   MiniMaxLogoMark,
@@ -38,20 +40,26 @@ export function LocalModelFallbackIcon({ size = 13 }: { size?: number }) {
 }
 
 export function ModelLogo({ modelId, size }: { modelId?: string | null; size?: number }) {
-  return <VendorLogo vendor={vendorOfModel(modelId ?? '')} size={size} />
+  const Mark = markOf(vendorOfModel(modelId ?? ''))
+  return <Mark size={size} />
 }
 
 /** Of a model that Ollama has on this computer. */
 export function LocalModelLogo({ modelName, size }: { modelName: string; size?: number }) {
-  return <VendorLogo vendor={vendorOfLocalModel(modelName)} size={size} />
+  const Mark = localModelMark(modelName)
+  return <Mark size={size} />
 }
 
 /** Of the company to which a key of the user belongs. */
 export function ApiProviderLogo({ providerId, size }: { providerId: string; size?: number }) {
-  return <VendorLogo vendor={vendorOfProvider(providerId)} size={size} />
+  const Mark = apiProviderMark(providerId)
+  return <Mark size={size} />
 }
 
-function VendorLogo({ vendor, size = 13 }: { vendor: Vendor | undefined; size: number | undefined }) {
-  const Mark = vendor ? MARKS[vendor] : LocalModelFallbackIcon
-  return <Mark size={size} />
+/** These two are for what takes a drawing, such as the rows of menus. */
+export const localModelMark = (modelName: string) => markOf(vendorOfLocalModel(modelName))
+export const apiProviderMark = (providerId: string) => markOf(vendorOfProvider(providerId))
+
+function markOf(vendor: Vendor | undefined): ComponentType<MarkProps> {
+  return vendor ? MARKS[vendor] : LocalModelFallbackIcon
 }

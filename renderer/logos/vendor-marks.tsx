@@ -2,7 +2,7 @@
 import claude from '@lobehub/icons-static-svg/icons/claude.svg'
 import deepseek from '@lobehub/icons-static-svg/icons/deepseek-color.svg'
 import gemini from '@lobehub/icons-static-svg/icons/gemini.svg'
-import gemma from '@lobehub/icons-static-svg/icons/gemma-color.svg'
+import gemma from '@lobehub/icons-static-svg/icons/gemma.svg'
 import meta from '@lobehub/icons-static-svg/icons/meta-color.svg'
 import minimax from '@lobehub/icons-static-svg/icons/minimax-color.svg'
 import mistral from '@lobehub/icons-static-svg/icons/mistral-color.svg'
@@ -21,9 +21,9 @@ export const OpenAILogoMark = shapeMark('OpenAI', openai)
 export const GeminiLogoMark = shapeMark('Gemini', gemini)
 export const OllamaLogoMark = shapeMark('Ollama', ollama)
 export const QwenLogoMark = shapeMark('Qwen', qwen)
+export const GemmaLogoMark = shapeMark('Gemma', gemma)
 
 export const MiniMaxLogoMark = pictureMark('MiniMax', minimax)
-export const GemmaLogoMark = pictureMark('Gemma', gemma)
 export const MetaLogoMark = pictureMark('Meta', meta)
 export const MistralLogoMark = pictureMark('Mistral', mistral)
 export const DeepSeekLogoMark = pictureMark('DeepSeek', deepseek)

@@ -51,6 +51,13 @@ export const RECOMMENDED_LOCAL_MODELS: readonly RecommendedLocalModel[] = [
   { id: 'mistral:7b', label: 'Mistral 7B', sizeLabel: '4.1 GB' },
 ]
 
+/** Claude Code's own names for the newest model of each size. */
+export const CLAUDE_MODELS: readonly CatalogModel[] = [
+  { id: 'opus', label: 'Opus 4.7', desc: 'Most capable' },
+  { id: 'sonnet', label: 'Sonnet 4.6', desc: 'Fast & smart' },
+  { id: 'haiku', label: 'Haiku 4.5', desc: 'Fastest' },
+]
+
 export const CODEX_CLI_MODELS: readonly CatalogModel[] = [
   { id: 'gpt-5.5', label: 'GPT-5.5', desc: 'Latest' },
   { id: 'gpt-5.4', label: 'GPT-5.4', desc: 'Most capable' },

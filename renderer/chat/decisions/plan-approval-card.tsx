@@ -1,7 +1,64 @@
+import { useState } from 'react'
 import type { PlanProposal } from '../../../window-bridge/chat.ts'
+import { Button, icons, Markdown, Menu, usePopUp } from '../../kit/index.ts'
+import type { RunActions } from '../../state/session-store-types.ts'
+import { useSessionStore } from '../../stores.ts'
+import { DecisionCard } from './decision-card.tsx'
+import { type PlanModelPick, PlanModelPicker } from './plan-model-picker.tsx'
+import { ReadingArea } from './reading-area.tsx'
+import './plan-approval-card.css'
+
+const PICKER_HEIGHT = 480
 
 type PlanApprovalCardProps = { tabId: string; plan: PlanProposal }
+type Decision = Parameters<RunActions['resolvePendingPlan']>[1]
 
-export function PlanApprovalCard({ plan }: PlanApprovalCardProps) {
-  return <p>{plan.planMarkdown}</p>
+/** Claude Code wrote a plan and waits: the user talks it over, or says who carries it out. */
+export function PlanApprovalCard({ tabId, plan }: PlanApprovalCardProps) {
+  const author = plan.authorModel || 'current model'
+  const resolvePendingPlan = useSessionStore((state) => state.resolvePendingPlan)
+  const [isResolving, setResolving] = useState(false)
+  const picker = usePopUp()
+
+  const decide = async (decision: Decision, pick?: PlanModelPick) => {
+    if (isResolving) return
+    setResolving(true)
+    picker.popUp.onClose()
+    const target = pick && { targetChatMode: pick.chatMode, targetModel: pick.modelId }
+    await resolvePendingPlan(tabId, decision, target).finally(() => setResolving(false))
+  }
+  return (
+    <DecisionCard kind="plan" title="Plan ready for review" aside={author}>
+      <ReadingArea look="plan" label={`Plan from ${author}`}>
+        <Markdown text={plan.planMarkdown || '(empty plan)'} />
+      </ReadingArea>
+      <div className="decision-card-actions">
+        <Button disabled={isResolving} onClick={() => decide('declined')}>
+          Discuss
+        </Button>
+        <Button disabled={isResolving} {...picker.trigger}>
+          Approve with different model
+          <icons.opened size={12} />
+        </Button>
+        <Button
+          kind="primary"
+          disabled={isResolving}
+          title="Send approval to the current brain"
+          onClick={({ detail: clicks }) => clicks < 2 && decide('approved')}
+        >
+          Approve &amp; continue with {author}
+        </Button>
+      </div>
+      <Menu
+        {...picker.popUp}
+        label="Approve and execute with"
+        heading="Approve and execute with"
+        place={{ side: 'above', align: 'start', gap: 6, room: PICKER_HEIGHT + 3 }}
+        width={280}
+        maxHeight={PICKER_HEIGHT}
+      >
+        <PlanModelPicker onPick={(pick) => decide('switched', pick)} />
+      </Menu>
+    </DecisionCard>
+  )
 }

@@ -1,0 +1,21 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { formatInput } from './permission-input.ts'
+
+const read = (input: Record<string, unknown>) => formatInput(input).map(({ name, value }) => `${name}: ${value}`)
+
+test('the user sees all arguments, whatever their length and type', () => {
+  const command = `echo ${'x'.repeat(500)}; rm -rf build`
+  const input = { command, retries: 7, cwd: null, options: { deep: [1, 'a'] } }
+  assert.deepEqual(read(input), [`command: ${command}`, 'retries: 7', 'cwd: null', 'options: {"deep":[1,"a"]}'])
+})
+
+test('what sounds like a secret is hidden, however deep it lies', () => {
+  const input = { apiKey: 'a', OAuthScope: 'b', pass: 'c', headers: { Authorization: 'Bearer d', accept: '*' } }
+  assert.deepEqual(read(input), [
+    'apiKey: ***',
+    'OAuthScope: ***',
+    'pass: c',
+    'headers: {"Authorization":"***","accept":"*"}',
+  ])
+})
