@@ -20,5 +20,8 @@ async function loadRootComponent() {
     useThemeStore.getState().setIsDark(false) // the wizard is light, whatever theme was chosen for the app
     return (await import('./onboarding/onboarding-root.tsx')).OnboardingRoot
   }
-  return (await import('./shell/app.tsx')).App
+  const { App } = await import('./shell/app.tsx')
+  const { startOverlay } = await import('./stores.ts')
+  startOverlay()
+  return App
 }

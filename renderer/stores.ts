@@ -1,13 +1,19 @@
 /** The composition root of the pages: what they know and do is made here, once for each page, and drawn elsewhere. */
+import { createRecentConversations } from './chat/tabs/recent-conversations.ts'
 import { createCliAccounts } from './onboarding/cli-accounts.ts'
 import { createOnboardingController } from './onboarding/onboarding-controller.ts'
 import { createLaunchAtLogin } from './settings/launch-at-login.ts'
+import { createAgentOutcomes } from './shell/agent-outcomes.ts'
+import { followMainProcess } from './shell/follow-main-process.ts'
+import { createUpdateOffer } from './shell/update-offer.ts'
 import { ClerkSessionBridge } from './sign-in/clerk-session-bridge.ts'
 import { createHostedSignIn, startHostedSignIn } from './sign-in/hosted-sign-in.ts'
 import { createAvailableModels } from './state/available-models.ts'
 import { playNotificationIfHidden } from './state/completion-sound.ts'
 import { createLocalModels } from './state/local-models.ts'
+import { createNavigationStore } from './state/navigation-store.ts'
 import { createSessionStore } from './state/session-store.ts'
+import { useThemeStore } from './state/theme.ts'
 
 export const useSessionStore = createSessionStore({
   tarvio,
@@ -23,11 +29,21 @@ export const useLocalModels = createLocalModels({
     if (preferredModel === name) setPreferredModel(null)
   },
 })
+export const useRecentConversations = createRecentConversations(tarvio)
+export const useNavigationStore = createNavigationStore()
+export const useUpdateOffer = createUpdateOffer({ bridge: tarvio.update, now: Date.now })
+export const useAgentOutcomes = createAgentOutcomes({ bridge: tarvio, now: Date.now })
 
 export const useHostedSignIn = createHostedSignIn()
 export const useOnboardingController = createOnboardingController(tarvio.onboarding)
 export const useCliAccounts = createCliAccounts(tarvio, useOnboardingController.getState().startJob)
 export const useLaunchAtLogin = createLaunchAtLogin(tarvio.autoLaunch)
+
+/** The overlay's page calls it once. */
+export function startOverlay() {
+  followMainProcess({ tarvio, sessions: useSessionStore, theme: useThemeStore })
+  void useLocalModels.getState().fetchLocalModels()
+}
 
 /** After the first drawing, which must not wait for the network. */
 export async function followSignIn() {

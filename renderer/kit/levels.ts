@@ -1,6 +1,7 @@
 /** What lies above what in a window. Pop-ups lie above everything that opens them; a dialog's own are inside it. */
 export const levels = {
   content: 0,
+  openCard: 1,
   panel: 10,
   toast: 90,
   toolApproval: 100,

@@ -8,6 +8,12 @@ import type { MotionNodeAnimationOptions, Transition } from 'motion/react'
 /** The chat card, the panels above it and whatever changes its place or width with them. */
 export const TRANSITION: Transition = { duration: 0.26, ease: [0.4, 0, 0.1, 1] }
 
+/** A panel rises a little farther than it sinks. */
+export const panel = {
+  ...appearing({ y: 14, scale: 0.98 }, TRANSITION),
+  exit: { opacity: 0, y: 10, scale: 0.985 },
+}
+
 const ease = 'easeOut'
 
 /** From 4 px nearer to the trigger. */
@@ -20,6 +26,7 @@ export const dialog = appearing({ scale: 0.955 }, { duration: 0.15, ease })
 export const backdrop = appearing({}, { duration: 0.15, ease })
 export const drawer = appearing({ x: '100%' }, { duration: 0.22, ease })
 export const toast = appearing({ x: 40, scale: 0.95 }, { duration: 0.2, ease })
+export const fileDrop = appearing({}, { duration: 0.12, ease })
 export const briefToast = appearing({ y: 8 }, { duration: 0.2, ease })
 export const message = appearing({ y: 6 }, { duration: 0.15, ease })
 export const decision = appearing({ y: 8 }, { duration: 0.2, ease })

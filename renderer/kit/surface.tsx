@@ -5,10 +5,10 @@ import './surface.css'
 
 type SurfaceProps = HTMLMotionProps<'div'> & {
   /**
-   * What it is in its window: the chat card, open or collapsed, a panel above it, the composer's pill, or a bare area
-   * such as a row of round buttons, which only takes the mouse.
+   * What it is in its window: the chat card, open or collapsed, a panel above it, the composer's pill, a tab that sticks
+   * out above one of them, or a bare area such as a row of round buttons, which only takes the mouse.
    */
-  look: 'card' | 'collapsed-card' | 'panel' | 'pill' | 'bare'
+  look: 'card' | 'collapsed-card' | 'panel' | 'pill' | 'tab' | 'bare'
   level?: Level
   /** A slow ring while something runs in the card. */
   busy?: boolean
@@ -20,10 +20,10 @@ type SurfaceProps = HTMLMotionProps<'div'> & {
  * A visible part of a window. The overlay takes the mouse over its whole rectangle, and a press on its empty parts
  * moves the window, so it never has invisible margins inside.
  */
-export function Surface({ look, level = 'content', busy, ghost, style, ...rest }: SurfaceProps) {
+export function Surface({ look, level = 'content', busy, ghost, className = '', style, ...rest }: SurfaceProps) {
   return (
     <motion.div
-      className="kit-surface"
+      className={`kit-surface ${className}`}
       data-look={look}
       data-busy={busy}
       data-ghost={ghost}

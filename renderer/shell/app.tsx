@@ -1,21 +1,26 @@
-import { Button, EmptyState, icons, PageRoot, Surface } from '../kit/index.ts'
-import { signOut } from '../sign-in/sign-out.ts'
+import { PageRoot } from '../kit/index.ts'
+import { useThemeStore } from '../state/theme.ts'
+import { AgentNotifications } from './agent-notifications.tsx'
+import { ChatCard } from './chat-card.tsx'
+import { ComposerRow } from './composer-row.tsx'
+import { Panels } from './panels.tsx'
+import { UpdateToast } from './update-toast.tsx'
+import { OverlayWindow } from './window/overlay-window.tsx'
 import './app.css'
 
 /** What the overlay window shows. */
 export function App() {
+  const isWide = useThemeStore((state) => state.expandedUI)
   return (
     <PageRoot>
-      <main className="overlay">
-        <Surface look="card">
-          <EmptyState
-            icon={icons.agent}
-            title="You are signed in"
-            hint="The chat is not part of this version of Tarvio yet."
-            action={<Button onClick={signOut}>Sign out</Button>}
-          />
-        </Surface>
+      <UpdateToast />
+      <main className="overlay" data-wide={isWide}>
+        <Panels />
+        <ChatCard />
+        <ComposerRow />
       </main>
+      <AgentNotifications />
+      <OverlayWindow />
     </PageRoot>
   )
 }

@@ -1,9 +1,20 @@
 /** What several views read of the session store. Each costs the same however long the conversation is. */
-import type { SessionState } from './session-store-types.ts'
+import type { PanelState, SessionState } from './session-store-types.ts'
 import type { SessionTab, TabMessage } from './session-tab.ts'
 
 export function activeTab({ tabs, activeTabId }: Pick<SessionState, 'tabs' | 'activeTabId'>): SessionTab | undefined {
   return tabs.find(({ id }) => id === activeTabId)
+}
+
+export type PanelName = 'dashboard' | 'browser' | 'skills' | 'connectors' | 'orb'
+
+/** The panel that stands above the chat card. */
+export function openPanel(state: PanelState): PanelName | null {
+  if (state.marketplaceOpen) return 'dashboard'
+  if (state.browserPanelOpen) return 'browser'
+  if (state.skillsMarketplaceOpen) return 'skills'
+  if (state.connectorMarketplaceOpen) return 'connectors'
+  return state.orbManagerOpen ? 'orb' : null
 }
 
 /**

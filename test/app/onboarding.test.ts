@@ -41,7 +41,8 @@ test('a new user comes to their own account, straight there the next time, and o
 
   device.launch([], environment)
   const overlay = await findWindow(t, '/')
-  await overlay.getByRole('button', { name: 'Sign out' }).click()
+  await overlay.getByRole('button', { name: 'Menu' }).click()
+  await overlay.getByRole('menuitem', { name: 'Log out' }).click()
   const welcome = await findWindow(t, '/?window=onboarding')
   await welcome.getByRole('heading', { name: 'Welcome to Tarvio.' }).waitFor()
 })

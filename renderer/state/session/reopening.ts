@@ -6,6 +6,7 @@ import type { ConversationActions } from '../session-store-types.ts'
 import { DEFAULT_TAB_TITLE, makeLocalTab, type SessionTab, type TabMessage } from '../session-tab.ts'
 import { answerOf } from './bridge-answer.ts'
 import { changeTab, findTab, newMessage, type SessionAccess } from './changes.ts'
+import { CLOSED_PANEL_STATE } from './panels.ts'
 import type { ConversationSaver } from './saving.ts'
 
 const HYDRATION_DELAY_MS = 100
@@ -40,7 +41,7 @@ export class ConversationLoader implements ConversationActions {
   }
 
   resumeSession = async (conversationId: string, title: string | null, projectPath?: string): Promise<string> => {
-    const show = { activeTabId: conversationId, isExpanded: true }
+    const show = { ...CLOSED_PANEL_STATE, activeTabId: conversationId, isExpanded: true }
     if (!findTab(this.#access, conversationId)) {
       const tab = await this.#reopen(conversationId, title, projectPath)
       if (!findTab(this.#access, conversationId)) this.#access.setState(({ tabs }) => ({ tabs: [...tabs, tab] }))

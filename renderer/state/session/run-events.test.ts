@@ -14,6 +14,7 @@ const call = (index: number, toolName: string): NormalizedEvent => ({
 test('a run with two tools of one name reads as it went, each result and argument on its own card', async () => {
   const overlay = openOverlay()
   await overlay.store.getState().sendMessage('Look both up')
+  overlay.store.getState().toggleExpanded()
   const inputs = [0, 1].map((index) => ({
     type: 'tool_use' as const,
     id: `call-${index}`,

@@ -37,6 +37,17 @@ test('a second Enter sends nothing', async () => {
   assert.deepEqual(overlay.shown(), ['user: Sum it up', 'system: Error: A request is already running in this tab.'])
 })
 
+test('the card opens for a question, but not below a panel', async () => {
+  const overlay = openOverlay()
+  const { sendMessage, toggleMarketplace } = overlay.store.getState()
+  await sendMessage('Hello')
+  assert.equal(overlay.store.getState().isExpanded, true)
+  overlay.report(beginRun, completeRun)
+  toggleMarketplace()
+  await sendMessage('Hello again')
+  assert.partialDeepStrictEqual(overlay.store.getState(), { isExpanded: false, marketplaceOpen: true })
+})
+
 test('a model behind an API gets files and pictures beside the prompt', async () => {
   const overlay = openOverlay({ 'dori:extract-file-text': 'Text of the file' })
   overlay.store.getState().addAttachments([pdf, picture])

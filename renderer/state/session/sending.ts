@@ -1,6 +1,7 @@
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
-import { activeTab } from '../session-selectors.ts'
+import { activeTab, openPanel } from '../session-selectors.ts'
 import type { SendingActions } from '../session-store-types.ts'
+import type { SessionTab } from '../session-tab.ts'
 import { answerOf } from './bridge-answer.ts'
 import { changeTab, newMessage, type SessionAccess, workingFolder } from './changes.ts'
 import { type CliProblem, type CliRoute, cliRouteOf } from './cli-routes.ts'
@@ -39,15 +40,16 @@ export function createSendMessage(
       ...(tabs.length && { connectedTabs: tabs.map(({ tabId: _, ...tab }) => tab) }),
     })
     // Nothing is awaited before this, so a second Enter finds the tab busy.
-    changeTab(access, tabId, ({ messages, title }) => ({
-      status: 'connecting',
+    const asked = ({ messages, title }: SessionTab) => ({
+      status: 'connecting' as const,
       currentActivity: 'Sending...',
       messages: [...messages, message],
       title: messages.length ? title : deriveTabTitle(typed),
       activeRequestId: null,
       needsContextRecovery: false,
       ...(!sentAgain && { attachments: [] }),
-    }))
+    })
+    changeTab(access, tabId, asked, openPanel(chosen) ? {} : { isExpanded: true }) // or the answer would come unseen
     persistTabTail(tabId, 'now')
 
     const orgId = activeOrgId()

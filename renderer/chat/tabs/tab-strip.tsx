@@ -1,0 +1,31 @@
+import { ClosableTabs, IconButton, icons, Still } from '../../kit/index.ts'
+import { SettingsPopover } from '../../settings/settings-popover.tsx'
+import { useSessionStore } from '../../stores.ts'
+import { ActivityIcon } from './activity-icon.tsx'
+import { HistoryPicker } from './history-picker.tsx'
+import './tab-strip.css'
+
+export function TabStrip() {
+  const tabs = useSessionStore((state) => state.tabs)
+  const activeTabId = useSessionStore((state) => state.activeTabId)
+  const { selectTab, createTab, closeTab } = useSessionStore.getState()
+  return (
+    <Still className="tab-strip">
+      <ClosableTabs
+        label="Chats"
+        tabs={tabs.map((tab) => ({
+          id: tab.id,
+          title: tab.title,
+          glyph: <ActivityIcon tab={tab} />,
+          unread: tab.hasUnread && tab.id !== activeTabId,
+        }))}
+        activeId={activeTabId}
+        onSelect={selectTab}
+        onClose={closeTab}
+      />
+      <IconButton place="header" icon={icons.add} label="New tab" onClick={createTab} />
+      <HistoryPicker />
+      <SettingsPopover />
+    </Still>
+  )
+}

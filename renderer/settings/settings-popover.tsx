@@ -1,0 +1,89 @@
+import { useState } from 'react'
+import { Avatar, IconButton, icons, Menu, MenuDivider, MenuRow, OneLine, usePopUp } from '../kit/index.ts'
+import { signOut } from '../sign-in/sign-out.ts'
+import { useThemeStore } from '../state/theme.ts'
+import { useSessionStore } from '../stores.ts'
+import './settings-popover.css'
+
+/** Who is signed in, and the settings that are wanted most often. */
+export function SettingsPopover() {
+  const { trigger, popUp } = usePopUp()
+  const isExpanded = useSessionStore((state) => state.isExpanded)
+  const { closeBrowserPanel } = useSessionStore.getState()
+  const { expandedUI, setExpandedUI, themeMode, setThemeMode } = useThemeStore()
+  const toggle = () => {
+    if (!popUp.open) closeBrowserPanel()
+    trigger.onClick()
+  }
+  return (
+    <>
+      <IconButton {...trigger} place="header" icon={icons.menu} label="Menu" onClick={toggle} />
+      <Menu
+        {...popUp}
+        label="Menu"
+        heading={<Account />}
+        width={244}
+        place={{ side: isExpanded ? 'below' : 'above', align: 'end', gap: 6, room: 380 }}
+      >
+        <MenuRow
+          icon={icons.width}
+          label="Full width"
+          switched={expandedUI}
+          onChoose={() => setExpandedUI(!expandedUI)}
+        />
+        <MenuRow
+          icon={icons.dark}
+          label="Dark theme"
+          switched={themeMode === 'dark'}
+          onChoose={() => setThemeMode(themeMode === 'dark' ? 'light' : 'dark')}
+        />
+        <GhostModeRow />
+        <MenuDivider />
+        <MenuRow icon={icons.signOut} label="Log out" danger onChoose={() => void signOut()} />
+      </Menu>
+    </>
+  )
+}
+
+function Account() {
+  const account = useSessionStore((state) => state.staticInfo)
+  const title = account?.name || account?.email
+  return (
+    <div className="settings-account">
+      <Avatar of="account" size={28} initials={title?.charAt(0).toUpperCase() ?? '?'} picture={account?.pictureUrl} />
+      <div>
+        <OneLine>{title ?? 'Not signed in'}</OneLine>
+        {account?.name && account.email && <OneLine>{account.email}</OneLine>}
+      </div>
+    </div>
+  )
+}
+
+/** Not every system can do it; that shows only when it is tried. */
+function GhostModeRow() {
+  const ghostMode = useSessionStore((state) => state.ghostMode)
+  const { setGhostMode } = useSessionStore.getState()
+  const [isPending, setPending] = useState(false)
+  const [isImpossible, setImpossible] = useState(false)
+  const change = async () => {
+    if (isPending) return
+    setPending(true)
+    await setGhostMode(!ghostMode)
+    setPending(false)
+    setImpossible(!ghostMode && !useSessionStore.getState().ghostMode)
+  }
+  return (
+    <MenuRow
+      icon={icons.hidden}
+      label="Hide from screen share"
+      title={
+        ghostMode
+          ? 'Tarvio is hidden from screenshots and screen shares.'
+          : 'Hide Tarvio from screenshots and screen shares.'
+      }
+      hint={isImpossible && 'Not possible on this system'}
+      switched={ghostMode}
+      onChoose={() => void change()}
+    />
+  )
+}

@@ -1,0 +1,29 @@
+import { icons, Toast, Toasts } from '../kit/index.ts'
+import { useAgentOutcomes } from '../stores.ts'
+import { outcomeLabel, summarize } from './agent-outcome-texts.ts'
+
+const SUMMARY_LENGTH = 150
+
+export function AgentNotifications() {
+  const { outcomes, dismiss } = useAgentOutcomes()
+  return (
+    <Toasts at="top-right">
+      {outcomes.map((outcome) => (
+        <Toast
+          key={outcome.id}
+          icon={
+            outcome.hasFailed ? (
+              <icons.unsuccessful size={14} weight="fill" color="var(--tarvio-status-error)" />
+            ) : (
+              <icons.check size={14} weight="bold" color="var(--tarvio-status-complete)" />
+            )
+          }
+          title={`${outcome.agentName} · ${outcomeLabel(outcome)}`}
+          onClose={() => dismiss(outcome.id)}
+        >
+          {summarize(outcome.output, SUMMARY_LENGTH)}
+        </Toast>
+      ))}
+    </Toasts>
+  )
+}

@@ -1,0 +1,24 @@
+/** An agent's output in few words. */
+
+const SHORTEST_LABEL = 6
+const LONGEST_LABEL = 60
+/** A text is not cut at a sentence that ends earlier. */
+const SHORTEST_CUT = 20
+
+export function outcomeLabel({ hasFailed, output }: { hasFailed: boolean; output: string }): string {
+  if (hasFailed) return 'Failed'
+  const firstSentence = output.trim().split(/[.!?]/, 1)[0]!.trim()
+  const isLabel = firstSentence.length >= SHORTEST_LABEL && firstSentence.length <= LONGEST_LABEL
+  return isLabel ? firstSentence : 'Done'
+}
+
+/** Its first two sentences, or as much as there is room for. */
+export function summarize(text: string, maxLen: number): string {
+  const trimmed = text.trim()
+  const secondEnd = [...trimmed.matchAll(/[.!?]/g)][1]?.index ?? 0
+  if (secondEnd > 0 && secondEnd < maxLen) return trimmed.slice(0, secondEnd + 1)
+  if (trimmed.length <= maxLen) return trimmed
+  const cut = trimmed.slice(0, maxLen)
+  const lastEnd = Math.max(...['.', '!', '?'].map((mark) => cut.lastIndexOf(mark)))
+  return lastEnd > SHORTEST_CUT ? cut.slice(0, lastEnd + 1) : `${cut.trimEnd()}...`
+}

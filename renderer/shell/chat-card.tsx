@@ -1,0 +1,45 @@
+import { StatusBar } from '../chat/composer/status-bar.tsx'
+import { ConversationView } from '../chat/conversation/conversation-view.tsx'
+import { TabStrip } from '../chat/tabs/tab-strip.tsx'
+import { Still, Surface } from '../kit/index.ts'
+import { activeTab } from '../state/session-selectors.ts'
+import { isBusy } from '../state/session-tab.ts'
+import { useSessionStore } from '../stores.ts'
+import { SharingPill, useIsSharing } from './sharing-pill.tsx'
+import './chat-card.css'
+
+/** Closed, it shows the tabs alone and lies partly behind the composer. */
+export function ChatCard() {
+  const isExpanded = useSessionStore((state) => state.isExpanded)
+  const ghostMode = useSessionStore((state) => state.ghostMode)
+  const isActiveTabBusy = useSessionStore((state) => {
+    const tab = activeTab(state)
+    return tab !== undefined && isBusy(tab)
+  })
+  const isSharing = useIsSharing()
+  return (
+    <div className="chat-card" data-expanded={isExpanded}>
+      {isSharing && !isExpanded && <SharingPill on="card" />}
+      <Surface
+        look={isExpanded ? 'card' : 'collapsed-card'}
+        level={isExpanded ? 'openCard' : 'content'}
+        busy={isExpanded && isActiveTabBusy}
+        ghost={ghostMode}
+        role="region"
+        aria-label="Chat"
+      >
+        <TabStrip />
+        <div className="chat-card-fold" inert={!isExpanded}>
+          <div>
+            <div className="chat-card-body">
+              <Still>
+                <ConversationView />
+              </Still>
+              <StatusBar />
+            </div>
+          </div>
+        </div>
+      </Surface>
+    </div>
+  )
+}

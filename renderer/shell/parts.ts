@@ -1,0 +1,17 @@
+/**
+ * What other folders draw in the overlay. Each is loaded when it is first shown:
+ * `lazy(async () => ({ default: (await import('../dashboard/dashboard-layout.tsx')).DashboardLayout }))`.
+ * One that is still to be built is null here, and no button leads to it.
+ */
+import type { ComponentType, RefObject } from 'react'
+
+type Part<Props = object> = ComponentType<Props> | null
+
+export const DashboardLayout: Part<{ onClose: () => void }> = null
+export const BrowserPanel: Part = null
+export const SkillsMarketplacePanel: Part = null
+export const ConnectorMarketplace: Part<{ onClose: () => void }> = null
+export const OrbManagerPanel: Part = null
+export const OrbPanelView: Part<{ orbId: string; onClose: () => void }> = null
+/** Opens above the button that it is given, by the session store's `tabConnectorOpen`. */
+export const TabConnectorPanel: Part<{ anchorRef: RefObject<HTMLElement | null> }> = null

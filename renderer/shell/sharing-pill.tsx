@@ -1,0 +1,59 @@
+import { Avatar, appearances, IconButton, icons, OneLine, Surface } from '../kit/index.ts'
+import { useSessionStore } from '../stores.ts'
+import { sharingPillLabel } from './sharing-label.ts'
+import './sharing-pill.css'
+
+const MOST_PICTURES = 3
+
+export const useIsSharing = () =>
+  useSessionStore((state) => state.selectedWindowContexts.length + state.selectedTabContexts.length > 0)
+
+/** Tells what the next prompt shows of other programs. When the card opens, it moves from there to the composer. */
+export function SharingPill({ on }: { on: 'card' | 'composer' }) {
+  const windows = useSessionStore((state) => state.selectedWindowContexts)
+  const tabs = useSessionStore((state) => state.selectedTabContexts)
+  const isChromeConnected = useSessionStore((state) => state.chromeBridgeConnected)
+  const { toggleTabConnector, clearWindowContexts, clearTabContexts } = useSessionStore.getState()
+  const pictures = [
+    ...windows.map(({ id, ownerName, iconBase64 }) => ({
+      key: `window ${id}`,
+      name: ownerName,
+      picture: iconBase64 && `data:image/png;base64,${iconBase64}`,
+    })),
+    ...tabs.map(({ tabId, url, title, favIconUrl }) => ({
+      key: `tab ${tabId}`,
+      name: URL.parse(url)?.hostname.replace(/^www\./, '') || title,
+      picture: favIconUrl,
+    })),
+  ].slice(0, MOST_PICTURES)
+  const stopSharing = () => {
+    clearWindowContexts()
+    clearTabContexts()
+  }
+
+  return (
+    <Surface
+      look="tab"
+      className="sharing-pill"
+      data-on={on}
+      layoutId="sharing-pill"
+      transition={appearances.TRANSITION}
+    >
+      <button type="button" onClick={toggleTabConnector}>
+        <span className="sharing-pictures">
+          {pictures.map(({ key, name, picture }) => (
+            <Avatar key={key} of="user" size={16} initials={name.charAt(0).toUpperCase()} picture={picture} />
+          ))}
+        </span>
+        <OneLine>{sharingPillLabel({ windows, tabs }, isChromeConnected)}</OneLine>
+      </button>
+      <IconButton
+        place="mark"
+        icon={icons.close}
+        label="Stop sharing"
+        onMouseDown={(event) => event.preventDefault()}
+        onClick={stopSharing}
+      />
+    </Surface>
+  )
+}
