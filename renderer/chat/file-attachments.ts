@@ -16,7 +16,7 @@ export async function toAttachment(file: File): Promise<TabAttachment> {
   }
 }
 
-function readAsDataUrl(file: File): Promise<string> {
+export function readAsDataUrl(file: Blob): Promise<string> {
   const reader = new FileReader()
   reader.readAsDataURL(file)
   return new Promise((resolve, reject) => {
