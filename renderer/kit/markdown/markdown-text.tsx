@@ -11,29 +11,28 @@ import { BASIC_ELEMENTS, Formula } from './markdown-elements.tsx'
 type DrawCode = (code: Code) => ReactNode
 const drawCodeBlock: DrawCode = (code) => <CodeBlock {...code} />
 
-export default function MarkdownText({ text, elements, drawCode = drawCodeBlock }: Omit<MarkdownProps, 'look'>) {
-  const allElements = useMemo(() => {
+export default function MarkdownText(props: Omit<MarkdownProps, 'look'>) {
+  const { text, elements, drawCode = drawCodeBlock, refine } = props
+  const rendering = useMemo((): Options => {
     const pre: MarkdownElements['pre'] = ({ node }) => drawPreformatted(node, drawCode)
-    return { ...BASIC_ELEMENTS, ...elements, pre }
-  }, [elements, drawCode])
+    return {
+      ...RENDERING,
+      components: { ...BASIC_ELEMENTS, ...elements, pre },
+      rehypePlugins: [() => giveDirections, ...(refine ? [() => refine] : [])],
+    }
+  }, [elements, drawCode, refine])
   const blocks = useMemo(() => markdownBlocks(text), [text])
   return blocks.map((block, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: a text only grows at its end.
-    <Block key={index} text={block} elements={allElements} drawCode={drawCode} />
+    <Block key={index} text={block} rendering={rendering} drawCode={drawCode} />
   ))
 }
 
-type BlockProps = { text: string; elements: MarkdownElements; drawCode: DrawCode }
+type BlockProps = { text: string; rendering: Options; drawCode: DrawCode }
 
-const Block = memo(({ text, elements, drawCode }: BlockProps) => {
+const Block = memo(({ text, rendering, drawCode }: BlockProps) => {
   const code = codeOfBlock(text)
-  return code ? (
-    drawCode(code)
-  ) : (
-    <ReactMarkdown {...RENDERING} components={elements}>
-      {text}
-    </ReactMarkdown>
-  )
+  return code ? drawCode(code) : <ReactMarkdown {...rendering}>{text}</ReactMarkdown>
 })
 
 function drawPreformatted(node: Element | undefined, drawCode: DrawCode): ReactNode {
@@ -52,7 +51,6 @@ const allowPictures: UrlTransform = (url, attribute) => (attribute === 'src' ? u
 const RENDERING: Options = {
   // A single dollar sign is an amount of money.
   remarkPlugins: [remarkGfm, [remarkMath, { singleDollarTextMath: false }]],
-  rehypePlugins: [() => giveDirections],
   urlTransform: allowPictures,
 }
 

@@ -1,3 +1,4 @@
+import type { Root } from 'hast'
 import { lazy, type ReactNode, Suspense } from 'react'
 import type { Components } from 'react-markdown'
 import type { Code } from './markdown-blocks.ts'
@@ -13,9 +14,13 @@ export type MarkdownProps = {
   text: string
   /** `quiet` is for what is said in passing. */
   look?: 'plain' | 'quiet'
-  /** These two draw single elements and blocks of code in another way. They must stay the same from drawing to drawing. */
+  /**
+   * These draw single elements and blocks of code in another way, and change the tree of elements before it is drawn. They
+   * must stay the same from one drawing to the next.
+   */
   elements?: MarkdownElements
   drawCode?: (code: Code) => ReactNode
+  refine?: (tree: Root) => void
 }
 
 /** Formatted text with tables, formulas and code. Links open outside, and HTML in it shows as it is written. */

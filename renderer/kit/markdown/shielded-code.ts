@@ -1,7 +1,7 @@
 /** Code in a model's text, taken out of the way of whatever looks at the words around it, and put back as it was. */
 
-/** From three backticks to the next three, wherever they stand. */
-const FENCE = /```[\s\S]*?```/g
+/** From three backticks to the next three, wherever they stand, or to the end of a text that is still being written. */
+const FENCE = /```[\s\S]*?(?:```|$)/g
 const INLINE_CODE = /`[^`\n]+`/g
 
 export type CodeMarks = { fence: string; inline: string }

@@ -18,7 +18,7 @@ const WORDS = anyOf(
 
 /** No space may come before or after these. */
 const FIXED = anyOf(
-  String.raw`\[(?:tarvio|TARVIO)[-_][^\]]*\]`,
+  String.raw`\[(?:tarvio-attach|TARVIO_MENTIONS):[^\]]*\]`,
   String.raw`(?<=\])\([^()\n]*(?:\([^()\n]*\)[^()\n]*)*\)`, // targets of links
   String.raw`(?<=\S) {2,}\n(?=[ \t]*\p{L})`, // the end of a line of verse
   String.raw`(?<=\n\n)[ \t]{2,}(?=\p{L}|[*_]{1,3}[^\s*_])`, // indentation: the text belongs to a list item

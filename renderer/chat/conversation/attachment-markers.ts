@@ -1,0 +1,46 @@
+/** Models name files that belong to an answer in markers: `[tarvio-attach: /tmp/a.png caption="A"]`. */
+
+export type AttachmentKind = 'image' | 'document' | 'video' | 'audio'
+export type MarkedAttachment = { kind: AttachmentKind; path: string; caption?: string; filename?: string }
+
+const MARKER = /\[tarvio-attach:([^\]]+)\]/g
+const PATH = /^(?:"([^"]+)"|([^\s"]\S*))\s*/
+const KINDS: ReadonlySet<string> = new Set(['image', 'document', 'video', 'audio'])
+const KIND_BY_ENDING: readonly [RegExp, AttachmentKind][] = [
+  [/\.(?:png|jpe?g|gif|webp|bmp|heic)$/i, 'image'],
+  [/\.(?:mp4|mov|webm|m4v)$/i, 'video'],
+  [/\.(?:mp3|wav|m4a|ogg|opus|oga|flac)$/i, 'audio'],
+]
+
+export function parseAttachmentMarkers(text: string): { cleanText: string; attachments: MarkedAttachment[] } {
+  const attachments: MarkedAttachment[] = []
+  const withoutMarkers = text.replace(MARKER, (_, body: string) => {
+    const attachment = readMarker(body.trim())
+    if (attachment) attachments.push(attachment)
+    return ''
+  })
+  return { cleanText: withoutMarkers.replace(/\n{3,}/g, '\n\n').trim(), attachments }
+}
+
+function readMarker(body: string): MarkedAttachment | undefined {
+  const [start = '', quotedPath, barePath] = PATH.exec(body) ?? []
+  const path = quotedPath ?? barePath
+  if (!path) return undefined
+  const settings = body.slice(start.length)
+  const kind = /kind=([A-Za-z]+)/.exec(settings)?.[1]?.toLowerCase() ?? ''
+  return {
+    kind: isKind(kind) ? kind : (KIND_BY_ENDING.find(([ending]) => ending.test(path))?.[1] ?? 'document'),
+    path,
+    caption: readSetting(settings, 'caption'),
+    filename: readSetting(settings, 'filename'),
+  }
+}
+
+function isKind(text: string): text is AttachmentKind {
+  return KINDS.has(text)
+}
+
+function readSetting(settings: string, name: 'caption' | 'filename'): string | undefined {
+  const [, quoted, bare] = new RegExp(`${name}=(?:"([^"]*)"|([^\\s\\]]+))`).exec(settings) ?? []
+  return quoted ?? bare
+}

@@ -1,0 +1,87 @@
+/** The web pages that an answer rests on, read from the results of the tools that searched and fetched for it. */
+import type { TabMessage } from '../../state/session-tab.ts'
+import { hostnameOf } from './web-addresses.ts'
+
+export type CitationSource = { title: string; url: string }
+
+const WEB_TOOLS: ReadonlySet<string> = new Set([
+  'web_search',
+  'websearch',
+  'web_fetch',
+  'webfetch',
+  'google_web_search',
+  'google_search',
+  'google_fetch',
+  'fetch',
+  'scrape_page',
+  'open_url',
+])
+
+export function isWebToolName(name: string | undefined): boolean {
+  const tool = name?.toLowerCase() ?? ''
+  return WEB_TOOLS.has(tool) || (tool.startsWith('mcp__') && /search|fetch|scrape/.test(tool.split('__').at(-1)!))
+}
+
+/** Of the answer at `messageIndex`, from the latest tool back to the user's prompt. "[1]" names the first. */
+export function extractCitationSources(messages: readonly TabMessage[], messageIndex: number): CitationSource[] {
+  const sources: CitationSource[] = []
+  for (let index = messageIndex - 1; index >= 0; index--) {
+    const { role, toolName, content } = messages[index]!
+    if (role === 'user') break
+    if (role === 'tool' && isWebToolName(toolName)) sources.push(...extractUrlsFromToolContent(content, toolName))
+  }
+  return dedupe(sources)
+}
+
+export function extractUrlsFromToolContent(content: string, toolName = ''): CitationSource[] {
+  const listed = dedupe(sourcesInJson(content))
+  if (listed.length) return listed
+  const found = sourcesInText(content)
+  const [only] = found
+  if (only && found.length === 1 && /fetch|scrape|open_url/i.test(toolName)) {
+    return [{ ...only, title: hostnameOf(only.url) }]
+  }
+  return dedupe(found)
+}
+
+const NESTED_FIELDS = ['results', 'items', 'sources', 'citations', 'links', 'data']
+
+function sourcesInJson(content: string): CitationSource[] {
+  try {
+    return sourcesInValue(JSON.parse(content))
+  } catch {
+    return []
+  }
+}
+
+function sourcesInValue(value: unknown): CitationSource[] {
+  if (Array.isArray(value)) return value.flatMap(sourcesInValue)
+  if (typeof value !== 'object' || value === null) return []
+  const fields: Record<string, unknown> = { ...value }
+  const { url, title, name, source } = fields
+  const own = typeof url === 'string' ? [{ title: String(title || name || source || url), url }] : []
+  return [...own, ...NESTED_FIELDS.flatMap((field) => sourcesInValue(fields[field]))]
+}
+
+const MARKDOWN_LINK = /\[([^\]\n]{1,120})\]\((https?:\/\/[^\s)]+)\)/g
+const BARE_ADDRESS = /https?:\/\/[^\s<>()"'\]]+/g
+
+function sourcesInText(text: string): CitationSource[] {
+  const links = Array.from(text.matchAll(MARKDOWN_LINK), ([, title = '', url = '']) => ({ title: title.trim(), url }))
+  const addresses = Array.from(text.matchAll(BARE_ADDRESS), ([address]) => address.replace(/[.,;:!?)\]]+$/, ''))
+  const bare = addresses.filter((url) => URL.canParse(url)).map((url) => ({ title: hostnameOf(url), url }))
+  return [...links, ...bare]
+}
+
+function dedupe(sources: CitationSource[]): CitationSource[] {
+  const known = new Set<string>()
+  return sources.filter(({ url }) => !known.has(url) && known.add(url))
+}
+
+/** Those that the answer names by number, address or site. One that names none rests on all. */
+export function citedSources(sources: readonly CitationSource[], answer: string): readonly CitationSource[] {
+  const cited = sources.filter(
+    ({ url }, index) => answer.includes(`[${index + 1}]`) || answer.includes(url) || answer.includes(hostnameOf(url)),
+  )
+  return cited.length ? cited : sources
+}

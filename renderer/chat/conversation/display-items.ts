@@ -1,0 +1,35 @@
+/** The flat list of a tab's messages, as the conversation shows it: what the user said, notes, and turns of the assistant. */
+import type { TabMessage } from '../../state/session-tab.ts'
+
+export type TextSegment = { type: 'text'; message: TabMessage }
+/** Calls that follow each other. */
+export type ToolsSegment = { type: 'tools'; messages: TabMessage[] }
+export type TurnSegment = TextSegment | ToolsSegment
+
+export type DisplayItem =
+  | { kind: 'user' | 'system'; message: TabMessage }
+  | { kind: 'assistant-turn'; segments: TurnSegment[]; messages: TabMessage[] }
+
+/** All that the assistant says and does between two messages of others is one turn. */
+export function groupMessages(messages: readonly TabMessage[]): DisplayItem[] {
+  const items: DisplayItem[] = []
+  for (const message of messages) {
+    if (message.role === 'assistant' || message.role === 'tool') {
+      let turn = items.at(-1)
+      if (turn?.kind !== 'assistant-turn') {
+        turn = { kind: 'assistant-turn', segments: [], messages: [] }
+        items.push(turn)
+      }
+      turn.messages.push(message)
+      addToSegments(turn.segments, message)
+    } else items.push({ kind: message.role, message })
+  }
+  return items
+}
+
+function addToSegments(segments: TurnSegment[], message: TabMessage) {
+  const last = segments.at(-1)
+  if (message.role === 'assistant') segments.push({ type: 'text', message })
+  else if (last?.type === 'tools') last.messages.push(message)
+  else segments.push({ type: 'tools', messages: [message] })
+}

@@ -1,0 +1,68 @@
+/**
+ * Models write more than the answer: their reasoning in thinking tags, and follow-up questions in suggestion tags. Tags
+ * that code quotes are text like any other.
+ */
+import { repairModelText } from '../../kit/markdown/repair-model-text.ts'
+import { type CodeMarks, type ShieldedText, shieldCode, unshieldCode } from '../../kit/markdown/shielded-code.ts'
+import { extractSuggestionItems, SUGGESTION_END, SUGGESTION_START } from './suggestions.ts'
+
+const CODE_MARKS: CodeMarks = { fence: '\0CODEBLOCK_', inline: '\0INLINECODE_' }
+
+const THINKING_BLOCK = /<think(?:ing)?>([\s\S]*?)<\/think(?:ing)?>/gi
+const OPEN_THINKING_BLOCK = /<think(?:ing)?>([\s\S]*)$/i
+const STRAY_THINKING_END = /<\/think(?:ing)?>/gi
+const SUGGESTION_BLOCK = new RegExp(`${SUGGESTION_START}([\\s\\S]*?)${SUGGESTION_END}`, 'gi')
+const OPEN_SUGGESTION_BLOCK = new RegExp(`${SUGGESTION_START}[\\s\\S]*$`, 'i')
+const STRAY_SUGGESTION_END = new RegExp(SUGGESTION_END, 'gi')
+
+const MOST_SUGGESTIONS = 3
+
+export type ParsedAnswer = {
+  /** The complete thinking blocks, in order. */
+  thinking: string[]
+  /** Markdown, repaired. */
+  visible: string
+  suggestions: string[]
+  thinkingInProgress: boolean
+  /** What the block in progress says. Its end never comes when the run was stopped. */
+  openThought: string
+}
+
+export function parseThinking(content: string): ParsedAnswer {
+  const parsed = parseTags(shieldCode(content, CODE_MARKS))
+  // Reasoning that breaks off in the middle of code would take the whole answer with it.
+  const isEndHidden = parsed.thinkingInProgress && /^\s*<think[\s\S]*<\/think/i.test(content)
+  return isEndHidden ? parseTags({ text: content, codeBlocks: [], inlineCodes: [] }) : parsed
+}
+
+function parseTags(shielded: ShieldedText): ParsedAnswer {
+  const withCode = (text: string) => unshieldCode({ ...shielded, text }, CODE_MARKS)
+  const thinking: string[] = []
+  const suggestions: string[] = []
+  let openThought: string | undefined
+
+  const visible = shielded.text
+    .replace(THINKING_BLOCK, (_, thought: string) => {
+      if (thought.trim()) thinking.push(withCode(thought.trim()))
+      return ''
+    })
+    .replace(OPEN_THINKING_BLOCK, (_, thought: string) => {
+      openThought = withCode(thought.trim())
+      return ''
+    })
+    .replace(STRAY_THINKING_END, '')
+    .replace(SUGGESTION_BLOCK, (_, block: string) => {
+      suggestions.push(...extractSuggestionItems(withCode(block.trim())))
+      return ''
+    })
+    .replace(OPEN_SUGGESTION_BLOCK, '')
+    .replace(STRAY_SUGGESTION_END, '')
+
+  return {
+    thinking,
+    visible: repairModelText(withCode(visible)),
+    suggestions: suggestions.slice(0, MOST_SUGGESTIONS),
+    thinkingInProgress: openThought !== undefined,
+    openThought: openThought ?? '',
+  }
+}

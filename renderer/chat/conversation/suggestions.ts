@@ -1,0 +1,35 @@
+/** The follow-up questions that a model adds to its answer. */
+import { repairModelText } from '../../kit/markdown/repair-model-text.ts'
+
+/** Models write the tag loosely, even with blanks between its letters. */
+const TAG_NAME = `${[...'suggestion'].join('\\s*')}\\s*s?`
+export const SUGGESTION_START = `<\\s*${TAG_NAME}\\s*>`
+export const SUGGESTION_END = `<\\s*/\\s*${TAG_NAME}\\s*>`
+
+const END_TAG = new RegExp(SUGGESTION_END, 'gi')
+const SENTENCE_ENDS = /(?<=[?!])\s+(?=[A-Z0-9"'])/
+const BEGINNINGS =
+  /\s+(?=(?:What|How|Why|Where|When|Who|Which|Can|Could|Should|Would|Do|Does|Did|Is|Are|Will|Tell|Show|Help|Create|Make|Find|List|Open|Run|Check|Summarize|Explain)\b)/
+
+const MOST_ITEMS = 3
+
+/** What stands in a suggestions block: one on each line, or all on one. */
+export function extractSuggestionItems(raw: string): string[] {
+  return raw
+    .replace(END_TAG, '\n')
+    .split(/\n+/)
+    .flatMap((line) => cleanSuggestionItem(line) || [])
+    .flatMap((line) => line.split(SENTENCE_ENDS))
+    .flatMap((sentence) => sentence.split(BEGINNINGS))
+    .flatMap((item) => cleanSuggestionItem(item) || [])
+    .slice(0, MOST_ITEMS)
+}
+
+/** Without the mark of its list and its quotes. */
+function cleanSuggestionItem(text: string): string {
+  const item = text
+    .replace(/^[-•*\d.)\s]+/, '')
+    .replace(/^["'“”]+/, '')
+    .replace(/["'“”]+$/, '')
+  return repairModelText(item.trim())
+}

@@ -1,0 +1,43 @@
+/** What is said and done on the way to an answer, and the line under which it is folded away. */
+import { parseAttachmentMarkers } from './attachment-markers.ts'
+import type { TurnSegment } from './display-items.ts'
+import { parseThinking } from './parse-thinking.ts'
+
+const LONGEST_TITLE = 80
+const LONGEST_DETAIL = 119
+const PATH_FIELDS = ['file_path', 'filePath', 'path', 'target_file', 'target']
+
+/** Markdown. Reasoning counts too: it belongs here like everything else before the answer. */
+export function narrationOf(content: string): string {
+  const { thinking, openThought, visible } = parseThinking(content)
+  return parseAttachmentMarkers([...thinking, openThought, visible].filter(Boolean).join('\n\n')).cleanText
+}
+
+/** While the turn goes on, how it began; then the first sentence of what was said last. */
+export function deriveThoughtTitle(segments: readonly TurnSegment[], isStreaming: boolean): string {
+  const texts = segments.flatMap((segment) => (segment.type === 'text' ? [linesOf(segment.message.content)] : []))
+  if (isStreaming) return cut(texts.flat()[0] ?? 'Thinking')
+  const said = texts.findLast((lines) => lines.length > 0)?.join(' ') ?? ''
+  return cut(/^.*?[.!?]/.exec(said)?.[0].trim() || said || 'Thought')
+}
+
+/** Without the marks of markdown, which a title does not draw. */
+function linesOf(content: string): string[] {
+  return content
+    .split('\n')
+    .map((line) => line.trim())
+    .filter((line) => line && !line.startsWith('```'))
+    .map((line) => line.replace(/<\/?think(?:ing)?>|\*\*|`|^#+ /gi, '').trim())
+    .filter(Boolean)
+}
+
+function cut(title: string): string {
+  return title.length > LONGEST_TITLE ? `${title.slice(0, LONGEST_TITLE - 1)}…` : title
+}
+
+/** The file of a call, unless its description names it already. */
+export function extractToolSubDetail(input: Record<string, unknown> | undefined, description: string) {
+  const isDetail = (value: unknown) => typeof value === 'string' && value !== '' && value.length <= LONGEST_DETAIL
+  const path = PATH_FIELDS.map((field) => input?.[field]).find(isDetail)
+  return typeof path === 'string' && !description.includes(path) ? path : undefined
+}

@@ -1,0 +1,65 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { TabMessage } from '../../state/session-tab.ts'
+import { groupMessages, type TurnSegment } from './display-items.ts'
+import { deriveThoughtTitle } from './thoughts.ts'
+import { joinPieces, layOutTurn } from './turn-layout.ts'
+
+const roles = { u: 'user', s: 'system', t: 'tool' } as const
+
+/** "u", "s" and "t" are messages of those roles, any other text is the assistant's. */
+function messages(...texts: string[]): TabMessage[] {
+  return texts.map((content, index) => {
+    return { id: `${index}`, role: roles[content as keyof typeof roles] ?? 'assistant', content, timestamp: 0 }
+  })
+}
+
+const show = (segments: readonly TurnSegment[]) =>
+  segments.map((segment) => (segment.type === 'text' ? segment.message.content : 't'.repeat(segment.messages.length)))
+
+test('a turn is all that the assistant says and does between two messages of others', () => {
+  const items = groupMessages(messages('u', 't', 'a', 't', 't', 'b', 's', 'c', 'u'))
+  const shown = items.map((item) => (item.kind === 'assistant-turn' ? show(item.segments) : item.kind))
+  assert.deepEqual(shown, ['user', ['t', 'a', 'tt', 'b'], 'system', ['c'], 'user'])
+})
+
+const widget = '```tarvio-widget\n<svg/>\n```'
+const layouts = [
+  { turn: ['Let me check', 't', 'Found it.'], thought: ['t'], shown: ['Let me check Found it.'] },
+  { turn: ['Searching.', 't', 'The answer.'], thought: ['Searching.', 't'], shown: ['The answer.'] },
+  { turn: ['Here you go.', 't'], thought: [], shown: ['Here you go.', 't'] },
+  { turn: ['Working.', 't', 'Done.', 't', 't'], thought: ['Working.', 't'], shown: ['Done.', 'tt'] },
+  { turn: ['Hello wor', 'Hello world.'], thought: [], shown: ['Hello world.'] },
+  { turn: ['t', 't'], thought: [], shown: ['tt'] },
+  { turn: ['Look.', 't', widget, 'Done.'], thought: [], shown: ['Look.', 't', widget, 'Done.'] },
+]
+for (const { turn, thought, shown } of layouts) {
+  test(`a turn of ${JSON.stringify(turn)} is laid out`, () => {
+    const [item] = groupMessages(messages(...turn))
+    assert.ok(item?.kind === 'assistant-turn')
+    const layout = layOutTurn(joinPieces(item.segments))
+    assert.deepEqual({ thought: show(layout.thought), shown: show(layout.shown) }, { thought, shown })
+  })
+}
+
+test('a joined text keeps the id of its first piece', () => {
+  const [item] = groupMessages(messages('One', 't', 'two.'))
+  assert.ok(item?.kind === 'assistant-turn')
+  const text = joinPieces(item.segments).at(-1)
+  assert.equal(text?.type === 'text' && text.message.id, '0')
+})
+
+const titles = [
+  { said: 'Checking the logs. Then reading.', isStreaming: false, title: 'Checking the logs.' },
+  { said: '```sh\nRunning tests', isStreaming: true, title: 'Running tests' },
+  { said: 't', isStreaming: false, title: 'Thought' },
+  { said: 't', isStreaming: true, title: 'Thinking' },
+  { said: 'a'.repeat(81), isStreaming: false, title: `${'a'.repeat(79)}…` },
+]
+for (const { said, isStreaming, title } of titles) {
+  test(`a thought ${isStreaming ? 'in progress' : 'that is over'} is titled ${title.slice(0, 20)}`, () => {
+    const [item] = groupMessages(messages(said))
+    assert.ok(item?.kind === 'assistant-turn')
+    assert.equal(deriveThoughtTitle(item.segments, isStreaming), title)
+  })
+}
