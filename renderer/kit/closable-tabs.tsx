@@ -1,5 +1,5 @@
 import { AnimatePresence, motion } from 'motion/react'
-import { type ReactNode, useEffect, useRef } from 'react'
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react'
 import { IconButton } from './icon-button.tsx'
 import * as icons from './icons.ts'
 import { tab as appearance, TRANSITION } from './motion.ts'
@@ -25,13 +25,28 @@ type ClosableTabsProps = {
   onClose: (id: string) => void
 }
 
-/** A strip of tabs that the user opens and closes, such as the chats. The last one stays. */
+/**
+ * A strip of tabs that the user opens and closes, such as the chats. The last one stays. For the keyboard the strip is one
+ * tab with its close button, whichever the arrows lead to.
+ */
 export function ClosableTabs({ label, tabs, activeId, onSelect, onClose }: ClosableTabsProps) {
   const strip = useRef<HTMLDivElement>(null)
+  const [focusedId, setFocusedId] = useState<string | null>(null)
+  const reachableId = tabs.some(({ id }) => id === focusedId) ? focusedId : activeId
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new tab may have become active out of sight.
   useEffect(() => {
     strip.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ inline: 'nearest', block: 'nearest' })
   }, [activeId])
+  const close = (id: string) => {
+    const index = tabs.findIndex((tab) => tab.id === id)
+    const buttons = strip.current?.querySelectorAll<HTMLElement>('[role="tab"]')
+    buttons?.[index + 1 < tabs.length ? index + 1 : index - 1]?.focus()
+    onClose(id)
+  }
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    if (event.key === 'Delete' && focusedId && tabs.length > 1) close(focusedId)
+    else moveFocus(event, '[role="tab"]', tabKeys)
+  }
   return (
     <motion.div
       ref={strip}
@@ -40,7 +55,8 @@ export function ClosableTabs({ label, tabs, activeId, onSelect, onClose }: Closa
       data-axis="horizontal"
       role="tablist"
       aria-label={label}
-      onKeyDown={(event) => moveFocus(event, '[role="tab"]', tabKeys)}
+      onKeyDown={onKeyDown}
+      onBlur={() => setFocusedId(null)}
       {...stillMark}
     >
       <AnimatePresence initial={false} mode="popLayout">
@@ -50,6 +66,7 @@ export function ClosableTabs({ label, tabs, activeId, onSelect, onClose }: Closa
             className="kit-closable-tab"
             role="presentation"
             layout="position"
+            onFocus={() => setFocusedId(id)}
             {...appearance}
             transition={{ ...appearance.transition, layout: TRANSITION }}
           >
@@ -57,7 +74,7 @@ export function ClosableTabs({ label, tabs, activeId, onSelect, onClose }: Closa
               type="button"
               role="tab"
               aria-selected={id === activeId}
-              tabIndex={id === activeId ? 0 : -1}
+              tabIndex={id === reachableId ? 0 : -1}
               data-unread={unread}
               onClick={() => onSelect(id)}
             >
@@ -65,7 +82,13 @@ export function ClosableTabs({ label, tabs, activeId, onSelect, onClose }: Closa
               <OneLine>{title}</OneLine>
             </button>
             {tabs.length > 1 && (
-              <IconButton place="mark" icon={icons.close} label={`Close ${title}`} onClick={() => onClose(id)} />
+              <IconButton
+                place="mark"
+                icon={icons.close}
+                label={`Close ${title}`}
+                tabIndex={id === reachableId ? 0 : -1}
+                onClick={() => close(id)}
+              />
             )}
           </motion.div>
         ))}
