@@ -66,6 +66,7 @@ export function ClosableTabs({ label, tabs, activeId, onSelect, onClose }: Closa
             className="kit-closable-tab"
             role="presentation"
             layout="position"
+            layoutDependency={tabs.length} // when the whole strip moves, the tabs must not lag behind
             onFocus={() => setFocusedId(id)}
             {...appearance}
             transition={{ ...appearance.transition, layout: TRANSITION }}
