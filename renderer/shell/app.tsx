@@ -1,10 +1,10 @@
 import { PageRoot } from '../kit/index.ts'
 import { useThemeStore } from '../state/theme.ts'
-import { AgentNotifications } from './agent-notifications.tsx'
 import { ChatCard } from './chat-card.tsx'
 import { ComposerRow } from './composer-row.tsx'
 import { Panels } from './panels.tsx'
-import { UpdateToast } from './update-toast.tsx'
+import { AgentNotifications } from './toasts/agent-notifications.tsx'
+import { UpdateToast } from './toasts/update-toast.tsx'
 import { OverlayWindow } from './window/overlay-window.tsx'
 import './app.css'
 

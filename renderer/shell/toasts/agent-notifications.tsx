@@ -1,5 +1,5 @@
-import { icons, Toast, Toasts } from '../kit/index.ts'
-import { useAgentOutcomes } from '../stores.ts'
+import { icons, Toast, Toasts } from '../../kit/index.ts'
+import { useAgentOutcomes } from '../../stores.ts'
 import { outcomeLabel, summarize } from './agent-outcome-texts.ts'
 
 const SUMMARY_LENGTH = 150

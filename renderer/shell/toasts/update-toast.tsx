@@ -1,5 +1,5 @@
-import { Button, Toast, Toasts } from '../kit/index.ts'
-import { useUpdateOffer } from '../stores.ts'
+import { Button, Toast, Toasts } from '../../kit/index.ts'
+import { useUpdateOffer } from '../../stores.ts'
 
 export function UpdateToast() {
   const { version, installing, install, dismiss } = useUpdateOffer()

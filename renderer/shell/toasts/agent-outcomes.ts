@@ -1,7 +1,7 @@
 /** Which agents have just ended their work, for a while each. */
 import { create } from 'zustand'
-import type { AgentStatusRow } from '../../window-bridge/agents.ts'
-import type { AgentsBridge } from '../../window-bridge/agents-bridge.ts'
+import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
+import type { AgentsBridge } from '../../../window-bridge/agents-bridge.ts'
 
 const TOAST_DURATION = 8_000
 /** Those that came together leave one after the other. */

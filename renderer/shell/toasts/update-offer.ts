@@ -1,6 +1,6 @@
 /** Offers to restart into a version that was downloaded, but not while the user has just opened the app. */
 import { create } from 'zustand'
-import type { UpdatesBridge } from '../../window-bridge/updates-bridge.ts'
+import type { UpdatesBridge } from '../../../window-bridge/updates-bridge.ts'
 
 const BOOT_GRACE_MS = 60_000
 
