@@ -1,4 +1,6 @@
 /** The composition root of the pages: what they know and do is made here, once for each page, and drawn elsewhere. */
+import { createFeedback } from './chat/conversation/feedback.ts'
+import { createSpeech } from './chat/conversation/speech.ts'
 import { createRecentConversations } from './chat/tabs/recent-conversations.ts'
 import { createCliAccounts } from './onboarding/cli-accounts.ts'
 import { createOnboardingController } from './onboarding/onboarding-controller.ts'
@@ -30,6 +32,8 @@ export const useLocalModels = createLocalModels({
   },
 })
 export const useRecentConversations = createRecentConversations(tarvio)
+export const useSpeech = createSpeech({ bridge: tarvio, createPlayer: (address) => new Audio(address) })
+export const useFeedback = createFeedback()
 export const useNavigationStore = createNavigationStore()
 export const useUpdateOffer = createUpdateOffer({ bridge: tarvio.update, now: Date.now })
 export const useAgentOutcomes = createAgentOutcomes({ bridge: tarvio, now: Date.now })

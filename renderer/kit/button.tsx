@@ -8,8 +8,8 @@ export type ButtonProps = Omit<ComponentPropsWithRef<'button'>, 'className'> & {
    * confirmation. `onboarding` leads from step to step there.
    */
   kind?: 'primary' | 'secondary' | 'accent' | 'danger' | 'destroy' | 'text' | 'onboarding'
-  /** Large in connection cards. */
-  size?: 'regular' | 'large'
+  /** Large in connection cards, small among the lines of a text. */
+  size?: 'small' | 'regular' | 'large'
   icon?: IconDrawing
   /** What the button is doing now, such as "Connecting…". It then stands for the label and takes no clicks. */
   busy?: string | false
@@ -28,7 +28,7 @@ export function Button(props: ButtonProps) {
       {...rest}
     >
       <span className="kit-button-label">
-        {Icon && <Icon size={14} />}
+        {Icon && <Icon size={size === 'small' ? 12 : 14} />}
         {children}
       </span>
       {busy !== false && <span className="kit-button-busy">{busy}</span>}

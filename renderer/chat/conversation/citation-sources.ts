@@ -23,14 +23,36 @@ export function isWebToolName(name: string | undefined): boolean {
 }
 
 /** Of the answer at `messageIndex`, from the latest tool back to the user's prompt. "[1]" names the first. */
-export function extractCitationSources(messages: readonly TabMessage[], messageIndex: number): CitationSource[] {
+export function extractCitationSources(
+  messages: readonly TabMessage[],
+  messageIndex: number,
+  read = ({ content, toolName }: TabMessage) => extractUrlsFromToolContent(content, toolName),
+): CitationSource[] {
   const sources: CitationSource[] = []
   for (let index = messageIndex - 1; index >= 0; index--) {
-    const { role, toolName, content } = messages[index]!
-    if (role === 'user') break
-    if (role === 'tool' && isWebToolName(toolName)) sources.push(...extractUrlsFromToolContent(content, toolName))
+    const message = messages[index]!
+    if (message.role === 'user') break
+    if (message.role === 'tool' && isWebToolName(message.toolName)) sources.push(...read(message))
   }
   return dedupe(sources)
+}
+
+/** Reads the result of each tool once, however often a conversation is drawn. */
+export class CitationReader {
+  readonly #known = new WeakMap<TabMessage, CitationSource[]>()
+
+  /** Of the last text between two places of a conversation. */
+  sourcesOf(messages: readonly TabMessage[], start: number, end: number): CitationSource[] {
+    let answerAt = end - 1
+    while (answerAt >= start && messages[answerAt]!.role !== 'assistant') answerAt--
+    return answerAt < start ? [] : extractCitationSources(messages, answerAt, (message) => this.#read(message))
+  }
+
+  #read(message: TabMessage): CitationSource[] {
+    const sources = this.#known.get(message) ?? extractUrlsFromToolContent(message.content, message.toolName)
+    this.#known.set(message, sources)
+    return sources
+  }
 }
 
 export function extractUrlsFromToolContent(content: string, toolName = ''): CitationSource[] {

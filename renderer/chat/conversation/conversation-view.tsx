@@ -1,24 +1,68 @@
+import { AnimatePresence } from 'motion/react'
+import { useLayoutEffect, useRef } from 'react'
 import { ScrollArea } from '../../kit/index.ts'
-import { activeTab, messageText } from '../../state/session-selectors.ts'
-import type { TabMessage } from '../../state/session-tab.ts'
+import { activeTab } from '../../state/session-selectors.ts'
+import type { SessionTab } from '../../state/session-tab.ts'
 import { useSessionStore } from '../../stores.ts'
+import { PermissionCard, PermissionDeniedCard, PlanApprovalCard } from '../decisions/index.ts'
+import { MessageList } from './message-list.tsx'
+import { pinToEnd } from './pinned-scroll.ts'
+import { StatusStrip } from './status-strip.tsx'
+import { QueuedMessage } from './user-message.tsx'
+import './conversation-view.css'
 
 /**
  * The conversation of the active tab. It stands in the chat card, which may be lower than the view would like: its list
  * then takes the height that is left.
  */
 export function ConversationView() {
-  const messages = useSessionStore((state) => activeTab(state)?.messages)
+  const tab = useSessionStore(activeTab)
+  if (!tab) return null
+  if (!tab.messages.length) return <div className="conversation-empty" />
+  return <Conversation key={tab.id} tab={tab} />
+}
+
+function Conversation({ tab }: { tab: SessionTab }) {
+  const list = useRef<HTMLDivElement>(null)
+  const content = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => pinToEnd(list.current!, content.current!), [])
   return (
-    <ScrollArea style={{ minHeight: 80, padding: 16 }}>
-      {messages?.map((message) => (
-        <Message key={message.id} message={message} />
-      ))}
-    </ScrollArea>
+    <div className="conversation">
+      <ScrollArea className="conversation-list" ref={list}>
+        <div ref={content}>
+          <MessageList messages={tab.messages} status={tab.status} list={list} />
+          <Waiting tab={tab} />
+        </div>
+      </ScrollArea>
+      <StatusStrip {...tab} />
+    </div>
   )
 }
 
-function Message({ message }: { message: TabMessage }) {
-  const text = useSessionStore(messageText(message))
-  return <p style={{ whiteSpace: 'pre-wrap' }}>{text}</p>
+/** What waits for the user's decision, and prompts that wait for their turn. */
+function Waiting({ tab }: { tab: SessionTab }) {
+  const { id, permissionQueue, pendingPlan, permissionDenied, claudeSessionId, queuedPrompts } = tab
+  const { dismissPermissionDenied, staticInfo } = useSessionStore.getState()
+  const [permission] = permissionQueue
+  return (
+    <AnimatePresence initial={false}>
+      {permission && (
+        <PermissionCard key="permission" tabId={id} permission={permission} queueLength={permissionQueue.length} />
+      )}
+      {pendingPlan && <PlanApprovalCard key="plan" tabId={id} plan={pendingPlan} />}
+      {permissionDenied && (
+        <PermissionDeniedCard
+          key="denied"
+          tools={permissionDenied.tools}
+          sessionId={claudeSessionId}
+          projectPath={staticInfo?.projectPath ?? tab.workingDirectory}
+          onDismiss={() => dismissPermissionDenied(id)}
+        />
+      )}
+      {queuedPrompts.map((prompt, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the same prompt may wait twice.
+        <QueuedMessage key={`${index} ${prompt}`} content={prompt} />
+      ))}
+    </AnimatePresence>
+  )
 }

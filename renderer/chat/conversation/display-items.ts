@@ -33,3 +33,18 @@ function addToSegments(segments: TurnSegment[], message: TabMessage) {
   else if (last?.type === 'tools') last.messages.push(message)
   else segments.push({ type: 'tools', messages: [message] })
 }
+
+/** Segments are put together anew whenever something happens in their tab, mostly from the same messages. */
+export function areSameSegments(before: readonly TurnSegment[], now: readonly TurnSegment[]): boolean {
+  return before.length === now.length && now.every((segment, index) => isSame(segment, before[index]!))
+}
+
+function isSame(segment: TurnSegment, other: TurnSegment): boolean {
+  if (segment.type === 'text') return other.type === 'text' && segment.message.content === other.message.content
+  const { messages } = segment
+  return (
+    other.type === 'tools' &&
+    messages.length === other.messages.length &&
+    messages.every((tool, index) => tool === other.messages[index])
+  )
+}

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { withoutWaiting } from '../../../window-bridge/bridge-transport.ts'
 import * as icons from '../icons.ts'
 import './image-card.css'
 
@@ -8,7 +9,7 @@ type ImageCardProps = { src: string | undefined; alt: string | undefined }
 export function ImageCard({ src, alt }: ImageCardProps) {
   const [failedSrc, setFailedSrc] = useState<string>()
   const open = () => {
-    if (src && !src.startsWith('data:')) void tarvio.openExternal(src)
+    if (src && !src.startsWith('data:')) withoutWaiting(tarvio.openExternal(src))
   }
   const isShown = src !== undefined && src !== '' && failedSrc !== src
   return (

@@ -1,4 +1,5 @@
 import type { KeyboardEvent, ReactNode } from 'react'
+import { withoutWaiting } from '../../../window-bridge/bridge-transport.ts'
 import './link.css'
 
 type LinkProps = {
@@ -10,7 +11,7 @@ type LinkProps = {
 /** Opens outside. The page itself never leaves its place, so this is no link of the browser's. */
 export function Link({ address, children }: LinkProps) {
   const open = () => {
-    if (address) void tarvio.openExternal(address)
+    if (address) withoutWaiting(tarvio.openExternal(address))
   }
   const onKeyDown = ({ key }: KeyboardEvent) => key === 'Enter' && open()
   return (

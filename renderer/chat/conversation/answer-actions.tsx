@@ -1,0 +1,67 @@
+import { CopyButton, IconButton, icons } from '../../kit/index.ts'
+import { activeTab } from '../../state/session-selectors.ts'
+import { isBusy } from '../../state/session-tab.ts'
+import { useFeedback, useSessionStore, useSpeech } from '../../stores.ts'
+import './answer-actions.css'
+
+/** Shorter texts are read faster than they are spoken. */
+const SHORTEST_SPEECH = 20
+
+type AnswerActionsProps = { messageId: string; text: string; canRegenerate: boolean }
+
+/** Shown under the pointer and the keyboard's focus. */
+export function AnswerActions({ messageId, text, canRegenerate }: AnswerActionsProps) {
+  return (
+    <div className="answer-actions">
+      {text.length >= SHORTEST_SPEECH && <SpeakButton messageId={messageId} text={text} />}
+      <FeedbackButtons messageId={messageId} />
+      <CopyButton text={text} />
+      {canRegenerate && (
+        <IconButton place="header" icon={icons.retry} label="Regenerate response" onClick={regenerate} />
+      )}
+    </div>
+  )
+}
+
+function SpeakButton({ messageId, text }: Pick<AnswerActionsProps, 'messageId' | 'text'>) {
+  const isSpeaking = useSpeech(({ speakingMessageId }) => speakingMessageId === messageId)
+  const { speak, stop } = useSpeech.getState()
+  return isSpeaking ? (
+    <IconButton place="header" active icon={icons.stop} weight="fill" label="Stop speaking" onClick={stop} />
+  ) : (
+    <IconButton place="header" icon={icons.speak} label="Read aloud" onClick={() => void speak(messageId, text)} />
+  )
+}
+
+function FeedbackButtons({ messageId }: Pick<AnswerActionsProps, 'messageId'>) {
+  const mark = useFeedback(({ marks }) => marks[messageId])
+  const { toggle } = useFeedback.getState()
+  return (
+    <>
+      <IconButton
+        place="header"
+        icon={icons.good}
+        weight={mark === 'up' ? 'fill' : 'regular'}
+        label="Good response"
+        aria-pressed={mark === 'up'}
+        onClick={() => toggle(messageId, 'up')}
+      />
+      <IconButton
+        place="header"
+        icon={icons.bad}
+        weight={mark === 'down' ? 'fill' : 'regular'}
+        label="Bad response"
+        aria-pressed={mark === 'down'}
+        onClick={() => toggle(messageId, 'down')}
+      />
+    </>
+  )
+}
+
+/** Asks the last question again. The answer that was there stays as a version of it. */
+function regenerate() {
+  const state = useSessionStore.getState()
+  const tab = activeTab(state)
+  const question = tab?.messages.findLast(({ role }) => role === 'user')
+  if (tab && question && !isBusy(tab)) state.editAndResend(question.id, question.content)
+}

@@ -1,0 +1,50 @@
+/** One message of the page is read aloud at a time. */
+import { create } from 'zustand'
+import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
+
+type Player = Pick<HTMLAudioElement, 'play' | 'pause' | 'addEventListener'>
+type Dependencies = { bridge: Pick<TarvioBridge, 'textToSpeech'>; createPlayer: (address: string) => Player }
+
+type Speech = {
+  /** From the click on, also while the speech is still being made. */
+  speakingMessageId: string | null
+  speak(messageId: string, text: string): Promise<void>
+  stop(): void
+}
+
+export function createSpeech({ bridge, createPlayer }: Dependencies) {
+  return create<Speech>((set, get) => {
+    let currentAudio: Player | undefined
+    /** A speech that is no longer wanted finds another one here, or none. */
+    let currentRequest: symbol | undefined
+
+    return {
+      speakingMessageId: null,
+      async speak(messageId, text) {
+        get().stop()
+        const request = Symbol(messageId)
+        currentRequest = request
+        set({ speakingMessageId: messageId })
+        const end = () => {
+          if (currentRequest === request) get().stop()
+        }
+        try {
+          const address = await bridge.textToSpeech(text)
+          if (currentRequest !== request) return
+          currentAudio = createPlayer(address)
+          currentAudio.addEventListener('ended', end)
+          currentAudio.addEventListener('error', end)
+          await currentAudio.play()
+        } catch {
+          end() // the button turning back is all that the user needs to know
+        }
+      },
+      stop() {
+        currentAudio?.pause()
+        currentAudio = undefined
+        currentRequest = undefined
+        set({ speakingMessageId: null })
+      },
+    }
+  })
+}

@@ -1,0 +1,47 @@
+import { AnimatePresence, motion } from 'motion/react'
+import { appearances, Button, icons } from '../../kit/index.ts'
+import { isBusy, type SessionTab, sentFiles } from '../../state/session-tab.ts'
+import { useSessionStore } from '../../stores.ts'
+import { ThinkingIndicator } from './thinking-indicator.tsx'
+import './status-strip.css'
+
+type StatusStripProps = Pick<SessionTab, 'id' | 'status' | 'currentActivity' | 'messages'>
+
+/** Lies over the end of the list: what the assistant is doing, or how it ended. */
+export function StatusStrip({ id, status, currentActivity, messages }: StatusStripProps) {
+  const isTabBusy = isBusy({ status })
+  const prompt = messages.findLast(({ role }) => role === 'user')
+  const retry = () => {
+    if (prompt) void useSessionStore.getState().sendMessage(prompt.content, undefined, sentFiles(prompt))
+  }
+  return (
+    <div className="status-strip">
+      {isTabBusy && <ThinkingIndicator label={currentActivity || 'Thinking'} />}
+      {status === 'dead' && <span data-failed="true">Session ended unexpectedly</span>}
+      {status === 'failed' && (
+        <>
+          <span data-failed="true">Failed</span>
+          <Button kind="text" size="small" onClick={retry}>
+            Retry
+          </Button>
+        </>
+      )}
+      <AnimatePresence>
+        {isTabBusy && prompt && (
+          <motion.span className="status-strip-end" {...appearances.tab}>
+            <InterruptButton tabId={id} />
+          </motion.span>
+        )}
+      </AnimatePresence>
+    </div>
+  )
+}
+
+export function InterruptButton({ tabId }: { tabId: string }) {
+  const stopTab = useSessionStore((state) => state.stopTab)
+  return (
+    <Button kind="accent" size="small" icon={icons.stop} title="Stop current task" onClick={() => stopTab(tabId)}>
+      Interrupt
+    </Button>
+  )
+}

@@ -1,0 +1,132 @@
+import { motion } from 'motion/react'
+import { type KeyboardEvent, memo, useRef, useState } from 'react'
+import { appearances, Button, IconButton, icons, useOpenThing } from '../../kit/index.ts'
+import { activeTab } from '../../state/session-selectors.ts'
+import { isBusy, type TabMessage } from '../../state/session-tab.ts'
+import { useSessionStore } from '../../stores.ts'
+import { TextWithMentions } from './mention.tsx'
+import { stripMentionsTrailer } from './mentions.ts'
+import { versionsOf } from './message-versions.ts'
+import { SentContexts } from './sent-contexts.tsx'
+import './user-message.css'
+
+type UserMessageProps = {
+  message: TabMessage
+  /** Appears without movement, as the messages of an opened conversation do. */
+  skipMotion: boolean
+}
+
+export const UserMessage = memo(({ message, skipMotion }: UserMessageProps) => {
+  const [isEditing, setEditing] = useState(false)
+  const text = stripMentionsTrailer(message.content)
+  return (
+    <motion.div className="sent" {...appearances.message} initial={skipMotion ? false : appearances.message.initial}>
+      <div className="sent-row">
+        {!isEditing && (
+          <IconButton place="header" icon={icons.edit} label="Edit message" onClick={() => setEditing(true)} />
+        )}
+        <div className="sent-bubble" data-editing={isEditing}>
+          <SentContexts message={message} />
+          {isEditing ? (
+            <MessageEditor message={message} onEnd={() => setEditing(false)} />
+          ) : (
+            text && (
+              <p dir="auto">
+                <TextWithMentions text={text} />
+              </p>
+            )
+          )}
+        </div>
+      </div>
+      {!isEditing && <VersionArrows message={message} />}
+    </motion.div>
+  )
+})
+
+const useIsTabBusy = () =>
+  useSessionStore((state) => {
+    const tab = activeTab(state)
+    return tab !== undefined && isBusy(tab)
+  })
+
+const MOST_ROWS = 6
+
+function MessageEditor({ message, onEnd }: { message: TabMessage; onEnd: () => void }) {
+  const [text, setText] = useState(message.content)
+  const isTabBusy = useIsTabBusy()
+  const editor = useRef<HTMLDivElement>(null)
+  useOpenThing(true, { element: () => editor.current, onEscape: onEnd })
+
+  const save = () => {
+    if (isTabBusy) return
+    const edited = text.trim()
+    if (edited && edited !== message.content) useSessionStore.getState().editAndResend(message.id, edited)
+    onEnd()
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+    event.preventDefault()
+    save()
+  }
+  return (
+    <div className="sent-editor" ref={editor}>
+      <textarea
+        // biome-ignore lint/a11y/noAutofocus: the user has just asked to write here.
+        autoFocus
+        dir="auto"
+        aria-label="Message"
+        rows={Math.min(text.split('\n').length, MOST_ROWS)}
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+        onKeyDown={onKeyDown}
+      />
+      <div>
+        <Button size="small" onClick={onEnd}>
+          Cancel
+        </Button>
+        <Button size="small" kind="primary" disabled={isTabBusy} onClick={save}>
+          Save & Resend
+        </Button>
+      </div>
+    </div>
+  )
+}
+
+function VersionArrows({ message }: { message: TabMessage }) {
+  const { shown, count } = versionsOf(message)
+  const isTabBusy = useIsTabBusy()
+  if (count < 2) return null
+  const show = (index: number) => useSessionStore.getState().switchBranch(message.id, index)
+  return (
+    <div className="sent-versions">
+      <IconButton
+        place="header"
+        icon={icons.back}
+        label="Previous version"
+        disabled={isTabBusy || shown === 0}
+        onClick={() => show(shown - 1)}
+      />
+      {shown + 1}/{count}
+      <IconButton
+        place="header"
+        icon={icons.closed}
+        label="Next version"
+        disabled={isTabBusy || shown === count - 1}
+        onClick={() => show(shown + 1)}
+      />
+    </div>
+  )
+}
+
+/** A prompt that waits until the running one has ended. */
+export function QueuedMessage({ content }: { content: string }) {
+  return (
+    <div className="sent-row">
+      <div className="sent-bubble" data-queued="true">
+        <p dir="auto">
+          <TextWithMentions text={stripMentionsTrailer(content)} />
+        </p>
+      </div>
+    </div>
+  )
+}
