@@ -6,13 +6,16 @@ import type { ImageDataUrl, TabAttachment } from '../../window-bridge/prompt-con
 import { MAX_IMAGE_BYTES } from '../engine/index.ts'
 import { requireRegularFile } from '../files/regular-file.ts'
 
-const CHOSEN_FILE_TYPES: Record<string, string> = {
+const PICTURE_TYPES = {
   '.png': 'image/png',
   '.jpg': 'image/jpeg',
   '.jpeg': 'image/jpeg',
   '.gif': 'image/gif',
   '.webp': 'image/webp',
   '.svg': 'image/svg+xml',
+}
+const CHOSEN_FILE_TYPES: Record<string, string> = {
+  ...PICTURE_TYPES,
   '.pdf': 'application/pdf',
   '.txt': 'text/plain',
   '.md': 'text/markdown',
@@ -20,17 +23,7 @@ const CHOSEN_FILE_TYPES: Record<string, string> = {
   '.yaml': 'text/yaml',
   '.toml': 'text/toml',
 }
-
-const PICTURE_TYPES: Record<string, string> = {
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.gif': 'image/gif',
-  '.webp': 'image/webp',
-  '.svg': 'image/svg+xml',
-  '.bmp': 'image/bmp',
-  '.heic': 'image/heic',
-}
+const READ_PICTURE_TYPES: Record<string, string> = { ...PICTURE_TYPES, '.bmp': 'image/bmp', '.heic': 'image/heic' }
 
 /** Fails when there is no such file. A picture that is too large or cannot be read comes without its data. */
 export async function describeChosenFile(path: string): Promise<TabAttachment> {
@@ -51,7 +44,7 @@ export async function describeChosenFile(path: string): Promise<TabAttachment> {
 
 /** null for what is no picture by its name. */
 export async function readPictureFile(path: string): Promise<ImageDataUrl | null> {
-  const mimeType = PICTURE_TYPES[extname(path).toLowerCase()]
+  const mimeType = READ_PICTURE_TYPES[extname(path).toLowerCase()]
   return mimeType ? readPicture(path, mimeType) : null
 }
 

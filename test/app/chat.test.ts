@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { NormalizedEvent, NormalizedEventType } from '../../window-bridge/chat.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
@@ -55,6 +57,30 @@ test('a page gets an answer piece by piece, stops one, and goes on after the app
   assert.partialDeepStrictEqual((await reopened.events()).at(-1), { type: 'task_complete', result: 'Where was I?' })
   assert.match(JSON.stringify(outside.calls.at(-1)!.body), /done.*Interrupted before a result was returned.*Go on/)
   assert.deepEqual(outside.unexpected, [])
+})
+
+test('a page can read the document that the user drops on it, and no other', async (t) => {
+  const device = new Device(t)
+  device.signIn()
+  device.launch([], { TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` })
+  const page = await findWindow(t, '/')
+  const path = join(device.home, 'letter.txt')
+  writeFileSync(path, 'Dear Ada')
+  assert.equal(await page.evaluate((file) => tarvio.extractFileText(file), path), null)
+
+  await page.evaluate(`
+    addEventListener('dragover', (event) => event.preventDefault())
+    addEventListener('drop', (event) => {
+      event.preventDefault()
+      dropped.resolve(tarvioFiles.pathOf(event.dataTransfer.files[0]))
+    })
+    void (globalThis.dropped = Promise.withResolvers())`)
+  const devtools = await page.context().newCDPSession(page)
+  const data = { items: [], files: [path], dragOperationsMask: 1 }
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await devtools.send('Input.dispatchDragEvent', { type, x: 100, y: 100, data })
+  }
+  assert.equal(await page.evaluate('dropped.promise.then(tarvio.extractFileText)'), 'Dear Ada')
 })
 
 /** A chat tab that is driven as the page's own code does it. */

@@ -73,9 +73,12 @@ export class Device {
   }
 }
 
+/** In order, or the app's browser would go on writing into the folder that is deleted next. */
 async function stop(process: ChildProcess) {
   if (process.exitCode !== null || process.signalCode !== null) return
   const ended = once(process, 'exit')
-  process.kill('SIGKILL')
+  process.kill()
+  const force = setTimeout(() => process.kill('SIGKILL'), LONGEST_WAIT_MS)
   await ended
+  clearTimeout(force)
 }
