@@ -1,0 +1,67 @@
+import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import type { Page } from 'playwright-core'
+import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
+import { Device } from './device.ts'
+
+const DESKTOP = { x: 600, y: 200 }
+
+test('the overlay is in the way only where it draws something, moves by its surfaces and takes files anywhere', async (t) => {
+  const device = new Device(t)
+  device.signIn()
+  device.launch([], { TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` })
+  const page = await findWindow(t, '/')
+  const tab = page.getByRole('tab', { name: 'New Tab' })
+  await tab.waitFor()
+  await page.waitForTimeout(1_000) // a window that was just shown takes the mouse for a moment
+  const told = await hearPage(page)
+  const press = async () => {
+    await page.mouse.down()
+    await page.mouse.up()
+  }
+
+  await page.mouse.move(DESKTOP.x, DESKTOP.y)
+  await press()
+  assert.deepEqual(await told(), ['tarvio:set-ignore-mouse-events true'])
+  await tab.hover()
+  assert.deepEqual(await told(), ['tarvio:set-ignore-mouse-events false'])
+  await page.getByTitle('Drag window').hover()
+  await press()
+  assert.deepEqual((await told()).slice(0, 2), ['tarvio:start-drag', 'tarvio:stop-drag'])
+  await page.getByRole('textbox').click()
+  await page.mouse.move(DESKTOP.x, DESKTOP.y)
+  assert.deepEqual(await told(), [])
+
+  const files = ['letter.txt', 'photo.png'].map((name) => join(device.home, name))
+  for (const path of files) writeFileSync(path, 'content')
+  const devtools = await page.context().newCDPSession(page)
+  const drag = (type: 'dragEnter' | 'dragOver' | 'drop') =>
+    devtools.send('Input.dispatchDragEvent', { type, ...DESKTOP, data: { items: [], files, dragOperationsMask: 1 } })
+  const hint = page.getByText('Drop files to attach')
+  await drag('dragEnter')
+  await hint.waitFor()
+  await drag('dragOver')
+  await drag('drop')
+  await hint.waitFor({ state: 'hidden' })
+})
+
+/** What the page tells the main process about its window from now on, with the first argument. */
+async function hearPage(page: Page): Promise<() => Promise<string[]>> {
+  await page.evaluate(`{
+    globalThis.calls = []
+    const dispatch = document.dispatchEvent
+    document.dispatchEvent = function (event) {
+      if (typeof event.detail === 'string') calls.push(event.detail)
+      return dispatch.call(this, event)
+    }
+  }`)
+  return async () => {
+    const calls = (await page.evaluate('calls.splice(0)')) as string[]
+    return calls
+      .map((call) => JSON.parse(call) as { channel: string; args: unknown[] })
+      .filter(({ channel }) => /mouse-events|drag/.test(channel))
+      .map(({ channel, args }) => [channel, ...args.slice(0, 1)].join(' '))
+  }
+}
