@@ -33,6 +33,7 @@ export const decision = appearing({ y: 8 }, { duration: 0.2, ease })
 export const toolRows = appearing({}, { duration: 0.12, ease })
 export const toolSummary = appearing({ y: 3 }, { duration: 0.1, ease })
 export const smallControl = appearing({ scale: 0.8 }, { duration: 0.1, ease })
+export const chip = appearing({ scale: 0.85 }, { duration: 0.12, ease })
 export const tab = appearing({}, { duration: 0.12, ease })
 
 /** These make room for themselves, so the element must hide what overflows it. */

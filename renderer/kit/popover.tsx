@@ -44,7 +44,8 @@ type KindProps = { role?: AriaRole; onKeyDown?: (event: KeyboardEvent<HTMLElemen
 
 /**
  * A pop-up beside its trigger. It follows the trigger, closes by a press outside and by Escape, and takes the
- * keyboard focus only when its trigger has it: a text field whose user pressed a button beside it keeps it.
+ * keyboard focus only from a button that opened it: a text field keeps it, whether the user types there or pressed a
+ * button beside it.
  */
 export function Popover(props: PopoverProps & KindProps) {
   const { open, onClose, trigger, children } = props
@@ -64,7 +65,8 @@ export function Popover(props: PopoverProps & KindProps) {
     const openedBy = trigger.current
     const opened = frame.current
     const placesForFocus = openThings.waysBack(openedBy)
-    if (openedBy?.contains(document.activeElement)) takeFocus(opened, openedBy.matches(':focus-visible'))
+    const isField = openedBy instanceof HTMLTextAreaElement
+    if (!isField && openedBy?.contains(document.activeElement)) takeFocus(opened, openedBy.matches(':focus-visible'))
     return () => returnFocus(opened, placesForFocus)
   }, [isShown, trigger, openThings])
 
