@@ -1,12 +1,16 @@
 /** The composition root of the pages: what they know and do is made here, once for each page, and drawn elsewhere. */
+import { createComposer } from './chat/composer/composer.ts'
+import { recordVoice } from './chat/composer/microphone.ts'
+import { createVoiceInput } from './chat/composer/voice-input.ts'
+import { blobToWavBase64 } from './chat/composer/wav.ts'
 import { createFeedback } from './chat/conversation/feedback.ts'
 import { createSpeech } from './chat/conversation/speech.ts'
 import { createRecentConversations } from './chat/tabs/recent-conversations.ts'
 import { createCliAccounts } from './onboarding/cli-accounts.ts'
 import { createOnboardingController } from './onboarding/onboarding-controller.ts'
 import { createLaunchAtLogin } from './settings/launch-at-login.ts'
-import { createAgentOutcomes } from './shell/toasts/agent-outcomes.ts'
 import { followMainProcess } from './shell/follow-main-process.ts'
+import { createAgentOutcomes } from './shell/toasts/agent-outcomes.ts'
 import { createUpdateOffer } from './shell/toasts/update-offer.ts'
 import { ClerkSessionBridge } from './sign-in/clerk-session-bridge.ts'
 import { createHostedSignIn, startHostedSignIn } from './sign-in/hosted-sign-in.ts'
@@ -30,6 +34,22 @@ export const useLocalModels = createLocalModels({
     const { preferredModel, setPreferredModel } = useSessionStore.getState()
     if (preferredModel === name) setPreferredModel(null)
   },
+})
+export const useComposer = createComposer({
+  tarvio,
+  sessions: useSessionStore,
+  models: useAvailableModels,
+  storage: () => sessionStorage,
+  team: null, // until the pages know of agents and channels
+  listSkills: null, // until there are skills
+  offersPlanMode: false, // until the coding CLIs can be used
+  offersScreen: false, // until the main chat can see the screen, which it will on macOS alone
+})
+export const useVoiceInput = createVoiceInput({
+  recordVoice,
+  toWavBase64: blobToWavBase64,
+  transcribeAudio: tarvio.transcribeAudio,
+  heard: (transcript) => useComposer.getState().append(transcript),
 })
 export const useRecentConversations = createRecentConversations(tarvio)
 export const useSpeech = createSpeech({ bridge: tarvio, createPlayer: (address) => new Audio(address) })

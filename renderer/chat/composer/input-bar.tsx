@@ -1,40 +1,52 @@
-import { type KeyboardEvent, useState } from 'react'
-import { IconButton, icons } from '../../kit/index.ts'
-import { useSessionStore } from '../../stores.ts'
+import { type DragEvent, useRef, useState } from 'react'
+import { useComposer } from '../../stores.ts'
+import { AttachmentChips } from './attachment-chips.tsx'
+import { ComposerButtons } from './composer-buttons.tsx'
+import { ComposerField } from './composer-field.tsx'
+import { ComposerNotes } from './composer-notes.tsx'
+import { DestinationPill, ReplyBar } from './destination.tsx'
+import { PlusMenu } from './plus-menu.tsx'
+import { TypeaheadMenu } from './typeahead-menu.tsx'
+import './input-bar.css'
 
 /** Where the user writes. It fills the pill at the bottom of the overlay, which grows with it. */
 export function InputBar() {
-  const [text, setText] = useState('')
-  const sendMessage = useSessionStore((state) => state.sendMessage)
-  const send = () => {
-    if (!text.trim()) return
-    void sendMessage(text)
-    setText('')
-  }
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
-    event.preventDefault()
-    send()
-  }
+  const box = useRef<HTMLDivElement>(null)
+  const field = useRef<HTMLTextAreaElement>(null)
+  const { isDragOver, ...dropArea } = useFileDrop()
   return (
-    <div style={{ display: 'flex', alignItems: 'center', gap: 8, padding: '9px 10px 9px 18px' }}>
-      <textarea
-        rows={1}
-        aria-label="Message"
-        placeholder="Ask anything"
-        style={{ flex: 1, resize: 'none', border: 0, background: 'none', color: 'inherit', font: 'inherit' }}
-        value={text}
-        onChange={(event) => setText(event.target.value)}
-        onKeyDown={onKeyDown}
-      />
-      <IconButton
-        place="composer"
-        tone="accent"
-        icon={icons.send}
-        label="Send"
-        disabled={!text.trim()}
-        onClick={send}
-      />
+    <div ref={box} className="input-bar" data-drag-over={isDragOver} {...dropArea}>
+      <TypeaheadMenu box={box} field={field} />
+      <ReplyBar />
+      <AttachmentChips />
+      <div className="input-bar-row">
+        <PlusMenu field={field} />
+        <DestinationPill />
+        <ComposerField field={field} />
+        <ComposerButtons />
+      </div>
+      <ComposerNotes />
     </div>
   )
+}
+
+/** Files that are dropped on the field itself are only attached. */
+function useFileDrop() {
+  const [isDragOver, setDragOver] = useState(false)
+  const { attachFiles, dropFiles } = useComposer.getState()
+  return {
+    isDragOver,
+    onDragOver: ({ dataTransfer }: DragEvent) => setDragOver(dataTransfer.types.includes('Files')),
+    onDragLeave({ currentTarget, relatedTarget }: DragEvent) {
+      if (!currentTarget.contains(relatedTarget as Node | null)) setDragOver(false)
+    },
+    onDrop(event: DragEvent) {
+      setDragOver(false)
+      const files = [...event.dataTransfer.files]
+      if (!files.length) return // text goes into the field
+      event.preventDefault()
+      if (event.target instanceof HTMLTextAreaElement) void attachFiles(files)
+      else void dropFiles(files)
+    },
+  }
 }

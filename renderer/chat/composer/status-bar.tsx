@@ -1,4 +1,14 @@
-/** Below the conversation: with what the next prompt is answered, and where. */
+import { Still } from '../../kit/index.ts'
+import { AssistantModePicker } from './assistant-mode-picker.tsx'
+import { WorkingDirectoryButton } from './working-directory-button.tsx'
+import './status-bar.css'
+
+/** Below the conversation: how and where the next prompt is answered. */
 export function StatusBar() {
-  return null
+  return (
+    <Still className="status-bar">
+      <AssistantModePicker />
+      <WorkingDirectoryButton />
+    </Still>
+  )
 }

@@ -1,0 +1,74 @@
+/** The composer's own commands, such as `/cost`. What they tell stands in the tab. */
+import { activeTab } from '../../state/session-selectors.ts'
+import { costMessage, helpMessage, mcpMessage, modelMessage } from './command-answers.ts'
+import type { ComposerAccess, ComposerDependencies } from './composer.ts'
+import { EMPTY_DRAFT } from './draft.ts'
+import type { BuiltInCommand, SlashCommand } from './slash-commands.ts'
+import type { TypeaheadLists } from './typeahead.ts'
+
+export type CommandActions = {
+  chooseCommand(row: SlashCommand): void
+  /** Takes the first model whose name holds the word. */
+  switchModel(word: string): Promise<void>
+}
+
+export function createCommandActions(
+  { getState, setState }: ComposerAccess,
+  { sessions, models, listSkills }: Pick<ComposerDependencies, 'sessions' | 'models' | 'listSkills'>,
+  lists: TypeaheadLists,
+): CommandActions {
+  const tell = (text: string) => sessions.getState().addSystemMessage(text)
+  const currentTab = () => activeTab(sessions.getState())
+
+  /** The list is empty until somebody has asked for it. */
+  async function knownModels() {
+    await models.getState().refreshAvailableModels()
+    return models.getState().models
+  }
+
+  const run: Record<BuiltInCommand, () => void> = {
+    '/clear'() {
+      sessions.getState().clearTab()
+      tell('Conversation cleared.')
+    },
+    '/cost': () => tell(costMessage(currentTab()?.lastResult ?? null)),
+    async '/model'() {
+      const offered = await knownModels()
+      const { preferredModel, staticInfo } = sessions.getState()
+      const tab = currentTab()
+      if (tab) tell(modelMessage(offered, preferredModel, tab, staticInfo?.version))
+    },
+    '/mcp'() {
+      const tab = currentTab()
+      if (tab) tell(mcpMessage(tab))
+    },
+    '/skills'() {
+      setState({ typeahead: lists.commands('/', true) })
+      void lists.loadSkills()
+    },
+    '/help': () => tell(helpMessage(listSkills !== null)),
+  }
+
+  return {
+    chooseCommand(row) {
+      const { typeahead } = getState()
+      const name = row.command.slice(1)
+      const isSkill =
+        (typeahead?.kind === 'commands' && typeahead.ofSkills) ||
+        row.sources !== undefined ||
+        currentTab()?.sessionSkills.includes(name)
+      setState({ ...EMPTY_DRAFT, typeahead: null })
+      if (isSkill) getState().beginWith(`${row.command} `)
+      else run[row.command as BuiltInCommand]()
+    },
+    async switchModel(word) {
+      setState({ ...EMPTY_DRAFT, typeahead: null })
+      const offered = await knownModels()
+      const wanted = word.toLowerCase()
+      const found = offered.find(({ id, label }) => [id, label].some((name) => name.toLowerCase().includes(wanted)))
+      if (found) sessions.getState().setPreferredModel(found.id)
+      const labels = offered.map(({ label }) => label).join(', ')
+      tell(found ? `Model switched to ${found.label}` : `Unknown model "${word}". Available: ${labels}`)
+    },
+  }
+}

@@ -1,0 +1,78 @@
+import { type ClipboardEvent, Fragment, type KeyboardEvent, type RefObject, useEffect, useLayoutEffect } from 'react'
+import { activeTab } from '../../state/session-selectors.ts'
+import { useComposer, useSessionStore, useVoiceInput } from '../../stores.ts'
+import type { MentionRange } from './mentions.ts'
+import { HIGHLIGHTED_ROW_ID } from './typeahead-menu.tsx'
+
+/** The text grows with what is written; the field around it scrolls when it has become six lines. */
+export function ComposerField({ field }: { field: RefObject<HTMLTextAreaElement | null> }) {
+  const text = useComposer((state) => state.text)
+  const mentions = useComposer((state) => state.mentions)
+  const caret = useComposer((state) => state.caret)
+  const isChoosing = useComposer((state) => state.typeahead !== null)
+  const placeholder = usePlaceholder()
+  const { edit, pressKey, pasteImage } = useComposer.getState()
+
+  useLayoutEffect(() => {
+    field.current?.focus({ preventScroll: true })
+    if (caret.at !== null) field.current?.setSelectionRange(caret.at, caret.at)
+  }, [field, caret])
+  useEffect(() => tarvio.onWindowShown(() => field.current?.focus()), [field])
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (pressKey(event.nativeEvent)) event.preventDefault()
+  }
+  const onPaste = (event: ClipboardEvent) => {
+    const picture = [...event.clipboardData.items].find(({ type }) => type.startsWith('image/'))
+    if (!picture) return
+    event.preventDefault()
+    const file = picture.getAsFile()
+    if (file) void pasteImage(file)
+  }
+  return (
+    <div className="composer-field">
+      {mentions.length > 0 && (
+        <div className="composer-mentions" aria-hidden="true">
+          {renderOverlayContent(text, mentions)}
+        </div>
+      )}
+      <textarea
+        ref={field}
+        rows={1}
+        aria-label="Message"
+        aria-activedescendant={isChoosing ? HIGHLIGHTED_ROW_ID : undefined}
+        placeholder={placeholder}
+        value={text}
+        onChange={({ target }) => edit(target.value, target.selectionStart)}
+        onKeyDown={onKeyDown}
+        onPaste={onPaste}
+      />
+    </div>
+  )
+}
+
+/** Lies behind the field, whose own text is transparent then. */
+function renderOverlayContent(text: string, mentions: readonly MentionRange[]) {
+  const parts = mentions.map(({ uid, start, end }, index) => (
+    <Fragment key={uid}>
+      {text.slice(mentions[index - 1]?.end ?? 0, start)}
+      <mark>{text.slice(start, end)}</mark>
+    </Fragment>
+  ))
+  return [...parts, text.slice(mentions.at(-1)?.end)]
+}
+
+function usePlaceholder(): string {
+  const voiceState = useVoiceInput((state) => state.voiceState)
+  const isToAgent = useComposer((state) => state.pill.pillKind === 'agent')
+  return useSessionStore((state) => {
+    const status = activeTab(state)?.status
+    if (status === 'connecting') return 'Initializing...'
+    if (voiceState === 'recording') return 'Recording...'
+    if (voiceState === 'transcribing') return 'Transcribing...'
+    if (status === 'running') return 'Type to queue a message...'
+    if (isToAgent) return 'Message...'
+    if (state.chatMode === 'build') return 'Describe what you want to build...'
+    return state.assistantMode === 'code' ? 'Describe the code task...' : 'Message...'
+  })
+}

@@ -1,0 +1,16 @@
+import { Still } from '../../kit/index.ts'
+import { useComposer, useVoiceInput } from '../../stores.ts'
+
+/** Why the last text, file or recording came to nothing. */
+export function ComposerNotes() {
+  const channelSendError = useComposer((state) => state.channelSendError)
+  const fileProblem = useComposer((state) => state.fileProblem)
+  const voiceError = useVoiceInput((state) => state.voiceError)
+  return [channelSendError, fileProblem, voiceError]
+    .filter((problem) => problem !== null)
+    .map((problem) => (
+      <Still key={problem} className="composer-note" role="status">
+        {problem}
+      </Still>
+    ))
+}

@@ -1,0 +1,180 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { NormalizedEvent, PromptRequest } from '../../../window-bridge/chat.ts'
+import type { TabAttachment } from '../../../window-bridge/prompt-context.ts'
+import { beginRun, completeRun, settled } from '../../state/session/session-fixture.ts'
+import { createTeam, openComposer } from './composer-fixture.ts'
+
+const picture: TabAttachment = { id: '1', type: 'image', name: 'a.png', path: '/a.png', mimeType: 'image/png' }
+const ada = { chatTarget: { agentId: 'a1', agentName: 'Ada' } }
+
+test('two quick presses of Enter send once, and nothing goes out while the tab is busy', async () => {
+  const { composer, type, press, shown, report } = openComposer()
+  type('Hello')
+  assert.equal(press('Enter', { shiftKey: true }), false) // a new line
+  press('Enter')
+  press('Enter')
+  await settled()
+  assert.deepEqual(shown(), ['user: Hello'])
+  report(beginRun)
+  type('And more')
+  press('Enter')
+  await settled()
+  assert.equal(composer.getState().text, 'And more')
+  assert.deepEqual(shown(), ['user: Hello'])
+})
+
+test('keys of an input method are left to it', async () => {
+  const { composer, type, press, sentOn } = openComposer()
+  type('にほん')
+  for (const key of ['Enter', 'Escape']) {
+    assert.equal(press(key, { isComposing: true }), false)
+    assert.equal(press(key, { keyCode: 229 }), false)
+  }
+  await settled()
+  assert.equal(composer.getState().text, 'にほん')
+  assert.deepEqual(sentOn('tarvio:hide-window'), [])
+})
+
+test('a draft stays through a change of tabs, a reload and what is put before it', async () => {
+  const { composer, type, store, reload } = openComposer({ team: createTeam().team })
+  composer.getState().openMentionFromMenu('@', 0)
+  await settled()
+  composer.getState().send()
+  type('@Scout find a hotel')
+  await store.getState().createTab()
+  composer.getState().beginWith('/travel ')
+  const { text, mentions } = reload().getState()
+  assert.equal(text, '/travel @Scout find a hotel')
+  assert.partialDeepStrictEqual(mentions, [{ entityId: 'a3', start: 8 }])
+})
+
+test('a post that its channel refuses comes back in front of what was written since', async () => {
+  const { team, sent } = createTeam({ selectedChannelId: 'c1' })
+  const { composer, type, press } = openComposer({ team })
+  team.refuses = true
+  type('First')
+  press('Enter')
+  await Promise.resolve()
+  type('Second')
+  await settled()
+  assert.partialDeepStrictEqual(composer.getState(), { text: 'First\n\nSecond', channelSendError: 'channel not found' })
+  team.refuses = false
+  press('Enter')
+  await settled()
+  assert.deepEqual(sent, ['First\n\nSecond'])
+  assert.partialDeepStrictEqual(composer.getState(), { text: '', channelSendError: null })
+})
+
+test('files only go to the main chat: elsewhere they stay, and the user is told', async () => {
+  const { team, sent } = createTeam(ada)
+  const { composer, type, press, store, tab, sentOn } = openComposer({ team })
+  store.getState().addAttachments([picture])
+  press('Enter')
+  await settled()
+  assert.match(composer.getState().fileProblem!, /main chat/)
+  type('Look')
+  press('Enter')
+  await settled()
+  assert.deepEqual(sent, ['Look'])
+  assert.deepEqual(tab().attachments, [picture])
+  assert.deepEqual(sentOn('tarvio:prompt'), [])
+
+  composer.getState().clearDestination()
+  press('Enter')
+  await settled()
+  const [request] = sentOn('tarvio:prompt')[0] as [PromptRequest]
+  assert.match(request.options.prompt, /See attached files$/)
+  assert.deepEqual(tab().attachments, [])
+})
+
+test('Escape closes the list, then ends the reply, then hides the window', () => {
+  const { team } = createTeam({ ...ada, replyingTo: { senderName: 'Ada', preview: 'Done' } })
+  const { composer, type, press, sentOn } = openComposer({ team })
+  type('/x')
+  press('Escape')
+  assert.partialDeepStrictEqual(composer.getState(), { text: '/x', typeahead: null, replyingTo: { preview: 'Done' } })
+  press('Escape')
+  assert.equal(composer.getState().replyingTo, null)
+  assert.deepEqual(sentOn('tarvio:hide-window'), [])
+  press('Escape')
+  assert.equal(sentOn('tarvio:hide-window').length, 1)
+})
+
+test('agents are listed by organisation, that of the user first, and members of the channel before all', async () => {
+  const { team } = createTeam({ selectedChannelId: 'c1', membersByChannel: { c1: [{ agentId: 'a2' }] } })
+  const { composer, type } = openComposer({ team })
+  const rows = () =>
+    composer.getState().typeahead?.rows.map((row) => ('orgName' in row ? `${row.orgName}: ${row.name}` : ''))
+  type('@')
+  await settled()
+  assert.deepEqual(rows(), ['In this channel: Ops Lead', 'Northwind: Scout', 'Unassigned: Devops', 'Unknown org: Opal'])
+  type('@op')
+  assert.deepEqual(rows(), ['In this channel: Ops Lead', 'Unassigned: Devops', 'Unknown org: Opal'])
+})
+
+test('Enter after a lone slash does nothing; after a letter it runs the highlighted command', async () => {
+  const { composer, type, press, store, shown } = openComposer()
+  store.getState().addSystemMessage('Kept')
+  type('/')
+  press('Enter')
+  await settled()
+  assert.equal(composer.getState().text, '/')
+  assert.deepEqual(shown(), ['system: Kept'])
+  type('/c')
+  press('ArrowDown')
+  press('Enter')
+  await settled()
+  assert.deepEqual(shown(), ['system: Kept', 'system: No cost data yet — send a message first.'])
+})
+
+test('after /skills the menu lists the skills alone, and a chosen one begins the text', async () => {
+  const skills = [{ name: 'Invoices', sources: ['gemini'] }]
+  const { composer, type, press } = openComposer({ listSkills: async () => skills })
+  type('/skills')
+  press('Enter')
+  await settled()
+  assert.partialDeepStrictEqual(composer.getState().typeahead, { rows: [{ command: '/Invoices' }] })
+  press('Enter')
+  await settled()
+  assert.equal(composer.getState().text, '/Invoices ')
+})
+
+const qwen = { model: 'qwen3.5:9b', provider: 'Ollama', providerId: 'tarvio-ollama', type: 'ollama' }
+
+test('the model can be switched by a part of its name, also while the tab is busy', async () => {
+  const { type, press, shown, store } = openComposer({}, { 'dori:get-available-models': [qwen] })
+  type('Hello')
+  press('Enter')
+  await settled()
+  for (const line of ['/model QWEN please', '/model Nope']) {
+    type(line)
+    press('Enter')
+    await settled()
+  }
+  assert.equal(store.getState().preferredModel, 'qwen3.5:9b')
+  assert.match(shown()[1]!, /^system: Model switched to Qwen/i)
+  assert.match(shown()[2]!, /^system: Unknown model "Nope". Available: Qwen/i)
+})
+
+test('what the last run cost is told in one line', async () => {
+  const { type, press, shown, report } = openComposer()
+  const ended = { ...completeRun, costUsd: 0.01234, durationMs: 12_340, usage: { input_tokens: 1234 } }
+  report(beginRun, ended as NormalizedEvent)
+  type('/cost')
+  press('Enter')
+  await settled()
+  assert.equal(shown().at(-1), 'system: $0.0123 · 12.3s · 1 turn · 1,234 in / 0 out')
+})
+
+test('stopping ends all work for the user, and this tab also where the first step fails', async () => {
+  const { composer, type, press, sentOn, link, tab } = openComposer()
+  type('Hello')
+  press('Enter')
+  await settled()
+  link.answer('tarvio:stop-automation', () => {
+    throw new Error('gone')
+  })
+  await composer.getState().stop()
+  assert.deepEqual(sentOn('tarvio:stop-tab'), [[tab().id]])
+})

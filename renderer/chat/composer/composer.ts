@@ -1,0 +1,162 @@
+/**
+ * What the user is writing and what goes with it. The draft belongs to no tab: it stays when the user changes to another
+ * one, and when the page is loaded anew.
+ */
+import { create, type StoreApi } from 'zustand'
+import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
+import type { AvailableModelsStore } from '../../state/available-models.ts'
+import type { SessionStore } from '../../state/session-store.ts'
+import { type CommandActions, createCommandActions } from './commands.ts'
+import { type Draft, joinDrafts, loadDraft, type OpenStorage, saveDraft } from './draft.ts'
+import { createFileActions, type FileActions } from './files.ts'
+import { createKeyActions, type KeyActions } from './keys.ts'
+import { insertMention, moveMentions, reconcileMentions } from './mentions.ts'
+import { createSendingActions, type SendingActions } from './sending.ts'
+import type { SkillEntry } from './slash-commands.ts'
+import { derivePillContext, EMPTY, type PillContext, type Team } from './team.ts'
+import { type Typeahead, TypeaheadLists, type TypeaheadRow, withNextRow } from './typeahead.ts'
+
+export type ComposerDependencies = {
+  tarvio: TarvioBridge
+  sessions: SessionStore
+  models: AvailableModelsStore
+  storage: OpenStorage
+  /** What the app does not have yet is null or false here, and nothing leads to it. */
+  team: Team | null
+  listSkills: (() => Promise<SkillEntry[]>) | null
+  offersPlanMode: boolean
+  offersScreen: boolean
+}
+
+type ComposerState = Draft & {
+  /** New each time the field shall take the focus, with the caret at this place or where it was. */
+  caret: { at: number | null }
+  typeahead: Typeahead | null
+  skills: readonly SkillEntry[]
+  pill: PillContext
+  /** The message that the next text to an agent answers. */
+  replyingTo: { senderName: string; preview: string } | null
+  /** Why the last post did not reach its channel. */
+  channelSendError: string | null
+  /** Why files did not go along. */
+  fileProblem: string | null
+  /** Never changes. */
+  offers: Offers
+}
+
+type Offers = { agents: boolean; skills: boolean; planMode: boolean; screen: boolean }
+
+type WritingActions = {
+  /** For what the user types; `caret` is where that has led. */
+  edit(text: string, caret: number): void
+  /** Puts words before what is written already. */
+  beginWith(words: string): void
+  /** Adds words at the end, wherever the user writes meanwhile. */
+  append(words: string): void
+  openMentionFromMenu(prefix: '@' | '#', at: number): void
+  choose(row: TypeaheadRow): void
+  highlight(step: 1 | -1): void
+  closeTypeahead(): void
+  loadSkills(): Promise<void>
+  focusField(): void
+  cancelReply(): void
+  /** The next text goes to the main chat. */
+  clearDestination(): void
+}
+
+export type Composer = ComposerState & WritingActions & KeyActions & CommandActions & SendingActions & FileActions
+export type ComposerAccess = Pick<StoreApi<Composer>, 'getState' | 'setState'>
+export type ComposerStore = ReturnType<typeof createComposer>
+
+export function createComposer(dependencies: ComposerDependencies) {
+  const { sessions, storage, team } = dependencies
+  const lists: TypeaheadLists = new TypeaheadLists(dependencies, () => {
+    useComposer.setState(({ typeahead }) => ({
+      skills: lists.skills,
+      typeahead: typeahead && lists.refresh(typeahead),
+    }))
+  })
+
+  const useComposer = create<Composer>((set, get, access) => ({
+    ...loadDraft(storage),
+    caret: { at: null },
+    typeahead: null,
+    skills: [],
+    pill: EMPTY,
+    replyingTo: null,
+    channelSendError: null,
+    fileProblem: null,
+    offers: {
+      agents: team !== null,
+      skills: dependencies.listSkills !== null,
+      planMode: dependencies.offersPlanMode,
+      screen: dependencies.offersScreen,
+    },
+
+    edit(text, caret) {
+      const { text: before, mentions: earlier, typeahead: open } = get()
+      const mentions = reconcileMentions(before, text, earlier)
+      const typeahead = lists.afterEdit(text, caret, mentions, open)
+      set({ text, mentions, typeahead, channelSendError: null })
+    },
+    beginWith(words) {
+      const draft = joinDrafts({ text: words, mentions: [] }, get())
+      set({ ...draft, caret: { at: words.length }, typeahead: null })
+    },
+    append: (words) => set(({ text }) => ({ text: text ? `${text} ${words}` : words })),
+    openMentionFromMenu(prefix, at) {
+      const { text, mentions } = get()
+      const inserted = /\S$/.test(text.slice(0, at)) ? ` ${prefix}` : prefix
+      const triggerEnd = at + inserted.length
+      set({
+        text: text.slice(0, at) + inserted + text.slice(at),
+        mentions: moveMentions(mentions, at, inserted.length),
+        caret: { at: triggerEnd },
+        typeahead: lists.mentions({ prefix, query: '', triggerStart: triggerEnd - 1, triggerEnd }),
+      })
+    },
+    choose(row) {
+      const { text, mentions, typeahead, chooseCommand } = get()
+      if ('command' in row) return chooseCommand(row)
+      if (typeahead?.kind !== 'mentions') return
+      const { caret, ...draft } = insertMention(text, mentions, typeahead.trigger, row)
+      set({ ...draft, caret: { at: caret }, typeahead: null })
+    },
+    highlight: (step) => set(({ typeahead }) => ({ typeahead: typeahead && withNextRow(typeahead, step) })),
+    closeTypeahead: () => set({ typeahead: null }),
+    loadSkills: () => lists.loadSkills(),
+    focusField: () => set({ caret: { at: null } }),
+    cancelReply: () => team?.chat.getState().clearReplyingTo(),
+    clearDestination() {
+      const { clearChatTarget, clearChannelSelection } = team?.chat.getState() ?? {}
+      if (get().pill.pillKind === 'agent') clearChatTarget?.()
+      else clearChannelSelection?.()
+    },
+    ...createKeyActions(access, dependencies),
+    ...createCommandActions(access, dependencies, lists),
+    ...createSendingActions(access, dependencies),
+    ...createFileActions(access, dependencies),
+  }))
+
+  useComposer.subscribe((now, before) => {
+    if (now.text !== before.text || now.mentions !== before.mentions) saveDraft(storage, now)
+  })
+  sessions.subscribe(({ activeTabId }, before) => {
+    if (activeTabId === before.activeTabId) return
+    const { typeahead, closeTypeahead, focusField } = useComposer.getState()
+    if (typeahead?.kind === 'mentions') closeTypeahead()
+    focusField()
+  })
+  if (team) followDestination(team, useComposer)
+  return useComposer
+}
+
+function followDestination({ chat, channels }: Team, { setState }: ComposerAccess) {
+  const follow = () => {
+    const { chatTarget, selectedChannelId, replyingTo } = chat.getState()
+    setState({ pill: derivePillContext(chatTarget, selectedChannelId, channels.getState().channels), replyingTo })
+  }
+  chat.subscribe(follow)
+  channels.subscribe(follow)
+  follow()
+}

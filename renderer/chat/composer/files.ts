@@ -1,0 +1,82 @@
+/** Files and pictures that the user gives to the composer. Each ends as an attachment of the tab or in a sentence. */
+import type { TabAttachment } from '../../../window-bridge/prompt-context.ts'
+import { settle } from '../../../window-bridge/result.ts'
+import { activeTab } from '../../state/session-selectors.ts'
+import { readAsDataUrl, toAttachment } from '../file-attachments.ts'
+import type { ComposerAccess, ComposerDependencies } from './composer.ts'
+
+/** Lets the user see what goes out. */
+const ANNOUNCED_AFTER_MS = 300
+
+export type FileActions = {
+  /** Resolves when all files that were given so far are attached. */
+  filesRead: Promise<unknown>
+  attachFiles(files: readonly File[]): Promise<TabAttachment[]>
+  /** In code mode the model is asked to read the files at once. */
+  dropFiles(files: readonly File[]): Promise<void>
+  pasteImage(picture: File): Promise<void>
+  /** Lets the user choose files on the disk. */
+  chooseFiles(): Promise<void>
+}
+
+export function createFileActions(
+  { getState, setState }: ComposerAccess,
+  { tarvio, sessions }: Pick<ComposerDependencies, 'tarvio' | 'sessions'>,
+): FileActions {
+  /** A prompt that is sent meanwhile waits for them. */
+  function reading<Value>(work: Promise<Value>): Promise<Value> {
+    setState(({ filesRead }) => ({ filesRead: Promise.all([filesRead, work]), fileProblem: null }))
+    return work
+  }
+
+  async function attachAll(files: readonly File[]): Promise<TabAttachment[]> {
+    const read = await Promise.all(files.map((file) => settle(toAttachment(file))))
+    const attachments = read.flatMap((outcome) => (outcome.ok ? outcome.value : []))
+    if (attachments.length) sessions.getState().addAttachments(attachments)
+    const unread = files.filter((_, index) => !read[index]!.ok).map(({ name }) => name)
+    if (unread.length) setState({ fileProblem: unreadMessage(unread) })
+    return attachments
+  }
+
+  async function attachPasted(picture: File): Promise<void> {
+    const pasted = await settle(readAsDataUrl(picture).then(tarvio.pasteImage))
+    if (pasted.ok && pasted.value) sessions.getState().addAttachments([pasted.value])
+    else setState({ fileProblem: 'The pasted picture could not be read, so it was not attached.' })
+  }
+
+  return {
+    filesRead: Promise.resolve(),
+    attachFiles: (files) => reading(attachAll(files)),
+    async dropFiles(files) {
+      const attached = await getState().attachFiles(files)
+      const { assistantMode, chatMode } = sessions.getState()
+      if (assistantMode !== 'code' && chatMode !== 'code') return
+      await new Promise((resolve) => setTimeout(resolve, ANNOUNCED_AFTER_MS))
+      // By now the user may have sent or removed them, or gone to another tab.
+      const waiting = attached.filter((file) => activeTab(sessions.getState())?.attachments.includes(file))
+      if (waiting.length) await sessions.getState().sendMessage(announcement(waiting))
+    },
+    pasteImage: (picture) => reading(attachPasted(picture)),
+    async chooseFiles() {
+      const chosen = await settle(tarvio.attachFiles())
+      if (!chosen.ok) setState({ fileProblem: `The files could not be attached: ${chosen.error}` })
+      else if (chosen.value?.length) sessions.getState().addAttachments(chosen.value)
+      getState().focusField()
+    },
+  }
+}
+
+function unreadMessage(names: string[]): string {
+  return names.length === 1
+    ? `${names[0]} could not be read, so it was not attached.`
+    : `These files could not be read, so they were not attached: ${names.join(', ')}`
+}
+
+function announcement(files: TabAttachment[]): string {
+  const [first, ...others] = files
+  if (first && !others.length) {
+    return `I just dropped a file into our chat: ${first.name} at path ${first.path}. Please read and process it.`
+  }
+  const lines = files.map(({ name, path }) => `- ${name} (${path})`)
+  return `I just dropped ${files.length} files into our chat:\n${lines.join('\n')}\n\nPlease read and process them.`
+}

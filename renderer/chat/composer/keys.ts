@@ -1,0 +1,51 @@
+/** What keys do in the composer's field. */
+import { activeTab } from '../../state/session-selectors.ts'
+import { isBusy } from '../../state/session-tab.ts'
+import type { ComposerAccess, ComposerDependencies } from './composer.ts'
+import { highlightedRow } from './typeahead.ts'
+
+type KeyPress = Pick<KeyboardEvent, 'key' | 'keyCode' | 'isComposing' | 'shiftKey' | 'ctrlKey' | 'metaKey'>
+
+export type KeyActions = {
+  /** Answers whether the key has done its work here. The field does the rest with it otherwise. */
+  pressKey(press: KeyPress): boolean
+}
+
+/** Some browsers report the key that ends a composition as one after it, but with this code. */
+const OF_INPUT_METHOD = 229
+
+export function createKeyActions(
+  { getState }: ComposerAccess,
+  { tarvio, sessions, offersPlanMode }: Pick<ComposerDependencies, 'tarvio' | 'sessions' | 'offersPlanMode'>,
+): KeyActions {
+  function togglePlanMode() {
+    const { togglePlanMode, ...state } = sessions.getState()
+    const tab = activeTab(state)
+    if (tab && !isBusy(tab)) togglePlanMode(tab.id)
+  }
+
+  return {
+    pressKey({ key, keyCode, isComposing, shiftKey, ctrlKey, metaKey }) {
+      if (isComposing || keyCode === OF_INPUT_METHOD) return false
+      const { typeahead, highlight, choose, closeTypeahead, replyingTo, cancelReply, send } = getState()
+      const open = activeTab(sessions.getState())?.status === 'connecting' ? null : typeahead
+
+      if (open && (key === 'ArrowDown' || key === 'ArrowUp')) {
+        highlight(key === 'ArrowDown' ? 1 : -1)
+      } else if (open && key === 'Tab' && !shiftKey) {
+        const row = highlightedRow(open)
+        if (row) choose(row)
+        else return open.kind === 'commands'
+      } else if (offersPlanMode && (ctrlKey || metaKey) && shiftKey && key.toLowerCase() === 'p') {
+        togglePlanMode()
+      } else if (key === 'Enter' && !shiftKey) {
+        void send()
+      } else if (key === 'Escape') {
+        if (open) closeTypeahead()
+        else if (replyingTo) cancelReply()
+        else tarvio.hideWindow()
+      } else return false
+      return true
+    },
+  }
+}

@@ -1,0 +1,100 @@
+import { type RefObject, useEffect, useEffectEvent } from 'react'
+import { Flyout, IconButton, icons, Loading, Menu, MenuDivider, MenuRow, usePopUp } from '../../kit/index.ts'
+import { CliSourceBadges } from '../../logos/index.ts'
+import { activeTab } from '../../state/session-selectors.ts'
+import { isBusy } from '../../state/session-tab.ts'
+import { useComposer, useSessionStore } from '../../stores.ts'
+
+/** Further ways to begin a prompt. */
+export function PlusMenu({ field }: { field: RefObject<HTMLTextAreaElement | null> }) {
+  const { trigger, popUp } = usePopUp()
+  const activeTabId = useSessionStore((state) => state.activeTabId)
+  const isRunning = useSessionStore((state) => {
+    const tab = activeTab(state)
+    return tab !== undefined && isBusy(tab)
+  })
+  const { offers, chooseFiles, beginWith, openMentionFromMenu } = useComposer.getState()
+  const mention = (prefix: '@' | '#') => openMentionFromMenu(prefix, field.current!.selectionStart)
+
+  const close = useEffectEvent(popUp.onClose)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what it offers is for the tab that was active.
+  useEffect(() => close(), [activeTabId])
+
+  return (
+    <>
+      <IconButton
+        {...trigger}
+        place="composer"
+        icon={icons.add}
+        label="Attach files"
+        title={isRunning ? 'Stop the task to attach files' : 'Attach files'}
+        disabled={isRunning}
+      />
+      <Menu {...popUp} label="Add" width={224} place={{ side: 'above', align: 'start', gap: 8 }}>
+        <MenuRow icon={icons.attach} label="Attach files" onChoose={() => void chooseFiles()} />
+        {offers.screen && <ScreenRow />}
+        {offers.agents && (
+          <>
+            <MenuDivider />
+            <MenuRow icon={icons.agent} label="Spawn an agent" onChoose={() => beginWith('Create an agent that ')} />
+            <MenuRow icon={icons.agentMention} label="Mention agent" onChoose={() => mention('@')} />
+            <MenuRow icon={icons.channel} label="Mention channel" onChoose={() => mention('#')} />
+          </>
+        )}
+        {offers.skills && <SkillsFlyout />}
+        {offers.planMode && <PlanModeRow />}
+      </Menu>
+    </>
+  )
+}
+
+function ScreenRow() {
+  const { sendMessage } = useSessionStore.getState()
+  return (
+    <MenuRow
+      icon={icons.screen}
+      label="See my screen"
+      onChoose={() => void sendMessage('Look at my screen and tell me what you see.')}
+    />
+  )
+}
+
+function SkillsFlyout() {
+  const skills = useComposer((state) => state.skills)
+  const { beginWith, loadSkills } = useComposer.getState()
+  useEffect(() => void loadSkills(), [loadSkills])
+  return (
+    <Flyout icon={icons.skills} label="Skills" width={260} maxHeight={320} endsWithMenu>
+      {skills.map(({ name, sources }) => (
+        <MenuRow
+          key={name}
+          label={name}
+          trailing={<CliSourceBadges sources={sources} />}
+          onChoose={() => beginWith(`/${name} `)}
+        />
+      ))}
+      {!skills.length && <Loading text="No skills installed" />}
+      <MenuDivider />
+      <MenuRow icon={icons.skills} label="Manage Skills" onChoose={() => {}} />
+    </Flyout>
+  )
+}
+
+function PlanModeRow() {
+  const isCodeMode = useSessionStore((state) => state.assistantMode === 'code')
+  const tab = useSessionStore(activeTab)
+  const { togglePlanMode } = useSessionStore.getState()
+  if (!isCodeMode || !tab) return null
+  const isPlanning = tab.planMode === 'plan'
+  return (
+    <>
+      <MenuDivider />
+      <MenuRow
+        icon={icons.plan}
+        label={isPlanning ? 'Plan mode (on)' : 'Plan mode'}
+        checked={isPlanning}
+        onChoose={() => togglePlanMode(tab.id)}
+      />
+    </>
+  )
+}

@@ -1,0 +1,51 @@
+import { AnimatePresence, motion } from 'motion/react'
+import { useEffect } from 'react'
+import { appearances, IconButton, icons, Spinner } from '../../kit/index.ts'
+import { activeTab } from '../../state/session-selectors.ts'
+import { useComposer, useSessionStore, useVoiceInput } from '../../stores.ts'
+
+export function VoiceButtons() {
+  const voiceState = useVoiceInput((state) => state.voiceState)
+  const isConnecting = useSessionStore((state) => activeTab(state)?.status === 'connecting')
+  const { startRecording, stopRecording, cancelRecording } = useVoiceInput.getState()
+  useEffect(() => stopRecording, [stopRecording])
+  /** The pressed button leaves with what it stood for. */
+  const andBack = (act: () => void) => () => {
+    act()
+    useComposer.getState().focusField()
+  }
+  return (
+    <AnimatePresence initial={false} mode="wait">
+      <motion.span key={voiceState} {...appearances.smallControl}>
+        {voiceState === 'idle' && (
+          <IconButton
+            place="composer"
+            icon={icons.microphone}
+            label="Voice input"
+            disabled={isConnecting}
+            onClick={andBack(startRecording)}
+          />
+        )}
+        {voiceState === 'recording' && (
+          <>
+            <IconButton
+              place="composer"
+              icon={icons.close}
+              label="Cancel recording"
+              onClick={andBack(cancelRecording)}
+            />
+            <IconButton
+              place="composer"
+              tone="accent"
+              icon={icons.check}
+              weight="bold"
+              label="Confirm recording"
+              onClick={andBack(stopRecording)}
+            />
+          </>
+        )}
+        {voiceState === 'transcribing' && <IconButton place="composer" icon={Spinner} label="Transcribing" disabled />}
+      </motion.span>
+    </AnimatePresence>
+  )
+}

@@ -1,0 +1,73 @@
+/** Speaking instead of typing: a take is recorded, turned into text by the main process and added to what is written. */
+import { create } from 'zustand'
+import type { DesktopServicesBridge } from '../../../window-bridge/desktop-services-bridge.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import type { VoiceTake } from './microphone.ts'
+
+export type VoiceState = 'idle' | 'recording' | 'transcribing'
+
+type VoiceInput = {
+  voiceState: VoiceState
+  /** Why the last take came to nothing. */
+  voiceError: string | null
+  startRecording(): Promise<void>
+  /** The take is turned into text. */
+  stopRecording(): void
+  /** The take is thrown away. */
+  cancelRecording(): void
+}
+
+type Dependencies = {
+  recordVoice: () => Promise<VoiceTake>
+  toWavBase64: (recording: Blob) => Promise<string>
+  transcribeAudio: DesktopServicesBridge['transcribeAudio']
+  heard: (transcript: string) => void
+}
+
+export function createVoiceInput({ recordVoice, toWavBase64, transcribeAudio, heard }: Dependencies) {
+  let take: VoiceTake | undefined
+  let isStarting = false
+  let isCancelled = false
+
+  return create<VoiceInput>((set, get) => {
+    const end = (voiceError: string | null = null) => set({ voiceState: 'idle', voiceError })
+
+    async function transcribe(recording: Blob) {
+      if (isCancelled || !recording.size) return end()
+      set({ voiceState: 'transcribing' })
+      try {
+        const { error, transcript } = await transcribeAudio(await toWavBase64(recording))
+        if (transcript) heard(transcript)
+        end(error)
+      } catch (error) {
+        end(`Voice failed: ${errorMessage(error)}`)
+      }
+    }
+
+    return {
+      voiceState: 'idle',
+      voiceError: null,
+      async startRecording() {
+        // The user may press again before the system has asked about the microphone.
+        if (isStarting || get().voiceState !== 'idle') return
+        isStarting = true
+        isCancelled = false
+        set({ voiceError: null })
+        try {
+          take = await recordVoice()
+        } catch {
+          return end('Microphone permission denied.')
+        } finally {
+          isStarting = false
+        }
+        set({ voiceState: 'recording' })
+        take.recording.then(transcribe, () => end('Recording failed.'))
+      },
+      stopRecording: () => take?.stop(),
+      cancelRecording() {
+        isCancelled = true
+        take?.stop()
+      },
+    }
+  })
+}
