@@ -21,6 +21,7 @@ export function ChatCard() {
     <div className="chat-card" data-expanded={isExpanded}>
       {isSharing && !isExpanded && <SharingPill on="card" />}
       <Surface
+        className="chat-card-surface"
         look={isExpanded ? 'card' : 'collapsed-card'}
         level={isExpanded ? 'openCard' : 'content'}
         busy={isExpanded && isActiveTabBusy}

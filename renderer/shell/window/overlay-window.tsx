@@ -62,7 +62,8 @@ async function attach(file: File) {
 
 function useBodyClass(name: string, isOn: boolean) {
   useEffect(() => {
-    document.body.classList.toggle(name, isOn)
+    if (!isOn) return
+    document.body.classList.add(name)
     return () => document.body.classList.remove(name)
   }, [name, isOn])
 }
