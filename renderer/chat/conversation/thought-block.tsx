@@ -1,7 +1,7 @@
 import { memo, useMemo, useState } from 'react'
 import { Fold, Markdown, OneLine, ToolIcon } from '../../kit/index.ts'
 import type { TabMessage } from '../../state/session-tab.ts'
-import { getToolDescription } from '../tools/index.ts'
+import { getToolDescription, ToolResult } from '../tools/index.ts'
 import { areSameSegments, type TurnSegment } from './display-items.ts'
 import { NarrationIcon } from './narration-icon.tsx'
 import { deriveThoughtTitle, extractToolSubDetail, narrationOf } from './thoughts.ts'
@@ -47,7 +47,8 @@ function Narration({ content }: { content: string }) {
   )
 }
 
-function ToolStep({ tool: { toolName = 'Tool', toolInput } }: { tool: TabMessage }) {
+function ToolStep({ tool }: { tool: TabMessage }) {
+  const { toolName = 'Tool', toolInput } = tool
   const description = getToolDescription(toolName, toolInput)
   const detail = extractToolSubDetail(toolInput, description)
   return (
@@ -56,6 +57,7 @@ function ToolStep({ tool: { toolName = 'Tool', toolInput } }: { tool: TabMessage
       <div>
         <OneLine>{description}</OneLine>
         {detail && <small>{detail}</small>}
+        <ToolResult tool={tool} />
       </div>
     </div>
   )

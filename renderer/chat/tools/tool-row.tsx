@@ -20,17 +20,15 @@ export const ToolRow = memo(({ tool }: { tool: TabMessage }) => {
         <ToolIcon name={name} size={14} />
         <OneLine>{getToolDescription(name, toolInput)}</OneLine>
       </div>
-      {toolStatus === 'completed' && (
-        <>
-          <ResultCard tool={tool} />
-          {media.length > 0 && <GeneratedMediaGrid attachments={media} />}
-        </>
-      )}
+      <ToolResult tool={tool} />
+      {toolStatus === 'completed' && media.length > 0 && <GeneratedMediaGrid attachments={media} />}
     </div>
   )
 })
 
-function ResultCard({ tool: { toolName, toolInput, content } }: { tool: TabMessage }) {
+/** What came of a call, for the tools whose results have a form of their own. */
+export function ToolResult({ tool: { toolName, toolInput, toolStatus, content } }: { tool: TabMessage }) {
+  if (toolStatus !== 'completed') return null
   switch (toolName) {
     case 'execute_command':
     case 'Bash':
