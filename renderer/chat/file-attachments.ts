@@ -1,18 +1,29 @@
-/** Files that the user dropped on the page, as attachments for the next prompt. */
+/** Files that the user gave to the page, as attachments for the next prompt. */
 import type { TabAttachment } from '../../window-bridge/prompt-context.ts'
 
-/** Fails when a picture cannot be read. */
+/** Models take no larger ones; those are told where the picture lies. */
+const LARGEST_PICTURE = 18 * 1024 * 1024
+
+/** Fails when the file cannot be read, and when nobody but this page could. */
 export async function toAttachment(file: File): Promise<TabAttachment> {
   const { name, type: mimeType, size } = file
-  const isImage = mimeType.startsWith('image/')
-  return {
-    id: crypto.randomUUID(),
-    type: isImage ? 'image' : 'file',
-    name,
-    path: (await tarvioFiles.pathOf(file)) || name,
-    mimeType,
-    size,
-    ...(isImage && { dataUrl: await readAsDataUrl(file) }),
+  const path = await tarvioFiles.pathOf(file)
+  const attachment = { id: crypto.randomUUID(), name, path: path || name, mimeType }
+  if (await isFolder(file)) return { ...attachment, type: 'file' }
+  const isPicture = mimeType.startsWith('image/')
+  const dataUrl = isPicture && size <= LARGEST_PICTURE ? await readAsDataUrl(file) : undefined
+  if (!path && !dataUrl) throw new Error(`${name} lies nowhere on the disk`)
+  return { ...attachment, type: isPicture ? 'image' : 'file', size, ...(dataUrl && { dataUrl }) }
+}
+
+/** The browser tells folders from files only by the way in which they cannot be read. */
+async function isFolder(file: File): Promise<boolean> {
+  try {
+    await file.slice(0, 1).arrayBuffer()
+    return false
+  } catch (error) {
+    if (error instanceof DOMException && error.name === 'NotFoundError') return true
+    throw error
   }
 }
 

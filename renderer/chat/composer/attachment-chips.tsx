@@ -45,7 +45,9 @@ type AttachmentChipProps = { ref?: Ref<HTMLDivElement>; attachment: TabAttachmen
 function AttachmentChip({ attachment, onRemove }: AttachmentChipProps) {
   const { name, mimeType, dataUrl } = attachment
   const item = useRef<HTMLDivElement>(null)
-  useEffect(() => item.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' }), [])
+  useEffect(() => {
+    item.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' })
+  }, [])
   const Glyph = FILE_ICONS[mimeType] ?? icons.file
   return (
     <motion.div ref={item} layout role="listitem" {...appearances.chip}>

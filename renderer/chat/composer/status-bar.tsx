@@ -1,4 +1,5 @@
 import { Still } from '../../kit/index.ts'
+import { ModelPicker } from '../models/model-picker.tsx'
 import { AssistantModePicker } from './assistant-mode-picker.tsx'
 import { WorkingDirectoryButton } from './working-directory-button.tsx'
 import './status-bar.css'
@@ -8,6 +9,7 @@ export function StatusBar() {
   return (
     <Still className="status-bar">
       <AssistantModePicker />
+      <ModelPicker />
       <WorkingDirectoryButton />
     </Still>
   )

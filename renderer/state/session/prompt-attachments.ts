@@ -64,20 +64,24 @@ function pathHint({ name, path, size }: TabAttachment): string | undefined {
   return `[Attached ${kind}: ${name}]\nPath: ${path}\n@${path}\n${advice}`
 }
 
+/** Of other pictures a model only learns where they lie. */
+const SEEN_BY_MODELS = /^data:image\/(png|jpeg|gif|webp);/
+
 type PackedImage = { block: string; image?: ChatImageAttachment; path?: string; ignored?: string }
 
 async function packImage(tarvio: TarvioBridge, attachment: TabAttachment, reader: PromptReader): Promise<PackedImage> {
   const { name } = attachment
   const { dataUrl, path } = await resolveImage(tarvio, attachment, reader)
+  const isUnseen = reader === 'model-with-vision' && !SEEN_BY_MODELS.test(dataUrl ?? '')
   const title = `[Attached image: ${name}]`
   const paths = {
     cli: `\nFile path: ${path}\n@${path}`,
-    'model-with-vision': '',
+    'model-with-vision': isUnseen ? `\nFile path: ${path}` : '',
     'model-without-vision': `\nFile path: ${path}`,
   }
   return {
     block: path ? title + paths[reader] : title,
-    image: dataUrl ? { name, dataUrl } : undefined,
+    image: dataUrl && !isUnseen ? { name, dataUrl } : undefined,
     path,
     ignored: dataUrl || path || reader === 'cli' ? undefined : `'${name}' has no inline data and no readable path`,
   }

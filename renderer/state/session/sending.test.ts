@@ -48,6 +48,17 @@ test('the card opens for a question, but not below a panel', async () => {
   assert.partialDeepStrictEqual(overlay.store.getState(), { isExpanded: false, marketplaceOpen: true })
 })
 
+test('a model that cannot take a picture learns where it lies', async () => {
+  const overlay = openOverlay({ 'dori:read-image-as-dataurl': null })
+  const drawing = { ...picture, name: 'c.svg', path: '/d/c.svg', dataUrl: 'data:image/svg+xml;base64,AA==' }
+  const tooLarge = { ...picture, dataUrl: undefined }
+  overlay.store.getState().addAttachments([drawing, tooLarge])
+  await overlay.store.getState().sendMessage('Look')
+  const options = promptOf(overlay)
+  assert.match(options!.prompt, /c\.svg\]\nFile path: \/d\/c\.svg\n\n.*b\.png\]\nFile path: \/d\/b\.png/)
+  assert.equal(options!.imageAttachments, undefined)
+})
+
 test('a model behind an API gets files and pictures beside the prompt', async () => {
   const overlay = openOverlay({ 'dori:extract-file-text': 'Text of the file' })
   overlay.store.getState().addAttachments([pdf, picture])
