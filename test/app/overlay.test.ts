@@ -13,7 +13,7 @@ test('the overlay is in the way only where it draws something, moves by its surf
   device.signIn()
   device.launch([], { TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` })
   const page = await findWindow(t, '/')
-  const tab = page.getByRole('tab', { name: 'New Tab' })
+  const tab = page.getByRole('tab').last()
   await tab.waitFor()
   await page.waitForTimeout(1_000) // a window that was just shown takes the mouse for a moment
   const told = await hearPage(page)
@@ -22,7 +22,11 @@ test('the overlay is in the way only where it draws something, moves by its surf
     await page.mouse.up()
   }
 
+  await page.getByRole('textbox').focus()
   await page.mouse.move(DESKTOP.x, DESKTOP.y)
+  assert.deepEqual(await told(), [])
+  await page.evaluate('document.activeElement.blur()')
+  await page.mouse.move(DESKTOP.x, DESKTOP.y + 1)
   await press()
   assert.deepEqual(await told(), ['tarvio:set-ignore-mouse-events true'])
   await tab.hover()
@@ -30,9 +34,6 @@ test('the overlay is in the way only where it draws something, moves by its surf
   await page.getByTitle('Drag window').hover()
   await press()
   assert.deepEqual((await told()).slice(0, 2), ['tarvio:start-drag', 'tarvio:stop-drag'])
-  await page.getByRole('textbox').click()
-  await page.mouse.move(DESKTOP.x, DESKTOP.y)
-  assert.deepEqual(await told(), [])
 
   const files = ['letter.txt', 'photo.png'].map((name) => join(device.home, name))
   for (const path of files) writeFileSync(path, 'content')
@@ -45,6 +46,7 @@ test('the overlay is in the way only where it draws something, moves by its surf
   await drag('dragOver')
   await drag('drop')
   await hint.waitFor({ state: 'hidden' })
+  for (const name of ['letter.txt', 'photo.png']) await page.getByText(name).waitFor()
 })
 
 /** What the page tells the main process about its window from now on, with the first argument. */

@@ -1,9 +1,8 @@
 import { AnimatePresence } from 'motion/react'
 import { useEffect, useState } from 'react'
-import { toAttachment } from '../../chat/file-attachments.ts'
 import { useOpenThing } from '../../kit/index.ts'
 import { useThemeStore } from '../../state/theme.ts'
-import { useSessionStore } from '../../stores.ts'
+import { useComposer, useSessionStore } from '../../stores.ts'
 import { DropHint } from './drop-hint.tsx'
 import { followFileDrags } from './file-drag.ts'
 import { HitAreas } from './hit-areas.ts'
@@ -40,7 +39,7 @@ export function OverlayWindow() {
     return followFileDrags({
       dragged: () => mouse.clickThrough.takeMouse(),
       filesOverPage: setFilesOver,
-      dropped: (files) => void Promise.all(files.map(attach)),
+      dropped: (files) => void useComposer.getState().attachFiles(files),
     })
   }, [mouse])
   useBodyClass('is-dragging', isDragging)
@@ -48,16 +47,6 @@ export function OverlayWindow() {
   useOpenThing(isDragging, { element: () => null, onEscape: () => mouse.stopDrag() })
 
   return <AnimatePresence>{areFilesOver && <DropHint />}</AnimatePresence>
-}
-
-/** A picture that takes long to read comes later than the others, to the tab that is active by then. */
-async function attach(file: File) {
-  const { addAttachments, addSystemMessage } = useSessionStore.getState()
-  try {
-    addAttachments([await toAttachment(file)])
-  } catch {
-    addSystemMessage(`Error: ${file.name} could not be read, so it was not attached.`)
-  }
 }
 
 function useBodyClass(name: string, isOn: boolean) {
