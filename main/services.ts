@@ -35,6 +35,8 @@ import { AutoUpdates } from './app/updates/auto-updates.ts'
 import { LaunchAtLogin } from './app/updates/launch-at-login.ts'
 import { serveChatPages } from './chat-pages.ts'
 import { createChatServices } from './chat-services.ts'
+import { answerCliAccountRequests } from './cli/cli-account-requests.ts'
+import { CliAccounts } from './cli/cli-accounts.ts'
 import { createConnectorServices } from './connector-services.ts'
 import { answerChatHistoryRequests } from './engine/index.ts'
 import { answerMemoryRequests } from './memory/memory-requests.ts'
@@ -128,6 +130,14 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     chromeExtensionBridge,
     browserExtensionFiles,
     flushDeferredMachineToken: (reason) => account.machineToken.flushDeferredMachineToken(reason),
+  })
+  const cliAccounts = new CliAccounts({
+    programs,
+    signIns,
+    geminiCliSignIn: account.geminiCliSignIn,
+    syncUnifiedSkills,
+    openExternal: (url) => shell.system.openAddress(url),
+    logMain,
   })
   // The agent manager takes the organisations' memories over when it comes; until then they are opened by the start-up.
   const memories = createMemoryServices(frame)
@@ -315,6 +325,7 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     geminiManager,
     serverMode,
   })
+  answerCliAccountRequests(pageCalls.answer, { ...models, cliAccounts })
   answerChatHistoryRequests(pageCalls.answer, { ...chat, logMain })
   answerUsageRequests(pageCalls.answer, { ...models, now: Date.now })
 

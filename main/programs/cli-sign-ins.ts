@@ -20,7 +20,7 @@ export class CliSignIns {
 
   /** Claude Code knows best itself, because it may keep its credentials in the system's keyring. */
   async claude(program: string | null): Promise<ToolAuthState> {
-    const loggedIn = program && (await this.#askClaude(program))
+    const loggedIn = program && (await this.askClaude(program))
     if (typeof loggedIn === 'boolean') return { authenticated: loggedIn, source: 'claude auth status' }
 
     const { environment } = this.#dependencies
@@ -51,7 +51,7 @@ export class CliSignIns {
   }
 
   /** Undefined when the installed version does not know the question. */
-  async #askClaude(program: string): Promise<boolean | undefined> {
+  async askClaude(program: string): Promise<boolean | undefined> {
     const { output } = await this.#dependencies.programs.run(program, ['auth', 'status'], STATUS_TIMEOUT_MS)
     try {
       const status: unknown = JSON.parse(output)

@@ -15,7 +15,8 @@ type Options = {
 
 /** `output` is the end of what the program printed, also when it failed. */
 export type ProgramResult =
-  { ok: true; output: string } | { ok: false; reason: 'not-started' | 'failed'; error: string; output: string }
+  | { ok: true; output: string }
+  | { ok: false; reason: 'not-started' | 'timed-out' | 'failed'; error: string; output: string }
 
 /**
  * Runs a program to its end, without a shell and without input. The program and all that it starts are one process group,
@@ -36,11 +37,15 @@ export async function runProgram(program: string, args: string[], options: Optio
     const errors = keepEnd(child.stderr)
 
     let stopReason = ''
+    let timedOut = false
     const stop = (reason: string) => {
       stopReason ||= reason
       stopProcessGroup(child)
     }
-    const timeout = setTimeout(() => stop(`${name} did not end within ${inWords(timeoutMs)}`), timeoutMs)
+    const timeout = setTimeout(() => {
+      timedOut = true
+      stop(`${name} did not end within ${inWords(timeoutMs)}`)
+    }, timeoutMs)
     const onAbort = () => stop(`${name} was stopped`)
     signal?.addEventListener('abort', onAbort)
     const finish = (result: ProgramResult) => {
@@ -61,7 +66,7 @@ export async function runProgram(program: string, args: string[], options: Optio
     child.once('close', (code) => {
       if (code === 0 && !stopReason) return finish({ ok: true, output: output() })
       const error = stopReason || errors().trim() || `${name} failed with code ${code}`
-      finish({ ok: false, reason: 'failed', error, output: output() })
+      finish({ ok: false, reason: timedOut ? 'timed-out' : 'failed', error, output: output() })
     })
   }).catch((error) => notStarted(errorMessage(error)))
 }
