@@ -1,5 +1,5 @@
 import { AnimatePresence, motion } from 'motion/react'
-import { type Ref, useEffect, useRef } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { TabAttachment } from '../../../window-bridge/prompt-context.ts'
 import { appearances, Chip, icons, ScrollArea } from '../../kit/index.ts'
 import { activeTab } from '../../state/session-selectors.ts'
@@ -31,7 +31,7 @@ export function AttachmentChips() {
   if (!attachments?.length) return null
   return (
     <MovingScrollArea layoutScroll axis="horizontal" className="attachment-chips" role="list" aria-label="Attachments">
-      <AnimatePresence initial={false} mode="popLayout">
+      <AnimatePresence initial={false}>
         {attachments.map((attachment) => (
           <AttachmentChip key={attachment.id} attachment={attachment} onRemove={() => remove(attachment.id)} />
         ))}
@@ -40,20 +40,21 @@ export function AttachmentChips() {
   )
 }
 
-type AttachmentChipProps = { ref?: Ref<HTMLDivElement>; attachment: TabAttachment; onRemove: () => void }
+type AttachmentChipProps = { attachment: TabAttachment; onRemove: () => void }
 
 function AttachmentChip({ attachment, onRemove }: AttachmentChipProps) {
   const { name, mimeType, dataUrl } = attachment
   const item = useRef<HTMLDivElement>(null)
+  const [isDrawable, setDrawable] = useState(dataUrl !== undefined)
+  const Glyph = FILE_ICONS[mimeType] ?? icons.file
   useEffect(() => {
     item.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' })
   }, [])
-  const Glyph = FILE_ICONS[mimeType] ?? icons.file
   return (
     <motion.div ref={item} layout role="listitem" {...appearances.chip}>
       <Chip
         name={name}
-        picture={dataUrl ? <img src={dataUrl} alt={name} /> : <Glyph size={14} />}
+        picture={isDrawable ? <img src={dataUrl} alt={name} onError={() => setDrawable(false)} /> : <Glyph size={14} />}
         onRemove={onRemove}
       />
     </motion.div>
