@@ -5,6 +5,7 @@ import { createVoiceInput } from './chat/composer/voice-input.ts'
 import { blobToWavBase64 } from './chat/composer/wav.ts'
 import { createFeedback } from './chat/conversation/feedback.ts'
 import { createSpeech } from './chat/conversation/speech.ts'
+import { createModelChoice } from './chat/models/model-choice.ts'
 import { createRecentConversations } from './chat/tabs/recent-conversations.ts'
 import { createCliAccounts } from './onboarding/cli-accounts.ts'
 import { createOnboardingController } from './onboarding/onboarding-controller.ts'
@@ -61,6 +62,12 @@ export const useAgentOutcomes = createAgentOutcomes({ bridge: tarvio, now: Date.
 export const useHostedSignIn = createHostedSignIn()
 export const useOnboardingController = createOnboardingController(tarvio.onboarding)
 export const useCliAccounts = createCliAccounts(tarvio, useOnboardingController.getState().startJob)
+export const modelChoice = createModelChoice({
+  bridge: tarvio,
+  sessions: useSessionStore,
+  models: useAvailableModels,
+  cliAccounts: null, // until the coding CLIs can be used
+})
 export const useLaunchAtLogin = createLaunchAtLogin(tarvio.autoLaunch)
 
 /** The overlay's page calls it once. */

@@ -6,6 +6,7 @@
 import { normalizeModelIdForLookup } from '../../window-bridge/models/model-ids.ts'
 import type { CustomApiDiscovery, CustomApiTest, CustomApiTestResult } from '../../window-bridge/providers.ts'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
+import { outsideAddress } from '../outside-address.ts'
 import { isSendableKey } from './chat-client.ts'
 
 type Answer = { status: number; ok: boolean; body: unknown }
@@ -117,7 +118,7 @@ async function askUnderEitherAddress(baseUrl: string, request: (baseUrl: string)
 async function ask(address: string, options: RequestInit = {}): Promise<Answer> {
   // A redirect could carry the key to another host.
   const signal = AbortSignal.timeout(ANSWER_TIMEOUT_MS)
-  const response = await fetch(address, { ...options, redirect: 'manual', signal })
+  const response = await fetch(outsideAddress(address), { ...options, redirect: 'manual', signal })
   const text = await response.text()
   return { status: response.status, ok: response.ok, body: parseJson(text) }
 }

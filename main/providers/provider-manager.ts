@@ -7,6 +7,7 @@ import { isLocalOllamaModel, isY4Model, normalizeModelIdForLookup } from '../../
 import type { ProviderModel } from '../../window-bridge/providers.ts'
 import type { JsonRecordFile } from '../files/json-record-file.ts'
 import { readStoredSecret, storeSecret } from '../files/stored-secret.ts'
+import { outsideAddress } from '../outside-address.ts'
 import { findBuiltinProvider, OLLAMA_PLACEHOLDER_KEY } from './builtin-providers.ts'
 import { chatClient } from './chat-client.ts'
 import type { CustomApiProvider } from './custom-api-store.ts'
@@ -86,7 +87,7 @@ export class ProviderManager {
       type: providerType,
       priority: CUSTOM_API_PRIORITY,
       apiKey,
-      baseURL: baseUrl,
+      baseURL: outsideAddress(baseUrl),
       models: [modelId],
       kind,
       ...UNTRIED,

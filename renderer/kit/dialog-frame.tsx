@@ -32,7 +32,8 @@ type FrameProps = DialogProps & { kind: 'modal' | 'drawer'; titleId: string }
 export function DialogFrame({ open = true, ...props }: FrameProps) {
   const { dialogs } = usePageFrame()
   const card = useRef<HTMLDivElement>(null)
-  const thing = useOpenThing(open, { element: () => card.current, onEscape: props.onEscape })
+  const element = () => card.current?.parentElement ?? null // with the backdrop, or a menu below would close
+  const thing = useOpenThing(open, { element, onEscape: props.onEscape })
   if (!dialogs) return null
   return createPortal(
     <AnimatePresence>{open && <OpenDialog key="dialog" {...props} card={card} thing={thing} />}</AnimatePresence>,

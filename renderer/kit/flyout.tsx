@@ -1,5 +1,4 @@
 import { type ReactNode, useContext, useEffect, useRef, useState } from 'react'
-import * as icons from './icons.ts'
 import { CloseMenuContext, Menu } from './menu.tsx'
 import { MenuRow, type MenuRowProps } from './menu-row.tsx'
 import type { Place } from './place-pop-up.ts'
@@ -11,7 +10,7 @@ const besideMenu: Place = { side: 'right', align: 'end', gap: 4 }
 /** The menu's edge is 7 px beyond the row's; the first row of the flyout lines up with the row. */
 const besideRow: Place = { side: 'right', align: 'start', gap: 11, shift: -7 }
 
-type FlyoutProps = Pick<MenuRowProps, 'icon' | 'trailing' | 'disabledBecause'> & {
+type FlyoutProps = Pick<MenuRowProps, 'icon' | 'trailing' | 'checked' | 'title' | 'disabledBecause' | 'action'> & {
   label: string
   /** Makes the row a choice of its own. Without it, choosing the row opens the flyout too. */
   onChoose?: () => void
@@ -27,8 +26,7 @@ type FlyoutProps = Pick<MenuRowProps, 'icon' | 'trailing' | 'disabledBecause'> &
 
 /** A row that opens a further menu beside its own, when it is pointed at, chosen or entered with ArrowRight. */
 export function Flyout(props: FlyoutProps) {
-  const { label, icon, trailing, disabledBecause, onChoose, heading, width, maxHeight } = props
-  const { endsWithMenu = false, children } = props
+  const { label, onChoose, heading, width, maxHeight, endsWithMenu = false, children, ...rowProps } = props
   const closeMenu = useContext(CloseMenuContext)
   const row = useRef<HTMLButtonElement>(null)
   const menu = useRef<HTMLElement | null>(null)
@@ -37,7 +35,7 @@ export function Flyout(props: FlyoutProps) {
   useEffect(() => () => clearTimeout(closing.current), [])
 
   const show = () => {
-    if (disabledBecause) return
+    if (rowProps.disabledBecause) return
     clearTimeout(closing.current)
     menu.current = row.current!.closest<HTMLElement>('[role="menu"]')
     setOpen(true)
@@ -50,15 +48,9 @@ export function Flyout(props: FlyoutProps) {
     <>
       <MenuRow
         ref={row}
-        icon={icon}
+        {...rowProps}
         label={label}
-        trailing={
-          <>
-            {trailing}
-            <icons.closed size={12} />
-          </>
-        }
-        disabledBecause={disabledBecause}
+        leadsOn
         keepsOpen={!onChoose}
         aria-haspopup="menu"
         aria-expanded={open}

@@ -14,7 +14,6 @@ type FoldProps = {
 
 export function Fold({ title, open, onToggle, children }: FoldProps) {
   const bodyId = useId()
-  const isStill = useReducedMotion()
   return (
     <div className="kit-fold">
       <button type="button" aria-expanded={open} aria-controls={bodyId} onClick={() => onToggle(!open)}>
@@ -22,14 +21,22 @@ export function Fold({ title, open, onToggle, children }: FoldProps) {
         <OneLine>{title}</OneLine>
       </button>
       <div id={bodyId}>
-        <AnimatePresence initial={false}>
-          {open && (
-            <motion.div className="kit-fold-body" {...(isStill ? fade : appearance)}>
-              <div>{children}</div>
-            </motion.div>
-          )}
-        </AnimatePresence>
+        <FoldBody open={open}>{children}</FoldBody>
       </div>
     </div>
+  )
+}
+
+/** For what has a button of its own to open it. */
+export function FoldBody({ open, children }: Pick<FoldProps, 'open' | 'children'>) {
+  const isStill = useReducedMotion()
+  return (
+    <AnimatePresence initial={false}>
+      {open && (
+        <motion.div className="kit-fold-body" {...(isStill ? fade : appearance)}>
+          <div>{children}</div>
+        </motion.div>
+      )}
+    </AnimatePresence>
   )
 }

@@ -10,13 +10,14 @@ type MenuProps = PopoverProps & {
   closeAll?: () => void
 }
 
-/** A pop-up of `MenuRow`s and `Flyout`s, with `MenuDivider`s between their groups. */
+/** A pop-up of `MenuRow`s and `Flyout`s, with `MenuDivider`s between them or in `MenuGroup`s. */
 export function Menu({ closeAll, children, ...props }: MenuProps) {
   const { onClose } = props
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    const goesBack = closeAll && event.key === 'ArrowLeft' && event.currentTarget.contains(event.target as Node)
-    if (event.key === 'Tab' || goesBack) onClose()
-    else moveFocus(event, '[role^="menuitem"]', menuKeys)
+    if (!event.currentTarget.contains(event.target as Node)) return // from what was opened out of this menu
+    if (event.key === 'Tab') (closeAll ?? onClose)()
+    else if (closeAll && event.key === 'ArrowLeft') onClose()
+    else moveFocus(event, '[role^="menuitem"], input', menuKeys)
   }
   return (
     <Popover {...props} role="menu" onKeyDown={onKeyDown}>

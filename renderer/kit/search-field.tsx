@@ -1,4 +1,4 @@
-import { useRef } from 'react'
+import { type KeyboardEvent, useRef } from 'react'
 import { IconButton } from './icon-button.tsx'
 import * as icons from './icons.ts'
 import './search-field.css'
@@ -9,10 +9,11 @@ type SearchFieldProps = {
   onChange: (value: string) => void
   /** Also the accessible name. */
   placeholder: string
+  onKeyDown?: (event: KeyboardEvent) => void
   autoFocus?: boolean
 }
 
-export function SearchField({ value, onChange, placeholder, autoFocus }: SearchFieldProps) {
+export function SearchField({ value, onChange, placeholder, onKeyDown, autoFocus }: SearchFieldProps) {
   const field = useRef<HTMLInputElement>(null)
   const clear = () => {
     onChange('')
@@ -26,6 +27,7 @@ export function SearchField({ value, onChange, placeholder, autoFocus }: SearchF
         className="kit-input"
         value={value}
         onChange={(event) => onChange(event.target.value)}
+        onKeyDown={onKeyDown}
         placeholder={placeholder}
         aria-label={placeholder}
         // biome-ignore lint/a11y/noAutofocus: only for pop-ups and dialogs that open to be searched.

@@ -3,11 +3,14 @@ export { ClaudeBadge, CliSourceBadges, CodexBadge, GeminiBadge } from './cli-sou
 export {
   ApiProviderLogo,
   apiProviderMark,
+  brandMark,
   LocalModelFallbackIcon,
   LocalModelLogo,
   localModelMark,
   ModelLogo,
+  modelMark,
 } from './model-logos.tsx'
+export { TarvioLogoMark } from './tarvio-logo-mark.tsx'
 export {
   ClaudeLogoMark,
   DeepSeekLogoMark,

@@ -16,7 +16,7 @@ import {
   OpenAILogoMark,
   QwenLogoMark,
 } from './vendor-marks.tsx'
-import { type Vendor, vendorOfLocalModel, vendorOfModel, vendorOfProvider } from './vendors.ts'
+import { type Vendor, vendorOfBrand, vendorOfLocalModel, vendorOfModel, vendorOfProvider } from './vendors.ts'
 
 const MARKS = {
   claude: ClaudeLogoMark,
@@ -40,7 +40,7 @@ export function LocalModelFallbackIcon({ size = 13 }: { size?: number }) {
 }
 
 export function ModelLogo({ modelId, size }: { modelId?: string | null; size?: number }) {
-  const Mark = markOf(vendorOfModel(modelId ?? ''))
+  const Mark = modelMark(modelId ?? '')
   return <Mark size={size} />
 }
 
@@ -56,7 +56,9 @@ export function ApiProviderLogo({ providerId, size }: { providerId: string; size
   return <Mark size={size} />
 }
 
-/** These two are for what takes a drawing, such as the rows of menus. */
+/** These are for what takes a drawing, such as the rows of menus. */
+export const modelMark = (modelId: string) => markOf(vendorOfModel(modelId))
+export const brandMark = (brand: string) => markOf(vendorOfBrand(brand))
 export const localModelMark = (modelName: string) => markOf(vendorOfLocalModel(modelName))
 export const apiProviderMark = (providerId: string) => markOf(vendorOfProvider(providerId))
 

@@ -46,6 +46,32 @@ const VENDORS_OF_PROVIDERS: Readonly<Record<string, Vendor>> = {
   'user-anthropic': 'claude',
 }
 
+/** By the name under which the user saved an endpoint. */
+const VENDORS_OF_BRANDS: Readonly<Record<string, Vendor>> = {
+  anthropic: 'claude',
+  claude: 'claude',
+  openai: 'openai',
+  chatgpt: 'openai',
+  gpt: 'openai',
+  google: 'gemini',
+  gemini: 'gemini',
+  qwen: 'qwen',
+  alibaba: 'qwen',
+  minimax: 'minimax',
+  glm: 'glm',
+  zhipu: 'glm',
+  kimi: 'kimi',
+  moonshot: 'kimi',
+  gemma: 'gemma',
+  meta: 'meta',
+  llama: 'meta',
+  mistral: 'mistral',
+  ministral: 'mistral',
+  microsoft: 'microsoft',
+  phi: 'microsoft',
+  deepseek: 'deepseek',
+}
+
 export function vendorOfModel(modelId: string): Vendor | undefined {
   return firstFit(VENDORS_OF_MODELS, modelId.trim())
 }
@@ -56,6 +82,11 @@ export function vendorOfLocalModel(name: string): Vendor | undefined {
 
 export function vendorOfProvider(providerId: string): Vendor | undefined {
   return Object.hasOwn(VENDORS_OF_PROVIDERS, providerId) ? VENDORS_OF_PROVIDERS[providerId] : undefined
+}
+
+export function vendorOfBrand(brand: string): Vendor | undefined {
+  const name = brand.trim().toLowerCase()
+  return Object.hasOwn(VENDORS_OF_BRANDS, name) ? VENDORS_OF_BRANDS[name] : undefined
 }
 
 function firstFit(vendors: readonly [Vendor, RegExp][], name: string): Vendor | undefined {

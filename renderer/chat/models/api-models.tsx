@@ -1,0 +1,88 @@
+import { useState } from 'react'
+import { ConfirmDialog, Flyout, icons, MenuDivider } from '../../kit/index.ts'
+import { apiProviderMark, brandMark } from '../../logos/index.ts'
+import { modelChoice, useAvailableModels } from '../../stores.ts'
+import {
+  type Brand,
+  brandsOf,
+  type Removal,
+  removalOfBrand,
+  removalOfModel,
+  removeEndpoints,
+  vendorModels,
+} from './endpoints.ts'
+import { ChatModelRow, useChosenModel } from './model-rows.tsx'
+
+/** What the user's own keys and endpoints serve. */
+export function ApiModelsSection() {
+  const available = useAvailableModels((state) => state.models)
+  const [removal, setRemoval] = useState<Removal | null>(null)
+  const ofVendors = vendorModels(available)
+  const brands = brandsOf(available)
+  const remove = async (confirmed: Removal) => {
+    setRemoval(null)
+    await removeEndpoints(tarvio, confirmed)
+    await useAvailableModels.getState().refreshAvailableModels()
+  }
+  return (
+    <>
+      {ofVendors.length + brands.length > 0 && <MenuDivider />}
+      {ofVendors.map(({ id, label, providerId }) => (
+        <ChatModelRow key={id} id={id} icon={apiProviderMark(providerId)} label={label} onPick={modelChoice.pick} />
+      ))}
+      {brands.map((brand) => (
+        <CustomBrandRow key={brand.name} brand={brand} onRemove={setRemoval} />
+      ))}
+      <ConfirmDialog
+        open={removal !== null}
+        title={removal?.question ?? ''}
+        verb="Remove"
+        onConfirm={() => removal && void remove(removal)}
+        onCancel={() => setRemoval(null)}
+      >
+        {removal?.loss}
+      </ConfirmDialog>
+    </>
+  )
+}
+
+type CustomBrandRowProps = { brand: Brand; onRemove: (removal: Removal) => void }
+
+function CustomBrandRow({ brand, onRemove }: CustomBrandRowProps) {
+  const { name, models } = brand
+  const chosenModel = useChosenModel()
+  const chooseFirst = () => modelChoice.pick({ chatMode: 'chat', modelId: models[0]!.id })
+  return (
+    <Flyout
+      icon={brandMark(name)}
+      label={name}
+      trailing={`${models.length} ${models.length === 1 ? 'model' : 'models'}`}
+      checked={models.some(({ id }) => id === chosenModel)}
+      action={{
+        icon: icons.close,
+        label: `Remove ${name}`,
+        title: `Remove all ${name} models`,
+        onChoose: () => onRemove(removalOfBrand(brand)),
+      }}
+      onChoose={chooseFirst}
+      heading={`${name} models`}
+      width={260}
+      maxHeight={360}
+    >
+      {models.map((model) => (
+        <ChatModelRow
+          key={model.id}
+          id={model.id}
+          label={model.label}
+          action={{
+            icon: icons.close,
+            label: 'Remove this model',
+            title: 'Remove just this model',
+            onChoose: () => onRemove(removalOfModel(model)),
+          }}
+          onPick={modelChoice.pick}
+        />
+      ))}
+    </Flyout>
+  )
+}

@@ -1,0 +1,37 @@
+import { Flyout, MenuGroup } from '../../kit/index.ts'
+import { modelMark, OllamaLogoMark } from '../../logos/index.ts'
+import { type CatalogModel, TARVIO_CLOUD_MODELS } from '../../state/model-catalog.ts'
+import { modelChoice } from '../../stores.ts'
+import { ChatModelRow, useChosenModel } from './model-rows.tsx'
+
+/** What the row takes when no other model is picked beside it. */
+const FIRST_CLOUD_MODEL = 'qwen3-coder-next:cloud'
+
+const free = TARVIO_CLOUD_MODELS.filter(({ requiresSubscription }) => !requiresSubscription)
+const forSubscribers = TARVIO_CLOUD_MODELS.filter(({ requiresSubscription }) => requiresSubscription)
+
+/** Models that the Ollama daemon of this computer passes on to its maker's servers. */
+export function CloudModelsSection() {
+  const chosenModel = useChosenModel()
+  const chosen = TARVIO_CLOUD_MODELS.find(({ id }) => id === chosenModel)
+  return (
+    <Flyout
+      icon={OllamaLogoMark}
+      label="Ollama"
+      trailing={chosen?.label}
+      checked={chosen !== undefined}
+      onChoose={() => modelChoice.pick({ chatMode: 'chat', modelId: FIRST_CLOUD_MODEL })}
+      width={260}
+      maxHeight={360}
+    >
+      <MenuGroup label="Free">{free.map(cloudModelRow)}</MenuGroup>
+      <MenuGroup label="Requires Ollama subscription" quiet>
+        {forSubscribers.map(cloudModelRow)}
+      </MenuGroup>
+    </Flyout>
+  )
+}
+
+function cloudModelRow({ id, label, desc }: CatalogModel) {
+  return <ChatModelRow key={id} id={id} icon={modelMark(id)} label={label} trailing={desc} onPick={modelChoice.pick} />
+}

@@ -1,0 +1,109 @@
+import { type KeyboardEvent, type MouseEvent, useRef, useState } from 'react'
+import { Button, FoldBody, icons, MenuDivider, MenuRow, Progress, ScrollArea, SearchField } from '../../kit/index.ts'
+import { LocalModelLogo } from '../../logos/index.ts'
+import type { RecommendedLocalModel } from '../../state/model-catalog.ts'
+import { useLocalModels } from '../../stores.ts'
+import { describeDownload, findModels, isDownloaderOpen, modelsToDownload, rememberDownloader } from './downloads.ts'
+import './downloader.css'
+
+const storage = () => localStorage
+
+/** Local models that are worth having, and that Ollama fetches on a click. */
+export function DownloaderSection() {
+  const [isOpen, setOpen] = useState(() => isDownloaderOpen(storage))
+  const toggle = () => {
+    rememberDownloader(storage, !isOpen)
+    setOpen(!isOpen)
+  }
+  const Arrow = isOpen ? icons.opened : icons.closed
+  return (
+    <>
+      <MenuDivider />
+      <MenuRow
+        label="Download local models"
+        trailing={
+          <>
+            — Free
+            <Arrow size={12} />
+          </>
+        }
+        aria-expanded={isOpen}
+        keepsOpen
+        onChoose={toggle}
+      />
+      <FoldBody open={isOpen}>
+        <ModelsToDownload />
+      </FoldBody>
+    </>
+  )
+}
+
+function ModelsToDownload() {
+  const installed = useLocalModels((state) => state.localModels)
+  const [typed, setTyped] = useState('')
+  const missing = modelsToDownload(installed)
+  return (
+    <div className="downloader">
+      <SearchField value={typed} onChange={setTyped} onKeyDown={keepTyping} placeholder="Find model..." />
+      <ScrollArea className="downloader-models">
+        {missing.length ? (
+          findModels(missing, typed).map((model) => <ModelToDownload key={model.id} model={model} />)
+        ) : (
+          <p>All recommended models installed.</p>
+        )}
+      </ScrollArea>
+    </div>
+  )
+}
+
+/** The menu moves by letters, and the page has uses for keys too. */
+function keepTyping(event: KeyboardEvent) {
+  if (!['ArrowUp', 'ArrowDown', 'Tab', 'Escape'].includes(event.key)) event.stopPropagation()
+}
+
+function ModelToDownload({ model }: { model: RecommendedLocalModel }) {
+  const { id, label, sizeLabel } = model
+  const download = describeDownload(useLocalModels((state) => state.localModelPullProgress[id]))
+  const { pullLocalModel } = useLocalModels.getState()
+  const [failure, setFailure] = useState<string | null>(null)
+  const row = useRef<HTMLDivElement>(null)
+  const start = async ({ currentTarget: button }: MouseEvent) => {
+    if (document.activeElement === button) row.current?.focus() // the button goes
+    setFailure(null)
+    const done = await pullLocalModel(id)
+    if (!done.success) setFailure(done.error)
+  }
+  return (
+    <div ref={row} className="downloader-model" tabIndex={-1}>
+      <LocalModelLogo modelName={id} size={17} />
+      <div>
+        {label}
+        {download ? (
+          <>
+            <Progress label={`Downloading ${label}`} value={download.share} />
+            <small>
+              {download.status}
+              <span>{download.size}</span>
+            </small>
+          </>
+        ) : (
+          <small>{sizeLabel}</small>
+        )}
+        {failure && <small role="alert">Download failed: {failure}. Is Ollama running?</small>}
+      </div>
+      {!download && (
+        <Button
+          size="small"
+          icon={icons.download}
+          role="menuitem"
+          tabIndex={-1}
+          title={`Download ${label} (${sizeLabel})`}
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={start}
+        >
+          Get
+        </Button>
+      )}
+    </div>
+  )
+}

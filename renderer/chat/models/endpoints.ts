@@ -1,0 +1,56 @@
+/** The models of the user's own keys and endpoints, as the picker groups them. */
+import { isChatPickerKind } from '../../../window-bridge/models/model-kinds.ts'
+import type { ModelsBridge } from '../../../window-bridge/models-bridge.ts'
+import type { CustomApi } from '../../../window-bridge/providers.ts'
+import type { AvailableModel } from '../../state/available-models.ts'
+import { answerOf } from '../../state/session/bridge-answer.ts'
+
+/** The endpoints that were saved under one name. Each serves one model. */
+export type Brand = { name: string; models: AvailableModel[] }
+
+/** Those of the vendors whose keys the user saved. */
+export function vendorModels(available: readonly AvailableModel[]): AvailableModel[] {
+  return available.filter(({ providerId }) => providerId.startsWith('user-'))
+}
+
+/** In the order in which their first models are listed; the greatest id, mostly the newest model, leads each. */
+export function brandsOf(available: readonly AvailableModel[]): Brand[] {
+  const shown = available.filter(
+    ({ providerId, kind }) => providerId.startsWith('custom-api:') && isChatPickerKind(kind),
+  )
+  const brands = Map.groupBy(shown, ({ provider }) => provider || 'Custom')
+  return Array.from(brands, ([name, models]) => ({
+    name,
+    models: models.toSorted((one, other) => other.id.localeCompare(one.id)),
+  }))
+}
+
+/** What the user is asked about before it goes. */
+export type Removal = { question: string; loss: string; isRemoved: (endpoint: CustomApi) => boolean }
+
+export function removalOfModel({ label, providerId }: AvailableModel): Removal {
+  return {
+    question: `Remove "${label}"?`,
+    loss: "This disconnects the API and deletes its key from the keychain. You'll need to paste the key again to reconnect.",
+    isRemoved: ({ id }) => id === providerId,
+  }
+}
+
+/** Also endpoints of that name which the picker does not show, or their key would stay for ever. */
+export function removalOfBrand({ name, models }: Brand): Removal {
+  const connected = `${models.length} ${name} ${models.length === 1 ? 'model' : 'models'}`
+  return {
+    question: `Remove "${name}"?`,
+    loss: `This disconnects all ${connected} and deletes the key from the keychain. You'll need to paste it again to reconnect.`,
+    isRemoved: (endpoint) => endpoint.name === name,
+  }
+}
+
+/** What cannot be removed stays listed. */
+export async function removeEndpoints(
+  bridge: Pick<ModelsBridge, 'customApiList' | 'customApiDelete'>,
+  { isRemoved }: Removal,
+): Promise<void> {
+  const endpoints = (await answerOf(bridge.customApiList())) ?? []
+  for (const { id } of endpoints.filter(isRemoved)) await answerOf(bridge.customApiDelete(id))
+}

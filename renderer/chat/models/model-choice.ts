@@ -1,0 +1,93 @@
+/** What answers the next prompts: what is taken while the user has chosen nothing, and how the choice changes. */
+
+import { isY4Model } from '../../../window-bridge/models/model-ids.ts'
+import { isChatPickerKind } from '../../../window-bridge/models/model-kinds.ts'
+import type { ModelsBridge } from '../../../window-bridge/models-bridge.ts'
+import type { createCliAccounts } from '../../onboarding/cli-accounts.ts'
+import type { AvailableModel, AvailableModelsStore } from '../../state/available-models.ts'
+import { answerOf } from '../../state/session/bridge-answer.ts'
+import type { SessionStore } from '../../state/session-store.ts'
+import type { SessionState } from '../../state/session-store-types.ts'
+import type { ChatMode } from '../../state/session-tab.ts'
+import { CODING_CLIS, type CodingCli, cliOfMode } from './coding-clis.ts'
+
+export type ModelPick = { chatMode: ChatMode; modelId: string }
+
+export type CliAccountsStore = ReturnType<typeof createCliAccounts>
+
+type Dependencies = {
+  bridge: Pick<ModelsBridge, 'getSavedModel'>
+  sessions: SessionStore
+  models: AvailableModelsStore
+  /** Null while chats cannot run in the coding CLIs: nothing then offers them. */
+  cliAccounts: CliAccountsStore | null
+}
+
+export type ModelChoice = ReturnType<typeof createModelChoice>
+
+export function createModelChoice({ bridge, sessions, models, cliAccounts }: Dependencies) {
+  function pick({ chatMode, modelId }: ModelPick) {
+    const { chatMode: current, setPreferredModel, setChatMode } = sessions.getState()
+    const cli = cliOfMode(chatMode)
+    if (cli) {
+      sessions.setState({ [cli.chosenIn]: modelId }) // first, since the CLI starts with the mode
+      setPreferredModel(null)
+      setChatMode(cli.chatMode)
+    } else {
+      setPreferredModel(modelId)
+      if (cliOfMode(current)) setChatMode('chat')
+    }
+  }
+
+  return {
+    cliAccounts,
+    pick,
+    /** Gives way to whatever the user or a synced setting chooses meanwhile. */
+    async chooseDefault(signal: AbortSignal) {
+      const isSettled = () => signal.aborted || isBackendChosen(sessions.getState())
+      if (cliAccounts && !cliAccounts.getState().checked) await cliAccounts.getState().check()
+      if (isSettled()) return
+      const cli = cliAccounts && CODING_CLIS.find((cli) => isReady(cli, cliAccounts.getState()))
+      if (cli) return pick({ chatMode: cli.chatMode, modelId: sessions.getState()[cli.chosenIn] })
+
+      await models.getState().refreshAvailableModels()
+      const savedModel = await answerOf(bridge.getSavedModel())
+      const modelId = pickFallbackChatModel(savedModel ?? null, models.getState().models)
+      if (isSettled() || !modelId) return
+      const { chatMode, setPreferredModel, setChatMode } = sessions.getState()
+      setPreferredModel(modelId)
+      setChatMode(chatMode)
+    },
+  }
+}
+
+export function isBackendChosen({ chatMode, preferredModel }: Pick<SessionState, 'chatMode' | 'preferredModel'>) {
+  return preferredModel !== null || cliOfMode(chatMode) !== undefined
+}
+
+export function isReady({ account }: CodingCli, { accounts }: Pick<CliAccountsState, 'accounts'>): boolean {
+  const { installed, authenticated } = accounts[account]
+  return Boolean(installed && authenticated)
+}
+
+export type CliAccountsState = ReturnType<CliAccountsStore['getState']>
+
+const OLLAMA_DEFAULT_MODEL_PRIORITY = [
+  'qwen3.5:cloud',
+  'gemma4:31b-cloud',
+  'qwen3-next:80b-cloud',
+  'minimax-m2.7:cloud',
+]
+
+export function pickFallbackChatModel(savedModel: string | null, available: readonly AvailableModel[]): string | null {
+  const selectable = available.filter(({ id, kind }) => isChatPickerKind(kind) && isSelectableDefaultModel(id))
+  const ofOllama = selectable.filter(({ providerId }) => providerId === 'tarvio-ollama')
+  const preferred = OLLAMA_DEFAULT_MODEL_PRIORITY.find((id) => ofOllama.some((model) => model.id === id))
+  const saved = selectable.find(({ id }) => id === savedModel)
+  return saved?.id ?? preferred ?? ofOllama[0]?.id ?? selectable[0]?.id ?? null
+}
+
+/** Two that old versions chose by themselves. */
+export function isSelectableDefaultModel(id: string | null): boolean {
+  return Boolean(id) && !isY4Model(id!) && id !== 'gpt-5.4-mini'
+}

@@ -1,0 +1,2 @@
+/** Adding models by an API key. */
+export { AddApiModal } from './add-api-modal.tsx'
