@@ -1,0 +1,36 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
+import { chat, startOutside } from '../fakes/outside.ts'
+import { strict } from '../fakes/strict-history.ts'
+import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
+import { Device } from './device.ts'
+
+/** Of the page. */
+declare const tarvio: TarvioBridge
+
+const MODEL = 'POST api.openai.com/v1/chat/completions'
+const run = (command: string) => ({ name: 'execute_command', args: { command } })
+
+test('tools tell what they do while they run, fold away when the answer comes, and open again with their results', async (t) => {
+  const outside = await startOutside()
+  t.after(() => outside.stop())
+  const device = new Device(t)
+  device.signIn()
+  device.launch([], { TARVIO_OUTSIDE_BASE: outside.base, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` })
+  const page = await findWindow(t, '/')
+  await page.evaluate(() => tarvio.addProviderKey('user-openai', 'sk-test'))
+  outside.on(MODEL, strict(chat([run('echo first'), run('sleep 1; echo second')])), strict(chat(['Both are done.'])))
+
+  await page.getByRole('textbox').fill('Do both')
+  await page.keyboard.press('Enter')
+  const step = page.getByText('Running: sleep 1; echo second')
+  await step.waitFor()
+  await page.getByText('Both are done.').waitFor()
+  await step.waitFor({ state: 'hidden' })
+
+  await page.getByRole('button', { name: 'Thought' }).click()
+  await step.waitFor()
+  for (const output of ['first', 'second']) await page.getByText(output, { exact: true }).waitFor()
+  assert.equal(await page.getByText('exit 0').count(), 2)
+})
