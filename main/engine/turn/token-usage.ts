@@ -1,6 +1,6 @@
 import type { CompletionUsage } from 'openai/resources/completions'
 import type { TokenUsage } from '../../../window-bridge/chat.ts'
-import { tokenCount } from '../../providers/completions/completion-transport.ts'
+import { tokenCount } from '../../providers/usage/token-count.ts'
 
 const COUNTS = [
   'input_tokens',

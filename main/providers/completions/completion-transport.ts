@@ -174,9 +174,9 @@ export class CompletionTransport {
       feature: request.feature ?? 'chat',
       model,
       providerId,
-      inputTokens: tokenCount(usage.prompt_tokens),
-      outputTokens: tokenCount(usage.completion_tokens),
-      cachedTokens: tokenCount(usage.prompt_tokens_details?.cached_tokens),
+      inputTokens: usage.prompt_tokens,
+      outputTokens: usage.completion_tokens,
+      cachedTokens: usage.prompt_tokens_details?.cached_tokens,
       agentId: request.agentId,
       taskKey: request.taskKey,
     })
@@ -227,9 +227,4 @@ function countUserImages({ role, content }: ChatCompletionMessageParam): number 
 function describeTools(tools: CompletionRequest['tools'] = []): string {
   const names = tools.flatMap((tool) => tool.function?.name ?? [])
   return names.length > 0 ? `${tools.length} [${names.join(', ')}]` : `${tools.length}`
-}
-
-/** Some endpoints answer counts that are no numbers. */
-export function tokenCount(count: unknown): number {
-  return typeof count === 'number' && count > 0 && Number.isFinite(count) ? count : 0
 }

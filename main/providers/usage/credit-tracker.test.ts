@@ -142,9 +142,26 @@ test('the ledger survives a restart and keeps thirty days', () => {
 
   assert.equal(createTracker().getSummary().totalCostUsd, 3)
   assert.deepEqual(createTracker().getSummary().byAgent, { ada: { calls: 1, tokens: 0, costUsd: 2 } })
-  assert.equal(createTracker().getSessionSummary().totalCalls, 1) // it began at this very moment
   time += 2 * HOUR
   assert.equal(createTracker().getSummary().totalCostUsd, 2)
+})
+
+test('two runs of the app on one account book in the same ledger, each with a session of its own', () => {
+  const desktop = createTracker()
+  const headless = createTracker()
+  desktop.setBudgetPolicy({ sessionLimitUsd: 3 })
+  for (const tracker of [desktop, headless, desktop]) {
+    tracker.record(call({ costUsdOverride: 2 }))
+    tracker.flush()
+  }
+  headless.flush()
+  for (const tracker of [desktop, headless, createTracker()]) assert.equal(tracker.getSummary().totalCostUsd, 6)
+  assert.equal(headless.getSessionSummary().totalCostUsd, 2)
+  assert.equal(headless.checkBudget().reason, 'daily_limit')
+
+  rmSync(ledgerPath())
+  headless.flush()
+  assert.equal(createTracker().getSummary().totalCostUsd, 6)
 })
 
 test('entries that cannot be true leave the ledger, and a damaged one is kept beside the new one', () => {
@@ -165,17 +182,19 @@ test('entries that cannot be true leave the ledger, and a damaged one is kept be
 })
 
 test('the pages read sums, the newest entries and what an agent used, also as a table', async () => {
-  const tracker = createTracker()
-  const pageCalls = new PageCallRegistry()
-  answerUsageRequests(pageCalls.answer, { creditTracker: tracker, now: () => time })
-  const ask = (channel: string, ...args: unknown[]) => pageCalls.request(null!, channel, args)
-
   time -= DAY
+  let tracker = createTracker()
   tracker.record(call({ agentId: 'ada', model: 'a "b", c', inputTokens: 5, cachedTokens: 2, outputTokens: 1 }))
   tracker.record(call({ agentId: 'local', model: 'llama3.1:8b', inputTokens: 5 }))
   time += DAY
+  tracker.destroy()
+  tracker = createTracker()
   tracker.record(call({ agentId: 'ada', inputTokens: 10 }))
   tracker.record(call({ agentId: 'ada', model: 'llama3.1:8b', inputTokens: 100 }))
+
+  const pageCalls = new PageCallRegistry()
+  answerUsageRequests(pageCalls.answer, { creditTracker: tracker, now: () => time })
+  const ask = (channel: string, ...args: unknown[]) => pageCalls.request(null!, channel, args)
 
   const calls = async (period?: string) =>
     ((await ask('dori:get-usage-summary', period)) as { totalCalls: number }).totalCalls
