@@ -1,4 +1,5 @@
 import type OpenAI from 'openai'
+import { isLocalOllamaModel } from '../../window-bridge/models/model-ids.ts'
 import type { ModelKind } from '../../window-bridge/models/model-kinds.ts'
 import type { ProviderType } from '../../window-bridge/providers.ts'
 
@@ -38,6 +39,18 @@ export type ProviderClient = {
   /** The id as the provider writes it. */
   model: string
   providerId: string
+}
+
+export function isCustomEndpoint(providerId: string): boolean {
+  return providerId.startsWith('custom-api:')
+}
+
+/**
+ * Whether the model answers on the user's own machine. Its id alone does not tell: services that the user adds have models
+ * of the same families, such as "deepseek-chat".
+ */
+export function isLocalCall(providerId: string, model: string | undefined): boolean {
+  return isLocalOllamaModel(model) && !isCustomEndpoint(providerId)
 }
 
 export type RateLimitReport = {

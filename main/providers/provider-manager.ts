@@ -3,7 +3,7 @@
  * It picks a provider for each call, and passes over those that failed lately.
  */
 import type { SystemHost } from '../../desktop/desktop-shell.ts'
-import { isLocalOllamaModel, isY4Model, normalizeModelIdForLookup } from '../../window-bridge/models/model-ids.ts'
+import { isY4Model, normalizeModelIdForLookup } from '../../window-bridge/models/model-ids.ts'
 import type { ProviderModel } from '../../window-bridge/providers.ts'
 import type { JsonRecordFile } from '../files/json-record-file.ts'
 import { readStoredSecret, storeSecret } from '../files/stored-secret.ts'
@@ -13,6 +13,8 @@ import { chatClient } from './chat-client.ts'
 import type { CustomApiProvider } from './custom-api-store.ts'
 import { diagnoseUnavailable, type ProviderDiagnosis } from './provider-diagnosis.ts'
 import {
+  isCustomEndpoint,
+  isLocalCall,
   OLLAMA_PROVIDER_ID,
   type OpenClient,
   type ProviderClient,
@@ -103,10 +105,9 @@ export class ProviderManager {
 
   /** Without a model, the best provider answers with its default model. */
   getClient(model?: string, { skip }: { skip?: ReadonlySet<string> } = {}): ProviderClient | null {
-    const needsNoLimits = isLocalOllamaModel(model)
     const candidates = [...this.#providers.values()]
       .filter(({ entry }) => entry.isActive && !skip?.has(entry.id))
-      .filter(({ entry }) => needsNoLimits || !(this.#isRateLimited(entry) || entry.authFailed))
+      .filter(({ entry }) => isLocalCall(entry.id, model) || !(this.#isRateLimited(entry) || entry.authFailed))
       .sort((one, other) => one.entry.priority - other.entry.priority)
     for (const { entry, client } of candidates) {
       const served = model ? findModel(entry, model) : defaultModelForProvider(entry)
@@ -126,9 +127,7 @@ export class ProviderManager {
   }
 
   isCustomApiModel(model: string): boolean {
-    return this.listProviders().some(
-      (entry) => entry.isActive && entry.id.startsWith('custom-api:') && findModel(entry, model),
-    )
+    return this.listProviders().some((entry) => entry.isActive && isCustomEndpoint(entry.id) && findModel(entry, model))
   }
 
   getAvailableModels(): ProviderModel[] {
@@ -245,10 +244,6 @@ export class ProviderManager {
 }
 
 const UNTRIED = { isActive: true, rateLimited: false, failCount: 0 }
-
-function isLocalCall(providerId: string, model: string | undefined): boolean {
-  return providerId === OLLAMA_PROVIDER_ID && isLocalOllamaModel(model)
-}
 
 function findModel({ models }: ProviderEntry, model: string): string | undefined {
   const wanted = normalizeModelIdForLookup(model)

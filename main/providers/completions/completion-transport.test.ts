@@ -34,6 +34,8 @@ function createTransport({ longestSilenceMs }: { longestSilenceMs?: number } = {
   }
   add('user-openai', 'a', 12, ['gpt-5.4'])
   add('tarvio-openai', 'b', 100, ['gpt-5.4'])
+  add('custom-api:one', 'a', 20, ['deepseek-chat'])
+  add('custom-api:two', 'b', 20, ['deepseek-chat'])
   add('tarvio-ollama', 'ollama', 50, ['tarvio-y4', 'qwen3.5:cloud', 'gemma3:27b-cloud', 'llama3.1:8b'])
   const creditTracker = createCreditTracker(folder, { log })
   let daemonStarts = 0
@@ -165,6 +167,16 @@ test('a request holds what the model can take, and the routed model becomes a re
     assert.partialDeepStrictEqual(body, sent)
     assert.equal(model, body.model)
   }
+})
+
+test("an endpoint of the user's is replaced like any provider, also when its model is named like one of Ollama's", async () => {
+  const { transport } = createTransport()
+  outside.on(A, failWith(401))
+  outside.on(B, chat(['from B']))
+  for (const _again of [1, 2]) {
+    assert.equal((await transport.resilientCompletion(ask('deepseek-chat'))).providerId, 'custom-api:two')
+  }
+  assert.deepEqual(routesCalled(), [A, B, B])
 })
 
 test('a model on this machine is never replaced; a daemon that is down is started', async () => {

@@ -5,11 +5,11 @@
 import type { ChatCompletionMessageParam } from 'openai/resources/chat/completions'
 import type { CompletionUsage } from 'openai/resources/completions'
 import { getModelCapabilities } from '../../../window-bridge/models/model-capabilities.ts'
-import { isLocalOllamaModel, isY4Model } from '../../../window-bridge/models/model-ids.ts'
+import { isY4Model } from '../../../window-bridge/models/model-ids.ts'
 import { resolveY4Model } from '../../../window-bridge/models/y4-routing.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { OllamaDaemon } from '../ollama/ollama-daemon.ts'
-import { OLLAMA_PROVIDER_ID, type ProviderClient } from '../provider-entry.ts'
+import { isLocalCall, OLLAMA_PROVIDER_ID, type ProviderClient } from '../provider-entry.ts'
 import { classifyProviderError, ProviderError } from '../provider-errors.ts'
 import type { ProviderManager } from '../provider-manager.ts'
 import { BudgetExceededError } from '../usage/budget.ts'
@@ -129,7 +129,7 @@ export class CompletionTransport {
     const failure = new ProviderError(info)
     log(`[providers] ${providerId} → ${info.kind}: ${failure.message}`)
     if (info.kind === 'offline' && providerId === OLLAMA_PROVIDER_ID) this.#reviveOllama()
-    if (isLocalOllamaModel(model)) throw failure
+    if (isLocalCall(providerId, model)) throw failure
 
     switch (info.kind) {
       case 'rate_limited':

@@ -1,6 +1,6 @@
 /** What one agent used, as its page shows it and as the user takes it into a spreadsheet. */
-import { isLocalOllamaModel } from '../../../window-bridge/models/model-ids.ts'
 import type { AgentTokenSummary, UsageEntry, UsageTotals } from '../../../window-bridge/usage.ts'
+import { isLocalCall } from '../provider-entry.ts'
 import { startOfDay } from './start-of-day.ts'
 
 const CSV_COLUMNS = 'timestamp_iso,model,provider_id,feature,input_tokens,output_tokens,cached_tokens,total_tokens'
@@ -32,8 +32,8 @@ export function buildUsageCsv(ledger: UsageEntry[], agentId: string): string {
 function entriesOf(ledger: UsageEntry[], agentId: string) {
   const entries = ledger.filter((entry) => entry.agentId === agentId)
   return {
-    counted: entries.filter(({ model }) => !isLocalOllamaModel(model)),
-    local: entries.filter(({ model }) => isLocalOllamaModel(model)),
+    counted: entries.filter(({ providerId, model }) => !isLocalCall(providerId, model)),
+    local: entries.filter(({ providerId, model }) => isLocalCall(providerId, model)),
   }
 }
 

@@ -189,7 +189,8 @@ test('the pages read sums, the newest entries and what an agent used, also as a 
   time += DAY
   tracker.destroy()
   tracker = createTracker()
-  tracker.record(call({ agentId: 'ada', inputTokens: 10 }))
+  const deepseek = { model: 'deepseek-chat', providerId: 'custom-api:deepseek-1' }
+  tracker.record(call({ agentId: 'ada', inputTokens: 10, ...deepseek }))
   tracker.record(call({ agentId: 'ada', model: 'llama3.1:8b', inputTokens: 100 }))
 
   const pageCalls = new PageCallRegistry()
@@ -207,14 +208,14 @@ test('the pages read sums, the newest entries and what an agent used, also as a 
   assert.partialDeepStrictEqual(await ask('tarvio:telemetry-get-agent-tokens', 'ada'), {
     today,
     total: { inputTokens: 15, outputTokens: 1, cachedTokens: 2, totalTokens: 16, calls: 2 },
-    byModel: { 'a "b", c': old, 'gpt-5.4': today },
+    byModel: { 'a "b", c': old, 'deepseek-chat': today },
     localOnly: false,
   })
   assert.partialDeepStrictEqual(await ask('tarvio:telemetry-get-agent-tokens', 'local'), { localOnly: true })
   const [columns, ...rows] = String(await ask('tarvio:telemetry-export-agent-tokens-csv', 'ada')).split('\n')
   assert.deepEqual(rows, [
     '2026-03-09T03:00:00.000Z,"a ""b"", c",user-openai,chat,5,1,2,6',
-    '2026-03-10T03:00:00.000Z,gpt-5.4,user-openai,chat,10,0,0,10',
+    '2026-03-10T03:00:00.000Z,deepseek-chat,custom-api:deepseek-1,chat,10,0,0,10',
     '',
   ])
   assert.equal(await ask('tarvio:telemetry-export-agent-tokens-csv', 'local'), `${columns}\n`)
