@@ -29,8 +29,10 @@ test('tools tell what they do while they run, fold away when the answer comes, a
   await page.getByText('Both are done.').waitFor()
   await step.waitFor({ state: 'hidden' })
 
-  await page.getByRole('button', { name: 'Thought' }).click()
-  await step.waitFor()
+  const opener = page.getByRole('button', { name: 'Thought' })
+  await opener.click()
   for (const output of ['first', 'second']) await page.getByText(output, { exact: true }).waitFor()
   assert.equal(await page.getByText('exit 0').count(), 2)
+  const [top, bottomOfTabs] = [await opener.boundingBox(), await page.getByRole('tablist').boundingBox()]
+  assert(top!.y > bottomOfTabs!.y + bottomOfTabs!.height, 'what was opened is read from its beginning')
 })

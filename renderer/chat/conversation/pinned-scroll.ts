@@ -1,5 +1,7 @@
 /** Nearer to the end than this, the user still reads the latest. */
 const PINNED_DISTANCE = 60
+/** By then, what the user opened has its full height. */
+const OPENED_MS = 300
 
 /**
  * Keeps a list at its end while it grows, until the user scrolls away from there. Only the user's own scrolling counts, and
@@ -32,6 +34,16 @@ export function pinToEnd(list: HTMLElement, content: Element): () => void {
     isUserScrolling = false
     hold()
   }
+  /** Whoever opens something wants to read it from its beginning. */
+  const onClick = ({ target }: Event) => {
+    if (!(target as Element).closest('[aria-expanded="false"]')) return
+    isPinned = false
+    hold()
+    setTimeout(() => {
+      isPinned = distance() < PINNED_DISTANCE
+      hold()
+    }, OPENED_MS)
+  }
 
   hold()
   follow()
@@ -40,9 +52,11 @@ export function pinToEnd(list: HTMLElement, content: Element): () => void {
   sizes.observe(content)
   list.addEventListener('scroll', onScroll)
   list.addEventListener('scrollend', onScrollEnd)
+  list.addEventListener('click', onClick)
   return () => {
     sizes.disconnect()
     list.removeEventListener('scroll', onScroll)
     list.removeEventListener('scrollend', onScrollEnd)
+    list.removeEventListener('click', onClick)
   }
 }
