@@ -289,7 +289,7 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     log: (message) => logMain(`[onboarding] ${message}`),
   })
   answerOverlayRequests(pageCalls, { overlay, drag: new WindowDrag(shell.screen), screen: shell.screen })
-  answerCustomApiRequests(pageCalls.answer, { customApiStore, providerManager, log: logMain })
+  answerCustomApiRequests(pageCalls.answer, { customApiStore, providerManager, now: Date.now, log: logMain })
   const localModels = new LocalModels({
     fetch,
     refreshOllamaProviderModels: () => ollamaDaemon.refreshOllamaProviderModels(),

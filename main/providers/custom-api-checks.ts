@@ -15,14 +15,19 @@ const ANSWER_TIMEOUT_MS = 15_000
 const ANTHROPIC_VERSION = { 'anthropic-version': '2023-06-01' }
 const NOT_FOUND = 'Endpoint not found — check the base URL'
 
+export type ListModels = (endpoint: CustomApiDiscovery) => Promise<CustomApiTestResult>
+
 /** Tests an endpoint before it is stored. */
-export async function validateCustomApiProvider(request: CustomApiTest): Promise<CustomApiTestResult> {
+export async function validateCustomApiProvider(
+  request: CustomApiTest,
+  listModels: ListModels = requestModelList,
+): Promise<CustomApiTestResult> {
   return withEndpoint(request, async (endpoint) => {
     const { modelId } = request
     if (!modelId) return failed('model_missing', 'Model ID is required')
-    if (endpoint.providerType === 'anthropic-compatible') return testWithMessage(endpoint, modelId)
+    if (endpoint.providerType === 'anthropic-compatible') return testWithMessage(endpoint, modelId, listModels)
 
-    const list = await requestModelList(endpoint)
+    const list = await listModels(endpoint)
     if (!list.models) {
       const asksForType = list.failure === 'not_found' && endpoint.providerType === 'openai-compatible'
       return asksForType ? { ...list, message: `${NOT_FOUND} and provider type` } : list
@@ -33,8 +38,11 @@ export async function validateCustomApiProvider(request: CustomApiTest): Promise
   })
 }
 
-export async function listCustomApiModels(request: CustomApiDiscovery): Promise<CustomApiTestResult> {
-  return withEndpoint(request, requestModelList)
+export async function listCustomApiModels(
+  request: CustomApiDiscovery,
+  listModels: ListModels,
+): Promise<CustomApiTestResult> {
+  return withEndpoint(request, listModels)
 }
 
 /** What the user typed into a field of a page; empty when the page sent none. */
@@ -59,7 +67,7 @@ async function withEndpoint(
   }
 }
 
-async function requestModelList(endpoint: CustomApiDiscovery): Promise<CustomApiTestResult> {
+export async function requestModelList(endpoint: CustomApiDiscovery): Promise<CustomApiTestResult> {
   const { baseUrl, answer } = await askUnderEitherAddress(endpoint.baseUrl, (base) => askForModels(base, endpoint))
   const { status } = answer
   if (status === 401 || status === 403) return failed('auth', 'API key was rejected', status)
@@ -69,7 +77,11 @@ async function requestModelList(endpoint: CustomApiDiscovery): Promise<CustomApi
 }
 
 /** Endpoints of this kind need not list their models, so the model is asked for the shortest possible answer. */
-async function testWithMessage(endpoint: CustomApiDiscovery, model: string): Promise<CustomApiTestResult> {
+async function testWithMessage(
+  endpoint: CustomApiDiscovery,
+  model: string,
+  listModels: ListModels,
+): Promise<CustomApiTestResult> {
   const messages = [{ role: 'user', content: 'ping' }]
   const { baseUrl, answer } = await askUnderEitherAddress(endpoint.baseUrl, (base) =>
     ask(`${base}/v1/messages`, {
@@ -84,7 +96,7 @@ async function testWithMessage(endpoint: CustomApiDiscovery, model: string): Pro
   if (!ok && status !== 400) return failed('other', `Unexpected ${status} from ${baseUrl}/v1/messages`, status)
 
   // Chats go to where the models are listed, which is not always the address under which messages are answered.
-  const list = await requestModelList(endpoint)
+  const list = await listModels(endpoint)
   const address = { baseUrl: list.baseUrl ?? endpoint.baseUrl }
   if (ok) return { ok: true, modelConfirmed: true, ...address }
   const reason = isRecord(body) && body['error'] ? JSON.stringify(body['error']) : 'Bad request'

@@ -8,18 +8,21 @@ import { isOnPrivateHost, siteIconAddress } from '../app/site-icons.ts'
 import { listCustomApiModels, readTyped, validateCustomApiProvider } from './custom-api-checks.ts'
 import { type CustomApiProvider, type CustomApiStore, isCustomProviderType, isModelKind } from './custom-api-store.ts'
 import type { ProviderManager } from './provider-manager.ts'
+import { RecentModelList } from './recent-model-list.ts'
 
 type Dependencies = {
   customApiStore: CustomApiStore
   providerManager: ProviderManager
+  now: () => number
   log: (message: string) => void
 }
 
 export function answerCustomApiRequests(answer: AnswerRequest, services: Dependencies) {
-  const { customApiStore, providerManager, log } = services
-  answer('tarvio:custom-api-test', validateCustomApiProvider)
-  answer('tarvio:custom-api-discover-models', listCustomApiModels)
-  answer('tarvio:custom-api-add', (request) => addEndpoint(services, request))
+  const { customApiStore, providerManager, now, log } = services
+  const modelList = new RecentModelList(now)
+  answer('tarvio:custom-api-test', (request) => validateCustomApiProvider(request))
+  answer('tarvio:custom-api-discover-models', (request) => listCustomApiModels(request, modelList.request))
+  answer('tarvio:custom-api-add', (request) => addEndpoint(services, modelList, request))
   answer('tarvio:custom-api-list', () => customApiStore.list().map(toPublic))
   answer('tarvio:custom-api-delete', (id): Result => {
     if (!customApiStore.delete(id)) return { ok: false, error: 'Provider not found' }
@@ -31,11 +34,12 @@ export function answerCustomApiRequests(answer: AnswerRequest, services: Depende
 
 async function addEndpoint(
   { customApiStore, providerManager, log }: Dependencies,
+  modelList: RecentModelList,
   request: NewCustomApi,
 ): Promise<CustomApiAddResult> {
   const endpoint = readRequest(request)
   if (!endpoint) return { ok: false, error: 'All fields are required' }
-  const testResult = await validateCustomApiProvider(endpoint)
+  const testResult = await validateCustomApiProvider(endpoint, modelList.recall)
   if (!testResult.ok && !(testResult.failure === 'model_missing' && request.force)) {
     return { ok: false, error: testResult.message ?? 'The endpoint could not be tested', testResult }
   }

@@ -46,7 +46,7 @@ function createApp() {
     environment: {},
   })
   const pageCalls = new PageCallRegistry()
-  answerCustomApiRequests(pageCalls.answer, { customApiStore, providerManager, log: common.log })
+  answerCustomApiRequests(pageCalls.answer, { ...common, customApiStore, providerManager })
   const ask = (channel: string, request?: unknown) => pageCalls.request(null!, channel, [request]) as Promise<never>
   return {
     customApiStore,
@@ -98,6 +98,7 @@ test('models saved at the same moment get ids of their own; a model saved again 
   outside.on('GET v1/models', models())
   const app = createApp()
   for (const modelId of ['a', 'b', 'c']) await app.add({ modelId })
+  assert.equal(outside.calls.length, 1, 'one list serves them all')
   await app.add({ modelId: 'b', apiKey: 'newer' })
   assert.deepEqual(
     app.customApiStore.list().map(({ id, modelId, apiKey }) => [id, modelId, apiKey]),
