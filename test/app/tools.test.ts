@@ -33,6 +33,7 @@ test('tools tell what they do while they run, fold away when the answer comes, a
   await opener.click()
   for (const output of ['first', 'second']) await page.getByText(output, { exact: true }).waitFor()
   assert.equal(await page.getByText('exit 0').count(), 2)
+  await page.waitForTimeout(500) // until they have their full height
   const [top, bottomOfTabs] = [await opener.boundingBox(), await page.getByRole('tablist').boundingBox()]
   assert(top!.y > bottomOfTabs!.y + bottomOfTabs!.height, 'what was opened is read from its beginning')
 })
