@@ -1,4 +1,5 @@
 import { errorMessage } from '../../window-bridge/result.ts'
+import type { LocalPrograms } from '../programs/local-programs.ts'
 import { OLLAMA_ADDRESS } from '../providers/builtin-providers.ts'
 import type { OllamaDaemon } from '../providers/ollama/ollama-daemon.ts'
 import type { ProviderManager } from '../providers/provider-manager.ts'
@@ -7,6 +8,7 @@ import type { Attempt } from './attempt.ts'
 const ANSWER_TIMEOUT_MS = 2_000
 
 type Dependencies = {
+  programs: LocalPrograms
   ollamaDaemon: OllamaDaemon
   providerManager: ProviderManager
   attempt: Attempt
@@ -25,8 +27,9 @@ export async function startOllama({ ollamaDaemon, attempt, log }: Dependencies):
   })
 }
 
-/** Starts the daemon again when it no longer answers; any answer counts. */
-export async function reviveOllama({ ollamaDaemon, providerManager }: Dependencies): Promise<void> {
+/** Starts the daemon again when it no longer answers; any answer counts. Does nothing where there is no Ollama. */
+export async function reviveOllama({ programs, ollamaDaemon, providerManager }: Dependencies): Promise<void> {
+  if (!programs.find('ollama')) return
   try {
     const answer = await fetch(`${OLLAMA_ADDRESS}/api/version`, { signal: AbortSignal.timeout(ANSWER_TIMEOUT_MS) })
     await answer.body?.cancel()
@@ -38,6 +41,7 @@ export async function reviveOllama({ ollamaDaemon, providerManager }: Dependenci
     if (!(await ollamaDaemon.ensureOllamaDaemon())) return
     providerManager.reportSuccess('tarvio-ollama')
     console.log('[ollama] Daemon restarted via health check, cleared rate limit')
+    await ollamaDaemon.refreshOllamaProviderModels()
   } catch (error) {
     console.log(`[ollama] Daemon restart failed: ${errorMessage(error)}`)
   }
