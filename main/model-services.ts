@@ -59,7 +59,12 @@ export function createModelServices({ frame, programs, signIns }: Dependencies) 
   })
 
   const ollamaDaemon = new OllamaDaemon({ programs, providerManager, fetch, logFile: debugLogPath(homedir()), log })
-  const ollamaSignIn = new OllamaSignIn({ programs, signIns, openAddress: (url) => system.openAddress(url) })
+  const ollamaSignIn = new OllamaSignIn({
+    programs,
+    signIns,
+    openAddress: (url) => system.openAddress(url),
+    onSignedIn: () => providerManager.registerOllama(),
+  })
   const completionTransport = new CompletionTransport({ providerManager, creditTracker, ollamaDaemon, log })
 
   return {

@@ -36,6 +36,7 @@ export function createOnboardingServices(dependencies: Dependencies) {
   const ollamaModels = new OllamaModels({
     programs,
     ensureOllamaDaemon: () => ollamaDaemon.ensureOllamaDaemon(),
+    refreshOllamaProviderModels: () => ollamaDaemon.refreshOllamaProviderModels(),
     fetch,
   })
   const detectors = new DependencyDetectors({ ...dependencies, ...device, ollamaModels })

@@ -25,17 +25,17 @@ afterEach(() => rmSync(folder, { recursive: true }))
 
 const preferencesPath = () => join(folder, 'preferences.json')
 
-function createManager({ ollama = false, keys = [] as string[] } = {}) {
+function createManager(user: { ollama?: boolean; keys?: string[] } = {}) {
   const log: string[] = []
   const manager = new ProviderManager({
     preferences: new JsonRecordFile({ locate: preferencesPath, log: () => {} }),
     secrets: system.secrets,
-    isOllamaSignedIn: () => ollama,
+    isOllamaSignedIn: () => user.ollama === true,
     environment,
     now: () => time,
     log: (message) => log.push(message),
   })
-  for (const id of keys) manager.saveUserProvider(id, `key of ${id}`)
+  for (const id of user.keys ?? []) manager.saveUserProvider(id, `key of ${id}`)
   manager.initialize()
   return { manager, log }
 }
@@ -114,14 +114,27 @@ test('a refused key is not used again until a new one is saved', () => {
 
 test('models on this machine are served whatever happened to the others of Ollama', () => {
   const { manager } = createManager({ ollama: true })
-  const ollama = manager.listProviders()[0]!
-  manager.addProvider({ ...ollama, models: [...ollama.models, 'llama3.1:8b'] })
+  manager.offerLocalModels(['llama3.1:8b'])
   manager.reportRateLimit('tarvio-ollama', { model: 'llama3.1:8b' })
   assert.equal(pick(manager, 'qwen3.5:cloud'), 'tarvio-ollama qwen3.5:cloud')
   manager.reportOffline('tarvio-ollama', { model: 'qwen3.5:cloud' })
   manager.reportAuthFailed('tarvio-ollama')
   assert.equal(pick(manager, 'qwen3.5:cloud'), null)
   assert.equal(pick(manager, 'llama3.1:8b'), 'tarvio-ollama llama3.1:8b')
+})
+
+test('Ollama is there once the user has signed in, and keeps the models of this machine whatever else changes', () => {
+  const user = { ollama: false }
+  const { manager } = createManager(user)
+  manager.offerLocalModels(['llama3.1:8b'])
+  assert.deepEqual(manager.listProviders(), [])
+  user.ollama = true
+  for (const change of ['registerOllama', 'initialize', 'resetForAccountProfile'] as const) {
+    manager.reportOffline('tarvio-ollama', { model: 'qwen3.5:cloud' })
+    manager[change]()
+    assert.equal(pick(manager, 'llama3.1:8b'), 'tarvio-ollama llama3.1:8b', change)
+    assert.equal(pick(manager), 'tarvio-ollama qwen3.5:cloud', change)
+  }
 })
 
 test('the user reads why no provider can serve a model', () => {

@@ -44,6 +44,8 @@ export class ProviderManager {
   readonly #saved: SavedProviders
   /** In the order in which the ids were first added. */
   readonly #providers = new Map<string, { entry: ProviderEntry; client: OpenClient }>()
+  /** What Ollama has on this machine, whoever is signed in. */
+  #localModels: readonly string[] = []
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -54,12 +56,26 @@ export class ProviderManager {
 
   /** Registers Ollama and all providers with a saved key. Those that were there start anew, without their failures. */
   initialize(): void {
-    const { secrets, isOllamaSignedIn } = this.#dependencies
-    if (isOllamaSignedIn()) this.#addBuiltinProvider(OLLAMA_PROVIDER_ID, OLLAMA_PLACEHOLDER_KEY)
+    const { secrets } = this.#dependencies
+    this.registerOllama()
     for (const { id, apiKey: stored, encrypted, models } of this.#saved.list()) {
       // What cannot be decrypted is refused by the provider, and the user is told to enter the key again.
       this.#addBuiltinProvider(id, readStoredSecret(secrets, { stored, encrypted }) ?? stored, models)
     }
+  }
+
+  /** Once the user has signed in to it. */
+  registerOllama(): void {
+    if (!this.#dependencies.isOllamaSignedIn()) return
+    this.#addBuiltinProvider(OLLAMA_PROVIDER_ID, OLLAMA_PLACEHOLDER_KEY)
+    this.#mergeLocalModels()
+  }
+
+  /** Lets Ollama serve the models on this machine too, also when it is registered anew. */
+  offerLocalModels(installed: string[]): void {
+    this.#localModels = installed
+    if (this.hasProvider(OLLAMA_PROVIDER_ID)) this.#mergeLocalModels()
+    else this.registerOllama()
   }
 
   /** Custom endpoints are registered again by the caller. */
@@ -235,6 +251,11 @@ export class ProviderManager {
     const hasPassed = entry.rateLimitedUntil !== undefined && entry.rateLimitedUntil <= this.#dependencies.now()
     if (entry.rateLimited && hasPassed) entry.rateLimited = false
     return entry.rateLimited
+  }
+
+  #mergeLocalModels() {
+    const ollama = this.#providers.get(OLLAMA_PROVIDER_ID)?.entry
+    if (ollama) ollama.models = [...new Set([...ollama.models, ...this.#localModels])]
   }
 
   #addBuiltinProvider(id: string, apiKey: string, models?: readonly string[]) {

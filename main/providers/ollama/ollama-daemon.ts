@@ -5,12 +5,10 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { closeSync, openSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { LEGACY_TARVIO_Y4_MODEL } from '../../../window-bridge/models/model-ids.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
 import { OLLAMA_ADDRESS } from '../builtin-providers.ts'
-import { OLLAMA_PROVIDER_ID } from '../provider-entry.ts'
 import type { ProviderManager } from '../provider-manager.ts'
 
 const PROBE_TIMEOUT_MS = 2_000
@@ -24,7 +22,7 @@ const CLOUD_MODELS = ['qwen3-coder-next:cloud', 'minimax-m2.7:cloud', 'gemma4:31
 
 type Dependencies = {
   programs: LocalPrograms
-  providerManager: ProviderManager
+  providerManager: Pick<ProviderManager, 'offerLocalModels'>
   fetch: typeof fetch
   /** The daemon writes its output into the app's own log. */
   logFile: string
@@ -94,12 +92,8 @@ export class OllamaDaemon {
 
   /** Lets the Ollama provider offer the models on this machine too. */
   async refreshOllamaProviderModels(): Promise<void> {
-    const { providerManager } = this.#dependencies
     const installed = await this.#listModels()
-    const provider = providerManager.listProviders().find(({ id }) => id === OLLAMA_PROVIDER_ID)
-    if (!provider || !installed) return
-    const models = [...new Set([LEGACY_TARVIO_Y4_MODEL, ...provider.models, ...installed])]
-    providerManager.addProvider({ ...provider, models })
+    if (installed) this.#dependencies.providerManager.offerLocalModels(installed)
   }
 
   async #ensure(): Promise<boolean> {

@@ -11,6 +11,7 @@ type Dependencies = {
   programs: LocalPrograms
   signIns: CliSignIns
   openAddress: (url: string) => Promise<void>
+  onSignedIn: () => void
 }
 
 export class OllamaSignIn {
@@ -26,7 +27,7 @@ export class OllamaSignIn {
   }
 
   async runOllamaSignin(): Promise<Done> {
-    const { programs, openAddress } = this.#dependencies
+    const { programs, openAddress, onSignedIn } = this.#dependencies
     const program = programs.find('ollama')
     if (!program) return { success: false, error: 'Ollama not installed' }
     return new Promise((resolve) => {
@@ -40,9 +41,10 @@ export class OllamaSignIn {
         settle({ success: false, error: 'Signin timed out' })
       }, SIGN_IN_TIMEOUT_MS)
       signIn.once('error', ({ message }) => settle({ success: false, error: message }))
-      signIn.once('close', (code) =>
-        settle(code === 0 ? { success: true } : { success: false, error: 'Signin failed' }),
-      )
+      signIn.once('close', (code) => {
+        if (code === 0) onSignedIn()
+        settle(code === 0 ? { success: true } : { success: false, error: 'Signin failed' })
+      })
 
       signIn.stderr.resume()
       signIn.stdout.setEncoding('utf8').on('data', (text: string) => {

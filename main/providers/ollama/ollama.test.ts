@@ -95,7 +95,13 @@ test('the user signs in on the page that Ollama names', async () => {
   const programs = new FakePrograms(home)
   const signIns = new CliSignIns({ homeFolder: home, environment: {}, programs })
   const system = new FakeSystem()
-  const signIn = new OllamaSignIn({ programs, signIns, openAddress: (url) => system.openAddress(url) })
+  let signedIn = 0
+  const signIn = new OllamaSignIn({
+    programs,
+    signIns,
+    openAddress: (url) => system.openAddress(url),
+    onSignedIn: () => void signedIn++,
+  })
   assert.deepEqual(await signIn.runOllamaSignin(), { success: false, error: 'Ollama not installed' })
 
   programs.install(
@@ -109,4 +115,5 @@ test('the user signs in on the page that Ollama names', async () => {
 
   programs.install('ollama', 'exit 1')
   assert.deepEqual(await signIn.runOllamaSignin(), { success: false, error: 'Signin failed' })
+  assert.equal(signedIn, 1)
 })

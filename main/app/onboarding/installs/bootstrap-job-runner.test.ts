@@ -43,6 +43,7 @@ function createRunner() {
   const ollamaModels = new OllamaModels({
     programs,
     ensureOllamaDaemon: async () => true,
+    refreshOllamaProviderModels: async () => {},
     fetch: (address, init) => fetch(String(address).replace('http://127.0.0.1:11434', outside.base), init),
   })
   const signIns = new CliSignIns({ homeFolder: home, environment: {}, programs })

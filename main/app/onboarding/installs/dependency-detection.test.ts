@@ -23,6 +23,7 @@ beforeEach(async () => {
   ollamaModels = new OllamaModels({
     programs,
     ensureOllamaDaemon: async () => true,
+    refreshOllamaProviderModels: async () => {},
     fetch: (address, init) => fetch(String(address).replace('http://127.0.0.1:11434', daemon.base), init),
   })
   const signIns = new CliSignIns({ homeFolder: home, environment, programs })

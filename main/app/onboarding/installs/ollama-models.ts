@@ -1,6 +1,7 @@
 /** Which models the local Ollama has, and the download of the one that the app falls back on. */
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isNumber, isRecord, isText } from '../../../../window-bridge/shapes.ts'
+import { linesOf } from '../../../answer-lines.ts'
 import type { LocalPrograms } from '../../../programs/local-programs.ts'
 
 export const DEFAULT_OLLAMA_MODEL = 'llama3.2:3b'
@@ -28,6 +29,8 @@ export type OllamaPullResult =
 type Dependencies = {
   programs: LocalPrograms
   ensureOllamaDaemon: () => Promise<boolean>
+  /** Lets the Ollama provider offer what the daemon has now. */
+  refreshOllamaProviderModels: () => Promise<void>
   fetch: typeof fetch
 }
 
@@ -99,6 +102,7 @@ export class OllamaModels {
         report(progress)
       }
       if (lastError) return fail(lastError)
+      await this.#dependencies.refreshOllamaProviderModels()
       report({ phase: 'completed', status: 'success', percent: 100 })
       return { ok: true, model }
     } catch (error) {
@@ -121,17 +125,6 @@ export class OllamaModels {
       signal,
     })
   }
-}
-
-async function* linesOf(answer: Response): AsyncGenerator<string> {
-  let rest = ''
-  const decoder = new TextDecoder()
-  for await (const chunk of answer.body ?? []) {
-    const lines = (rest + decoder.decode(chunk, { stream: true })).split(/\r?\n/)
-    rest = lines.pop()!
-    yield* lines.filter((line) => line.trim())
-  }
-  if (rest.trim()) yield rest
 }
 
 function readProgress(line: unknown): Omit<OllamaPullProgress, 'model'> {
