@@ -1,4 +1,5 @@
 import type { OpenClient, ProviderEntry } from './provider-entry.ts'
+import { providerFetch } from './provider-fetch.ts'
 
 export function chatClient({ apiKey, baseURL }: Pick<ProviderEntry, 'apiKey' | 'baseURL'>): OpenClient {
   const open = async () => {
@@ -6,7 +7,7 @@ export function chatClient({ apiKey, baseURL }: Pick<ProviderEntry, 'apiKey' | '
     const { default: OpenAI } = await import('openai')
     // What is not given here, the library reads from the environment and sends to every provider.
     const nothingElse = { adminAPIKey: null, organization: null, project: null }
-    return new OpenAI({ apiKey, baseURL, ...nothingElse, maxRetries: 0 })
+    return new OpenAI({ apiKey, baseURL, ...nothingElse, fetch: providerFetch, maxRetries: 0 })
   }
   let client: ReturnType<OpenClient> | undefined
   return () => {

@@ -8,6 +8,7 @@ import type { CustomApiDiscovery, CustomApiTest, CustomApiTestResult } from '../
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { outsideAddress } from '../outside-address.ts'
 import { isSendableKey } from './chat-client.ts'
+import { providerFetch } from './provider-fetch.ts'
 
 type Answer = { status: number; ok: boolean; body: unknown }
 
@@ -111,11 +112,10 @@ async function askForModels(baseUrl: string, { apiKey, providerType }: CustomApi
   if (providerType === 'anthropic-compatible') return ask(address, { headers: { ...anthropic, ...bearer } })
 
   const first = await ask(address, { headers: bearer })
+  if (first.ok) return first
+  if (providerType === 'google-compatible') return ask(`${address}?key=${encodeURIComponent(apiKey)}`)
   if (first.status !== 401 && first.status !== 403) return first
-  const second =
-    providerType === 'google-compatible'
-      ? await ask(`${address}?key=${encodeURIComponent(apiKey)}`)
-      : await ask(address, { headers: anthropic })
+  const second = await ask(address, { headers: anthropic })
   return second.status === 401 ? first : second
 }
 
@@ -130,7 +130,7 @@ async function askUnderEitherAddress(baseUrl: string, request: (baseUrl: string)
 async function ask(address: string, options: RequestInit = {}): Promise<Answer> {
   // A redirect could carry the key to another host.
   const signal = AbortSignal.timeout(ANSWER_TIMEOUT_MS)
-  const response = await fetch(outsideAddress(address), { ...options, redirect: 'manual', signal })
+  const response = await providerFetch(outsideAddress(address), { ...options, redirect: 'manual', signal })
   const text = await response.text()
   return { status: response.status, ok: response.ok, body: parseJson(text) }
 }

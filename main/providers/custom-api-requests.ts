@@ -25,7 +25,11 @@ export function answerCustomApiRequests(answer: AnswerRequest, services: Depende
   answer('tarvio:custom-api-add', (request) => addEndpoint(services, modelList, request))
   answer('tarvio:custom-api-list', () => customApiStore.list().map(toPublic))
   answer('tarvio:custom-api-delete', (id): Result => {
-    if (!customApiStore.delete(id)) return { ok: false, error: 'Provider not found' }
+    try {
+      if (!customApiStore.delete(id)) return { ok: false, error: 'Provider not found' }
+    } catch (error) {
+      return { ok: false, error: errorMessage(error) }
+    }
     providerManager.removeProvider(id)
     log(`[custom-api] removed ${id}`)
     return { ok: true }

@@ -116,6 +116,7 @@ test('what cannot work is not stored, and the user reads why', async () => {
     [{ name: ' ' }, models('m'), 'All fields are required'],
     [{ baseUrl: undefined }, models('m'), 'All fields are required'],
     [{}, refused, 'API key was rejected'],
+    [{}, json({ error: { details: [{ reason: 'API_KEY_INVALID' }] } }, 400), 'API key was rejected'],
     [{}, missing, 'Endpoint not found — check the base URL and provider type'],
     [{}, json({}, 500), `Unexpected 500 from ${outside.base}/v1/models`],
     [{}, json({}, 302, { location: 'http://127.0.0.1:1/' }), `Unexpected 302 from ${outside.base}/v1/models`],
