@@ -22,9 +22,10 @@ test('each writer changes its own members only, in a file that nobody else can r
 
 test('a damaged file reads as empty, and is kept beside the new one', () => {
   const path = join(folder, 'preferences.json')
-  for (const damaged of ['{"providers":[{"apiKey":', '[]']) {
+  const log: string[] = []
+  for (const damaged of ['{"providers":[{"apiKey":', '{"apiKey": secret}', '[]']) {
     writeFileSync(path, damaged)
-    const file = new JsonRecordFile({ locate: () => path, log: () => {} })
+    const file = new JsonRecordFile({ locate: () => path, log: (line) => log.push(line) })
     assert.deepEqual(file.read(), {})
     file.update({ selectedModel: 'new' })
     assert.deepEqual(file.read(), { selectedModel: 'new' })
@@ -32,4 +33,5 @@ test('a damaged file reads as empty, and is kept beside the new one', () => {
     assert.equal(readFileSync(join(folder, copy), 'utf8'), damaged)
     rmSync(join(folder, copy))
   }
+  assert.doesNotMatch(log.join(), /secret/)
 })

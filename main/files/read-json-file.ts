@@ -4,11 +4,14 @@ import { readFileSync } from 'node:fs'
 export type JsonFile =
   { ok: true; value: unknown } | { ok: false; reason: 'missing' } | { ok: false; reason: 'unreadable'; error: string }
 
+/** The parser quotes what stands around a fault. That may be part of a key, and errors are logged. */
+const QUOTED_PLACE = /, (\.{3})?".*"(\.{3})?(?= is not valid JSON$)/s
+
 export function readJsonFile(path: string): JsonFile {
   try {
     return { ok: true, value: JSON.parse(readFileSync(path, 'utf8')) }
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return { ok: false, reason: 'missing' }
-    return { ok: false, reason: 'unreadable', error: (error as Error).message }
+    return { ok: false, reason: 'unreadable', error: (error as Error).message.replace(QUOTED_PLACE, '') }
   }
 }
