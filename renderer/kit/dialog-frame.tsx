@@ -1,7 +1,7 @@
 import { AnimatePresence, motion, useIsPresent } from 'motion/react'
 import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { keepTabInside, returnFocus, takeFocus } from './focus.ts'
+import { holdFocus, keepTabInside, returnFocus, takeFocus } from './focus.ts'
 import { type Level, levels } from './levels.ts'
 import { backdrop as backdropFade, dialog, drawer } from './motion.ts'
 import type { OpenThing } from './open-things.ts'
@@ -51,7 +51,11 @@ function OpenDialog(props: FrameProps & { card: RefObject<HTMLDivElement | null>
     const opened = card.current
     if (!isPresent) return
     if (takesFocus && !opened?.contains(document.activeElement)) takeFocus(opened, false)
-    return () => returnFocus(opened, focusedBefore)
+    const letGo = opened && holdFocus(opened)
+    return () => {
+      letGo?.()
+      returnFocus(opened, focusedBefore)
+    }
   }, [isPresent, takesFocus, card, focusedBefore])
 
   return (

@@ -10,7 +10,9 @@ const besideMenu: Place = { side: 'right', align: 'end', gap: 4 }
 /** The menu's edge is 7 px beyond the row's; the first row of the flyout lines up with the row. */
 const besideRow: Place = { side: 'right', align: 'start', gap: 11, shift: -7 }
 
-type FlyoutProps = Pick<MenuRowProps, 'icon' | 'trailing' | 'checked' | 'title' | 'disabledBecause' | 'action'> & {
+type RowProps = Pick<MenuRowProps, 'icon' | 'hint' | 'trailing' | 'checked' | 'title' | 'disabledBecause' | 'action'>
+
+type FlyoutProps = RowProps & {
   label: string
   /** Makes the row a choice of its own. Without it, choosing the row opens the flyout too. */
   onChoose?: () => void

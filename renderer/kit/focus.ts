@@ -9,6 +9,24 @@ export function takeFocus(opened: HTMLElement | null, withKeyboard: boolean) {
   ;(withKeyboard && first ? first : opened)?.focus()
 }
 
+/** Keeps the focus in there when the control that has it vanishes. Returns the function that ends this. */
+export function holdFocus(opened: HTMLElement): () => void {
+  let focused: Element | null = null
+  const remember = () => {
+    focused = document.activeElement
+  }
+  const observer = new MutationObserver(() => {
+    if (focused && !focused.isConnected && document.activeElement === document.body) opened.focus()
+  })
+  observer.observe(opened, { childList: true, subtree: true })
+  opened.addEventListener('focusin', remember)
+  remember()
+  return () => {
+    observer.disconnect()
+    opened.removeEventListener('focusin', remember)
+  }
+}
+
 /**
  * After something closed: only when the focus would be lost with it, not when the user has moved on. It goes to the
  * first of the places that is still there and not about to go as well.

@@ -10,7 +10,7 @@ import {
   useRef,
 } from 'react'
 import { createPortal } from 'react-dom'
-import { keepTabInside, returnFocus, takeFocus } from './focus.ts'
+import { holdFocus, keepTabInside, returnFocus, takeFocus } from './focus.ts'
 import * as appearances from './motion.ts'
 import { floatingMarks } from './overlay-marks.ts'
 import { OpenedFromContext, useOpenThing, usePageFrame } from './page-frame.ts'
@@ -67,7 +67,11 @@ export function Popover(props: PopoverProps & KindProps) {
     const placesForFocus = openThings.waysBack(openedBy)
     const isField = openedBy instanceof HTMLTextAreaElement
     if (!isField && openedBy?.contains(document.activeElement)) takeFocus(opened, openedBy.matches(':focus-visible'))
-    return () => returnFocus(opened, placesForFocus)
+    const letGo = opened && holdFocus(opened)
+    return () => {
+      letGo?.()
+      returnFocus(opened, placesForFocus)
+    }
   }, [isShown, trigger, openThings])
 
   if (!layer) return null

@@ -5,6 +5,7 @@ import { activeTab } from '../../state/session-selectors.ts'
 import type { SessionTab } from '../../state/session-tab.ts'
 import { useSessionStore } from '../../stores.ts'
 import { PermissionCard, PermissionDeniedCard, PlanApprovalCard } from '../decisions/index.ts'
+import { FirstModel } from '../models/first-model.tsx'
 import { MessageList } from './message-list.tsx'
 import { pinToEnd } from './pinned-scroll.ts'
 import { StatusStrip } from './status-strip.tsx'
@@ -18,7 +19,13 @@ import './conversation-view.css'
 export function ConversationView() {
   const tab = useSessionStore(activeTab)
   if (!tab) return null
-  if (!tab.messages.length) return <div className="conversation-empty" />
+  if (!tab.messages.length) {
+    return (
+      <div className="conversation-empty">
+        <FirstModel />
+      </div>
+    )
+  }
   return <Conversation key={tab.id} tab={tab} />
 }
 

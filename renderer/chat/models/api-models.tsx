@@ -56,7 +56,7 @@ function CustomBrandRow({ brand, onRemove }: CustomBrandRowProps) {
     <Flyout
       icon={brandMark(name)}
       label={name}
-      trailing={`${models.length} ${models.length === 1 ? 'model' : 'models'}`}
+      hint={`${models.length} ${models.length === 1 ? 'model' : 'models'}`}
       checked={models.some(({ id }) => id === chosenModel)}
       action={{
         icon: icons.close,
