@@ -15,6 +15,7 @@ test('a path ends with the last media extension of its run', () => {
   const paths: [text: string, ...paths: string[]][] = [
     ['Saved to /tmp/a.png. And (/b/c d/e.MP4)', '/tmp/a.png', '/e.MP4'],
     ['{"path":"/tmp/a.b/c.jpeg","text":"x.png"}', '/tmp/a.b/c.jpeg'],
+    ['{"output":"/tmp/a.png\\n/tmp/b.png\\n"}', '/tmp/a.png', '/tmp/b.png'],
     ['file:///tmp/a.pngx /.png /tmp/a.tiff /tmp', '///tmp/a.png'],
   ]
   for (const [text, ...found] of paths) assert.deepEqual(extractMediaPaths(text), found, text)

@@ -30,8 +30,11 @@ const MEDIA_EXTENSION_TYPES: Record<string, [type: MediaType, mimeType: string]>
 const FOLDERS_IN_HOME = ['Desktop', 'Downloads', 'Documents', 'Pictures', 'Movies', 'Music', 'Public']
 const TEMPORARY_FOLDERS = ['/tmp', '/var/folders', '/private/tmp', '/private/var/folders']
 
-/** From a slash to the end of its run of characters that may stand in a path. */
-const PATH_RUNS = /\/[^\s"'`<>()[\]]+/g
+/**
+ * From a slash to the end of its run of characters that may stand in a path. A backslash ends it too: many tools answer with
+ * JSON, where an escaped line break would join two paths.
+ */
+const PATH_RUNS = /\/[^\s"'`<>()[\]\\]+/g
 const UP_TO_LAST_EXTENSION = new RegExp(
   `^/.+(?:${Object.keys(MEDIA_EXTENSION_TYPES).join('|').replaceAll('.', '\\.')})`,
   'i',
