@@ -155,6 +155,9 @@ test('the user reads why no provider can serve a model', () => {
     messageFor('gpt-5.4'),
     'Usage limit reached on OpenAI for this billing period. Switch to a different provider.',
   )
+  time += 24 * 60 * 60 * SECOND
+  manager.reportRateLimit('user-openai', {})
+  assert.match(messageFor('gpt-5.4'), /Retry in 40 seconds/)
   manager.reportAuthFailed('user-google')
   assert.equal(
     messageFor('gemini-2.5-pro'),

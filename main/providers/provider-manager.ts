@@ -206,8 +206,7 @@ export class ProviderManager {
       rateLimitedUntil: undefined,
       failCount: 0,
       authFailed: false,
-      quotaExhausted: false,
-      upgradeUrl: undefined,
+      ...NO_QUOTA_REACHED,
     })
   }
 
@@ -220,9 +219,9 @@ export class ProviderManager {
     const limitMs = quotaExhausted
       ? QUOTA_LIMIT_MS
       : Math.min(retryAfterMs > 0 ? retryAfterMs : backOff, LONGEST_RATE_LIMIT_MS)
-    this.#update(id, { rateLimited: true, failCount, rateLimitedUntil: now() + limitMs })
+    const quota = quotaExhausted ? { quotaExhausted, upgradeUrl } : NO_QUOTA_REACHED
+    this.#update(id, { rateLimited: true, failCount, rateLimitedUntil: now() + limitMs, ...quota })
     if (quotaExhausted) {
-      this.#update(id, { quotaExhausted, upgradeUrl })
       log(`[providers] ${id} quota exhausted${upgradeUrl ? ` (${upgradeUrl})` : ''}`)
     } else {
       log(`[providers] ${id} rate-limited (429) for ${Math.round(limitMs / SECOND_MS)}s`)
@@ -231,7 +230,8 @@ export class ProviderManager {
 
   reportOffline(id: string, { model }: { model: string }): void {
     if (!this.hasProvider(id) || isLocalCall(id, model)) return
-    this.#update(id, { rateLimited: true, rateLimitedUntil: this.#dependencies.now() + OFFLINE_MS })
+    const rateLimitedUntil = this.#dependencies.now() + OFFLINE_MS
+    this.#update(id, { rateLimited: true, rateLimitedUntil, ...NO_QUOTA_REACHED })
     this.#dependencies.log(`[providers] ${id} marked offline for ${OFFLINE_MS / SECOND_MS}s`)
   }
 
@@ -264,6 +264,7 @@ export class ProviderManager {
   }
 }
 
+const NO_QUOTA_REACHED = { quotaExhausted: false, upgradeUrl: undefined }
 const UNTRIED = { isActive: true, rateLimited: false, failCount: 0 }
 
 function findModel({ models }: ProviderEntry, model: string): string | undefined {
