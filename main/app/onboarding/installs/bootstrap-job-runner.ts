@@ -170,10 +170,11 @@ export class BootstrapJobRunner {
   async #runInBackground(job: BootstrapJob<'background'>) {
     this.#begin(job, { status: 'running', progress: 5, message: `Running ${job.title}` })
     const { programs } = this.#dependencies
+    const { run, timeoutMs } = job
     const result =
-      'address' in job.run
-        ? await programs.run('/bin/bash', ['-lc', `set -e; ${installerCommand(job.run)}`], job.timeoutMs)
-        : await programs.run(programs.find(job.run.program) ?? job.run.program, job.run.args, job.timeoutMs)
+      'address' in run
+        ? await programs.run('/bin/bash', ['-lc', `set -e; ${installerCommand(run)}`], timeoutMs)
+        : await programs.run((await programs.findWithLoginShell(run.program)) ?? run.program, run.args, timeoutMs)
     if (!result.ok) return this.#fail(job, `${job.title} failed`, result.error)
 
     if (isSatisfied(job, await this.rerunDetectors())) return this.#complete(job)
