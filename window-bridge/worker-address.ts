@@ -3,3 +3,8 @@
  * this computer.
  */
 export const BUILT_IN_WORKER_ADDRESS = 'http://127.0.0.1:18790'
+
+/** Also when that service had to take another port. */
+export function isLocalWorker(address: string): boolean {
+  return address.startsWith('http://127.0.0.1:')
+}

@@ -8,7 +8,7 @@ import { create } from 'zustand'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { LOOPBACK_CALLBACK_ADDRESS } from '../../window-bridge/sign-in-callback.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
-import { BUILT_IN_WORKER_ADDRESS } from '../../window-bridge/worker-address.ts'
+import { isLocalWorker } from '../../window-bridge/worker-address.ts'
 import {
   type AccountProfile,
   getClerkAccountProfile,
@@ -90,7 +90,7 @@ async function signIn(
   const isOpen = await withTimeout(tarvio.openExternal(address), OPEN_BROWSER_MS, 'open_external_timeout')
   signal.throwIfAborted()
   if (!isOpen) {
-    if (workerBaseUrl !== BUILT_IN_WORKER_ADDRESS) return redirectToSignIn(clerk, signal)
+    if (!isLocalWorker(workerBaseUrl)) return redirectToSignIn(clerk, signal)
     const signInWindow = openInApp(address)
     signal.addEventListener('abort', () => signInWindow?.close())
   }

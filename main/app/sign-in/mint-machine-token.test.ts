@@ -16,7 +16,7 @@ const answers = [
 ]
 for (const { answer, error } of answers) {
   test(`the worker's answer gives: ${error}`, async () => {
-    const minted = await mintMachineToken('a.b.c', async () => answer)
+    const minted = await mintMachineToken({ sessionJwt: 'a.b.c', workerBaseUrl: 'http://worker' }, async () => answer)
     assert.equal(minted.ok ? '' : minted.error, error)
   })
 }

@@ -1,6 +1,5 @@
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord } from '../../../window-bridge/shapes.ts'
-import { getWorkerBaseUrl } from '../../worker-address.ts'
 
 const TIMEOUT_MS = 15_000
 
@@ -8,8 +7,11 @@ const TIMEOUT_MS = 15_000
 export type MintedToken = { ok: true; token: string; status: number } | { ok: false; status?: number; error: string }
 
 /** Exchanges the token of the user's session for one that this device keeps. */
-export async function mintMachineToken(sessionJwt: string, fetch: typeof globalThis.fetch): Promise<MintedToken> {
-  const address = `${getWorkerBaseUrl()}/auth/machine-token`
+export async function mintMachineToken(
+  { sessionJwt, workerBaseUrl }: { sessionJwt: string; workerBaseUrl: string },
+  fetch: typeof globalThis.fetch,
+): Promise<MintedToken> {
+  const address = `${workerBaseUrl}/auth/machine-token`
   let response: Response
   let text: string
   try {

@@ -5,7 +5,7 @@
 import type { PopupOptions } from '../../../desktop/desktop-shell.ts'
 import type { AuthCallbackParams, AuthCallbackPayload } from '../../../window-bridge/sign-in.ts'
 import { CALLBACK_KEYS, LOOPBACK_CALLBACK_ADDRESS } from '../../../window-bridge/sign-in-callback.ts'
-import { BUILT_IN_WORKER_ADDRESS } from '../../../window-bridge/worker-address.ts'
+import { isLocalWorker } from '../../../window-bridge/worker-address.ts'
 
 const CALLBACK_NAME = 'auth-callback'
 const PRINTABLE_ASCII = /^[ -~]{1,1024}$/
@@ -77,7 +77,8 @@ export function isSignInProviderUrl(text: string): boolean {
 
 /** The page of the local account service. Where no browser is installed, it opens in a window of the app. */
 export function isLocalSignInPage(text: string): boolean {
-  return text.startsWith(`${BUILT_IN_WORKER_ADDRESS}/desktop-auth.html?`)
+  const address = URL.parse(text)
+  return address !== null && isLocalWorker(address.origin) && address.pathname === '/desktop-auth.html'
 }
 
 export function isBlankPopupUrl(text: string): boolean {

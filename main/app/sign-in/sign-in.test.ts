@@ -66,7 +66,8 @@ const jwtOf = (userId: string) => `h.${Buffer.from(JSON.stringify({ sub: userId 
 
 function tell(userId: string, notice: Partial<SignInNotice> = {}) {
   now += 1_000
-  return signIn.completeHostedSignIn({ userId, jwt: jwtOf(userId), email: `${userId}@example.com`, ...notice })
+  const defaults = { userId, jwt: jwtOf(userId), email: `${userId}@example.com` }
+  return signIn.completeHostedSignIn({ ...defaults, ...notice }, 'http://worker')
 }
 
 const fileOf = (userId: string, ...path: string[]) => join(folder, 'profiles', userId, ...path)

@@ -44,7 +44,7 @@ export class SignIn {
    * A page has a session of the hosted sign-in service. The user is signed in also when the worker cannot be reached, and
    * the answer then tells what is missing; only a session that the worker refuses signs nobody in.
    */
-  async completeHostedSignIn(notice: SignInNotice): Promise<Result> {
+  async completeHostedSignIn(notice: SignInNotice, workerBaseUrl: string): Promise<Result> {
     const { fetch, machineToken, logMain } = this.#dependencies
     if (!isSessionJwt(notice.jwt)) return { ok: false, error: 'invalid_jwt' }
     const subject = readJwtSubject(notice.jwt)
@@ -54,7 +54,7 @@ export class SignIn {
     if (refusal) return { ok: false, error: refusal }
 
     this.#wantedUserId = userId
-    const minted = await mintMachineToken(notice.jwt, fetch)
+    const minted = await mintMachineToken({ sessionJwt: notice.jwt, workerBaseUrl }, fetch)
     if (this.#wantedUserId !== userId) return { ok: false, error: SUPERSEDED }
     if (!minted.ok && SESSION_REFUSED.includes(minted.status ?? 0)) return { ok: false, error: minted.error }
 

@@ -11,14 +11,15 @@ import { answerSignInRequests } from './sign-in-requests.ts'
 /** Before the first window opens, since its page asks at once how to sign in. */
 export async function startSignIn(frame: Frame, services: Services, mode: AppMode): Promise<void> {
   const { shell, logMain } = frame
-  const { pageCalls, signIn, gate, onboardingWindow, overlay } = services
+  const { pageCalls, onboardingWindow, overlay } = services
   const accountService = mode === 'desktop' ? await startAccountService(frame) : null
 
   pageCalls.answer('tarvio:open-external', (url) => {
     accountService?.expectSignIn(url)
     return openInDefaultBrowser(shell.system, url, (message) => logMain(`openExternal failed: ${message}`))
   })
-  answerSignInRequests(pageCalls.answer, signIn, gate)
+  const workerBaseUrl = accountService?.address ?? getWorkerBaseUrl()
+  answerSignInRequests(pageCalls.answer, { ...services, workerBaseUrl })
   answerAccountRequests(pageCalls.answer, { ...services, openExternal: (url) => shell.system.openAddress(url) })
   receiveAuthCallbacks({
     app: shell.app,
@@ -33,12 +34,16 @@ async function startAccountService({ shell, logMain }: Frame) {
   if (getWorkerBaseUrl() !== BUILT_IN_WORKER_ADDRESS) return null
   const { AccountService } = await import('../../account-service/index.ts')
   const accountService = new AccountService(Date.now)
-  try {
-    await accountService.listen(Number(new URL(BUILT_IN_WORKER_ADDRESS).port))
-  } catch (error) {
-    logMain(`[account-service] not started, nobody can sign in: ${errorMessage(error)}`)
-    return null
+  const usualPort = Number(new URL(BUILT_IN_WORKER_ADDRESS).port)
+  for (const port of [usualPort, 0]) {
+    try {
+      await accountService.listen(port)
+      shell.app.onWillQuit(() => accountService.close())
+      return accountService
+    } catch (error) {
+      // The port belongs to the computer, and somebody else who is logged in to it may run Tarvio too.
+      logMain(`[account-service] cannot listen on port ${port}: ${errorMessage(error)}`)
+    }
   }
-  shell.app.onWillQuit(() => accountService.close())
-  return accountService
+  return null
 }
