@@ -5,6 +5,8 @@ import { wait } from './waiting.ts'
 
 const LONGEST_WAIT_MS = 120_000
 const PAUSE_MS = 1_000
+/** Some networks accept a connection and never answer. */
+const LONGEST_POLL_MS = 10_000
 
 export type SignInTicket = {
   kind: 'desktop-auth'
@@ -45,8 +47,7 @@ export async function pollDesktopSignInTicket(
   const address = `${workerBaseUrl}/poll/${sessionId}`
   const deadline = Date.now() + LONGEST_WAIT_MS
   while (Date.now() < deadline) {
-    const response = await fetch(address, { headers: { accept: 'application/json' }, credentials: 'omit', signal })
-    const answer: unknown = response.ok ? await response.json().catch(() => null) : null
+    const answer = await poll(fetch, address, signal)
     if (isTicket(answer)) return answer
     if (isRecord(answer) && answer.ok === false && !answer.pending) {
       throw new Error(isText(answer.error) && answer.error ? answer.error : 'desktop_auth_failed')
@@ -54,4 +55,20 @@ export async function pollDesktopSignInTicket(
     await wait(PAUSE_MS, signal)
   }
   throw new Error('desktop_auth_timeout')
+}
+
+/** Null when nothing could be learned this time; rejects when the worker cannot be reached. */
+async function poll(fetch: typeof globalThis.fetch, address: string, signal: AbortSignal): Promise<unknown> {
+  const timeout = AbortSignal.timeout(LONGEST_POLL_MS)
+  try {
+    const response = await fetch(address, {
+      headers: { accept: 'application/json' },
+      credentials: 'omit',
+      signal: AbortSignal.any([signal, timeout]),
+    })
+    return response.ok ? await response.json().catch(() => null) : null
+  } catch (error) {
+    if (timeout.aborted) return null
+    throw error
+  }
 }
