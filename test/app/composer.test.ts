@@ -1,0 +1,131 @@
+import assert from 'node:assert/strict'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import type { Locator, Page } from 'playwright-core'
+import { findInstalledBrowser } from '../../desktop/chromium/installed-browser.ts'
+import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
+import { FakePrograms } from '../fakes/local-programs.ts'
+import { chat, startOutside } from '../fakes/outside.ts'
+import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
+import { Device } from './device.ts'
+
+/** Of the page. */
+declare const tarvio: TarvioBridge
+
+const PICTURE = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+)
+
+const MODEL = 'POST api.openai.com/v1/chat/completions'
+
+test('nothing typed is lost, and nothing is sent half or twice', async (t) => {
+  const { page, field, outside } = await openOverlay(t)
+  const devtools = await page.context().newCDPSession(page)
+  await field.pressSequentially('Plan a trip to ')
+  await devtools.send('Input.imeSetComposition', { text: 'にほ', selectionStart: 2, selectionEnd: 2 })
+  for (const key of ['Enter', 'Escape']) await devtools.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key })
+  await devtools.send('Input.insertText', { text: '日本' })
+  await page.getByRole('button', { name: 'New tab' }).click()
+  await page.reload()
+  assert.equal(await field.inputValue(), 'Plan a trip to 日本')
+
+  await Promise.all([page.keyboard.press('Enter'), page.keyboard.press('Enter')])
+  await page.getByText('A week in May.').waitFor()
+  assert.equal(outside.calls.length, 1)
+})
+
+test('each file ends as a chip or in a sentence, and the model gets what the chips show', async (t) => {
+  const { device, page, field, outside } = await openOverlay(t)
+  const inHome = (name: string) => join(device.home, name)
+  writeFileSync(inHome('letter.txt'), 'Dear Ada')
+  writeFileSync(inHome('dot.png'), PICTURE)
+  writeFileSync(inHome('poster.png'), Buffer.alloc(30 * 1024 * 1024))
+  writeFileSync(inHome('plan.md'), 'Pack light')
+  const chips = page.getByRole('list', { name: 'Attachments' }).getByRole('listitem')
+
+  await dropFiles(page, field, ['letter.txt', 'dot.png', 'poster.png'].map(inHome))
+  await chips.nth(2).waitFor()
+  await giveToPage(page, 'drop', new File(['made up'], 'memory.txt'))
+  await page.getByText('memory.txt could not be read').waitFor()
+  await giveToPage(page, 'paste', new File([PICTURE], 'clipboard.png', { type: 'image/png' }))
+  await chips.nth(3).waitFor()
+  await page.getByRole('button', { name: 'Attach files' }).click()
+  const chooser = page.context().waitForEvent('page')
+  await page.getByRole('menuitem', { name: 'Attach files' }).click()
+  await (await chooser).getByText('plan.md').dblclick()
+  await chips.nth(4).waitFor()
+  assert.deepEqual(await chips.allTextContents(), [
+    'letter.txt',
+    'dot.png',
+    'poster.png',
+    'pasted image 1.png',
+    'plan.md',
+  ])
+
+  await field.press('Enter')
+  await page.getByText('A week in May.').waitFor()
+  assert.equal(await chips.count(), 0)
+  const { messages } = outside.calls.at(-1)!.body as { messages: { content: { text?: string }[] }[] }
+  const [told, ...pictures] = messages.at(-1)!.content
+  assert.match(told!.text!, /letter\.txt.*Dear Ada.*plan\.md.*Pack light.*poster\.png\]\nFile path: \S+poster\.png/s)
+  assert.equal(pictures.length, 2)
+})
+
+test('what the user says is added to what they wrote, and without a recogniser they read what to install', async (t) => {
+  const { device, page, field } = await openOverlay(t, (device) => {
+    const programs = new FakePrograms(device.home)
+    const fakeMicrophone = '--use-fake-device-for-media-stream --use-fake-ui-for-media-stream'
+    const browser = programs.install('browser', `exec '${findInstalledBrowser()}' ${fakeMicrophone} "$@"`)
+    return { CHROME_PATH: browser, PATH: `${programs.folder}:${process.env.PATH}` }
+  })
+  const speak = async () => {
+    await page.getByRole('button', { name: 'Voice input' }).click()
+    await page.getByRole('button', { name: 'Confirm recording' }).click({ delay: 300 })
+  }
+  await field.fill('Dear Ada,')
+  await speak()
+  await page.getByText(/Whisper not found\. Install/).waitFor()
+
+  const model = join(device.home, '.local/share/whisper')
+  mkdirSync(model, { recursive: true })
+  writeFileSync(join(model, 'ggml-tiny.bin'), '')
+  new FakePrograms(device.home).install('whisper-cli', '[ "$(head -c 4 "$4")" = RIFF ] && echo "see you soon."')
+  await speak()
+  await page.waitForFunction(`document.activeElement.value === 'Dear Ada, see you soon.'`)
+})
+
+async function openOverlay(t: TestContext, prepare: (device: Device) => NodeJS.ProcessEnv = () => ({})) {
+  const outside = await startOutside()
+  t.after(() => outside.stop())
+  outside.on(MODEL, chat(['A week in May.']))
+  const device = new Device(t)
+  device.signIn()
+  const environment = { TARVIO_OUTSIDE_BASE: outside.base, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` }
+  device.launch([], { ...environment, ...prepare(device) })
+  const page = await findWindow(t, '/')
+  await page.evaluate(() => tarvio.addProviderKey('user-openai', 'sk-test'))
+  return { device, outside, page, field: page.getByRole('textbox', { name: 'Message' }) }
+}
+
+async function dropFiles(page: Page, place: Locator, files: string[]) {
+  const { x, y } = (await place.boundingBox())!
+  const devtools = await page.context().newCDPSession(page)
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await devtools.send('Input.dispatchDragEvent', { type, x, y, data: { items: [], files, dragOperationsMask: 1 } })
+  }
+}
+
+/** A file that exists only in the page, such as a picture that was copied. */
+async function giveToPage(page: Page, how: 'drop' | 'paste', file: File) {
+  const content = Buffer.from(await file.arrayBuffer()).toString('base64')
+  await page.evaluate(`{
+    const data = new DataTransfer()
+    const bytes = Uint8Array.from(atob('${content}'), (byte) => byte.charCodeAt(0))
+    data.items.add(new File([bytes], '${file.name}', { type: '${file.type}' }))
+    const event = { bubbles: true, cancelable: true, dataTransfer: data, clipboardData: data }
+    const Given = ${how === 'drop' ? 'DragEvent' : 'ClipboardEvent'}
+    document.querySelector('textarea').dispatchEvent(new Given('${how}', event))
+  }`)
+}
