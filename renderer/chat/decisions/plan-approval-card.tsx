@@ -3,8 +3,9 @@ import type { PlanProposal } from '../../../window-bridge/chat.ts'
 import { Button, icons, Markdown, Menu, usePopUp } from '../../kit/index.ts'
 import type { RunActions } from '../../state/session-store-types.ts'
 import { useSessionStore } from '../../stores.ts'
+import type { ModelPick } from '../models/model-choice.ts'
 import { DecisionCard } from './decision-card.tsx'
-import { type PlanModelPick, PlanModelPicker } from './plan-model-picker.tsx'
+import { PlanModelPicker } from './plan-model-picker.tsx'
 import { ReadingArea } from './reading-area.tsx'
 import './plan-approval-card.css'
 
@@ -20,7 +21,7 @@ export function PlanApprovalCard({ tabId, plan }: PlanApprovalCardProps) {
   const [isResolving, setResolving] = useState(false)
   const picker = usePopUp()
 
-  const decide = async (decision: Decision, pick?: PlanModelPick) => {
+  const decide = async (decision: Decision, pick?: ModelPick) => {
     if (isResolving) return
     setResolving(true)
     picker.popUp.onClose()
