@@ -28,6 +28,8 @@ const found: [text: string, dialect: string, name: string, args: unknown][] = [
   [fence('tool', '{"name":"search","arguments":null}'), 'json_fence', 'search', {}],
   ['Thought: hm\nAction: search\nAction Input: {"query":"x"}\nObservation: ...', 'react', 'search', query],
   ['Action: search\nAction Input: {"query":\n"x"}\n', 'react', 'search', query],
+  ['Action: search\nAction Input:\n\n{"query":"x"}\n', 'react', 'search', query],
+  ['Action: look\nAction Input:\nObservation: ...\n', 'react', 'look', {}],
   [
     '<control_browser mode="a">\nOpen it </control_browser>',
     'direct_xml_tool',

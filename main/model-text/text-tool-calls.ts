@@ -129,7 +129,8 @@ export const parseJsonFenceCalls = createParser({
 export const parseReactCalls = createParser({
   name: 'react',
   // It may begin with blank lines. The look-behind holds at the first of them only, so that they are read once.
-  opening: /(?<=^|\S[^\S\n]*\n)\s*Action:\s*([\w.-]+)[^\S\n]*\n\s*Action\s*Input:\s*/g,
+  // The input may begin on a later line, or be empty.
+  opening: /(?<=^|\S[^\S\n]*\n)\s*Action:\s*([\w.-]+)[^\S\n]*\n\s*Action\s*Input:(?:\s*(?=\{))?/g,
   closing: /(?=\n\s*(?:Observation:|Action:|Thought:|$))/gm,
   read: (body, [, name]) => ({ name, arguments: parseLenientArguments(body) }),
 })
