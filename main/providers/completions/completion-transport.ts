@@ -54,8 +54,8 @@ export class CompletionTransport {
           },
           { signal },
         )
+        this.#recordUsage(request, provider, response?.usage)
         if (!Array.isArray(response?.choices)) throw new Error(`${providerId} did not answer with a chat completion.`)
-        this.#recordUsage(request, provider, response.usage)
         return { response, model, providerId }
       } finally {
         release()
