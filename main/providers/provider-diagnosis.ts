@@ -1,5 +1,5 @@
 import { OLLAMA_PROVIDER_ID, type ProviderEntry } from './provider-entry.ts'
-import { OLLAMA_SIGN_IN_TEXT, ollamaQuotaText } from './provider-errors.ts'
+import { OLLAMA_OFFLINE_TEXT, OLLAMA_SIGN_IN_TEXT, ollamaQuotaText } from './provider-errors.ts'
 
 /** Why no provider can serve a model, with a sentence for the user. */
 export type ProviderDiagnosis = {
@@ -21,6 +21,10 @@ export function diagnoseUnavailable(model: string, serving: ProviderEntry[], now
 
   const limited = serving.filter((entry) => entry.isActive && entry.rateLimited)
   const refused = serving.filter((entry) => entry.isActive && entry.authFailed && !entry.rateLimited)
+  if (limited.length > 0 && limited.every((entry) => entry.offline)) {
+    const message = `Can't reach ${names(limited)}. Check your connection.`
+    return { kind: 'none', message: hasOllama(limited) ? OLLAMA_OFFLINE_TEXT : message }
+  }
   if (limited.length === serving.length) {
     return limited.every((entry) => entry.quotaExhausted) ? diagnoseQuota(limited) : diagnoseRateLimit(limited, now)
   }

@@ -27,6 +27,8 @@ export type ProviderEntry = {
   /** Rate limits in a row. */
   failCount: number
   authFailed?: boolean
+  /** Why it is limited, when it is no mere rate limit. */
+  offline?: boolean
   quotaExhausted?: boolean
   upgradeUrl?: string
 }

@@ -21,6 +21,7 @@ export type ProviderErrorInfo =
 
 const OLLAMA_UPGRADE_ADDRESS = 'https://ollama.com/upgrade'
 export const OLLAMA_SIGN_IN_TEXT = 'Legacy Tarvio Y4 needs sign-in. Sign in again from Settings > Account, then retry.'
+export const OLLAMA_OFFLINE_TEXT = "You're offline — or the Ollama daemon isn't running."
 
 const QUOTA_WORDS =
   /weekly\s+usage\s+limit|weekly\s+limit|monthly\s+usage\s+limit|monthly\s+limit|usage\s+limit.*upgrade|upgrade\s+for\s+higher\s+limits|quota\s+exceeded/
@@ -103,7 +104,7 @@ export function describeProviderError(info: ProviderErrorInfo): string {
       if (!info.retryAfterMs) return `${name} rate-limited you. Try again in a moment.`
       return `${name} rate-limited you. Retry in ${Math.max(1, Math.round(info.retryAfterMs / 1_000))}s.`
     case 'offline':
-      if (isOllama) return "You're offline — or the Ollama daemon isn't running."
+      if (isOllama) return OLLAMA_OFFLINE_TEXT
       return `Can't reach ${name}. Check your connection.`
     case 'model_not_found':
       return `Model "${info.model}" doesn't exist on ${name}.`

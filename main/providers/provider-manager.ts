@@ -206,7 +206,7 @@ export class ProviderManager {
       rateLimitedUntil: undefined,
       failCount: 0,
       authFailed: false,
-      ...NO_QUOTA_REACHED,
+      ...NO_REASON,
     })
   }
 
@@ -219,8 +219,8 @@ export class ProviderManager {
     const limitMs = quotaExhausted
       ? QUOTA_LIMIT_MS
       : Math.min(retryAfterMs > 0 ? retryAfterMs : backOff, LONGEST_RATE_LIMIT_MS)
-    const quota = quotaExhausted ? { quotaExhausted, upgradeUrl } : NO_QUOTA_REACHED
-    this.#update(id, { rateLimited: true, failCount, rateLimitedUntil: now() + limitMs, ...quota })
+    const reason = { ...NO_REASON, ...(quotaExhausted && { quotaExhausted, upgradeUrl }) }
+    this.#update(id, { rateLimited: true, failCount, rateLimitedUntil: now() + limitMs, ...reason })
     if (quotaExhausted) {
       log(`[providers] ${id} quota exhausted${upgradeUrl ? ` (${upgradeUrl})` : ''}`)
     } else {
@@ -231,7 +231,7 @@ export class ProviderManager {
   reportOffline(id: string, { model }: { model: string }): void {
     if (!this.hasProvider(id) || isLocalCall(id, model)) return
     const rateLimitedUntil = this.#dependencies.now() + OFFLINE_MS
-    this.#update(id, { rateLimited: true, rateLimitedUntil, ...NO_QUOTA_REACHED })
+    this.#update(id, { rateLimited: true, rateLimitedUntil, ...NO_REASON, offline: true })
     this.#dependencies.log(`[providers] ${id} marked offline for ${OFFLINE_MS / SECOND_MS}s`)
   }
 
@@ -264,7 +264,7 @@ export class ProviderManager {
   }
 }
 
-const NO_QUOTA_REACHED = { quotaExhausted: false, upgradeUrl: undefined }
+const NO_REASON = { offline: false, quotaExhausted: false, upgradeUrl: undefined }
 const UNTRIED = { isActive: true, rateLimited: false, failCount: 0 }
 
 function findModel({ models }: ProviderEntry, model: string): string | undefined {

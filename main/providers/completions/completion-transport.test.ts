@@ -104,6 +104,8 @@ test('when no provider answers, the user reads why', async () => {
   outside.on(A, failWith(500))
   outside.on(B, failWith(500))
   assert.equal(await failureOf('gpt-5.4'), 'No AI provider is currently available for "gpt-5.4".')
+  for (const route of [A, B]) outside.on(route, (_call, response) => void response.destroy())
+  assert.equal(await failureOf('gpt-5.4'), "Can't reach user-openai, tarvio-openai. Check your connection.")
   const unknown = 'No provider configured for "x". Add an API key in Settings, or pick a different model.'
   assert.equal(await failureOf('x'), unknown)
 })
