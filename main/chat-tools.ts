@@ -27,12 +27,13 @@ export type ChatToolDependencies = {
   programs: LocalPrograms
   chatMemory: ChatMemory
   captureScreen: () => ReturnType<ScreenCaptures['captureScreenForChat']>
+  fileWritten: (path: string) => void
   computerUse: ComputerUse
   windowTexts: WindowTexts
 }
 
 export function createChatTools(dependencies: ChatToolDependencies): BuiltinTool[] {
-  const { frame, programs, chatMemory, captureScreen, computerUse, windowTexts } = dependencies
+  const { frame, programs, chatMemory, captureScreen, fileWritten, computerUse, windowTexts } = dependencies
   const { system } = frame.shell
   const device = { homeFolder: homedir(), environment: process.env, platform: process.platform, programs }
   const log = (message: string) => frame.log('TarvioEngine', message)
@@ -45,7 +46,7 @@ export function createChatTools(dependencies: ChatToolDependencies): BuiltinTool
       })),
     ...createWebTools({ ...device, fetch: system.fetch }),
     ...createCommandTool(device),
-    ...createFileTools(device),
+    ...createFileTools({ ...device, fileWritten }),
     ...createSearchTool(device),
     ...createSystemInfoTool(device),
     ...createTimerTool({ notify: (notification) => system.notify(notification), log }),

@@ -148,6 +148,7 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     models,
     memories,
     captureScreen: () => screenCaptures.captureScreenForChat(false),
+    fileWritten: (path) => pickedPaths.grantPickedPath(path),
     computerUse,
     windowTexts,
     pushToOverlay: sendToMainWindow,

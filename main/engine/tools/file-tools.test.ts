@@ -49,7 +49,8 @@ const steps: Step[] = [
 
 test('files are written, read, moved and deleted, and every failure is told', async (t) => {
   const { homeFolder } = createTestDevice(t)
-  const tools = createFileTools({ homeFolder })
+  const written = new Set<string>()
+  const tools = createFileTools({ homeFolder, fileWritten: (path) => written.add(path) })
   const files = {
     'photo.PNG': 'png',
     'long.log': `${'a'.repeat(9_999)}${'😀'.repeat(995_001)}`,
@@ -64,11 +65,12 @@ test('files are written, read, moved and deleted, and every failure is told', as
     if ('success' in answer && !answer.success) assert.ok(JSON.parse(given).error)
   }
   assert.deepEqual(readdirSync(homeFolder).sort(), ['broken.pdf', 'long.log', 'new', 'page.pdf', 'photo.PNG', 'pipe'])
+  assert.deepEqual([...written], [join(homeFolder, 'new/dir/a.txt')])
 })
 
 test('a folder is listed without its hidden files, the first hundred in full', async (t) => {
   const { homeFolder } = createTestDevice(t)
-  const { list_files } = createFileTools({ homeFolder })
+  const { list_files } = createFileTools({ homeFolder, fileWritten() {} })
   symlinkSync('nowhere', join(homeFolder, '0'))
   mkdirSync(join(homeFolder, '1'))
   for (let number = 0; number < 110; number++) writeFileSync(join(homeFolder, `a${number}`), 'text')

@@ -16,10 +16,21 @@ const ENTRIES_LISTED = 100
 const READ_AT_ONCE = 1_048_576
 const BINARY_ENDING = /\.(png|jpg|jpeg|gif|webp|zip|gz|tar|exe|dmg|mp3|mp4|mov|wav|ico|woff|woff2|ttf|otf)$/i
 
-export function createFileTools({ homeFolder }: { homeFolder: string }) {
+type Dependencies = {
+  homeFolder: string
+  /** The user may want to open it now. */
+  fileWritten: (path: string) => void
+}
+
+export function createFileTools({ homeFolder, fileWritten }: Dependencies) {
   const pathOf = (value: unknown) => expandPath(textOf(value), homeFolder)
   return {
-    write_file: tellingFailure(({ path, content }) => writeText(pathOf(path), textOf(content))),
+    write_file: tellingFailure(async (args) => {
+      const path = pathOf(args['path'])
+      const written = await writeText(path, textOf(args['content']))
+      fileWritten(path)
+      return written
+    }),
     read_file: tellingFailure(({ path }, { signal }) => readAsText(pathOf(path), signal)),
     move_file: tellingFailure(async (args) => {
       const [from, to] = [pathOf(args['from']), pathOf(args['to'])]
