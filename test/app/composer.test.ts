@@ -67,10 +67,21 @@ test('each file ends as a chip or in a sentence, and the model gets what the chi
   await field.press('Enter')
   await page.getByText('A week in May.').waitFor()
   assert.equal(await chips.count(), 0)
-  const { messages } = outside.calls.at(-1)!.body as { messages: { content: { text?: string }[] }[] }
-  const [told, ...pictures] = messages.at(-1)!.content
+  const lastPrompt = () => {
+    const { messages } = outside.calls.at(-1)!.body as { messages: { content: { text?: string }[] }[] }
+    return messages.at(-1)!.content
+  }
+  const [told, ...pictures] = lastPrompt()
   assert.match(told!.text!, /letter\.txt.*Dear Ada.*plan\.md.*Pack light.*poster\.png\]\nFile path: \S+poster\.png/s)
   assert.equal(pictures.length, 2)
+
+  await page.getByTitle('Switch mode', { exact: true }).click()
+  await page.getByRole('menuitemcheckbox', { name: 'Code' }).click()
+  await dropFiles(page, page.getByRole('button', { name: 'Voice input' }), [inHome('dot.png')])
+  await page.getByText('A week in May.').nth(1).waitFor()
+  const [announced, ...shown] = lastPrompt()
+  assert.match(announced!.text!, /I just dropped a file into our chat: dot\.png at path /)
+  assert.equal(shown.length, 1)
 })
 
 test('what the user says is added to what they wrote, and without a recogniser they read what to install', async (t) => {

@@ -1,7 +1,7 @@
-/** The project folders that the user chose last, the latest first. All tabs share them. */
+/** The project folders that the user chose last, the latest first. All tabs share them, and signing out forgets them. */
 import type { OpenStorage } from './draft.ts'
 
-const RECENT_DIRS_KEY = 'tarvio:recent-project-dirs'
+export const RECENT_DIRS_KEY = 'tarvio:recent-project-dirs'
 const MAX_RECENT_DIRS = 2
 
 export function getRecentDirs(storage: OpenStorage): string[] {

@@ -27,12 +27,12 @@ export function WorkingDirectoryButton() {
     if (isChoosing) return
     setChoosing(true)
     const chosen = await answerOf(tarvio.selectDirectory())
-    if (chosen) workIn(chosen)
+    const isSameTab = useSessionStore.getState().activeTabId === tab?.id
+    if (chosen && isSameTab) workIn(chosen)
     setChoosing(false)
     popUp.onClose()
   }
   const Glyph = isHome ? icons.home : icons.folder
-  const recentDirs = getRecentDirs(storage).filter((dir) => ![current, homePath, '~'].includes(dir))
   return (
     <>
       <PickerButton
@@ -56,16 +56,7 @@ export function WorkingDirectoryButton() {
         }
       >
         <MenuDivider />
-        {recentDirs.map((dir) => (
-          <MenuRow
-            key={dir}
-            icon={icons.folder}
-            label={folderName(dir) ?? dir}
-            title={dir}
-            onChoose={() => workIn(dir)}
-          />
-        ))}
-        {recentDirs.length > 0 && <MenuDivider />}
+        <RecentDirs except={[current, homePath, '~']} onChoose={workIn} />
         <MenuRow
           icon={icons.folder}
           label={isChoosing ? 'Choosing…' : 'Choose a project folder'}
@@ -81,6 +72,26 @@ export function WorkingDirectoryButton() {
           onChoose={() => setBaseDirectory(homePath)}
         />
       </Menu>
+    </>
+  )
+}
+
+/** Read anew each time the menu opens. */
+function RecentDirs({ except, onChoose }: { except: string[]; onChoose: (dir: string) => void }) {
+  const dirs = getRecentDirs(storage).filter((dir) => !except.includes(dir))
+  if (!dirs.length) return null
+  return (
+    <>
+      {dirs.map((dir) => (
+        <MenuRow
+          key={dir}
+          icon={icons.folder}
+          label={folderName(dir) ?? dir}
+          title={dir}
+          onChoose={() => onChoose(dir)}
+        />
+      ))}
+      <MenuDivider />
     </>
   )
 }
