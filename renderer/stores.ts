@@ -1,4 +1,5 @@
 /** The composition root of the pages: what they know and do is made here, once for each page, and drawn elsewhere. */
+import { createApprovals } from './chat/approvals/approvals.ts'
 import { createComposer } from './chat/composer/composer.ts'
 import { recordVoice } from './chat/composer/microphone.ts'
 import { createVoiceInput } from './chat/composer/voice-input.ts'
@@ -57,6 +58,7 @@ export const useSpeech = createSpeech({ bridge: tarvio, createPlayer: (address) 
 export const useFeedback = createFeedback()
 export const useNavigationStore = createNavigationStore()
 export const useUpdateOffer = createUpdateOffer({ bridge: tarvio.update, now: Date.now })
+export const useApprovals = createApprovals({ bridge: tarvio, now: () => performance.now() })
 export const useAgentOutcomes = createAgentOutcomes({ bridge: tarvio, now: Date.now })
 
 export const useHostedSignIn = createHostedSignIn()

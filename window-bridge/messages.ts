@@ -4,7 +4,7 @@
  * answers `unknown`, so its first user is led to write the type down.
  */
 import type { AccountPushes, AccountRequests } from './account.ts'
-import type { AgentPushes } from './agents.ts'
+import type { AgentPushes, AgentRequests } from './agents.ts'
 import type { BrowserPushes, BrowserRequests } from './browser.ts'
 import type { ChatMessages, ChatPushes, ChatRequests } from './chat.ts'
 import type { CliSessionRequests } from './cli-sessions.ts'
@@ -29,6 +29,7 @@ import type { UsageRequests } from './usage.ts'
 
 export type Requests = OverlayRequests &
   AccountRequests &
+  AgentRequests &
   DesktopServiceRequests &
   SignInRequests &
   OnboardingRequests &

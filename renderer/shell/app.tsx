@@ -1,3 +1,4 @@
+import { ApprovalModal } from '../chat/approvals/approval-modal.tsx'
 import { PageRoot } from '../kit/index.ts'
 import { useThemeStore } from '../state/theme.ts'
 import { ChatCard } from './chat-card.tsx'
@@ -13,6 +14,7 @@ export function App() {
   const isWide = useThemeStore((state) => state.expandedUI)
   return (
     <PageRoot>
+      <ApprovalModal />
       <UpdateToast />
       <main className="overlay" data-wide={isWide}>
         <Panels />
