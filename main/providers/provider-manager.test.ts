@@ -182,6 +182,18 @@ test('saved keys are encrypted where the system can do that, and survive a resta
   }
 })
 
+test('a key that cannot be decrypted counts as refused until it can be', (t) => {
+  createManager({ keys: ['user-anthropic'] })
+  const keyring = t.mock.method(system.secrets, 'decrypt', () => assert.fail('locked'))
+  const { manager } = createManager()
+  assert.equal(manager.getApiKeyForType('anthropic'), '')
+  const whatToDo = 'Authentication failed on Anthropic. Update the API key in Settings → AI Providers.'
+  assert.equal(manager.diagnoseUnavailable('claude-sonnet-4-6').message, whatToDo)
+  keyring.mock.restore()
+  manager.initialize()
+  assert.equal(manager.getApiKeyForType('anthropic'), 'key of user-anthropic')
+})
+
 test('records that nobody can use are passed over, and stay in the file', () => {
   const foreign = [{ id: 'constructor', apiKey: 'x', encrypted: false }, { id: 'user-openai' }, 7]
   writeFileSync(preferencesPath(), JSON.stringify({ providers: foreign }))

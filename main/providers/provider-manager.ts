@@ -59,8 +59,10 @@ export class ProviderManager {
     const { secrets } = this.#dependencies
     this.registerOllama()
     for (const { id, apiKey: stored, encrypted, models } of this.#saved.list()) {
-      // What cannot be decrypted is refused by the provider, and the user is told to enter the key again.
-      this.#addBuiltinProvider(id, readStoredSecret(secrets, { stored, encrypted }) ?? stored, models)
+      const apiKey = readStoredSecret(secrets, { stored, encrypted })
+      this.#addBuiltinProvider(id, apiKey ?? stored, models)
+      // Sent as it is stored, it would be refused; given to Claude Code, it would take the place of the user's own sign-in.
+      if (apiKey === null) this.reportAuthFailed(id)
     }
   }
 
