@@ -2,8 +2,7 @@ import { StatusBar } from '../chat/composer/status-bar.tsx'
 import { ConversationView } from '../chat/conversation/conversation-view.tsx'
 import { TabStrip } from '../chat/tabs/tab-strip.tsx'
 import { Still, Surface } from '../kit/index.ts'
-import { activeTab } from '../state/session-selectors.ts'
-import { isBusy } from '../state/session-tab.ts'
+import { isActiveTabBusy } from '../state/session-selectors.ts'
 import { useSessionStore } from '../stores.ts'
 import { SharingPill, useIsSharing } from './sharing-pill.tsx'
 import './chat-card.css'
@@ -12,10 +11,7 @@ import './chat-card.css'
 export function ChatCard() {
   const isExpanded = useSessionStore((state) => state.isExpanded)
   const ghostMode = useSessionStore((state) => state.ghostMode)
-  const isActiveTabBusy = useSessionStore((state) => {
-    const tab = activeTab(state)
-    return tab !== undefined && isBusy(tab)
-  })
+  const isBusy = useSessionStore(isActiveTabBusy)
   const isSharing = useIsSharing()
   return (
     <div className="chat-card" data-expanded={isExpanded}>
@@ -24,7 +20,7 @@ export function ChatCard() {
         className="chat-card-surface"
         look={isExpanded ? 'card' : 'collapsed-card'}
         level={isExpanded ? 'openCard' : 'content'}
-        busy={isExpanded && isActiveTabBusy}
+        busy={isExpanded && isBusy}
         ghost={ghostMode}
         role="region"
         aria-label="Chat"

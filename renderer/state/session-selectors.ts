@@ -1,9 +1,14 @@
 /** What several views read of the session store. Each costs the same however long the conversation is. */
 import type { PanelState, SessionState } from './session-store-types.ts'
-import type { SessionTab, TabMessage } from './session-tab.ts'
+import { isBusy, type SessionTab, type TabMessage } from './session-tab.ts'
 
 export function activeTab({ tabs, activeTabId }: Pick<SessionState, 'tabs' | 'activeTabId'>): SessionTab | undefined {
   return tabs.find(({ id }) => id === activeTabId)
+}
+
+export function isActiveTabBusy(state: Pick<SessionState, 'tabs' | 'activeTabId'>): boolean {
+  const tab = activeTab(state)
+  return tab !== undefined && isBusy(tab)
 }
 
 export type PanelName = 'dashboard' | 'browser' | 'skills' | 'connectors' | 'orb'

@@ -1,6 +1,6 @@
 /**
- * What the user is writing and what goes with it. The draft belongs to no tab: it stays when the user changes to another
- * one, and when the page is loaded anew.
+ * What the user is writing and what goes with it. The draft belongs to no tab: it stays when the user changes to
+ * another one, and when the page is loaded anew.
  */
 import { create, type StoreApi } from 'zustand'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
@@ -103,7 +103,7 @@ export function createComposer(dependencies: ComposerDependencies) {
       const draft = joinDrafts({ text: words, mentions: [] }, get())
       set({ ...draft, caret: { at: words.length }, typeahead: null })
     },
-    append: (words) => set(({ text }) => ({ text: text ? `${text} ${words}` : words })),
+    append: (words) => set(({ text }) => ({ text: text ? `${text} ${words}` : words, typeahead: null })),
     openMentionFromMenu(prefix, at) {
       const { text, mentions } = get()
       const inserted = /\S$/.test(text.slice(0, at)) ? ` ${prefix}` : prefix

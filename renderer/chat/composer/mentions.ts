@@ -1,6 +1,6 @@
 /**
- * Agents and channels that a text names. The text holds each as a sign and a name; where it stands and who is meant is kept
- * beside the text, and told to the model in a line of its own.
+ * Agents and channels that a text names. The text holds each as a sign and a name; where it stands and who is meant
+ * is kept beside the text, and told to the model in a line of its own.
  */
 
 export type MentionKind = 'agent' | 'channel'

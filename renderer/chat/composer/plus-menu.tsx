@@ -1,18 +1,14 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react'
 import { Flyout, IconButton, icons, Loading, Menu, MenuDivider, MenuRow, usePopUp } from '../../kit/index.ts'
-import { CliSourceBadges } from '../../logos/index.ts'
-import { activeTab } from '../../state/session-selectors.ts'
-import { isBusy } from '../../state/session-tab.ts'
+import { CliSourceBadges, TarvioLogoMark } from '../../logos/index.ts'
+import { activeTab, isActiveTabBusy } from '../../state/session-selectors.ts'
 import { useComposer, useSessionStore } from '../../stores.ts'
 
 /** Further ways to begin a prompt. */
 export function PlusMenu({ field }: { field: RefObject<HTMLTextAreaElement | null> }) {
   const { trigger, popUp } = usePopUp()
   const activeTabId = useSessionStore((state) => state.activeTabId)
-  const isRunning = useSessionStore((state) => {
-    const tab = activeTab(state)
-    return tab !== undefined && isBusy(tab)
-  })
+  const isRunning = useSessionStore(isActiveTabBusy)
   const { offers, chooseFiles, beginWith, openMentionFromMenu } = useComposer.getState()
   const mention = (prefix: '@' | '#') => openMentionFromMenu(prefix, field.current!.selectionStart)
 
@@ -36,8 +32,8 @@ export function PlusMenu({ field }: { field: RefObject<HTMLTextAreaElement | nul
         {offers.agents && (
           <>
             <MenuDivider />
-            <MenuRow icon={icons.agent} label="Spawn an agent" onChoose={() => beginWith('Create an agent that ')} />
-            <MenuRow icon={icons.agentMention} label="Mention agent" onChoose={() => mention('@')} />
+            <MenuRow icon={TarvioLogoMark} label="Spawn an agent" onChoose={() => beginWith('Create an agent that ')} />
+            <MenuRow icon={icons.agent} label="Mention agent" onChoose={() => mention('@')} />
             <MenuRow icon={icons.channel} label="Mention channel" onChoose={() => mention('#')} />
           </>
         )}

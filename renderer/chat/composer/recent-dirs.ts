@@ -1,4 +1,4 @@
-/** The project folders that the user chose last, the latest first. All tabs share them, and signing out forgets them. */
+/** The project folders that were chosen last, the latest first. All tabs share them, and signing out forgets them. */
 import type { OpenStorage } from './draft.ts'
 
 export const RECENT_DIRS_KEY = 'tarvio:recent-project-dirs'

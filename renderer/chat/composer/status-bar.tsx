@@ -1,5 +1,7 @@
 import { Still } from '../../kit/index.ts'
+import { ConnectorsPopover } from '../../shell/parts.ts'
 import { ModelPicker } from '../models/model-picker.tsx'
+import { ConnectorIcons } from '../status/connector-icons.tsx'
 import { AssistantModePicker } from './assistant-mode-picker.tsx'
 import { WorkingDirectoryButton } from './working-directory-button.tsx'
 import './status-bar.css'
@@ -9,8 +11,15 @@ export function StatusBar() {
   return (
     <Still className="status-bar">
       <AssistantModePicker />
+      <StatusDivider />
       <ModelPicker />
+      <StatusDivider />
       <WorkingDirectoryButton />
+      {ConnectorsPopover && <ConnectorIcons Popover={ConnectorsPopover} />}
     </Still>
   )
+}
+
+function StatusDivider() {
+  return <span className="status-divider" aria-hidden="true" />
 }

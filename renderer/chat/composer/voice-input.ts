@@ -1,4 +1,4 @@
-/** Speaking instead of typing: a take is recorded, turned into text by the main process and added to what is written. */
+/** Speaking instead of typing: a take is recorded, turned into text by the main process and added to the draft. */
 import { create } from 'zustand'
 import type { DesktopServicesBridge } from '../../../window-bridge/desktop-services-bridge.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'

@@ -1,8 +1,8 @@
 import { motion } from 'motion/react'
 import { type KeyboardEvent, memo, useRef, useState } from 'react'
 import { appearances, Button, IconButton, icons, useOpenThing } from '../../kit/index.ts'
-import { activeTab } from '../../state/session-selectors.ts'
-import { isBusy, type TabMessage } from '../../state/session-tab.ts'
+import { isActiveTabBusy } from '../../state/session-selectors.ts'
+import type { TabMessage } from '../../state/session-tab.ts'
 import { useSessionStore } from '../../stores.ts'
 import { TextWithMentions } from './mention.tsx'
 import { stripMentionsTrailer } from './mentions.ts'
@@ -43,17 +43,11 @@ export const UserMessage = memo(({ message, skipMotion }: UserMessageProps) => {
   )
 })
 
-const useIsTabBusy = () =>
-  useSessionStore((state) => {
-    const tab = activeTab(state)
-    return tab !== undefined && isBusy(tab)
-  })
-
 const MOST_ROWS = 6
 
 function MessageEditor({ message, onEnd }: { message: TabMessage; onEnd: () => void }) {
   const [text, setText] = useState(message.content)
-  const isTabBusy = useIsTabBusy()
+  const isTabBusy = useSessionStore(isActiveTabBusy)
   const editor = useRef<HTMLDivElement>(null)
   useOpenThing(true, { element: () => editor.current, onEscape: onEnd })
 
@@ -94,7 +88,7 @@ function MessageEditor({ message, onEnd }: { message: TabMessage; onEnd: () => v
 
 function VersionArrows({ message }: { message: TabMessage }) {
   const { shown, count } = versionsOf(message)
-  const isTabBusy = useIsTabBusy()
+  const isTabBusy = useSessionStore(isActiveTabBusy)
   if (count < 2) return null
   const show = (index: number) => useSessionStore.getState().switchBranch(message.id, index)
   return (
