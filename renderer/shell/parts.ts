@@ -13,5 +13,6 @@ export const SkillsMarketplacePanel: Part = null
 export const ConnectorMarketplace: Part<{ onClose: () => void }> = null
 export const OrbManagerPanel: Part = null
 export const OrbPanelView: Part<{ orbId: string; onClose: () => void }> = null
-/** Opens above the button that it is given, by the session store's `tabConnectorOpen`. */
+/** These open above the button that they are given, by the session store's `tabConnectorOpen` and `connectorsPopoverOpen`. */
 export const TabConnectorPanel: Part<{ anchorRef: RefObject<HTMLElement | null> }> = null
+export const ConnectorsPopover: Part<{ anchorRef: RefObject<HTMLElement | null> }> = null
