@@ -9,6 +9,7 @@ import { darkColors, lightColors } from '../state/design-tokens.ts'
 import { cssVariables } from '../state/theme-store.ts'
 import {
   Avatar,
+  abovePicker,
   Badge,
   Banner,
   BriefToast,
@@ -38,6 +39,7 @@ import {
   Note,
   OneLine,
   PageRoot,
+  PickerButton,
   Popover,
   Progress,
   SearchField,
@@ -268,6 +270,7 @@ function TabStrips() {
 
 function PopUps() {
   const menu = usePopUp()
+  const picker = usePopUp()
   const long = usePopUp()
   const panel = usePopUp('dialog')
   const composer = useRef<HTMLDivElement>(null)
@@ -295,6 +298,13 @@ function PopUps() {
           <MenuRow icon={icons.help} label="Help" disabledBecause="There is no network" onChoose={() => {}} />
           <MenuDivider />
           <MenuRow icon={icons.signOut} label="Sign out" danger onChoose={() => {}} />
+        </Menu>
+
+        <PickerButton {...picker.trigger} picture={<icons.folder size={14} />} label="site" />
+        <PickerButton picture={<icons.folder size={14} />} label={longName} />
+        <Menu {...picker.popUp} label="Folder" place={abovePicker}>
+          <MenuRow icon={icons.folder} label="site" checked onChoose={() => {}} />
+          <MenuRow icon={icons.folder} label="notes" onChoose={() => {}} />
         </Menu>
 
         <Button {...long.trigger}>Long menu</Button>
