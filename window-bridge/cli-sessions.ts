@@ -32,4 +32,12 @@ export type CliSessionRequests = {
   'dori:ollama-code-send': (prompt: string) => boolean
   /** Lets the Gemini CLI use Tarvio's own MCP servers. */
   'dori:gemini-mcp-enable': () => { ok: true; settingsPath: string } | { ok: false; error: string }
+  'dori:gemini-mcp-verify': () => GeminiMcpCheck
+  'dori:gemini-mcp-fallback-snippet': () => GeminiMcpSnippet
 }
+
+/** Which of Tarvio's MCP servers stand in the settings of the Gemini CLI. */
+export type GeminiMcpCheck = { ok: boolean; settingsPath: string; present: string[]; missing: string[]; error?: string }
+
+/** What the user can add to those settings by hand. The page may open the file for a while. */
+export type GeminiMcpSnippet = { settingsPath: string; jsonSnippet: string }

@@ -1,0 +1,2 @@
+/** Giving the Gemini CLI the tools of Tarvio. */
+export { GeminiSetupModal } from './gemini-setup-modal.tsx'
