@@ -1,0 +1,49 @@
+import assert from 'node:assert/strict'
+import { mock, test } from 'node:test'
+import { FakePageLink } from '../../../test/fakes/page-link.ts'
+import { createTarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
+import { countDown, createApprovals, describeParameters } from './approvals.ts'
+
+const MINUTE_MS = 60_000
+
+function openPage() {
+  mock.timers.enable({ apis: ['setTimeout', 'Date'] })
+  const link = new FakePageLink()
+  link.answer('dori:respond-approval', () => ({ success: true }))
+  const store = createApprovals({ bridge: createTarvioBridge(link), now: Date.now })
+  const ask = (approvalId: string) =>
+    link.push('tarvio:agent-approval-request', {
+      approvalId,
+      agentId: 'a',
+      agentName: 'Ada',
+      toolName: 't',
+      timestamp: 1,
+    })
+  return { link, ask, get: store.getState, waiting: () => store.getState().waiting.map(({ approvalId }) => approvalId) }
+}
+
+test('a request is answered once, and leaves when the main process no longer waits for it', (t) => {
+  t.after(() => mock.timers.reset())
+  const { link, ask, get, waiting } = openPage()
+  ask('first')
+  mock.timers.tick(4 * MINUTE_MS)
+  ask('second')
+  assert.equal(countDown(get().waiting[0]!, Date.now()).text, '1:00')
+  get().respond('first', true)
+  get().respond('first', false)
+  const sent = { approvalId: 'first', approved: true, agentId: 'a', agentName: 'Ada', toolName: 't', timestamp: 1 }
+  assert.deepEqual(link.sent, [['dori:respond-approval', sent]])
+
+  ask('third')
+  mock.timers.tick(4 * MINUTE_MS)
+  assert.equal(countDown(get().waiting[1]!, Date.now()).text, '1:00', 'it waited behind another')
+  mock.timers.tick(MINUTE_MS)
+  assert.deepEqual([waiting(), link.sent.length], [[], 1])
+})
+
+test('a long value is cut short, but the user can see all of it', () => {
+  const command = `${'x'.repeat(200)}; rm -r ~`
+  const [shown, number] = describeParameters({ command, retries: 3 })
+  assert.deepEqual(shown, { name: 'command', short: `${'x'.repeat(200)}...`, whole: command })
+  assert.equal(number?.short, '3')
+})

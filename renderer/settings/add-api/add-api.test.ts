@@ -1,0 +1,95 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { CustomApiAddResult, CustomApiTestResult, NewCustomApi } from '../../../window-bridge/providers.ts'
+import { type ApiFields, createAddApi, visibleModels } from './add-api.ts'
+import { detectFromKey } from './detect-from-key.ts'
+
+const companies: [key: string, brand?: string, host?: string][] = [
+  [' sk-ant-api03-x\n', 'Anthropic', 'api.anthropic.com'],
+  ['sk-proj-x', 'OpenAI', 'api.openai.com'],
+  ['sk-or-v1-x', 'OpenRouter', 'openrouter.ai'],
+  ['sk-x', 'OpenAI', 'api.openai.com'],
+  ['AIzax', 'Google', 'generativelanguage.googleapis.com'],
+  ['gsk_x', 'Groq', 'api.groq.com'],
+  ['SK-x'],
+  ['  '],
+]
+
+test('the beginning of a key tells to which company it may go', () => {
+  for (const [key, brand, host] of companies) {
+    const detected = detectFromKey(key)
+    assert.deepEqual([detected?.brand, detected && new URL(detected.baseUrl).host], [brand, host ?? null], key)
+  }
+})
+
+/** The dialog before an endpoint that lists and saves as the test says. */
+function openDialog(
+  listed: Partial<CustomApiTestResult>,
+  refusals: Record<string, Extract<CustomApiAddResult, { ok: false }>> = {},
+) {
+  const saved: NewCustomApi[] = []
+  const store = createAddApi({
+    customApiDiscoverModels: async () => ({ ok: true, ...listed }),
+    async customApiAdd(model) {
+      if (refusals[model.modelId]) return refusals[model.modelId]!
+      saved.push(model)
+      return { ok: true, provider: { ...model, id: model.modelId, kind: 'chat', iconUrl: null } }
+    },
+  })
+  const connect = (fields: Partial<ApiFields>) => {
+    store.getState().edit(fields)
+    return store.getState().connect()
+  }
+  return { saved, connect, get: store.getState }
+}
+
+test('the chat models of a pasted key are saved where they were found, whatever is typed meanwhile', async () => {
+  const { saved, connect, get } = openDialog({ models: ['gpt-5.4', 'text-embedding-3-small'] })
+  const connecting = connect({ apiKey: 'sk-x' })
+  get().edit({ apiKey: 'sk-ant-other' })
+  await connecting
+  assert.deepEqual(visibleModels(get()), ['gpt-5.4'])
+  assert.partialDeepStrictEqual(await get().save(), { provider: { id: 'gpt-5.4' }, isComplete: true })
+  assert.partialDeepStrictEqual(saved, [{ apiKey: 'sk-x', baseUrl: 'https://api.openai.com/v1', name: 'OpenAI' }])
+})
+
+test('a key that nobody knows is used at the address and under the name that the user gives', async () => {
+  const { saved, connect, get } = openDialog({ models: ['embedding-1'], baseUrl: 'http://127.0.0.1:9/v1' })
+  await connect({ apiKey: 'mine' })
+  assert.equal(get().stage, 'connect')
+  await connect({ isAdvanced: true, baseUrl: ' http://127.0.0.1:9 ' })
+  assert.deepEqual(await get().save(), { isComplete: false }, 'it has no name yet')
+  get().edit({ name: 'Home' })
+  await get().save()
+  assert.partialDeepStrictEqual(saved, [{ name: 'Home', baseUrl: 'http://127.0.0.1:9/v1', kind: 'embedding' }])
+})
+
+const refusedBy = (failure: CustomApiTestResult['failure'], error: string) => ({
+  ok: false as const,
+  error,
+  testResult: { ok: false, failure },
+})
+
+test('what could not be saved stays selected; an endpoint that is gone is not asked again and again', async () => {
+  const models = ['a', 'b', 'c', 'd']
+  const { saved, connect, get } = openDialog(
+    { models },
+    { a: refusedBy('other', 'Unexpected 500'), c: refusedBy('network', 'Could not reach it') },
+  )
+  await connect({ apiKey: 'sk-x' })
+  assert.partialDeepStrictEqual(await get().save(), { provider: { id: 'b' }, isComplete: false })
+  assert.deepEqual([saved.length, get().selectedModels], [1, ['a', 'c', 'd']])
+  assert.partialDeepStrictEqual(get(), {
+    stage: 'pick',
+    busy: 'idle',
+    error: { message: 'Could not save: Unexpected 500' },
+  })
+})
+
+test('a refused key stays in its field, and the user learns that it may belong to another company', async () => {
+  const { connect, get } = openDialog({ ok: false, failure: 'auth', message: 'API key was rejected' })
+  await connect({ apiKey: 'sk-of-somebody-else' })
+  assert.partialDeepStrictEqual(get(), { stage: 'connect', busy: 'idle', apiKey: 'sk-of-somebody-else' })
+  assert.equal(get().error?.message, 'API key was rejected')
+  assert.match(get().error?.advice ?? '', /open Advanced/)
+})
