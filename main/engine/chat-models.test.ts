@@ -6,7 +6,7 @@ import { ChatModels } from './chat-models.ts'
 const choices: { served: string[]; picked: string | null }[] = [
   { served: ['gemini-2.5-pro', 'gpt-5.4'], picked: 'gpt-5.4' },
   { served: ['qwen3.5:cloud', 'phi-3', 'llama3.1:8b', 'my-Gemma', 'kimi-k2.6:cloud'], picked: 'kimi-k2.6:cloud' },
-  { served: ['tarvio-y4', 'DeepSeek-v4', 'minimax-m2:cloud'], picked: null },
+  { served: ['tarvio-y4', 'DeepSeek-v4', 'minimax-m2:cloud', 'text-embedding-3-small'], picked: null },
 ]
 
 test('automations are planned by the best model that is served, never by a small one', () => {

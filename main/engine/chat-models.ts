@@ -1,4 +1,5 @@
 /** Which model the main chat and its tools work with, and single questions to one. */
+import { classifyModelKind } from '../../window-bridge/models/model-kinds.ts'
 import type { CompletionTransport } from '../providers/completions/completion-transport.ts'
 import type { ProviderManager } from '../providers/provider-manager.ts'
 
@@ -50,6 +51,6 @@ export class ChatModels {
 
   #strongModels(): string[] {
     const models = this.#dependencies.providerManager.getAvailableModels().map(({ model }) => model)
-    return models.filter((model) => !SMALL_MODEL_BLOCKLIST.test(model))
+    return models.filter((model) => classifyModelKind(model) === 'chat' && !SMALL_MODEL_BLOCKLIST.test(model))
   }
 }
