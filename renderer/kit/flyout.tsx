@@ -46,6 +46,10 @@ export function Flyout(props: FlyoutProps) {
     clearTimeout(closing.current)
     closing.current = setTimeout(() => setOpen(false), GRACE_MS)
   }
+  const closeAll = () => {
+    setOpen(false) // at once, not with the end of the other menu
+    closeMenu()
+  }
   return (
     <>
       <MenuRow
@@ -64,7 +68,7 @@ export function Flyout(props: FlyoutProps) {
       <Menu
         open={open}
         onClose={() => setOpen(false)}
-        closeAll={closeMenu}
+        closeAll={closeAll}
         trigger={row}
         beside={endsWithMenu ? menu : row}
         place={endsWithMenu ? besideMenu : besideRow}

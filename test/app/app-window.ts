@@ -1,13 +1,13 @@
 /** The windows of an app that was started with `TARVIO_DEVTOOLS_PORT`, as a test drives them. */
-import type { TestContext } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { chromium, type Page } from 'playwright-core'
+import type { Cleanup } from './device.ts'
 
 export const DEVTOOLS_PORT = 9_333
 const LONGEST_WAIT_MS = 20_000
 
 /** Waits until this is the app's only window. */
-export async function findWindow(t: TestContext, address: string): Promise<Page> {
+export async function findWindow(t: Cleanup, address: string): Promise<Page> {
   const deadline = Date.now() + LONGEST_WAIT_MS
   let seen: string[] = []
   while (Date.now() < deadline) {
@@ -22,4 +22,31 @@ export async function findWindow(t: TestContext, address: string): Promise<Page>
     await wait(100)
   }
   throw new Error(`The window ${address} never opened; there were ${seen.join(', ') || 'none'}`)
+}
+
+/** What the page sends to the main process from now on. */
+export async function hearPage(page: Page): Promise<() => Promise<{ channel: string; args: unknown[] }[]>> {
+  await page.evaluate(`{
+    globalThis.calls = []
+    const dispatch = document.dispatchEvent
+    document.dispatchEvent = function (event) {
+      if (typeof event.detail === 'string') calls.push(event.detail)
+      return dispatch.call(this, event)
+    }
+  }`)
+  return async () => ((await page.evaluate('calls.splice(0)')) as string[]).map((call) => JSON.parse(call))
+}
+
+/** Gives the page what the main process could push. */
+export async function pushToPage(page: Page, channel: string, ...args: unknown[]) {
+  const devtools = await page.context().newCDPSession(page)
+  const worlds: { id: number; name: string }[] = []
+  devtools.on('Runtime.executionContextCreated', ({ context }) => worlds.push(context))
+  await devtools.send('Runtime.enable')
+  await devtools.send('Runtime.callFunctionOn', {
+    executionContextId: worlds.find(({ name }) => name === 'tarvio-host')!.id,
+    functionDeclaration: '(text) => receiveFromApp(text, true)',
+    arguments: [{ value: JSON.stringify([{ channel, args }]) }],
+  })
+  await devtools.detach()
 }

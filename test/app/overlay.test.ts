@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
-import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
+import { DEVTOOLS_PORT, findWindow, hearPage } from './app-window.ts'
 import { Device } from './device.ts'
 
 const DESKTOP = { x: 600, y: 200 }
@@ -16,7 +16,7 @@ test('the overlay is in the way only where it draws something, moves by its surf
   const tab = page.getByRole('tab').last()
   await tab.waitFor()
   await page.waitForTimeout(1_000) // a window that was just shown takes the mouse for a moment
-  const told = await hearPage(page)
+  const told = await hearWindow(page)
   const press = async () => {
     await page.mouse.down()
     await page.mouse.up()
@@ -49,21 +49,11 @@ test('the overlay is in the way only where it draws something, moves by its surf
   for (const name of ['letter.txt', 'photo.png']) await page.getByText(name).waitFor()
 })
 
-/** What the page tells the main process about its window from now on, with the first argument. */
-async function hearPage(page: Page): Promise<() => Promise<string[]>> {
-  await page.evaluate(`{
-    globalThis.calls = []
-    const dispatch = document.dispatchEvent
-    document.dispatchEvent = function (event) {
-      if (typeof event.detail === 'string') calls.push(event.detail)
-      return dispatch.call(this, event)
-    }
-  }`)
-  return async () => {
-    const calls = (await page.evaluate('calls.splice(0)')) as string[]
-    return calls
-      .map((call) => JSON.parse(call) as { channel: string; args: unknown[] })
+/** What the page tells about its window, with the first argument. */
+async function hearWindow(page: Page): Promise<() => Promise<string[]>> {
+  const heard = await hearPage(page)
+  return async () =>
+    (await heard())
       .filter(({ channel }) => /mouse-events|drag/.test(channel))
       .map(({ channel, args }) => [channel, ...args.slice(0, 1)].join(' '))
-  }
 }

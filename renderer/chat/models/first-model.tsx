@@ -1,20 +1,22 @@
 import { useEffect, useState } from 'react'
 import { Button, EmptyState, icons } from '../../kit/index.ts'
 import { AddApiModal } from '../../settings/add-api/index.ts'
-import { useAvailableModels, useSessionStore } from '../../stores.ts'
-import { isBackendChosen } from './model-choice.ts'
+import { answerOf } from '../../state/session/bridge-answer.ts'
+import { useAvailableModels } from '../../stores.ts'
 
 /** Leads someone whose prompts nothing could answer yet to a first model. */
 export function FirstModel() {
-  const [isChecked, setChecked] = useState(false)
+  const [isNeeded, setNeeded] = useState(false)
   const [isAddingApi, setAddingApi] = useState(false)
-  const hasModel = useAvailableModels((state) => state.models.length > 0)
-  const isChosen = useSessionStore(isBackendChosen)
+  const models = useAvailableModels((state) => state.models)
   const { refreshAvailableModels } = useAvailableModels.getState()
-  useEffect(() => void refreshAvailableModels().then(() => setChecked(true)), [refreshAvailableModels])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new list may come from a new provider.
+  useEffect(() => {
+    void answerOf(tarvio.getProviders()).then((providers) => setNeeded(providers?.length === 0))
+  }, [models])
   return (
     <>
-      {isChecked && !hasModel && !isChosen && (
+      {isNeeded && (
         <EmptyState
           icon={icons.model}
           title="Connect a model to start"

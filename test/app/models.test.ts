@@ -1,0 +1,151 @@
+import assert from 'node:assert/strict'
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import type { Page } from 'playwright-core'
+import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
+import { FakePrograms } from '../fakes/local-programs.ts'
+import { chat, json, startOutside } from '../fakes/outside.ts'
+import { DEVTOOLS_PORT, findWindow, hearPage, pushToPage } from './app-window.ts'
+import { Device } from './device.ts'
+
+/** Of the page. */
+declare const tarvio: TarvioBridge
+
+const KEY = 'sk-proj-nobody-reads-this'
+const KEYRING = 'cd "$HOME"; if [ "$1" = store ]; then echo "secret = $(cat)" >> keyring; else cat keyring; fi; exit 0'
+
+test('a pasted key leads from the empty chat to a first answer, and nobody can read it afterwards', async (t) => {
+  const { device, outside, launch } = await prepare(t)
+  outside.on('GET api.openai.com/v1/models', json({ data: [{ id: 'gpt-4o' }, { id: 'gpt-5.4' }, { id: 'whisper-1' }] }))
+  outside.on('POST api.openai.com/v1/chat/completions', chat(['Hello Ada.']))
+  const first = await launch()
+  const { page } = first
+  await page.getByRole('button', { name: 'Add API' }).click()
+  await page.getByLabel('API key', { exact: true }).fill(KEY)
+  await page.getByText('Detected: OpenAI').waitFor()
+  await page.keyboard.press('Enter')
+  await page.getByText('gpt-4o').click()
+  await page.getByRole('button', { name: 'Save 1 model' }).click()
+  await page.getByTitle('Switch model').getByText('GPT-5.4').waitFor()
+
+  await page.getByRole('textbox', { name: 'Message' }).fill('Hello')
+  await page.keyboard.press('Enter')
+  await page.getByText('Hello Ada.').waitFor()
+  assert.equal(outside.calls.at(-1)!.headers.authorization, `Bearer ${KEY}`)
+  await first.app.terminate()
+
+  const files = readdirSync(device.home, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name))
+  assert(files.some((path) => path.endsWith('custom-api-providers.json')))
+  assert.deepEqual(
+    files.filter((path) => readFileSync(path).includes(KEY)),
+    [],
+  )
+  const again = await launch()
+  await again.page.getByTitle('Switch model').getByText('GPT-5.4').waitFor()
+})
+
+test('among sixty models one is chosen with the keyboard alone, in a low window', async (t) => {
+  const { outside, launch } = await prepare(t)
+  const ids = Array.from({ length: 60 }, (_, index) => `model-with-a-long-name-${index + 10}`)
+  outside.on('GET openrouter.ai/api/v1/models', json({ data: ids.map((id) => ({ id })) }))
+  const { page } = await launch()
+  await page.evaluate(async (models) => {
+    const endpoint = { name: 'OpenRouter', apiKey: 'sk-or-x', baseUrl: 'https://openrouter.ai/api/v1' }
+    for (const modelId of models) {
+      await tarvio.customApiAdd({ ...endpoint, providerType: 'openai-compatible', modelId })
+    }
+  }, ids)
+  await page.setViewportSize({ width: 1_200, height: 700 })
+  const picker = page.getByTitle('Switch model')
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key)
+  }
+
+  const hasFocus = () => picker.and(page.locator(':focus')).count()
+  while (!(await hasFocus())) await press('Tab')
+  await press('Enter')
+  await page.getByRole('menuitemcheckbox', { name: /OpenRouter/ }).waitFor()
+  await press('ArrowDown', 'ArrowRight')
+  await expectInWindow(page, 2)
+  await press('End', 'ArrowUp', 'Enter')
+  await picker.getByText('Model With A Long Name 11').waitFor()
+
+  await press('Enter', 'ArrowRight')
+  await expectInWindow(page, 2)
+  await press('Escape', 'd', 'Enter', 'ArrowDown')
+  await page.keyboard.type('mistral')
+  await page.getByRole('menuitem', { name: 'Get' }).waitFor()
+  assert.equal(await page.getByRole('menuitem', { name: 'Get' }).count(), 1)
+  await expectInWindow(page, 1)
+  await press('Escape')
+  assert(await hasFocus())
+})
+
+test('an agent gets one answer, after the user could read the whole command', async (t) => {
+  const { launch } = await prepare(t)
+  const { page } = await launch()
+  const heard = await hearPage(page)
+  const command = `echo ${'x'.repeat(300)}; rm -r ~/letters`
+  const agent = { agentId: 'ada', agentName: 'Ada', toolName: 'execute_command', timestamp: 1 }
+  for (const approvalId of ['first', 'second']) {
+    const request = { ...agent, approvalId, toolDescription: 'Run shell command: echo', parameters: { command } }
+    await pushToPage(page, 'tarvio:agent-approval-request', request)
+  }
+  const question = page.getByRole('dialog', { name: 'Ada' })
+  await question.getByText('+1 more').waitFor()
+  assert.notEqual(await question.getAttribute('data-tarvio-hitbox'), null)
+  assert.equal(await question.getByText('rm -r ~/letters').count(), 0)
+  await question.getByRole('button', { name: 'Show all' }).click()
+  await question.getByText('rm -r ~/letters').waitFor()
+
+  await question.getByRole('button', { name: 'Approve' }).dblclick()
+  const answers = (await heard()).filter(({ channel }) => channel === 'dori:respond-approval')
+  assert.deepEqual(
+    answers.map(({ args }) => args),
+    [[{ ...agent, approvalId: 'first', approved: true }]],
+  )
+  await question.getByText('+1 more').waitFor({ state: 'detached' })
+  await question.getByRole('button', { name: 'Show all' }).waitFor()
+})
+
+/** A computer with a keyring, whose user is signed in and has no model yet. */
+async function prepare(t: TestContext) {
+  const outside = await startOutside()
+  t.after(() => outside.stop())
+  const device = new Device(t)
+  device.signIn()
+  const programs = new FakePrograms(device.home)
+  programs.install('secret-tool', KEYRING)
+  const environment = {
+    PATH: `${programs.folder}:${process.env.PATH}`,
+    TARVIO_OUTSIDE_BASE: outside.base,
+    TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}`,
+  }
+  const launch = async () => {
+    const app = device.launch([], environment)
+    const page = await findWindow(t, '/')
+    await page.waitForTimeout(500) // until the main process knows of the first tab, which then gets another id
+    await page.getByRole('tab').press('Enter')
+    return { app, page }
+  }
+  return { device, outside, launch }
+}
+
+/** So many menus are open, and no edge of one lies outside. */
+async function expectInWindow(page: Page, count: number) {
+  await page
+    .getByRole('menu')
+    .nth(count - 1)
+    .waitFor()
+  await page.waitForTimeout(200) // until they have come in
+  const menus = await page.getByRole('menu').all()
+  assert.equal(menus.length, count)
+  const { width, height } = page.viewportSize()!
+  for (const menu of menus) {
+    const box = (await menu.boundingBox())!
+    assert(box.x >= 0 && box.y >= 0 && box.x + box.width <= width && box.y + box.height <= height, JSON.stringify(box))
+  }
+}
