@@ -6,6 +6,7 @@ import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import type { Socket } from 'node:net'
 import { errorMessage } from '../../window-bridge/result.ts'
+import { endWithApp } from './end-with-app.ts'
 import { stopProcessGroup } from './run-program.ts'
 
 const MOST_OUTPUT_BYTES = 1_048_576
@@ -45,15 +46,10 @@ export async function captureProgram(program: string, args: string[], options: O
       () => stop(`The program was stopped at its time limit of ${timeoutMs / 1000} s`),
       timeoutMs,
     )
-    const stopWithApp = () => stopProcessGroup(child)
-    process.once('exit', stopWithApp)
-    const release = () => {
-      clearTimeout(timeout)
-      process.off('exit', stopWithApp)
-    }
+    endWithApp(child)
 
     child.once('error', (error) => {
-      release()
+      clearTimeout(timeout)
       resolve(notStarted(folder && !existsSync(folder) ? `There is no folder ${folder}` : error.message))
     })
     const onTooMuch = () => stop('The program printed more than 1 MB and was stopped')
@@ -62,7 +58,7 @@ export async function captureProgram(program: string, args: string[], options: O
       if (isEnough?.(text)) stop('The program has printed enough')
     })
     child.once('exit', (code, signal) => {
-      release()
+      clearTimeout(timeout)
       if (signal) failure ??= `The program was ended by ${signal}`
       const finish = () => resolve({ output: output(), errors: errors(), exitCode: failure ? null : code, failure })
       const giveUp = setTimeout(finish, LAST_OUTPUT_WITHIN_MS) // what it has left running holds the output open

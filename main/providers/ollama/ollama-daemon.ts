@@ -7,6 +7,7 @@ import { closeSync, openSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
+import { endWithApp } from '../../programs/end-with-app.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
 import { OLLAMA_ADDRESS } from '../builtin-providers.ts'
 import type { ProviderManager } from '../provider-manager.ts'
@@ -128,6 +129,7 @@ export class OllamaDaemon {
       stdio: ['ignore', output, output],
     })
     daemon.unref()
+    endWithApp(daemon)
     if (output !== 'ignore') closeSync(output)
 
     const forget = (reason: string) => {
