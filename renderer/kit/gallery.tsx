@@ -17,7 +17,9 @@ import {
   Card,
   Checkbox,
   Chip,
+  ChoiceField,
   ClosableTabs,
+  ConfirmDialog,
   ConnectionCard,
   CopyButton,
   DecisionButtons,
@@ -34,6 +36,7 @@ import {
   Markdown,
   Menu,
   MenuDivider,
+  MenuGroup,
   MenuRow,
   Modal,
   Note,
@@ -43,6 +46,7 @@ import {
   Popover,
   Progress,
   SearchField,
+  SecretField,
   SectionHeading,
   SelectField,
   SettingsRow,
@@ -213,15 +217,26 @@ function Choices() {
 
 function Fields() {
   const [query, setQuery] = useState('calendar')
+  const [style, setStyle] = useState('brief')
   return (
-    <Section title="Field, TextArea, SelectField, SearchField">
+    <Section title="Field, SecretField, TextArea, SelectField, ChoiceField, SearchField">
       <Field label="Name" placeholder="e.g. general" />
-      <Field label="Bot token" type="password" defaultValue="secret" error="The service refused this token." />
+      <SecretField label="Bot token" defaultValue="secret" error="The service refused this token." />
       <Field label="Folder" disabled defaultValue="/home/mara" hint="Set by your organisation." />
       <SelectField label="Repeat">
         <option>Every day</option>
         <option>Every week</option>
       </SelectField>
+      <ChoiceField
+        label="Answers"
+        choices={[
+          { value: 'brief', label: 'Brief' },
+          { value: 'full', label: 'In full' },
+        ]}
+        value={style}
+        onChange={setStyle}
+        hint="Applies to new chats."
+      />
       <TextArea label="Instructions" placeholder="What should it know?" />
       <SearchField value={query} onChange={setQuery} placeholder="Search connectors" />
     </Section>
@@ -278,7 +293,7 @@ function PopUps() {
   const [wide, setWide] = useState(false)
   const [language, setLanguage] = useState('English')
   return (
-    <Section title="Menu, MenuRow, Flyout, Popover">
+    <Section title="Menu, MenuRow, MenuGroup, Flyout, Popover">
       <Row>
         <IconButton place="header" icon={icons.menu} label="Menu" {...menu.trigger} />
         <Menu {...menu.popUp} label="Menu" width={220} place={{ side: 'below', align: 'end', gap: 6 }}>
@@ -296,6 +311,14 @@ function PopUps() {
             ))}
           </Flyout>
           <MenuRow icon={icons.help} label="Help" disabledBecause="There is no network" onChoose={() => {}} />
+          <MenuGroup label="Connected">
+            <MenuRow
+              icon={icons.mail}
+              label="Mail"
+              action={{ icon: icons.close, label: 'Disconnect Mail', onChoose: () => {} }}
+              onChoose={() => {}}
+            />
+          </MenuGroup>
           <MenuDivider />
           <MenuRow icon={icons.signOut} label="Sign out" danger onChoose={() => {}} />
         </Menu>
@@ -363,9 +386,9 @@ function Dialogs() {
   const more = usePopUp()
   const close = () => setOpen(null)
   return (
-    <Section title="Modal, Drawer">
+    <Section title="Modal, ConfirmDialog, Drawer">
       <Row>
-        {['Dialog', 'Long dialog', 'Question', 'Drawer'].map((kind) => (
+        {['Dialog', 'Long dialog', 'Question', 'Confirmation', 'Drawer'].map((kind) => (
           <Button key={kind} onClick={() => setOpen(kind)}>
             {kind}
           </Button>
@@ -386,7 +409,7 @@ function Dialogs() {
         }
       >
         <div className="gallery-stack">
-          <Field label="Bot token" type="password" placeholder="123456:ABC…" autoFocus />
+          <SecretField label="Bot token" placeholder="123456:ABC…" autoFocus />
           <Button {...more.trigger}>More</Button>
           <Menu {...more.popUp} label="More" place={{ side: 'below', align: 'start', gap: 4 }}>
             <MenuRow label="A menu above its dialog" onChoose={() => {}} />
@@ -420,6 +443,15 @@ function Dialogs() {
       >
         <code className="gallery-code">rm -r build</code>
       </Modal>
+      <ConfirmDialog
+        open={open === 'Confirmation'}
+        title="Remove this bot?"
+        verb="Remove"
+        onConfirm={close}
+        onCancel={close}
+      >
+        It forgets all its conversations.
+      </ConfirmDialog>
       <Drawer
         open={open === 'Drawer'}
         onClose={close}
@@ -636,6 +668,7 @@ function Waiting() {
       <Progress label="Download" value={0.4} />
       <Progress label="Install" value={1} failed height={2} />
       <Progress label="Search" />
+      <Progress label="Time to answer" value={0.7} waiting height={2} />
       <Fold title="Advanced settings" open={open} onToggle={setOpen}>
         They change little and are seldom needed.
       </Fold>

@@ -1,6 +1,7 @@
+import { useEffect } from 'react'
 import { MenuDivider } from '../../kit/index.ts'
 import { ClaudeLogoMark, GeminiLogoMark, OpenAILogoMark } from '../../logos/index.ts'
-import { modelChoice } from '../../stores.ts'
+import { modelChoice, useCliAccounts } from '../../stores.ts'
 import { CODING_CLIS } from './coding-clis.ts'
 import { CliModelsRow } from './model-rows.tsx'
 
@@ -10,6 +11,10 @@ const [claudeCode, codex, geminiCli] = CODING_CLIS
 
 export function CliModelSections() {
   const { pick } = modelChoice
+  useEffect(() => {
+    const { checked, check } = useCliAccounts.getState()
+    if (!checked) void check()
+  }, [])
   return (
     <>
       <MenuDivider />

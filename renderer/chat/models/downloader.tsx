@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type MouseEvent, useRef, useState } from 'react'
+import { type KeyboardEvent, type MouseEvent, useState } from 'react'
 import { Button, FoldBody, icons, MenuDivider, MenuRow, Progress, ScrollArea, SearchField } from '../../kit/index.ts'
 import { LocalModelLogo } from '../../logos/index.ts'
 import type { RecommendedLocalModel } from '../../state/model-catalog.ts'
@@ -66,15 +66,15 @@ function ModelToDownload({ model }: { model: RecommendedLocalModel }) {
   const download = describeDownload(useLocalModels((state) => state.localModelPullProgress[id]))
   const { pullLocalModel } = useLocalModels.getState()
   const [failure, setFailure] = useState<string | null>(null)
-  const row = useRef<HTMLDivElement>(null)
   const start = async ({ currentTarget: button }: MouseEvent) => {
-    if (document.activeElement === button) row.current?.focus() // the button goes
+    // The button goes, and the next model is found from the search field.
+    if (document.activeElement === button) button.closest('.downloader')?.querySelector('input')?.focus()
     setFailure(null)
     const done = await pullLocalModel(id)
     if (!done.success) setFailure(done.error)
   }
   return (
-    <div ref={row} className="downloader-model" tabIndex={-1}>
+    <div className="downloader-model">
       <LocalModelLogo modelName={id} size={17} />
       <div>
         {label}
