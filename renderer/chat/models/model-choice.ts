@@ -1,5 +1,4 @@
 /** What answers the next prompts: what is taken while the user has chosen nothing, and how the choice changes. */
-
 import { isY4Model } from '../../../window-bridge/models/model-ids.ts'
 import { isChatPickerKind } from '../../../window-bridge/models/model-kinds.ts'
 import type { ModelsBridge } from '../../../window-bridge/models-bridge.ts'
@@ -22,8 +21,6 @@ type Dependencies = {
   /** Null while chats cannot run in the coding CLIs: nothing then offers them. */
   cliAccounts: CliAccountsStore | null
 }
-
-export type ModelChoice = ReturnType<typeof createModelChoice>
 
 export function createModelChoice({ bridge, sessions, models, cliAccounts }: Dependencies) {
   function pick({ chatMode, modelId }: ModelPick) {
@@ -88,6 +85,6 @@ export function pickFallbackChatModel(savedModel: string | null, available: read
 }
 
 /** Two that old versions chose by themselves. */
-export function isSelectableDefaultModel(id: string | null): boolean {
-  return Boolean(id) && !isY4Model(id!) && id !== 'gpt-5.4-mini'
+function isSelectableDefaultModel(id: string): boolean {
+  return id !== '' && !isY4Model(id) && id !== 'gpt-5.4-mini'
 }

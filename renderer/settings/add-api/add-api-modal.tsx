@@ -13,6 +13,8 @@ type AddApiModalProps = {
   onSaved: (provider: CustomApi) => void
 }
 
+const BUSY_TEXTS = { idle: false, connecting: 'Connecting…', saving: 'Saving…' } as const
+
 /** Takes an API key and lets the user choose among the models that it opens. */
 export function AddApiModal({ open, onClose, onSaved }: AddApiModalProps) {
   const [useAddApi, setAddApi] = useState(() => createAddApi(tarvio))
@@ -60,21 +62,17 @@ export function AddApiModal({ open, onClose, onSaved }: AddApiModalProps) {
           <Button disabled={isSaving} onClick={close}>
             Cancel
           </Button>
-          {isConnecting ? (
-            <Button
-              kind="primary"
-              type="submit"
-              form={formId}
-              disabled={!canConnect(state)}
-              busy={busy === 'connecting' && 'Connecting…'}
-            >
-              Connect
-            </Button>
-          ) : (
-            <Button kind="primary" type="submit" form={formId} disabled={!canSave(state)} busy={isSaving && 'Saving…'}>
-              Save {selectedModels.length} {selectedModels.length === 1 ? 'model' : 'models'}
-            </Button>
-          )}
+          <Button
+            kind="primary"
+            type="submit"
+            form={formId}
+            disabled={isConnecting ? !canConnect(state) : !canSave(state)}
+            busy={BUSY_TEXTS[busy]}
+          >
+            {isConnecting
+              ? 'Connect'
+              : `Save ${selectedModels.length} ${selectedModels.length === 1 ? 'model' : 'models'}`}
+          </Button>
         </>
       }
     >

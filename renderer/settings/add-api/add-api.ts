@@ -18,7 +18,7 @@ export type ApiFields = CustomApiDiscovery & {
   isAdvanced: boolean
 }
 
-export type AddApiState = ApiFields & {
+type AddApiState = ApiFields & {
   stage: 'connect' | 'pick'
   busy: 'idle' | 'connecting' | 'saving'
   error: ApiError | null
@@ -32,7 +32,7 @@ export type AddApiState = ApiFields & {
   showAllModels: boolean
 }
 
-export type ApiError = {
+type ApiError = {
   message: string
   /** What the user can do now. */
   advice?: string | undefined
@@ -158,7 +158,7 @@ const notAdded = (reason: unknown): CustomApiAddResult => ({ ok: false, error: e
 
 // ---- what follows from the fields
 
-export function effectiveEndpoint({ apiKey, baseUrl, providerType, isAdvanced }: ApiFields): CustomApiDiscovery {
+function effectiveEndpoint({ apiKey, baseUrl, providerType, isAdvanced }: ApiFields): CustomApiDiscovery {
   const detected = isAdvanced ? null : detectFromKey(apiKey)
   if (detected) return { apiKey, baseUrl: detected.baseUrl, providerType: detected.providerType }
   return { apiKey, baseUrl: baseUrl.trim(), providerType }
@@ -184,7 +184,7 @@ export function canSave(state: AddApiState): boolean {
 
 // ---- what the endpoint lists
 
-export function isLikelyChatModel(id: string): boolean {
+function isLikelyChatModel(id: string): boolean {
   return isChatPickerKind(classifyModelKind(id))
 }
 
