@@ -135,7 +135,7 @@ const failures = [
   {
     what: 'the user’s data cannot be opened',
     arrange: () => answers.splice(0, 1, { ok: false, error: 'disk full' }),
-    says: /could not save the app session/,
+    says: /could not save the app session.*disk full/,
   },
   {
     what: 'the browser does not open',

@@ -35,7 +35,13 @@ const explanations = new Map([
   ['open_external_timeout', 'Tarvio could not confirm the browser opened. Click Continue to try again.'],
 ])
 
-/** Some codes are followed by a colon and the cause, which only the console tells. Other failures have words of their own. */
+/**
+ * Some codes are followed by a colon and the cause. The user reads it where it lies on this computer, such as a full disk;
+ * otherwise only the console tells it. Failures without a code have words of their own.
+ */
 export function explainDesktopSignInError(message: string): string {
-  return explanations.get(message.split(':', 1)[0]!) ?? (message || unknownFailure)
+  const [code, ...cause] = message.split(':')
+  const explanation = explanations.get(code!)
+  if (code === 'desktop_auth_notify_failed') return `${explanation} (${cause.join(':')})`
+  return explanation ?? (message || unknownFailure)
 }
