@@ -2,7 +2,7 @@
 import type { ChatCompletionChunk } from 'openai/resources/chat/completions'
 import type { NormalizedEvent, TokenUsage } from '../../../window-bridge/chat.ts'
 import { isText } from '../../../window-bridge/shapes.ts'
-import { StreamedToolCalls, type ToolCallPiece } from './streamed-tool-calls.ts'
+import { readToolCallPiece, StreamedToolCalls } from './streamed-tool-calls.ts'
 import { recoverTextToolCalls } from './text-tool-call-recovery.ts'
 import { type SplitText, ThinkTagSplitter } from './think-tag-splitter.ts'
 import { mapUsage } from './token-usage.ts'
@@ -10,6 +10,7 @@ import { ToolMarkupFilter } from './tool-markup-filter.ts'
 
 /** Twice what any model writes that has not lost its way. */
 const LONGEST_ANSWER = 1_000_000
+const MOST_CALLS = 200
 const LOGGED_PIECES = 3
 
 /** Services have different names for the text in which a model reasons, and none of them is in the official type. */
@@ -39,6 +40,7 @@ export class ModelRound {
   }
 
   take({ choices, usage }: ChatCompletionChunk): void {
+    this.#grow(1)
     if (usage) this.usage = mapUsage(usage) // a running total
     const delta: Delta | undefined = choices?.[0]?.delta
     if (!delta) return
@@ -48,7 +50,7 @@ export class ModelRound {
     const reasoning = [delta.reasoning_content, delta.reasoning, delta.thinking].find((text) => isText(text) && text)
     if (isText(reasoning)) this.#takeReasoning(reasoning)
     if (isText(delta.content) && delta.content) this.#takeContent(delta.content)
-    for (const piece of delta.tool_calls ?? []) this.#takeToolCall(piece)
+    if (Array.isArray(delta.tool_calls)) for (const sent of delta.tool_calls) this.#takeToolCall(sent)
   }
 
   /** At the end of the stream. */
@@ -57,11 +59,11 @@ export class ModelRound {
     this.#showAll(this.#thinkTags.flush())
     this.#show(this.#toolMarkup.flush())
     this.toolCalls.announceAll()
-    if (this.toolCalls.isEmpty) this.#recoverToolCalls(isOffered)
+    if (this.toolCalls.count === 0) this.#recoverToolCalls(isOffered)
   }
 
   #takeReasoning(text: string) {
-    this.#count(text)
+    this.#grow(text.length)
     if (!this.#isReasoning) this.#show('<thinking>')
     this.#isReasoning = true
     this.#show(text)
@@ -73,7 +75,7 @@ export class ModelRound {
   }
 
   #takeContent(text: string) {
-    this.#count(text)
+    this.#grow(text.length)
     this.#rawContent += text
     if (++this.#contentPieces <= LOGGED_PIECES) {
       this.#dependencies.log(`[stream] content chunk #${this.#contentPieces}: ${JSON.stringify(text.slice(0, 120))}`)
@@ -82,8 +84,10 @@ export class ModelRound {
     this.#showAll(this.#thinkTags.split(text))
   }
 
-  #takeToolCall(piece: ToolCallPiece) {
-    this.#count(piece.function?.arguments ?? '')
+  #takeToolCall(sent: unknown) {
+    const piece = readToolCallPiece(sent)
+    if (!piece) return
+    this.#grow(piece.name.length + piece.text.length)
     this.toolCalls.take(piece)
   }
 
@@ -109,9 +113,9 @@ export class ModelRound {
   }
 
   /** A model that repeats itself for ever would fill the memory, and then the conversation. */
-  #count(text: string) {
-    this.#length += text.length
-    if (this.#length > LONGEST_ANSWER) {
+  #grow(length: number) {
+    this.#length += length
+    if (this.#length > LONGEST_ANSWER || this.toolCalls.count > MOST_CALLS) {
       throw new Error('The model did not come to an end. Try again, or pick a different model.')
     }
   }

@@ -1,12 +1,25 @@
 /** Puts the tool calls of one model round together from the pieces in which they stream, and reports them as they come. */
 import { randomUUID } from 'node:crypto'
-import type { ChatCompletionChunk } from 'openai/resources/chat/completions'
 import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
+import { isNumber, isRecord, isText } from '../../../window-bridge/shapes.ts'
 import type { StoredToolCall } from '../main-chat-session.ts'
 import { parseToolArguments } from './tool-arguments.ts'
 
-/** As careful servers send it. Others leave out the index or the id, or give several calls the same one. */
-export type ToolCallPiece = Partial<ChatCompletionChunk.Choice.Delta.ToolCall>
+/** Careful servers send an index and an id. Others leave one out, or give several calls the same one. */
+export type ToolCallPiece = { index?: number | undefined; id?: string | undefined; name: string; text: string }
+
+/** null for what is no piece of a call. Some servers send the arguments as a record, not as its text. */
+export function readToolCallPiece(sent: unknown): ToolCallPiece | null {
+  if (!isRecord(sent)) return null
+  const { index, id, function: called } = sent
+  const { name, arguments: args } = isRecord(called) ? called : {}
+  return {
+    index: isNumber(index) ? index : undefined,
+    id: isText(id) ? id : undefined,
+    name: isText(name) ? name : '',
+    text: isText(args) ? args : isRecord(args) ? JSON.stringify(args) : '',
+  }
+}
 
 type StreamedToolCall = {
   index: number
@@ -34,13 +47,13 @@ export class StreamedToolCalls {
     this.#emit = emit
   }
 
-  get isEmpty(): boolean {
-    return this.#calls.length === 0
+  get count(): number {
+    return this.#calls.length
   }
 
   take(piece: ToolCallPiece): void {
     const call = this.#callOf(piece)
-    const { name, arguments: text } = piece.function ?? {}
+    const { name, text } = piece
     if (piece.id && !call.announced && !this.#calls.some(({ id }) => id === piece.id)) call.id = piece.id
     if (name) call.name = name
     if (text) {
@@ -117,10 +130,10 @@ export class StreamedToolCalls {
 }
 
 /** Whether a piece that names a tool again, on an index that is taken, is the first one of another call. */
-function beginsAnother({ id, function: piece }: ToolCallPiece, known: StreamedToolCall): boolean {
-  if (!piece?.name || !known.name || id === known.id) return false
-  if (!known.allArguments) return Boolean(id) && piece.name !== known.name
-  return Boolean(id || piece.arguments) && known.mayBeComplete && parseToolArguments(known.allArguments) !== undefined
+function beginsAnother({ id, name, text }: ToolCallPiece, known: StreamedToolCall): boolean {
+  if (!name || !known.name || id === known.id) return false
+  if (!known.allArguments) return Boolean(id) && name !== known.name
+  return Boolean(id || text) && known.mayBeComplete && parseToolArguments(known.allArguments) !== undefined
 }
 
 /** With its hyphens, the id would be longer than the 40 characters that services accept. */

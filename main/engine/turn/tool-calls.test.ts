@@ -5,13 +5,16 @@ import type { BuiltinTool, ToolTurn } from '../builtin-tool.ts'
 import { PNG } from '../engine-fixture.ts'
 import type { MainChatSession } from '../main-chat-session.ts'
 import { ToolTable } from '../tool-table.ts'
-import { StreamedToolCalls, type ToolCallPiece } from './streamed-tool-calls.ts'
+import { readToolCallPiece, StreamedToolCalls } from './streamed-tool-calls.ts'
 import { ToolCalls } from './tool-calls.ts'
 
-const piece = (index: number | undefined, id: string | undefined, name?: string, text?: string) =>
-  ({ index, id, function: { name, arguments: text } }) as ToolCallPiece
+const piece = (index: number | undefined, id: string | undefined, name?: string, text?: string | object) => ({
+  index,
+  id,
+  function: { name, arguments: text },
+})
 
-const streams: { server: string; pieces: ToolCallPiece[]; calls: [name: string, args: string][] }[] = [
+const streams: { server: string; pieces: unknown[]; calls: [name: string, args: string][] }[] = [
   {
     server: 'gives complete calls without index or id',
     pieces: [piece(undefined, undefined, 'a', '{"x":1}'), piece(undefined, undefined, 'a', '{"x":2}')],
@@ -42,6 +45,11 @@ const streams: { server: string; pieces: ToolCallPiece[]; calls: [name: string, 
     calls: [['a', '{"x":{},"y":{}}']],
   },
   {
+    server: 'sends the arguments as a record',
+    pieces: [piece(0, '1', 'a', { x: 1 })],
+    calls: [['a', '{"x":1}']],
+  },
+  {
     server: 'names a call late or never',
     pieces: [piece(1, '2', undefined, '{}'), piece(0, '1', undefined, '{"x"'), piece(0, undefined, 'a', ':1}')],
     calls: [
@@ -55,7 +63,7 @@ for (const { server, pieces, calls } of streams) {
   test(`calls are put together although the server ${server}`, () => {
     const events: NormalizedEvent[] = []
     const streamed = new StreamedToolCalls((event) => events.push(event))
-    for (const each of pieces) streamed.take(each)
+    for (const sent of pieces) streamed.take(readToolCallPiece(sent)!)
     streamed.announceAll()
     const list = streamed.list().map(({ call }) => call)
     assert.deepEqual(
