@@ -194,6 +194,34 @@ test('a conversation of 10,000 messages is accepted, and saved for each new mess
   assert.equal(save.mock.callCount(), 3)
 })
 
+test('a conversation that is too long for its model goes on with its latest part, and no tool runs again', async (t) => {
+  const { engine, outside, files, eventsOfType, lastMessages } = await createTestEngine(t, {
+    tools: [tool('read', () => ({ text: 'x'.repeat(9_000) }))],
+  })
+  const imageAttachments = [{ name: 'large.png', dataUrl: PNG.replace('==', 'A'.repeat(100_002)) }]
+  const messages = Array.from({ length: 100 }, (_, index): MainChatMessage => {
+    const role = index % 2 ? 'assistant' : 'user'
+    return { role, content: `${index} ${'word '.repeat(100)}`, timestamp: 1, ...(index === 98 && { imageAttachments }) }
+  })
+  files.saveSession({ sessionId: 'long', projectPath: null, createdAt: 1, updatedAt: 1, model: 'gpt-5.4', messages })
+  engine.restoreSession('tab', 'long')
+
+  const tooLong = json({ error: { message: "This model's maximum context length is 128000 tokens." } }, 400)
+  const readAll = strict((asked, response) => {
+    const results = lastMessages().filter(({ role }) => role === 'tool').length
+    const answer = results < 9 ? chat(Array(3).fill(call('read'))) : chat(['Done.'])
+    return (JSON.stringify(lastMessages()).length > 60_000 ? tooLong : answer)(asked, response)
+  })
+  outside.on(MODEL, readAll)
+  assert.deepEqual(await engine.sendMessage({ text: 'Read all', tabId: 'tab' }), { result: 'Done.' })
+  assert.equal(eventsOfType('tool_call_complete').length, 9)
+  assert.match(eventsOfType('text_chunk')[0]!.text, /too long for gpt-5.4/)
+
+  outside.on(MODEL, tooLong)
+  await engine.sendMessage({ text: 'And now?', tabId: 'tab' })
+  assert.match(eventsOfType('error')[0]!.message, /^This is more than "gpt-5.4" can take/)
+})
+
 test('a failure is told once, in words for the user, and the next prompt works', async (t) => {
   const { engine, outside, eventsOf } = await createTestEngine(t)
   outside.on(MODEL, json({ error: { message: 'context too long' } }, 413), strict(chat(['Fine.'])))
@@ -211,9 +239,12 @@ test('a failure is told once, in words for the user, and the next prompt works',
 
 test('a model that only calls tools is asked what it did, and stopped after fifteen rounds', async (t) => {
   const { engine, outside, eventsOfType } = await createTestEngine(t, { tools: [tool('work', () => ({}))] })
-  outside.on(MODEL, chat([call('work')]), strict(chat([])), strict(chat(['I worked.'])))
+  const wantsTools = json({ error: { message: 'tools must be defined' } }, 422)
+  const onlyThought = chat(['<think>Done.</think>'])
+  outside.on(MODEL, chat([call('work')]), strict(onlyThought), wantsTools, strict(chat(['I worked.'])))
   assert.deepEqual(await engine.sendMessage(ask('Work')), { result: 'I worked.' })
-  assert.equal((outside.calls.at(-1)!.body as { tools?: unknown }).tools, undefined)
+  const offered = outside.calls.map(({ body }) => Boolean((body as { tools?: unknown }).tools))
+  assert.deepEqual(offered, [true, true, false, true])
 
   outside.calls.length = 0
   outside.on(MODEL, strict(chat(['Again.', call('work')])))

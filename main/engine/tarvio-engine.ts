@@ -24,6 +24,7 @@ import type { ToolTable } from './tool-table.ts'
 import { chooseActiveModel, type ModelSource } from './turn/active-model.ts'
 import { ImageBlocks } from './turn/attachments.ts'
 import { CompletionLoop, type LoopTurn } from './turn/completion-loop.ts'
+import { ModelRequests } from './turn/model-requests.ts'
 import type { Prompt } from './turn/prompt.ts'
 import { PromptAnswers } from './turn/prompt-answers.ts'
 import { RequestMessages } from './turn/request-messages.ts'
@@ -61,8 +62,9 @@ export class TarvioEngine {
     this.#dependencies = dependencies
     const images = new ImageBlocks()
     const requestMessages = new RequestMessages({ ...dependencies, images })
+    const modelRequests = new ModelRequests({ ...dependencies, requestMessages })
     const toolCalls = new ToolCalls(dependencies)
-    const loop = new CompletionLoop({ ...dependencies, toolCalls, requestMessages })
+    const loop = new CompletionLoop({ ...dependencies, toolCalls, modelRequests })
     this.#answers = new PromptAnswers({ ...dependencies, images, loop })
   }
 

@@ -1,9 +1,20 @@
 const REFUSED_KEY = /API_KEY_INVALID|API key (not valid|not found|expired)/i
+const TOO_MUCH =
+  /(context|prompt).{0,20}(length|window|size)|(prompt|input|request|image)\b.{0,40}(too (long|large)|exceeds)\b/i
+/** More than the account may send in a minute, so that waiting does not help. */
+const TOO_MUCH_FOR_A_MINUTE = /request too large/i
+const JUDGED_LENGTH = 10_000
 
-/** Google answers a wrong key like a faulty request, which would then be sent again for ever. */
+/** Some refusals come with a status that says something else, and the status decides how the app goes on. */
 export async function providerFetch(...request: Parameters<typeof fetch>): Promise<Response> {
   const answer = await fetch(...request)
-  if (answer.status !== 400) return answer
+  if (answer.status !== 400 && answer.status !== 429) return answer
   const text = await answer.text()
-  return new Response(text, { status: REFUSED_KEY.test(text) ? 401 : 400, headers: answer.headers })
+  return new Response(text, { status: statusOf(answer.status, text.slice(0, JUDGED_LENGTH)), headers: answer.headers })
+}
+
+function statusOf(given: number, text: string): number {
+  if (given === 429) return TOO_MUCH_FOR_A_MINUTE.test(text) ? 413 : given
+  if (REFUSED_KEY.test(text)) return 401
+  return TOO_MUCH.test(text) ? 413 : given
 }

@@ -4,18 +4,17 @@
  * twice, whatever ends the turn.
  */
 import { randomUUID } from 'node:crypto'
-import type { ChatCompletionFunctionTool } from 'openai/resources/chat/completions'
 import type { AssistantPayload, TokenUsage } from '../../../window-bridge/chat.ts'
 import { stripStoredContextPrefixes } from '../../../window-bridge/context-prefixes.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
-import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
+import { isText } from '../../../window-bridge/shapes.ts'
 import type { BuiltinTool, ToolTurn } from '../builtin-tool.ts'
 import type { ChatMemory } from '../chat-memory.ts'
 import type { MainChatMessage, MainChatSession, StoredToolCall } from '../main-chat-session.ts'
-import type { PromptSubject, SystemPrompt } from '../prompt/system-prompt.ts'
 import type { ToolTable } from '../tool-table.ts'
+import type { ModelRequest, ModelRequests } from './model-requests.ts'
 import { ModelRound } from './model-round.ts'
-import type { RequestMessages } from './request-messages.ts'
+import { withoutThoughts } from './text-tool-call-recovery.ts'
 import { mergeUsage } from './token-usage.ts'
 import { parseToolArguments } from './tool-arguments.ts'
 import { failure, type ToolCalls } from './tool-calls.ts'
@@ -26,15 +25,14 @@ const STOP_NOTE = '\n\n[Reached maximum tool call rounds. Stopping.]'
 const SUMMARY_REQUEST =
   "Briefly tell me what you just did, in 1-2 plain-language sentences. Cover what worked, what didn't (if anything), and " +
   'the outcome. Do not call any more tools.'
+const LONGEST_SUMMARY = 10_000
 const NO_SUMMARY =
   "I ran some actions for you but couldn't compose a reply. Open Tarvio to see exactly what happened — the tool history is there."
 
 type Dependencies = {
-  completionTransport: Pick<CompletionTransport, 'streamChatCompletion'>
   tools: ToolTable
   toolCalls: ToolCalls
-  requestMessages: RequestMessages
-  systemPrompt: SystemPrompt
+  modelRequests: ModelRequests
   memory: ChatMemory
   now: () => number
   log: (message: string) => void
@@ -86,42 +84,25 @@ export class CompletionLoop {
       emitEvent({ type: 'task_update', message: assistantPayload(activeModel, round.replyText, storedCalls, usage) })
 
       if (calls.length === 0) {
-        if (!finalText.trim() && numTurns > 1) finalText = await this.#recoverEmptyReply(turn)
-        if (question && finalText) memory.saveExchange(question, finalText)
+        if (!hasAnswer(finalText) && numTurns > 1) finalText = await this.#recoverEmptyReply(turn, offered)
+        // After a stop, the memories may be those of another account.
+        if (question && finalText && !turn.signal.aborted) memory.saveExchange(question, finalText)
         return { result: finalText, usage, numTurns }
       }
       await this.#runCalls(turn, calls)
     }
-    if (!finalText.trim()) finalText = await this.#recoverEmptyReply(turn)
+    if (!hasAnswer(finalText)) finalText = await this.#recoverEmptyReply(turn, offered)
     emitEvent({ type: 'text_chunk', text: STOP_NOTE })
     return { result: finalText + STOP_NOTE, usage, numTurns }
   }
 
-  async #askModel(turn: LoopTurn, subject: Pick<PromptSubject, 'tools' | 'recall' | 'facts'>): Promise<ModelRound> {
-    const { completionTransport, log } = this.#dependencies
-    const { activeModel: model, signal, emitEvent: emit } = turn
-    signal.throwIfAborted()
-    const { stream } = await completionTransport.streamChatCompletion({
-      model,
-      messages: this.#requestMessages(turn, turn.session.messages, subject),
-      tools: subject.tools.map(toApiTool),
-      stream_options: { include_usage: true },
-      signal,
-    })
-    const round = new ModelRound({ emit, log })
+  async #askModel(turn: LoopTurn, subject: ModelRequest['subject']): Promise<ModelRound> {
+    turn.signal.throwIfAborted()
+    const stream = await this.#dependencies.modelRequests.startAnswer(turn, { subject, tools: subject.tools })
+    const round = new ModelRound({ emit: turn.emitEvent, log: this.#dependencies.log })
     for await (const chunk of stream) round.take(chunk)
     round.finish((name) => subject.tools.some((tool) => tool.name === name))
     return round
-  }
-
-  #requestMessages(
-    { session, activeModel }: LoopTurn,
-    messages: readonly MainChatMessage[],
-    subject: Pick<PromptSubject, 'tools' | 'recall' | 'facts'>,
-  ) {
-    const { assistantMode: mode, connectedConnectors: connectors, projectPath } = session
-    const systemText = this.#dependencies.systemPrompt.build({ mode, connectors, projectPath, ...subject })
-    return this.#dependencies.requestMessages.buildMessagesForApi(systemText, messages, activeModel)
   }
 
   /** One after another. After a stop, each call that has not begun is answered all the same, and then the turn ends. */
@@ -141,26 +122,27 @@ export class CompletionLoop {
   }
 
   /** When the model has worked but says nothing, it is asked what it did. Never fails, not even when it is stopped. */
-  async #recoverEmptyReply(turn: LoopTurn): Promise<string> {
-    const { log, now } = this.#dependencies
-    const { activeModel, session, emitEvent } = turn
+  async #recoverEmptyReply(turn: LoopTurn, offered: readonly BuiltinTool[]): Promise<string> {
+    const { modelRequests, log, now } = this.#dependencies
+    const { activeModel, signal, emitEvent } = turn
     log(
       `runCompletionLoop: empty assistant reply after tool calls — running recovery summary turn (model=${activeModel})`,
     )
-    const request: MainChatMessage = { role: 'user', content: SUMMARY_REQUEST, timestamp: now() }
+    const question: MainChatMessage = { role: 'user', content: SUMMARY_REQUEST, timestamp: now() }
+    const request = { subject: { tools: [], recall: '', facts: [] }, tools: [], question }
     let reply = ''
     try {
-      const { stream } = await this.#dependencies.completionTransport.streamChatCompletion({
-        model: activeModel,
-        messages: this.#requestMessages(turn, [...session.messages, request], { tools: [], recall: '', facts: [] }),
-        stream_options: { include_usage: true },
-        signal: turn.signal,
+      const stream = await modelRequests.startAnswer(turn, request).catch((error) => {
+        signal.throwIfAborted()
+        log(`recoverEmptyReply: some services want the tools of the calls; ${errorMessage(error)}`)
+        return modelRequests.startAnswer(turn, { ...request, tools: offered })
       })
       for await (const chunk of stream) {
         const text = chunk.choices?.[0]?.delta?.content
-        if (!text) continue
+        if (!isText(text) || !text) continue
         reply += text
         emitEvent({ type: 'text_chunk', text })
+        if (reply.length > LONGEST_SUMMARY) break
       }
     } catch (error) {
       log(`recoverEmptyReply failed: ${errorMessage(error)}`)
@@ -180,8 +162,9 @@ export class CompletionLoop {
   }
 }
 
-function toApiTool({ name, description, parameters }: BuiltinTool): ChatCompletionFunctionTool {
-  return { type: 'function', function: { name, description, parameters } }
+/** Thoughts are folded away, so they are none. */
+function hasAnswer(text: string): boolean {
+  return withoutThoughts(text).trim() !== ''
 }
 
 function assistantPayload(

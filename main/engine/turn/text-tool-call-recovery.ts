@@ -37,8 +37,8 @@ function findCalls(text: string, isOffered: Answer['isOffered']): TextToolCallPa
   return findCalls(blankOut(text, calls), isOffered) // there may be calls of another dialect behind them
 }
 
-/** A call that the model only thought about is not made. */
-function withoutThoughts(text: string): string {
+/** Blanks stand in their place: a call that the model only thought about is not made. */
+export function withoutThoughts(text: string): string {
   return blankOut(text, [...findBlocks(text, /<think(?:ing)?>/gi, () => END_OF_THOUGHT)])
 }
 

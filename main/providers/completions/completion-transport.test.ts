@@ -63,7 +63,7 @@ async function read({ stream }: StreamedCompletion): Promise<string> {
   return text
 }
 
-const failures: { a: Answer; asked: string[]; outcome: string; logged?: string }[] = [
+const failures: { a: Answer; asked: string[]; outcome: string | RegExp; logged?: string }[] = [
   { a: failWith(500), asked: [A, B], outcome: 'from B' },
   {
     a: failWith(429, '', { 'retry-after': '7' }),
@@ -80,6 +80,16 @@ const failures: { a: Answer; asked: string[]; outcome: string; logged?: string }
   { a: (_call, response) => void response.destroy(), asked: [A, B], outcome: 'from B' },
   { a: failWith(404), asked: [A], outcome: 'Model "gpt-5.4" doesn\'t exist on OpenAI.' },
   { a: failWith(504, 'late'), asked: [A], outcome: '504 late' },
+  ...[
+    failWith(400, "This model's maximum context length is 8192 tokens."),
+    failWith(400, 'prompt is too long: 208310 tokens > 200000 maximum'),
+    failWith(400, 'messages.0.content.1.image.source.base64: image exceeds 5 MB maximum'),
+    json(
+      [{ error: { message: 'The input token count (1200000) exceeds the maximum number of tokens allowed.' } }],
+      400,
+    ),
+    failWith(429, 'Request too large for gpt-5.4 on tokens per min (TPM): Limit 30000, Requested 45000.'),
+  ].map((a) => ({ a, asked: [A], outcome: /^413 / })),
   { a: json('<html>'), asked: [A], outcome: 'user-openai did not answer with a chat completion.' },
 ]
 
@@ -93,7 +103,8 @@ test('each failure of a provider decides whether the next one is asked, and none
       ({ response }) => response.choices[0]?.message.content,
       (error: Error) => error.message,
     )
-    assert.deepEqual([answer, routesCalled()], [outcome, asked])
+    assert.match(`${answer}`, typeof outcome === 'string' ? new RegExp(`^${RegExp.escape(outcome)}$`) : outcome)
+    assert.deepEqual(routesCalled(), asked)
     if (logged) assert.ok(lines.includes(logged), logged)
   }
 })

@@ -1,0 +1,79 @@
+/** Sends the conversation of a turn to its model: all of it, or as much as the model takes. */
+import type { ChatCompletionFunctionTool } from 'openai/resources/chat/completions'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import { isRecord } from '../../../window-bridge/shapes.ts'
+import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
+import type { BuiltinTool } from '../builtin-tool.ts'
+import type { MainChatMessage } from '../main-chat-session.ts'
+import type { PromptSubject, SystemPrompt } from '../prompt/system-prompt.ts'
+import type { LoopTurn } from './completion-loop.ts'
+import { ConversationRoom } from './conversation-room.ts'
+import type { RequestMessages } from './request-messages.ts'
+
+const REQUEST_TOO_LARGE = 413
+
+type Dependencies = {
+  completionTransport: Pick<CompletionTransport, 'streamChatCompletion'>
+  systemPrompt: SystemPrompt
+  requestMessages: RequestMessages
+  log: (message: string) => void
+}
+
+export type ModelRequest = {
+  /** What the model is told in the instructions. */
+  subject: Pick<PromptSubject, 'tools' | 'recall' | 'facts'>
+  /** What it may call. */
+  tools: readonly BuiltinTool[]
+  /** Asked behind the conversation, and not kept in it. */
+  question?: MainChatMessage
+}
+
+export class ModelRequests {
+  readonly #dependencies: Dependencies
+  readonly #room = new ConversationRoom()
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  async startAnswer(turn: LoopTurn, { subject, tools, question }: ModelRequest) {
+    const { completionTransport, log } = this.#dependencies
+    const { session, activeModel: model, signal, emitEvent } = turn
+    for (let isCut = false; ; isCut = true) {
+      const latest = this.#room.latestOf(session, model)
+      try {
+        const { stream } = await completionTransport.streamChatCompletion({
+          model,
+          messages: this.#buildMessages(turn, question ? [...latest, question] : latest, subject),
+          tools: tools.map(toApiTool),
+          stream_options: { include_usage: true },
+          signal,
+        })
+        const notice = `[This conversation is too long for ${model}, which now sees only its latest part.]`
+        if (isCut) emitEvent({ type: 'text_chunk', text: `\n${notice}\n` })
+        return stream
+      } catch (error) {
+        if (!isRecord(error) || error['status'] !== REQUEST_TOO_LARGE) throw error
+        log(`[chat] too much for ${model}: ${errorMessage(error)}`)
+        if (!this.#room.shrink(session, model)) {
+          throw new Error(`This is more than "${model}" can take. Send less at once, or pick a different model.`)
+        }
+      }
+    }
+  }
+
+  #buildMessages(
+    { session, activeModel }: LoopTurn,
+    messages: readonly MainChatMessage[],
+    subject: ModelRequest['subject'],
+  ) {
+    const { systemPrompt, requestMessages } = this.#dependencies
+    const { assistantMode: mode, connectedConnectors: connectors, projectPath } = session
+    const systemText = systemPrompt.build({ mode, connectors, projectPath, ...subject })
+    return requestMessages.buildMessagesForApi(systemText, messages, activeModel)
+  }
+}
+
+function toApiTool({ name, description, parameters }: BuiltinTool): ChatCompletionFunctionTool {
+  return { type: 'function', function: { name, description, parameters } }
+}
