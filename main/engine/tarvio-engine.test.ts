@@ -110,6 +110,18 @@ test('a conversation goes on after the app was killed between two tool calls', a
   await lostTurn
 })
 
+test('a conversation that is opened in a second tab loses nothing of what either tab adds', async (t) => {
+  const { engine, outside, files } = await createTestEngine(t)
+  outside.on(MODEL, strict(chat(['Fine.'])))
+  await engine.sendMessage(ask('Hello'))
+  engine.restoreSession('other', [...files.texts.keys()][0]!)
+  await engine.sendMessage(ask('from the first'))
+  await engine.sendMessage({ ...ask('from the second'), tabId: 'other' })
+  const [first, second] = [...files.texts.values()]
+  assert.match(first!, /Hello.*from the first/)
+  assert.match(second!, /Hello.*from the second/)
+})
+
 test('a conversation that the tab has left is told to be cancelled at once, and never heard again', async (t) => {
   const late = Promise.withResolvers<ToolOutput>()
   const { engine, outside, files, eventsOf, endedTurns } = await createTestEngine(t, {

@@ -86,8 +86,11 @@ export class TarvioEngine {
     if (!record) return false
     this.deleteSession(tabId)
     const { projectPath, createdAt, model } = record
-    const restored = { conversationId: sessionId, messages: [...record.messages], projectPath, createdAt, model }
-    const session = { ...this.#newSession(tabId), ...restored }
+    const session: MainChatSession = {
+      ...this.#newSession(tabId),
+      ...(!this.#isOpen(sessionId) && { conversationId: sessionId }),
+      ...{ messages: [...record.messages], projectPath, createdAt, model },
+    }
     this.#sessions.set(tabId, session)
     this.#emitSessionInit(session, true)
     return true
@@ -287,6 +290,11 @@ export class TarvioEngine {
 
   #isCurrent(session: MainChatSession): boolean {
     return this.#sessions.get(session.tabId) === session
+  }
+
+  /** Two tabs with the same file would overwrite each other's messages, so the second one goes on in a file of its own. */
+  #isOpen(conversationId: string): boolean {
+    return this.#sessions.values().some((session) => session.conversationId === conversationId)
   }
 
   #openSession(tabId: string): MainChatSession {
