@@ -213,6 +213,20 @@ test('a damaged state file counts as a first start', async () => {
   }
 })
 
+test('the installs begin by themselves when the lock of a crashed app has grown old', async () => {
+  installAllBut()
+  mkdirSync(join(home, 'onboarding-bootstrap.lock'))
+  writeFileSync(join(home, 'onboarding-bootstrap.lock/meta.json'), meta(5))
+  mock.timers.enable({ apis: ['setTimeout'] })
+  const runner = createRunner()
+  const seen: string[] = []
+  runner.onBootstrapEvent(({ type }) => seen.push(type))
+  await runner.start()
+  time += 26 * MINUTE_MS
+  mock.timers.tick(MINUTE_MS)
+  assert.deepEqual(seen, ['lock-busy', 'detection-start'])
+})
+
 const meta = (minutesAgo: number) =>
   JSON.stringify({ pid: 1, createdAt: Date.UTC(2030, 0, 1) - minutesAgo * MINUTE_MS })
 const locks = [

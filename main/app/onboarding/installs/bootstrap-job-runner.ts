@@ -17,6 +17,7 @@ import { buildTerminalScript, installerCommand, terminalAppleScript } from './in
 import type { OllamaModels, OllamaPullProgress } from './ollama-models.ts'
 
 const KEPT_EVENTS = 200
+const LOCK_RETRY_MS = 60_000
 const LONGEST_ERROR = 1_000
 const TERMINAL_OPENS_WITHIN_MS = 3 * 60_000 // macOS may ask the user first
 const TERMINAL_WATCH_INTERVAL_MS = 2_000
@@ -60,6 +61,8 @@ export class BootstrapJobRunner {
   readonly #runs = new Map<BootstrapJobId, Promise<BootstrapJobRecord>>()
   readonly #listeners = new Set<Listener>()
   readonly #quit = new AbortController()
+  /** While another process holds the lock, or one that crashed has left it. */
+  #nextTry: NodeJS.Timeout | undefined
   #recentEvents: BootstrapRunnerEvent[] = []
   #eventCount = 0
 
@@ -80,7 +83,11 @@ export class BootstrapJobRunner {
 
   /** Looks what is missing and begins to install it; answers before the installs end. */
   async start(): Promise<BootstrapRunnerSnapshot> {
-    if (!this.#acquireLock('detect')) return this.getSnapshot()
+    clearTimeout(this.#nextTry)
+    if (!this.#acquireLock('detect')) {
+      this.#nextTry = setTimeout(() => this.#startAgain(), LOCK_RETRY_MS).unref()
+      return this.getSnapshot()
+    }
     try {
       await this.rerunDetectors()
       this.#emit({ type: 'snapshot', snapshot: this.getSnapshot() })
@@ -135,7 +142,12 @@ export class BootstrapJobRunner {
   /** For the quit. Installs that are cut off start anew the next time. */
   close() {
     this.#quit.abort()
+    clearTimeout(this.#nextTry)
     this.#lock.close()
+  }
+
+  #startAgain() {
+    this.start().catch((error) => this.#log('the installs did not start', error))
   }
 
   async #startJob(job: BootstrapJob): Promise<BootstrapJobRecord> {
