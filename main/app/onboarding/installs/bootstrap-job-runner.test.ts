@@ -213,17 +213,17 @@ test('a damaged state file counts as a first start', async () => {
   }
 })
 
-test('the installs begin by themselves when the lock of a crashed app has grown old', async () => {
+test('the installs begin by themselves when the lock of a crashed app has grown old', async (t) => {
   installAllBut()
   mkdirSync(join(home, 'onboarding-bootstrap.lock'))
   writeFileSync(join(home, 'onboarding-bootstrap.lock/meta.json'), meta(5))
-  mock.timers.enable({ apis: ['setTimeout'] })
+  t.mock.timers.enable({ apis: ['setTimeout'] })
   const runner = createRunner()
   const seen: string[] = []
   runner.onBootstrapEvent(({ type }) => seen.push(type))
   await runner.start()
   time += 26 * MINUTE_MS
-  mock.timers.tick(MINUTE_MS)
+  t.mock.timers.tick(MINUTE_MS)
   assert.deepEqual(seen, ['lock-busy', 'detection-start'])
 })
 
