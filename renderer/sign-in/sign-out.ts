@@ -1,4 +1,3 @@
-import { RECENT_DIRS_KEY } from '../chat/composer/recent-dirs.ts'
 import { useHostedSignIn } from '../stores.ts'
 import { withTimeout } from './waiting.ts'
 
@@ -9,7 +8,6 @@ const HOSTED_SIGN_OUT_MS = 5_000
  * would report its user again.
  */
 export async function signOut(): Promise<void> {
-  localStorage.removeItem(RECENT_DIRS_KEY) // the next user may be somebody else
   try {
     const ending = useHostedSignIn.getState().clerk?.signOut(() => {})
     await withTimeout(Promise.resolve(ending), HOSTED_SIGN_OUT_MS, 'the service does not answer')
