@@ -52,6 +52,7 @@ export async function captureProgram(program: string, args: string[], options: O
       clearTimeout(timeout)
       resolve(notStarted(folder && !existsSync(folder) ? `There is no folder ${folder}` : error.message))
     })
+    if (!child.pid) return // where too many files are open, it has no output either
     const onTooMuch = () => stop('The program printed more than 1 MB and was stopped')
     const errors = keepStart(child.stderr as Socket, onTooMuch)
     const output = keepStart(child.stdout as Socket, onTooMuch, (text) => {

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -57,6 +58,20 @@ test('a failed program says why; one that cannot be started is told apart', asyn
     output: 'half\n',
   })
   assert.partialDeepStrictEqual(await programs.run(join(folder, 'missing'), [], 5_000), { reason: 'not-started' })
+})
+
+test('where too many files are open no program starts, and the app goes on', () => {
+  const script = `
+    import { openSync } from 'node:fs'
+    import { captureProgram } from '${import.meta.dirname}/capture-program.ts'
+    import { runProgram } from '${import.meta.dirname}/run-program.ts'
+    try { for (;;) openSync('/dev/null') } catch {}
+    const options = { environment: {}, timeoutMs: 1_000 }
+    const run = await runProgram('/bin/true', [], options)
+    console.log(run.error, (await captureProgram('/bin/true', [], options)).failure)`
+  const limited = ['-c', 'ulimit -n 60; exec "$0" --input-type=module -e "$1"', process.execPath, script]
+  const output = execFileSync('/bin/bash', limited, { encoding: 'utf8' })
+  assert.equal(output, 'spawn /bin/true EMFILE spawn /bin/true EMFILE\n')
 })
 
 const endings = [

@@ -33,9 +33,6 @@ export async function runProgram(program: string, args: string[], options: Optio
       stdio: ['ignore', 'pipe', 'pipe'],
       detached: process.platform !== 'win32', // there it would open a console window
     })
-    const output = keepEnd(child.stdout)
-    const errors = keepEnd(child.stderr)
-
     let stopReason = ''
     let timedOut = false
     const stop = (reason: string) => {
@@ -55,6 +52,9 @@ export async function runProgram(program: string, args: string[], options: Optio
     }
 
     child.once('error', (error) => finish(notStarted(error.message)))
+    if (!child.pid) return // where too many files are open, it has no output either
+    const output = keepEnd(child.stdout)
+    const errors = keepEnd(child.stderr)
     child.once('exit', () => {
       // A server that the program has left running keeps the output open for ever.
       const giveUp = setTimeout(
