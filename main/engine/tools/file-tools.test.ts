@@ -40,6 +40,11 @@ const steps: Step[] = [
     { error: 'Could not extract PDF text: Invalid PDF structure. Try: pip3 install PyPDF2' },
   ],
   ['move_file', { from: '~/new/dir/a.txt' }, { success: false }],
+  [
+    'move_file',
+    { from: '~/new/dir/a.txt', to: '~/long.log' },
+    { error: 'There is already a file or folder HOME/long.log' },
+  ],
   ['move_file', { from: '~/new/dir/a.txt', to: '~/b.txt' }, { success: true, to: 'HOME/b.txt' }],
   ['delete_file', { path: '~/new' }, { success: false }],
   ['delete_file', { path: '~/new/dir' }, { success: true, deleted: 'HOME/new/dir' }],

@@ -34,6 +34,7 @@ export function createFileTools({ homeFolder, fileWritten }: Dependencies) {
     read_file: tellingFailure(({ path }, { signal }) => readAsText(pathOf(path), signal)),
     move_file: tellingFailure(async (args) => {
       const [from, to] = [pathOf(args['from']), pathOf(args['to'])]
+      await requireFreePlace(from, to)
       await rename(from, to)
       return { success: true, from, to }
     }),
@@ -55,6 +56,13 @@ export function createFileTools({ homeFolder, fileWritten }: Dependencies) {
 
 function tellingFailure(execute: (args: ToolArguments, turn: ToolTurn) => Promise<ToolOutput>): BuiltinTool['execute'] {
   return (args, turn) => execute(args, turn).catch((error) => ({ success: false, error: errorMessage(error) }))
+}
+
+/** A move would replace what stands there, and nobody has agreed to lose it. */
+async function requireFreePlace(from: string, to: string): Promise<void> {
+  const [moved, standing] = [await lstat(from), await lstat(to).catch(() => null)]
+  const isSame = standing?.ino === moved.ino && standing.dev === moved.dev // where case does not count, to change the case
+  if (standing && !isSame) throw new Error(`There is already a file or folder ${to}`)
 }
 
 async function writeText(path: string, content: string): Promise<ToolOutput> {

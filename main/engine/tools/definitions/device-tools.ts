@@ -62,7 +62,7 @@ export const DEVICE_TOOLS = {
     required: ['query'],
   },
   move_file: {
-    description: 'Moves or renames a file or folder.',
+    description: 'Moves or renames a file or folder. Never replaces another one.',
     parameters: {
       from: { type: 'string', description: 'Path of the file or folder.' },
       to: { type: 'string', description: 'Its new path.' },
