@@ -111,9 +111,15 @@ const documents: { what: string; name: string; content: string | Buffer; text: s
   },
   { what: 'a PDF file', name: 'a.pdf', content: pdf('Hello'), text: 'Hello' },
   { what: 'a Word document', name: 'a.docx', content: docx('Dear Ada'), text: 'Dear Ada' },
+  {
+    what: 'one that unpacks to more than it seems',
+    name: 'b.docx',
+    content: docx('a'.repeat(110_000_000)),
+    text: null,
+  },
   { what: 'a program that is called a text', name: 'a.txt', content: '\x7fELF\0\0', text: null },
   { what: 'a web page that is called a PDF file', name: 'b.pdf', content: '<html>', text: null },
-  { what: 'a PDF file that is called a Word document', name: 'b.docx', content: pdf('Hello'), text: null },
+  { what: 'a PDF file that is called a Word document', name: 'c.docx', content: pdf('Hello'), text: null },
   { what: 'an empty file', name: 'empty.txt', content: '', text: '' },
   { what: 'a kind that nobody reads', name: 'a.rtf', content: 'text', text: null },
 ]

@@ -39,7 +39,9 @@ const DOCX_FALLBACK: Fallback = {
   name: 'python-docx',
   timeoutMs: 10_000,
   script: `
-import docx, sys
+import docx, sys, zipfile
+if any(file.file_size > 100_000_000 for file in zipfile.ZipFile(sys.argv[1]).infolist()):
+    sys.exit("The document is too large")
 text = "\\n".join(paragraph.text for paragraph in docx.Document(sys.argv[1]).paragraphs)
 print(text[:${LONGEST_TEXT + 1}])`,
 }

@@ -1,9 +1,11 @@
 import { readFile } from 'node:fs/promises'
 import { parentPort, workerData } from 'node:worker_threads'
+import { inflateRawSync } from 'node:zlib'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { Document } from './document-text.ts'
 
 const PAGES = Array.from({ length: 20 }, (_, index) => index + 1)
+const LONGEST_FILE = 100_000_000
 
 const READERS = {
   async pdf(path: string) {
@@ -13,9 +15,23 @@ const READERS = {
     return text.filter((page) => page.trim()).join('\n')
   },
   async docx(path: string) {
+    const archive = await readFile(path)
+    requireModestFiles(archive)
     const { default: mammoth } = await import('mammoth')
-    return (await mammoth.extractRawText({ path })).value
+    return (await mammoth.extractRawText({ buffer: archive })).value
   },
+}
+
+/** A small archive may unpack to more than the memory holds, whatever sizes it tells. */
+function requireModestFiles(archive: Buffer) {
+  let entry = archive.readUInt32LE(archive.lastIndexOf('PK\x05\x06') + 16)
+  while (archive.toString('latin1', entry, entry + 4) === 'PK\x01\x02') {
+    const [isPacked, length] = [archive.readUInt16LE(entry + 10) !== 0, archive.readUInt32LE(entry + 20)]
+    const file = archive.readUInt32LE(entry + 42)
+    const content = file + 30 + archive.readUInt16LE(file + 26) + archive.readUInt16LE(file + 28)
+    if (isPacked) inflateRawSync(archive.subarray(content, content + length), { maxOutputLength: LONGEST_FILE })
+    entry += 46 + [28, 30, 32].reduce((sum, field) => sum + archive.readUInt16LE(entry + field), 0)
+  }
 }
 
 const { kind, path } = workerData as Document

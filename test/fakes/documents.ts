@@ -1,5 +1,5 @@
 /** The smallest documents that real readers accept. */
-import { crc32 } from 'node:zlib'
+import { crc32, deflateRawSync } from 'node:zlib'
 
 export function pdf(text: string): string {
   const page = `BT /F 9 Tf (${text}) Tj ET`
@@ -31,15 +31,17 @@ function zip(files: Record<string, string>): Buffer {
   let offset = 0
   for (const [path, text] of Object.entries(files)) {
     const [name, content] = [Buffer.from(path), Buffer.from(text)]
+    const packed = deflateRawSync(content)
     const facts = Buffer.alloc(26)
     facts.writeUInt16LE(20) // the version that a reader needs
+    facts.writeUInt16LE(8, 4) // deflated
     facts.writeUInt32LE(crc32(content), 10)
-    facts.writeUInt32LE(content.length, 14)
+    facts.writeUInt32LE(packed.length, 14)
     facts.writeUInt32LE(content.length, 18)
     facts.writeUInt16LE(name.length, 22)
     const place = Buffer.alloc(14)
     place.writeUInt32LE(offset, 10)
-    const entry = Buffer.concat([Buffer.from('PK\x03\x04'), facts, name, content])
+    const entry = Buffer.concat([Buffer.from('PK\x03\x04'), facts, name, packed])
     entries.push(entry)
     directory.push(Buffer.from('PK\x01\x02\x14\0'), facts, place, name)
     offset += entry.length
