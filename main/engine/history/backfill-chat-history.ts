@@ -9,19 +9,21 @@ const LONGEST_TITLE = 80
 export type Histories = { db: ChatHistoryDb; sessionFiles: ChatSessionFileStore; log: (message: string) => void }
 
 /**
- * Fills an empty database with the conversations that the engine has kept. All of them arrive together: after a crash in
- * between, the database is still empty and the next start begins anew.
+ * Fills an empty database with the conversations that the engine has kept, but one that the user has emptied stays so. All of
+ * them arrive together: after a crash in between, the database is still empty and the next start begins anew.
  */
 export function backfillChatHistory({ db, sessionFiles, log }: Histories): void {
   try {
-    if (db.countChatMessages() > 0) return
+    if (db.isBackfillDone) return
     const counts = { conversations: 0, messages: 0 }
     inTransaction(db.openChatsDb(), () => {
-      for (const opening of sessionFiles.listOpenings()) {
+      const openings = db.countChatMessages() > 0 ? [] : sessionFiles.listOpenings()
+      for (const opening of openings) {
         const messages = backfillSession({ db, sessionFiles, log }, opening)
         counts.messages += messages
         if (messages > 0) counts.conversations++
       }
+      db.noteBackfillDone()
     })
     if (counts.conversations === 0) return
     log(`Backfilled chat history from JSON sessions: conversations=${counts.conversations} messages=${counts.messages}`)

@@ -139,6 +139,17 @@ export class ChatHistoryDb {
     return this.openChatsDb().prepare('SELECT count(*) AS count FROM messages').get()!['count'] as number
   }
 
+  // ---- of the file itself
+
+  /** Whether it was once filled with the conversations that stood elsewhere. */
+  get isBackfillDone(): boolean {
+    return this.openChatsDb().prepare('PRAGMA user_version').get()!['user_version'] !== 0
+  }
+
+  noteBackfillDone(): void {
+    this.openChatsDb().exec('PRAGMA user_version = 1')
+  }
+
   #conversations(condition: string, value: string | number): ChatConversation[] {
     const rows = this.openChatsDb().prepare(`SELECT ${CONVERSATION} FROM conversations ${condition}`).all(value)
     return rows.map((row) => ({ ...row }) as ChatConversation)

@@ -83,6 +83,15 @@ test('an empty database gets every conversation that can be read, each with its 
   assert.equal(history.db.getConversation('later'), null)
 })
 
+test('chats that the user has deleted do not come back at the next start', () => {
+  keepSession('first', ['Hi', 'Hello'])
+  history.mount()
+  history.db.deleteConversation('first')
+  history.closeChatsDb()
+  history.mount()
+  assert.deepEqual(history.db.listAllConversations(), [])
+})
+
 const PROMPT = 'Book a table'
 const answered = [PROMPT, 'Calling', '!phone', 'Done']
 const stored = (role: ChatMessageRecord['role'], content: string, fields: Partial<ChatMessageRecord> = {}) => ({
