@@ -31,15 +31,17 @@ export type PromptRequest = { tabId: string; requestId: string; options: PromptO
 
 // ---- how a run reports
 
+export const USAGE_COUNTERS = [
+  'input_tokens',
+  'output_tokens',
+  'total_tokens',
+  'cache_read_input_tokens',
+  'cache_creation_input_tokens',
+] as const
+export type UsageCounter = (typeof USAGE_COUNTERS)[number]
+
 /** Counts that the provider did not tell are absent. */
-export type TokenUsage = {
-  input_tokens?: number
-  output_tokens?: number
-  total_tokens?: number
-  cache_read_input_tokens?: number
-  cache_creation_input_tokens?: number
-  service_tier?: string
-}
+export type TokenUsage = Partial<Record<UsageCounter, number>> & { service_tier?: string }
 
 export type AssistantContentBlock =
   { type: 'text'; text: string } | { type: 'tool_use'; id: string; name: string; input: Record<string, unknown> }

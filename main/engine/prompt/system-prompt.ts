@@ -3,6 +3,7 @@
  * knows of an agent or a skill that came during the turn.
  */
 import type { AssistantMode } from '../../../window-bridge/chat.ts'
+import { cutText } from '../../memory/index.ts'
 import type { BuiltinTool } from '../builtin-tool.ts'
 import type { ConnectedContext } from '../main-chat-session.ts'
 import { DESKTOP_AGENT_PROMPT } from './desktop-agent-prompt.ts'
@@ -130,7 +131,7 @@ function describeAgents(agents: Organisations['agents'], activeOrgId: string | n
     'Match "the X agent" and similar references fuzzily against this list and use the exact id. Never ask what a name means ' +
       'when there is a reasonable match.',
     ...visible.map(({ id, name, status, role }) => {
-      const shortRole = role?.replace(/\s+/g, ' ').trim().slice(0, LONGEST_ROLE) // one line for each agent
+      const shortRole = cutText((role ?? '').replace(/\s+/g, ' ').trim(), LONGEST_ROLE) // one line for each agent
       return `- id=${id} name="${name}" status=${status || 'idle'}${shortRole ? ` role="${shortRole}"` : ''}`
     }),
     '</current_agents>',

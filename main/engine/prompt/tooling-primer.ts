@@ -1,4 +1,5 @@
 /** Introduces the tools of a turn to the model, for those that do not take them in from the request alone. */
+import { cutText } from '../../memory/index.ts'
 import type { BuiltinTool } from '../builtin-tool.ts'
 
 const FIRST_TOOLS = [
@@ -40,5 +41,5 @@ function describeTool({ name, description, parameters: { properties, required } 
   const names = Object.keys(properties)
   const parameters = names.length > 0 ? names.map((name) => (required.includes(name) ? name : `${name}?`)) : required
   const listed = parameters.slice(0, PARAMETERS_LISTED).join(', ')
-  return `- ${name}({${listed}}): ${description.replace(/\s+/g, ' ').slice(0, LONGEST_DESCRIPTION)}`
+  return `- ${name}({${listed}}): ${cutText(description.replace(/\s+/g, ' '), LONGEST_DESCRIPTION)}`
 }

@@ -1,14 +1,6 @@
 import type { CompletionUsage } from 'openai/resources/completions'
-import type { TokenUsage } from '../../../window-bridge/chat.ts'
+import { type TokenUsage, USAGE_COUNTERS } from '../../../window-bridge/chat.ts'
 import { tokenCount } from '../../providers/usage/token-count.ts'
-
-const COUNTS = [
-  'input_tokens',
-  'output_tokens',
-  'total_tokens',
-  'cache_read_input_tokens',
-  'cache_creation_input_tokens',
-] as const
 
 export function mapUsage(usage: CompletionUsage): TokenUsage {
   return {
@@ -20,6 +12,8 @@ export function mapUsage(usage: CompletionUsage): TokenUsage {
 }
 
 export function mergeUsage(earlier: TokenUsage, later: TokenUsage): TokenUsage {
-  const sums = Object.fromEntries(COUNTS.map((count) => [count, (earlier[count] ?? 0) + (later[count] ?? 0)]))
+  const sums = Object.fromEntries(
+    USAGE_COUNTERS.map((counter) => [counter, (earlier[counter] ?? 0) + (later[counter] ?? 0)]),
+  )
   return { ...earlier, ...later, ...sums }
 }
