@@ -25,14 +25,12 @@ async function startPage(answers: Record<string, unknown>) {
 test('the overlay knows what the main process knows, and hears of every change', async (t) => {
   mock.timers.enable({ apis: ['setInterval'] })
   t.after(() => mock.timers.reset())
-  const { link, state, theme, tab, shown } = await startPage({
+  const { link, state, theme, shown } = await startPage({
     'tarvio:get-theme': { isDark: false },
-    'tarvio:create-tab': { tabId: 'of-the-engine' },
     'tarvio:get-connector-states': [gmail],
     'tarvio:list-orbs': [{ id: 'clock' }],
   })
   assert.equal(theme.getState().isDark, false)
-  assert.equal(tab().id, 'of-the-engine')
   assert.deepEqual(state().connectors, [gmail])
 
   link.push('tarvio:connector-oauth-result', 'gmail', { success: true, connector: { ...gmail, connected: true } })

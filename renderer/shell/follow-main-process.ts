@@ -16,6 +16,7 @@ export function followMainProcess({ tarvio, sessions, theme }: Surroundings): vo
   followTabEvents(tarvio, sessions)
   followTabHealth(tarvio, sessions)
   void sessions.getState().registerFirstTab()
+  void sessions.getState().reopenRunning()
   followTheme(tarvio, theme)
   followConnections(tarvio, sessions)
   followSharedContexts(tarvio, sessions)

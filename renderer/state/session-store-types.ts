@@ -60,7 +60,7 @@ export type TabState = {
 }
 
 export type TabActions = {
-  /** For the start of the page: learns where it runs, and gives its tab to the main process unless it was used meanwhile. */
+  /** For the start of the page: learns where it runs, and has the main process serve its tab. */
   registerFirstTab(): Promise<void>
   /** Answers the new tab's id. */
   createTab(): Promise<string>
@@ -119,6 +119,8 @@ export type RunActions = {
 export type ConversationActions = {
   /** Opens a stored conversation in a tab and answers the tab's id. */
   resumeSession(conversationId: string, title: string | null, projectPath?: string): Promise<string>
+  /** For the start of the page: nobody could see or stop a run that goes on from before it was loaded anew. */
+  reopenRunning(): Promise<void>
   loadPersistedConversations(): Promise<void>
 }
 

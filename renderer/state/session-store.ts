@@ -34,12 +34,13 @@ export function createSessionStore({ tarvio, activeOrgId, runCompleted }: Depend
     followAccount(access, tarvio)
     return {
       ...initialTabState(),
-      ...createTabActions(access, { tarvio, hydrateWhenEmpty: loader.hydrateWhenEmpty }),
+      ...createTabActions(access, { tarvio, hydrateWhenEmpty: loader.hydrateWhenEmpty, persistTabTail }),
       sendMessage: createSendMessage(access, { tarvio, persistTabTail, activeOrgId }),
       ...createBranchActions(access, tarvio),
       ...createRunActions(access, { tarvio, persistTabTail, runCompleted }),
       resolvePendingPlan: createPlanDecision(access, tarvio),
       resumeSession: loader.resumeSession,
+      reopenRunning: loader.reopenRunning,
       loadPersistedConversations: loader.loadPersistedConversations,
       ...CLOSED_PANEL_STATE,
       ...createPanelActions(access, tarvio),

@@ -5,7 +5,7 @@ import { changeTab, findTab, latestAnswerAt, newMessage, type SessionAccess } fr
 import type { ConversationRules } from './conversation-rules.ts'
 
 /** The main chat engine sends the next piece each time; other backends may send all of it so far. */
-const ENGINE_VERSION = 'openai-chat-completions'
+export const ENGINE_VERSION = 'openai-chat-completions'
 
 /** `raw` is what the backend sent, of which `text` shows the public part. */
 type OpenAnswer = { messageId: string; raw: string; text: PublicAnswer }
@@ -24,7 +24,7 @@ export class AnswerWriter {
   write(tabId: string, chunk: string): void {
     const tab = findTab(this.#access, tabId)
     if (!tab) return
-    const answer = this.#openAnswer(tab) ?? this.#begin(tab)
+    const answer = this.#openAnswer(tab) ?? this.#goOn(tab) ?? this.#begin(tab)
 
     const isNextPiece = tab.sessionVersion === ENGINE_VERSION
     const piece = isNextPiece ? chunk : mergeAssistantTextChunk(answer.raw, chunk).slice(answer.raw.length)
@@ -51,19 +51,48 @@ export class AnswerWriter {
     this.#open.delete(tabId)
   }
 
+  /** `text` is all that the model has just said, for a tab that has missed a piece of it. */
+  complete(tabId: string, text: string): void {
+    const tab = findTab(this.#access, tabId)
+    if (!tab?.hasMissedText) return
+    const answer = text ? (this.#open.get(tabId) ?? this.#goOn(tab) ?? this.#begin(tab)) : undefined
+    if (answer) Object.assign(answer, this.#read(tab, text))
+    changeTab(this.#access, tabId, ({ messages }) => ({
+      hasMissedText: false,
+      messages: messages.map((message) =>
+        message.id === answer?.messageId ? { ...message, content: answer.text.finished } : message,
+      ),
+    }))
+  }
+
   /** An answer ends with the next message, unless that is a note of the system. */
   #openAnswer({ id, messages }: SessionTab): OpenAnswer | undefined {
     const open = this.#open.get(id)
     return open?.messageId === messages[latestAnswerAt(messages)]?.id ? open : undefined
   }
 
-  /** Text never joins the answer of an earlier run, even when no prompt stands between them. */
-  #begin({ id, messages }: SessionTab): OpenAnswer {
-    const message = newMessage('assistant', '')
-    const answer = { messageId: message.id, raw: '', text: new PublicAnswer(this.#rules.of(messages)) }
-    this.#open.set(id, answer)
-    changeTab(this.#access, id, (tab) => ({ messages: [...tab.messages, message] }))
+  /** The page was loaded anew while this answer was being written. */
+  #goOn(tab: SessionTab): OpenAnswer | undefined {
+    const last = tab.messages[latestAnswerAt(tab.messages)]
+    if (!tab.hasMissedText || last?.role !== 'assistant') return undefined
+    const answer = { messageId: last.id, ...this.#read(tab, last.content) }
+    this.#open.set(tab.id, answer)
     return answer
+  }
+
+  /** Text never joins the answer of an earlier run, even when no prompt stands between them. */
+  #begin(tab: SessionTab): OpenAnswer {
+    const message = newMessage('assistant', '')
+    const answer = { messageId: message.id, ...this.#read(tab, '') }
+    this.#open.set(tab.id, answer)
+    changeTab(this.#access, tab.id, ({ messages }) => ({ messages: [...messages, message] }))
+    return answer
+  }
+
+  #read({ messages }: SessionTab, raw: string): Pick<OpenAnswer, 'raw' | 'text'> {
+    const text = new PublicAnswer(this.#rules.of(messages))
+    text.append(raw)
+    return { raw, text }
   }
 
   #show(messageId: string, text: string): void {

@@ -49,6 +49,7 @@ export function createBranchActions(
         activeRequestId: null,
         currentActivity: 'Starting...',
         needsContextRecovery: false,
+        isAnswerUnwanted: false,
       }))
       resend({ ...tab, messages: before }, edited)
     },

@@ -1,11 +1,14 @@
 /** Brings stored conversations back into tabs. */
-import type { ChatMessageRecord, SessionTimelineEntry } from '../../../window-bridge/chat.ts'
+import type { ChatMessageRecord, SessionTimelineEntry, TabHealth } from '../../../window-bridge/chat.ts'
 import { stripContextPrefixes } from '../../../window-bridge/context-prefixes.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import type { ConversationActions } from '../session-store-types.ts'
 import { DEFAULT_TAB_TITLE, makeLocalTab, type SessionTab, type TabMessage } from '../session-tab.ts'
+import { ENGINE_VERSION } from './answer-writer.ts'
 import { answerOf } from './bridge-answer.ts'
 import { changeTab, findTab, newMessage, type SessionAccess } from './changes.ts'
+import { ConversationRules } from './conversation-rules.ts'
+import { withMissedAnswers } from './missed-answers.ts'
 import { CLOSED_PANEL_STATE } from './panels.ts'
 import type { ConversationSaver } from './saving.ts'
 
@@ -42,12 +45,23 @@ export class ConversationLoader implements ConversationActions {
 
   resumeSession = async (conversationId: string, title: string | null, projectPath?: string): Promise<string> => {
     const show = { ...CLOSED_PANEL_STATE, activeTabId: conversationId, isExpanded: true }
+    const health = findTab(this.#access, conversationId) ? undefined : await answerOf(this.#tarvio.tabHealth())
+    const session = health?.tabs.find(({ tabId }) => tabId === conversationId)
     if (!findTab(this.#access, conversationId)) {
-      const tab = await this.#reopen(conversationId, title, projectPath)
+      const tab = await this.#reopen(conversationId, title, projectPath, session)
       if (!findTab(this.#access, conversationId)) this.#access.setState(({ tabs }) => ({ tabs: [...tabs, tab] }))
     }
     changeTab(this.#access, conversationId, () => ({ hasUnread: false }), show)
+    if (session) await this.#bringBackMissed(session)
     return conversationId
+  }
+
+  reopenRunning = async (): Promise<void> => {
+    const health = await answerOf(this.#tarvio.tabHealth())
+    for (const { tabId, alive } of health?.tabs ?? []) {
+      const conversation = alive ? await answerOf(this.#tarvio.chatGetConversation(tabId)) : undefined
+      if (conversation) await this.resumeSession(tabId, conversation.title)
+    }
   }
 
   loadPersistedConversations = async (): Promise<void> => {
@@ -65,11 +79,17 @@ export class ConversationLoader implements ConversationActions {
     this.#access.setState({ tabs, activeTabId: tabs[0].id })
   }
 
-  /** The engine gets its own memory of the conversation back, where it has one. */
-  async #reopen(id: string, title: string | null, projectPath: string | undefined): Promise<SessionTab> {
+  /** The engine gets its own memory of the conversation back, where it has one. That would end a run which still goes on. */
+  async #reopen(
+    id: string,
+    title: string | null,
+    projectPath: string | undefined,
+    session: TabHealth | undefined,
+  ): Promise<SessionTab> {
     const workingDirectory = projectPath || this.#access.getState().staticInfo?.homePath || '~'
+    const isRunning = session?.alive ?? false
     await answerOf(this.#tarvio.createSession(id))
-    const isRestored = await answerOf(this.#tarvio.restoreSession(id, id))
+    const isRestored = !isRunning && (await answerOf(this.#tarvio.restoreSession(id, id)))
     const stored = await this.#loadMessages(id)
     const messages = stored?.length ? stored : await this.#loadTimeline(id, workingDirectory)
     this.#hydratedTabs.add(id)
@@ -80,7 +100,17 @@ export class ConversationLoader implements ConversationActions {
       workingDirectory,
       hasChosenDirectory: Boolean(projectPath),
       ...reopened(messages),
+      ...(isRunning && joinedRun(session!)),
     })
+  }
+
+  /** After a page was loaded anew in the middle of a run. */
+  async #bringBackMissed({ tabId, claudeSessionId }: TabHealth): Promise<void> {
+    const told = await this.#loadTimeline(claudeSessionId, '')
+    changeTab(this.#access, tabId, ({ messages }) => ({
+      messages: withMissedAnswers(messages, told, new ConversationRules().of(messages)),
+    }))
+    this.#saver.persistTabTail(tabId, 'now')
   }
 
   /** Undefined when the database did not answer. */
@@ -96,6 +126,16 @@ export class ConversationLoader implements ConversationActions {
     return entries.map(fromTimeline)
   }
 }
+
+const joinedRun = ({ claudeSessionId, activeRequestId }: TabHealth): Partial<SessionTab> => ({
+  claudeSessionId,
+  activeRequestId,
+  status: 'running',
+  currentActivity: 'Thinking...',
+  sessionVersion: ENGINE_VERSION,
+  needsContextRecovery: false,
+  hasMissedText: true,
+})
 
 const reopened = (messages: TabMessage[]) => ({ messages, ...(messages.length && { needsContextRecovery: true }) })
 

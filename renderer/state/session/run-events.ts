@@ -3,7 +3,12 @@
  * everything else changes the tab.
  */
 import { withoutWaiting } from '../../../window-bridge/bridge-transport.ts'
-import type { EventOfType, NormalizedEvent, NormalizedEventType } from '../../../window-bridge/chat.ts'
+import type {
+  AssistantPayload,
+  EventOfType,
+  NormalizedEvent,
+  NormalizedEventType,
+} from '../../../window-bridge/chat.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import { PUBLIC_INTERNAL_ANSWER, type PublicTextRules, sanitizePublicAssistantText } from '../public-text.ts'
 import type { RunActions } from '../session-store-types.ts'
@@ -114,6 +119,10 @@ function startedRun({ queuedPrompts, messages }: SessionTab): Partial<SessionTab
   }
 }
 
+function textOf({ content }: AssistantPayload): string {
+  return content.map((block) => (block.type === 'text' ? block.text : '')).join('')
+}
+
 function failureText(message: string, rules: PublicTextRules): string {
   const text = sanitizePublicAssistantText(message, rules)
   return text === PUBLIC_INTERNAL_ANSWER ? HIDDEN_FAILURE : `Error: ${text}`
@@ -138,8 +147,16 @@ export function createRunActions(
     if (event.type === 'task_complete') runCompleted()
   }
 
+  function isOfUnwantedAnswer(tabId: string, { type }: NormalizedEvent): boolean {
+    if (type === 'session_init' || !findTab(access, tabId)?.isAnswerUnwanted) return false
+    if (ENDS_OF_RUNS.has(type)) changeTab(access, tabId, () => ({ isAnswerUnwanted: false }))
+    return true
+  }
+
   return {
     handleNormalizedEvent(tabId, event: NormalizedEvent) {
+      if (isOfUnwantedAnswer(tabId, event)) return
+      if (event.type === 'task_update') answers.complete(tabId, textOf(event.message))
       if (event.type === 'text_chunk') {
         answers.write(tabId, event.text)
         persistTabTail(tabId)

@@ -50,10 +50,11 @@ export class ConversationSaver {
   #save(tabId: string): void {
     const tab = findTab(this.#access, tabId)
     if (!tab?.messages.length) return
-    this.#persistConversation(tab)
     const shown = settledMessages(tab, this.#access.getState().liveAnswers)
-    for (const message of shown) {
-      if (this.#stored.has(message)) continue
+    const changed = shown.filter((message) => !this.#stored.has(message))
+    // Whoever only reads an old conversation leaves it as it was.
+    if (changed.length || this.#storedFacts.has(tabId)) this.#persistConversation(tab)
+    for (const message of changed) {
       this.#stored.add(message)
       this.#bridge.chatSaveMessage(tabId, message).catch((error) => {
         this.#stored.delete(message)

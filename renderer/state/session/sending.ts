@@ -44,9 +44,10 @@ export function createSendMessage(
       status: 'connecting' as const,
       currentActivity: 'Sending...',
       messages: [...messages, message],
-      title: messages.length ? title : deriveTabTitle(typed),
+      title: messages.some(({ role }) => role === 'user') ? title : deriveTabTitle(typed),
       activeRequestId: null,
       needsContextRecovery: false,
+      isAnswerUnwanted: false,
       ...(!sentAgain && { attachments: [] }),
     })
     changeTab(access, tabId, asked, openPanel(chosen) ? {} : { isExpanded: true }) // or the answer would come unseen

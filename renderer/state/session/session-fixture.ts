@@ -14,6 +14,7 @@ const ANSWERS: Record<string, unknown> = {
   'tarvio:create-session': undefined,
   'tarvio:delete-session': undefined,
   'tarvio:restore-session': false,
+  'tarvio:tab-health': { tabs: [] },
   'tarvio:chat-save-message': undefined,
   'tarvio:chat-save-conversation': undefined,
   'tarvio:chat-get-messages': [],

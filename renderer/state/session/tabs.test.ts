@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
+import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
 import { activeTab } from '../session-selectors.ts'
 import { makeLocalTab } from '../session-tab.ts'
-import { openOverlay, settled } from './session-fixture.ts'
+import { beginRun, completeRun, openOverlay, say, settled } from './session-fixture.ts'
 
 const closings = [
   { open: ['a', 'b', 'c'], active: 'b', closed: 'b', next: 'c' },
@@ -27,18 +28,32 @@ test('the last tab makes room for a new one', () => {
   assert.partialDeepStrictEqual(tab(), { title: 'New Tab', workingDirectory: '~', messages: [] })
 })
 
-test('the first tab is given to the main process, but not while it is in use', async () => {
+test('the first tab begins in the home folder and stays the same tab once the main process serves it', async () => {
   const start = { version: '1', auth: {}, mcpServers: [], projectPath: '/', homePath: '/home/ada', ghostMode: false }
-  const answers = { 'tarvio:start': start, 'tarvio:create-tab': { tabId: 'registered' } }
-  const fresh = openOverlay(answers)
-  await fresh.store.getState().registerFirstTab()
-  assert.partialDeepStrictEqual(fresh.tab(), { id: 'registered', workingDirectory: '/home/ada' })
+  const { store, tab, sentOn } = openOverlay({ 'tarvio:start': start })
+  const { id } = tab()
+  await store.getState().registerFirstTab()
+  assert.partialDeepStrictEqual(tab(), { id, workingDirectory: '/home/ada' })
+  assert.deepEqual(sentOn('tarvio:create-session'), [[id]])
+})
 
-  const used = openOverlay(answers)
-  const registering = used.store.getState().registerFirstTab()
-  await used.store.getState().sendMessage('Hello')
-  await registering
-  assert.notEqual(used.tab().id, 'registered')
+test('a conversation that is cleared in the middle of an answer stays empty, is stored whole and can begin anew', async () => {
+  const overlay = openOverlay()
+  const { sendMessage, clearTab, addSystemMessage } = overlay.store.getState()
+  await sendMessage('Tell a story')
+  overlay.report(beginRun, say('Once '), say('upon'))
+  clearTab()
+  addSystemMessage('Conversation cleared.')
+  const cancelled = { type: 'error' as const, message: 'Cancelled', isError: false }
+  overlay.report(say(' a time'), cancelled)
+  assert.deepEqual(overlay.shown(), ['system: Conversation cleared.'])
+  assert.equal(overlay.tab().status, 'idle')
+  assert.partialDeepStrictEqual(overlay.sentOn('tarvio:chat-save-message').at(-1)?.[1], { content: 'Once upon' })
+
+  await sendMessage('A poem')
+  overlay.report(beginRun, say('Roses'), completeRun)
+  assert.deepEqual(overlay.shown().slice(1), ['user: A poem', 'assistant: Roses'])
+  assert.equal(overlay.tab().title, 'poem')
 })
 
 test('each tab brings back its mode and its model', async () => {
@@ -106,6 +121,62 @@ test('a reopened conversation is the stored one, and the next prompt tells the b
     .sentOn('tarvio:chat-save-message')
     .map(([, message]) => (message as { content: string }).content)
   assert.deepEqual(saved, ['When?'])
+})
+
+test('an answer goes on where it was when the page was loaded anew, with what was said meanwhile', async () => {
+  const prompt = { id: 'm1', role: 'user', content: 'Tell a story', timestamp: 1 }
+  const cut = { id: 'm3', role: 'assistant', content: 'Once upon', timestamp: 3 }
+  const search = { id: 'm2', role: 'tool', content: '', timestamp: 2, toolName: 'web_search', toolStatus: 'running' }
+  const overlay = openOverlay({
+    'tarvio:tab-health': { tabs: [{ tabId: 'talk', alive: true, activeRequestId: 'r1', claudeSessionId: 'file' }] },
+    'tarvio:chat-get-conversation': { id: 'talk', title: 'Story' },
+    'tarvio:chat-get-messages': [prompt, search, cut],
+    'tarvio:load-session': [
+      { role: 'user', content: '[Attached image: a.png]\n\nTell a story', timestamp: 1 },
+      { role: 'tool', toolName: 'web_search', content: 'Three stories', timestamp: 2 },
+    ],
+  })
+  await overlay.store.getState().reopenRunning()
+  assert.partialDeepStrictEqual(overlay.tab(), { id: 'talk', status: 'running', activeRequestId: 'r1' })
+  const whole: NormalizedEvent = {
+    type: 'task_update',
+    message: {
+      model: '',
+      id: '',
+      role: 'assistant',
+      content: [{ type: 'text', text: 'Once upon a time. The end.' }],
+      stop_reason: 'stop',
+      usage: {},
+    },
+  }
+  overlay.report(say(' The end.'), whole, completeRun)
+  assert.deepEqual(overlay.shown(), [
+    'user: Tell a story',
+    'web_search: Three stories',
+    'assistant: Once upon a time. The end.',
+  ])
+  assert.partialDeepStrictEqual(overlay.sentOn('tarvio:chat-save-message').at(-1), ['talk', { id: 'm3' }])
+  assert.deepEqual(overlay.sentOn('tarvio:restore-session'), [])
+})
+
+test('an answer that ended while the page was loaded anew is there when its conversation is reopened', async () => {
+  const overlay = openOverlay({
+    'tarvio:tab-health': { tabs: [{ tabId: 'talk', alive: false, claudeSessionId: 'file' }] },
+    'tarvio:chat-get-messages': [
+      { id: 'm1', role: 'user', content: 'Tell a story', timestamp: 1 },
+      { id: 'm2', role: 'assistant', content: 'Once upon', timestamp: 2 },
+    ],
+    'tarvio:load-session': [
+      { role: 'user', content: 'Tell a story', timestamp: 1 },
+      { role: 'assistant', content: 'Once upon a time.', timestamp: 2 },
+      { role: 'tool', toolName: 'web_search', content: 'None', timestamp: 3 },
+      { role: 'assistant', content: 'The end.', timestamp: 4 },
+    ],
+  })
+  await overlay.store.getState().resumeSession('talk', 'Story')
+  const [, ...answer] = overlay.shown()
+  assert.deepEqual(answer, ['assistant: Once upon a time.', 'web_search: None', 'assistant: The end.'])
+  assert.equal(overlay.sentOn('tarvio:chat-save-message').length, 3)
 })
 
 test('one panel is open at a time, and the embedded browser does not stay above it', () => {

@@ -4,7 +4,7 @@ import { LEGACY_TARVIO_Y4_MODEL } from '../../../window-bridge/models/model-ids.
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import { activeTab } from '../session-selectors.ts'
 import type { TabActions, TabState } from '../session-store-types.ts'
-import { DEFAULT_TAB_TITLE, makeLocalTab, type SessionTab } from '../session-tab.ts'
+import { DEFAULT_TAB_TITLE, isBusy, makeLocalTab, type SessionTab } from '../session-tab.ts'
 import { answerOf } from './bridge-answer.ts'
 import {
   changeActiveTab,
@@ -19,7 +19,11 @@ import { cliRouteOf, startCli } from './cli-routes.ts'
 import { buildConversationContextDigest } from './conversation-digest.ts'
 import { CLOSED_PANEL_STATE } from './panels.ts'
 
-type Dependencies = { tarvio: TarvioBridge; hydrateWhenEmpty: (tab: SessionTab) => void }
+type Dependencies = {
+  tarvio: TarvioBridge
+  hydrateWhenEmpty: (tab: SessionTab) => void
+  persistTabTail: (tabId: string, when?: 'now') => void
+}
 
 export function initialTabState(): TabState {
   const tab = makeLocalTab()
@@ -41,7 +45,10 @@ export function initialTabState(): TabState {
   }
 }
 
-export function createTabActions(access: SessionAccess, { tarvio, hydrateWhenEmpty }: Dependencies): TabActions {
+export function createTabActions(
+  access: SessionAccess,
+  { tarvio, hydrateWhenEmpty, persistTabTail }: Dependencies,
+): TabActions {
   const { getState, setState } = access
   const homeFolder = () => getState().staticInfo?.homePath ?? '~'
 
@@ -59,19 +66,11 @@ export function createTabActions(access: SessionAccess, { tarvio, hydrateWhenEmp
 
   return {
     async registerFirstTab() {
+      const { id } = getState().tabs[0]!
       await getState().initStaticInfo()
-      const first = getState().tabs[0]
-      const isUntouched = () => {
-        const { tabs } = getState()
-        const [tab] = tabs
-        if (tabs.length !== 1 || !tab || tab.id !== first?.id) return false
-        return !tab.messages.length && tab.title === DEFAULT_TAB_TITLE && !tab.claudeSessionId
-      }
-      if (!first || !isUntouched()) return
-      changeTab(access, first.id, () => ({ workingDirectory: homeFolder(), hasChosenDirectory: false }))
-      const created = await answerOf(tarvio.createTab())
-      if (created && isUntouched())
-        changeTab(access, first.id, () => ({ id: created.tabId }), { activeTabId: created.tabId })
+      changeTab(access, id, (tab) => (tab.hasChosenDirectory ? {} : { workingDirectory: homeFolder() }))
+      // It keeps its id: under another one it would be another tab, and what the user began in it would end.
+      if (findTab(access, id)) withoutWaiting(tarvio.createSession(id))
     },
     async createTab() {
       const created = await answerOf(tarvio.createTab())
@@ -104,6 +103,7 @@ export function createTabActions(access: SessionAccess, { tarvio, hydrateWhenEmp
       })
     },
     closeTab(tabId) {
+      persistTabTail(tabId, 'now')
       withoutWaiting(tarvio.closeTab(tabId))
       setState((state) => {
         const at = state.tabs.findIndex(({ id }) => id === tabId)
@@ -113,12 +113,19 @@ export function createTabActions(access: SessionAccess, { tarvio, hydrateWhenEmp
         const liveAnswers = withoutAnswerOf(closed, state.liveAnswers)
         if (tabId !== state.activeTabId) return { tabs: others, liveAnswers }
         const next = others[at] ?? others.at(-1) ?? makeLocalTab()
-        return { tabs: others.length ? others : [next], activeTabId: next.id, liveAnswers }
+        const shown = { ...next, hasUnread: next.hasUnread && !state.isExpanded }
+        const tabs = others.length ? others.map((tab) => (tab === next ? shown : tab)) : [shown]
+        return { tabs, activeTabId: next.id, liveAnswers }
       })
     },
     clearTab() {
-      tarvio.resetTabSession(getState().activeTabId)
-      changeActiveTab(access, () => ({
+      const { activeTabId } = getState()
+      persistTabTail(activeTabId, 'now')
+      tarvio.resetTabSession(activeTabId)
+      changeActiveTab(access, (tab) => ({
+        status: 'idle',
+        activeRequestId: null,
+        isAnswerUnwanted: isBusy(tab),
         messages: [],
         permissionQueue: [],
         queuedPrompts: [],

@@ -34,7 +34,7 @@ export function completeToolCard(
 }
 
 /** Results in JSON are data for the result cards, which a missing sentence would break. */
-function publicResult(result: string, rules: PublicTextRules): string {
+export function publicResult(result: string, rules: PublicTextRules): string {
   return !rules.refuses && /^\s*[[{]/.test(result) ? result : sanitizePublicAssistantText(result, rules)
 }
 
