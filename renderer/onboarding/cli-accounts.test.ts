@@ -25,6 +25,7 @@ beforeEach(() => {
   useAccounts = createCliAccounts(createTarvioBridge(link), async (jobId) => {
     startedJobs.push(jobId)
     if (installSucceeds) codex = { installed: true, authenticated: false }
+    return { id: jobId, status: installSucceeds ? 'succeeded' : 'queued' }
   })
 })
 
@@ -65,6 +66,17 @@ for (const { what, installs = true, signIn, says } of failures) {
     assert.match(error!, says)
   })
 }
+
+test('an account that is connected stays so when the user breaks off another sign-in', async () => {
+  codex = { installed: true, authenticated: true }
+  await useAccounts.getState().connect('codex')
+  assert.partialDeepStrictEqual(useAccounts.getState().accounts.codex, { authenticated: true, error: null })
+
+  link.answer('dori:codex-auth', () => ({ success: false, error: 'Authentication timed out' }))
+  await useAccounts.getState().connect('codex')
+  const { authenticated, error } = useAccounts.getState().accounts.codex
+  assert.deepEqual([authenticated, error], [true, 'Authentication timed out'])
+})
 
 test('the user can go on with one account, or where no program is there to connect', async () => {
   assert.equal(canGoOn(useAccounts.getState()), false, 'nothing is known yet')

@@ -5,7 +5,7 @@
 import { create } from 'zustand'
 import type { CliCheckResult } from '../../window-bridge/local-clis.ts'
 import type { LocalClisBridge } from '../../window-bridge/local-clis-bridge.ts'
-import type { BootstrapJobId } from '../../window-bridge/onboarding.ts'
+import type { BootstrapJobId, BootstrapJobView } from '../../window-bridge/onboarding.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { cliAuthTexts } from './texts.ts'
 
@@ -48,7 +48,9 @@ type Bridge = Pick<
   | 'ollamaAuth'
 >
 
-export function createCliAccounts(bridge: Bridge, startJob: (jobId: BootstrapJobId) => Promise<void>) {
+type StartJob = (jobId: BootstrapJobId) => Promise<BootstrapJobView>
+
+export function createCliAccounts(bridge: Bridge, startJob: StartJob) {
   const programs = {
     claude: { check: bridge.claudeCodeCheck, signIn: bridge.claudeCodeAuth },
     codex: { check: bridge.codexCheck, signIn: bridge.codexAuth },
@@ -102,17 +104,18 @@ export function createCliAccounts(bridge: Bridge, startJob: (jobId: BootstrapJob
       },
     }
 
-    /** Null when it is connected, else what is amiss. */
+    /** Answers what is amiss, as far as the account's install does not say so itself. */
     async function connectAccount(provider: CliProvider): Promise<string | null> {
-      let { installed } = await checkOne(provider)
-      if (!installed) {
-        await startJob(CLI_INSTALL_JOBS[provider])
-        installed = (await checkOne(provider)).installed
+      const wasConnected = get().accounts[provider].authenticated
+      let found = await checkOne(provider)
+      if (!found.installed) {
+        const job = await startJob(CLI_INSTALL_JOBS[provider])
+        found = await checkOne(provider)
+        if (!found.installed) return job.status === 'failed' ? null : cliAuthTexts.stillSettingUp
       }
-      if (!installed) return cliAuthTexts.stillSettingUp
+      if (found.authenticated && !wasConnected) return null // the user has signed in elsewhere meanwhile
       const answer = await programs[provider].signIn()
-      if (answer.success) await checkOne(provider)
-      else change(provider, { authenticated: false })
+      await checkOne(provider) // a sign-in that fails leaves an earlier one as it was
       return answer.success ? null : answer.error || cliAuthTexts.notCompleted
     }
   })

@@ -26,7 +26,8 @@ export type OnboardingController = {
   refresh(): Promise<void>
   completeStep(step: OnboardingStep): Promise<void>
   skipStep(step: OnboardingStep): Promise<void>
-  startJob(jobId: BootstrapJobId): Promise<void>
+  /** Answers the job as it stands when its program has ended. */
+  startJob(jobId: BootstrapJobId): Promise<BootstrapJobView>
   /** The main process then closes the wizard's window. */
   finish(): Promise<void>
   /** Follows the main process until the returned function is called. */
@@ -88,7 +89,9 @@ export function createOnboardingController(bridge: OnboardingBridge['onboarding'
         const { error: _, ...job } = get().jobs[jobId] ?? { id: jobId }
         putJob({ ...job, status: 'running' })
         const answer = await bridge.startJob(jobId)
-        putJob(answer.ok ? answer.job : { ...job, status: 'failed', error: answer.error })
+        const ended = answer.ok ? answer.job : { ...job, status: 'failed' as const, error: answer.error }
+        putJob(ended)
+        return ended
       },
       async finish() {
         const answer = await bridge.finish()

@@ -35,7 +35,7 @@ function start({ ready = [], models = [], saved = null, withClis = true }: Devic
     'dori:ollama-check': check('ollama'),
   })
   const available = createAvailableModels(tarvio)
-  const accounts = createCliAccounts(tarvio, async () => {})
+  const accounts = createCliAccounts(tarvio, async (id) => ({ id, status: 'idle' }))
   const cliAccounts = withClis ? accounts : null
   const choice = createModelChoice({ bridge: tarvio, sessions, models: available, cliAccounts })
   return {

@@ -106,7 +106,7 @@ function readRecord(path: string): Record<string, unknown> {
 }
 
 const NOT_CONFIGURED =
-  'Gemini sign-in is not configured on this build. Set TARVIO_GEMINI_CLIENT_ID and TARVIO_GEMINI_CLIENT_SECRET, or sign in once in the Gemini CLI itself.'
+  'Sign in once in the Gemini CLI itself, then try again here. Tarvio can do it for you only with a Google client of its own: this build has no TARVIO_GEMINI_CLIENT_ID and TARVIO_GEMINI_CLIENT_SECRET.'
 const TEXTS = {
   noListener: 'Could not start Gemini OAuth callback server',
   timedOut: 'Gemini sign-in timed out',
