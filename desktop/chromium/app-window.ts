@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { setTimeout as delay } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
+import { errorMessage } from '../../window-bridge/result.ts'
 import type { AppWindow, Off, Rect, WindowEvents, WindowOptions } from '../desktop-shell.ts'
 import { ChromiumPage, type PageServices } from './app-page.ts'
 import type { AppPage } from './app-pages.ts'
@@ -45,7 +46,7 @@ export class ChromiumWindow implements AppWindow {
   readonly #opened: Promise<Opened>
   #page: ChromiumPage | null = null
   #bounds: Rect = { x: 0, y: 0, width: 0, height: 0 }
-  #lastMove: Promise<unknown> = Promise.resolve()
+  #lastStep: Promise<unknown> = Promise.resolve()
   #unsettledMoves = 0
   #gone = false
   #loaded = false
@@ -61,7 +62,7 @@ export class ChromiumWindow implements AppWindow {
     this.#opened.catch((error) => {
       if (this.#gone) return
       surroundings.failed(error)
-      this.#crash('not opened', -1)
+      this.#crash(`not opened: ${errorMessage(error)}`, -1)
     })
     this.loadQuery(options.query ?? {})
   }
@@ -103,7 +104,7 @@ export class ChromiumWindow implements AppWindow {
       this.#arrange({ windowState: 'normal' })
       this.#place() // it may have been moved while it was hidden
     }
-    this.#whenOpen(({ target }) => target.page.send('Page.bringToFront'))
+    this.#inTurn(({ target }) => target.page.send('Page.bringToFront'))
     this.#setVisible(true)
   }
 
@@ -179,16 +180,19 @@ export class ChromiumWindow implements AppWindow {
   }
 
   #arrange(bounds: { windowState: 'normal' | 'minimized' } | { left: number; top: number }) {
-    const arrange = async () => {
-      const { target, windowId } = await this.#opened
+    this.#unsettledMoves++
+    this.#inTurn(async ({ target, windowId }) => {
       await target.browser.send('Browser.setWindowBounds', { windowId, bounds })
       if ('windowState' in bounds) await delay(RESTORED_AFTER_MS)
-    }
-    this.#unsettledMoves++
-    this.#lastMove = this.#lastMove
-      .then(arrange)
+    }).finally(() => setTimeout(() => this.#unsettledMoves--, SETTLED_AFTER_MS).unref())
+  }
+
+  #inTurn(step: (opened: Opened) => Promise<unknown>): Promise<unknown> {
+    this.#lastStep = this.#lastStep
+      .then(() => this.#opened)
+      .then(step)
       .catch(() => {}) // the window is gone, or the user has maximised it
-      .finally(() => setTimeout(() => this.#unsettledMoves--, SETTLED_AFTER_MS).unref())
+    return this.#lastStep
   }
 
   #pageLoaded(page: AppPage) {

@@ -1,4 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { readlinkSync, rmSync } from 'node:fs'
+import { hostname } from 'node:os'
+import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { DevToolsConnection } from './devtools-connection.ts'
 
@@ -16,6 +19,9 @@ const COMMON_FLAGS = [
   '--test-type',
 ]
 const KEPT_ERROR_OUTPUT = 4_000
+const LONGEST_START_MS = 15_000
+
+type Options = { executable: string; userDataFolder: string; flags: string[] }
 
 /**
  * One Chromium on a user-data folder of its own. It is never signalled, since that loses cookies: it saves everything and
@@ -23,27 +29,31 @@ const KEPT_ERROR_OUTPUT = 4_000
  */
 export class BrowserProcess {
   readonly connection: DevToolsConnection
-  /** Resolves when the process has ended or could not be started; only then may another one use the folder. */
-  readonly ended: Promise<void>
+  /** Name and version, once it answers; null when it ends without an answer. */
+  readonly version: Promise<string | null>
+  /** Resolves with the exit code, if there is one, when the process is gone; only then may another one use the folder. */
+  readonly ended: Promise<number | null>
   #errorOutput = ''
 
-  constructor(options: { executable: string; userDataFolder: string; flags: string[] }) {
+  constructor({ executable, userDataFolder, flags }: Options) {
+    removeLockOfOtherComputer(userDataFolder)
     const child = spawn(
-      options.executable,
-      [...COMMON_FLAGS, ...flagsForRoot(), `--user-data-dir=${options.userDataFolder}`, ...options.flags],
+      executable,
+      [...COMMON_FLAGS, ...flagsForRoot(), `--user-data-dir=${userDataFolder}`, ...flags],
       // In a process group of its own, or Ctrl-C in a terminal would end it before the app has finished its quit.
       { detached: true, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },
     )
     this.#keepErrorOutput(child)
     this.connection = new DevToolsConnection(child.stdio[3] as Writable, child.stdio[4] as Readable)
     this.ended = new Promise((resolve) => {
-      child.once('exit', () => resolve())
+      child.once('exit', resolve)
       child.once('error', (error) => {
         this.#errorOutput += error.message
         this.connection.close()
-        resolve()
+        resolve(null)
       })
     })
+    this.version = this.#greet(child)
   }
 
   /** What the browser last wrote to its error output: the reason when it did not start. */
@@ -57,6 +67,18 @@ export class BrowserProcess {
     await this.ended
   }
 
+  /** One that does not even answer has nothing to save yet, and would stay for ever. */
+  async #greet(child: ChildProcess): Promise<string | null> {
+    const tooLate = setTimeout(() => {
+      this.#errorOutput += 'It does not answer.'
+      child.kill('SIGKILL')
+      this.connection.close()
+    }, LONGEST_START_MS)
+    const answer = await this.connection.browser.send('Browser.getVersion').catch(() => null)
+    clearTimeout(tooLate)
+    return answer?.product ?? null
+  }
+
   #keepErrorOutput(child: ChildProcess) {
     child.stderr?.setEncoding('utf8').on('data', (text: string) => {
       this.#errorOutput = (this.#errorOutput + text).slice(-KEPT_ERROR_OUTPUT)
@@ -67,4 +89,17 @@ export class BrowserProcess {
 /** Chromium's sandbox refuses to run as root. */
 function flagsForRoot(): string[] {
   return process.getuid?.() === 0 ? ['--no-sandbox'] : []
+}
+
+/**
+ * A browser that was killed leaves its lock behind. The next one takes it over only while the computer has the same name;
+ * else it would wait for an end that never comes.
+ */
+function removeLockOfOtherComputer(userDataFolder: string) {
+  const lock = join(userDataFolder, 'SingletonLock')
+  try {
+    if (!readlinkSync(lock).startsWith(`${hostname()}-`)) rmSync(lock)
+  } catch {
+    // There is none.
+  }
 }

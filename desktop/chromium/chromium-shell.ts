@@ -26,6 +26,7 @@ export function createChromiumShell(): DesktopShell {
     screen,
     buildFolder: join(appFolder, 'build'),
     cannotOpen(error, first) {
+      if (process.exitCode) return // the app ends already, but may have tried once more
       console.error(`Tarvio cannot show its window: ${errorMessage(error)}`)
       if (!first) return
       process.exitCode = 1

@@ -5,6 +5,20 @@ const FULL_HD = { x: 0, y: 0, width: 1920, height: 1080 }
 /** No system tells how high it is. */
 const TITLE_BAR_HEIGHT = 40
 
+/** An older browser tells only of the display that its window is on. */
+const OWN_SCREEN = `({
+  id: 'own',
+  isPrimary: true,
+  left: screen.availLeft,
+  top: screen.availTop,
+  width: screen.width,
+  height: screen.height,
+  availLeft: screen.availLeft,
+  availTop: screen.availTop,
+  availWidth: screen.availWidth,
+  availHeight: screen.availHeight,
+})`
+
 type DisplayChange = Parameters<Parameters<ScreenHost['onDisplays']>[0]>[0]
 type ScreenInfo = {
   id: string
@@ -65,9 +79,9 @@ export class ChromiumScreen implements ScreenHost {
   }
 
   async readDisplays(page: DevTools) {
-    const { screenInfos } = await page.send('Emulation.getScreenInfos')
+    const screens = await readScreens(page)
     const before = this.#displays
-    this.#displays = (screenInfos as ScreenInfo[]).map(toDisplay)
+    this.#displays = screens.map(toDisplay)
     if (this.#known) this.#reportChanges(before)
     this.#known = true
   }
@@ -92,6 +106,13 @@ export class ChromiumScreen implements ScreenHost {
       if (!this.#displays.some(({ id }) => id === display.id)) report('removed', display)
     }
   }
+}
+
+async function readScreens(page: DevTools): Promise<ScreenInfo[]> {
+  const all = await page.send('Emulation.getScreenInfos').catch(() => null)
+  if (all) return all.screenInfos
+  const own = await page.send('Runtime.evaluate', { expression: OWN_SCREEN, returnByValue: true })
+  return [own.result.value]
 }
 
 function contains({ x, y, width, height }: Rect, point: Point): boolean {

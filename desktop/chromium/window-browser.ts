@@ -19,7 +19,10 @@ const FLAGS = [
 const HEADLESS_FLAGS = ['--headless=new', '--screen-info={1920x1080}']
 const NO_BROWSER =
   'Neither Chromium nor Google Chrome is installed. Please install one of them, or name it in CHROME_PATH.'
-const START_ATTEMPTS = 20
+/** Exit codes of Chromium. */
+const HANDED_OVER = 0
+const PROFILE_IN_USE = 21
+const MOST_ATTEMPTS = 20
 const RETRY_AFTER_MS = 100
 const WINDOW_EXPECTED_WITHIN_MS = 15_000
 
@@ -92,44 +95,49 @@ export class WindowBrowser {
     const { promise: arrival, resolve } = Promise.withResolvers<WindowTarget>()
     this.#expected.set(mark, resolve)
     try {
-      return await (isHeadless() && this.#process
-        ? this.#createWindow(this.#process, address, place, arrival)
-        : this.#startWithWindow(executable, address, place, arrival))
+      for (let attempt = 1; attempt <= MOST_ATTEMPTS; attempt++) {
+        if (isHeadless() && this.#process) await this.#createWindow(this.#process, address, place)
+        else await this.#startWithWindow(executable, address, place)
+        const window = await this.#whileBrowserRuns(arrival)
+        if (window) return window
+        await delay(RETRY_AFTER_MS)
+      }
+      throw new Error('Chromium ends again and again')
     } finally {
       this.#expected.delete(mark)
     }
   }
 
+  /** null when the browser has ended before the window came, so that another has to open it. */
+  async #whileBrowserRuns(arrival: Promise<WindowTarget>): Promise<WindowTarget | null> {
+    const ended = this.#process?.connection.closed.then(() => null) ?? null
+    const late = delay(WINDOW_EXPECTED_WITHIN_MS, 'late' as const, { ref: false })
+    const outcome = await Promise.race([arrival, ended, late])
+    if (outcome === 'late') throw new Error('Chromium runs but opens no window')
+    return outcome
+  }
+
   /** Headless processes hand nothing over to the one that runs. */
-  async #createWindow({ connection }: BrowserProcess, url: string, place: Rect | null, arrival: Promise<WindowTarget>) {
+  async #createWindow({ connection }: BrowserProcess, url: string, place: Rect | null) {
     const { x: left, y: top, ...size } = place ?? { x: 0, y: 0 }
-    await connection.browser.send('Target.createTarget', { url, newWindow: true, left, top, ...size })
-    return arrival
+    await connection.browser.send('Target.createTarget', { url, newWindow: true, left, top, ...size }).catch(() => {})
   }
 
   /**
    * Started again on the same profile, the browser hands the address to the process that runs there and ends. When that one is
-   * just ending, the address is lost with it, and the next attempt becomes the browser.
+   * just ending, the address is lost with it.
    */
-  async #startWithWindow(executable: string, url: string, place: Rect | null, arrival: Promise<WindowTarget>) {
+  async #startWithWindow(executable: string, url: string, place: Rect | null) {
     const flags = [...FLAGS, ...(isHeadless() ? HEADLESS_FLAGS : []), ...devToolsPort(), `--app=${url}`]
     if (place) flags.push(`--window-position=${place.x},${place.y}`, `--window-size=${place.width},${place.height}`)
     const userDataFolder = this.#options.profileFolder()
     prepareProfile(userDataFolder)
-    for (let attempt = 1; ; attempt++) {
-      const started = new BrowserProcess({ executable, userDataFolder, flags })
-      const answer = await started.connection.browser.send('Browser.getVersion').catch(() => null)
-      if (answer) await this.#adopt(started, answer.product)
-      const outcome = await Promise.race([
-        arrival,
-        this.#process?.connection.closed.then(() => 'ended' as const) ?? ('ended' as const),
-        delay(WINDOW_EXPECTED_WITHIN_MS, 'late' as const, { ref: false }),
-      ])
-      if (typeof outcome === 'object') return outcome
-      if (outcome === 'late' || attempt === START_ATTEMPTS) {
-        throw new Error(`Chromium did not open a window. ${started.errorOutput}`.trim())
-      }
-      await delay(RETRY_AFTER_MS)
+    const started = new BrowserProcess({ executable, userDataFolder, flags })
+    const version = await started.version
+    if (version) return this.#adopt(started, version)
+    const exitCode = await started.ended
+    if (exitCode !== HANDED_OVER && exitCode !== PROFILE_IN_USE) {
+      throw new Error(`Chromium does not start. ${started.errorOutput}`.trim())
     }
   }
 

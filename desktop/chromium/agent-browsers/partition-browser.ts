@@ -18,7 +18,7 @@ const FLAGS = [
 type Options = {
   folder: string
   /** Resolves when no earlier process uses the folder any more. */
-  folderFree: Promise<void>
+  folderFree: Promise<unknown>
   findBrowser: () => string | null
   userAgent: string
   nextPageId: () => number
@@ -31,7 +31,7 @@ export class PartitionBrowser {
   readonly #pages = new Map<string, OffscreenPage>()
   readonly #sessions = new Map<string, DevTools>()
   #running: Promise<BrowserProcess> | null = null
-  #folderFree: Promise<void>
+  #folderFree: Promise<unknown>
   #closed = false
 
   constructor(options: Options) {
