@@ -1,5 +1,5 @@
 import { ApprovalModal } from '../chat/approvals/approval-modal.tsx'
-import { PageRoot } from '../kit/index.ts'
+import { MarkdownAhead, PageRoot } from '../kit/index.ts'
 import { useThemeStore } from '../state/theme.ts'
 import { ChatCard } from './chat-card.tsx'
 import { ComposerRow } from './composer-row.tsx'
@@ -23,6 +23,7 @@ export function App() {
       </main>
       <AgentNotifications />
       <OverlayWindow />
+      <MarkdownAhead />
     </PageRoot>
   )
 }
