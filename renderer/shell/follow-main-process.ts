@@ -1,7 +1,7 @@
 /** Fills the overlay's stores with what the main process knows, and keeps them in step with what it tells. */
 import type { OrbManifest } from '../../window-bridge/orbs.ts'
+import { settle } from '../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
-import { answerOf } from '../state/session/bridge-answer.ts'
 import type { SessionStore } from '../state/session-store.ts'
 import { followTabEvents } from '../state/tab-events.ts'
 import { followTabHealth } from '../state/tab-health.ts'
@@ -26,9 +26,11 @@ export function followMainProcess({ tarvio, sessions, theme }: Surroundings): vo
   )
 }
 
+/** Asks quietly, because not every service that can be asked is there in every version of the app. */
 async function learn<Told>(asked: Promise<Told>, take: (told: Told) => void) {
-  const told = await answerOf(asked)
-  if (told !== undefined) take(told)
+  const told = await settle(asked)
+  if (told.ok) take(told.value)
+  else console.debug('[tarvio]', told.error)
 }
 
 function followTheme(tarvio: TarvioBridge, theme: ThemeStore) {

@@ -1,5 +1,4 @@
 /** Keeps what the overlay shows on the screen: the main process is told where that is, and moves the window if it must. */
-import { withoutWaiting } from '../../../window-bridge/bridge-transport.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import type { SessionStore } from '../../state/session-store.ts'
 import type { ThemeStore } from '../../state/theme-store.ts'
@@ -84,9 +83,9 @@ export class WindowPlace {
     requestAnimationFrame(() => clickThrough.syncMouseInteractivity())
   }
 
-  /** Also at the start: the browser stays over a page that was reloaded. */
+  /** Also at the start: the browser stays over a page that was reloaded. Where there is none, nothing is amiss. */
   #hideBrowser() {
-    withoutWaiting(this.#surroundings.tarvio.embeddedBrowserHide())
+    this.#surroundings.tarvio.embeddedBrowserHide().catch((error) => console.debug('[tarvio]', error))
   }
 }
 
