@@ -20,7 +20,12 @@ export type SignInNotice = {
   name?: string | null
   givenName?: string | null
   pictureUrl?: string | null
+  /** The page found the session when it loaded. It may have been left over, so it never takes another user's place. */
+  isEarlierSession?: boolean
 }
+
+/** The answer for such a session when somebody else is signed in. */
+export const OTHER_USER_SIGNED_IN = 'other_user_signed_in'
 
 export type SignInRequests = {
   'auth:notify-signed-in': (notice: SignInNotice) => Result

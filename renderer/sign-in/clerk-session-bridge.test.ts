@@ -4,6 +4,7 @@ import { setImmediate as turn } from 'node:timers/promises'
 import { create } from 'zustand'
 import { FakePageLink } from '../../test/fakes/page-link.ts'
 import { newOnboardingState } from '../../window-bridge/onboarding-defaults.ts'
+import type { SignInNotice } from '../../window-bridge/sign-in.ts'
 import { createTarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import { ClerkSessionBridge } from './clerk-session-bridge.ts'
 import type { HostedSignIn, HostedSignInStore } from './hosted-sign-in.ts'
@@ -91,6 +92,22 @@ test('while the wizard asks for a sign-in, an old session is ended and a new one
   await news()
   assert.equal(clerk.session?.['id'], 'session-bob')
   assert.deepEqual([reports(), returnsToWizard()], [0, 0])
+})
+
+test('an old session that loads late is ended when somebody else has signed in meanwhile', async () => {
+  link.answer('auth:notify-signed-in', () => ({ ok: false, error: 'other_user_signed_in' }))
+  await signIn('ada')
+  await start('/')
+  await news()
+  assert.equal(clerk.session, null)
+  assert.deepEqual([reports(), returnsToWizard()], [1, 0])
+  await signIn('ada')
+  await news()
+  const notices = link.sent.filter(([channel]) => channel === 'auth:notify-signed-in')
+  assert.deepEqual(
+    notices.map(([, notice]) => (notice as SignInNotice).isEarlierSession),
+    [true, false],
+  )
 })
 
 test('a page that a sign-out leads to returns to the wizard once', async () => {

@@ -4,7 +4,7 @@
  * sign-in comes back from the browser.
  */
 import type { OnboardingState } from '../../window-bridge/onboarding.ts'
-import type { AuthCallbackParams } from '../../window-bridge/sign-in.ts'
+import { type AuthCallbackParams, OTHER_USER_SIGNED_IN } from '../../window-bridge/sign-in.ts'
 import { CALLBACK_KEYS } from '../../window-bridge/sign-in-callback.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import { getClerkAccountProfile, getClerkAccountProfileFromJwt } from './account-profile.ts'
@@ -32,6 +32,8 @@ type SignedInUser = NonNullable<HostedSignIn['user']>
 export class ClerkSessionBridge {
   readonly #dependencies: Dependencies
   #hasNews = false
+  /** Whose session was there when the page loaded, as long as it lasts. */
+  #earlierUserId: string | null = null
   #reportedUserId: string | null = null
   #report: { userId: string; cancel: AbortController } | null = null
   #wasSignedIn = false
@@ -56,7 +58,7 @@ export class ClerkSessionBridge {
 
   #follow({ isReady, user }: HostedSignIn) {
     if (!isReady) return
-    const isFirstNews = !this.#hasNews
+    if (!this.#hasNews || !user) this.#earlierUserId = user?.id ?? null
     this.#hasNews = true
     if (this.#report?.userId !== user?.id) {
       this.#report?.cancel.abort()
@@ -69,23 +71,25 @@ export class ClerkSessionBridge {
     }
     this.#wasSignedIn = true
     this.#askedForReentry = false
-    if (user.id !== this.#reportedUserId && !this.#report) void this.#reportUser(user, isFirstNews)
+    if (user.id !== this.#reportedUserId && !this.#report) void this.#reportUser(user)
   }
 
   /** A report that fails is made again when the kit next has news of its user. */
-  async #reportUser(user: SignedInUser, isFromEarlierPage: boolean) {
+  async #reportUser(user: SignedInUser) {
     const cancel = new AbortController()
     const report = { userId: user.id, cancel }
     this.#report = report
+    const isEarlierSession = user.id === this.#earlierUserId
     try {
       const wizard = await this.#readWizard()
       if (wizard?.authRequired) {
         // Undated is what the bridge answers when nothing could be read.
-        if (isFromEarlierPage && wizard.updatedAt !== null) await this.#endLeftOverSession()
+        if (isEarlierSession && wizard.updatedAt !== null) await this.#endLeftOverSession()
         return
       }
-      const error = await this.#notifySignedIn(user, cancel.signal)
-      if (error) console.warn('[tarvio:auth] notifySignedIn returned an error', error)
+      const error = await this.#notifySignedIn(user, cancel.signal, isEarlierSession)
+      if (error === OTHER_USER_SIGNED_IN) await this.#endLeftOverSession()
+      else if (error) console.warn('[tarvio:auth] notifySignedIn returned an error', error)
       else this.#reportedUserId = user.id
     } catch (error) {
       if (!cancel.signal.aborted) console.warn('[tarvio:auth] notifySignedIn failed', error)
@@ -94,12 +98,12 @@ export class ClerkSessionBridge {
     }
   }
 
-  async #notifySignedIn(user: SignedInUser, signal: AbortSignal): Promise<string | null> {
+  async #notifySignedIn(user: SignedInUser, signal: AbortSignal, isEarlierSession = false): Promise<string | null> {
     const { tarvio } = this.#dependencies
     const jwt = await askUntilThere(() => this.#clerk.session?.getToken(), { ...TOKEN_PATIENCE, signal })
     if (!jwt) return 'signed in but no session JWT was available yet'
     const profile = getClerkAccountProfile(user) ?? getClerkAccountProfileFromJwt(jwt)
-    const answer = await notifySignedIn(tarvio.auth, { userId: user.id, jwt, ...profile }, signal)
+    const answer = await notifySignedIn(tarvio.auth, { userId: user.id, jwt, ...profile, isEarlierSession }, signal)
     signal.throwIfAborted()
     return answer.ok ? null : answer.error
   }
@@ -136,7 +140,7 @@ export class ClerkSessionBridge {
       await this.#clerk.handleRedirectCallback(signInReturnAddresses(target), async (to) => {
         page.history.replaceState(page.history.state, '', to.startsWith('/') ? to : target)
       })
-      await this.#reportToWizard()
+      await this.#reportNewSession()
       setTimeout(() => page.location.reload(), RELOAD_AFTER_MS)
     } catch (error) {
       console.warn('[tarvio:auth] handleRedirectCallback failed', error)
@@ -145,10 +149,10 @@ export class ClerkSessionBridge {
     }
   }
 
-  /** After the reload the session would count as left over. */
-  async #reportToWizard() {
+  /** After the reload the session would count as an earlier one. */
+  async #reportNewSession() {
     const { user } = this.#clerk
-    if (!user || !isOnboardingWindow(this.#dependencies.page.location.search)) return
+    if (!user) return
     const error = await this.#notifySignedIn(user, new AbortController().signal)
     if (error) throw new Error(error)
   }

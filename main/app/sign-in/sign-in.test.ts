@@ -83,6 +83,12 @@ test('a user who signs in while another is signed in signs that one out first', 
   )
 })
 
+test("a session that a page merely finds never takes another user's place", async () => {
+  assert.deepEqual(await tell('bob', { isEarlierSession: true }), { ok: true })
+  assert.deepEqual(await tell('ada', { isEarlierSession: true }), { ok: false, error: 'other_user_signed_in' })
+  assert.equal(accounts.getActiveProfile()?.clerkUserId, 'bob')
+})
+
 test('the token is encrypted and nobody else can read its file', async () => {
   await tell('ada')
   const path = fileOf('ada', 'auth', 'machine-token.json')

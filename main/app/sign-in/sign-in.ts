@@ -4,7 +4,7 @@
  */
 import type { TarvioAccount } from '../../../window-bridge/account.ts'
 import { errorMessage, type Result } from '../../../window-bridge/result.ts'
-import type { SignInNotice } from '../../../window-bridge/sign-in.ts'
+import { OTHER_USER_SIGNED_IN, type SignInNotice } from '../../../window-bridge/sign-in.ts'
 import type { AccountProfiles } from '../accounts/account-profiles.ts'
 import type { ProfileSwitch } from '../accounts/profile-switch.ts'
 import type { AccountRecord, SignedInProfile } from '../accounts/tarvio-account.ts'
@@ -50,6 +50,10 @@ export class SignIn {
     const subject = readJwtSubject(notice.jwt)
     const userId = notice.userId?.trim() || subject
     if (!userId || (subject && subject !== userId)) return { ok: false, error: 'invalid_user' }
+    const currentUserId = this.#wantedUserId ?? this.#dependencies.accounts.getActiveProfile()?.clerkUserId
+    if (notice.isEarlierSession && currentUserId && currentUserId !== userId) {
+      return { ok: false, error: OTHER_USER_SIGNED_IN }
+    }
     const refusal = this.#limit.refuse(userId)
     if (refusal) return { ok: false, error: refusal }
 
