@@ -22,6 +22,8 @@ export const BEFORE_MESSAGES = ',\n  "messages": ['
 export const AFTER_MESSAGES = '\n  ]\n}'
 const MESSAGE_START = '\n    {'
 const MESSAGE_END = '\n    }'
+/** In a message, what is said comes before them. */
+const PICTURES = ',\n      "imageAttachments"'
 
 /** Up to the first message. */
 export function writeHead({ sessionId, projectPath, createdAt, updatedAt, model }: SavedChatSession): string {
@@ -55,7 +57,11 @@ function readAsFarAsItGoes(text: string): object | undefined {
   let start = text.indexOf(MESSAGE_START, headEnd)
   while (start >= 0) {
     const end = text.indexOf(MESSAGE_END, start) + MESSAGE_END.length
-    if (end < start) break
+    if (end < start) {
+      const words = parseJson(text.slice(start, text.indexOf(PICTURES, start)) + MESSAGE_END)
+      if (words) messages.push(words)
+      break
+    }
     const message = parseJson(text.slice(start, end))
     if (message) messages.push(message)
     start = text.indexOf(MESSAGE_START, message ? end : start + 1)
