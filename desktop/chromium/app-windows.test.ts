@@ -115,6 +115,18 @@ test('what leaves the page is decided by the app before anything reaches a serve
   server.closeAllConnections()
 })
 
+test('no other program of this computer can pass off a page as one of the app', async () => {
+  const server = createServer((_request, response) => response.end())
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const { port } = server.address() as AddressInfo
+  const window = await windows.openLoaded()
+  const load = (host: string) =>
+    inPage(window, `fetch('http://${host}:${port}', { mode: 'no-cors' }).then(() => 'answered', () => 'not found')`)
+  assert.deepEqual([await load('other.localhost'), await load('tarvio.localhost')], ['answered', 'not found'])
+  server.close()
+  server.closeAllConnections()
+})
+
 test('a page learns where a file lies that the user picked, and the app hears of it', async () => {
   const given: string[] = []
   windows.onFileGiven((file) => given.push(file))

@@ -6,11 +6,15 @@ import { EventEmitter } from 'node:events'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { DevTools, Rect } from '../desktop-shell.ts'
 import { BrowserProcess } from './browser-process.ts'
+import { PAGE_ORIGIN } from './page-requests.ts'
 import { prepareProfile } from './window-profile.ts'
 
 const FLAGS = [
   '--class=Tarvio', // or task bars would put the windows together with those of the user's own browser
   '--disable-popup-blocking',
+  // The host answers the pages' own address itself. Looked up, it would lead to whatever serves web pages on this computer,
+  // and those could then reach the app through the window that shows or opened them.
+  `--host-resolver-rules=MAP ${new URL(PAGE_ORIGIN).host} ~NOTFOUND`,
   // Or opening one window reports the others as hidden for a moment.
   '--disable-backgrounding-occluded-windows',
   // Pages of the browser's own that an app window has no use for.
