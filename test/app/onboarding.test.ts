@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readFileSync } from 'node:fs'
+import { mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { chromium } from 'playwright-core'
@@ -13,6 +13,8 @@ test('a new user comes to their own account, straight there the next time, and o
   const programs = new FakePrograms(device.home)
   programs.install('xdg-open', 'echo "$1" > "$HOME/opened"')
   for (const installer of ['curl', 'npm', 'brew', 'secret-tool']) programs.install(installer, 'exit 1')
+  mkdirSync(join(device.home, '.local/bin'), { recursive: true })
+  programs.install('../.local/bin/claude', `echo '{"loggedIn":true}'`) // the account that this user connects
   const environment = {
     PATH: `${programs.folder}:${process.env.PATH}`,
     TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}`,
