@@ -1,5 +1,5 @@
 /** A chat tab of the overlay, as the session store keeps it. */
-import type { ChatMessageRecord, PlanProposal, TabStatus, TokenUsage } from '../../window-bridge/chat.ts'
+import type { ChatMessageRecord, PlanProposal, TabStatus, TokenUsage, UsageCounter } from '../../window-bridge/chat.ts'
 import type { MediaType } from '../../window-bridge/media.ts'
 import type { BrowserTab, TabAttachment } from '../../window-bridge/prompt-context.ts'
 
@@ -97,15 +97,6 @@ export type SessionTab = {
   /** Cleared in the middle of an answer, of which the rest is not shown. */
   isAnswerUnwanted?: boolean
 }
-
-export const USAGE_COUNTERS = [
-  'input_tokens',
-  'output_tokens',
-  'total_tokens',
-  'cache_read_input_tokens',
-  'cache_creation_input_tokens',
-] as const
-export type UsageCounter = (typeof USAGE_COUNTERS)[number]
 
 export const DEFAULT_TAB_TITLE = 'New Tab'
 

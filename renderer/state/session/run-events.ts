@@ -3,16 +3,17 @@
  * everything else changes the tab.
  */
 import { withoutWaiting } from '../../../window-bridge/bridge-transport.ts'
-import type {
-  AssistantPayload,
-  EventOfType,
-  NormalizedEvent,
-  NormalizedEventType,
+import {
+  type AssistantPayload,
+  type EventOfType,
+  type NormalizedEvent,
+  type NormalizedEventType,
+  USAGE_COUNTERS,
 } from '../../../window-bridge/chat.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import { PUBLIC_INTERNAL_ANSWER, type PublicTextRules, sanitizePublicAssistantText } from '../public-text.ts'
 import type { RunActions } from '../session-store-types.ts'
-import { type SessionTab, USAGE_COUNTERS } from '../session-tab.ts'
+import type { SessionTab } from '../session-tab.ts'
 import { AnswerWriter } from './answer-writer.ts'
 import { answerOf } from './bridge-answer.ts'
 import { changeTab, findTab, newMessage, type SessionAccess } from './changes.ts'
