@@ -33,10 +33,14 @@ export function ClosableTabs({ label, tabs, activeId, onSelect, onClose }: Closa
   const strip = useRef<HTMLDivElement>(null)
   const [focusedId, setFocusedId] = useState<string | null>(null)
   const reachableId = tabs.some(({ id }) => id === focusedId) ? focusedId : activeId
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new tab may have become active out of sight.
+  const activeTitle = tabs.find(({ id }) => id === activeId)?.title
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another tab, or a longer title, may stand out of sight.
   useEffect(() => {
-    strip.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ inline: 'nearest', block: 'nearest' })
-  }, [activeId])
+    const active = strip.current?.querySelector('[aria-selected="true"]')
+    const observer = new ResizeObserver(() => active?.scrollIntoView({ inline: 'nearest', block: 'nearest' }))
+    observer.observe(strip.current!) // which calls it at once
+    return () => observer.disconnect()
+  }, [activeId, activeTitle])
   const close = (id: string) => {
     const index = tabs.findIndex((tab) => tab.id === id)
     const buttons = strip.current?.querySelectorAll<HTMLElement>('[role="tab"]')
