@@ -76,6 +76,7 @@ test('without a model any text still finds by its words', async (t) => {
       '"Ann': 1,
       'key: NEAR/2 ann*': 1,
       'Ann\0': 1,
+      ['ann has a dog '.repeat(50_000)]: 1, // a pasted article
       '🎉 party': 0,
       '" "': 0,
       '': 0,
@@ -86,6 +87,9 @@ test('without a model any text still finds by its words', async (t) => {
       assert.equal(found.length, hits, query)
     }
     assert.throws(() => service.search('Ann AND (', inUser), /syntax error/)
+
+    service.getDb('user', 'user').exec('DROP TABLE memories_fts')
+    await assert.rejects(service.search('Ann', { ...inUser, semantic: true }), /memories_fts/) // not "nothing found"
   }
 })
 

@@ -21,6 +21,12 @@ export type MemorySearchOptions = {
 /** Found only by those who ask for the tag. */
 const SEARCH_EXCLUDED_TAGS = ['dream:staged', 'archived']
 
+/** The time for a search grows with their square: a pasted article would hold up the app for minutes. */
+const MOST_WORDS = 200
+/** Of a text that is no expression. The longest ones say most about it. */
+const WORDS_OF_TEXT = 30
+const LONGEST_WORD = 300 // a web address
+
 const LEAST_SIMILARITY = 0.3
 const TEXT_WEIGHT = 0.3
 const MEANING_WEIGHT = 0.7
@@ -33,6 +39,24 @@ type TextHit = MemorySearchResult & { row: number; file: SearchedFile }
 
 /** `query` is an FTS5 expression; throws when it is none. */
 export function searchWords(files: SearchedFile[], query: string, filter: Filter): TextHit[] {
+  if ((query.match(/[\p{L}\p{N}]+/gu)?.length ?? 0) > MOST_WORDS) throw new Error('too many words for one search')
+  return findMatches(files, query, filter)
+}
+
+/** Takes what people write, which is often no FTS5 expression: then any of its words counts. */
+export function searchText(files: SearchedFile[], query: string, filter: Filter): TextHit[] {
+  try {
+    return searchWords(files, query, filter)
+  } catch {
+    const words = query.replace(/["\0]/g, '').split(/\s+/)
+    const distinct = [...new Set(words)].filter((word) => word && word.length <= LONGEST_WORD)
+    if (distinct.length === 0) return []
+    const telling = distinct.sort((a, b) => b.length - a.length).slice(0, WORDS_OF_TEXT)
+    return findMatches(files, telling.map((word) => `"${word}"`).join(' OR '), filter)
+  }
+}
+
+function findMatches(files: SearchedFile[], expression: string, filter: Filter): TextHit[] {
   const { condition, values } = findable(filter)
   const hits = files.flatMap((file) => {
     const rows = file.db
@@ -41,21 +65,10 @@ export function searchWords(files: SearchedFile[], query: string, filter: Filter
          FROM memories_fts JOIN memories ON memories.rowid = memories_fts.rowid
          WHERE memories_fts MATCH ? AND ${condition} ORDER BY memories_fts.rank LIMIT ?`,
       )
-      .all(query, ...values, filter.limit) as (MemoryRow & { row: number; rank: number })[]
+      .all(expression, ...values, filter.limit) as (MemoryRow & { row: number; rank: number })[]
     return rows.map((row) => ({ entry: rowToEntry(row), rank: row.rank, row: row.row, file }))
   })
   return hits.sort((a, b) => a.rank - b.rank).slice(0, filter.limit)
-}
-
-/** Takes what people write, which is often no FTS5 expression: then any of its words counts. */
-export function searchText(files: SearchedFile[], query: string, filter: Filter): TextHit[] {
-  try {
-    return searchWords(files, query, filter)
-  } catch {
-    const words = new Set(query.replace(/["\0]/g, '').split(/\s+/).filter(Boolean))
-    if (words.size === 0) return []
-    return searchWords(files, Array.from(words, (word) => `"${word}"`).join(' OR '), filter)
-  }
 }
 
 /** Weighs the hits of both kinds of search against each other. The vectors of the files must be in step with them. */

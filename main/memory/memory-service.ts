@@ -215,14 +215,16 @@ export class MemoryService {
   async semanticSearchImpl(query: string, options: MemorySearchOptions = {}): Promise<MemorySearchResult[]> {
     const vector = await this.#embedQuery(query)
     const files = this.#searchedFiles(options)
-    if (vector) await Promise.all(files.map(({ vectors }) => vectors.refresh()))
-    const textHits = this.#searchText(files, query, options)
-    return vector ? searchMeaning(files, vector, textHits, this.#filter(options)) : withoutPlaces(textHits)
+    const filter = this.#filter(options)
+    if (!vector) return withoutPlaces(searchText(files, query, filter))
+    await Promise.all(files.map(({ vectors }) => vectors.refresh()))
+    return searchMeaning(files, vector, this.#searchTextBeside(files, query, filter), filter)
   }
 
-  #searchText(files: SearchedFile[], query: string, options: MemorySearchOptions) {
+  /** What is found by meaning is worth something without it. */
+  #searchTextBeside(...search: Parameters<typeof searchText>) {
     try {
-      return searchText(files, query, this.#filter(options))
+      return searchText(...search)
     } catch (error) {
       this.log(`[memory] no search by words: ${errorMessage(error)}`)
       return []
