@@ -1,6 +1,6 @@
 const REFUSED_KEY = /API_KEY_INVALID|API key (not valid|not found|expired)/i
 const TOO_MUCH =
-  /(context|prompt).{0,20}(length|window|size)|(prompt|input|request|image)\b.{0,40}(too (long|large)|exceeds)\b/i
+  /(context|prompt).{0,20}(length|window|size)|(prompt|input|request|image)\b.{0,40}(too (long|large)|exceeds?)\b|too many (images|tokens)/i
 /** More than the account may send in a minute, so that waiting does not help. */
 const TOO_MUCH_FOR_A_MINUTE = /request too large/i
 const JUDGED_LENGTH = 10_000

@@ -84,6 +84,8 @@ const failures: { a: Answer; asked: string[]; outcome: string | RegExp; logged?:
     failWith(400, "This model's maximum context length is 8192 tokens."),
     failWith(400, 'prompt is too long: 208310 tokens > 200000 maximum'),
     failWith(400, 'messages.0.content.1.image.source.base64: image exceeds 5 MB maximum'),
+    failWith(400, 'At least one of the image dimensions exceed max allowed size for many-image requests: 2000 pixels'),
+    failWith(400, 'Too many images provided. This model supports up to 5 images.'),
     json(
       [{ error: { message: 'The input token count (1200000) exceeds the maximum number of tokens allowed.' } }],
       400,
