@@ -28,14 +28,17 @@ test('only links that a reader would see count', () => {
 const titles: [title: string, key: RegExp][] = [
   ['  Acme Corp!', /^acme-corp$/],
   ['a_b - c', /^a-b-c$/],
-  ['Café', /^caf$/],
+  ['Café', /^caf-[0-9a-f]{6}$/],
   ['?!', /^untitled$/],
+  ['🎉', /^untitled-[0-9a-f]{6}$/],
+  ['Party 🎉', /^party$/],
   ['Москва', /^untitled-[0-9a-f]{6}$/],
   ['2024 年', /^2024-[0-9a-f]{6}$/],
 ]
 test('titles in any script get keys of their own', () => {
   for (const [title, key] of titles) assert.match(slugify(title), key)
   assert.notEqual(slugify('Москва'), slugify('Киев'))
+  assert.notEqual(slugify('Müller'), slugify('Möller'))
   assert.equal(slugify('Москва'), slugify(' москва'))
 })
 

@@ -1,8 +1,11 @@
 import { createHash } from 'node:crypto'
 
+/** The key of a title that holds nothing but punctuation. */
+export const UNTITLED = 'untitled'
+
 /**
- * The key for a title. Only ASCII letters survive in it, so a title in another script is told apart by a hash; otherwise
- * all of them would get the same key and replace each other.
+ * The key for a title. Only ASCII letters survive in it, so a title that loses letters is told apart by a hash: "Müller" and
+ * "Möller", or any two titles in another script, would otherwise get the same key and replace each other.
  */
 export function slugify(text: string): string {
   const title = text.toLowerCase().trim()
@@ -10,8 +13,9 @@ export function slugify(text: string): string {
     .replace(/[^a-z0-9_\s-]/g, '')
     .replace(/[\s_-]+/g, '-')
     .replace(/^-|-$/g, '')
-  const slug = words || 'untitled'
-  return /[\p{L}--\p{Script=Latin}]/v.test(title) ? `${slug}-${shortHash(title, 6)}` : slug
+  const slug = words || UNTITLED
+  const telling = words ? /[\p{L}--[a-z]]/v : /[^\p{P}\s]/u // where there is no word, an emoji tells titles apart too
+  return telling.test(title) ? `${slug}-${shortHash(title, 6)}` : slug
 }
 
 export function shortHash(text: string, digits: number): string {

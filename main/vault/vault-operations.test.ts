@@ -29,6 +29,14 @@ for (const { given, key } of writtenKeys) {
   })
 }
 
+test('texts that no word tells apart do not replace each other', async (t) => {
+  const { client, memories } = await createTestVault(t)
+  const values = ['!?', '...', '🎉', '👍', 'Müller', 'Möller']
+  for (const value of values) await client.call('vault.write', { value })
+  const stored = memories.list('user', 'user').map(({ value }) => value)
+  assert.deepEqual(stored.toSorted(), values.toSorted())
+})
+
 const source = { scope: 'user', scopeId: 'user', sourceKey: 'source' }
 const refusals = [
   { method: 'vault.write', params: { value: '' }, code: -32002, message: 'value must be a non-empty string' },

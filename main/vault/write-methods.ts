@@ -7,6 +7,7 @@ import {
   scopeInstance,
   shortHash,
   slugify,
+  UNTITLED,
 } from '../memory/index.ts'
 import { VAULT_RPC_ERROR_CODES, VaultRpcError } from './rpc-errors.ts'
 import { invalid, readScope, readText, readWriteScope, type VaultParams } from './vault-parameters.ts'
@@ -34,7 +35,7 @@ function vaultWrite(memories: MemoryService, params: VaultParams, log: Log): Wri
   const value = readText(params, 'value')
   const scope = readWriteScope(params.scope ?? 'user', 'External writes are only allowed to scopes')
   const { scopeId } = scopeInstance(scope, scope) // each of the two has one file, whatever id is sent
-  const key = chooseKey(params, value)
+  const key = chooseKey(params, value, (key) => memories.get(scope, scopeId, key)?.value)
   const tags = readTags(params.tags)
   const client = readClient(params)
 
@@ -47,11 +48,12 @@ function vaultWrite(memories: MemoryService, params: VaultParams, log: Log): Wri
   return { id: `${scope}:${scopeId}:${key}`, key, scope, scopeId, updatedAt, created }
 }
 
-function chooseKey(params: VaultParams, value: string): string {
-  const name = params.key || params.title
-  if (!name) return deriveKey(value)
+function chooseKey(params: VaultParams, value: string, read: (key: string) => string | undefined): string {
+  const name = params.key || params.title || ''
   if (typeof name !== 'string') throw new Error('key and title must be strings')
-  return slugify(name)
+  const key = name ? slugify(name) : deriveKey(value)
+  // This one names nothing, so whatever else stands under it must not be replaced.
+  return key === UNTITLED && (read(key) ?? value) !== value ? `${key}-${shortHash(value, 6)}` : key
 }
 
 function deriveKey(value: string): string {
