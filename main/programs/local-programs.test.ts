@@ -4,6 +4,7 @@ import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, wr
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
 import { LocalPrograms } from './local-programs.ts'
 
 let folder: string
@@ -75,18 +76,19 @@ test('where too many files are open no program starts, and the app goes on', () 
 })
 
 const endings = [
-  { rule: 'at its time limit', timeoutMs: 300, quitsAfterMs: 5_000, error: /^installer did not end within/ },
-  { rule: 'at the quit', timeoutMs: 5_000, quitsAfterMs: 300, error: /^installer was stopped/ },
+  { rule: 'at its time limit', timeoutMs: 1_000, quits: false, error: /^installer did not end within/ },
+  { rule: 'at the quit', timeoutMs: 60_000, quits: true, error: /^installer was stopped/ },
 ]
-for (const { rule, timeoutMs, quitsAfterMs, error } of endings) {
+for (const { rule, timeoutMs, quits, error } of endings) {
   test(`a program ends ${rule}, with all that it has started`, async () => {
-    const installer = addProgram('installer', `(trap '' TERM HUP; sleep 60) & echo $! > '${folder}/child'; wait`)
-    const quit = setTimeout(() => programs.close(), quitsAfterMs)
-    const result = await programs.run(installer, [], timeoutMs)
-    clearTimeout(quit)
+    const child = join(folder, 'child')
+    const installer = addProgram('installer', `(trap '' TERM HUP; sleep 60) & echo $! > '${child}'; wait`)
+    const ending = programs.run(installer, [], timeoutMs)
+    while (!existsSync(child) || !readFileSync(child, 'utf8')) await wait(10)
+    if (quits) programs.close()
+    const result = await ending
     assert.match(result.ok ? '' : result.error, error)
-    const child = readFileSync(join(folder, 'child'), 'utf8').trim()
-    assert.equal(isRunning(child), false)
+    assert.equal(isRunning(readFileSync(child, 'utf8').trim()), false)
   })
 }
 
