@@ -4,6 +4,8 @@ import { useComposer, useSessionStore, useVoiceInput } from '../../stores.ts'
 import type { MentionRange } from './mentions.ts'
 import { HIGHLIGHTED_ROW_ID } from './typeahead-menu.tsx'
 
+export const FIELD_ID = 'composer-field'
+
 /** The text grows with what is written; the field around it scrolls when it has become six lines. */
 export function ComposerField({ field }: { field: RefObject<HTMLTextAreaElement | null> }) {
   const text = useComposer((state) => state.text)
@@ -38,6 +40,7 @@ export function ComposerField({ field }: { field: RefObject<HTMLTextAreaElement 
       )}
       <textarea
         ref={field}
+        id={FIELD_ID}
         rows={1}
         aria-label="Message"
         aria-activedescendant={isChoosing ? HIGHLIGHTED_ROW_ID : undefined}

@@ -2,7 +2,7 @@ import { type DragEvent, useRef, useState } from 'react'
 import { useComposer } from '../../stores.ts'
 import { AttachmentChips } from './attachment-chips.tsx'
 import { ComposerButtons } from './composer-buttons.tsx'
-import { ComposerField } from './composer-field.tsx'
+import { ComposerField, FIELD_ID } from './composer-field.tsx'
 import { ComposerNotes } from './composer-notes.tsx'
 import { DestinationPill, ReplyBar } from './destination.tsx'
 import { PlusMenu } from './plus-menu.tsx'
@@ -19,12 +19,13 @@ export function InputBar() {
       <TypeaheadMenu box={box} field={field} />
       <ReplyBar />
       <AttachmentChips />
-      <div className="input-bar-row">
+      {/* A press beside the text moves the window, and still leads to the text when it stays a click. */}
+      <label className="input-bar-row" htmlFor={FIELD_ID}>
         <PlusMenu field={field} />
         <DestinationPill />
         <ComposerField field={field} />
         <ComposerButtons />
-      </div>
+      </label>
       <ComposerNotes />
     </div>
   )
