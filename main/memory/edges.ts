@@ -22,10 +22,16 @@ export function indexEdges(db: DatabaseSync, sourceKey: string, text: string, op
   if (typeof sourceKey !== 'string' || !sourceKey) throw new Error('indexEdges: sourceKey must be a non-empty string')
   const titles = parseWikilinks(text)
   inTransaction(db, () => {
-    const replaced = keepLearned ? "source_id = ? AND created_by_phase = 'wikilink'" : 'source_id = ?'
-    db.prepare(`DELETE FROM edges WHERE ${replaced}`).run(sourceKey)
+    if (keepLearned) {
+      const isGone = "created_by_phase = 'wikilink' AND target_title NOT IN (SELECT value FROM json_each(?))"
+      db.prepare(`DELETE FROM edges WHERE source_id = ? AND ${isGone}`).run(sourceKey, JSON.stringify(titles))
+    } else db.prepare('DELETE FROM edges WHERE source_id = ?').run(sourceKey)
     if (titles.length === 0) return
-    const insert = db.prepare('INSERT OR IGNORE INTO edges (source_id, target_title, created_at) VALUES (?, ?, ?)')
+    // A learned link that is now written fades no more.
+    const insert = db.prepare(
+      `INSERT INTO edges (source_id, target_title, created_at) VALUES (?, ?, ?)
+       ON CONFLICT DO UPDATE SET created_by_phase = 'wikilink', weight = max(weight, excluded.weight)`,
+    )
     for (const title of titles) insert.run(sourceKey, title, now)
   })
 }

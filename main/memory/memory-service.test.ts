@@ -119,6 +119,8 @@ test('only a caller who asks for it keeps the links that came from use', (t) => 
   service.set('user', 'user', 'home', '[[new]]', { ...by, keepLearnedLinks: true })
   service.set('user', 'user', 'later', 'now it is there', by)
   assert.deepEqual(edgesOf(service), ['home > later = later, import-llm', 'home > new = null, wikilink'])
+  service.set('user', 'user', 'home', '[[new]] [[later]]', { ...by, keepLearnedLinks: true })
+  assert.deepEqual(edgesOf(service), ['home > later = later, wikilink', 'home > new = null, wikilink'])
   service.set('user', 'user', 'home', '[[new]]', by)
   assert.deepEqual(edgesOf(service), ['home > new = null, wikilink'])
 })
