@@ -3,7 +3,7 @@ import { setUp } from './setup.ts'
 
 await setUp()
 console.log('Starting Tarvio…')
-const app = spawn(process.execPath, ['--use-system-ca', 'main/index.ts', ...process.argv.slice(2)], {
+const app = spawn(process.execPath, ['--use-system-ca', 'main/index.js', ...process.argv.slice(2)], {
   stdio: 'inherit',
 })
 process.on('SIGINT', () => {})

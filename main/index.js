@@ -1,4 +1,7 @@
-/** Where every process of the app begins; `start.ts` goes on. */
+/**
+ * Where every process of the app begins; `start.ts` goes on. This file alone is JavaScript: for a TypeScript file that is not
+ * in the cache yet, Node loads its compiler, which takes longer than all the rest.
+ */
 import { enableCompileCache } from 'node:module'
 import { join } from 'node:path'
 
