@@ -74,8 +74,9 @@ export type TabActions = {
   setBaseDirectory(path: string): void
   addDirectory(path: string): void
   removeDirectory(path: string): void
-  /** These four are about the active tab. */
-  addAttachments(attachments: TabAttachment[]): void
+  /** Files that take their time belong to the tab that was active when the user gave them. */
+  addAttachments(attachments: TabAttachment[], tabId?: string): void
+  /** These three are about the active tab. */
   removeAttachment(attachmentId: string): void
   clearAttachments(): void
   addSystemMessage(content: string): void

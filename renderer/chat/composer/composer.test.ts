@@ -88,6 +88,18 @@ test('files only go to the main chat: elsewhere they stay, and the user is told'
   assert.deepEqual(tab().attachments, [])
 })
 
+test('chosen files go with the conversation for which they were chosen, wherever the user is by then', async () => {
+  const { composer, store, tab } = openComposer({}, { 'tarvio:attach-files': [picture] })
+  const first = tab().id
+  const second = await store.getState().createTab()
+  const choosing = composer.getState().chooseFiles()
+  store.getState().selectTab(first)
+  await choosing
+  assert.deepEqual(tab().attachments, [])
+  store.getState().selectTab(second)
+  assert.deepEqual(tab().attachments, [picture])
+})
+
 test('Escape closes the list, then ends the reply, then hides the window', () => {
   const { team } = createTeam({ ...ada, replyingTo: { senderName: 'Ada', preview: 'Done' } })
   const { composer, type, press, sentOn } = openComposer({ team })

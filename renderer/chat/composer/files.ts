@@ -10,7 +10,7 @@ const ANNOUNCED_AFTER_MS = 300
 
 export type FileActions = {
   /** Resolves when all files that were given so far are attached. */
-  filesRead: Promise<unknown>
+  filesRead: Promise<void>
   attachFiles(files: readonly File[]): Promise<TabAttachment[]>
   /** In code mode the model is asked to read the files at once. */
   dropFiles(files: readonly File[]): Promise<void>
@@ -25,22 +25,24 @@ export function createFileActions(
 ): FileActions {
   /** A prompt that is sent meanwhile waits for them. */
   function reading<Value>(work: Promise<Value>): Promise<Value> {
-    setState(({ filesRead }) => ({ filesRead: Promise.all([filesRead, work]), fileProblem: null }))
+    setState(({ filesRead }) => ({ filesRead: filesRead.then(() => work).then(() => {}), fileProblem: null }))
     return work
   }
 
   async function attachAll(files: readonly File[]): Promise<TabAttachment[]> {
+    const { activeTabId, addAttachments } = sessions.getState()
     const read = await Promise.all(files.map((file) => settle(toAttachment(file))))
     const attachments = read.flatMap((outcome) => (outcome.ok ? outcome.value : []))
-    if (attachments.length) sessions.getState().addAttachments(attachments)
+    if (attachments.length) addAttachments(attachments, activeTabId)
     const unread = files.filter((_, index) => !read[index]!.ok).map(({ name }) => name)
     if (unread.length) setState({ fileProblem: unreadMessage(unread) })
     return attachments
   }
 
   async function attachPasted(picture: File): Promise<void> {
+    const { activeTabId, addAttachments } = sessions.getState()
     const pasted = await settle(readAsDataUrl(picture).then(tarvio.pasteImage))
-    if (pasted.ok && pasted.value) sessions.getState().addAttachments([pasted.value])
+    if (pasted.ok && pasted.value) addAttachments([pasted.value], activeTabId)
     else setState({ fileProblem: 'The pasted picture could not be read, so it was not attached.' })
   }
 
@@ -58,9 +60,10 @@ export function createFileActions(
     },
     pasteImage: (picture) => reading(attachPasted(picture)),
     async chooseFiles() {
+      const { activeTabId, addAttachments } = sessions.getState()
       const chosen = await settle(tarvio.attachFiles())
       if (!chosen.ok) setState({ fileProblem: `The files could not be attached: ${chosen.error}` })
-      else if (chosen.value?.length) sessions.getState().addAttachments(chosen.value)
+      else if (chosen.value?.length) addAttachments(chosen.value, activeTabId)
       getState().focusField()
     },
   }

@@ -20,11 +20,12 @@ export function createOverlayActions({ getState, setState }: SessionAccess, tarv
     },
     setPermissionMode: (permissionMode) => setState({ permissionMode }),
     async capturePin() {
-      if (getState().pinCapturing) return
+      const { pinCapturing, activeTabId, addAttachments } = getState()
+      if (pinCapturing) return
       setState({ pinCapturing: true })
       try {
         const screenshot = await tarvio.takeScreenshot()
-        if (screenshot) getState().addAttachments([screenshot])
+        if (screenshot) addAttachments([screenshot], activeTabId)
       } finally {
         setState({ pinCapturing: false })
       }

@@ -153,8 +153,8 @@ export function createTabActions(
         additionalDirs: additionalDirs.filter((dir) => dir !== path),
       }))
     },
-    addAttachments(added) {
-      changeActiveTab(access, ({ attachments }) => ({ attachments: [...attachments, ...added] }))
+    addAttachments(added, tabId = getState().activeTabId) {
+      changeTab(access, tabId, ({ attachments }) => ({ attachments: [...attachments, ...added] }))
     },
     removeAttachment(attachmentId) {
       changeActiveTab(access, ({ attachments }) => ({
