@@ -36,7 +36,7 @@ export function createSessionStore({ tarvio, activeOrgId, runCompleted }: Depend
       ...initialTabState(),
       ...createTabActions(access, { tarvio, hydrateWhenEmpty: loader.hydrateWhenEmpty, persistTabTail }),
       sendMessage: createSendMessage(access, { tarvio, persistTabTail, activeOrgId }),
-      ...createBranchActions(access, tarvio),
+      ...createBranchActions(access, { tarvio, persistTabTail }),
       ...createRunActions(access, { tarvio, persistTabTail, runCompleted }),
       resolvePendingPlan: createPlanDecision(access, tarvio),
       resumeSession: loader.resumeSession,

@@ -8,9 +8,11 @@ import type { CliProblem, CliRoute } from './cli-routes.ts'
 import { deliverPrompt, isStillWanted, packPrompt } from './outgoing-prompt.ts'
 import { ALREADY_RUNNING, failRequest } from './run-state.ts'
 
+type Dependencies = { tarvio: TarvioBridge; persistTabTail: (tabId: string, when?: 'now') => void }
+
 export function createBranchActions(
   access: SessionAccess,
-  tarvio: TarvioBridge,
+  { tarvio, persistTabTail }: Dependencies,
 ): Pick<SendingActions, 'editAndResend' | 'switchBranch'> {
   /** An answer that is still coming would go on under the other version. */
   function findMessage(messageId: string) {
@@ -51,6 +53,7 @@ export function createBranchActions(
         needsContextRecovery: false,
         isAnswerUnwanted: false,
       }))
+      persistTabTail(tab.id, 'now') // what the user wrote is safe whatever becomes of the prompt
       resend({ ...tab, messages: before }, edited)
     },
     switchBranch(messageId, index) {

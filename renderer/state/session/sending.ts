@@ -72,7 +72,9 @@ export function createSendMessage(
     const text = isForCli ? packed.text : promptForEngine(packed.text, before, chosen)
     const problem = await deliverPrompt(access, tarvio, outgoing, { ...packed, text })
     const failure = problem && problemText(problem)
-    if (failure) failRequest(access, tabId, requestId, failure)
+    if (!failure) return
+    failRequest(access, tabId, requestId, failure)
+    persistTabTail(tabId)
   }
 }
 
