@@ -4,7 +4,7 @@
  */
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { AccountProfiles } from '../app/accounts/account-profiles.ts'
-import { type EmbedText, FileMemory, MemoryService, type MemorySync } from '../memory/index.ts'
+import { catchUpOnEmbeddings, type EmbedText, FileMemory, MemoryService, type MemorySync } from '../memory/index.ts'
 
 const NOTES_RECALLED = 4
 const FACTS_TOLD = 10
@@ -36,7 +36,10 @@ export class ChatMemory {
   /** Facts about the user, in scope `user`. */
   get userMemory(): MemoryService {
     const { accounts, embedText: embedFn, now, log } = this.#dependencies
-    this.#facts ??= new MemoryService({ baseDir: accounts.getAccountTarvioPath('memory'), embedFn, now, log })
+    if (!this.#facts) {
+      this.#facts = new MemoryService({ baseDir: accounts.getAccountTarvioPath('memory'), embedFn, now, log })
+      catchUpOnEmbeddings(this.#facts).catch((error) => log(`[memory] embeddings missing: ${errorMessage(error)}`))
+    }
     return this.#facts
   }
 

@@ -32,6 +32,7 @@ export {
   type NotesFolder,
   StructuredMemory,
 } from './notes/structured-memory.ts'
+export { catchUpOnEmbeddings } from './one-time-jobs/backfill-embeddings.ts'
 export { OrganisationMemories } from './organisation-memories.ts'
 export { normalizeRegistrableDomain } from './registrable-domain.ts'
 export { openMemoryDatabase } from './schema.ts'

@@ -11,6 +11,7 @@ import { reinforceCoActivation } from './co-activation.ts'
 import { DeferredWrites } from './deferred-writes.ts'
 import { dropEdgesOfKey, type EdgePhase, indexEdges, resolveDanglingEdges } from './edges.ts'
 import { EmbeddingModelMissing, type EmbedText } from './embedding/embedding-function.ts'
+import { MissingEmbeddings } from './embedding/missing-embeddings.ts'
 import { StoredVectors } from './embedding/stored-vectors.ts'
 import { decodeVector, encodeVector } from './embedding/vectors.ts'
 import { queryMemoryGraph } from './memory-graph.ts'
@@ -56,6 +57,7 @@ export class MemoryService {
   readonly baseDir: string
   readonly now: () => number
   readonly log: (message: string) => void
+  readonly missingEmbeddings: MissingEmbeddings
   readonly #embedFn: EmbedText | undefined
   readonly #files = new Map<string, SearchedFile>()
   readonly #deferred: DeferredWrites
@@ -68,6 +70,7 @@ export class MemoryService {
     this.log = log
     this.#deferred = new DeferredWrites({ openFile: (path) => this.#files.get(path)?.db, log })
     mkdirSync(baseDir, { recursive: true })
+    this.missingEmbeddings = new MissingEmbeddings(baseDir)
   }
 
   // ---- one memory
@@ -295,10 +298,16 @@ export class MemoryService {
     if (!this.#embedFn) return false
     const row = this.getDb(scope, scopeId).prepare('SELECT id, value FROM memories WHERE key = ?').get(key)
     if (!row) return false
-    const vector = await this.#embedFn(row.value as string)
-    if (this.closed) return false
+    this.missingEmbeddings.begin()
+    const vector = await this.#embedFn(row.value as string).catch((error) => {
+      this.missingEmbeddings.missed()
+      throw error
+    })
+    if (this.closed) return false // what is missing is noted
     const store = this.getDb(scope, scopeId).prepare('UPDATE memories SET embedding = ? WHERE id = ?')
-    return store.run(encodeVector(vector), row.id as string).changes > 0
+    const { changes } = store.run(encodeVector(vector), row.id as string)
+    this.missingEmbeddings.stored()
+    return changes > 0
   }
 
   /** The keys of memories that only a search by words can find. */

@@ -88,16 +88,23 @@ test("agents' notes are taken over once, and one damaged file keeps nobody else 
   assert.equal(memories.memoryService.list('agent', 'a1').length, 1)
 })
 
-test('memories without an embedding get it at a later start, when the model is there', async () => {
-  embed = () => Promise.reject(new EmbeddingModelMissing('fetch failed'))
+test('memories without an embedding get it at a later start, in every organisation', async () => {
   await until(() => memories.memoryService && existsSync(marker('.embeddings-backfilled')))
-  memories.memoryService.set('user', 'user', 'pet', 'a dog', by)
-  await until(() => !existsSync(marker('.embeddings-backfilled')))
+  const missing = () => Promise.reject(new EmbeddingModelMissing('fetch failed'))
+  const tooSlow = () => new Promise<never>(() => {}) // the app ends before the answer
+  for (const [orgId, answer] of Object.entries({ 'default-org': missing, acme: tooSlow })) {
+    embed = answer
+    memories.getMemoryServiceForOrg(orgId).set('user', 'user', 'pet', 'a dog', by)
+  }
+  await delay(0)
   memories.close()
+  write('orgs/acme/memory/agents/a1.db', 'damaged'.repeat(99))
 
   embed = async () => [1, 0]
-  await until(() => memories.memoryService.getEmbedding('user', 'user', 'pet'))
-  await until(() => existsSync(marker('.embeddings-backfilled')))
+  for (const orgId of ['default-org', 'acme']) {
+    await until(() => memories.getMemoryServiceForOrg(orgId).getEmbedding('user', 'user', 'pet'))
+    await until(() => !existsSync(join(account, 'orgs', orgId, 'memory/.embeddings-missing')))
+  }
 })
 
 test('links of old memories are stored once, beside those that were learned', async () => {

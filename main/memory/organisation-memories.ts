@@ -2,15 +2,15 @@
  * The memories of the mounted account's organisations, each with what stands beside them. They are opened at their first
  * use, so after a switch of accounts the same calls reach the other account's.
  */
-import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { isFileName } from '../files/is-file-name.ts'
-import { EmbeddingModelMissing, type EmbedText } from './embedding/embedding-function.ts'
+import type { EmbedText } from './embedding/embedding-function.ts'
 import { EngagementTracker } from './engagement-tracker.ts'
 import { MemoryService } from './memory-service.ts'
 import { backfillMemoryEdges } from './one-time-jobs/backfill-edges.ts'
-import { backfillMemoryEmbeddings, embeddingsMarker } from './one-time-jobs/backfill-embeddings.ts'
+import { backfillMemoryEmbeddings } from './one-time-jobs/backfill-embeddings.ts'
 import { migrateAgentMemoryFiles } from './one-time-jobs/migrate-agent-notes.ts'
 import { StagedMemoryService } from './staged-memory-service.ts'
 
@@ -80,10 +80,9 @@ export class OrganisationMemories {
     if (known) return known
     if (!isFileName(key)) throw new Error(`"${key}" cannot name an organisation`)
 
-    const { accounts, now, log } = this.#dependencies
+    const { accounts, embedFn, now, log } = this.#dependencies
     const tarvioRoot = accounts.getAccountTarvioRoot()
     if (key === DEFAULT_ORG_ID) this.#relocateLegacyMemoryToDefaultOrg(tarvioRoot)
-    const embedFn = this.#embedFnFor(tarvioRoot)
     const memory = new MemoryService({ baseDir: memoryDirForOrg(tarvioRoot, key), embedFn, now, log })
     const organisation = {
       memory,
@@ -107,22 +106,6 @@ export class OrganisationMemories {
     )
     backfillMemoryEdges(memory).catch((error) =>
       log(`[EDGES-BACKFILL] failed for org=${orgId}: ${errorMessage(error)}`),
-    )
-  }
-
-  /** Whatever gets no embedding because the model is missing gets it at a later start. */
-  #embedFnFor(tarvioRoot: string): EmbedText | undefined {
-    const { embedFn } = this.#dependencies
-    return (
-      embedFn &&
-      (async (text) => {
-        try {
-          return await embedFn(text)
-        } catch (error) {
-          if (error instanceof EmbeddingModelMissing) rmSync(embeddingsMarker(tarvioRoot), { force: true })
-          throw error
-        }
-      })
     )
   }
 
