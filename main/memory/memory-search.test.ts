@@ -93,11 +93,19 @@ test('without a model any text still finds by its words', async (t) => {
   }
 })
 
-test('a search does not wait for a model that is still being fetched', async (t) => {
-  const { service } = createTestMemories(t, () => new Promise(() => {}))
+test('a model that is still being fetched holds up the first search only, and not for long', async (t) => {
+  let arrive = (_vector: number[]) => {}
+  const { service } = createTestMemories(t, () => new Promise((resolve) => (arrive = resolve)))
   service.set('user', 'user', 'pet', 'a dog', by)
+  const search = () => service.search('dog', { ...inUser, semantic: true })
   t.mock.timers.enable({ apis: ['setTimeout'] })
-  const search = service.search('dog', { ...inUser, semantic: true })
+  const first = search()
   t.mock.timers.tick(3_000)
-  assert.equal((await search).length, 1)
+  assert.equal((await first).length, 1)
+  assert.equal((await search()).length, 1)
+  arrive([1])
+  await backgroundWork()
+  const later = search()
+  arrive([1])
+  assert.equal((await later)[0]?.rank, -0.3) // weighed against its meaning
 })

@@ -62,6 +62,7 @@ export class MemoryService {
   readonly #files = new Map<string, SearchedFile>()
   readonly #deferred: DeferredWrites
   readonly #closing = new AbortController()
+  #isModelLate = false
 
   constructor({ baseDir, embedFn, now, log }: Dependencies) {
     this.baseDir = baseDir
@@ -234,16 +235,24 @@ export class MemoryService {
     }
   }
 
+  /** null without a model. The first search waits a little for one that is on its way, the others do not. */
   async #embedQuery(query: string): Promise<Float32Array | null> {
-    if (!this.#embedFn) return null
+    if (!this.#embedFn || this.#isModelLate) return null
+    const embedding = this.#embedFn(query)
+    const tooLate = new Promise<null>((resolve) => setTimeout(resolve, LONGEST_WAIT_FOR_MODEL_MS, null).unref())
     try {
-      const tooLate = new Promise<null>((resolve) => setTimeout(resolve, LONGEST_WAIT_FOR_MODEL_MS, null).unref())
-      const vector = await Promise.race([this.#embedFn(query), tooLate])
-      return vector && new Float32Array(vector)
+      const vector = await Promise.race([embedding, tooLate])
+      if (vector) return new Float32Array(vector)
     } catch (error) {
       if (error instanceof EmbeddingModelMissing) return null
       throw error
     }
+    this.#isModelLate = true
+    const isThere = () => {
+      this.#isModelLate = false
+    }
+    embedding.then(isThere, isThere)
+    return null
   }
 
   #searchedFiles({ scope, scopeId, accessibleScopes }: MemorySearchOptions): SearchedFile[] {
