@@ -34,9 +34,9 @@ export function registerReadMethods(server: VaultRpcServer, log: Log): void {
 async function vaultSearch(memories: MemoryService, params: VaultParams, log: Log): Promise<VaultSearchHit[]> {
   const query = readText(params, 'query')
   const limit = readLimit(params.limit)
-  const accessibleScopes = listScopeDatabases(memories.baseDir)
-    .filter(({ scope }) => !params.scope || scope === params.scope)
-    .filter((file) => canBeOpened(memories, file, log))
+  const files = listScopeDatabases(memories.baseDir).filter(({ scope }) => !params.scope || scope === params.scope)
+  const accessibleScopes = files.filter((file) => canBeOpened(memories, file, log))
+  if (files.length > 0 && accessibleScopes.length === 0) throw new Error('No file of these memories can be opened')
   const hits = await memories.search(query, { semantic: params.semantic !== false, accessibleScopes, limit })
   return hits.slice(0, limit).map(({ entry, rank }) => toHit(entry, rank))
 }

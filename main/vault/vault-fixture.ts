@@ -12,8 +12,9 @@ export async function createTestVault(t: TestContext, environment: NodeJS.Proces
   const { service, clock, folder, logged } = createTestMemories(t)
   const log = (message: string) => logged.push(message)
   const steady = { now: 0 }
+  const account = { memories: service }
   const vaultRpc = new VaultRpc({
-    memoryService: () => service,
+    memoryService: () => account.memories,
     vaultLint: createVaultLint({ environment, log }),
     environment,
     homeFolder: folder,
@@ -27,7 +28,7 @@ export async function createTestVault(t: TestContext, environment: NodeJS.Proces
     await vaultRpc.stopVaultRpc()
   })
   await vaultRpc.startVaultRpc()
-  return { vaultRpc, client, socketPath, memories: service, clock, steady, logged, folder }
+  return { vaultRpc, client, socketPath, account, memories: service, clock, steady, logged, folder }
 }
 
 /** Sends the bytes as they are, piece by piece, and reads all replies until the server has closed. */

@@ -137,6 +137,8 @@ test('a search finds memories of all scopes, also beside a damaged file', async 
   const counts = [500, 2.5, 0.5, 0, 'many'].map(async (limit) => (await search({ query: 'note', limit })).length)
   assert.deepEqual(await Promise.all(counts), [50, 2, 1, 8, 8])
   assert.deepEqual(await search({ query: 'note', scope: 'agent' }), [])
+  writeFileSync(join(memories.baseDir, 'global.db'), 'damaged too, and the only one of its scope')
+  await assert.rejects(search({ query: 'note', scope: 'global' }), /can be opened/) // not "nothing found"
 })
 
 test('a read creates no files and leaves the memory folder only for nothing', async (t) => {

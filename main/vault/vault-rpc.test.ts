@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { existsSync, linkSync, lstatSync, readFileSync, renameSync, unlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { test } from 'node:test'
+import { createTestMemories } from '../memory/memory-fixture.ts'
 import { createTestVault, exchange } from './vault-fixture.ts'
 import { VaultRpcClient } from './vault-rpc-client.ts'
 
@@ -69,6 +70,16 @@ test('only the user can open the socket, and it goes with the server', async (t)
   await assert.rejects(client.call('vault.graph'), NOT_RUNNING)
   await vaultRpc.startVaultRpc()
   assert.deepEqual(await client.call('vault.graph'), { nodes: [], edges: [] })
+})
+
+test('a vault that was started while an account was being left goes over to the next one', async (t) => {
+  const { vaultRpc, client, account } = await createTestVault(t)
+  account.memories.closeAll()
+  account.memories = createTestMemories(t).service
+  account.memories.set('user', 'user', 'whose', 'of the next account', { createdBy: 'test' })
+  await vaultRpc.startVaultRpc()
+  const found = await client.call('vault.read', { scope: 'user', scopeId: 'user', key: 'whose' })
+  assert.partialDeepStrictEqual(found, { value: 'of the next account' })
 })
 
 test('a socket that a crashed run has left is replaced, and nothing else is', async (t) => {

@@ -29,7 +29,8 @@ export class VaultRpc {
   async startVaultRpc(): Promise<void> {
     const { memoryService, vaultLint, environment, homeFolder, steadyNow, log } = this.#dependencies
     if (!isVaultMcpEnabled(environment)) return log('[vault-rpc] disabled via TARVIO_VAULT_MCP_ENABLED=false')
-    if (this.#server) return // a sign-in was quicker than the start of the app
+    const former = this.#server
+    if (former && !former.getMemoryService().closed) return // a sign-in was quicker than the start of the app
     const server = new VaultRpcServer({
       memoryService: memoryService(),
       socketPath: getVaultRpcSocketPath(environment, homeFolder),
@@ -40,6 +41,8 @@ export class VaultRpc {
     registerWriteMethods(server, log)
     server.registerMethod('vault.lint', () => vaultLint(server.getMemoryService()))
     this.#server = server
+    await former?.stop() // it was started while the account was being left
+    if (this.#server !== server) return
     try {
       await server.start()
     } catch (error) {
