@@ -34,6 +34,7 @@ test('a page for a title that links name joins them, and never replaces a memory
   const again = await ask('create-frontier', { title: 'acme corp' })
   assert.partialDeepStrictEqual(again, { created: false, entry: { value: 'A customer', tags: ['frontier'] } })
   assert.partialDeepStrictEqual(await ask('create-frontier', { title: 'x', scope: 'section' }), { scopeId: 'default' })
+  assert.partialDeepStrictEqual(await ask('create-frontier', { title: 'x', scopeId: 'any' }), { scopeId: 'user' })
 })
 
 test('an edit keeps what the page does not show: expiry, tags and learned links', async (t) => {

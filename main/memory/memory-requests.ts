@@ -16,7 +16,7 @@ import { resolveDanglingEdges } from './edges.ts'
 import type { MemorySearchResult } from './memory-search.ts'
 import type { MemoryService } from './memory-service.ts'
 import type { OrganisationMemories } from './organisation-memories.ts'
-import { listScopeDatabases } from './scopes.ts'
+import { listScopeDatabases, scopeInstance } from './scopes.ts'
 import { slugify } from './slug.ts'
 
 /** The main chat's own memories, which belong to no organisation. */
@@ -66,8 +66,7 @@ const memoryGraphNode: Answer<'tarvio:memory-graph-node'> = ({ memoryService }, 
 const memoryCreateFrontier: Answer<'tarvio:memory-create-frontier'> = ({ memoryService }, page) => {
   const title = isRecord(page) && isText(page.title) ? page.title.trim() : ''
   if (!title) throw new Error('tarvio:memory-create-frontier requires a non-empty title')
-  const scope = page.scope || 'user'
-  const scopeId = page.scopeId || (scope === 'user' || scope === 'global' ? scope : 'default')
+  const { scope, scopeId } = scopeInstance(page.scope || 'user', page.scopeId || 'default')
   const key = slugify(title)
   const existing = memoryService.get(scope, scopeId, key)
   if (existing) return { key, scope, scopeId, created: false, entry: existing }

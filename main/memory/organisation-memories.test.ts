@@ -54,7 +54,8 @@ test('each organisation and each account has memories of its own', () => {
   memories.close()
   account = join(folder, 'ann')
   assert.equal(memories.memoryService.get('user', 'user', 'pet')?.value, 'a dog')
-  assert.throws(() => memories.getMemoryServiceForOrg('../../bob'), /cannot name an organisation/)
+  assert.throws(() => memories.setActiveOrgIdHint('../../bob'), /cannot name an organisation/)
+  assert.equal(memories.memoryService, memories.getMemoryServiceForOrg())
 })
 
 test('memories from before there were organisations move to the default one', () => {

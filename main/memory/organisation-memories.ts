@@ -49,8 +49,8 @@ export class OrganisationMemories {
   }
 
   setActiveOrgIdHint(orgId: string | null): void {
+    if (orgId) this.#open(orgId)
     this.#activeOrgIdHint = orgId || null
-    if (this.#activeOrgIdHint) this.#open(this.#activeOrgIdHint)
   }
 
   // ---- of any organisation; without an id, of the default one

@@ -1,7 +1,10 @@
 import type { DatabaseSync } from 'node:sqlite'
+import { cutText } from './cut-text.ts'
 
 const QUERIES_KEPT = 50
 const SHORTEST_QUERY = 3
+/** Whole prompts are asked with, and every memory that is found keeps them. */
+const LONGEST_QUERY = 500
 
 /** What is known of how often a memory was useful, as it is stored. */
 export type RecallSignals = {
@@ -12,7 +15,7 @@ export type RecallSignals = {
 
 /** Counts one recall of a memory and remembers what it was asked for with. */
 export function countRecall(db: DatabaseSync, id: string, query: string | undefined, now: number): void {
-  const asked = query === undefined ? '' : query.toLowerCase().trim().replace(/\s+/g, ' ')
+  const asked = cutText((query ?? '').toLowerCase().trim().replace(/\s+/g, ' '), LONGEST_QUERY)
   if (asked.length < SHORTEST_QUERY) {
     db.prepare('UPDATE memories SET recall_count = recall_count + 1, last_read_at = ? WHERE id = ?').run(now, id)
     return
