@@ -61,9 +61,9 @@ export function createSendingActions(
       else await sessions.getState().sendMessage(outgoing || 'See attached files')
     },
     async stop() {
+      const { activeTabId, stopTab } = sessions.getState()
       const stopped = await settle(tarvio.stopAutomation())
       if (!stopped.ok) console.warn('stopAutomation failed', stopped.error)
-      const { activeTabId, stopTab } = sessions.getState()
       stopTab(activeTabId)
       getState().focusField()
     },
