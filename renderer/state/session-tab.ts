@@ -86,7 +86,7 @@ export type SessionTab = {
   planMode: 'execute' | 'plan'
   /** Waits for the user's decision. */
   pendingPlan: PlanProposal | null
-  /** Chosen while this tab was active; it returns with the tab. */
+  /** Chosen while this tab was active, or last asked in it; it returns with the tab. */
   preferredModel: string | null
   /** The chat mode that the tab was last set to or sent in; absent on a new tab. */
   lastHandledChatMode?: ChatMode

@@ -63,6 +63,7 @@ export function createSendMessage(
     changeTab(access, tabId, ({ hasChosenDirectory }) => ({
       activeRequestId: requestId,
       lastHandledChatMode: chosen.chatMode,
+      preferredModel: chosen.preferredModel,
       ...(isForCli
         ? { status: 'running', currentActivity: 'Thinking...' }
         : { currentActivity: 'Starting...', queuedPrompts: [] }),

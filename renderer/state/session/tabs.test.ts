@@ -56,6 +56,18 @@ test('a conversation that is cleared in the middle of an answer stays empty, is 
   assert.equal(overlay.tab().title, 'poem')
 })
 
+test('a tab goes on with the model that it has asked, also one that was chosen in another tab', async () => {
+  const { store, tab } = openOverlay({ 'tarvio:create-tab': { tabId: 'other' } })
+  const { createTab, selectTab, sendMessage, setPreferredModel } = store.getState()
+  const first = tab().id
+  setPreferredModel('gpt-5.4')
+  await createTab()
+  await sendMessage('Hello')
+  selectTab(first)
+  selectTab('other')
+  assert.equal(store.getState().preferredModel, 'gpt-5.4')
+})
+
 test('each tab brings back its mode and its model', async () => {
   const { store, tab } = openOverlay({ 'tarvio:create-tab': { tabId: 'other' } })
   const { createTab, selectTab, setChatMode, setPreferredModel } = store.getState()
