@@ -44,14 +44,24 @@ export class ConversationLoader implements ConversationActions {
   }
 
   resumeSession = async (conversationId: string, title: string | null, projectPath?: string): Promise<string> => {
-    const show = { ...CLOSED_PANEL_STATE, activeTabId: conversationId, isExpanded: true }
-    const health = findTab(this.#access, conversationId) ? undefined : await answerOf(this.#tarvio.tabHealth())
-    const session = health?.tabs.find(({ tabId }) => tabId === conversationId)
-    if (!findTab(this.#access, conversationId)) {
-      const tab = await this.#reopen(conversationId, title, projectPath, session)
-      if (!findTab(this.#access, conversationId)) this.#access.setState(({ tabs }) => ({ tabs: [...tabs, tab] }))
+    const show = () =>
+      changeTab(this.#access, conversationId, () => ({ hasUnread: false }), {
+        ...CLOSED_PANEL_STATE,
+        activeTabId: conversationId,
+        isExpanded: true,
+      })
+    if (findTab(this.#access, conversationId)) {
+      const { activeTabId, selectTab } = this.#access.getState()
+      if (conversationId !== activeTabId) selectTab(conversationId) // with its mode and its model
+      show()
+      return conversationId
     }
-    changeTab(this.#access, conversationId, () => ({ hasUnread: false }), show)
+
+    const health = await answerOf(this.#tarvio.tabHealth())
+    const session = health?.tabs.find(({ tabId }) => tabId === conversationId)
+    const tab = await this.#reopen(conversationId, title, projectPath, session)
+    if (!findTab(this.#access, conversationId)) this.#access.setState(({ tabs }) => ({ tabs: [...tabs, tab] }))
+    show()
     if (session) await this.#bringBackMissed(session)
     return conversationId
   }
