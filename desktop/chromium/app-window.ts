@@ -167,7 +167,7 @@ export class ChromiumWindow implements AppWindow {
     ])
     if (!displaysKnown) this.#bounds = screen.keepTitleBarInReach(place())
     const { x: left, y: top, width, height } = this.#bounds
-    await target.browser.send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } })
+    target.browser.send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } })
     return { target, page, windowId }
   }
 

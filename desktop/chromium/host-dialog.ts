@@ -16,7 +16,7 @@ export async function askInDialog(dialog: HostDialog, browser: WindowBrowser, sc
 
   const decision = Promise.withResolvers<unknown>()
   target.on('closed', () => decision.resolve(null))
-  over?.on('closed', () => target.close())
+  const leaveOpen = over?.on('closed', () => target.close())
   const bridge = new PageBridge({
     page: target.page,
     frameId: target.id,
@@ -43,5 +43,5 @@ export async function askInDialog(dialog: HostDialog, browser: WindowBrowser, sc
     }),
   ])
   await target.page.send('Page.navigate', { url: `${PAGE_ORIGIN}/` })
-  return decision.promise
+  return decision.promise.finally(leaveOpen)
 }

@@ -6,6 +6,7 @@ import { EventEmitter } from 'node:events'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { DevTools, Rect } from '../desktop-shell.ts'
 import { BrowserProcess } from './browser-process.ts'
+import type { DevToolsConnection } from './devtools-connection.ts'
 import { PAGE_ORIGIN } from './page-requests.ts'
 import { prepareProfile } from './window-profile.ts'
 
@@ -137,27 +138,22 @@ export class WindowBrowser {
     const userDataFolder = this.#options.profileFolder()
     prepareProfile(userDataFolder)
     const started = new BrowserProcess({ executable, userDataFolder, flags })
+    this.#followTargets(started.connection)
     const version = await started.version
-    if (version) return this.#adopt(started, version)
+    if (version) {
+      this.#process = started
+      this.#version = version
+      return
+    }
     const exitCode = await started.ended
     if (exitCode !== HANDED_OVER && exitCode !== PROFILE_IN_USE) {
       throw new Error(`Chromium does not start. ${started.errorOutput}`.trim())
     }
   }
 
-  async #adopt(process: BrowserProcess, version: string) {
-    const { connection } = process
+  /** Asked for before the browser is up, so that it tells of the first window at once. */
+  #followTargets(connection: DevToolsConnection) {
     const { browser } = connection
-    this.#process = process
-    this.#version = version
-    connection.closed.then(() => {
-      if (this.#process === process) this.#process = null
-      for (const target of this.#targets.values()) {
-        if (target.browser !== browser) continue
-        target.emit('crashed', 'killed', -1)
-        this.#forget(target.id)
-      }
-    })
     browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) =>
       this.#takeTarget(targetInfo, connection.session(sessionId), browser),
     )
@@ -165,10 +161,16 @@ export class WindowBrowser {
     browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
       this.#targets.get(targetId)?.emit('crashed', status, errorCode),
     )
-    await Promise.all([
-      browser.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] }),
-      browser.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
-    ]).catch(() => {}) // it has ended again, which the closed connection tells
+    browser.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] })
+    browser.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true })
+    connection.closed.then(() => {
+      if (this.#process?.connection === connection) this.#process = null
+      for (const target of this.#targets.values()) {
+        if (target.browser !== browser) continue
+        target.emit('crashed', 'killed', -1)
+        this.#forget(target.id)
+      }
+    })
   }
 
   #takeTarget({ targetId, type, url, openerId }: TargetInfo, page: DevTools, browser: DevTools) {

@@ -1,4 +1,5 @@
-import http from 'node:http'
+/** Imported, this module would first load all that Node has for the web: 20 ms of every start. */
+const http = process.getBuiltinModule('node:http')
 
 const OWN_COMPUTER = 'localhost,127.0.0.1,::1,[::1]'
 

@@ -31,13 +31,13 @@ const ERRORS: Record<string, string> = {
   ENOENT: 'This folder no longer exists.',
   ENOTDIR: 'This is not a folder.',
 }
-const names = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
 
 export async function viewFolder(folder: string, wanted: Wanted): Promise<FolderView> {
   const view: FolderView = { folder, trail: trailTo(folder), entries: [], more: 0, error: null }
   try {
     const named = (await readdir(folder, { withFileTypes: true })).filter(({ name }) => hasWantedName(name, wanted))
     const entries = (await Promise.all(named.map(toEntry))).filter((entry) => entry !== null)
+    const names = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
     const sorted = entries
       .filter((entry) => entry.isFolder || hasWantedExtension(entry.name, wanted))
       .sort((one, other) => Number(other.isFolder) - Number(one.isFolder) || names.compare(one.name, other.name))
