@@ -8,8 +8,29 @@ const HEADER = /^---[ \t]*\r?\n([\s\S]*?)(?<=\n)---[ \t]*(?:\r?\n|$)/
 export function splitFrontmatter(text: string): { frontmatter: Record<string, unknown>; body: string } {
   const header = HEADER.exec(text)
   if (!header) return { frontmatter: {}, body: text }
-  const frontmatter: unknown = parse(header[1]!)
+  const frontmatter = parseOwnHeader(header[1]!) ?? (parse(header[1]!) as unknown)
   return { frontmatter: isRecord(frontmatter) ? frontmatter : {}, body: text.slice(header[0].length) }
+}
+
+const OWN_HEADER = /^name: (.+)\ndescription: (.+)\ntype: ([a-z]+)\n$/
+/** Means the same to YAML as it says. */
+const PLAIN_TEXT = /^(?!(?:null|true|false)$)\p{L}[^:#&*!|>'"%@`\p{C}]*(?<!\s)$/iu
+
+/** Reads thousands of notes at the first search, where YAML would take a hundred times as long. Null for other headers. */
+function parseOwnHeader(header: string): Record<string, unknown> | null {
+  const [, name, description, type] = OWN_HEADER.exec(header) ?? []
+  if (name === undefined || description === undefined) return null
+  const fields = { name: parseOwnScalar(name), description: parseOwnScalar(description), type }
+  return fields.name === null || fields.description === null ? null : fields
+}
+
+function parseOwnScalar(text: string): string | null {
+  if (PLAIN_TEXT.test(text)) return text
+  try {
+    return text.startsWith('"') ? JSON.parse(text) : null
+  } catch {
+    return null
+  }
 }
 
 /** The body alone, whatever stands in the header. */

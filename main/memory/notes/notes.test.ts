@@ -111,7 +111,7 @@ test('what is remembered gets a file of its own; what is appended does not', () 
 test('recalling prefers names, then descriptions, then how often the text says it', () => {
   notes.save({ ...note, filename: '1.md', content: 'train train' })
   notes.save({ ...note, filename: '2.md', name: 'Trains' })
-  notes.save({ ...note, filename: '3.md', content: `${'x'.repeat(100)} train ${'y'.repeat(200)}` })
+  notes.save({ ...note, filename: '3.md', content: `${'x'.repeat(21)}🎉${'x'.repeat(78)} train ${'y'.repeat(200)}` })
   notes.saveConversationExchange('Which train?', '', { title: 'Travel' })
   const found = notes.searchEntries(' TRAIN ')
   assert.deepEqual(
@@ -123,7 +123,7 @@ test('recalling prefers names, then descriptions, then how often the text says i
       ['A', 2],
     ],
   )
-  assert.match(found[3]!.content, /^…x{79} train y+…$/)
+  assert.match(found[3]!.content, /^…x{78} train y+…$/)
   assert.equal(notes.buildRecallContext('trains'), '[Structured memory]\n- 2.md | About a\nBody')
   assert.equal(notes.buildRecallContext(' '), '')
 })

@@ -2,17 +2,29 @@
  * A folder of markdown notes for models to read, each with a short header, listed in `MEMORY.md`. The user may edit the
  * files, so every reading starts from what the folder holds.
  */
-import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, realpathSync, rmSync, statSync } from 'node:fs'
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  type Stats,
+  statSync,
+} from 'node:fs'
 import { basename, join, sep } from 'node:path'
 import { oneOf } from '../../../window-bridge/shapes.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import { cutText } from '../cut-text.ts'
 import { splitFrontmatter, stripFrontmatter, yamlScalar } from './front-matter.ts'
 import type { MemorySync } from './memory-sync.ts'
+import { TextTrace } from './text-trace.ts'
 
 const INDEX_FILE = 'MEMORY.md'
 const LONGEST_INDEX_LINE = 150
 const INDEX_LINES_READ = 200
+const MOST_TIMES_COUNTED = 5
 const DAY_MS = 86_400_000
 
 export const NOTE_TYPES = ['user', 'feedback', 'project', 'reference'] as const
@@ -22,6 +34,10 @@ export type MemoryNote = { filename: string; name: string; description: string; 
 export type MemoryNoteHeader = Omit<MemoryNote, 'content'> & { modifiedAt: number }
 export type MemoryNoteHit = { header: MemoryNoteHeader; excerpt: string; score: number }
 
+/** A note is read again when one of the three numbers has changed. */
+type KnownFile = Pick<Stats, 'mtimeMs' | 'size' | 'ino'> & { note: ReadNote | null }
+type ReadNote = { header: MemoryNoteHeader; trace: TextTrace }
+
 export type NotesFolder = { dir: string; memorySync: MemorySync; now: () => number }
 
 const isNoteType = oneOf(...NOTE_TYPES)
@@ -30,8 +46,8 @@ export class StructuredMemory {
   readonly #dir: string
   readonly #memorySync: MemorySync
   readonly #now: () => number
-  /** A main chat collects thousands of notes, and most headers stay as they are. `stamp` tells when one does not. */
-  readonly #headers = new Map<string, { stamp: string; header: MemoryNoteHeader | null }>()
+  /** A main chat collects thousands of notes and searches them at every prompt, so only those that changed are read. */
+  readonly #known = new Map<string, KnownFile>()
 
   constructor({ dir, memorySync, now }: NotesFolder) {
     this.#dir = dir
@@ -42,27 +58,27 @@ export class StructuredMemory {
 
   /** Replaces a note of the same file name. */
   save(note: MemoryNote): void {
-    const path = this.#pathOf(note.filename)
-    if (!path) throw new Error(`"${note.filename}" cannot name a note`)
-    writeFileAtomically(path, noteText(note))
+    const file = this.#locate(note.filename)
+    if (!file) throw new Error(`"${note.filename}" cannot name a note`)
+    writeFileAtomically(file.path, noteText(note))
     this.#rewriteIndex(note.filename, indexLine(note))
     this.#memorySync.noteSaved(this.#dir, note)
   }
 
   delete(filename: string): void {
-    const path = this.#pathOf(filename)
-    if (!path) return
-    rmSync(path, { force: true })
-    this.#headers.delete(filename)
+    const file = this.#locate(filename)
+    if (!file) return
+    rmSync(file.path, { force: true })
+    this.#known.delete(filename)
     if (existsSync(this.#indexPath)) this.#rewriteIndex(filename)
     this.#memorySync.noteDeleted(this.#dir, filename)
   }
 
   /** The whole text; null when there is no such note. */
   read(filename: string): string | null {
-    const path = this.#pathOf(filename)
+    const file = this.#locate(filename)
     try {
-      return path && readFileSync(path, 'utf8')
+      return file && readFileSync(file.path, 'utf8')
     } catch {
       return null
     }
@@ -76,26 +92,30 @@ export class StructuredMemory {
 
   /** The notes with a valid header, the newest first. */
   list(): MemoryNoteHeader[] {
-    const files = existsSync(this.#dir) ? readdirSync(this.#dir) : []
-    const names = files.filter((name) => name.endsWith('.md') && name !== INDEX_FILE)
-    return names.flatMap((name) => this.#readHeader(name) ?? []).sort((a, b) => b.modifiedAt - a.modifiedAt)
+    return this.#notes().map(({ header }) => header)
   }
 
   search(query: string, limit = 8): MemoryNoteHit[] {
     const wanted = query.trim().toLowerCase()
     if (!wanted) return []
-    const hits = this.list().flatMap((header): MemoryNoteHit[] => {
+    const candidates = this.#notes()
+      .filter(({ trace }) => trace.mayHold(wanted))
+      .map(({ header }) => ({ header, score: scoreOfHeader(header, wanted) + MOST_TIMES_COUNTED }))
+      .sort(bestFirst)
+    const most = Math.max(1, limit)
+    const hits: MemoryNoteHit[] = []
+    for (const candidate of candidates) {
+      const last = hits[most - 1]
+      if (last && bestFirst(last, candidate) <= 0) break // no other can be better, whatever its text says
+      const { header } = candidate
       const body = stripFrontmatter(this.read(header.filename) ?? '')
-      const [name, description, text] = [header.name, header.description, body].map((part) => part.toLowerCase())
-      if (!`${name}\n${description}\n${text}`.includes(wanted)) return []
-      const inName = name!.includes(wanted) ? 4 : 0
-      const inDescription = description!.includes(wanted) ? 2 : 0
-      const score = 1 + inName + inDescription + Math.min(5, text!.split(wanted).length - 1)
-      return [{ header, excerpt: buildExcerpt(body, wanted), score }]
-    })
+      if (!searchedText(header, body).includes(wanted)) continue
+      const timesInBody = body.toLowerCase().split(wanted, MOST_TIMES_COUNTED + 1).length - 1
+      const score = scoreOfHeader(header, wanted) + timesInBody
+      hits.push({ header, excerpt: buildExcerpt(body, wanted), score })
+      hits.sort(bestFirst).splice(most)
+    }
     return hits
-      .sort((a, b) => b.score - a.score || b.header.modifiedAt - a.header.modifiedAt)
-      .slice(0, Math.max(1, limit))
   }
 
   /** For a model's instructions; empty while there are no notes. */
@@ -114,16 +134,24 @@ export class StructuredMemory {
     return `## Memory\n\n${index}\n${staleness}\n${VERIFY_BEFORE_ACTING}`
   }
 
-  #readHeader(filename: string): MemoryNoteHeader | null {
-    const path = this.#pathOf(filename)
-    const file = path && statSync(path, { throwIfNoEntry: false })
+  #notes() {
+    const files = existsSync(this.#dir) ? readdirSync(this.#dir) : []
+    return files
+      .flatMap((name) => (name.endsWith('.md') && name !== INDEX_FILE && this.#readNote(name)) || [])
+      .sort((a, b) => b.header.modifiedAt - a.header.modifiedAt)
+  }
+
+  #readNote(filename: string): ReadNote | null {
+    const file = this.#locate(filename)?.file
     if (!file) return null
-    const stamp = `${file.mtimeMs} ${file.size} ${file.ino}`
-    const known = this.#headers.get(filename)
-    if (known?.stamp === stamp) return known.header
-    const header = parseHeader(filename, this.read(filename) ?? '', file.mtimeMs)
-    this.#headers.set(filename, { stamp, header })
-    return header
+    const { mtimeMs, size, ino } = file
+    const known = this.#known.get(filename)
+    if (known && known.mtimeMs === mtimeMs && known.size === size && known.ino === ino) return known.note
+    const text = this.read(filename) ?? ''
+    const header = parseHeader(filename, text, mtimeMs)
+    const note = header && { header, trace: new TextTrace(searchedText(header, stripFrontmatter(text))) }
+    this.#known.set(filename, { mtimeMs, size, ino, note })
+    return note
   }
 
   get #indexPath(): string {
@@ -142,14 +170,29 @@ export class StructuredMemory {
     writeFileAtomically(this.#indexPath, `${[...others, line].join('\n')}\n`)
   }
 
-  /** null for a name that is none, and for a link that leads out of the folder. */
-  #pathOf(filename: string): string | null {
+  /** null for a name that is none, and for a link that leads out of the folder. `file` is absent where there is none. */
+  #locate(filename: string): { path: string; file?: Stats } | null {
     const isPlainName = filename !== '' && filename === basename(filename) && !/^\.|\.\.|[\\\0]/.test(filename)
     if (!isPlainName) return null
     const path = join(this.#dir, filename)
-    if (!lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()) return path
-    return existsSync(path) && realpathSync(path).startsWith(realpathSync(this.#dir) + sep) ? path : null
+    const file = lstatSync(path, { throwIfNoEntry: false })
+    if (!file?.isSymbolicLink()) return { path, file }
+    const leadsHere = existsSync(path) && realpathSync(path).startsWith(realpathSync(this.#dir) + sep)
+    return leadsHere ? { path, file: statSync(path) } : null
   }
+}
+
+function searchedText({ name, description }: MemoryNoteHeader, body: string): string {
+  return `${name}\n${description}\n${body}`.toLowerCase()
+}
+
+function scoreOfHeader({ name, description }: MemoryNoteHeader, wanted: string): number {
+  return 1 + (name.toLowerCase().includes(wanted) ? 4 : 0) + (description.toLowerCase().includes(wanted) ? 2 : 0)
+}
+
+type Scored = { header: MemoryNoteHeader; score: number }
+function bestFirst(a: Scored, b: Scored): number {
+  return b.score - a.score || b.header.modifiedAt - a.header.modifiedAt
 }
 
 function parseHeader(filename: string, text: string, modifiedAt: number): MemoryNoteHeader | null {
@@ -183,7 +226,8 @@ function buildExcerpt(body: string, wanted: string): string {
   if (place < 0) return cutText(body, 240)
   const start = Math.max(0, place - 80)
   const end = Math.min(body.length, place + wanted.length + 160)
-  const excerpt = `${start > 0 ? '…' : ''}${body.slice(start, end).trim()}${end < body.length ? '…' : ''}`
+  const part = body.slice(start, end).replace(/^[\uDC00-\uDFFF]|[\uD800-\uDBFF]$/g, '') // no half emoji at the ends
+  const excerpt = `${start > 0 ? '…' : ''}${part.trim()}${end < body.length ? '…' : ''}`
   return cutText(excerpt, 260)
 }
 
