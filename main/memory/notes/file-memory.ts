@@ -82,7 +82,7 @@ export class FileMemory {
     const noteName = nameOfNote(name)
     return this.#saveNew(noteName, {
       name: noteName,
-      description: options.description ?? `Remembered note: ${cutText(redactMemorySecrets(name), 80)}`,
+      description: options.description || `Remembered note: ${cutText(redactMemorySecrets(name), 80)}`,
       type: options.type ?? 'reference',
       content: content.trim(),
     })
@@ -100,8 +100,9 @@ export class FileMemory {
     const known = new Set(linesOf(body))
     const added = lines.filter((line) => !known.has(line))
     if (added.length > 0) {
-      const { filename, description, type } = { ...header, ...options }
-      this.save({ filename, name: header.name, description, type, content: [body, ...added].join('\n') })
+      const description = options.description || header.description
+      const type = options.type ?? header.type
+      this.save({ ...header, description, type, content: [body, ...added].join('\n') })
     }
     return header.filename
   }

@@ -97,7 +97,7 @@ test('what is remembered gets a file of its own; what is appended does not', () 
   assert.equal(notes.remember('Memory'), 'memory-2.md') // some systems take memory.md for the index
 
   const long = 'A heading that is longer than the sixty characters which a name may have'
-  const filename = notes.appendNamedNote(long, 'one\n\n  two  ')
+  const filename = notes.appendNamedNote(long, 'one\n\n  two  ', { description: '' }) // without one, it would not be found
   assert.equal(notes.appendNamedNote(long.toUpperCase(), 'two\nthree', { description: 'new' }), filename)
   assert.equal(notes.appendNamedNote(long, 'three'), filename)
   assert.deepEqual(notes.readMemoryFile(filename), {
