@@ -128,13 +128,14 @@ test('nothing that is learned reaches the account that is mounted meanwhile', as
 
 test('a pasted document becomes notes and memories, which a model links', async () => {
   assert.deepEqual(await facts.importMainChatMemoryText('No headings'), { success: true, sectionsImported: 0 })
-  const text = '# My notes\n## Work\nAt [[Acme]]\n- builds bridges\n## Home\nIn Oslo\n### Garden\n## Work\nSince 2020'
+  const text =
+    '# My notes\n## Work\nAt [[Acme]]\n- builds bridges\n## Home\nIn Oslo\n### Garden\n## Work\nSince 2020\n## Home'
   replies = [
     'no JSON',
     '{"relations":[{"from":"my notes","to":"Work"},{"from":"Home","to":"Work"},{"from":1}]}',
     '{"relations":[{"from":"work","to":"ACME"},{"from":"Work","to":"Home"}]}',
   ]
-  assert.deepEqual(await facts.importMainChatMemoryText(text), { success: true, sectionsImported: 4 })
+  assert.deepEqual(await facts.importMainChatMemoryText(text), { success: true, sectionsImported: 5 })
   for (let turn = 0; turn < 100; turn++) await nextTurn()
   assert.deepEqual(pushed, ['tarvio:memory-imported'])
   assert.deepEqual(

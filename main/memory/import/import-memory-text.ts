@@ -38,6 +38,7 @@ type TopicsImport = {
 export async function importTopicsToMemoryService(options: TopicsImport): Promise<void> {
   const { memoryService, parsed, scope, scopeId, runRelationLLM, onComplete } = options
   for (const { title, body } of parsed.topics) {
+    if (!body && memoryService.get(scope, scopeId, title)) continue // a heading alone must not empty a memory
     memoryService.set(scope, scopeId, title, body, { createdBy: 'memory-import', tags: ['imported'] })
   }
   for (const topic of parsed.topics) {
