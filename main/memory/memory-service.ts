@@ -135,7 +135,9 @@ export class MemoryService {
     scopeId: string,
     { prefix = '', limit = 100 }: { prefix?: string; limit?: number } = {},
   ): MemoryEntry[] {
-    return this.#listLike(scope, scopeId, 'key', `${prefix}%`, limit)
+    // With a prefix, the small index of the keys is searched, and not the whole file for the few memories that have it.
+    const condition = prefix ? 'rowid IN (SELECT rowid FROM memories WHERE key LIKE ?)' : 'key LIKE ?'
+    return this.#listLike(scope, scopeId, condition, `${prefix}%`, limit)
   }
 
   /** A part of a tag is enough. */
@@ -145,13 +147,13 @@ export class MemoryService {
     tag: string,
     { limit = 1_000 }: { limit?: number } = {},
   ): MemoryEntry[] {
-    return this.#listLike(scope, scopeId, 'tags', `%${tag}%`, limit)
+    return this.#listLike(scope, scopeId, 'tags LIKE ?', `%${tag}%`, limit)
   }
 
-  #listLike(scope: MemoryScope, scopeId: string, column: 'key' | 'tags', pattern: string, limit: number) {
+  #listLike(scope: MemoryScope, scopeId: string, condition: string, pattern: string, limit: number) {
     const rows = this.getDb(scope, scopeId)
       .prepare(
-        `SELECT ${ENTRY_COLUMNS} FROM memories WHERE ${column} LIKE ? AND (expires_at IS NULL OR expires_at > ?)
+        `SELECT ${ENTRY_COLUMNS} FROM memories WHERE ${condition} AND (expires_at IS NULL OR expires_at > ?)
          ORDER BY created_at DESC, rowid DESC LIMIT ?`,
       )
       .all(pattern, this.now(), limit)
