@@ -5,6 +5,7 @@
 import { create, type StoreApi } from 'zustand'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import type { AvailableModelsStore } from '../../state/available-models.ts'
+import { openPanel } from '../../state/session-selectors.ts'
 import type { SessionStore } from '../../state/session-store.ts'
 import { type CommandActions, createCommandActions } from './commands.ts'
 import { type Draft, joinDrafts, loadDraft, type OpenStorage, saveDraft } from './draft.ts'
@@ -141,11 +142,12 @@ export function createComposer(dependencies: ComposerDependencies) {
   useComposer.subscribe((now, before) => {
     if (now.text !== before.text || now.mentions !== before.mentions) saveDraft(storage, now)
   })
-  sessions.subscribe(({ activeTabId }, before) => {
-    if (activeTabId === before.activeTabId) return
+  // Whoever goes to a tab, or opens its conversation, goes on writing.
+  sessions.subscribe((now, before) => {
     const { typeahead, closeTypeahead, focusField } = useComposer.getState()
-    if (typeahead?.kind === 'mentions') closeTypeahead()
-    focusField()
+    const isOtherTab = now.activeTabId !== before.activeTabId
+    if (isOtherTab && typeahead?.kind === 'mentions') closeTypeahead()
+    if (isOtherTab || (now.isExpanded !== before.isExpanded && !openPanel(now))) focusField()
   })
   if (team) followDestination(team, useComposer)
   return useComposer
