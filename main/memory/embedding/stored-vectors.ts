@@ -58,7 +58,6 @@ export class StoredVectors {
     if (this.#versionRead === undefined) this.#db.exec(NOTE_CHANGES)
     const version = this.#db.prepare('PRAGMA data_version').get()!.data_version
     if (version !== this.#versionRead) {
-      this.#tables.clear()
       await this.#readAll()
       this.#versionRead = version
     }
@@ -67,16 +66,22 @@ export class StoredVectors {
     for (const { row } of changed) this.#put(row, read.get(row)?.embedding)
   }
 
+  /** Meanwhile the vectors of before stay, since another search may be comparing them. */
   async #readAll() {
+    const found = new Set<number>()
     const read = this.#db.prepare(
       'SELECT rowid AS row, embedding FROM memories WHERE rowid > ? AND embedding IS NOT NULL ORDER BY rowid LIMIT ?',
     )
-    for (let last = -1; ; await nextTurn()) {
+    for (let last = -1, isDone = false; !isDone; await nextTurn()) {
       const rows = read.all(last, ROWS_READ_AT_ONCE) as { row: number; embedding: unknown }[]
-      for (const { row, embedding } of rows) this.#put(row, embedding)
-      if (rows.length < ROWS_READ_AT_ONCE) return
-      last = rows.at(-1)!.row
+      for (const { row, embedding } of rows) {
+        this.#put(row, embedding)
+        found.add(row)
+      }
+      isDone = rows.length < ROWS_READ_AT_ONCE
+      last = rows.at(-1)?.row ?? last
     }
+    for (const table of this.#tables.values()) table.keepOnly(found)
   }
 
   #put(row: number, embedding: unknown) {

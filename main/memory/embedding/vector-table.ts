@@ -47,6 +47,10 @@ export class VectorTable {
     if (last % VECTORS_IN_BLOCK === 0) this.#blocks.pop()
   }
 
+  keepOnly(rows: ReadonlySet<number>): void {
+    for (const row of [...this.#rows]) if (!rows.has(row)) this.remove(row)
+  }
+
   similarity(row: number, vector: Float32Array): number {
     const place = this.#placeOfRow.get(row)
     return place === undefined ? 0 : cosineSimilarity(vector, this.#vectorAt(place))
