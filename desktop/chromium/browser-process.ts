@@ -20,12 +20,13 @@ const COMMON_FLAGS = [
 ]
 const KEPT_ERROR_OUTPUT = 4_000
 const LONGEST_START_MS = 15_000
+const LONGEST_END_MS = 4_000
 
 type Options = { executable: string; userDataFolder: string; flags: string[] }
 
 /**
- * One Chromium on a user-data folder of its own. It is never signalled, since that loses cookies: it saves everything and
- * ends when asked to, and also when the pipe closes, so it cannot outlive the app in whatever way that ends.
+ * One Chromium on a user-data folder of its own. It is not signalled unless it hangs, since that loses cookies: it saves
+ * everything and ends when asked to, and also when the pipe closes, so it cannot outlive the app in whatever way that ends.
  */
 export class BrowserProcess {
   readonly connection: DevToolsConnection
@@ -33,6 +34,7 @@ export class BrowserProcess {
   readonly version: Promise<string | null>
   /** Resolves with the exit code, if there is one, when the process is gone; only then may another one use the folder. */
   readonly ended: Promise<number | null>
+  readonly #child: ChildProcess
   #errorOutput = ''
 
   constructor({ executable, userDataFolder, flags }: Options) {
@@ -43,6 +45,7 @@ export class BrowserProcess {
       // In a process group of its own, or Ctrl-C in a terminal would end it before the app has finished its quit.
       { detached: true, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },
     )
+    this.#child = child
     this.#keepErrorOutput(child)
     this.connection = new DevToolsConnection(child.stdio[3] as Writable, child.stdio[4] as Readable)
     this.ended = new Promise((resolve) => {
@@ -53,7 +56,7 @@ export class BrowserProcess {
         resolve(null)
       })
     })
-    this.version = this.#greet(child)
+    this.version = this.#greet()
   }
 
   /** What the browser last wrote to its error output: the reason when it did not start. */
@@ -63,15 +66,17 @@ export class BrowserProcess {
 
   /** Resolves when the browser has saved its data and ended. */
   async close(): Promise<void> {
+    const tooLate = setTimeout(() => this.#child.kill('SIGKILL'), LONGEST_END_MS)
     await this.connection.browser.send('Browser.close').catch(() => this.connection.close())
     await this.ended
+    clearTimeout(tooLate)
   }
 
   /** One that does not even answer has nothing to save yet, and would stay for ever. */
-  async #greet(child: ChildProcess): Promise<string | null> {
+  async #greet(): Promise<string | null> {
     const tooLate = setTimeout(() => {
       this.#errorOutput += 'It does not answer.'
-      child.kill('SIGKILL')
+      this.#child.kill('SIGKILL')
       this.connection.close()
     }, LONGEST_START_MS)
     const answer = await this.connection.browser.send('Browser.getVersion').catch(() => null)
