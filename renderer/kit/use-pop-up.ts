@@ -6,6 +6,7 @@ import { useRef, useState } from 'react'
  */
 export function usePopUp(kind: 'menu' | 'dialog' = 'menu') {
   const trigger = useRef<HTMLButtonElement>(null)
+  const writingIn = useRef<Element | null>(null)
   const [open, setOpen] = useState(false)
   return {
     trigger: {
@@ -13,7 +14,14 @@ export function usePopUp(kind: 'menu' | 'dialog' = 'menu') {
       'aria-haspopup': kind,
       'aria-expanded': open,
       onClick: () => setOpen(!open),
+      // The press itself takes the focus from the text.
+      onPointerDown() {
+        if (!open) writingIn.current = document.querySelector(':is(textarea, input):focus')
+      },
+      onKeyDown() {
+        writingIn.current = null
+      },
     },
-    popUp: { trigger, open, onClose: () => setOpen(false) },
+    popUp: { trigger, writingIn, open, onClose: () => setOpen(false) },
   }
 }

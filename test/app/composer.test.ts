@@ -34,6 +34,12 @@ test('nothing typed is lost, and nothing is sent half or twice', async (t) => {
   await Promise.all([page.keyboard.press('Enter'), page.keyboard.press('Enter')])
   await page.getByText('A week in May.').waitFor()
   assert.equal(outside.calls.length, 1)
+
+  await field.pressSequentially('Then ')
+  await page.getByTitle('Switch mode', { exact: true }).click()
+  await page.getByRole('menuitemcheckbox', { name: 'Code' }).click()
+  await page.keyboard.type('go on')
+  assert.equal(await field.inputValue(), 'Then go on')
 })
 
 test('each file ends as a chip or in a sentence, and the model gets what the chips show', async (t) => {
