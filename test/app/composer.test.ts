@@ -42,6 +42,18 @@ test('nothing typed is lost, and nothing is sent half or twice', async (t) => {
   assert.equal(await field.inputValue(), 'Then go on')
 })
 
+test('an answer goes on when the page is loaded anew, and no word of it is missing', async (t) => {
+  const { page, field, outside } = await openOverlay(t)
+  const words = Array.from({ length: 50 }, (_, index) => `word${index} `)
+  outside.on(MODEL, chat(words, { pause: 40 }))
+  await field.fill('Tell a story')
+  await field.press('Enter')
+  await page.getByText('word5').waitFor()
+  await page.reload()
+  await page.getByRole('button', { name: 'Stop running task' }).waitFor()
+  await page.getByText(words.join('').trim(), { exact: true }).waitFor()
+})
+
 test('each file ends as a chip or in a sentence, and the model gets what the chips show', async (t) => {
   const { device, page, field, outside } = await openOverlay(t)
   const inHome = (name: string) => join(device.home, name)
