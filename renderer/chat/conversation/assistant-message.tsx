@@ -1,5 +1,5 @@
 import { motion } from 'motion/react'
-import { memo, useDeferredValue, useMemo } from 'react'
+import { memo, useMemo } from 'react'
 import { appearances } from '../../kit/index.ts'
 import { AnswerActions } from './answer-actions.tsx'
 import { AnswerText } from './answer-text.tsx'
@@ -28,11 +28,9 @@ const NO_SOURCES: readonly CitationSource[] = []
 
 export function AssistantMessage2(props: AssistantMessageProps) {
   const { message, skipMotion, citations = NO_SOURCES, isLast = false, isLive = false } = props
-  // Typing in the composer goes before the next piece of an answer.
-  const content = useDeferredValue(message.content)
   const { thinking, thinkingInProgress, openThought, suggestions, text, attachments } = useMemo(
-    () => readAnswer(content),
-    [content],
+    () => readAnswer(message.content),
+    [message.content],
   )
   return (
     <motion.div className="answer" {...appearances.message} initial={skipMotion ? false : appearances.message.initial}>

@@ -1,4 +1,4 @@
-import { memo, useMemo } from 'react'
+import { memo, useDeferredValue, useMemo } from 'react'
 import { messageText } from '../../state/session-selectors.ts'
 import { useSessionStore } from '../../stores.ts'
 import { GeneratedMediaGrid, generatedMedia, ToolGroup } from '../tools/index.ts'
@@ -59,11 +59,12 @@ export const AssistantTurn = memo((props: AssistantTurnProps) => {
   )
 }, isSameTurn)
 
-/** With what the last text says now. The others are complete. */
+/** With what the last text says now; the others are complete. Typing in the composer goes before a new piece of it. */
 function useLiveSegments(segments: readonly TurnSegment[]): readonly TurnSegment[] {
   const at = segments.findLastIndex(({ type }) => type === 'text')
   const last = segments[at]
-  const content = useSessionStore(messageText(last?.type === 'text' ? last.message : { id: '', content: '' }))
+  const message = last?.type === 'text' ? last.message : { id: '', content: '' }
+  const content = useDeferredValue(useSessionStore(messageText(message)))
   return useMemo(() => {
     if (last?.type !== 'text' || last.message.content === content) return segments
     return segments.with(at, { type: 'text', message: { ...last.message, content } })
