@@ -1,6 +1,10 @@
 /** The header of a markdown file: YAML between a first line "---" and the next one. */
-import { parse } from 'yaml'
+import { createRequire } from 'node:module'
 import { isRecord } from '../../../window-bridge/shapes.ts'
+
+/** Loaded for the first header that is not as we write them: it takes as long to load as many other modules together. */
+const require = createRequire(import.meta.url)
+const parse = (yaml: string): unknown => (require('yaml') as typeof import('yaml')).parse(yaml)
 
 const HEADER = /^---[ \t]*\r?\n([\s\S]*?)(?<=\n)---[ \t]*(?:\r?\n|$)/
 
@@ -8,7 +12,7 @@ const HEADER = /^---[ \t]*\r?\n([\s\S]*?)(?<=\n)---[ \t]*(?:\r?\n|$)/
 export function splitFrontmatter(text: string): { frontmatter: Record<string, unknown>; body: string } {
   const header = HEADER.exec(text)
   if (!header) return { frontmatter: {}, body: text }
-  const frontmatter = parseOwnHeader(header[1]!) ?? (parse(header[1]!) as unknown)
+  const frontmatter = parseOwnHeader(header[1]!) ?? parse(header[1]!)
   return { frontmatter: isRecord(frontmatter) ? frontmatter : {}, body: text.slice(header[0].length) }
 }
 
@@ -40,13 +44,14 @@ export function stripFrontmatter(text: string): string {
 
 /** A text as it can stand after "name: ": quoted unless it reads back as the same text without. */
 export function yamlScalar(text: string): string {
-  if (text === '') return text
+  if (text === '' || PLAIN_TEXT.test(text)) return text
   return /[:#&*!|>'"%@`]|^\s|\s$/.test(text) || readsDifferently(text) ? JSON.stringify(text) : text
 }
 
 function readsDifferently(text: string): boolean {
   try {
-    return parse(`name: ${text}\nnext: 1`).name !== text
+    const read = parse(`name: ${text}\nnext: 1`)
+    return !isRecord(read) || read.name !== text
   } catch {
     return true
   }
