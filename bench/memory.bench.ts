@@ -1,10 +1,11 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { MemoryService } from '../main/memory/index.ts'
+import { FileMemory, MemoryService, MemorySync } from '../main/memory/index.ts'
 import { type Figure, timeInTurns } from './figure.ts'
 
 const MEMORIES = 100_000
+const NOTES = 5_000
 const DIMENSIONS = 384
 const ROUNDS = 30
 const SUBJECTS = ['taxes', 'piano', 'garden', 'Lisbon', 'invoice', 'dentist', 'budget', 'holiday']
@@ -24,7 +25,7 @@ export async function measure(): Promise<Figure[]> {
     fill(memories, vectors)
     const words = await searchByWords(memories)
     const meaning = await searchByMeaning(memories, vectors, query)
-    return [words, ...meaning, await write(memories)]
+    return [words, ...meaning, await write(memories), await searchNotes(folder)]
   } finally {
     memories.closeAll()
     rmSync(folder, { recursive: true })
@@ -87,6 +88,28 @@ async function write(memories: MemoryService): Promise<Figure> {
     figure: `a memory written beside ${MEMORIES} others`,
     measured: measured!,
     yardstick: 'the bare insert',
+    yardstickMeasured: yardstickMeasured!,
+  }
+}
+
+/** As the main chat does at each prompt; every answer adds a note. */
+async function searchNotes(folder: string): Promise<Figure> {
+  const dir = join(folder, 'notes')
+  const common = { now: Date.now, log: console.log }
+  const notes = new FileMemory({ dir, memorySync: new MemorySync(common), ...common })
+  for (let number = 0; number < NOTES; number++) {
+    const header = `name: ${sentence(number).slice(0, 60)}\ndescription: Main chat exchange\ntype: user`
+    writeFileSync(join(dir, `${number}.md`), `---\n${header}\n---\n\n${sentence(number).repeat(25)}`)
+  }
+  const [measured, yardstickMeasured] = await timeInTurns(
+    ROUNDS,
+    () => notes.buildRecallContext('What did I say about the dentist in Lisbon?'),
+    () => readdirSync(dir).map((name) => statSync(join(dir, name))),
+  )
+  return {
+    figure: `search among ${NOTES} notes`,
+    measured: measured!,
+    yardstick: 'a look at their files',
     yardstickMeasured: yardstickMeasured!,
   }
 }
