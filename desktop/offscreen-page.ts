@@ -30,7 +30,7 @@ export class OffscreenPage implements AgentPage {
   readonly devtools: DevTools
   readonly #session: DevTools
   readonly #closeTarget: () => Promise<void>
-  readonly #events = new EventEmitter<AgentPageEvents>()
+  readonly #events = new EventEmitter<AgentPageEvents>().setMaxListeners(0)
   readonly #frames: Frames
   #state: 'alive' | 'crashed' | 'gone' = 'alive'
 

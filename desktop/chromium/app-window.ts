@@ -41,7 +41,7 @@ export class ChromiumWindow implements AppWindow {
   readonly id: number
   readonly #options: WindowOptions
   readonly #surroundings: WindowSurroundings
-  readonly #events = new EventEmitter<WindowEvents>()
+  readonly #events = new EventEmitter<WindowEvents>().setMaxListeners(0)
   /** What the app asks of the window before it is there is done when it is. */
   readonly #opened: Promise<Opened>
   #page: ChromiumPage | null = null

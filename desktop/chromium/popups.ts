@@ -10,9 +10,14 @@ type PausedRequest = { requestId: string; request: { url: string } }
 /** Asks the app about every window that a page opens, and about those that such a window opens in turn. */
 export function askAboutPopups(opener: WindowTarget, decide: DecidePopup) {
   const requestedUrls: string[] = []
+  const popups = new Set<WindowTarget>()
   opener.page.on('Page.windowOpen', ({ url }) => requestedUrls.push(url))
+  opener.on('closed', () => {
+    for (const popup of popups) popup.close()
+  })
   opener.on('popup', (popup) => {
-    opener.once('closed', () => popup.close())
+    popups.add(popup)
+    popup.on('closed', () => popups.delete(popup))
     askAboutPopups(popup, decide)
     settlePopup(opener, popup, requestedUrls.shift() ?? '', decide).catch(() => {}) // either has gone meanwhile
   })

@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { app, BrowserWindow, type BrowserWindowConstructorOptions, type WebContents } from 'electron'
+import { errorMessage } from '../../window-bridge/result.ts'
 import type { AppWindow, Off, PopupOptions, Rect, WindowEvents, WindowOptions } from '../desktop-shell.ts'
 import { isOwnPage, pageAddress } from '../page-address.ts'
 import { PUSH_CHANNEL } from './page-channels.ts'
@@ -37,7 +38,7 @@ export class ElectronWindow implements AppWindow {
   readonly #options: WindowOptions
   readonly #window: BrowserWindow
   readonly #pointer: PointerForwarding
-  readonly #events = new EventEmitter<WindowEvents>()
+  readonly #events = new EventEmitter<WindowEvents>().setMaxListeners(0)
   #loaded = false
 
   constructor(options: WindowOptions) {
@@ -123,7 +124,12 @@ export class ElectronWindow implements AppWindow {
   }
 
   push(channel: string, ...args: unknown[]) {
-    if (!this.gone && !this.page.isCrashed()) this.page.send(PUSH_CHANNEL, channel, toPlainData(args))
+    if (this.gone || this.page.isCrashed()) return
+    try {
+      this.page.send(PUSH_CHANNEL, channel, toPlainData(args))
+    } catch (error) {
+      console.error(`[window] '${channel}' cannot cross to the page: ${errorMessage(error)}`)
+    }
   }
 
   destroy() {
