@@ -3,19 +3,21 @@ import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { TestContext } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { newOnboardingState } from '../../window-bridge/onboarding-defaults.ts'
 
 export const TARVIO = join(import.meta.dirname, '../../bin/tarvio')
 const LONGEST_WAIT_MS = 20_000
 
+/** Runs what it is given at its end, as a test does. */
+export type Cleanup = { after(run: () => unknown): void }
+
 /** A computer with a home folder of its own, on which a test starts the whole app as a user does and reads its log. */
 export class Device {
   readonly home = mkdtempSync(join(tmpdir(), 'tarvio-device-'))
   readonly #processes: ChildProcess[] = []
 
-  constructor(t: TestContext) {
+  constructor(t: Cleanup) {
     t.after(async () => {
       for (const process of this.#processes) await stop(process)
       rmSync(this.home, { recursive: true })
