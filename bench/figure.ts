@@ -11,5 +11,9 @@ export async function timeInTurns(rounds: number, ...tasks: (() => unknown)[]): 
       times[index]!.push(performance.now() - startedAt)
     }
   }
-  return times.map((taken) => `${taken.sort((one, other) => one - other)[rounds >> 1]!.toFixed(2)} ms`)
+  return times.map(medianOf)
+}
+
+export function medianOf(times: number[]): string {
+  return `${times.toSorted((one, other) => one - other)[times.length >> 1]!.toFixed(2)} ms`
 }

@@ -1,0 +1,118 @@
+/** How soon the window is there after a start of the whole app, and how quickly its page speaks with the main process. */
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { chromium, type Page } from 'playwright-core'
+import { findInstalledBrowser } from '../desktop/chromium/installed-browser.ts'
+import { setUp } from '../scripts/setup.ts'
+import { Device } from '../test/app/device.ts'
+import { type Figure, medianOf, timeInTurns } from './figure.ts'
+
+const LAUNCHES = 9
+const LONGEST_LAUNCH_MS = 20_000
+const START_WORKER = `{
+  const worker = new Worker(URL.createObjectURL(new Blob(['onmessage = () => postMessage(true)'])))
+  const waiting = []
+  worker.onmessage = () => waiting.shift()()
+  globalThis.askWorker = () => new Promise((answer) => {
+    waiting.push(answer)
+    worker.postMessage(true)
+  })
+}`
+
+export async function measure(): Promise<Figure[]> {
+  await setUp()
+  const endings: (() => unknown)[] = []
+  const context = { after: (run: unknown) => void endings.push(run as () => unknown) } as never
+  try {
+    const device = new Device(context)
+    device.signIn()
+    await launchApp(device) // the first one fills the caches
+    const launches: { app: number[]; browser: number[] } = { app: [], browser: [] }
+    for (let round = 0; round < LAUNCHES; round++) {
+      launches.app.push(await launchApp(device))
+      launches.browser.push(await launchBrowser(device))
+    }
+    let bridge: Figure[] = []
+    await launchApp(device, async (page) => {
+      bridge = await measureBridge(page)
+    })
+    const launch = { figure: 'launch to a usable window', measured: medianOf(launches.app) }
+    const yardstick = 'the same browser opening an empty page'
+    return [{ ...launch, yardstick, yardstickMeasured: medianOf(launches.browser) }, ...bridge]
+  } finally {
+    for (const end of endings) await end()
+  }
+}
+
+/** Answers after how many milliseconds the window has shown something. */
+async function launchApp(device: Device, use?: (page: Page) => Promise<void>): Promise<number> {
+  const profile = join(device.home, '.config/Tarvio/chromium/windows')
+  rmSync(join(profile, 'DevToolsActivePort'), { force: true })
+  const startedAt = Date.now()
+  const app = device.launch([], { TARVIO_DEVTOOLS_PORT: '0' })
+  const { page, drawnAt } = await findDrawnPage(profile)
+  await use?.(page)
+  await app.terminate()
+  return drawnAt - startedAt
+}
+
+async function launchBrowser({ home }: Device): Promise<number> {
+  const profile = join(home, 'browser')
+  rmSync(join(profile, 'DevToolsActivePort'), { force: true })
+  const flags = ['--headless=new', '--no-sandbox', '--no-first-run', '--remote-debugging-port=0']
+  const startedAt = Date.now()
+  const browser = spawn(findInstalledBrowser()!, [...flags, `--user-data-dir=${profile}`, 'data:text/html,-'], {
+    stdio: 'ignore',
+  })
+  const { page, drawnAt } = await findDrawnPage(profile)
+  const ended = once(browser, 'exit')
+  await (await page.context().browser()!.newBrowserCDPSession()).send('Browser.close')
+  await ended
+  return drawnAt - startedAt
+}
+
+async function findDrawnPage(profile: string): Promise<{ page: Page; drawnAt: number }> {
+  const deadline = Date.now() + LONGEST_LAUNCH_MS
+  const portFile = join(profile, 'DevToolsActivePort')
+  while (!existsSync(portFile) || !readFileSync(portFile, 'utf8')) {
+    if (Date.now() > deadline) throw new Error('The browser never started')
+    await wait(2)
+  }
+  const [port] = readFileSync(portFile, 'utf8').split('\n')
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  while (Date.now() < deadline) {
+    for (const page of browser.contexts()[0]!.pages()) {
+      const drawnAt = await page.evaluate(findFirstDrawing).catch(() => null) // fails while the page is replaced
+      if (drawnAt !== null) return { page, drawnAt }
+    }
+    await wait(2)
+  }
+  throw new Error('The window stayed empty')
+}
+
+function findFirstDrawing(): number | null {
+  const [drawing] = performance.getEntriesByName('first-contentful-paint')
+  return drawing ? performance.timeOrigin + drawing.startTime : null
+}
+
+async function measureBridge(page: Page): Promise<Figure[]> {
+  await page.evaluate(START_WORKER)
+  const inTurn = (ask: string) => page.evaluate(`(async () => { for (let i = 0; i < 1_000; i++) await ${ask} })()`)
+  const atOnce = (ask: string) =>
+    page.evaluate(`Promise.all(Array.from({ length: 10_000 }, () => ${ask})).then(() => {})`)
+  const [app, worker, appAtOnce, workerAtOnce] = await timeInTurns(
+    5,
+    () => inTurn('tarvio.isVisible()'),
+    () => inTurn('askWorker()'),
+    () => atOnce('tarvio.isVisible()'),
+    () => atOnce('askWorker()'),
+  )
+  const yardstick = 'as many answered by a worker of the page'
+  return [
+    { figure: '1,000 requests of a page, one by one', measured: app!, yardstick, yardstickMeasured: worker! },
+    { figure: '10,000 requests of a page at once', measured: appAtOnce!, yardstick, yardstickMeasured: workerAtOnce! },
+  ]
+}
