@@ -1,14 +1,20 @@
 import { existsSync, readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
 import { isDeepStrictEqual } from 'node:util'
-import { applyEdits, modify, type ParseError, parse } from 'jsonc-parser'
+import type { ParseError } from 'jsonc-parser'
 import { isRecord } from '../../window-bridge/shapes.ts'
 import { writeFileAtomically } from './write-file-atomically.ts'
+
+/** Most starts of the app do without it. */
+const require = createRequire(import.meta.url)
+const loadParser = () => require('jsonc-parser') as typeof import('jsonc-parser')
 
 /**
  * Sets one member of a JSON file that belongs to another program or to the user, and leaves everything else as it stands,
  * comments included. `member` is the path to it, such as `['security', 'auth']`. Throws when the file is not valid.
  */
 export function setJsonMember(path: string, member: string[], value: unknown): void {
+  const { applyEdits, modify, parse } = loadParser()
   const text = existsSync(path) ? readFileSync(path, 'utf8') : ''
   const errors: ParseError[] = []
   const content = text.trim() ? parse(text, errors, { allowTrailingComma: true }) : {}
