@@ -49,7 +49,7 @@ async function serve(mode: ToolMode, frame: Frame): Promise<number> {
 }
 
 async function serveConnectors({ shell, attempt, logMain }: Frame) {
-  const { createConnectorServices } = await import('./connector-services.ts')
+  const { createConnectorServices } = await import('./services/connector-services.ts')
   const connectors = createConnectorServices({ broadcastToWindows() {}, attempt, logMain })
   shell.app.onWillQuit(() => {
     attempt('[mcp] sign-ins did not stop', () => connectors.mcpOAuthManager.shutdown())

@@ -1,6 +1,6 @@
 /**
  * How a tool of the main chat is written. One of a connected app or an MCP server is a whole `BuiltinTool`. Of Tarvio's own
- * tools a subsystem writes only what carries them out and adds it in `main/chat-tools.ts`; what the model is told of them
+ * tools a subsystem writes only what carries them out and adds it in `main/services/chat-tools.ts`; what the model is told of them
  * stands in `tools/definitions`.
  *
  *   export function createTimerTool({ notify }: Dependencies) {

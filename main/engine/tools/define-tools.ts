@@ -1,6 +1,6 @@
 /**
  * The tools that Tarvio itself gives the main chat. `definitions/` holds what the model is told of each. A tool is offered
- * once something carries it out: `main/chat-tools.ts` is where each subsystem adds its own.
+ * once something carries it out: `main/services/chat-tools.ts` is where each subsystem adds its own.
  */
 import type { BuiltinTool } from '../builtin-tool.ts'
 import { AGENT_TOOLS } from './definitions/agent-tools.ts'

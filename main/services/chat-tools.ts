@@ -3,9 +3,9 @@
  * carries out its tools. What the model is told of them already stands in `engine/tools/definitions`.
  */
 import { homedir } from 'node:os'
-import type { ComputerUse, WindowTexts } from './app/awaited-services.ts'
-import type { ScreenCaptures } from './app/overlay/screen-captures.ts'
-import type { BuiltinTool, ChatMemory } from './engine/index.ts'
+import type { ComputerUse, WindowTexts } from '../app/awaited-services.ts'
+import type { ScreenCaptures } from '../app/overlay/screen-captures.ts'
+import type { BuiltinTool, ChatMemory } from '../engine/index.ts'
 import {
   createCommandTool,
   createDesktopTools,
@@ -17,10 +17,10 @@ import {
   createWebTools,
   createWindowTool,
   defineTools,
-} from './engine/tools/index.ts'
-import { isBuilt } from './not-built-yet.ts'
-import type { LocalPrograms } from './programs/local-programs.ts'
-import type { Frame } from './services.ts'
+} from '../engine/tools/index.ts'
+import { isBuilt } from '../not-built-yet.ts'
+import type { LocalPrograms } from '../programs/local-programs.ts'
+import type { Frame } from '../services.ts'
 
 export type ChatToolDependencies = {
   frame: Frame

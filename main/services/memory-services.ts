@@ -1,7 +1,7 @@
 /** What the app remembers, and the model by which it finds that again. */
 import { join } from 'node:path'
-import type { AccountProfiles } from './app/accounts/account-profiles.ts'
-import { createEmbeddingFunction, MemorySync, OrganisationMemories } from './memory/index.ts'
+import type { AccountProfiles } from '../app/accounts/account-profiles.ts'
+import { createEmbeddingFunction, MemorySync, OrganisationMemories } from '../memory/index.ts'
 
 type Dependencies = { accounts: AccountProfiles; logMain: (message: string) => void }
 

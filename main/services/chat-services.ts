@@ -1,8 +1,7 @@
 /** The main chat with all that it works with. Tools, connected apps, agents and skills join it here as they come. */
 import { homedir } from 'node:os'
-import type { PushToPages } from '../window-bridge/messages.ts'
-import { logError } from './app/log.ts'
-import { type ChatToolDependencies, createChatTools } from './chat-tools.ts'
+import type { PushToPages } from '../../window-bridge/messages.ts'
+import { logError } from '../app/log.ts'
 import {
   ChatHistory,
   ChatMemory,
@@ -12,10 +11,11 @@ import {
   TarvioEngine,
   ToolTable,
   UserFacts,
-} from './engine/index.ts'
+} from '../engine/index.ts'
+import { MediaInToolOutput } from '../model-text/media-in-tool-output.ts'
+import { type ChatToolDependencies, createChatTools } from './chat-tools.ts'
 import type { createMemoryServices } from './memory-services.ts'
 import type { createModelServices } from './model-services.ts'
-import { MediaInToolOutput } from './model-text/media-in-tool-output.ts'
 
 type Dependencies = Omit<ChatToolDependencies, 'chatMemory'> & {
   models: ReturnType<typeof createModelServices>

@@ -1,13 +1,13 @@
 /** The services that know who is signed in, and the ways to sign in. */
 import { homedir } from 'node:os'
-import type { ProfileSwitch } from './app/accounts/profile-switch.ts'
-import { AccountRecord } from './app/accounts/tarvio-account.ts'
-import type { OnboardingGate } from './app/onboarding/onboarding-gate.ts'
-import { GeminiCliSignIn } from './app/sign-in/google/gemini-cli-sign-in.ts'
-import { TarvioGoogleSignIn } from './app/sign-in/google/tarvio-google-sign-in.ts'
-import { MachineToken } from './app/sign-in/machine-token.ts'
-import { SignIn } from './app/sign-in/sign-in.ts'
-import type { Frame } from './services.ts'
+import type { ProfileSwitch } from '../app/accounts/profile-switch.ts'
+import { AccountRecord } from '../app/accounts/tarvio-account.ts'
+import type { OnboardingGate } from '../app/onboarding/onboarding-gate.ts'
+import { GeminiCliSignIn } from '../app/sign-in/google/gemini-cli-sign-in.ts'
+import { TarvioGoogleSignIn } from '../app/sign-in/google/tarvio-google-sign-in.ts'
+import { MachineToken } from '../app/sign-in/machine-token.ts'
+import { SignIn } from '../app/sign-in/sign-in.ts'
+import type { Frame } from '../services.ts'
 
 type Dependencies = {
   frame: Frame

@@ -1,15 +1,15 @@
 /** The services behind the steps of the onboarding wizard that set up the device. */
-import type { BrowserExtensionFiles, ChromeExtensionBridge, ComputerUse } from './app/awaited-services.ts'
-import { BrowserExtensionSetup } from './app/onboarding/browser-extension-setup.ts'
-import { DevicePermissions } from './app/onboarding/device-permissions.ts'
-import { BootstrapJobRunner } from './app/onboarding/installs/bootstrap-job-runner.ts'
-import { DependencyDetectors } from './app/onboarding/installs/dependency-detection.ts'
-import { OllamaModels } from './app/onboarding/installs/ollama-models.ts'
-import { OnboardingStateStore } from './app/onboarding/onboarding-state-store.ts'
-import type { CliSignIns } from './programs/cli-sign-ins.ts'
-import type { LocalPrograms } from './programs/local-programs.ts'
-import type { OllamaDaemon } from './providers/ollama/ollama-daemon.ts'
-import type { Frame } from './services.ts'
+import type { BrowserExtensionFiles, ChromeExtensionBridge, ComputerUse } from '../app/awaited-services.ts'
+import { BrowserExtensionSetup } from '../app/onboarding/browser-extension-setup.ts'
+import { DevicePermissions } from '../app/onboarding/device-permissions.ts'
+import { BootstrapJobRunner } from '../app/onboarding/installs/bootstrap-job-runner.ts'
+import { DependencyDetectors } from '../app/onboarding/installs/dependency-detection.ts'
+import { OllamaModels } from '../app/onboarding/installs/ollama-models.ts'
+import { OnboardingStateStore } from '../app/onboarding/onboarding-state-store.ts'
+import type { CliSignIns } from '../programs/cli-sign-ins.ts'
+import type { LocalPrograms } from '../programs/local-programs.ts'
+import type { OllamaDaemon } from '../providers/ollama/ollama-daemon.ts'
+import type { Frame } from '../services.ts'
 
 type Dependencies = {
   frame: Frame

@@ -2,8 +2,8 @@
  * The services behind connected apps and MCP servers. They stand apart from `services.ts` because the coding CLIs start the
  * connectors MCP server with every run, and that needs these services and nothing else of the app.
  */
-import type { PushToPages } from '../window-bridge/messages.ts'
-import type { Attempt } from './app/attempt.ts'
+import type { PushToPages } from '../../window-bridge/messages.ts'
+import type { Attempt } from '../app/attempt.ts'
 import type {
   ConnectorHealthDaemon,
   ConnectorManager,
@@ -12,9 +12,9 @@ import type {
   McpClient,
   McpConnectionPrefs,
   McpOAuthManager,
-} from './app/awaited-services.ts'
-import { CustomMcpServers } from './app/custom-mcp-servers.ts'
-import { notBuiltYet } from './not-built-yet.ts'
+} from '../app/awaited-services.ts'
+import { CustomMcpServers } from '../app/custom-mcp-servers.ts'
+import { notBuiltYet } from '../not-built-yet.ts'
 
 type Dependencies = { broadcastToWindows: PushToPages; attempt: Attempt; logMain: (message: string) => void }
 
