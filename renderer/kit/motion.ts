@@ -29,6 +29,10 @@ export const toast = appearing({ x: 40, scale: 0.95 }, { duration: 0.2, ease })
 export const fileDrop = appearing({}, { duration: 0.12, ease })
 export const briefToast = appearing({ y: 8 }, { duration: 0.2, ease })
 export const message = appearing({ y: 6 }, { duration: 0.15, ease })
+export const queuedMessage = {
+  ...appearing({ y: 8 }, { duration: 0.15, ease }),
+  exit: { opacity: 0, scale: 0.95 },
+}
 export const decision = appearing({ y: 8 }, { duration: 0.2, ease })
 export const toolRows = appearing({}, { duration: 0.12, ease })
 export const toolSummary = appearing({ y: 3 }, { duration: 0.1, ease })

@@ -1,5 +1,7 @@
 /** Nearer to the end than this, the user still reads the latest. */
 const PINNED_DISTANCE = 60
+/** A slow hand turns the wheel again within this time. */
+const REST_MS = 200
 /** By then, what the user opened has its full height. */
 const OPENED_MS = 300
 
@@ -10,6 +12,7 @@ const OPENED_MS = 300
 export function pinToEnd(list: HTMLElement, content: Element): () => void {
   let isPinned = true
   let isUserScrolling = false
+  let resting: ReturnType<typeof setTimeout> | undefined
   let offset = 0
   const distance = () => list.scrollHeight - list.scrollTop - list.clientHeight
 
@@ -23,6 +26,7 @@ export function pinToEnd(list: HTMLElement, content: Element): () => void {
     offset = list.scrollTop
   }
   const onScroll = () => {
+    clearTimeout(resting)
     // What grows or shrinks leaves a pinned list at its end, so this was the user.
     if (list.scrollTop < offset && distance() > 1) isUserScrolling = true
     offset = list.scrollTop
@@ -31,8 +35,10 @@ export function pinToEnd(list: HTMLElement, content: Element): () => void {
     hold()
   }
   const onScrollEnd = () => {
-    isUserScrolling = false
-    hold()
+    resting = setTimeout(() => {
+      isUserScrolling = false
+      hold()
+    }, REST_MS)
   }
   /** Whoever opens something wants to read it from its beginning. */
   const onClick = ({ target }: Event) => {
@@ -54,6 +60,7 @@ export function pinToEnd(list: HTMLElement, content: Element): () => void {
   list.addEventListener('scrollend', onScrollEnd)
   list.addEventListener('click', onClick)
   return () => {
+    clearTimeout(resting)
     sizes.disconnect()
     list.removeEventListener('scroll', onScroll)
     list.removeEventListener('scrollend', onScrollEnd)

@@ -115,12 +115,12 @@ function VersionArrows({ message }: { message: TabMessage }) {
 /** A prompt that waits until the running one has ended. */
 export function QueuedMessage({ content }: { content: string }) {
   return (
-    <div className="sent-row">
+    <motion.div className="sent-row" {...appearances.queuedMessage}>
       <div className="sent-bubble" data-queued="true">
         <p dir="auto">
           <TextWithMentions text={stripMentionsTrailer(content)} />
         </p>
       </div>
-    </div>
+    </motion.div>
   )
 }

@@ -1,5 +1,5 @@
 import type { Element, Root, RootContent } from 'hast'
-import { memo, type ReactNode, useMemo } from 'react'
+import { memo, type ReactNode, useCallback, useMemo } from 'react'
 import ReactMarkdown, { defaultUrlTransform, type Options, type UrlTransform } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import remarkMath from 'remark-math'
@@ -9,10 +9,10 @@ import { type Code, codeOfBlock, markdownBlocks } from './markdown-blocks.ts'
 import { BASIC_ELEMENTS, Formula } from './markdown-elements.tsx'
 
 type DrawCode = (code: Code) => ReactNode
-const drawCodeBlock: DrawCode = (code) => <CodeBlock {...code} />
 
 export default function MarkdownText(props: Omit<MarkdownProps, 'look'>) {
-  const { text, elements, drawCode = drawCodeBlock, refine } = props
+  const { text, elements, drawCode: drawOwnCode, refine } = props
+  const drawCode = useCallback((code: Code) => drawOwnCode?.(code) ?? <CodeBlock {...code} />, [drawOwnCode])
   const rendering = useMemo((): Options => {
     const pre: MarkdownElements['pre'] = ({ node }) => drawPreformatted(node, drawCode)
     return {

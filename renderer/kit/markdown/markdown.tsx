@@ -14,12 +14,11 @@ export type MarkdownProps = {
   text: string
   /** `quiet` is for what is said in passing. */
   look?: 'plain' | 'quiet'
-  /**
-   * These draw single elements and blocks of code in another way, and change the tree of elements before it is drawn. They
-   * must stay the same from one drawing to the next.
-   */
+  /** These three must stay the same from one drawing to the next. This one draws single elements in another way. */
   elements?: MarkdownElements
+  /** Draws a block of code in another way, or leaves it by answering nothing. */
   drawCode?: (code: Code) => ReactNode
+  /** Changes the tree of elements before it is drawn. */
   refine?: (tree: Root) => void
 }
 
