@@ -6,7 +6,7 @@ type Choice = { id: string; label: string; tone: 'allow' | 'deny' | 'neutral'; i
 type DecisionButtonsProps = {
   choices: Choice[]
   onChoose: (id: string) => void
-  /** After the answer, or while it is on its way, nothing more can be chosen. */
+  /** After the answer, and before the question could be read, nothing can be chosen. */
   state?: 'open' | 'busy' | 'answered'
   /** Follows the buttons, such as how many questions wait behind this one. */
   children?: ReactNode
@@ -14,7 +14,8 @@ type DecisionButtonsProps = {
 
 /**
  * Allows or denies what an agent wants to do. The order of the choices is the caller's. The next question may come to
- * the same place at once, so neither the second click of a double click nor a key held down answers anything.
+ * the same place at once, so neither the second click of a double click nor a key held down answers anything, and a
+ * click leaves the focus where the user writes: a key pressed there must not answer the next one.
  */
 export function DecisionButtons({ choices, onChoose, state = 'open', children }: DecisionButtonsProps) {
   return (
@@ -24,9 +25,10 @@ export function DecisionButtons({ choices, onChoose, state = 'open', children }:
           key={id}
           type="button"
           data-tone={tone}
-          disabled={state !== 'open'}
+          aria-disabled={state !== 'open'}
+          onMouseDown={(event) => event.preventDefault()}
           onKeyDown={(event) => event.repeat && event.preventDefault()}
-          onClick={({ detail: clicks }) => clicks < 2 && onChoose(id)}
+          onClick={({ detail: clicks }) => state === 'open' && clicks < 2 && onChoose(id)}
         >
           {Icon && <Icon size={12} weight="bold" />}
           {label}

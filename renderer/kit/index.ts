@@ -49,6 +49,7 @@ export { useOpenThing } from './page-frame.ts'
 export type { Place } from './place-pop-up.ts'
 export { Popover } from './popover.tsx'
 export { usePopUp } from './use-pop-up.ts'
+export { useReadingTime } from './use-reading-time.ts'
 
 // What tells something
 

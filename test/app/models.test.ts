@@ -101,7 +101,13 @@ test('an agent gets one answer, after the user could read the whole command', as
   await question.getByRole('button', { name: 'Show all' }).click()
   await question.getByText('rm -r ~/letters').waitFor()
 
-  await question.getByRole('button', { name: 'Approve' }).dblclick()
+  const approve = question.getByRole('button', { name: 'Approve' })
+  await approve.click({ trial: true })
+  await approve.evaluate(async (button: { click(): void }) => {
+    button.click()
+    await new Promise((done) => setTimeout(done, 100))
+    button.click() // nobody can have read the second question by now
+  })
   const answers = (await heard()).filter(({ channel }) => channel === 'dori:respond-approval')
   assert.deepEqual(
     answers.map(({ args }) => args),

@@ -9,6 +9,7 @@ import {
   Progress,
   ScrollArea,
   StatusDot,
+  useReadingTime,
 } from '../../kit/index.ts'
 import { useApprovals } from '../../stores.ts'
 import { countDown, describeParameters, type WaitingApproval } from './approvals.ts'
@@ -20,16 +21,16 @@ const TICK_MS = 1_000
 export function ApprovalModal() {
   const { waiting, respond } = useApprovals()
   const [current, ...others] = waiting
+  const isReadable = useReadingTime(current?.approvalId)
   if (!current) return null
   const { approvalId, agentName, agentColor } = current
-  const deny = () => respond(approvalId, false)
   return (
     <Modal
       level="toolApproval"
       tone="permission"
       takesFocus={false}
       width={400}
-      onBackdropClick={deny}
+      onBackdropClick={isReadable ? () => respond(approvalId, false) : undefined}
       icon={<icons.permission size={18} />}
       title={
         <span className="approval-agent">
@@ -45,6 +46,7 @@ export function ApprovalModal() {
             { id: 'deny', label: 'Deny', tone: 'deny', icon: icons.close },
             { id: 'approve', label: 'Approve', tone: 'allow', icon: icons.check },
           ]}
+          state={isReadable ? 'open' : 'busy'}
           onChoose={(choice) => respond(approvalId, choice === 'approve')}
         />
       }
@@ -78,13 +80,13 @@ function Parameter({ name, short, whole }: ReturnType<typeof describeParameters>
   const isCut = short !== whole && !isWhole
   return (
     <div data-whole={isWhole}>
-      <span>{name}: </span>
-      {isCut ? short : whole}
       {isCut && (
-        <Button kind="text" onClick={() => setWhole(true)}>
+        <Button kind="text" size="small" onClick={() => setWhole(true)}>
           Show all
         </Button>
       )}
+      <span>{name}: </span>
+      {isCut ? short : whole}
     </div>
   )
 }

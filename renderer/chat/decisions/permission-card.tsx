@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { Badge, DecisionButtons, icons } from '../../kit/index.ts'
+import { Badge, DecisionButtons, icons, useReadingTime } from '../../kit/index.ts'
 import type { PermissionRequest } from '../../state/session-tab.ts'
 import { useSessionStore } from '../../stores.ts'
 import { DecisionCard } from './decision-card.tsx'
@@ -28,6 +28,7 @@ export function PermissionCard({ tabId, permission, queueLength = 1 }: Permissio
   const { questionId, toolTitle, toolDescription, toolInput, options } = permission
   const respondPermission = useSessionStore((state) => state.respondPermission)
   const [answeredId, setAnsweredId] = useState<string | null>(null)
+  const isReadable = useReadingTime(questionId)
   const given = formatInput(toolInput)
   const Icon = TOOL_ICONS.get(toolTitle) ?? icons.tool
   const answer = (optionId: string) => {
@@ -53,7 +54,7 @@ export function PermissionCard({ tabId, permission, queueLength = 1 }: Permissio
       )}
       <DecisionButtons
         choices={options.map(({ optionId, kind, label }) => ({ id: optionId, label, tone: toneOf(kind, label) }))}
-        state={answeredId === questionId ? 'answered' : 'open'}
+        state={answeredId === questionId ? 'answered' : isReadable ? 'open' : 'busy'}
         onChoose={answer}
       >
         {queueLength > 1 && <Badge>+{queueLength - 1} more</Badge>}

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { PlanProposal } from '../../../window-bridge/chat.ts'
-import { Button, icons, Markdown, Menu, usePopUp } from '../../kit/index.ts'
+import { Button, icons, Markdown, Menu, usePopUp, useReadingTime } from '../../kit/index.ts'
 import type { RunActions } from '../../state/session-store-types.ts'
 import { useSessionStore } from '../../stores.ts'
 import type { ModelPick } from '../models/model-choice.ts'
@@ -19,7 +19,9 @@ export function PlanApprovalCard({ tabId, plan }: PlanApprovalCardProps) {
   const author = plan.authorModel || 'current model'
   const resolvePendingPlan = useSessionStore((state) => state.resolvePendingPlan)
   const [isResolving, setResolving] = useState(false)
+  const isReadable = useReadingTime(plan.id)
   const picker = usePopUp()
+  const isDisabled = isResolving || !isReadable
 
   const decide = async (decision: Decision, pick?: ModelPick) => {
     if (isResolving) return
@@ -34,18 +36,18 @@ export function PlanApprovalCard({ tabId, plan }: PlanApprovalCardProps) {
         <Markdown text={plan.planMarkdown || '(empty plan)'} />
       </ReadingArea>
       <div className="decision-card-actions">
-        <Button disabled={isResolving} onClick={() => decide('declined')}>
+        <Button disabled={isDisabled} onClick={() => decide('declined')}>
           Discuss
         </Button>
-        <Button disabled={isResolving} {...picker.trigger}>
+        <Button disabled={isDisabled} {...picker.trigger}>
           Approve with different model
           <icons.opened size={12} />
         </Button>
         <Button
           kind="primary"
-          disabled={isResolving}
+          disabled={isDisabled}
           title="Send approval to the current brain"
-          onClick={({ detail: clicks }) => clicks < 2 && decide('approved')}
+          onClick={() => decide('approved')}
         >
           Approve &amp; continue with {author}
         </Button>
