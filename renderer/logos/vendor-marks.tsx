@@ -2,7 +2,6 @@
 import claude from '@lobehub/icons-static-svg/icons/claude.svg'
 import deepseek from '@lobehub/icons-static-svg/icons/deepseek-color.svg'
 import gemini from '@lobehub/icons-static-svg/icons/gemini.svg'
-import gemma from '@lobehub/icons-static-svg/icons/gemma.svg'
 import meta from '@lobehub/icons-static-svg/icons/meta-color.svg'
 import minimax from '@lobehub/icons-static-svg/icons/minimax-color.svg'
 import mistral from '@lobehub/icons-static-svg/icons/mistral-color.svg'
@@ -21,7 +20,6 @@ export const OpenAILogoMark = shapeMark('OpenAI', openai)
 export const GeminiLogoMark = shapeMark('Gemini', gemini)
 export const OllamaLogoMark = shapeMark('Ollama', ollama)
 export const QwenLogoMark = shapeMark('Qwen', qwen)
-export const GemmaLogoMark = shapeMark('Gemma', gemma)
 
 export const MiniMaxLogoMark = pictureMark('MiniMax', minimax)
 export const MetaLogoMark = pictureMark('Meta', meta)
@@ -34,6 +32,14 @@ export const GLMLogoMark = drawnMark(
     <rect x="3" y="3" width="18" height="18" rx="5" />
     <path d="M8.5 8.5h7l-7 7h7" />
   </g>,
+)
+/** The company's own drawing is made of hairlines, which vanish at the size of a menu's icon. */
+export const GemmaLogoMark = drawnMark(
+  'Gemma',
+  <>
+    <circle cx="12" cy="12" r="9.5" fill="none" stroke="#4a86f7" strokeWidth="2" />
+    <path d="M12 5.5q1 5.5 6.5 6.5q-5.5 1-6.5 6.5q-1-5.5-6.5-6.5q5.5-1 6.5-6.5z" fill="#4a86f7" />
+  </>,
 )
 export const KimiLogoMark = drawnMark('Kimi', <path d="M20.6 14.3A9 9 0 1 1 9.7 3.4a7.2 7.2 0 0 0 10.9 10.9z" />)
 export const MicrosoftLogoMark = drawnMark(

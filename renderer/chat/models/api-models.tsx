@@ -66,7 +66,7 @@ function CustomBrandRow({ brand, onRemove }: CustomBrandRowProps) {
       }}
       onChoose={chooseFirst}
       heading={`${name} models`}
-      width={260}
+      width={320}
       maxHeight={360}
     >
       {models.map((model) => (
