@@ -7,7 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { chromium, type Page } from 'playwright-core'
 import { findInstalledBrowser } from '../desktop/chromium/installed-browser.ts'
 import { setUp } from '../scripts/setup.ts'
-import { Device } from '../test/app/device.ts'
+import { type Cleanup, Device } from '../test/app/device.ts'
 import { type Figure, medianOf, timeInTurns } from './figure.ts'
 
 const LAUNCHES = 9
@@ -25,7 +25,7 @@ const START_WORKER = `{
 export async function measure(): Promise<Figure[]> {
   await setUp()
   const endings: (() => unknown)[] = []
-  const context = { after: (run: unknown) => void endings.push(run as () => unknown) } as never
+  const context: Cleanup = { after: (run) => void endings.push(run) }
   try {
     const device = new Device(context)
     device.signIn()
