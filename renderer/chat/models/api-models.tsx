@@ -1,17 +1,18 @@
 import { useState } from 'react'
-import { ConfirmDialog, Flyout, icons, MenuDivider } from '../../kit/index.ts'
+import { Flyout, icons, MenuDivider } from '../../kit/index.ts'
 import { apiProviderMark, brandMark } from '../../logos/index.ts'
 import { modelChoice, useAvailableModels } from '../../stores.ts'
 import {
   type Brand,
   brandsOf,
+  countModels,
   type Removal,
   removalOfBrand,
   removalOfModel,
-  removeEndpoints,
   vendorModels,
 } from './endpoints.ts'
 import { ChatModelRow, useChosenModel } from './model-rows.tsx'
+import { RemovalDialog } from './removal-dialog.tsx'
 
 /** What the user's own keys and endpoints serve. */
 export function ApiModelsSection() {
@@ -19,11 +20,6 @@ export function ApiModelsSection() {
   const [removal, setRemoval] = useState<Removal | null>(null)
   const ofVendors = vendorModels(available)
   const brands = brandsOf(available)
-  const remove = async (confirmed: Removal) => {
-    setRemoval(null)
-    await removeEndpoints(tarvio, confirmed)
-    await useAvailableModels.getState().refreshAvailableModels()
-  }
   return (
     <>
       {ofVendors.length + brands.length > 0 && <MenuDivider />}
@@ -33,15 +29,7 @@ export function ApiModelsSection() {
       {brands.map((brand) => (
         <CustomBrandRow key={brand.name} brand={brand} onRemove={setRemoval} />
       ))}
-      <ConfirmDialog
-        open={removal !== null}
-        title={removal?.question ?? ''}
-        verb="Remove"
-        onConfirm={() => removal && void remove(removal)}
-        onCancel={() => setRemoval(null)}
-      >
-        {removal?.loss}
-      </ConfirmDialog>
+      <RemovalDialog removal={removal} onClose={() => setRemoval(null)} />
     </>
   )
 }
@@ -56,7 +44,7 @@ function CustomBrandRow({ brand, onRemove }: CustomBrandRowProps) {
     <Flyout
       icon={brandMark(name)}
       label={name}
-      hint={`${models.length} ${models.length === 1 ? 'model' : 'models'}`}
+      hint={countModels(models)}
       checked={models.some(({ id }) => id === chosenModel)}
       action={{
         icon: icons.close,

@@ -25,6 +25,20 @@ export function brandsOf(available: readonly AvailableModel[]): Brand[] {
   }))
 }
 
+/** The names under which no chat model is offered, such as those of embedding models. */
+export function unofferedBrands(stored: readonly CustomApi[], available: readonly AvailableModel[]) {
+  const offered = new Set(brandsOf(available).map(({ name }) => name))
+  const others = stored.filter(({ name }) => !offered.has(name))
+  return Array.from(
+    Map.groupBy(others, ({ name }) => name),
+    ([name, models]) => ({ name, models }),
+  )
+}
+
+export function countModels({ length }: readonly unknown[]): string {
+  return `${length} ${length === 1 ? 'model' : 'models'}`
+}
+
 /** What the user is asked about before it goes. */
 export type Removal = { question: string; loss: string; isRemoved: (endpoint: CustomApi) => boolean }
 
@@ -37,7 +51,7 @@ export function removalOfModel({ label, providerId }: AvailableModel): Removal {
 }
 
 /** Also endpoints of that name which the picker does not show, or their key would stay for ever. */
-export function removalOfBrand({ name, models }: Brand): Removal {
+export function removalOfBrand({ name, models }: { name: string; models: readonly unknown[] }): Removal {
   const connected = `${models.length} ${name} ${models.length === 1 ? 'model' : 'models'}`
   return {
     question: `Remove "${name}"?`,

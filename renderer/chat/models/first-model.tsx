@@ -1,24 +1,26 @@
 import { useEffect, useState } from 'react'
+import { classifyModelKind, isChatPickerKind } from '../../../window-bridge/models/model-kinds.ts'
 import { Button, EmptyState, icons } from '../../kit/index.ts'
-import { AddApiModal } from '../../settings/add-api/index.ts'
 import { answerOf } from '../../state/session/bridge-answer.ts'
 import { useAvailableModels, useSessionStore } from '../../stores.ts'
+import { AddModels } from './add-models.tsx'
 import { cliOfMode } from './coding-clis.ts'
 
 /** Leads someone whose prompts nothing could answer yet to a first model. */
 export function FirstModel() {
-  const [hasProvider, setHasProvider] = useState(true)
+  const [hasChatModel, setHasChatModel] = useState(true)
   const [isAddingApi, setAddingApi] = useState(false)
   const models = useAvailableModels((state) => state.models)
   const isCliChosen = useSessionStore((state) => cliOfMode(state.chatMode) !== undefined)
-  const { refreshAvailableModels } = useAvailableModels.getState()
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new list may come from a new provider.
   useEffect(() => {
-    void answerOf(tarvio.getProviders()).then((providers) => setHasProvider(providers?.length !== 0))
+    void answerOf(tarvio.getAvailableModels()).then((served) => {
+      setHasChatModel(served?.some(({ model }) => isChatPickerKind(classifyModelKind(model))) ?? true)
+    })
   }, [models])
   return (
     <>
-      {!hasProvider && !isCliChosen && (
+      {!hasChatModel && !isCliChosen && (
         <EmptyState
           icon={icons.model}
           title="Connect a model to start"
@@ -30,7 +32,7 @@ export function FirstModel() {
           }
         />
       )}
-      <AddApiModal open={isAddingApi} onClose={() => setAddingApi(false)} onSaved={refreshAvailableModels} />
+      <AddModels open={isAddingApi} onClose={() => setAddingApi(false)} />
     </>
   )
 }

@@ -3,8 +3,8 @@ import { useShallow } from 'zustand/react/shallow'
 import { isY4Model } from '../../../window-bridge/models/model-ids.ts'
 import { abovePicker, icons, Menu, MenuDivider, MenuRow, PickerButton, usePopUp } from '../../kit/index.ts'
 import { ModelLogo, OllamaLogoMark, TarvioLogoMark } from '../../logos/index.ts'
-import { AddApiModal } from '../../settings/add-api/index.ts'
 import { modelChoice, useAvailableModels, useCliAccounts, useLocalModels, useSessionStore } from '../../stores.ts'
+import { AddModels } from './add-models.tsx'
 import { ApiModelsSection } from './api-models.tsx'
 import { CLI_MARKS, CliModelSections } from './cli-models.tsx'
 import { CloudModelsSection } from './cloud-models.tsx'
@@ -17,14 +17,13 @@ import { describeBackend, type ShownBackend } from './model-names.ts'
 export function ModelPicker() {
   const { trigger, popUp } = usePopUp()
   const [isAddingApi, setAddingApi] = useState(false)
-  const { refreshAvailableModels } = useAvailableModels.getState()
   useDefaultBackend()
   const { open } = popUp
   useEffect(() => {
     if (!open) return
-    void refreshAvailableModels()
+    void useAvailableModels.getState().refreshAvailableModels()
     void useLocalModels.getState().fetchLocalModels()
-  }, [open, refreshAvailableModels])
+  }, [open])
 
   return (
     <>
@@ -43,7 +42,7 @@ export function ModelPicker() {
           onChoose={() => setAddingApi(true)}
         />
       </Menu>
-      <AddApiModal open={isAddingApi} onClose={() => setAddingApi(false)} onSaved={refreshAvailableModels} />
+      <AddModels open={isAddingApi} onClose={() => setAddingApi(false)} />
     </>
   )
 }

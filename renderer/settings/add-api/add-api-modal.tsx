@@ -1,4 +1,4 @@
-import { type FormEvent, useId, useState } from 'react'
+import { type FormEvent, type ReactNode, useId, useState } from 'react'
 import type { CustomApi } from '../../../window-bridge/providers.ts'
 import { Button, Modal, Note } from '../../kit/index.ts'
 import { canConnect, canSave, createAddApi, effectiveName, visibleModels } from './add-api.ts'
@@ -11,12 +11,14 @@ type AddApiModalProps = {
   onClose: () => void
   /** Models were saved; this one is the last. Some may be left, and the dialog then stays open. */
   onSaved: (provider: CustomApi) => void
+  /** Below the field for the key. */
+  children?: ReactNode
 }
 
 const BUSY_TEXTS = { idle: false, connecting: 'Connecting…', saving: 'Saving…' } as const
 
 /** Takes an API key and lets the user choose among the models that it opens. */
-export function AddApiModal({ open, onClose, onSaved }: AddApiModalProps) {
+export function AddApiModal({ open, onClose, onSaved, children }: AddApiModalProps) {
   const [useAddApi, setAddApi] = useState(() => createAddApi(tarvio))
   const formId = useId()
   const state = useAddApi()
@@ -85,6 +87,7 @@ export function AddApiModal({ open, onClose, onSaved }: AddApiModalProps) {
           </Note>
         )}
       </form>
+      {isConnecting && children}
     </Modal>
   )
 }
