@@ -1,5 +1,5 @@
 import { StatusBar } from '../chat/composer/status-bar.tsx'
-import { ConversationView } from '../chat/conversation/conversation-view.tsx'
+import { ConversationView } from '../chat/conversation/index.ts'
 import { TabStrip } from '../chat/tabs/tab-strip.tsx'
 import { Still, Surface } from '../kit/index.ts'
 import { isActiveTabBusy } from '../state/session-selectors.ts'

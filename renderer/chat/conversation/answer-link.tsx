@@ -19,7 +19,8 @@ export function AnswerLink({ address, text, children }: AnswerLinkProps) {
   }
   return (
     <Link address={address}>
-      <SiteIcon url={address} /> {isAddress || !text ? hostnameOf(text || address) : children}
+      <SiteIcon url={address} />
+      {isAddress || !text ? hostnameOf(text || address) : children}
     </Link>
   )
 }

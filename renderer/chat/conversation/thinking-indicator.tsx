@@ -1,4 +1,5 @@
 import { TarvioLogoMark } from '../../logos/tarvio-logo-mark.tsx'
+import './light-band.css'
 import './thinking-indicator.css'
 
 type ThinkingIndicatorProps = {
@@ -14,7 +15,7 @@ export function ThinkingIndicator({ label, size = 18 }: ThinkingIndicatorProps) 
       <span aria-hidden="true">
         <TarvioLogoMark size={size} />
       </span>
-      <span>{label.replace(/[\s.…]+$/, '')}</span>
+      <span className="light-band">{label.replace(/[\s.…]+$/, '')}</span>
       <i />
       <i />
       <i />

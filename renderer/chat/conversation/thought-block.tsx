@@ -5,6 +5,7 @@ import { getToolDescription, ToolResult } from '../tools/index.ts'
 import { areSameSegments, type TurnSegment } from './display-items.ts'
 import { NarrationIcon } from './narration-icon.tsx'
 import { deriveThoughtTitle, extractToolSubDetail, narrationOf } from './thoughts.ts'
+import './light-band.css'
 import './thought-block.css'
 
 type ThoughtBlockProps = {
@@ -16,7 +17,9 @@ type ThoughtBlockProps = {
 export const ThoughtBlock = memo(
   ({ segments, isStreaming = false }: ThoughtBlockProps) => {
     const [isOpen, setOpen] = useState(false)
-    const title = <span data-streaming={isStreaming}>{deriveThoughtTitle(segments, isStreaming)}</span>
+    const title = (
+      <span className={isStreaming ? 'light-band' : undefined}>{deriveThoughtTitle(segments, isStreaming)}</span>
+    )
     return (
       <div className="thought">
         <Fold title={title} open={isOpen} onToggle={setOpen}>

@@ -43,8 +43,6 @@ export const UserMessage = memo(({ message, skipMotion }: UserMessageProps) => {
   )
 })
 
-const MOST_ROWS = 6
-
 function MessageEditor({ message, onEnd }: { message: TabMessage; onEnd: () => void }) {
   const [text, setText] = useState(message.content)
   const isTabBusy = useSessionStore(isActiveTabBusy)
@@ -69,7 +67,7 @@ function MessageEditor({ message, onEnd }: { message: TabMessage; onEnd: () => v
         autoFocus
         dir="auto"
         aria-label="Message"
-        rows={Math.min(text.split('\n').length, MOST_ROWS)}
+        rows={1}
         value={text}
         onChange={(event) => setText(event.target.value)}
         onKeyDown={onKeyDown}

@@ -8,12 +8,13 @@ type ImageCardProps = { src: string | undefined; alt: string | undefined }
 /** A picture of a text. It opens outside, unless it is part of the text itself. */
 export function ImageCard({ src, alt }: ImageCardProps) {
   const [failedSrc, setFailedSrc] = useState<string>()
+  const address = src?.startsWith('data:') ? undefined : src
   const open = () => {
-    if (src && !src.startsWith('data:')) withoutWaiting(tarvio.openExternal(src))
+    if (address) withoutWaiting(tarvio.openExternal(address))
   }
   const isShown = src !== undefined && src !== '' && failedSrc !== src
   return (
-    <button type="button" className="kit-image-card" data-failed={!isShown} title={src} onClick={open}>
+    <button type="button" className="kit-image-card" data-failed={!isShown} title={address} onClick={open}>
       {isShown ? (
         <>
           <img

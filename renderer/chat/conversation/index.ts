@@ -1,0 +1,12 @@
+/** What other views show as the conversation does. */
+
+export { AssistantMessage, AssistantMessage2 } from './assistant-message.tsx'
+export { parseAttachmentMarkers } from './attachment-markers.ts'
+export { AttachmentPreviews } from './attachment-previews.tsx'
+export { ConversationView } from './conversation-view.tsx'
+export { InlineWidget } from './inline-widget.tsx'
+export { TextWithMentions } from './mention.tsx'
+export { splitMentions, stripMentionsTrailer } from './mentions.ts'
+export { ThinkingIndicator } from './thinking-indicator.tsx'
+export { ThoughtBlock } from './thought-block.tsx'
+export { getFaviconUrl, getFaviconUrl as getFaviconUrlCV, hostnameOf } from './web-addresses.ts'

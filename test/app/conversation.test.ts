@@ -1,0 +1,68 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Page } from 'playwright-core'
+import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
+import { chat, startOutside } from '../fakes/outside.ts'
+import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
+import { Device } from './device.ts'
+
+/** Of the page. */
+declare const tarvio: TarvioBridge
+
+const MODEL = 'POST api.openai.com/v1/chat/completions'
+const CODE = 'const a = b.Then\n\nif (a--b) run("1.5")'
+
+test('an answer is readable while it is written, and all of it is there again after a restart', async (t) => {
+  const outside = await startOutside()
+  t.after(() => outside.stop())
+  const device = new Device(t)
+  device.signIn()
+  const environment = { TARVIO_OUTSIDE_BASE: outside.base, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` }
+  const app = device.launch([], environment)
+  const page = await findWindow(t, '/')
+  await page.evaluate(() => tarvio.addProviderKey('user-openai', 'sk-test'))
+  const composer = page.locator('textarea')
+
+  const answer = [
+    'Pi is 3',
+    '.14, we open at 10:',
+    '30. See [the guide](https://exam',
+    'ple.com/a.b/c).\n',
+    '```js\n',
+    CODE,
+  ]
+  outside.on(MODEL, chat(answer, { end: 'hang' }))
+  await composer.fill('What is pi?')
+  await page.keyboard.press('Enter')
+  await page.getByText('Pi is 3.14, we open at 10:30. See the guide.').waitFor()
+  assert.equal(await page.getByRole('link').getAttribute('title'), 'https://example.com/a.b/c')
+  const codeBlock = page.locator('figure', { hasText: 'run("1.5")' })
+  await codeBlock.getByText('js', { exact: true }).waitFor()
+  await codeBlock.getByRole('button', { name: 'Copy' }).click()
+  await composer.focus()
+  await page.keyboard.press('Control+V')
+  assert.equal(await composer.inputValue(), CODE)
+
+  await page.getByRole('button', { name: 'Interrupt' }).click()
+  await page.getByRole('button', { name: 'Retry' }).waitFor()
+  const said = await readConversation(page)
+  assert.match(said, /^What is pi\? Pi is 3\.14.*run\("1\.5"\) Error: Cancelled$/)
+
+  await page.reload()
+  assert.equal(await reopen(page), said)
+  await app.terminate('SIGKILL')
+  device.launch([], environment)
+  assert.equal(await reopen(await findWindow(t, '/')), said)
+})
+
+async function readConversation(page: Page): Promise<string> {
+  const items = await page.locator('.conversation-item').allInnerTexts()
+  return items.join(' ').replace(/\s+/g, ' ').replace('Copied', 'Copy')
+}
+
+async function reopen(page: Page): Promise<string> {
+  await page.getByRole('button', { name: 'Resume a previous session' }).click()
+  await page.getByRole('menuitem', { name: 'What is pi' }).click()
+  await page.locator('figure', { hasText: 'run("1.5")' }).waitFor()
+  return readConversation(page)
+}
