@@ -29,11 +29,11 @@ export function holdFocus(opened: HTMLElement): () => void {
 
 /**
  * After something closed: only when the focus would be lost with it, not when the user has moved on. It goes to the
- * first of the places that is still there and not about to go as well, also from a later one.
+ * first of the places that is still there and not about to go as well.
  */
 export function returnFocus(closed: Element | null, places: (Element | null)[]) {
   const focused = document.activeElement
-  const isLost = !focused || focused === document.body || closed?.contains(focused) || places.includes(focused)
+  const isLost = !focused || focused === document.body || closed?.contains(focused)
   const place = places.find((element) => element?.isConnected && !element.closest('[inert]'))
   if (isLost && place instanceof HTMLElement) place.focus()
 }

@@ -24,8 +24,6 @@ export type PopoverProps = {
   onClose: () => void
   /** What opened it and gets the focus back. `usePopUp` gives both sides their properties. */
   trigger: RefObject<HTMLElement | null>
-  /** The text field from which the user pressed the trigger: it gets the focus back instead, and they write on. */
-  writingIn?: RefObject<Element | null>
   place: Place
   /** What it stands beside, where that is not the trigger itself. */
   beside?: RefObject<HTMLElement | null> | undefined
@@ -50,7 +48,7 @@ type KindProps = { role?: AriaRole; onKeyDown?: (event: KeyboardEvent<HTMLElemen
  * button beside it.
  */
 export function Popover(props: PopoverProps & KindProps) {
-  const { open, onClose, trigger, writingIn, children } = props
+  const { open, onClose, trigger, children } = props
   const layer = usePopoverLayer()
   const { openThings } = usePageFrame()
   const frame = useRef<HTMLDivElement>(null)
@@ -66,7 +64,7 @@ export function Popover(props: PopoverProps & KindProps) {
     if (!isShown) return
     const openedBy = trigger.current
     const opened = frame.current
-    const placesForFocus = [writingIn?.current ?? null, ...openThings.waysBack(openedBy)]
+    const placesForFocus = openThings.waysBack(openedBy)
     const isField = openedBy instanceof HTMLTextAreaElement
     if (!isField && openedBy?.contains(document.activeElement)) takeFocus(opened, openedBy.matches(':focus-visible'))
     const letGo = opened && holdFocus(opened)
@@ -74,7 +72,7 @@ export function Popover(props: PopoverProps & KindProps) {
       letGo?.()
       returnFocus(opened, placesForFocus)
     }
-  }, [isShown, trigger, writingIn, openThings])
+  }, [isShown, trigger, openThings])
 
   if (!layer) return null
   return createPortal(

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { type MouseEvent, useRef, useState } from 'react'
 
 /**
  * The open state of a pop-up and what joins it to its trigger:
@@ -6,7 +6,6 @@ import { useRef, useState } from 'react'
  */
 export function usePopUp(kind: 'menu' | 'dialog' = 'menu') {
   const trigger = useRef<HTMLButtonElement>(null)
-  const writingIn = useRef<Element | null>(null)
   const [open, setOpen] = useState(false)
   return {
     trigger: {
@@ -14,14 +13,13 @@ export function usePopUp(kind: 'menu' | 'dialog' = 'menu') {
       'aria-haspopup': kind,
       'aria-expanded': open,
       onClick: () => setOpen(!open),
-      // The press itself takes the focus from the text.
-      onPointerDown() {
-        if (!open) writingIn.current = document.querySelector(':is(textarea, input):focus')
-      },
-      onKeyDown() {
-        writingIn.current = null
-      },
+      onMouseDown: leaveFocusInText,
     },
-    popUp: { trigger, writingIn, open, onClose: () => setOpen(false) },
+    popUp: { trigger, open, onClose: () => setOpen(false) },
   }
+}
+
+/** Whoever was writing writes on: in a menu, the same letters and Enter would choose something. */
+function leaveFocusInText(press: MouseEvent) {
+  if (document.activeElement?.matches('textarea, input')) press.preventDefault()
 }
