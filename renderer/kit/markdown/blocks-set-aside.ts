@@ -1,8 +1,8 @@
 import { Asides } from './asides.ts'
 
-/** Sets code, formulas and rules aside, and gives each block of the text a paragraph of its own. */
+/** Sets code, formulas, rules and definitions aside, and gives each block of the text a paragraph of its own. */
 export function setBlocksAside(text: string, asides: Asides): string {
-  return openBlocks(setRulesAside(setFormulasAside(setCodeAside(text, asides), asides), asides))
+  return openBlocks(setLinesAside(setFormulasAside(setCodeAside(text, asides), asides), asides))
 }
 
 const FENCE = /(`{3,}|~{3,})([^`\n]*)$/
@@ -44,8 +44,18 @@ function setFormulasAside(text: string, asides: Asides): string {
 }
 
 const RULE = /^[ \t]*(?:(?:-[ \t]*){3,}|(?:\*[ \t]*){3,}|(?:_[ \t]*){3,})$/gm
+/** "[1]: https://example.com", and more of them on the next lines. */
+const DEFINITIONS = /^ {0,3}\[[^\]\n]+\]:.*(?:\n {0,3}\[[^\]\n]+\]:.*)*/gm
 
-const setRulesAside = (text: string, asides: Asides) => text.replace(RULE, (rule) => asides.take(rule, '```'))
+/** A line right below a text that is longer than a rule makes a heading of it. */
+const UNDERLINED = /^(\S.*)\n(?:(={3,})|-{4,})[ \t]*$/gm
+
+function setLinesAside(text: string, asides: Asides): string {
+  return text
+    .replace(UNDERLINED, (_, heading: string, isFirst?: string) => `${isFirst ? '#' : '##'} ${heading}\n`)
+    .replace(RULE, (rule) => asides.take(rule, '```'))
+    .replace(DEFINITIONS, (lines) => asides.take(lines, '```'))
+}
 
 const BLOCK = `[ \\t]*(?:\`\`\`${Asides.START}|#{1,6} |[-*•·▪►◦] |\\d{1,2}[.)] |>|\\|.*\\|)`
 const STARTS_WITH_BLOCK = new RegExp(`^${BLOCK}`)
@@ -54,7 +64,8 @@ const FIRST_BLOCK = new RegExp(`\\n(?=${BLOCK})|[ \\t]*(?=\`\`\`${Asides.START})
 /** A list, a table or code right below a line of text would become part of that line. */
 function openBlocks(text: string): string {
   return text
-    .replace(/^([ \t]*)\+ (?=\S)/gm, '$1- ')
+    .replace(/\n[ \t]+(?=\n)/g, '\n')
+    .replace(/^([ \t]*)(?:\+ |[-*+]\t)(?=\S)/gm, '$1- ')
     .split(/(\n{2,})/)
     .map((paragraph) => (STARTS_WITH_BLOCK.test(paragraph) ? paragraph : paragraph.replace(FIRST_BLOCK, '\n\n')))
     .join('')

@@ -20,9 +20,8 @@ import { type CodeMarks, shieldCode, unshieldCode } from './shielded-code.ts'
 const CODE_MARKS: CodeMarks = { fence: FENCE_OPEN, inline: INLINE_OPEN }
 
 /** The ends of common host names. */
-export const COMMON_TLDS =
-  'com|org|net|io|ai|co|edu|gov|dev|app|site|xyz|me|us|uk|ca|au|de|fr|jp|tv|ly|gg|fm|info|biz|online|store|agency|studio|design|cloud|tech|email|software|marketing|media|digital|consulting|systems|solutions'
-const COMMON_TLD_RE = new RegExp(String.raw`^(?:${COMMON_TLDS})\b`, 'i')
+const COMMON_TLD_RE =
+  /^(?:com|org|net|io|ai|co|edu|gov|dev|app|site|xyz|me|us|uk|ca|au|de|fr|jp|tv|ly|gg|fm|info|biz|online|store|agency|studio|design|cloud|tech|email|software|marketing|media|digital|consulting|systems|solutions)\b/i
 
 /** A paragraph longer than this is complete, even where its emphasis is not. */
 const LONGEST_TORN_PARAGRAPH = 260

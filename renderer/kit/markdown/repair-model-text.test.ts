@@ -9,13 +9,15 @@ const untouched = {
   'figures, times and web addresses': 'Pi is 3.14, we open at 10:30. See [the guide](https://example.com/a.b/c).',
   'versions, ports and amounts': 'Node 24.1.0-rc.2 on localhost:3000 and 127.0.0.1:8080 costs $1,000.50.',
   'bare addresses': 'Ask john.smith@example.co.uk or see docs.example.com/a--b and https://example.com/x**y.',
-  'file names': 'Edit ./src/run-events.test.ts:12, config.json and Node.js, then [the notes](docs/setup.md).',
+  'names of files and in programs':
+    'Edit ./src/run-events.test.ts:12, ort.fbs or Node.js, then [the notes](docs/setup.md), and call http2.Agent(a) or std::Map.',
   'a quote that closes a sentence': 'He said "Go." Then she said \'No!\'',
   initials: 'The U.S. and J.R.R. Tolkien, Ph.D., e.g. today.',
-  'a figure that ends a sentence': 'It was founded in 2020. The rest is known.',
+  'a figure that numbers no list': 'It was founded in 2020. The rest (chapter 3) Is known since IPv6. See there.',
   'a formula': 'So $$a.B--c$$ holds.\n\n$$\n\\sum_{i=1}^n a.B\n\n** x\n$$\n\nDone.',
   'a paragraph that begins with bold text or a quote': 'Done.\n\n**Next** step.\n\n"Go!" she said.',
-  'lines of a poem': 'Roses are red,  \nViolets are blue.',
+  'lines of verse': 'Roses are red,  \nViolets are blue,\\\n*And so on.*',
+  'targets of links below a text': 'See [a][1] or [b][2].\n\n[1]: https://example.com/a.B\n[2]: b.md',
   rules: 'One\n\n***\n\nTwo\n\n-----\n\nThree',
   'text below a list item': '1. One\n\n   More of it.\n\n2. Two',
   'code with backticks in it': 'Use ``a `b.C` d`` here.\n\n````md\n```js\na.B\n```\n````',
@@ -41,6 +43,8 @@ const repairs = [
   },
   { what: 'run-on sentences', written: 'done.Next at 10:30.Then', repaired: 'done. Next at 10:30. Then' },
   { what: 'a torn sentence', written: 'The answer is\n\n**42**.', repaired: 'The answer is **42**.' },
+  { what: 'an underlined heading', written: 'One\n===\nTwo\n----\nThree', repaired: '# One\n\n## Two\n\nThree' },
+  { what: 'a blank line that is not empty', written: 'One.\n \t\nTwo.', repaired: 'One.\n\nTwo.' },
   { what: 'a formula over two lines', written: 'So $$a\n= b$$ holds', repaired: 'So $$a = b$$ holds' },
 ]
 for (const { what, written, repaired } of repairs) {
