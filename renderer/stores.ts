@@ -1,4 +1,5 @@
 /** The composition root of the pages: what they know and do is made here, once for each page, and drawn elsewhere. */
+import { withoutWaiting } from '../window-bridge/bridge-transport.ts'
 import { createApprovals } from './chat/approvals/approvals.ts'
 import { createComposer } from './chat/composer/composer.ts'
 import { recordVoice } from './chat/composer/microphone.ts'
@@ -34,7 +35,9 @@ export const useLocalModels = createLocalModels({
   refreshAvailableModels: useAvailableModels.getState().refreshAvailableModels,
   modelDeleted(name) {
     const { preferredModel, setPreferredModel } = useSessionStore.getState()
-    if (preferredModel === name) setPreferredModel(null)
+    if (preferredModel !== name) return
+    withoutWaiting(tarvio.saveSelectedModel('')) // or it would be the next default too
+    setPreferredModel(null)
   },
 })
 export const useComposer = createComposer({

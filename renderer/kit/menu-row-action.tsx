@@ -12,7 +12,10 @@ type RowWithActionProps = {
   children: ReactNode
 }
 
-/** A `MenuRow` with a button at its end, which no button could hold inside. */
+/**
+ * A `MenuRow` with a button at its end, which no button could hold inside. Where it removes its row, the next one comes
+ * to the same place: the second click of a double click must not remove that too.
+ */
 export function RowWithAction({ action, children, ...pointer }: RowWithActionProps) {
   const { icon, label, title = label, onChoose } = action
   const frame = useRef<HTMLDivElement>(null)
@@ -37,7 +40,7 @@ export function RowWithAction({ action, children, ...pointer }: RowWithActionPro
         title={title}
         tabIndex={-1}
         onMouseDown={(event) => event.preventDefault()}
-        onClick={onChoose}
+        onClick={({ detail: clicks }) => clicks < 2 && onChoose()}
       />
     </div>
   )

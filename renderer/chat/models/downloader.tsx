@@ -1,9 +1,26 @@
 import { type KeyboardEvent, type MouseEvent, useState } from 'react'
-import { Button, FoldBody, icons, MenuDivider, MenuRow, Progress, ScrollArea, SearchField } from '../../kit/index.ts'
+import {
+  Button,
+  FoldBody,
+  icons,
+  MenuDivider,
+  MenuRow,
+  OneLine,
+  Progress,
+  ScrollArea,
+  SearchField,
+} from '../../kit/index.ts'
 import { LocalModelLogo } from '../../logos/index.ts'
 import type { RecommendedLocalModel } from '../../state/model-catalog.ts'
 import { useLocalModels } from '../../stores.ts'
-import { describeDownload, findModels, isDownloaderOpen, modelsToDownload, rememberDownloader } from './downloads.ts'
+import {
+  describeDownload,
+  describeFailure,
+  findModels,
+  isDownloaderOpen,
+  modelsToDownload,
+  rememberDownloader,
+} from './downloads.ts'
 import './downloader.css'
 
 const storage = () => localStorage
@@ -71,7 +88,7 @@ function ModelToDownload({ model }: { model: RecommendedLocalModel }) {
     if (document.activeElement === button) button.closest('.downloader')?.querySelector('input')?.focus()
     setFailure(null)
     const done = await pullLocalModel(id)
-    if (!done.success) setFailure(done.error)
+    if (!done.success) setFailure(describeFailure(done.error))
   }
   return (
     <div className="downloader-model">
@@ -82,14 +99,14 @@ function ModelToDownload({ model }: { model: RecommendedLocalModel }) {
           <>
             <Progress label={`Downloading ${label}`} value={download.share} />
             <small>
-              {download.status}
+              <OneLine>{download.status}</OneLine>
               <span>{download.size}</span>
             </small>
           </>
         ) : (
           <small>{sizeLabel}</small>
         )}
-        {failure && <small role="alert">Download failed: {failure}. Is Ollama running?</small>}
+        {failure && <small role="alert">{failure}</small>}
       </div>
       {!download && (
         <Button

@@ -33,6 +33,10 @@ export function describeDownload(progress: Omit<ModelPullProgress, 'modelName'> 
   }
 }
 
+export function describeFailure(error: string): string {
+  return error === 'fetch failed' ? 'Ollama does not answer. Is it running?' : `Download failed: ${error}`
+}
+
 function formatBytes(bytes: number): string {
   return bytes > 0 ? `${(bytes / GIGABYTE).toFixed(1)} GB` : '0 GB'
 }
