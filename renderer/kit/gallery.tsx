@@ -142,6 +142,9 @@ function Buttons() {
           Log in
         </Button>
         <Button size="large">Reconnect</Button>
+        <Button size="small" kind="accent" icon={icons.stop}>
+          Interrupt
+        </Button>
         <CopyButton text="text" label="Copy JSON" />
         <CopyButton text="text" />
       </Row>

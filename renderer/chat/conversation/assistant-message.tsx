@@ -7,6 +7,7 @@ import { parseAttachmentMarkers } from './attachment-markers.ts'
 import { AttachmentPreviews } from './attachment-previews.tsx'
 import type { CitationSource } from './citation-sources.ts'
 import { stripMentionsTrailer } from './mentions.ts'
+import { withoutOpenMark } from './open-mark.ts'
 import { parseThinking } from './parse-thinking.ts'
 import { SourcesRow } from './sources-row.tsx'
 import { SuggestionList } from './suggestion-list.tsx'
@@ -29,8 +30,8 @@ const NO_SOURCES: readonly CitationSource[] = []
 export function AssistantMessage2(props: AssistantMessageProps) {
   const { message, skipMotion, citations = NO_SOURCES, isLast = false, isLive = false } = props
   const { thinking, thinkingInProgress, openThought, suggestions, text, attachments } = useMemo(
-    () => readAnswer(message.content),
-    [message.content],
+    () => readAnswer(isLive ? withoutOpenMark(message.content) : message.content),
+    [message.content, isLive],
   )
   return (
     <motion.div className="answer" {...appearances.message} initial={skipMotion ? false : appearances.message.initial}>

@@ -26,7 +26,7 @@ export const BASIC_ELEMENTS: MarkdownElements = {
   ),
   code: ({ className = '', children }) =>
     className.includes('language-math') ? (
-      <Formula source={String(children)} isBlock={false} />
+      <Formula source={String(children)} isBlock={className.includes('math-display')} />
     ) : (
       <code>{children}</code>
     ),

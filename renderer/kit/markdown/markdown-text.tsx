@@ -18,7 +18,7 @@ export default function MarkdownText(props: Omit<MarkdownProps, 'look'>) {
     return {
       ...RENDERING,
       components: { ...BASIC_ELEMENTS, ...elements, pre },
-      rehypePlugins: [() => giveDirections, ...(refine ? [() => refine] : [])],
+      rehypePlugins: [() => finishBlocks, ...(refine ? [() => refine] : [])],
     }
   }, [elements, drawCode, refine])
   const blocks = useMemo(() => markdownBlocks(text), [text])
@@ -56,12 +56,19 @@ const RENDERING: Options = {
 
 const DIRECTED = new Set(['p', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6', 'ul', 'ol', 'blockquote', 'table'])
 
-/** Each block runs as its own language does. */
-function giveDirections(parent: Root | RootContent) {
+/** Each block runs as its own language does, and a formula that is a paragraph by itself stands as one. */
+function finishBlocks(parent: Root | RootContent) {
   if (!('children' in parent)) return
   for (const child of parent.children) {
     if (child.type !== 'element') continue
     if (DIRECTED.has(child.tagName)) child.properties.dir = 'auto'
-    giveDirections(child)
+    const [only, ...others] = child.children
+    if (child.tagName === 'p' && others.length === 0 && only?.type === 'element' && isFormula(only)) {
+      only.properties.className = FORMULA_BLOCK
+    }
+    finishBlocks(child)
   }
 }
+
+const FORMULA_BLOCK = ['language-math', 'math-display']
+const isFormula = ({ properties }: Element) => String(properties.className).includes('language-math')
