@@ -1,4 +1,4 @@
-import { createContext, type KeyboardEvent } from 'react'
+import { createContext, type KeyboardEvent, useRef } from 'react'
 import { menuKeys, moveFocus } from './move-focus.ts'
 import { Popover, type PopoverProps } from './popover.tsx'
 
@@ -10,12 +10,21 @@ type MenuProps = PopoverProps & {
   closeAll?: () => void
 }
 
+/** Shorter than between two choices, and longer than between two letters. */
+const WITHIN_WORDS_MS = 500
+
 /** A pop-up of `MenuRow`s and `Flyout`s, with `MenuDivider`s between them or in `MenuGroup`s. */
 export function Menu({ closeAll, children, ...props }: MenuProps) {
   const { onClose } = props
+  const letterAt = useRef(Number.NEGATIVE_INFINITY)
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     if (!event.currentTarget.contains(event.target as Node)) return // from what was opened out of this menu
-    if (event.key === 'Tab') (closeAll ?? onClose)()
+    const isRow = !(event.target instanceof HTMLInputElement)
+    const isWriting = isRow && event.timeStamp - letterAt.current < WITHIN_WORDS_MS
+    if (/^\S$/.test(event.key)) letterAt.current = event.timeStamp
+    // Somebody who writes and looks elsewhere chooses nothing.
+    if (event.key === ' ' && isWriting) event.preventDefault()
+    else if (event.key === 'Tab') (closeAll ?? onClose)()
     else if (closeAll && event.key === 'ArrowLeft') onClose()
     else moveFocus(event, '[role^="menuitem"], input', menuKeys)
   }
