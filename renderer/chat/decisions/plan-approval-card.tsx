@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { PlanProposal } from '../../../window-bridge/chat.ts'
-import { Button, icons, Markdown, Menu, usePopUp, useReadingTime } from '../../kit/index.ts'
+import { Button, icons, Markdown, Menu, OneLine, usePopUp, useReadingTime } from '../../kit/index.ts'
 import type { RunActions } from '../../state/session-store-types.ts'
 import { useSessionStore } from '../../stores.ts'
 import type { ModelPick } from '../models/model-choice.ts'
@@ -49,7 +49,7 @@ export function PlanApprovalCard({ tabId, plan }: PlanApprovalCardProps) {
           title="Send approval to the current brain"
           onClick={() => decide('approved')}
         >
-          Approve &amp; continue with {author}
+          <OneLine>Approve &amp; continue with {author}</OneLine>
         </Button>
       </div>
       <Menu
