@@ -1,4 +1,4 @@
-import { TarvioLogoMark } from '../../logos/tarvio-logo-mark.tsx'
+import { TarvioLogoMark } from '../../logos/index.ts'
 import './light-band.css'
 import './thinking-indicator.css'
 
