@@ -33,29 +33,26 @@ function SpeakButton({ messageId, text }: Pick<AnswerActionsProps, 'messageId' |
   )
 }
 
+const MARKS = [
+  { mark: 'up', icon: icons.good, label: 'Good response' },
+  { mark: 'down', icon: icons.bad, label: 'Bad response' },
+] as const
+
 function FeedbackButtons({ messageId }: Pick<AnswerActionsProps, 'messageId'>) {
-  const mark = useFeedback(({ marks }) => marks[messageId])
+  const given = useFeedback(({ marks }) => marks[messageId])
   const { toggle } = useFeedback.getState()
-  return (
-    <>
-      <IconButton
-        place="header"
-        icon={icons.good}
-        weight={mark === 'up' ? 'fill' : 'regular'}
-        label="Good response"
-        aria-pressed={mark === 'up'}
-        onClick={() => toggle(messageId, 'up')}
-      />
-      <IconButton
-        place="header"
-        icon={icons.bad}
-        weight={mark === 'down' ? 'fill' : 'regular'}
-        label="Bad response"
-        aria-pressed={mark === 'down'}
-        onClick={() => toggle(messageId, 'down')}
-      />
-    </>
-  )
+  return MARKS.map(({ mark, icon, label }) => (
+    <IconButton
+      key={mark}
+      place="header"
+      icon={icon}
+      weight={mark === given ? 'fill' : 'regular'}
+      label={label}
+      aria-pressed={mark === given}
+      data-mark={mark}
+      onClick={() => toggle(messageId, mark)}
+    />
+  ))
 }
 
 /** Asks the last question again. The answer that was there stays as a version of it. */
