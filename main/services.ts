@@ -290,7 +290,7 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     log: (message) => logMain(`[onboarding] ${message}`),
   })
   answerOverlayRequests(pageCalls, { overlay, drag: new WindowDrag(shell.screen), screen: shell.screen })
-  answerCustomApiRequests(pageCalls.answer, { customApiStore, providerManager, now: Date.now, log: logMain })
+  answerCustomApiRequests(pageCalls, { customApiStore, providerManager, now: Date.now, log: logMain })
   const localModels = new LocalModels({
     fetch,
     refreshOllamaProviderModels: () => ollamaDaemon.refreshOllamaProviderModels(),

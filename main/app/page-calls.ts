@@ -43,13 +43,19 @@ export class PageCallRegistry implements PageCalls {
     this.#listeners.set(channel, [...(this.#listeners.get(channel) ?? []), run as StoredAnswer])
   }
 
+  /**
+   * A page may have calls on their way when its window goes. They are not carried out: at a sign-out they would change what
+   * belongs to the next account.
+   */
   async request(from: AppWindow, channel: string, args: unknown[]): Promise<unknown> {
+    if (from.gone) throw new Error('The window is closed')
     const answer = this.#answers.get(channel)
     if (!answer) throw new Error(`No handler registered for '${channel}'`)
     return answer(from, ...args)
   }
 
   message(from: AppWindow, channel: string, args: unknown[]): void {
+    if (from.gone) return
     for (const run of this.#listeners.get(channel) ?? []) run(from, ...args)
   }
 

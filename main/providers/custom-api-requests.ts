@@ -1,9 +1,10 @@
 /** The pages' requests about the user's own endpoints. */
+import type { AppWindow } from '../../desktop/desktop-shell.ts'
 import { classifyModelKind } from '../../window-bridge/models/model-kinds.ts'
 import type { CustomApi, CustomApiAddResult, NewCustomApi } from '../../window-bridge/providers.ts'
 import { errorMessage, type Result } from '../../window-bridge/result.ts'
 import { isRecord } from '../../window-bridge/shapes.ts'
-import type { AnswerRequest } from '../app/page-calls.ts'
+import type { PageCallRegistry } from '../app/page-calls.ts'
 import { isOnPrivateHost, siteIconAddress } from '../app/site-icons.ts'
 import { listCustomApiModels, readTyped, validateCustomApiProvider } from './custom-api-checks.ts'
 import { type CustomApiProvider, type CustomApiStore, isCustomProviderType, isModelKind } from './custom-api-store.ts'
@@ -17,12 +18,14 @@ type Dependencies = {
   log: (message: string) => void
 }
 
-export function answerCustomApiRequests(answer: AnswerRequest, services: Dependencies) {
+type PageCalls = Pick<PageCallRegistry, 'answer' | 'answerWindow'>
+
+export function answerCustomApiRequests({ answer, answerWindow }: PageCalls, services: Dependencies) {
   const { customApiStore, providerManager, now, log } = services
   const modelList = new RecentModelList(now)
   answer('tarvio:custom-api-test', (request) => validateCustomApiProvider(request))
   answer('tarvio:custom-api-discover-models', (request) => listCustomApiModels(request, modelList.request))
-  answer('tarvio:custom-api-add', (request) => addEndpoint(services, modelList, request))
+  answerWindow('tarvio:custom-api-add', (from, request) => addEndpoint(services, modelList, from, request))
   answer('tarvio:custom-api-list', () => customApiStore.list().map(toPublic))
   answer('tarvio:custom-api-delete', (id): Result => {
     try {
@@ -39,6 +42,7 @@ export function answerCustomApiRequests(answer: AnswerRequest, services: Depende
 async function addEndpoint(
   { customApiStore, providerManager, log }: Dependencies,
   modelList: RecentModelList,
+  from: AppWindow,
   request: NewCustomApi,
 ): Promise<CustomApiAddResult> {
   const endpoint = readRequest(request)
@@ -47,6 +51,7 @@ async function addEndpoint(
   if (!testResult.ok && !(testResult.failure === 'model_missing' && request.force)) {
     return { ok: false, error: testResult.message ?? 'The endpoint could not be tested', testResult }
   }
+  if (from.gone) return { ok: false, error: 'The window is closed' } // and somebody else may be signed in
   const baseUrl = testResult.baseUrl ?? endpoint.baseUrl
   try {
     const provider = customApiStore.add({ ...endpoint, baseUrl, iconUrl: siteIconAddress(baseUrl) })

@@ -3,6 +3,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
+import type { AppWindow } from '../../desktop/desktop-shell.ts'
 import { FakeSystem } from '../../test/fakes/desktop-shell.ts'
 import { type Answer, json, startOutside } from '../../test/fakes/outside.ts'
 import type { NewCustomApi } from '../../window-bridge/providers.ts'
@@ -46,9 +47,12 @@ function createApp() {
     environment: {},
   })
   const pageCalls = new PageCallRegistry()
-  answerCustomApiRequests(pageCalls.answer, { ...common, customApiStore, providerManager })
-  const ask = (channel: string, request?: unknown) => pageCalls.request(null!, channel, [request]) as Promise<never>
+  answerCustomApiRequests(pageCalls, { ...common, customApiStore, providerManager })
+  const window = { gone: false }
+  const ask = (channel: string, request?: unknown) =>
+    pageCalls.request(window as AppWindow, channel, [request]) as Promise<never>
   return {
+    window,
     customApiStore,
     providerManager,
     log,
@@ -92,6 +96,16 @@ test('an endpoint that passes its test is stored with a hidden key, serves its m
   assert.deepEqual(await app.remove(provider.id), { ok: true })
   assert.equal(app.providerManager.getClient('m'), null)
   assert.deepEqual(await app.list(), [])
+})
+
+test('an endpoint that answers when the user has left is stored for nobody', async () => {
+  const app = createApp()
+  outside.on('GET v1/models', (call, response) => {
+    app.window.gone = true
+    return models('m')(call, response)
+  })
+  assert.partialDeepStrictEqual(await app.add(), { ok: false })
+  assert.deepEqual(app.customApiStore.list(), [])
 })
 
 test('models saved at the same moment get ids of their own; a model saved again gets the new key', async () => {

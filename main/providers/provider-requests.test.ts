@@ -44,7 +44,7 @@ function createApp() {
   })
   const pageCalls = new PageCallRegistry()
   answerProviderRequests(pageCalls.answer, { providerManager, localModels })
-  const ask = (channel: string, ...args: unknown[]) => pageCalls.request(null!, channel, args)
+  const ask = (channel: string, ...args: unknown[]) => pageCalls.request({} as never, channel, args)
   return { providerManager, progress, refreshes, ask }
 }
 

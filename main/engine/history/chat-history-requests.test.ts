@@ -21,7 +21,7 @@ test('when the chats cannot be reached, pages go on without them, and learn that
     },
     logMain: (line) => logged.push(line),
   })
-  const ask = (channel: string, ...args: unknown[]) => calls.request(null as never, channel, args)
+  const ask = (channel: string, ...args: unknown[]) => calls.request({} as never, channel, args)
   const message = { id: '1', role: 'user', content: 'Hi', timestamp: 1 }
 
   await assert.rejects(ask('tarvio:chat-save-message', 'tab', message))

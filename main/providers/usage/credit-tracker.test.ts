@@ -195,7 +195,7 @@ test('the pages read sums, the newest entries and what an agent used, also as a 
 
   const pageCalls = new PageCallRegistry()
   answerUsageRequests(pageCalls.answer, { creditTracker: tracker, now: () => time })
-  const ask = (channel: string, ...args: unknown[]) => pageCalls.request(null!, channel, args)
+  const ask = (channel: string, ...args: unknown[]) => pageCalls.request({} as never, channel, args)
 
   const calls = async (period?: string) =>
     ((await ask('dori:get-usage-summary', period)) as { totalCalls: number }).totalCalls
