@@ -40,8 +40,10 @@ export class FactExtraction {
   }
 
   async learnFromTurn({ session, prompt }: EndedTurn): Promise<void> {
-    await this.extractUserMemoryFromText(prompt)
+    // Both begin now: once one has been answered, somebody else may be signed in.
+    const inText = this.extractUserMemoryFromText(prompt)
     if (session.status !== 'failed') await this.maybeDreamExtract(session)
+    await inText
   }
 
   async extractUserMemoryFromText(text: string): Promise<void> {

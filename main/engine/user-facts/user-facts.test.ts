@@ -116,14 +116,20 @@ test('a transcript is read after the tenth message of a tab and then after every
   assert.deepEqual(read, [12, 33])
 })
 
-test('nothing that is learned reaches the account that is mounted meanwhile', async () => {
+test('nothing that is said or learned reaches the account that is mounted meanwhile', async () => {
   replies = ['{"memories":[{"key":"identity:name","value":"User is called Ann"}]}']
   whileAnswering = () => {
     chatMemory.close()
     account = 'user_B'
   }
-  await extraction.extractUserMemoryFromText('My name is Ann')
+  const messages = Array.from({ length: 12 }, () => ({ role: 'user', content: 'I am Ann', timestamp: 1 }))
+  const session = { tabId: 'tab', status: 'completed', messages } as unknown as MainChatSession
+  await extraction.learnFromTurn({ session, prompt: 'My name is Ann' })
   assert.deepEqual(stored(), [])
+  assert.deepEqual(
+    requests.map(({ signal }) => signal?.aborted),
+    [true, true],
+  )
 })
 
 test('a pasted document becomes notes and memories, which a model links', async () => {
