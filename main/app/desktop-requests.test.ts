@@ -16,7 +16,7 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(folder, { recursive: true }))
 
-test('the diagnostics hold the end of the log, however long it is', () => {
+test('the diagnostics hold the end of the log, however long it is, and nothing of another account', () => {
   const tarvioEngine = { getHealth: () => ({ tabs: [], queueDepth: 0 as const }) }
   const report = (logPath: string) =>
     createDiagnosticsReport({ app: new FakeDesktopShell().app, tarvioEngine, logPath })
@@ -25,6 +25,10 @@ test('the diagnostics hold the end of the log, however long it is', () => {
   writeFileSync(logPath, `${lines.join('\n')}\n`)
   assert.equal(report(logPath).recentLogs, lines.slice(-100).join('\n'))
   assert.equal(report(join(folder, 'missing')).recentLogs, '')
+
+  const ownLines = ['[main] [profiles] switching profile (clerk sign-in) -> signed-in', 'line of this account']
+  writeFileSync(logPath, `${['line of another account', ...ownLines].join('\n')}\n`)
+  assert.equal(report(logPath).recentLogs, ownLines.join('\n'))
 })
 
 test('where nobody can look at other windows, pages get none', async () => {

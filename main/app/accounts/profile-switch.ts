@@ -7,6 +7,9 @@ import type { Services } from '../../services.ts'
 import type { Attempt } from '../attempt.ts'
 import type { AccountProfiles } from './account-profiles.ts'
 
+/** Begins the line of the log with which the work on another account begins. */
+export const PROFILE_SWITCH_NOTE = '[profiles] switching profile'
+
 type Dependencies = {
   accounts: AccountProfiles
   /** A function, because some of the services start a switch themselves. */
@@ -41,7 +44,7 @@ export class ProfileSwitch {
     }
     if (!userId && !mounted) return log(`[profiles] signed-out profile already active (${reason})`)
 
-    log(`[profiles] switching profile (${reason}) -> ${userId ? 'signed-in' : 'signed-out'}`)
+    log(`${PROFILE_SWITCH_NOTE} (${reason}) -> ${userId ? 'signed-in' : 'signed-out'}`)
     await this.#stopWork(reason)
     // In one run without a pause: whoever asked a service in between would open the old account's files again, or save
     // what is still loaded of it into the new account's.
