@@ -44,12 +44,14 @@ export function PermissionCard({ tabId, permission, queueLength = 1 }: Permissio
       {toolDescription && <p>{toolDescription}</p>}
       {given.length > 0 && (
         <ReadingArea key={questionId} look="tool-input" label={`What ${toolTitle} would be given`}>
-          {given.map(({ name, value }) => (
-            <div key={name}>
-              <span>{name}: </span>
-              {value}
-            </div>
-          ))}
+          {(isExpanded) =>
+            given.map(({ name, short, whole }) => (
+              <div key={name}>
+                <span>{name}: </span>
+                {isExpanded ? whole : short}
+              </div>
+            ))
+          }
         </ReadingArea>
       )}
       <DecisionButtons

@@ -2,11 +2,19 @@
 
 const SENSITIVE_FIELD_RE = /token|password|secret|key|auth|credential/i
 
-type Argument = { name: string; value: string }
+const SHORT_LENGTH = 120
 
-/** All of it, because nobody can allow the end of a command that was cut off. Only secrets stay hidden. */
+type Argument = { name: string; short: string; whole: string }
+
+/**
+ * The short form ends in "..." where there is more: all of it can be looked at before the answer, because nobody can
+ * allow the end of a command that was cut off. Only secrets stay hidden.
+ */
 export function formatInput(input: Record<string, unknown>): Argument[] {
-  return Object.entries(input).map(([name, value]) => ({ name, value: textOf(hideSecret(name, value)) }))
+  return Object.entries(input).map(([name, value]) => {
+    const whole = textOf(hideSecret(name, value))
+    return { name, whole, short: whole.length > SHORT_LENGTH ? `${whole.slice(0, SHORT_LENGTH - 3)}...` : whole }
+  })
 }
 
 function textOf(value: unknown): string {

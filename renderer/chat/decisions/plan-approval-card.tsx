@@ -33,7 +33,7 @@ export function PlanApprovalCard({ tabId, plan }: PlanApprovalCardProps) {
   return (
     <DecisionCard kind="plan" title="Plan ready for review" aside={author}>
       <ReadingArea look="plan" label={`Plan from ${author}`}>
-        <Markdown text={plan.planMarkdown || '(empty plan)'} />
+        {() => <Markdown text={plan.planMarkdown || '(empty plan)'} />}
       </ReadingArea>
       <div className="decision-card-actions">
         <Button disabled={isDisabled} onClick={() => decide('declined')}>

@@ -5,10 +5,10 @@ import './reading-area.css'
 type ReadingAreaProps = {
   look: 'plan' | 'tool-input'
   label: string
-  children: ReactNode
+  children: (isExpanded: boolean) => ReactNode
 }
 
-/** What the user decides about. It is low at first and scrolls; a press, or Enter, opens it to its full height. */
+/** What the user decides about. It is low at first and scrolls; a press, or Enter, shows all of it. */
 export function ReadingArea({ look, label, children }: ReadingAreaProps) {
   const [isExpanded, setExpanded] = useState(false)
   return (
@@ -16,11 +16,12 @@ export function ReadingArea({ look, label, children }: ReadingAreaProps) {
       <ScrollArea
         role="region"
         aria-label={label}
+        title={isExpanded ? undefined : 'Show all'}
         tabIndex={0}
         onClick={() => setExpanded(true)}
         onKeyDown={({ key }: KeyboardEvent) => key === 'Enter' && setExpanded(true)}
       >
-        {children}
+        {children(isExpanded)}
       </ScrollArea>
     </div>
   )
