@@ -19,6 +19,8 @@ export type AvailableModel = {
 
 type AvailableModels = {
   models: AvailableModel[]
+  /** Answers while there is no other: of an OpenAI key, whose models the pickers leave out. */
+  unlistedModel: string | null
   /** Keeps the earlier list when the main process does not answer. */
   refreshAvailableModels(): Promise<void>
 }
@@ -28,9 +30,14 @@ export type AvailableModelsStore = ReturnType<typeof createAvailableModels>
 export function createAvailableModels(bridge: Pick<ModelsBridge, 'getAvailableModels'>) {
   return create<AvailableModels>((set) => ({
     models: [],
+    unlistedModel: null,
     async refreshAvailableModels() {
       try {
-        set({ models: toAvailableModels(await bridge.getAvailableModels()) })
+        const offered = await bridge.getAvailableModels()
+        const unlisted = offered.find(
+          ({ providerId, model }) => providerId === 'user-openai' && model !== 'gpt-5.4-mini',
+        )
+        set({ models: toAvailableModels(offered), unlistedModel: unlisted?.model ?? null })
       } catch (error) {
         console.warn(`[models] the list could not be refreshed: ${errorMessage(error)}`)
       }

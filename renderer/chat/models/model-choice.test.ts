@@ -45,7 +45,7 @@ function start({ ready = [], models = [], saved = null, withClis = true }: Devic
     shown: () =>
       describeBackend({
         session: sessions.getState(),
-        models: available.getState().models,
+        ...available.getState(),
         localModels: [],
         cliAccounts: cliAccounts && accounts.getState(),
       }).label,
@@ -76,6 +76,12 @@ const defaults: { rule: string; device: Device; chosen: string; shown: string }[
     device: { models: [own('text-embedding-3-small'), own('m')], saved: 'text-embedding-3-small' },
     chosen: 'm',
     shown: 'M',
+  },
+  {
+    rule: 'an OpenAI key answers unnamed where there is nothing else, and is shown to',
+    device: { models: [{ ...own('gpt-5.4'), providerId: 'user-openai' }] },
+    chosen: 'chat',
+    shown: 'GPT-5.4',
   },
   {
     rule: 'while chats cannot run in the CLIs, none is taken',

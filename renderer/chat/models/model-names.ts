@@ -11,6 +11,7 @@ import { type CliAccountsState, isReady, pickFallbackChatModel } from './model-c
 type KnownModels = { models: readonly AvailableModel[]; localModels: readonly Pick<LocalModel, 'name'>[] }
 
 type Situation = KnownModels & {
+  unlistedModel: string | null
   session: Pick<SessionState, 'chatMode' | 'preferredModel' | 'claudeCodeModel' | 'codexModel' | 'geminiModel'>
   cliAccounts: Pick<CliAccountsState, 'accounts' | 'checked'> | null
 }
@@ -19,12 +20,13 @@ type Situation = KnownModels & {
 export type ShownBackend = { label: string; cli?: CodingCli; modelId?: string }
 
 export function describeBackend(situation: Situation): ShownBackend {
-  const { session, cliAccounts, models } = situation
+  const { session, cliAccounts, models, unlistedModel } = situation
   const { chatMode, preferredModel } = session
   const cli = cliOfMode(chatMode) ?? (preferredModel === null ? expectedCli(cliAccounts) : undefined)
   if (cli) return { label: `${cli.name} · ${cliModelLabel(cli, session[cli.chosenIn])}`, cli }
   const modelId = preferredModel ?? pickFallbackChatModel(null, models)
-  return modelId ? { label: resolveModelLabel(modelId, situation) ?? modelId, modelId } : { label: 'Ollama' }
+  if (modelId) return { label: resolveModelLabel(modelId, situation) ?? modelId, modelId }
+  return unlistedModel ? { label: getModelLabel(unlistedModel), modelId: unlistedModel } : { label: 'Ollama' }
 }
 
 /** The one that will be chosen by default. Until they were looked for, that is the first. */

@@ -72,11 +72,11 @@ function BackendButton({ trigger }: TriggerProps) {
       geminiModel,
     })),
   )
-  const models = useAvailableModels((state) => state.models)
+  const { models, unlistedModel } = useAvailableModels()
   const localModels = useLocalModels((state) => state.localModels)
   const accounts = useCliAccounts()
   const cliAccounts = modelChoice.cliAccounts && accounts
-  const { label, ...backend } = describeBackend({ session, models, localModels, cliAccounts })
+  const { label, ...backend } = describeBackend({ session, models, unlistedModel, localModels, cliAccounts })
   return <PickerButton {...trigger} picture={<BackendLogo {...backend} />} label={label} title="Switch model" />
 }
 
