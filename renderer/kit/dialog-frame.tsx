@@ -67,10 +67,10 @@ function OpenDialog(props: FrameProps & { card: RefObject<HTMLDivElement | null>
           className="kit-dialog-card"
           style={{ width }}
           role="dialog"
-          aria-modal="true"
+          aria-modal={takesFocus}
           aria-labelledby={titleId}
           tabIndex={-1}
-          onKeyDown={keepTabInside}
+          onKeyDown={takesFocus ? keepTabInside : undefined} // or whoever looked in could not go back to writing
           {...(kind === 'modal' ? dialog : drawer)}
           {...floatingMarks}
         >
