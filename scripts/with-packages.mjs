@@ -11,7 +11,7 @@ process.chdir(projectFolder)
 
 if (!packagesAreInstalled()) {
   console.log('Installing packages…')
-  const install = spawnSync('npm', ['ci', '--no-audit', '--no-fund'], {
+  const install = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
     stdio: 'inherit',
     shell: process.platform === 'win32',
     // These packages would otherwise download programs of their own while installing, which fails behind many networks.
