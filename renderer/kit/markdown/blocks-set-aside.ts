@@ -6,6 +6,8 @@ export function setBlocksAside(text: string, asides: Asides): string {
 }
 
 const FENCE = /(`{3,}|~{3,})([^`\n]*)$/
+/** Models also write code within a line like this: ```npm install```. */
+const INLINE_FENCED = /(?<!`)(`{3,})(?!`).*?[^`]\1(?!`)/g
 const INLINE_CODE = /(?<!`)(`{1,2})(?!`)[^\n]*?[^`\n]\1(?!`)/g
 
 /** A block that has not ended yet reaches to the end. */
@@ -16,7 +18,8 @@ function setCodeAside(text: string, asides: Asides): string {
     if (block) lines.push(block.before + asides.take(block.code.join('\n'), '```'))
     block = undefined
   }
-  for (const line of text.split('\n')) {
+  for (const written of text.split('\n')) {
+    const line = block ? written : written.replace(INLINE_FENCED, (code) => asides.take(code, '`'))
     const [opening = '', fence = '', info = ''] = FENCE.exec(line) ?? []
     const before = line.slice(0, line.length - opening.length)
     if (block) {
@@ -27,7 +30,23 @@ function setCodeAside(text: string, asides: Asides): string {
     } else lines.push(line)
   }
   endBlock()
-  return lines.join('\n').replace(INLINE_CODE, (code) => asides.take(code, '`'))
+  return lines
+    .join('\n')
+    .replace(INDENTED_CODE, (code, at: number, whole: string) =>
+      LIST_ITEM.test(lastFullLine(whole.slice(0, at))) ? code : asides.take(code, '```'),
+    )
+    .replace(INLINE_CODE, (code) => asides.take(code, '`'))
+}
+
+const INDENTED_CODE = /(?<=^|\n[ \t]*\n)(?: {4}|\t)[ \t]*\S.*(?:(?:\n[ \t]*)*\n(?: {4}|\t)[ \t]*\S.*)*/g
+const LIST_ITEM = /^(?:[-*+•·▪►◦]|\d+[.)])\s/
+
+/** The last line that is not indented. In a list, text is indented and not code. */
+function lastFullLine(text: string): string {
+  let start = text.length
+  do start = text.lastIndexOf('\n', start - 1)
+  while (start > 0 && /\s/.test(text[start + 1] ?? ' '))
+  return text.slice(start + 1, start + 9)
 }
 
 /** The last formula may still be open. */
@@ -44,14 +63,22 @@ function setFormulasAside(text: string, asides: Asides): string {
 }
 
 const RULE = /^[ \t]*(?:(?:-[ \t]*){3,}|(?:\*[ \t]*){3,}|(?:_[ \t]*){3,})$/gm
-/** "[1]: https://example.com", and more of them on the next lines. */
-const DEFINITIONS = /^ {0,3}\[[^\]\n]+\]:.*(?:\n {0,3}\[[^\]\n]+\]:.*)*/gm
+/** "[1]: https://example.com", and more of them on the next lines. Right below a text they are text like it. */
+const DEFINITIONS = /(?<=^|\n[ \t]*\n) {0,3}\[[^\]\n]+\]:.*(?:\n {0,3}\[[^\]\n]+\]:.*)*/g
 
 /** A line right below a text that is longer than a rule makes a heading of it. */
 const UNDERLINED = /^(\S.*)\n(?:(={3,})|-{4,})[ \t]*$/gm
 
+/** Its cells are parted by lines, but it has none at its sides: "Name | Role", then "--- | ---". */
+const OPEN_TABLE = /^(?![ \t]*[|>]).*\|.*\n[ \t]*:?-+:?[ \t]*(?:\|[ \t]*:?-+:?[ \t]*)+(?:\n.*\|.*)*$/gm
+
+function closeTable(table: string): string {
+  return table.replace(/^[ \t]*\|?(.*?)\|?[ \t]*$/gm, '|$1|')
+}
+
 function setLinesAside(text: string, asides: Asides): string {
   return text
+    .replace(OPEN_TABLE, closeTable)
     .replace(UNDERLINED, (_, heading: string, isFirst?: string) => `${isFirst ? '#' : '##'} ${heading}\n`)
     .replace(RULE, (rule) => asides.take(rule, '```'))
     .replace(DEFINITIONS, (lines) => asides.take(lines, '```'))

@@ -22,6 +22,15 @@ const untouched = {
   'text below a list item': '1. One\n\n   More of it.\n\n2. Two',
   'code with backticks in it': 'Use ``a `b.C` d`` here.\n\n````md\n```js\na.B\n```\n````',
   'a code block in a list': `1. Run\n   \`\`\`sh\n   a --b.C\n   \`\`\`\n2. Look`,
+  letters: 'Dear Ada,\n\nThank you.\n\nKind regards,\n\nBob',
+  'letters that go on with a small letter': 'Hallo Ada,\n\ndanke.',
+  'what people say, after a dash': '¿Vienes?\n\n—Hola —dijo él.\n\n—Adiós.',
+  'code between words in three backticks': 'Run ```npm i```\n\nThen *go*.',
+  'indented code': 'Run\n\n    $ npm i\n    $ a --b.C\n\nThen go.',
+  'stars that mark nothing': 'A 5* hotel, 2 * 3 and the ** operator.\n\n**Then** go.',
+  'addresses of devices and sources, and ranges': 'It is 00:1A:2B or ::1, git@example.com:a/b.git, and 1..10.',
+  'characters by name': 'AT&amp;T &lt;a&gt;\n\nThen go.',
+  'numbered addresses right below a text': 'Sources: [1]: https://example.com',
   'an attachment marker': 'Look: [tarvio-attach: /out/chart.png caption="A.B"]',
 }
 for (const [what, text] of Object.entries(untouched)) {
@@ -40,6 +49,11 @@ const repairs = [
     what: 'a table below a line of text',
     written: 'So:\n| a | b |\n|---|---|',
     repaired: 'So:\n\n| a | b |\n|---|---|',
+  },
+  {
+    what: 'a table without lines at its sides',
+    written: 'a | b\n--- | ---\n1 | 2',
+    repaired: '|a | b|\n|--- | ---|\n|1 | 2|',
   },
   { what: 'run-on sentences', written: 'done.Next at 10:30.Then', repaired: 'done. Next at 10:30. Then' },
   { what: 'a torn sentence', written: 'The answer is\n\n**42**.', repaired: 'The answer is **42**.' },

@@ -5,28 +5,34 @@ const ADDRESS_END = String.raw`[^\s<>"'\x60|\])]+(?<![.,;:!?*_~])`
 /** A repair may put a space before or after these, but not inside. */
 const WORDS = anyOf(
   String.raw`(?<![a-z\d+.-])[a-z][a-z\d+.-]{1,20}://${ADDRESS_END}`,
-  String.raw`(?<![\w.+-])[\w.+-]{1,64}@[\w-]+(?:\.[\w-]+)+`,
+  String.raw`(?<![\w.+-])[\w.+-]{1,64}@[\w-]+(?:\.[\w-]+)+(?::${ADDRESS_END})?`,
   // Names of files, hosts and functions: no sentence begins with a small letter.
   String.raw`(?<![\w~@$./\\-])[\w~@$./\\-]*\w(?:\.[a-z\d_$][\w$-]*)+(?::\d+)*(?:/${ADDRESS_END})?`,
-  String.raw`(?<!\d)\d+(?:[.:,]\d+)+(?:-[\w.]*\w)?|\blocalhost:\d+`, // figures, times, versions, ports
+  String.raw`(?<![\w:])(?:[\dA-Fa-f]{0,4}:){2,7}[\dA-Fa-f]{1,4}\b(?:\.\d+)*`, // addresses of devices
+  String.raw`(?<!\d)\d+(?:(?:[.:,]|\.{2,3})\d+)+(?:-[\w.]*\w)?|\blocalhost:\d+`, // figures, times, versions, ports
   String.raw`(?<=[a-z][ \t]?)\d+(?=\.[ \t])|(?<=\([^()\n]{0,99})\d+(?=\))`, // figures that number no list
-  String.raw`(?<!\w)(?:[A-Za-z]\.)+[A-Za-z](?!\w)|\bPh\.D\b|(?<![^\sA-Z])\.[A-Z]{2,}\b`, // initials, ASP.NET
-  String.raw`\bTL;DR\b|\b\w+(?:::\w+)+|\b\w+(?:\.\w+)+(?=\()`, // names in programs
+  String.raw`(?<!\w)(?:[A-Za-z]\.)+[A-Za-z](?!\w)|\bPh\.D\b|(?<![^\sA-Z[(*])\.[A-Z]{2,}\b`, // initials, ASP.NET
+  String.raw`\bTL;DR\b|\b\w+(?:::\w+)+|\b\w+(?:\.\w+)+(?=\()|\b[A-Z]\w*\.[A-Z][A-Z_]+\b|\b[A-Z]\w*(?:\.[A-Z]\w*){2,}`, // names in programs
 )
+
+const GREETING = 'Hi|Hello|Hey|Dear|Hallo|Liebe[rs]?|Sehr geehrte[rs]?|Guten'
 
 /** No space may come before or after these. */
 const FIXED = anyOf(
-  String.raw`\[(?:tarvio-attach|TARVIO_MENTIONS):[^\]]*\]|\[![A-Z]+\]`, // markers, also those of notes
-  String.raw`(?<=\])\([^()\n]*(?:\([^()\n]*\)[^()\n]*)*\)`, // targets of links
+  String.raw`\[(?:tarvio-attach|TARVIO_MENTIONS):[^\]]*\]|\[![A-Za-z]+\]|&#?\w{2,8};`, // markers, also those of notes and characters
+  String.raw`(?<=\]\()[^()\n]+(?:\([^()\n]*\)[^()\n]*)*(?=\))`, // targets of links
   String.raw`(?<=\S)(?: {2,}|\\)\n(?![ \t]*(?:[-*+•·▪►◦]\s|\d+[.)]\s|[#>|\n]|\x60{3}))`, // the end of a line of verse
-  String.raw`(?<=\n\n)[ \t]{2,}(?=\p{L}|[*_]{1,3}[^\s*_])`, // indentation: the text belongs to a list item
+  String.raw`(?<=(?:^|\n)[^*\n]{1,200} )\*\*(?= [^*\n]+(?:\n|$))`, // an operator in programs
+  String.raw`(?<=\S[ \t])\*(?=[ \t])|(?<=(?:^|\n)(?:[^*\n]|(?<=\w)\*(?=\s)){1,200}\w)\*(?![*\w])`, // a star that marks no emphasis
+  String.raw`(?<=\n\n)[ \t]{2,}(?!\s|[-*+•·▪►◦]\s|\d+[.)]\s|[#>|]|\x60{3})`, // indentation: the text belongs to a list item
 )
 
 /** What follows here would be taken for the rest of the sentence before it. */
 const BOUNDARIES = anyOf(
   String.raw`(?<=[.!?:])(?=["'](?:[\s.,;:!?)\]*_]|$))`, // a quote that closes
   String.raw`(?<=\n\n)(?=[*_]{1,3}[^\s*_]|!\[)`,
-  String.raw`(?<=[.!?:…"”’)\]*_][ \t]*\n\n)(?=["'(][^\s"'()])`,
+  String.raw`(?<=[.!?:…"”’»)\]*_][ \t]*\n\n)(?=["'(–—-][^\s"'()–—-])`, // also a dash, with which somebody speaks
+  String.raw`(?<=,)(?=\n\n\p{Lu})|(?<=(?:^|\n\n)(?:${GREETING}) [^\n]{0,60},(?:\n\n)?)(?=\n\n|\p{Ll})`, // letters
 )
 
 function anyOf(...patterns: string[]): RegExp {
