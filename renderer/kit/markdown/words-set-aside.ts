@@ -22,7 +22,7 @@ const FIXED = anyOf(
   String.raw`\[(?:tarvio-attach|TARVIO_MENTIONS):[^\]]*\]|\[![A-Za-z]+\]|&#?\w{2,8};`, // markers, also those of notes and characters
   String.raw`(?<=\]\()[^()\n]+(?:\([^()\n]*\)[^()\n]*)*(?=\))`, // targets of links
   String.raw`(?<=\S)(?: {2,}|\\)\n(?![ \t]*(?:[-*+•·▪►◦]\s|\d+[.)]\s|[#>|\n]|\x60{3}))`, // the end of a line of verse
-  String.raw`(?<=(?:^|\n)[^*\n]{1,200} )\*\*(?= [^*\n]+(?:\n|$))`, // an operator in programs
+  String.raw`(?<=(?:^|\n)(?:[^*\n]|(?<!\*)\*(?!\*)){1,200} )\*\*(?= (?:[^*\n]|(?<!\*)\*(?!\*))+(?:\n|$))`, // an operator in programs
   String.raw`(?<=\S[ \t])\*(?=[ \t])|(?<=(?:^|\n)(?:[^*\n]|(?<=\w)\*(?=\s)){1,200}\w)\*(?![*\w])`, // a star that marks no emphasis
   String.raw`(?<=\n\n)[ \t]{2,}(?!\s|[-*+•·▪►◦]\s|\d+[.)]\s|[#>|]|\x60{3})`, // indentation: the text belongs to a list item
 )
