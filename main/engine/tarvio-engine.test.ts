@@ -235,7 +235,7 @@ test('a conversation that is too long for its model goes on with its latest part
 })
 
 test('a failure is told once, in words for the user, and the next prompt works', async (t) => {
-  const { engine, outside, eventsOf } = await createTestEngine(t)
+  const { engine, outside, eventsOf, providerManager } = await createTestEngine(t)
   outside.on(MODEL, json({ error: { message: 'context too long' } }, 413), strict(chat(['Fine.'])))
   const fail = () => {
     throw new Error('no apps today')
@@ -247,6 +247,9 @@ test('a failure is told once, in words for the user, and the next prompt works',
   assert.partialDeepStrictEqual(eventsOf('other'), [{ type: 'error', isError: true }])
   assert.equal(engine.getFirstTabId(), 'tab')
   assert.equal(engine.getHealth().tabs.length, 1)
+  providerManager.reportRateLimit('user-openai', {})
+  await engine.sendMessage({ text: 'Hello', tabId: 'without a model' })
+  assert.match(JSON.stringify(eventsOf('without a model')), /Rate limit reached on .* Retry in 10 seconds/)
 })
 
 test('a model that only calls tools is asked what it did, and stopped after fifteen rounds', async (t) => {

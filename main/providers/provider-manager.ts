@@ -123,15 +123,20 @@ export class ProviderManager {
 
   /** Without a model, the best provider answers with its default model. */
   getClient(model?: string, { skip }: { skip?: ReadonlySet<string> } = {}): ProviderClient | null {
-    const candidates = [...this.#providers.values()]
-      .filter(({ entry }) => entry.isActive && !skip?.has(entry.id))
+    const candidates = this.#activeProviders()
+      .filter(({ entry }) => !skip?.has(entry.id))
       .filter(({ entry }) => isLocalCall(entry.id, model) || !(this.#isRateLimited(entry) || entry.authFailed))
-      .sort((one, other) => one.entry.priority - other.entry.priority)
     for (const { entry, client } of candidates) {
       const served = model ? findModel(entry, model) : defaultModelForProvider(entry)
       if (served) return { client, model: served, providerId: entry.id }
     }
     return null
+  }
+
+  /** What answers when nothing was chosen. While no provider can be called, it is the model to ask a diagnosis for. */
+  getDefaultModel(): string | undefined {
+    const defaultModels = () => this.#activeProviders().map(({ entry }) => defaultModelForProvider(entry))
+    return this.getClient()?.model ?? defaultModels().find(Boolean)
   }
 
   /** Any other provider when none serves the model. */
@@ -241,6 +246,13 @@ export class ProviderManager {
     if (!this.hasProvider(id)) return
     this.#update(id, { authFailed: true })
     this.#dependencies.log(`[providers] ${id} auth failed — disabled until key updated`)
+  }
+
+  /** The best first. */
+  #activeProviders() {
+    return [...this.#providers.values()]
+      .filter(({ entry }) => entry.isActive)
+      .sort((one, other) => one.entry.priority - other.entry.priority)
   }
 
   #update(id: string, changes: Partial<ProviderEntry>) {

@@ -9,7 +9,7 @@ const VISION_ROUTE_MODEL = 'gemma4:31b-cloud'
 /** Served by programs of the user, not by an API. */
 const CLI_MODELS = ['claude-code', 'codex', 'gemini-cli']
 
-export type ModelSource = Pick<ProviderManager, 'getClient' | 'diagnoseUnavailable'>
+export type ModelSource = Pick<ProviderManager, 'getClient' | 'getDefaultModel' | 'diagnoseUnavailable'>
 
 export function chooseActiveModel(
   providers: ModelSource,
@@ -21,7 +21,7 @@ export function chooseActiveModel(
   if (hasImages && cannotSee && providers.getClient(VISION_ROUTE_MODEL)) {
     return { ok: true, model: VISION_ROUTE_MODEL }
   }
-  const model = chosen || providers.getClient()?.model
+  const model = chosen || providers.getDefaultModel()
   if (!model) {
     return {
       ok: false,
