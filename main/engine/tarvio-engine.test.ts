@@ -236,13 +236,16 @@ test('a conversation that is too long for its model goes on with its latest part
 
 test('a failure is told once, in words for the user, and the next prompt works', async (t) => {
   const { engine, outside, eventsOf, providerManager } = await createTestEngine(t)
-  outside.on(MODEL, json({ error: { message: 'context too long' } }, 413), strict(chat(['Fine.'])))
+  const failures = [json({ error: { message: 'context too long' } }, 413), strict(chat(['<think>Hm.</think>']))]
+  outside.on(MODEL, ...failures, strict(chat(['Fine.'])))
   const fail = () => {
     throw new Error('no apps today')
   }
   await engine.sendMessage(ask('Hello', { refreshConnectedApps: fail, getConnectedApps: fail }))
   assert.partialDeepStrictEqual(eventsOf('tab').slice(1), [{ type: 'error', isError: true }])
-  assert.deepEqual(await engine.sendMessage(ask('Again')), { result: 'Fine.' })
+  assert.equal(await engine.sendMessage(ask('Again')), undefined)
+  assert.match(JSON.stringify(eventsOf('tab').at(-1)), /The model sent an empty answer/)
+  assert.deepEqual(await engine.sendMessage(ask('And again')), { result: 'Fine.' })
   assert.equal(await engine.sendMessage({ text: 'Hello', tabId: 'other', model: 'unheard-of' }), undefined)
   assert.partialDeepStrictEqual(eventsOf('other'), [{ type: 'error', isError: true }])
   assert.equal(engine.getFirstTabId(), 'tab')

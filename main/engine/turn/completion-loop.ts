@@ -84,7 +84,10 @@ export class CompletionLoop {
       emitEvent({ type: 'task_update', message: assistantPayload(activeModel, round.replyText, storedCalls, usage) })
 
       if (calls.length === 0) {
-        if (!hasAnswer(finalText) && numTurns > 1) finalText = await this.#recoverEmptyReply(turn, offered)
+        if (!hasAnswer(finalText)) {
+          if (numTurns === 1) throw new Error('The model sent an empty answer. Try again, or pick a different model.')
+          finalText = await this.#recoverEmptyReply(turn, offered)
+        }
         // After a stop, the memories may be those of another account.
         if (question && finalText && !turn.signal.aborted) memory.saveExchange(question, finalText)
         return { result: finalText, usage, numTurns }

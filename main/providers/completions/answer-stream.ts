@@ -55,7 +55,9 @@ export class AnswerStream implements AsyncIterableIterator<ChatCompletionChunk> 
       return step
     } catch (error) {
       this.#end()
-      throw error
+      if (!(error instanceof SyntaxError)) throw error
+      const message = 'The provider sent an answer that cannot be read. Try again, or pick a different model.'
+      throw new Error(message, { cause: error })
     }
   }
 

@@ -251,12 +251,14 @@ test('a call that is aborted in the queue disturbs no other', async () => {
   assert.equal(await read(await third), 'three')
 })
 
-test('an aborted stream never looks like a complete answer, nor does an empty one', async () => {
+test('an aborted stream never looks like a complete answer, nor does one without a word or sense', async () => {
   const { transport } = createTransport()
   const stop = new AbortController()
-  outside.on(A, chat(['half'], { end: 'hang' }), json({ detail: 'no streams here' }))
+  const garbled: Answer = (_call, response) => void response.end('data: {"id": oops\n\n')
+  outside.on(A, chat(['half'], { end: 'hang' }), json({ detail: 'no streams here' }), garbled)
   const reading = read(await transport.streamChatCompletion(ask('gpt-5.4', { signal: stop.signal })))
   setTimeout(() => stop.abort(), 10)
   await assert.rejects(reading, { name: 'AbortError' })
   await assert.rejects(read(await transport.streamChatCompletion(ask('gpt-5.4'))), /sent no answer/)
+  await assert.rejects(read(await transport.streamChatCompletion(ask('gpt-5.4'))), /cannot be read/)
 })
