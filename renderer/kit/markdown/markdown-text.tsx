@@ -7,6 +7,7 @@ import { CodeBlock } from './code-block.tsx'
 import type { MarkdownElements, MarkdownProps } from './markdown.tsx'
 import { type Code, codeOfBlock, markdownBlocks } from './markdown-blocks.ts'
 import { BASIC_ELEMENTS, Formula } from './markdown-elements.tsx'
+import { PlainOnFailure } from './plain-on-failure.tsx'
 
 type DrawCode = (code: Code) => ReactNode
 
@@ -32,7 +33,11 @@ type BlockProps = { text: string; rendering: Options; drawCode: DrawCode }
 
 const Block = memo(({ text, rendering, drawCode }: BlockProps) => {
   const code = codeOfBlock(text)
-  return code ? drawCode(code) : <ReactMarkdown {...rendering}>{text}</ReactMarkdown>
+  return (
+    <PlainOnFailure text={text}>
+      {code ? drawCode(code) : <ReactMarkdown {...rendering}>{text}</ReactMarkdown>}
+    </PlainOnFailure>
+  )
 })
 
 function drawPreformatted(node: Element | undefined, drawCode: DrawCode): ReactNode {
@@ -54,9 +59,9 @@ const RENDERING: Options = {
   urlTransform: allowPictures,
 }
 
-const DIRECTED = new Set(['p', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6', 'ul', 'ol', 'blockquote', 'table'])
+const DIRECTED = new Set(['ul', 'ol', 'blockquote', 'table'])
 
-/** Each block runs as its own language does, and a formula that is a paragraph by itself stands as one. */
+/** The marks of a block stand where its language begins, and a formula that is a paragraph by itself stands as one. */
 function finishBlocks(parent: Root | RootContent) {
   if (!('children' in parent)) return
   for (const child of parent.children) {
