@@ -18,7 +18,7 @@ export function deriveThoughtTitle(segments: readonly TurnSegment[], isStreaming
   const texts = segments.flatMap((segment) => (segment.type === 'text' ? [linesOf(segment.message.content)] : []))
   if (isStreaming) return cut(texts.flat()[0] ?? 'Thinking')
   const said = texts.findLast((lines) => lines.length > 0)?.join(' ') ?? ''
-  return cut(/^.*?[.!?]/.exec(said)?.[0].trim() || said || 'Thought')
+  return cut(/^.*?(?:[.!?](?=\s|$)|[。！？])/.exec(said)?.[0].trim() || said || 'Thought')
 }
 
 /** Without the marks of markdown, which a title does not draw. */
@@ -27,7 +27,7 @@ function linesOf(content: string): string[] {
     .split('\n')
     .map((line) => line.trim())
     .filter((line) => line && !line.startsWith('```'))
-    .map((line) => line.replace(/<\/?think(?:ing)?>|\*\*|`|^#+ /gi, '').trim())
+    .map((line) => line.replace(/<\/?think(?:ing)?>|\[tarvio-attach:[^\]]*\]|\*\*|`|^#+ /gi, '').trim())
     .filter(Boolean)
 }
 

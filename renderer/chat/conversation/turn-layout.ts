@@ -40,14 +40,19 @@ export function joinPieces(segments: readonly TurnSegment[]): TurnSegment[] {
   return joined
 }
 
-/** A piece may come again, and longer. */
+/** A heading, a list, a quote, a table or code. */
+const BLOCK = /^[ \t]*(?:#{1,6} |[-*+•] |\d+[.)] |>|\||```)/
+
+/** A piece may come again, and longer. A single word may well be the whole answer. */
 function joinTexts(before: string, piece: string): string {
-  if (before.includes(piece)) return before
-  return piece.includes(before) ? piece : `${before} ${piece}`
+  if (before.includes(piece) && /\s/.test(piece)) return before
+  if (piece.includes(before)) return piece
+  return before + (BLOCK.test(piece) ? '\n\n' : ' ') + piece
 }
 
 function isComplete(text: string): boolean {
-  return /[.!?:]$|```$/.test(text.slice(-3)) || text.includes('\n\n')
+  const lastLine = text.slice(text.lastIndexOf('\n') + 1)
+  return /[.!?:。！？：؟।]$|```$/.test(text.slice(-3)) || BLOCK.test(lastLine) || text.includes('\n\n')
 }
 
 export type TurnLayout = {

@@ -30,6 +30,14 @@ const layouts = [
   { turn: ['Here you go.', 't'], thought: [], shown: ['Here you go.', 't'] },
   { turn: ['Working.', 't', 'Done.', 't', 't'], thought: ['Working.', 't'], shown: ['Done.', 'tt'] },
   { turn: ['Hello wor', 'Hello world.'], thought: [], shown: ['Hello world.'] },
+  { turn: ['Checking whether it is 42', 't', '42'], thought: ['t'], shown: ['Checking whether it is 42 42'] },
+  { turn: ['我先看一下。', 't', '好。'], thought: ['我先看一下。', 't'], shown: ['好。'] },
+  {
+    turn: ['Files:\n- a\n- b', 't', 'Both are there.'],
+    thought: ['Files:\n- a\n- b', 't'],
+    shown: ['Both are there.'],
+  },
+  { turn: ['I found', 't', '- one\n- two'], thought: ['t'], shown: ['I found\n\n- one\n- two'] },
   { turn: ['t', 't'], thought: [], shown: ['tt'] },
   { turn: ['Look.', 't', widget, 'Done.'], thought: [], shown: ['Look.', 't', widget, 'Done.'] },
 ]
@@ -51,6 +59,7 @@ test('a joined text keeps the id of its first piece', () => {
 
 const titles = [
   { said: 'Checking the logs. Then reading.', isStreaming: false, title: 'Checking the logs.' },
+  { said: 'I read package.json first. Then I go on.', isStreaming: false, title: 'I read package.json first.' },
   { said: '```sh\nRunning tests', isStreaming: true, title: 'Running tests' },
   { said: 't', isStreaming: false, title: 'Thought' },
   { said: 't', isStreaming: true, title: 'Thinking' },
