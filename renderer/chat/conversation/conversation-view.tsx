@@ -66,10 +66,11 @@ function Waiting({ tab }: { tab: SessionTab }) {
           onDismiss={() => dismissPermissionDenied(id)}
         />
       )}
-      {queuedPrompts.map((prompt, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: the same prompt may wait twice.
-        <QueuedMessage key={`${index} ${prompt}`} content={prompt} />
-      ))}
+      {queuedPrompts.map((prompt, index) => {
+        // The first one leaves without moving the others, and the same prompt may wait twice.
+        const sameAfterIt = queuedPrompts.slice(index + 1).filter((other) => other === prompt).length
+        return <QueuedMessage key={`${sameAfterIt} ${prompt}`} content={prompt} />
+      })}
     </AnimatePresence>
   )
 }

@@ -28,8 +28,9 @@ export function SentContexts({ message }: { message: TabMessage }) {
               <OneLine>{name}</OneLine>
             </span>
           ))}
-          {connectedTabs.map(({ url, title, favIconUrl }) => (
-            <span key={url} title={`${title} — ${url}`}>
+          {connectedTabs.map(({ url, title, favIconUrl }, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: two tabs may show one page.
+            <span key={index} title={`${title} — ${url}`}>
               <SiteIcon url={url} picture={favIconUrl}>
                 <i />
               </SiteIcon>
