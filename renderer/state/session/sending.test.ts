@@ -193,6 +193,8 @@ test('tabs are titled by their first prompt', () => {
     'Make an app': 'app',
     'Compare 2.5 and 3.0': 'Compare 2.5 and 3.0',
     '  ': 'New Tab',
+    'Ask @Scout\n\n[TARVIO_MENTIONS: agent:a3:Scout]': 'Ask @Scout',
+    'Thirty letters and an emoji: a🎉 and more': 'Thirty letters and an emoji: a...',
     'Forty characters without any early end..': 'Forty characters without any ea...',
   }
   for (const [prompt, title] of Object.entries(titles)) assert.equal(deriveTabTitle(prompt), title)

@@ -1,10 +1,11 @@
+import { stripMentionsTrailer } from '../../chat/conversation/mentions.ts'
 import { DEFAULT_TAB_TITLE } from '../session-tab.ts'
 
 const MAX_LENGTH = 34
 
 /** "please can you make me a landing page for my bakery. It should be blue" is titled "landing page for my bakery". */
 export function deriveTabTitle(prompt: string): string {
-  const subject = prompt
+  const subject = stripMentionsTrailer(prompt)
     .replace(/\s+/g, ' ')
     .trim()
     .replace(/^(?:please )?(?:can|could|would) you /i, '')
@@ -14,6 +15,11 @@ export function deriveTabTitle(prompt: string): string {
     .replace(/^(?:a|an|the) /i, '')
     .trim()
   const sentence = /^.+?(?=[.!?]+(?:\s|$)|$)/.exec(subject)?.[0] ?? ''
-  const title = sentence.length > MAX_LENGTH ? `${sentence.slice(0, MAX_LENGTH - 3).trimEnd()}...` : sentence
+  const title = sentence.length > MAX_LENGTH ? `${cutTitle(sentence, MAX_LENGTH - 3).trimEnd()}...` : sentence
   return title || DEFAULT_TAB_TITLE
+}
+
+/** Never leaves half an emoji. */
+export function cutTitle(title: string, length: number): string {
+  return title.slice(0, length).replace(/\p{Surrogate}$/u, '')
 }
