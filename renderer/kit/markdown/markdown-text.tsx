@@ -1,4 +1,4 @@
-import type { Element, Root, RootContent } from 'hast'
+import type { Element, ElementContent, Root, RootContent } from 'hast'
 import { memo, type ReactNode, useCallback, useMemo } from 'react'
 import ReactMarkdown, { defaultUrlTransform, type Options, type UrlTransform } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
@@ -67,12 +67,20 @@ function finishBlocks(parent: Root | RootContent) {
   for (const child of parent.children) {
     if (child.type !== 'element') continue
     if (DIRECTED.has(child.tagName)) child.properties.dir = 'auto'
+    child.children = child.children.flatMap(withoutNoteLinks)
     const [only, ...others] = child.children
     if (child.tagName === 'p' && others.length === 0 && only?.type === 'element' && isFormula(only)) {
       only.properties.className = FORMULA_BLOCK
     }
     finishBlocks(child)
   }
+}
+
+/** A note stands right below the text. The links there and back lead to places in the page, which nothing here opens. */
+function withoutNoteLinks(child: ElementContent): ElementContent[] {
+  const { id, dataFootnoteRef, dataFootnoteBackref } = child.type === 'element' ? child.properties : {}
+  if (child.type === 'element' && dataFootnoteRef) return child.children
+  return dataFootnoteBackref !== undefined || id === 'footnote-label' ? [] : [child]
 }
 
 const FORMULA_BLOCK = ['language-math', 'math-display']
