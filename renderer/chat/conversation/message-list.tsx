@@ -26,6 +26,8 @@ export function MessageList({ messages, status, list }: MessageListProps) {
   const [nearItems] = useState(() => new NearItems())
   const holdPlace = useHeldPlace(list, pages)
 
+  // What comes right above the items that were there is seen at once too.
+  const firstBefore = messageWindow(messages.length, pages - 1).hidden
   const latestAt = items.findLastIndex(({ kind }) => kind !== 'system')
   let end = hidden
   return (
@@ -51,7 +53,7 @@ export function MessageList({ messages, status, list }: MessageListProps) {
             key={keyOf(item, messages, start)}
             list={list}
             nearItems={nearItems}
-            isInView={index >= items.length - FIRST_ITEMS}
+            isInView={index >= items.length - FIRST_ITEMS || end > firstBefore - FIRST_ITEMS}
           >
             {(isReturning) => {
               const skipMotion = isHistorical || isReturning
