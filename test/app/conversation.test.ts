@@ -52,7 +52,13 @@ test('an answer is readable while it is written, and all of it is there again af
   assert.equal(await reopen(page), said)
   await app.terminate('SIGKILL')
   device.launch([], environment)
-  assert.equal(await reopen(await findWindow(t, '/')), said)
+  const restarted = await findWindow(t, '/')
+  assert.equal(await reopen(restarted), said)
+
+  outside.on(MODEL, chat([`${'>'.repeat(5_000)} too deep to be drawn\n\nBut **here** I am.`]))
+  await restarted.locator('textarea').fill('Go on')
+  await restarted.keyboard.press('Enter')
+  for (const text of ['too deep to be drawn', 'But here I am.']) await restarted.getByText(text).waitFor()
 })
 
 async function readConversation(page: Page): Promise<string> {
