@@ -13,7 +13,15 @@ export function pinToEnd(list: HTMLElement, content: Element): () => void {
   let isPinned = true
   let isUserScrolling = false
   let resting: ReturnType<typeof setTimeout> | undefined
+  /** As they were last seen. */
   let offset = 0
+  let height = 0
+  let length = 0
+  const look = () => {
+    offset = list.scrollTop
+    height = list.clientHeight
+    length = list.scrollHeight
+  }
   const distance = () => list.scrollHeight - list.scrollTop - list.clientHeight
 
   /** At the end, the end stays in its place; elsewhere the browser keeps the line there that the user reads. */
@@ -21,15 +29,15 @@ export function pinToEnd(list: HTMLElement, content: Element): () => void {
     list.style.overflowAnchor = isPinned && !isUserScrolling ? 'none' : 'auto'
   }
   const follow = () => {
-    if (!isPinned || isUserScrolling) return
-    list.scrollTop = list.scrollHeight
-    offset = list.scrollTop
+    if (isPinned && !isUserScrolling) list.scrollTop = list.scrollHeight
+    look()
   }
   const onScroll = () => {
     clearTimeout(resting)
-    // What grows or shrinks leaves a pinned list at its end, so this was the user.
-    if (list.scrollTop < offset && distance() > 1) isUserScrolling = true
-    offset = list.scrollTop
+    // Where the list has more room or less text, the browser moves it down itself, and more text may have come since.
+    const isMoved = list.clientHeight > height || list.scrollHeight < length
+    if (!isMoved && list.scrollTop < offset && distance() > 1) isUserScrolling = true
+    look()
     if (distance() < PINNED_DISTANCE) isPinned = true
     else if (isUserScrolling) isPinned = false
     hold()
