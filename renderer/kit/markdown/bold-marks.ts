@@ -20,6 +20,24 @@ export function repairBoldCloserSpacingByParity(text: string): string {
   )
 }
 
+const HAIR_SPACE = '\u200A'
+const UNSEEN_OPENER = /[\p{L}\p{N}]\*\*[\p{P}\p{S}]/u
+const UNSEEN_CLOSER = /[\p{P}\p{S}]\*\*[\p{L}\p{N}]/u
+
+/**
+ * Where a language has no spaces between words, markdown takes a mark between a letter and a bracket or colon for two stars,
+ * as in "**注意：**请". A space too thin to be seen makes it a mark.
+ */
+export function partBoldFromLetters(text: string): string {
+  return eachPiece(text, ([first = '', ...rest]) =>
+    rest.reduce((parted, part, index) => {
+      const place = `${parted.slice(-2)}**${part.slice(0, 2)}`
+      if (index % 2 === 0) return parted + (UNSEEN_OPENER.test(place) ? HAIR_SPACE : '') + '**' + part
+      return `${parted}**${UNSEEN_CLOSER.test(place) ? HAIR_SPACE : ''}${part}`
+    }, first),
+  )
+}
+
 /** A mark without a partner shows as it is. */
 export function escapeUnbalancedBold(text: string): string {
   return eachPiece(text, (parts) =>

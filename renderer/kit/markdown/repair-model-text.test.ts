@@ -55,6 +55,11 @@ const repairs = [
     written: 'a | b\n--- | ---\n1 | 2',
     repaired: '|a | b|\n|--- | ---|\n|1 | 2|',
   },
+  {
+    what: 'bold text in a language without spaces',
+    written: '**注意：**请看**“🎉”**，**加粗**。',
+    repaired: '**注意：**\u200A请看\u200A**“🎉”**，**加粗**。',
+  },
   { what: 'run-on sentences', written: 'done.Next at 10:30.Then', repaired: 'done. Next at 10:30. Then' },
   { what: 'a torn sentence', written: 'The answer is\n\n**42**.', repaired: 'The answer is **42**.' },
   { what: 'an underlined heading', written: 'One\n===\nTwo\n----\nThree', repaired: '# One\n\n## Two\n\nThree' },

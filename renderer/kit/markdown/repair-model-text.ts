@@ -1,5 +1,6 @@
 import { Asides } from './asides.ts'
 import { setBlocksAside } from './blocks-set-aside.ts'
+import { partBoldFromLetters } from './bold-marks.ts'
 import { normalizeLlmOutput } from './normalize-llm-output.ts'
 import { repairRunOnSentences } from './repair-run-on-sentences.ts'
 import { setWordsAside } from './words-set-aside.ts'
@@ -13,5 +14,5 @@ import { setWordsAside } from './words-set-aside.ts'
 export function repairModelText(text: string): string {
   const asides = new Asides()
   const shielded = setWordsAside(setBlocksAside(text.replace(/[\uFDD0\uFDD1]/g, ''), asides), asides)
-  return asides.putBack(repairRunOnSentences(normalizeLlmOutput(shielded)))
+  return asides.putBack(partBoldFromLetters(repairRunOnSentences(normalizeLlmOutput(shielded))))
 }
