@@ -32,8 +32,9 @@ export function partBoldFromLetters(text: string): string {
   return eachPiece(text, ([first = '', ...rest]) =>
     rest.reduce((parted, part, index) => {
       const place = `${parted.slice(-2)}**${part.slice(0, 2)}`
-      if (index % 2 === 0) return parted + (UNSEEN_OPENER.test(place) ? HAIR_SPACE : '') + '**' + part
-      return `${parted}**${UNSEEN_CLOSER.test(place) ? HAIR_SPACE : ''}${part}`
+      const isOpener = index % 2 === 0
+      const space = (isOpener ? UNSEEN_OPENER : UNSEEN_CLOSER).test(place) ? HAIR_SPACE : ''
+      return isOpener ? `${parted}${space}**${part}` : `${parted}**${space}${part}`
     }, first),
   )
 }

@@ -56,6 +56,11 @@ const repairs = [
     repaired: '|a | b|\n|--- | ---|\n|1 | 2|',
   },
   {
+    what: 'a web address before a wide comma',
+    written: '请访问https://example.com/a.b，然后点击。',
+    repaired: '请访问<https://example.com/a.b>，然后点击。',
+  },
+  {
     what: 'bold text in a language without spaces',
     written: '**注意：**请看**“🎉”**，**加粗**。',
     repaired: '**注意：**\u200A请看\u200A**“🎉”**，**加粗**。',

@@ -2,6 +2,10 @@ import type { Asides } from './asides.ts'
 
 const ADDRESS_END = String.raw`[^\s<>"'\x60|\])]+(?<![.,;:!?*_~])`
 
+const WIDE_MARKS = '，。；：！？、（）「」『』【】《》“”‘’…'
+/** Markdown would take the rest of the sentence for a part of the address. */
+const ADDRESS_IN_TEXT = new RegExp(`(?<!<)https?://[^\\s<>"'\`|\\])${WIDE_MARKS}]+(?=[${WIDE_MARKS}])`, 'g')
+
 /** A repair may put a space before or after these, but not inside. */
 const WORDS = anyOf(
   String.raw`(?<![a-z\d+.-])[a-z][a-z\d+.-]{1,20}://${ADDRESS_END}`,
@@ -43,6 +47,7 @@ function anyOf(...patterns: string[]): RegExp {
 export function setWordsAside(text: string, asides: Asides): string {
   return text
     .replace(FIXED, (part) => asides.take(part))
+    .replace(ADDRESS_IN_TEXT, (address) => asides.take(`<${address}>`, '0'))
     .replace(BOUNDARIES, () => asides.take(''))
     .replace(WORDS, (word) => asides.take(word, '0'))
 }
