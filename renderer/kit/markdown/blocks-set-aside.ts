@@ -51,11 +51,15 @@ function lastFullLine(text: string): string {
 
 /** The last formula may still be open. */
 const FORMULA_BLOCK = /(?<=^[ \t]*)\$\$[ \t]*\n(?:(?!\$\$)[\s\S])*(?:(?<=\n[ \t]*)\$\$(?=[ \t]*$)|$(?![\s\S]))/gm
-const FORMULA = /\$\$[\s\S]*?(?:\$\$|$)/g
+/** It ends with its paragraph or list item. */
+const FORMULA = /\$\$(?:(?!\n[ \t]*(?:\n|[-*+•] |\d+[.)] |#{1,6} |>))[\s\S])*?(?:\$\$|$)/g
+/** "A good place ($$)" tells how dear it is. */
+const PRICE_LEVEL = /(?<![$\\])(?:\${3,}|(?<=[(|][ \t]*)\$\$(?=[ \t]*[)|]))(?!\$)/g
 
 function setFormulasAside(text: string, asides: Asides): string {
   return (
     text
+      .replace(PRICE_LEVEL, (signs) => asides.take(signs.replaceAll('$', '\\$')))
       .replace(FORMULA_BLOCK, (formula) => asides.take(formula, '```'))
       // One that is written over several lines but not alone on them would draw all that follows into it.
       .replace(FORMULA, (formula) => asides.take(formula.replace(/\s*\n\s*/g, ' ')))

@@ -28,7 +28,7 @@ const untouched = {
   'code between words in three backticks': 'Run ```npm i```\n\nThen *go*.',
   'indented code': 'Run\n\n    $ npm i\n    $ a --b.C\n\nThen go.',
   'stars that mark nothing': 'A 5* hotel, 2 * 3 and the ** operator.\n\n**Then** go.',
-  'addresses of devices and sources, and ranges': 'It is 00:1A:2B or ::1, git@example.com:a/b.git, and 1..10.',
+  'addresses of devices and sources, and ranges': 'It is 00:1A:2B or ::1, git@example.com:a/b.git, /a?b=c and 1..10.',
   'characters by name': 'AT&amp;T &lt;a&gt;\n\nThen go.',
   'numbered addresses right below a text': 'Sources: [1]: https://example.com',
   'an attachment marker': 'Look: [tarvio-attach: /out/chart.png caption="A.B"]',
@@ -54,6 +54,11 @@ const repairs = [
     what: 'a table without lines at its sides',
     written: 'a | b\n--- | ---\n1 | 2',
     repaired: '|a | b|\n|--- | ---|\n|1 | 2|',
+  },
+  {
+    what: 'what tells a price',
+    written: '- Sushi ($$)\n- Pasta ($$)\n- Price: $$\n- Price: $$',
+    repaired: '- Sushi (\\$\\$)\n- Pasta (\\$\\$)\n- Price: $$\n- Price: $$',
   },
   {
     what: 'a web address before a wide comma',

@@ -13,7 +13,7 @@ const WORDS = anyOf(
   // Names of files, hosts and functions: no sentence begins with a small letter.
   String.raw`(?<![\w~@$./\\-])[\w~@$./\\-]*\w(?:\.[a-z\d_$][\w$-]*)+(?::\d+)*(?:/${ADDRESS_END})?`,
   String.raw`(?<![\w:])(?:[\dA-Fa-f]{0,4}:){2,7}[\dA-Fa-f]{1,4}\b(?:\.\d+)*`, // addresses of devices
-  String.raw`(?<!\d)\d+(?:(?:[.:,]|\.{2,3})\d+)+(?:-[\w.]*\w)?|\blocalhost:\d+`, // figures, times, versions, ports
+  String.raw`(?<!\d)\d+(?:(?:[.:,]|\.{2,3})\d+)+(?:-[\w.]*\w)?|\blocalhost:\d+(?:/${ADDRESS_END})?`, // figures, times, versions, ports
   String.raw`(?<=[a-z][ \t]?)\d+(?=\.[ \t])|(?<=\([^()\n]{0,99})\d+(?=\))`, // figures that number no list
   String.raw`(?<!\w)(?:[A-Za-z]\.)+[A-Za-z](?!\w)|\bPh\.D\b|(?<![^\sA-Z[(*])\.[A-Z]{2,}\b`, // initials, ASP.NET
   String.raw`\bTL;DR\b|\b\w+(?:::\w+)+|\b\w+(?:\.\w+)+(?=\()|\b[A-Z]\w*\.[A-Z][A-Z_]+\b|\b[A-Z]\w*(?:\.[A-Z]\w*){2,}`, // names in programs
@@ -24,6 +24,7 @@ const GREETING = 'Hi|Hello|Hey|Dear|Hallo|Liebe[rs]?|Sehr geehrte[rs]?|Guten'
 /** No space may come before or after these. */
 const FIXED = anyOf(
   String.raw`\[(?:tarvio-attach|TARVIO_MENTIONS):[^\]]*\]|\[![A-Za-z]+\]|&#?\w{2,8};`, // markers, also those of notes and characters
+  String.raw`(?<=\w)\?(?=\w+=)`, // what is asked of a page
   String.raw`(?<=\]\()[^()\n]+(?:\([^()\n]*\)[^()\n]*)*(?=\))`, // targets of links
   String.raw`(?<=\S)(?: {2,}|\\)\n(?![ \t]*(?:[-*+•·▪►◦]\s|\d+[.)]\s|[#>|\n]|\x60{3}))`, // the end of a line of verse
   String.raw`(?<=(?:^|\n)(?:[^*\n]|(?<!\*)\*(?!\*)){1,200} )\*\*(?= (?:[^*\n]|(?<!\*)\*(?!\*))+(?:\n|$))`, // an operator in programs
