@@ -49,20 +49,26 @@ function lastFullLine(text: string): string {
   return text.slice(start + 1, start + 9)
 }
 
-/** The last formula may still be open. */
-const FORMULA_BLOCK = /(?<=^[ \t]*)\$\$[ \t]*\n(?:(?!\$\$)[\s\S])*(?:(?<=\n[ \t]*)\$\$(?=[ \t]*$)|$(?![\s\S]))/gm
+const FORMULA_BLOCK = /(?<=^[ \t]*)\$\$[ \t]*\n(?:(?!\$\$)[\s\S])*(?<=\n[ \t]*)\$\$(?=[ \t]*$)/gm
+/** Of a text that is still being written. */
+const OPEN_FORMULA_BLOCK = /(?<=^[ \t]*)\$\$[ \t]*(?:\n(?![ \t]*\n)(?:(?!\$\$|\n[ \t]*\n)[\s\S])*)?$(?![\s\S])/m
 /** It ends with its paragraph or list item. */
-const FORMULA = /\$\$(?:(?!\n[ \t]*(?:\n|[-*+•] |\d+[.)] |#{1,6} |>))[\s\S])*?(?:\$\$|$)/g
+const FORMULA = /\$\$(?:\s*\\begin\{[^$]*|(?:(?!\n[ \t]*(?:\n|[-*+•] |\d+[.)] |#{1,6} |>))[\s\S])*?)\$\$/g
 /** "A good place ($$)" tells how dear it is. */
 const PRICE_LEVEL = /(?<![$\\])(?:\${3,}|(?<=[(|][ \t]*)\$\$(?=[ \t]*[)|]))(?!\$)/g
+const SIGNS = /(?<!\\)\$\$/g
 
 function setFormulasAside(text: string, asides: Asides): string {
+  const takeSigns = (signs: string) => asides.take(signs.replaceAll('$', '\\$'))
   return (
     text
-      .replace(PRICE_LEVEL, (signs) => asides.take(signs.replaceAll('$', '\\$')))
+      .replace(PRICE_LEVEL, takeSigns)
       .replace(FORMULA_BLOCK, (formula) => asides.take(formula, '```'))
       // One that is written over several lines but not alone on them would draw all that follows into it.
       .replace(FORMULA, (formula) => asides.take(formula.replace(/\s*\n\s*/g, ' ')))
+      .replace(OPEN_FORMULA_BLOCK, (formula) => asides.take(formula, '```'))
+      // So would signs that have no partner.
+      .replace(SIGNS, takeSigns)
   )
 }
 

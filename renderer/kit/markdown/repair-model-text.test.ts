@@ -58,7 +58,7 @@ const repairs = [
   {
     what: 'what tells a price',
     written: '- Sushi ($$)\n- Pasta ($$)\n- Price: $$\n- Price: $$',
-    repaired: '- Sushi (\\$\\$)\n- Pasta (\\$\\$)\n- Price: $$\n- Price: $$',
+    repaired: '- Sushi (\\$\\$)\n- Pasta (\\$\\$)\n- Price: \\$\\$\n- Price: \\$\\$',
   },
   {
     what: 'a web address before a wide comma',
