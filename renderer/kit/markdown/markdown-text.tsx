@@ -54,8 +54,11 @@ function drawPreformatted(node: Element | undefined, drawCode: DrawCode): ReactN
 const allowPictures: UrlTransform = (url, attribute) => (attribute === 'src' ? url : defaultUrlTransform(url))
 
 const RENDERING: Options = {
-  // A single dollar sign is an amount of money.
-  remarkPlugins: [remarkGfm, [remarkMath, { singleDollarTextMath: false }]],
+  // A single dollar sign is an amount of money, and a single tilde stands in "3~5 days".
+  remarkPlugins: [
+    [remarkGfm, { singleTilde: false }],
+    [remarkMath, { singleDollarTextMath: false }],
+  ],
   urlTransform: allowPictures,
 }
 

@@ -28,6 +28,7 @@ const untouched = {
   'code between words in three backticks': 'Run ```npm i```\n\nThen *go*.',
   'indented code': 'Run\n\n    $ npm i\n    $ a --b.C\n\nThen go.',
   'stars that mark nothing': 'A 5* hotel, 2 * 3 and the ** operator.\n\n**Then** go.',
+  'a short word and its letters': '**S**mart, **M**easurable',
   'addresses of devices and sources, and ranges': 'It is 00:1A:2B or ::1, git@example.com:a/b.git, /a?b=c and 1..10.',
   'characters by name': 'AT&amp;T &lt;a&gt;\n\nThen go.',
   'numbered addresses right below a text': 'Sources: [1]: https://example.com',
@@ -60,6 +61,7 @@ const repairs = [
     written: '- Sushi ($$)\n- Pasta ($$)\n- Price: $$\n- Price: $$',
     repaired: '- Sushi (\\$\\$)\n- Pasta (\\$\\$)\n- Price: \\$\\$\n- Price: \\$\\$',
   },
+  { what: 'a product', written: '2*3.5*4, x*y*z, 2**3', repaired: '2\\*3.5\\*4, x\\*y\\*z, 2\\*\\*3' },
   {
     what: 'a web address before a wide comma',
     written: '请访问https://example.com/a.b，然后点击。',

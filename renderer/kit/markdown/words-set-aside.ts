@@ -24,6 +24,7 @@ const GREETING = 'Hi|Hello|Hey|Dear|Hallo|Liebe[rs]?|Sehr geehrte[rs]?|Guten'
 /** No space may come before or after these. */
 const FIXED = anyOf(
   String.raw`\[(?:tarvio-attach|TARVIO_MENTIONS):[^\]]*\]|\[![A-Za-z]+\]|&#?\w{2,8};`, // markers, also those of notes and characters
+  String.raw`(?<![\w*])\*\*\p{L}\*\*(?=\p{Ll})`, // the letters that make a short word of several
   String.raw`(?<=\w)\?(?=\w+=)`, // what is asked of a page
   String.raw`(?<=\]\()[^()\n]+(?:\([^()\n]*\)[^()\n]*)*(?=\))`, // targets of links
   String.raw`(?<=\S)(?: {2,}|\\)\n(?![ \t]*(?:[-*+•·▪►◦]\s|\d+[.)]\s|[#>|\n]|\x60{3}))`, // the end of a line of verse
@@ -31,6 +32,9 @@ const FIXED = anyOf(
   String.raw`(?<=\S[ \t])\*(?=[ \t])|(?<=(?:^|\n)(?:[^*\n]|(?<=\w)\*(?=\s)){1,200}\w)\*(?![*\w])`, // a star that marks no emphasis
   String.raw`(?<=\n\n)[ \t]{2,}(?!\s|[-*+•·▪►◦]\s|\d+[.)]\s|[#>|]|\x60{3})`, // indentation: the text belongs to a list item
 )
+
+/** "2*3*4" and "x*y*z" have no emphasis, nor has "2**3". */
+const PRODUCT = /(?<=\d|(?<!\w)\w)\*(?=\d|\w(?!\w))|(?<=(?<!\w)\d{1,3})\*\*(?=\d{1,3}(?![\w*]))/g
 
 /** What follows here would be taken for the rest of the sentence before it. */
 const BOUNDARIES = anyOf(
@@ -51,4 +55,5 @@ export function setWordsAside(text: string, asides: Asides): string {
     .replace(ADDRESS_IN_TEXT, (address) => asides.take(`<${address}>`, '0'))
     .replace(BOUNDARIES, () => asides.take(''))
     .replace(WORDS, (word) => asides.take(word, '0'))
+    .replace(PRODUCT, (stars) => asides.take(stars.replaceAll('*', '\\*')))
 }
