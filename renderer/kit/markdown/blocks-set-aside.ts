@@ -49,6 +49,18 @@ function lastFullLine(text: string): string {
   return text.slice(start + 1, start + 9)
 }
 
+/**
+ * Models write formulas in other ways too, and are told to: "$x^2$", "\(x^2\)" and "\[x^2\]". Between single dollar signs
+ * only what no amount of money has is one.
+ */
+function markFormulas(text: string): string {
+  const mark = (written: string, formula: string) => (/[\\^_=]/.test(formula) ? `$$${formula}$$` : written)
+  return text
+    .replace(/(?<!\\)\\\[((?:(?!\\[[\]]|\n[ \t]*\n)[\s\S])+)\\\]/g, mark)
+    .replace(/(?<!\\)\\\(((?:(?!\\[()])[^\n])+)\\\)/g, (_, formula: string) => `$$${formula}$$`)
+    .replace(/(?<![\w$\\])\$(?=\S)([^$\n]*[^\s$\\])\$(?![\w$])/g, mark)
+}
+
 const FORMULA_BLOCK = /(?<=^[ \t]*)\$\$[ \t]*\n(?:(?!\$\$)[\s\S])*(?<=\n[ \t]*)\$\$(?=[ \t]*$)/gm
 /** Of a text that is still being written. */
 const OPEN_FORMULA_BLOCK = /(?<=^[ \t]*)\$\$[ \t]*(?:\n(?![ \t]*\n)(?:(?!\$\$|\n[ \t]*\n)[\s\S])*)?$(?![\s\S])/m
@@ -61,7 +73,7 @@ const SIGNS = /(?<!\\)\$\$/g
 function setFormulasAside(text: string, asides: Asides): string {
   const takeSigns = (signs: string) => asides.take(signs.replaceAll('$', '\\$'))
   return (
-    text
+    markFormulas(text)
       .replace(PRICE_LEVEL, takeSigns)
       .replace(FORMULA_BLOCK, (formula) => asides.take(formula, '```'))
       // One that is written over several lines but not alone on them would draw all that follows into it.

@@ -61,6 +61,11 @@ const repairs = [
     written: '- Sushi ($$)\n- Pasta ($$)\n- Price: $$\n- Price: $$',
     repaired: '- Sushi (\\$\\$)\n- Pasta (\\$\\$)\n- Price: \\$\\$\n- Price: \\$\\$',
   },
+  {
+    what: 'a formula between other marks',
+    written: 'So $a_1$ and \\(x\\), for $5 or $x$:\n\\[\na^2\n\\]',
+    repaired: 'So $$a_1$$ and $$x$$, for $5 or $x$:\n\n$$\na^2\n$$',
+  },
   { what: 'a product', written: '2*3.5*4, x*y*z, 2**3', repaired: '2\\*3.5\\*4, x\\*y\\*z, 2\\*\\*3' },
   {
     what: 'a web address before a wide comma',
