@@ -1,7 +1,8 @@
 /**
  * The overlay window is mostly transparent. Its page reads these marks to know where the window takes the mouse and
  * where a press may move the window. Only components of the kit write them, so that the marked element is always the
- * visible surface itself: its whole rectangle takes clicks, and counts when the window is kept on the screen.
+ * visible surface itself: its whole rectangle takes clicks, and counts when the window is kept on the screen. The pop-ups
+ * of the hosted sign-in service are not ours, and get them from `sign-in/clerk-hitbox-bridge.ts`.
  */
 
 const hitArea = { 'data-tarvio-hitbox': '' }

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { Avatar, IconButton, icons, Menu, MenuDivider, MenuRow, OneLine, usePopUp } from '../kit/index.ts'
 import { signOut } from '../sign-in/sign-out.ts'
 import { useThemeStore } from '../state/theme.ts'
-import { useSessionStore } from '../stores.ts'
+import { useHostedSignIn, useSessionStore } from '../stores.ts'
 import './settings-popover.css'
 
 /** Who is signed in, and the settings that are wanted most often. */
@@ -21,7 +21,7 @@ export function SettingsPopover() {
       <Menu
         {...popUp}
         label="Menu"
-        heading={<Account />}
+        heading={<Account closeMenu={popUp.onClose} />}
         width={244}
         place={{ side: isExpanded ? 'below' : 'above', align: 'end', gap: 6, room: 380 }}
       >
@@ -45,17 +45,35 @@ export function SettingsPopover() {
   )
 }
 
-function Account() {
+function Account({ closeMenu }: { closeMenu: () => void }) {
   const account = useSessionStore((state) => state.staticInfo)
+  const isHosted = useHostedSignIn((state) => Boolean(state.user))
   const title = account?.name || account?.email
-  return (
-    <div className="settings-account">
+  const content = (
+    <>
       <Avatar of="account" size={28} initials={title?.charAt(0).toUpperCase() ?? '?'} picture={account?.pictureUrl} />
-      <div>
+      <span>
         <OneLine>{title ?? 'Not signed in'}</OneLine>
         {account?.name && account.email && <OneLine>{account.email}</OneLine>}
-      </div>
-    </div>
+      </span>
+    </>
+  )
+  if (!isHosted) return <div className="settings-account">{content}</div>
+  const openProfile = () => {
+    closeMenu() // or the profile's first Escape would go to the menu behind it
+    useHostedSignIn.getState().clerk?.openUserProfile()
+  }
+  return (
+    <button
+      type="button"
+      role="menuitem"
+      tabIndex={-1}
+      className="settings-account"
+      title="Manage account"
+      onClick={openProfile}
+    >
+      {content}
+    </button>
   )
 }
 

@@ -7,6 +7,7 @@ import { create } from 'zustand'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { SignInBridge } from '../../window-bridge/sign-in-bridge.ts'
 import { LOOPBACK_CALLBACK_ADDRESS } from '../../window-bridge/sign-in-callback.ts'
+import { LatePopUps } from './late-pop-ups.ts'
 import { afterSignOutAddress, signInReturnAddresses } from './page-addresses.ts'
 import { loadSignInKey } from './sign-in-key.ts'
 
@@ -45,6 +46,7 @@ export async function startHostedSignIn(store: HostedSignInStore, surroundings: 
     afterSignOutUrl: afterSignOutAddress(location.search),
     allowedRedirectOrigins: [location.origin, new URL(LOOPBACK_CALLBACK_ADDRESS).origin],
     allowedRedirectProtocols: ['http:', 'https:'],
+    ui: { ClerkUI: LatePopUps },
     telemetry: false,
     unsafe_disableDevelopmentModeConsoleWarning: true, // the account service of this computer has such a key
   })
