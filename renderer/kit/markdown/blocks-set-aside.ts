@@ -1,4 +1,5 @@
 import { Asides } from './asides.ts'
+import { setFormulasAside } from './formulas-set-aside.ts'
 
 /** Sets code, formulas, rules and definitions aside, and gives each block of the text a paragraph of its own. */
 export function setBlocksAside(text: string, asides: Asides): string {
@@ -49,44 +50,14 @@ function lastFullLine(text: string): string {
   return text.slice(start + 1, start + 9)
 }
 
-/**
- * Models write formulas in other ways too, and are told to: "$x^2$", "\(x^2\)" and "\[x^2\]". Between single dollar signs
- * only what no amount of money has is one.
- */
-function markFormulas(text: string): string {
-  const mark = (written: string, formula: string) => (/[\\^_=]/.test(formula) ? `$$${formula}$$` : written)
-  return text
-    .replace(/(?<!\\)\\\[((?:(?!\\[[\]]|\n[ \t]*\n)[\s\S])+)\\\]/g, mark)
-    .replace(/(?<!\\)\\\(((?:(?!\\[()])[^\n])+)\\\)/g, (_, formula: string) => `$$${formula}$$`)
-    .replace(/(?<![\w$\\])\$(?=\S)([^$\n]*[^\s$\\])\$(?![\w$])/g, mark)
-}
-
-const FORMULA_BLOCK = /(?<=^[ \t]*)\$\$[ \t]*\n(?:(?!\$\$)[\s\S])*(?<=\n[ \t]*)\$\$(?=[ \t]*$)/gm
-/** Of a text that is still being written. */
-const OPEN_FORMULA_BLOCK = /(?<=^[ \t]*)\$\$[ \t]*(?:\n(?![ \t]*\n)(?:(?!\$\$|\n[ \t]*\n)[\s\S])*)?$(?![\s\S])/m
-/** It ends with its paragraph or list item. */
-const FORMULA = /\$\$(?:\s*\\begin\{[^$]*|(?:(?!\n[ \t]*(?:\n|[-*+•] |\d+[.)] |#{1,6} |>))[\s\S])*?)\$\$/g
-/** "A good place ($$)" tells how dear it is. */
-const PRICE_LEVEL = /(?<![$\\])(?:\${3,}|(?<=[(|][ \t]*)\$\$(?=[ \t]*[)|]))(?!\$)/g
-const SIGNS = /(?<!\\)\$\$/g
-
-function setFormulasAside(text: string, asides: Asides): string {
-  const takeSigns = (signs: string) => asides.take(signs.replaceAll('$', '\\$'))
-  return (
-    markFormulas(text)
-      .replace(PRICE_LEVEL, takeSigns)
-      .replace(FORMULA_BLOCK, (formula) => asides.take(formula, '```'))
-      // One that is written over several lines but not alone on them would draw all that follows into it.
-      .replace(FORMULA, (formula) => asides.take(formula.replace(/\s*\n\s*/g, ' ')))
-      .replace(OPEN_FORMULA_BLOCK, (formula) => asides.take(formula, '```'))
-      // So would signs that have no partner.
-      .replace(SIGNS, takeSigns)
-  )
-}
-
 const RULE = /^[ \t]*(?:(?:-[ \t]*){3,}|(?:\*[ \t]*){3,}|(?:_[ \t]*){3,})$/gm
-/** "[1]: https://example.com", and more of them on the next lines. Right below a text they are text like it. */
-const DEFINITIONS = /(?<=^|\n[ \t]*\n) {0,3}\[[^\]\n]+\]:.*(?:\n {0,3}\[[^\]\n]+\]:.*)*/g
+/** "[1]: https://example.com", and more of them on the next lines. */
+const DEFINITIONS = /^ {0,3}(\[[^\]\n]+\]):.*(?:\n {0,3}\[[^\]\n]+\]:.*)*/gm
+
+/** Right below a text that refers to none of them they are a list to be read, and would vanish otherwise. */
+function isListOfSources(label: string, textBefore: string): boolean {
+  return /\S[ \t]*\n$/.test(textBefore.slice(-9)) && !label.startsWith('[^') && !textBefore.includes(`]${label}`)
+}
 
 /** A line right below a text that is longer than a rule makes a heading of it. */
 const UNDERLINED = /^(\S.*)\n(?:(={3,})|-{4,})[ \t]*$/gm
@@ -103,7 +74,9 @@ function setLinesAside(text: string, asides: Asides): string {
     .replace(OPEN_TABLE, closeTable)
     .replace(UNDERLINED, (_, heading: string, isFirst?: string) => `${isFirst ? '#' : '##'} ${heading}\n`)
     .replace(RULE, (rule) => asides.take(rule, '```'))
-    .replace(DEFINITIONS, (lines) => asides.take(lines, '```'))
+    .replace(DEFINITIONS, (lines, label: string, at: number, whole: string) =>
+      isListOfSources(label, whole.slice(0, at)) ? lines : asides.take(lines, '```'),
+    )
 }
 
 const BLOCK = `[ \\t]*(?:\`\`\`${Asides.START}|#{1,6} |[-*•·▪►◦] |\\d{1,2}[.)] |>|\\|.*\\|)`

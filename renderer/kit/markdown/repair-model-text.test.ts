@@ -66,6 +66,7 @@ const repairs = [
     written: 'So $a_1$ and \\(x\\), for $5 or $x$:\n\\[\na^2\n\\]',
     repaired: 'So $$a_1$$ and $$x$$, for $5 or $x$:\n\n$$\na^2\n$$',
   },
+  { what: 'a note right below a text', written: 'So.[^1]\n[^1]: a.B', repaired: 'So.[^1]\n\n[^1]: a.B' },
   { what: 'a product', written: '2*3.5*4, x*y*z, 2**3', repaired: '2\\*3.5\\*4, x\\*y\\*z, 2\\*\\*3' },
   {
     what: 'a web address before a wide comma',
