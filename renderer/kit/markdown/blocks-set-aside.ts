@@ -52,11 +52,15 @@ function lastFullLine(text: string): string {
 
 const RULE = /^[ \t]*(?:(?:-[ \t]*){3,}|(?:\*[ \t]*){3,}|(?:_[ \t]*){3,})$/gm
 /** "[1]: https://example.com", and more of them on the next lines. */
-const DEFINITIONS = /^ {0,3}(\[[^\]\n]+\]):.*(?:\n {0,3}\[[^\]\n]+\]:.*)*/gm
+const DEFINITIONS = /^ {0,3}\[[^\]\n]+\]:.*(?:\n {0,3}\[[^\]\n]+\]:.*)*/gm
 
-/** Right below a text that refers to none of them they are a list to be read, and would vanish otherwise. */
-function isListOfSources(label: string, textBefore: string): boolean {
-  return /\S[ \t]*\n$/.test(textBefore.slice(-9)) && !label.startsWith('[^') && !textBefore.includes(`]${label}`)
+/** Numbered ones to which no link refers, as in "[a page][1]", are a list of sources. It would vanish otherwise. */
+function setDefinitionsAside(text: string, asides: Asides): string {
+  return text.replace(DEFINITIONS, (lines) => {
+    const labels = Array.from(lines.matchAll(/^ *(\[[^\]]+\]):/gm), ([, label = '']) => label)
+    const isListOfSources = labels.every((label) => /^\[\d+\]$/.test(label) && !text.includes(`]${label}`))
+    return isListOfSources ? lines.replace(/^ *(?=\[)/gm, '\\').replaceAll('\n', '  \n') : asides.take(lines, '```')
+  })
 }
 
 /** A line right below a text that is longer than a rule makes a heading of it. */
@@ -70,13 +74,10 @@ function closeTable(table: string): string {
 }
 
 function setLinesAside(text: string, asides: Asides): string {
-  return text
+  return setDefinitionsAside(text, asides)
     .replace(OPEN_TABLE, closeTable)
     .replace(UNDERLINED, (_, heading: string, isFirst?: string) => `${isFirst ? '#' : '##'} ${heading}\n`)
     .replace(RULE, (rule) => asides.take(rule, '```'))
-    .replace(DEFINITIONS, (lines, label: string, at: number, whole: string) =>
-      isListOfSources(label, whole.slice(0, at)) ? lines : asides.take(lines, '```'),
-    )
 }
 
 const BLOCK = `[ \\t]*(?:\`\`\`${Asides.START}|#{1,6} |[-*•·▪►◦] |\\d{1,2}[.)] |>|\\|.*\\|)`

@@ -31,7 +31,6 @@ const untouched = {
   'a short word and its letters': '**S**mart, **M**easurable',
   'addresses of devices and sources, and ranges': 'It is 00:1A:2B or ::1, git@example.com:a/b.git, /a?b=c and 1..10.',
   'characters by name': 'AT&amp;T &lt;a&gt;\n\nThen go.',
-  'numbered addresses right below a text': 'Sources: [1]: https://example.com',
   'an attachment marker': 'Look: [tarvio-attach: /out/chart.png caption="A.B"]',
 }
 for (const [what, text] of Object.entries(untouched)) {
@@ -67,6 +66,11 @@ const repairs = [
     repaired: 'So $$a_1$$ and $$x$$, for $5 or $x$:\n\n$$\na^2\n$$',
   },
   { what: 'a note right below a text', written: 'So.[^1]\n[^1]: a.B', repaired: 'So.[^1]\n\n[^1]: a.B' },
+  {
+    what: 'a list of sources',
+    written: 'Sources:\n\n[1]: https://a.com\n[2]: https://b.com',
+    repaired: 'Sources:\n\n\\[1]: https://a.com  \n\\[2]: https://b.com',
+  },
   { what: 'a product', written: '2*3.5*4, x*y*z, 2**3', repaired: '2\\*3.5\\*4, x\\*y\\*z, 2\\*\\*3' },
   {
     what: 'a web address before a wide comma',
