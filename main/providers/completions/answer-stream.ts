@@ -55,9 +55,7 @@ export class AnswerStream implements AsyncIterableIterator<ChatCompletionChunk> 
       return step
     } catch (error) {
       this.#end()
-      if (!(error instanceof SyntaxError)) throw error
-      const message = 'The provider sent an answer that cannot be read. Try again, or pick a different model.'
-      throw new Error(message, { cause: error })
+      throw inWordsForUsers(error)
     }
   }
 
@@ -86,4 +84,13 @@ export class AnswerStream implements AsyncIterableIterator<ChatCompletionChunk> 
     this.#options.signal?.removeEventListener('abort', this.#onAbort)
     this.#options.onEnd(this.#usage)
   }
+}
+
+/** What the client throws while it reads would tell them nothing. */
+function inWordsForUsers(error: unknown): unknown {
+  const isBrokenOff = error instanceof TypeError && error.message === 'terminated'
+  if (isBrokenOff) return new Error('The answer broke off. Try again.', { cause: error })
+  if (!(error instanceof SyntaxError)) return error
+  const message = 'The provider sent an answer that cannot be read. Try again, or pick a different model.'
+  return new Error(message, { cause: error })
 }

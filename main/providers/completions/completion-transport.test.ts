@@ -255,10 +255,17 @@ test('an aborted stream never looks like a complete answer, nor does one without
   const { transport } = createTransport()
   const stop = new AbortController()
   const garbled: Answer = (_call, response) => void response.end('data: {"id": oops\n\n')
-  outside.on(A, chat(['half'], { end: 'hang' }), json({ detail: 'no streams here' }), garbled)
+  outside.on(
+    A,
+    chat(['half'], { end: 'hang' }),
+    json({ detail: 'no streams here' }),
+    garbled,
+    chat(['half', ' and'], { end: 'cut', pause: 20 }),
+  )
   const reading = read(await transport.streamChatCompletion(ask('gpt-5.4', { signal: stop.signal })))
   setTimeout(() => stop.abort(), 10)
   await assert.rejects(reading, { name: 'AbortError' })
   await assert.rejects(read(await transport.streamChatCompletion(ask('gpt-5.4'))), /sent no answer/)
   await assert.rejects(read(await transport.streamChatCompletion(ask('gpt-5.4'))), /cannot be read/)
+  await assert.rejects(read(await transport.streamChatCompletion(ask('gpt-5.4'))), /broke off/)
 })
