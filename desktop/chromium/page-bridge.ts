@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { errorMessage } from '../../window-bridge/result.ts'
+import { isNumber, isRecord, isText } from '../../window-bridge/shapes.ts'
 import type { DevTools } from '../desktop-shell.ts'
 import { createBridgeValues } from './bridge-values.ts'
 import type { FromPage, PageSetup, ToPage } from './in-page/page-setup.ts'
@@ -109,11 +110,22 @@ export class PageBridge {
   }
 
   #takeCall(text: string, world: number) {
-    const call = this.#values.read(text) as FromPage
+    const call = this.#readCall(text)
     const { calls } = this.#options
-    if ('file' in call) this.#answer(world, call.request, () => this.#findPath(world, call.file))
+    if (!call) console.error('[window] a page sent what is no call')
+    else if ('file' in call) this.#answer(world, call.request, () => this.#findPath(world, call.file))
     else if ('request' in call) this.#answer(world, call.request, () => calls.request(call.channel, call.args))
     else calls.message(call.channel, call.args)
+  }
+
+  /** null for what no page of the app writes, such as records that are too deep to be read. */
+  #readCall(text: string): FromPage | null {
+    try {
+      const call = this.#values.read(text)
+      return isCall(call) ? call : null
+    } catch {
+      return null
+    }
   }
 
   async #answer(world: number, request: number, findAnswer: () => unknown) {
@@ -159,4 +171,9 @@ export class PageBridge {
       })
     }
   }
+}
+
+function isCall(call: unknown): call is FromPage {
+  if (!isRecord(call)) return false
+  return 'file' in call ? isNumber(call['file']) : isText(call['channel']) && Array.isArray(call['args'])
 }

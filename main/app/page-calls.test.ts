@@ -16,3 +16,16 @@ test('what a page still sends when its window has closed changes nothing', async
   }
   assert.deepEqual(done, ['model false', 'tab false'])
 })
+
+test('what has another form than the types promise is refused before anything is done with it', async () => {
+  const pages = new PageCallRegistry()
+  const done: unknown[] = []
+  pages.answer('tarvio:create-session', (tabId) => void done.push(tabId))
+  const window = { gone: false } as AppWindow
+  for (const tabId of [undefined, 5, ['tab'], { toString: 'tab' }]) {
+    const answer = pages.request(window, 'tarvio:create-session', [tabId])
+    await assert.rejects(answer, { message: "'tarvio:create-session' cannot use what it was sent as argument 1" })
+  }
+  await pages.request(window, 'tarvio:create-session', ['tab', 'a stray argument'])
+  assert.deepEqual(done, ['tab'])
+})

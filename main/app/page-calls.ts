@@ -5,6 +5,7 @@
 import type { AppWindow, PageCalls } from '../../desktop/desktop-shell.ts'
 import type { ChannelName } from '../../window-bridge/ipc.ts'
 import type { MessageOn, RequestOn } from '../../window-bridge/messages.ts'
+import { findArgumentFault } from './page-call-checks.ts'
 
 type Reply<Call extends (...args: never[]) => unknown> = ReturnType<Call> | Promise<Awaited<ReturnType<Call>>>
 
@@ -51,12 +52,17 @@ export class PageCallRegistry implements PageCalls {
     if (from.gone) throw new Error('The window is closed')
     const answer = this.#answers.get(channel)
     if (!answer) throw new Error(`No handler registered for '${channel}'`)
+    const fault = findArgumentFault(channel, args)
+    if (fault) throw new Error(fault)
     return answer(from, ...args)
   }
 
   message(from: AppWindow, channel: string, args: unknown[]): void {
-    if (from.gone) return
-    for (const run of this.#listeners.get(channel) ?? []) run(from, ...args)
+    const listeners = this.#listeners.get(channel)
+    if (from.gone || !listeners) return
+    const fault = findArgumentFault(channel, args)
+    if (fault) console.error(`[window] ${fault}`)
+    else for (const run of listeners) run(from, ...args)
   }
 
   #store(channel: string, answer: StoredAnswer) {

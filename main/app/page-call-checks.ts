@@ -1,0 +1,132 @@
+/**
+ * What the arguments of a page's call must be before anything is done with them. The types promise it; these checks keep the
+ * promise also for a page whose own code has gone astray, and nothing that cannot be used is ever stored. Calls that are
+ * missing here take no arguments, or answer a mistake in words of their own.
+ */
+import type {
+  ChatConversation,
+  ChatImageAttachment,
+  ChatMessageRecord,
+  PromptOptions,
+  PromptRequest,
+} from '../../window-bridge/chat.ts'
+import type { Messages, Requests } from '../../window-bridge/messages.ts'
+import type { ContentBounds } from '../../window-bridge/overlay.ts'
+import {
+  type Check,
+  isBoolean,
+  isNumber,
+  isRecord,
+  isText,
+  listOf,
+  oneOf,
+  orAbsent,
+  orNull,
+  recordOf,
+} from '../../window-bridge/shapes.ts'
+
+type ArgumentCheck = (argument: unknown) => boolean
+
+/** Some pages send null where they have nothing. */
+const optional = <Value>(check: Check<Value>) => orAbsent(orNull(check)) as Check<Value | undefined>
+
+const isPromptRequest = recordOf<PromptRequest>({
+  tabId: optional(isText) as Check<string>, // its absence is answered by the chat
+  requestId: optional(isText) as Check<string>,
+  options: recordOf<PromptOptions>({
+    prompt: isText,
+    model: optional(isText),
+    projectPath: optional(isText),
+    assistantMode: optional(oneOf('chat', 'code', 'agent')),
+    imageAttachments: optional(listOf(recordOf<ChatImageAttachment>({ name: isText, dataUrl: isText }))),
+    attachments: optional(listOf(isRecord as Check<never>)),
+    sessionId: optional(isText),
+    addDirs: optional(listOf(isText)),
+  }),
+})
+
+const isConversation = recordOf<ChatConversation>({
+  id: isText,
+  title: optional(isText) as Check<string | null>,
+  model: optional(isText) as Check<string | null>,
+  createdAt: isNumber,
+  updatedAt: isNumber,
+})
+
+const isMessage = recordOf<Pick<ChatMessageRecord, 'id' | 'role' | 'content' | 'timestamp'>>({
+  id: isText,
+  role: oneOf('user', 'assistant', 'tool', 'system'),
+  content: optional(isText) as Check<string>,
+  timestamp: isNumber,
+})
+
+const isSessionName = recordOf<{ sessionId: string }>({ sessionId: isText })
+
+const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
+  // Chat tabs
+  'tarvio:create-session': [isText],
+  'tarvio:init-session': [isText],
+  'tarvio:delete-session': [isText],
+  'tarvio:reset-tab-session': [isText],
+  'tarvio:close-tab': [isText],
+  'tarvio:stop-tab': [isText],
+  'tarvio:abort': [isText],
+  'tarvio:prompt': [isPromptRequest],
+  'tarvio:retry': [isPromptRequest],
+  'tarvio:send-message': [isText, optional(isText), optional(isText)],
+  'tarvio:restore-session': [recordOf<{ tabId: string; sessionId: string }>({ tabId: isText, sessionId: isText })],
+  'tarvio:load-session': [isSessionName],
+  'tarvio:list-sessions': [optional(isText)],
+
+  // Stored chats
+  'tarvio:chat-save-message': [isText, isMessage],
+  'tarvio:chat-save-conversation': [isConversation],
+  'tarvio:chat-update-conversation-title': [isText, isText],
+  'tarvio:chat-delete-conversation': [isText],
+  'tarvio:chat-get-messages': [isText],
+  'tarvio:chat-get-conversation': [isText],
+  'tarvio:chat-list-conversations': [optional(isNumber)],
+
+  // Memories
+  'dori:import-memory-text': [isText],
+  'dori:memory-write': [isText, isText],
+  'dori:memory-search': [isText],
+  'tarvio:memory-graph': [optional(isRecord)],
+
+  // Models
+  'dori:add-provider-key': [isText, isText],
+  'dori:remove-provider-key': [isText],
+  'dori:save-selected-model': [isText],
+  'model:pull': [isText],
+  'model:delete': [isText],
+  'tarvio:custom-api-test': [isRecord],
+  'tarvio:custom-api-discover-models': [isRecord],
+  'tarvio:custom-api-delete': [isText],
+  'dori:get-usage-entries': [optional(isNumber)],
+  'tarvio:telemetry-get-agent-tokens': [isText],
+  'tarvio:telemetry-export-agent-tokens-csv': [isText],
+
+  // The desktop
+  'tarvio:open-external': [isText],
+  'tarvio:open-file': [isText],
+  'tarvio:paste-image': [isText],
+  'tarvio:text-to-speech': [isText],
+  'tarvio:transcribe-audio': [isText],
+  'dori:check-attachment-support': [optional(isText)],
+  'dori:extract-file-text': [isText],
+  'dori:read-image-as-dataurl': [isText],
+  'auth:notify-signed-in': [isRecord],
+  'update:set-auto-enabled': [isBoolean],
+  'auto-launch:set': [isBoolean],
+  'tarvio:set-ignore-mouse-events': [isBoolean],
+  'tarvio:report-content-bounds': [
+    recordOf<ContentBounds>({ x: isNumber, y: isNumber, width: isNumber, height: isNumber }),
+  ],
+}
+
+/** Answers a sentence for whoever sent them; null when they can be used. */
+export function findArgumentFault(channel: string, args: unknown[]): string | null {
+  const checks = CHECKS[channel as keyof typeof CHECKS] ?? []
+  const refused = checks.findIndex((check, index) => !check(args[index]))
+  return refused < 0 ? null : `'${channel}' cannot use what it was sent as argument ${refused + 1}`
+}
