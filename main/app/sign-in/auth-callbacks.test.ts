@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
-import { createServer } from 'node:http'
+import { createServer, get } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { test } from 'node:test'
 import { FakeDesktopShell } from '../../../test/fakes/desktop-shell.ts'
@@ -26,7 +26,7 @@ test('a callback reaches the page that signs in, however the system hands it ove
   assert.ok(window.focused)
 })
 
-test('the loopback listener passes a callback on and leads the user back', async (t) => {
+test('the loopback listener passes a callback on and leads the user back, but hears no other web site', async (t) => {
   const received: AuthCallbackPayload[] = []
   const server = createServer(answerLoopbackRequests((callback) => received.push(callback))).listen(0, '127.0.0.1')
   await once(server, 'listening')
@@ -37,5 +37,9 @@ test('the loopback listener passes a callback on and leads the user back', async
   assert.match(await page.text(), /<title>Returning to Tarvio<\/title>/)
   const other = await fetch(address)
   assert.deepEqual([other.status, await other.text()], [404, 'Not found'])
+  for (const headers of [{ host: 'evil.example' }, { 'sec-fetch-dest': 'image' }]) {
+    const [response] = await once(get(`${address}/auth-callback?code=x`, { headers }), 'response')
+    assert.equal(response.resume().statusCode, 404)
+  }
   assert.deepEqual(received, [{ url: 'tarvio://auth-callback', params: {} }])
 })

@@ -2,7 +2,7 @@
  * Identity providers finish in the user's browser and lead back into the app: by a `tarvio:` address, which reaches this
  * process in three ways, or by a page on a loopback port. Whatever arrives is passed on to the page that signs in.
  */
-import { createServer, type RequestListener } from 'node:http'
+import { createServer, type IncomingMessage, type RequestListener } from 'node:http'
 import type { AppHost, AppWindow } from '../../../desktop/desktop-shell.ts'
 import type { AuthCallbackPayload } from '../../../window-bridge/sign-in.ts'
 import { LOOPBACK_CALLBACK_ADDRESS } from '../../../window-bridge/sign-in-callback.ts'
@@ -70,13 +70,19 @@ function startAuthLoopbackServer(forward: ForwardCallback, logMain: (message: st
 export function answerLoopbackRequests(forward: ForwardCallback): RequestListener {
   return (request, response) => {
     const callback = parseLoopbackCallbackUrl(request.url ?? '/')
-    if (!callback) {
+    if (!callback || !isVisit(request)) {
       response.writeHead(404, { 'content-type': 'text/plain; charset=utf-8' }).end('Not found')
       return
     }
     forward(callback)
     sendBrowserPage(response, RETURNING_PAGE)
   }
+}
+
+/** Any web site could ask for the address behind the user's back, as a picture for example, or under a name of its own. */
+function isVisit({ headers, socket }: IncomingMessage): boolean {
+  const { host, 'sec-fetch-dest': shownAs = 'document' } = headers // browsers alone send the second
+  return host === `${new URL(LOOPBACK_CALLBACK_ADDRESS).hostname}:${socket.localPort}` && shownAs === 'document'
 }
 
 const RETURNING_PAGE = {
