@@ -1,4 +1,4 @@
-import { OLLAMA_PROVIDER_ID, type ProviderEntry } from './provider-entry.ts'
+import { isCustomEndpoint, OLLAMA_PROVIDER_ID, type ProviderEntry } from './provider-entry.ts'
 import { OLLAMA_OFFLINE_TEXT, OLLAMA_SIGN_IN_TEXT, ollamaQuotaText } from './provider-errors.ts'
 
 /** Why no provider can serve a model, with a sentence for the user. */
@@ -22,7 +22,10 @@ export function diagnoseUnavailable(model: string, serving: ProviderEntry[], now
   const limited = serving.filter((entry) => entry.isActive && entry.rateLimited)
   const refused = serving.filter((entry) => entry.isActive && entry.authFailed && !entry.rateLimited)
   if (limited.length > 0 && limited.every((entry) => entry.offline)) {
-    const message = `Can't reach ${names(limited)}. Check your connection.`
+    // The user's own server may be down while the internet is there.
+    const isOwnServer = limited.every((entry) => isCustomEndpoint(entry.id))
+    const whatToDo = isOwnServer ? 'See whether it is running, or pick a different model.' : 'Check your connection.'
+    const message = `Can't reach ${names(limited)}. ${whatToDo}`
     return { kind: 'none', message: hasOllama(limited) ? OLLAMA_OFFLINE_TEXT : message }
   }
   if (limited.length === serving.length) {

@@ -6,6 +6,7 @@ import { afterEach, beforeEach, test } from 'node:test'
 import { FakeSystem } from '../../test/fakes/desktop-shell.ts'
 import { chat, startOutside } from '../../test/fakes/outside.ts'
 import { JsonRecordFile } from '../files/json-record-file.ts'
+import { toFriendlyErrorMessage } from '../friendly-error.ts'
 import type { CustomApiProvider } from './custom-api-store.ts'
 import { ProviderManager } from './provider-manager.ts'
 
@@ -163,6 +164,10 @@ test('the user reads why no provider can serve a model', () => {
     messageFor('gemini-2.5-pro'),
     'Authentication failed on Google Gemini. Update the API key in Settings → AI Providers.',
   )
+  manager.registerCustomApi(endpoint('Cellar'))
+  manager.reportOffline('custom-api:Cellar', { model: 'mine' })
+  const ownServer = "Can't reach Cellar. See whether it is running, or pick a different model."
+  assert.equal(toFriendlyErrorMessage(messageFor('mine')), ownServer)
 })
 
 test('saved keys are encrypted where the system can do that, and survive a restart either way', () => {
