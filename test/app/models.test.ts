@@ -134,7 +134,7 @@ async function prepare(t: TestContext) {
     const app = device.launch([], environment)
     const page = await findWindow(t, '/')
     await page.waitForTimeout(500) // until the main process knows of the first tab, which then gets another id
-    await page.getByRole('tab').press('Enter')
+    if (await page.locator('.chat-card[data-expanded="false"]').count()) await page.getByRole('tab').press('Enter')
     return { app, page }
   }
   return { device, outside, launch }

@@ -2,7 +2,7 @@ import { AnimatePresence } from 'motion/react'
 import { useLayoutEffect, useRef } from 'react'
 import { ScrollArea } from '../../kit/index.ts'
 import { activeTab } from '../../state/session-selectors.ts'
-import type { SessionTab } from '../../state/session-tab.ts'
+import { isBusy, type SessionTab } from '../../state/session-tab.ts'
 import { useSessionStore } from '../../stores.ts'
 import { PermissionCard, PermissionDeniedCard, PlanApprovalCard } from '../decisions/index.ts'
 import { FirstModel } from '../models/first-model.tsx'
@@ -32,13 +32,22 @@ export function ConversationView() {
 function Conversation({ tab }: { tab: SessionTab }) {
   const list = useRef<HTMLDivElement>(null)
   const content = useRef<HTMLDivElement>(null)
+  const prompt = tab.messages.findLast(({ role }) => role === 'user')
+  const askedId = isBusy(tab) ? prompt?.id : undefined
   useLayoutEffect(() => pinToEnd(list.current!, content.current!), [])
+  useLayoutEffect(() => {
+    const element = list.current!
+    if (!askedId) return
+    element.scrollTop = element.scrollHeight // whoever asks wants to see the answer
+    element.dispatchEvent(new Event('scroll')) // a list that was too short to move is at its end too
+  }, [askedId])
   return (
     <div className="conversation">
       <ScrollArea className="conversation-list" ref={list}>
         <div ref={content}>
           <MessageList messages={tab.messages} status={tab.status} list={list} />
           <Waiting tab={tab} />
+          <FirstModel />
         </div>
       </ScrollArea>
       <StatusStrip {...tab} />

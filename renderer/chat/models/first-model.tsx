@@ -6,7 +6,7 @@ import { useAvailableModels, useSessionStore } from '../../stores.ts'
 import { AddModels } from './add-models.tsx'
 import { cliOfMode } from './coding-clis.ts'
 
-/** Leads someone whose prompts nothing could answer yet to a first model. */
+/** Leads someone whose prompts nothing could answer yet to a first model, and opens the card so that they see it. */
 export function FirstModel() {
   const [hasChatModel, setHasChatModel] = useState(true)
   const [isAddingApi, setAddingApi] = useState(false)
@@ -18,9 +18,14 @@ export function FirstModel() {
       setHasChatModel(served?.some(({ model }) => isChatPickerKind(classifyModelKind(model))) ?? true)
     })
   }, [models])
+  const isMissing = !hasChatModel && !isCliChosen
+  useEffect(() => {
+    const { isExpanded, toggleExpanded } = useSessionStore.getState()
+    if (isMissing && !isExpanded) toggleExpanded()
+  }, [isMissing])
   return (
     <>
-      {!hasChatModel && !isCliChosen && (
+      {isMissing && (
         <EmptyState
           icon={icons.model}
           title="Connect a model to start"
