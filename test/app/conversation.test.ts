@@ -44,9 +44,9 @@ test('an answer is readable while it is written, and all of it is there again af
   assert.equal(await composer.inputValue(), CODE)
 
   await page.getByRole('button', { name: 'Interrupt' }).click()
-  await page.getByRole('button', { name: 'Retry' }).waitFor()
+  await page.getByText('Stopped.').waitFor()
   const said = await readConversation(page)
-  assert.match(said, /^What is pi\? Pi is 3\.14.*run\("1\.5"\) Error: Cancelled$/)
+  assert.match(said, /^What is pi\? Pi is 3\.14.*run\("1\.5"\) Stopped\.$/)
 
   await page.reload()
   assert.equal(await reopen(page), said)

@@ -75,7 +75,8 @@ const EFFECTS: Effects = {
     hasUnread: tab.hasUnread || !isInView,
     permissionDenied: event.permissionDenials?.length ? { tools: event.permissionDenials } : null,
   }),
-  error: (tab, { message }, { rules }) => {
+  error: (tab, { message, isError }, { rules }) => {
+    if (!isError) return stoppedRun(tab)
     const ended = endedRun(tab, 'failed')
     const note = newMessage('system', failureText(message, rules))
     return { ...ended, messages: [...ended.messages, note], permissionDenied: null }
@@ -118,6 +119,12 @@ function startedRun({ queuedPrompts, messages }: SessionTab): Partial<SessionTab
     currentActivity: 'Thinking...',
     ...(next !== undefined && { queuedPrompts: later, messages: [...messages, newMessage('user', next)] }),
   }
+}
+
+/** The user wanted it so: nothing has failed. */
+function stoppedRun(tab: SessionTab): Partial<SessionTab> {
+  const ended = endedRun(tab, 'completed')
+  return { ...ended, messages: [...ended.messages, newMessage('system', 'Stopped.')], permissionDenied: null }
 }
 
 function textOf({ content }: AssistantPayload): string {
@@ -191,8 +198,7 @@ export function createRunActions(
       withoutWaiting(tarvio.stopTab(tabId))
       changeTab(access, tabId, (tab) => {
         if (tab.status !== 'connecting' || tab.activeRequestId) return {}
-        const ended = endedRun(tab, 'failed')
-        return { ...ended, messages: withFailure(ended.messages, 'Error: Cancelled') }
+        return stoppedRun(tab)
       })
     },
     respondPermission(tabId, questionId, optionId) {

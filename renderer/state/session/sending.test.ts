@@ -129,7 +129,7 @@ test('a prompt that was stopped while its files were read is not sent', async ()
   overlay.store.getState().stopTab(overlay.tab().id)
   await sending
   assert.equal(promptOf(overlay), undefined)
-  assert.equal(overlay.shown().at(-1), 'system: Error: Cancelled')
+  assert.equal(overlay.shown().at(-1), 'system: Stopped.')
 })
 
 test('a backend that takes over is told what happened before', async () => {
