@@ -11,9 +11,16 @@ import type { WindowBrowser, WindowTarget } from './window-browser.ts'
 
 /** Lies behind a page that is made for a transparent window: that of the dark theme, until the page has chosen its own. */
 const GROUND = '#1a1a18'
+/** Where the desktop would be seen there is dotted paper, with light on what stands at the window's lower edge. */
 const FOLLOW_THEME = `{
   const ground = new CSSStyleSheet()
-  ground.replaceSync(':root { background: var(--tarvio-code-bg) }')
+  ground.replaceSync(\`:root {
+    --dot: color-mix(in srgb, var(--tarvio-text-primary) 14%, transparent);
+    background:
+      radial-gradient(80% 70% at 50% 100%, color-mix(in srgb, var(--tarvio-surface-primary) 45%, transparent), transparent),
+      radial-gradient(var(--dot) 1px, transparent 1.5px) 50% 100% / 24px 24px,
+      var(--tarvio-code-bg);
+  }\`)
   document.adoptedStyleSheets.push(ground)
 }`
 /** A window that is still being restored ignores where it should go. */
