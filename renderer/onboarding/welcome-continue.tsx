@@ -42,7 +42,7 @@ function SignedInWelcomeContinue() {
       <NextButton onClick={() => (isSetUp ? finish() : completeStep('welcome'))}>
         {isSetUp ? texts.openTarvio : texts.continue}
       </NextButton>
-      {error && <p role="alert">{error}</p>}
+      {error ? <p role="alert">{error}</p> : !isSetUp && <p role="status">{texts.signedIn}</p>}
     </>
   )
 }

@@ -7,6 +7,7 @@ export const signInTexts = {
   waiting: 'Waiting for sign-in...',
   finishing: 'Finishing sign-in...',
   tryAgain: 'Try again',
+  signedIn: 'You are signed in. A few steps are left.',
   continue: 'Continue',
   openTarvio: 'Open Tarvio',
 }
