@@ -1,5 +1,5 @@
 import { isCustomEndpoint, OLLAMA_PROVIDER_ID, type ProviderEntry } from './provider-entry.ts'
-import { OLLAMA_OFFLINE_TEXT, OLLAMA_SIGN_IN_TEXT, ollamaQuotaText } from './provider-errors.ts'
+import { OLLAMA_OFFLINE_TEXT, OLLAMA_SIGN_IN_TEXT, ollamaQuotaText, spentCreditText } from './provider-errors.ts'
 
 /** Why no provider can serve a model, with a sentence for the user. */
 export type ProviderDiagnosis = {
@@ -27,6 +27,9 @@ export function diagnoseUnavailable(model: string, serving: ProviderEntry[], now
     const whatToDo = isOwnServer ? 'See whether it is running, or pick a different model.' : 'Check your connection.'
     const message = `Can't reach ${names(limited)}. ${whatToDo}`
     return { kind: 'none', message: hasOllama(limited) ? OLLAMA_OFFLINE_TEXT : message }
+  }
+  if (limited.length > 0 && limited.every((entry) => entry.creditSpent)) {
+    return { kind: 'rate_limited', message: spentCreditText(names(limited)) }
   }
   if (limited.length === serving.length) {
     return limited.every((entry) => entry.quotaExhausted) ? diagnoseQuota(limited) : diagnoseRateLimit(limited, now)

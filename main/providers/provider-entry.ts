@@ -30,6 +30,8 @@ export type ProviderEntry = {
   /** Why it is limited, when it is no mere rate limit. */
   offline?: boolean
   quotaExhausted?: boolean
+  /** The user can pay at any moment, so it is soon tried again. */
+  creditSpent?: boolean
   upgradeUrl?: string
 }
 
@@ -59,5 +61,6 @@ export type RateLimitReport = {
   retryAfterMs?: number
   model?: string
   quotaExhausted?: boolean
+  creditSpent?: boolean
   upgradeUrl?: string
 }

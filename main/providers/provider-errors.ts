@@ -10,7 +10,13 @@ type Failure<Kind extends string, Details extends object = object> = { kind: Kin
 export type ProviderErrorInfo =
   | Failure<
       'rate_limited',
-      { status: number; retryAfterMs?: number | undefined; quotaExhausted?: boolean; upgradeUrl?: string | undefined }
+      {
+        status: number
+        retryAfterMs?: number | undefined
+        quotaExhausted?: boolean
+        creditSpent?: boolean
+        upgradeUrl?: string | undefined
+      }
     >
   | Failure<'subscription_required', { model: string; status: number; upgradeUrl?: string | undefined }>
   | Failure<'auth_failed', { status: number }>
@@ -25,6 +31,10 @@ export const OLLAMA_OFFLINE_TEXT = "You're offline — or the Ollama daemon isn'
 
 const QUOTA_WORDS =
   /weekly\s+usage\s+limit|weekly\s+limit|monthly\s+usage\s+limit|monthly\s+limit|usage\s+limit.*upgrade|upgrade\s+for\s+higher\s+limits|quota\s+exceeded/
+/** Of accounts that pay for what they use. */
+const SPENT_CREDIT_WORDS = /exceeded\s+your\s+current\s+quota/
+/** Gemini speaks of a quota also when it means the requests of a minute. */
+const SHORT_PAUSE_WORDS = /retry\s+in\s+[\d.]+\s*m?s\b/
 const SUBSCRIPTION_WORDS = /subscription|paid\s+plan|requires.*plan|upgrade/
 const BUSY_WORDS =
   /concurrent|simultaneous|in.?flight|already\s+running|already\s+processing|busy|too\s+many|rate\s+limit|usage\s+limit|weekly\s+limit|quota/
@@ -70,6 +80,8 @@ export function classifyProviderError(error: unknown, providerId: string, model:
     }) as const
 
   if (status === 429 || status === 529) {
+    if (SHORT_PAUSE_WORDS.test(words)) return limited(false)
+    if (SPENT_CREDIT_WORDS.test(words)) return { ...limited(false), creditSpent: true }
     const quota = QUOTA_WORDS.test(words)
     return { ...limited(quota), ...(quota && { upgradeUrl }) }
   }
@@ -89,8 +101,7 @@ export function classifyProviderError(error: unknown, providerId: string, model:
   return { kind: 'unknown', providerId, raw: error }
 }
 
-export function describeProviderError(info: ProviderErrorInfo): string {
-  const name = providerDisplayName(info.providerId)
+export function describeProviderError(info: ProviderErrorInfo, name = providerDisplayName(info.providerId)): string {
   const isOllama = info.providerId === OLLAMA_PROVIDER_ID
   switch (info.kind) {
     case 'rate_limited':
@@ -101,6 +112,7 @@ export function describeProviderError(info: ProviderErrorInfo): string {
           : 'Switch to a different provider.'
         return `${name} usage limit reached for this billing period. ${whatToDo}`
       }
+      if (info.creditSpent) return spentCreditText(name)
       if (!info.retryAfterMs) return `${name} rate-limited you. Try again in a moment.`
       return `${name} rate-limited you. Retry in ${Math.max(1, Math.round(info.retryAfterMs / 1_000))}s.`
     case 'offline':
@@ -120,6 +132,10 @@ export function describeProviderError(info: ProviderErrorInfo): string {
     case 'unknown':
       return `${name}: unexpected error.`
   }
+}
+
+export function spentCreditText(name: string): string {
+  return `Your quota on ${name} is used up. Check your plan and billing there, or switch to a different model.`
 }
 
 export function ollamaQuotaText(upgradeUrl = OLLAMA_UPGRADE_ADDRESS): string {

@@ -159,6 +159,10 @@ test('the user reads why no provider can serve a model', () => {
   time += 24 * 60 * 60 * SECOND
   manager.reportRateLimit('user-openai', {})
   assert.match(messageFor('gpt-5.4'), /Retry in 40 seconds/)
+  manager.reportRateLimit('user-openai', { creditSpent: true })
+  assert.match(messageFor('gpt-5.4'), /^Your quota on OpenAI is used up/)
+  time += 60 * SECOND
+  assert.equal(pick(manager, 'gpt-5.4'), 'user-openai gpt-5.4', 'the user may have paid')
   manager.reportAuthFailed('user-google')
   assert.equal(
     messageFor('gemini-2.5-pro'),

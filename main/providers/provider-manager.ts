@@ -217,7 +217,10 @@ export class ProviderManager {
     })
   }
 
-  reportRateLimit(id: string, { retryAfterMs = 0, model, quotaExhausted, upgradeUrl }: RateLimitReport): void {
+  reportRateLimit(
+    id: string,
+    { retryAfterMs = 0, model, quotaExhausted, creditSpent = false, upgradeUrl }: RateLimitReport,
+  ): void {
     const entry = this.#providers.get(id)?.entry
     if (!entry || isLocalCall(id, model)) return
     const { now, log } = this.#dependencies
@@ -226,7 +229,7 @@ export class ProviderManager {
     const limitMs = quotaExhausted
       ? QUOTA_LIMIT_MS
       : Math.min(retryAfterMs > 0 ? retryAfterMs : backOff, LONGEST_RATE_LIMIT_MS)
-    const reason = { ...NO_REASON, ...(quotaExhausted && { quotaExhausted, upgradeUrl }) }
+    const reason = { ...NO_REASON, creditSpent, ...(quotaExhausted && { quotaExhausted, upgradeUrl }) }
     this.#update(id, { rateLimited: true, failCount, rateLimitedUntil: now() + limitMs, ...reason })
     if (quotaExhausted) {
       log(`[providers] ${id} quota exhausted${upgradeUrl ? ` (${upgradeUrl})` : ''}`)
@@ -278,7 +281,7 @@ export class ProviderManager {
   }
 }
 
-const NO_REASON = { offline: false, quotaExhausted: false, upgradeUrl: undefined }
+const NO_REASON = { offline: false, quotaExhausted: false, creditSpent: false, upgradeUrl: undefined }
 const UNTRIED = { isActive: true, rateLimited: false, failCount: 0 }
 
 function findModel({ models }: ProviderEntry, model: string): string | undefined {

@@ -10,7 +10,12 @@ import { resolveY4Model } from '../../../window-bridge/models/y4-routing.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { OllamaDaemon } from '../ollama/ollama-daemon.ts'
 import { isLocalCall, OLLAMA_PROVIDER_ID, type ProviderClient } from '../provider-entry.ts'
-import { classifyProviderError, ProviderError } from '../provider-errors.ts'
+import {
+  classifyProviderError,
+  describeProviderError,
+  ProviderError,
+  type ProviderErrorInfo,
+} from '../provider-errors.ts'
 import type { ProviderManager } from '../provider-manager.ts'
 import { BudgetExceededError } from '../usage/budget.ts'
 import type { CreditTracker } from '../usage/credit-tracker.ts'
@@ -100,6 +105,7 @@ export class CompletionTransport {
     if (!budget.withinBudget) throw new BudgetExceededError(budget.reason, budget.spentUsd, budget.limitUsd)
 
     const tried = new Set<string>()
+    let failure: ProviderErrorInfo | undefined
     for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
       const found = providerManager.getClient(request.model, { skip: tried })
       if (!found) break
@@ -116,14 +122,18 @@ export class CompletionTransport {
         return answer
       } catch (error) {
         if (request.signal?.aborted) throw error
-        this.#handleProviderFailure(error, providerId, model)
+        failure = this.#handleProviderFailure(error, providerId, model)
       }
     }
-    throw new Error(providerManager.diagnoseUnavailable(request.model).message)
+    const { kind, message } = providerManager.diagnoseUnavailable(request.model)
+    if (kind !== 'none' || failure?.kind !== 'server_error') throw new Error(message)
+    const { providerId } = failure
+    const provider = providerManager.listProviders().find(({ id }) => id === providerId)
+    throw new Error(describeProviderError(failure, provider?.name))
   }
 
   /** Returns when another provider may do better. */
-  #handleProviderFailure(error: unknown, providerId: string, model: string): void {
+  #handleProviderFailure(error: unknown, providerId: string, model: string): ProviderErrorInfo {
     const { providerManager, log } = this.#dependencies
     const info = classifyProviderError(error, providerId, model)
     const failure = new ProviderError(info)
@@ -150,6 +160,7 @@ export class CompletionTransport {
       case 'unknown':
         throw error
     }
+    return info
   }
 
   /** Nobody waits for the daemon; the next call finds it running. */
