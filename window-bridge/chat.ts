@@ -191,6 +191,8 @@ export type ChatMessageRecord = {
   connectedWindows?: unknown[]
   branches?: unknown[]
   activeBranch?: number
+  /** Belongs to a run that has not ended; when nothing is at work any more, it was cut off. */
+  isUnfinished?: boolean
 }
 
 // ---- conversations that the engine keeps; their id is the `sessionId` of its events

@@ -51,7 +51,7 @@ test('an answer is readable while it is written, and all of it is there again af
   await page.reload()
   assert.equal(await reopen(page), said)
   await app.terminate('SIGKILL')
-  device.launch([], environment)
+  const second = device.launch([], environment)
   const restarted = await findWindow(t, '/')
   assert.equal(await reopen(restarted), said)
 
@@ -59,6 +59,16 @@ test('an answer is readable while it is written, and all of it is there again af
   await restarted.locator('textarea').fill('Go on')
   await restarted.keyboard.press('Enter')
   for (const text of ['too deep to be drawn', 'But here I am.']) await restarted.getByText(text).waitFor()
+
+  outside.on(MODEL, chat(['It all began'], { end: 'hang' }))
+  await restarted.locator('textarea').fill('Tell a story')
+  await restarted.keyboard.press('Enter')
+  await restarted.getByText('It all began').waitFor()
+  await second.terminate()
+  device.launch([], environment)
+  const third = await findWindow(t, '/')
+  await reopen(third)
+  await third.getByText('Interrupted before the answer was complete.').waitFor()
 })
 
 async function readConversation(page: Page): Promise<string> {

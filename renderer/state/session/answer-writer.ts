@@ -82,7 +82,7 @@ export class AnswerWriter {
 
   /** Text never joins the answer of an earlier run, even when no prompt stands between them. */
   #begin(tab: SessionTab): OpenAnswer {
-    const message = newMessage('assistant', '')
+    const message = newMessage('assistant', '', { isUnfinished: true })
     const answer = { messageId: message.id, ...this.#read(tab, '') }
     this.#open.set(tab.id, answer)
     changeTab(this.#access, tab.id, ({ messages }) => ({ messages: [...messages, message] }))

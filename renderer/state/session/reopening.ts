@@ -3,13 +3,14 @@ import type { ChatMessageRecord, SessionTimelineEntry, TabHealth } from '../../.
 import { stripContextPrefixes } from '../../../window-bridge/context-prefixes.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import type { ConversationActions } from '../session-store-types.ts'
-import { DEFAULT_TAB_TITLE, makeLocalTab, type SessionTab, type TabMessage } from '../session-tab.ts'
+import { DEFAULT_TAB_TITLE, isBusy, makeLocalTab, type SessionTab, type TabMessage } from '../session-tab.ts'
 import { ENGINE_VERSION } from './answer-writer.ts'
 import { answerOf } from './bridge-answer.ts'
 import { changeTab, findTab, newMessage, type SessionAccess } from './changes.ts'
 import { ConversationRules } from './conversation-rules.ts'
 import { withMissedAnswers } from './missed-answers.ts'
 import { CLOSED_PANEL_STATE } from './panels.ts'
+import { finished, withInterruption } from './run-state.ts'
 import type { ConversationSaver } from './saving.ts'
 
 const HYDRATION_DELAY_MS = 100
@@ -38,7 +39,8 @@ export class ConversationLoader implements ConversationActions {
       const stored = await this.#loadMessages(id)
       if (!stored || findTab(this.#access, id)?.messages.length) return
       this.#hydratedTabs.add(id)
-      if (stored.length) changeTab(this.#access, id, () => ({ messages: stored }))
+      if (!stored.length) return
+      changeTab(this.#access, id, (tab) => ({ messages: isBusy(tab) ? stored : withInterruption(stored) }))
     }
     this.#hydrationTimers.set(id, setTimeout(hydrate, HYDRATION_DELAY_MS))
   }
@@ -78,7 +80,7 @@ export class ConversationLoader implements ConversationActions {
     const listed = (await answerOf(this.#tarvio.chatListConversations(RECENT_CONVERSATIONS))) ?? []
     const loaded = await Promise.all(
       listed.map(async ({ id, title, model }) => {
-        const messages = (await this.#loadMessages(id)) ?? []
+        const messages = withInterruption((await this.#loadMessages(id)) ?? [])
         return makeLocalTab({ id, title: title || DEFAULT_TAB_TITLE, sessionModel: model, ...reopened(messages) })
       }),
     )
@@ -101,7 +103,7 @@ export class ConversationLoader implements ConversationActions {
     await answerOf(this.#tarvio.createSession(id))
     const isRestored = !isRunning && (await answerOf(this.#tarvio.restoreSession(id, id)))
     const stored = await this.#loadMessages(id)
-    const messages = stored?.length ? stored : await this.#loadTimeline(id, workingDirectory)
+    const messages = stored?.length ? asLeft(stored, session) : await this.#loadTimeline(id, workingDirectory)
     this.#hydratedTabs.add(id)
     return makeLocalTab({
       id,
@@ -147,6 +149,12 @@ const joinedRun = ({ claudeSessionId, activeRequestId }: TabHealth): Partial<Ses
   hasMissedText: true,
 })
 
+/** What the engine still knows of is brought back whole. */
+function asLeft(stored: TabMessage[], session: TabHealth | undefined): TabMessage[] {
+  if (!session) return withInterruption(stored)
+  return session.alive ? stored : stored.map(finished)
+}
+
 const reopened = (messages: TabMessage[]) => ({ messages, ...(messages.length && { needsContextRecovery: true }) })
 
 /** No tool of an earlier session is still at work. */
@@ -156,6 +164,7 @@ function fromRecord(record: ChatMessageRecord): TabMessage {
     ...message,
     content: message.role === 'user' ? stripContextPrefixes(message.content) : message.content,
     ...(message.toolStatus && { toolStatus: 'completed' }),
+    ...(message.toolStatus === 'running' && { isUnfinished: true }),
   }
 }
 

@@ -100,7 +100,8 @@ test('an empty tab shows its stored conversation, unless the user has begun to w
   assert.deepEqual(overlay.shown(), ['user: New'])
   assert.deepEqual(overlay.sentOn('tarvio:chat-get-messages').length, 2)
   overlay.store.getState().selectTab('second')
-  assert.deepEqual(overlay.shown(), ['user: Earlier', 'Bash: '])
+  const interrupted = 'system: Interrupted before the answer was complete.'
+  assert.deepEqual(overlay.shown(), ['user: Earlier', 'Bash: ', interrupted])
   assert.equal(overlay.tab().messages[1]?.toolStatus, 'completed')
 })
 
@@ -133,6 +134,29 @@ test('a reopened conversation is the stored one, and the next prompt tells the b
     .sentOn('tarvio:chat-save-message')
     .map(([, message]) => (message as { content: string }).content)
   assert.deepEqual(saved, ['When?'])
+})
+
+test('a reopened conversation tells of an answer that was cut off, and only of that', async () => {
+  const overlay = openOverlay()
+  await overlay.store.getState().sendMessage('Tell a story')
+  const storedNow = () =>
+    Object.values(
+      Object.fromEntries(
+        overlay.sentOn('tarvio:chat-save-message').map(([, message]) => [(message as { id: string }).id, message]),
+      ),
+    )
+  const reopen = async () => {
+    const later = openOverlay({ 'tarvio:chat-get-messages': storedNow() })
+    await later.store.getState().resumeSession('talk', 'Story')
+    return later.shown().slice(1)
+  }
+  const interrupted = 'system: Interrupted before the answer was complete.'
+  assert.deepEqual(await reopen(), [interrupted])
+  overlay.report(beginRun, say('Once upon'))
+  await wait(450)
+  assert.deepEqual(await reopen(), ['assistant: Once upon', interrupted])
+  overlay.report(say(' a time.'), completeRun)
+  assert.deepEqual(await reopen(), ['assistant: Once upon a time.'])
 })
 
 test('an answer goes on where it was when the page was loaded anew, with what was said meanwhile', async () => {
