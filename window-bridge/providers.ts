@@ -12,6 +12,8 @@ export type ProviderModel = {
   provider: string
   providerId: string
   type: ProviderType
+  /** The provider takes the user's key no more. */
+  isRefused?: boolean
 }
 
 export type ProviderSummary = {

@@ -156,7 +156,15 @@ export class ProviderManager {
   getAvailableModels(): ProviderModel[] {
     return this.listProviders()
       .filter(({ isActive }) => isActive)
-      .flatMap(({ id, name, type, models }) => models.map((model) => ({ model, provider: name, providerId: id, type })))
+      .flatMap(({ id, name, type, models, authFailed }) =>
+        models.map((model) => ({
+          model,
+          provider: name,
+          providerId: id,
+          type,
+          ...(authFailed && { isRefused: true }),
+        })),
+      )
   }
 
   /** Why no provider can serve the model. */

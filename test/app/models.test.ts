@@ -43,8 +43,20 @@ test('a pasted key leads from the empty chat to a first answer, and nobody can r
     files.filter((path) => readFileSync(path).includes(KEY)),
     [],
   )
-  const again = await launch()
-  await again.page.getByTitle('Switch model').getByText('GPT-5.4').waitFor()
+  const { page: later } = await launch()
+  await later.getByTitle('Switch model').getByText('GPT-5.4').waitFor()
+
+  outside.on('POST api.openai.com/v1/chat/completions', json({ error: { message: 'Incorrect API key' } }, 401))
+  await later.getByRole('textbox', { name: 'Message' }).fill('Hello again')
+  await later.keyboard.press('Enter')
+  await later.getByText('Your API key was refused').waitFor()
+  await later.getByRole('button', { name: 'Add API' }).click()
+  await later.getByLabel('API key', { exact: true }).fill(`${KEY}-any-more`)
+  await later.getByText('Detected: OpenAI').waitFor()
+  await later.keyboard.press('Enter')
+  await later.getByText('gpt-4o').click()
+  await later.getByRole('button', { name: 'Save 1 model' }).click()
+  await later.getByText('Your API key was refused').waitFor({ state: 'detached' })
 })
 
 test('among sixty models one is chosen with the keyboard alone, in a low window', async (t) => {

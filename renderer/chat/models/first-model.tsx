@@ -1,24 +1,36 @@
 import { useEffect, useState } from 'react'
 import { classifyModelKind, isChatPickerKind } from '../../../window-bridge/models/model-kinds.ts'
+import type { ProviderModel } from '../../../window-bridge/providers.ts'
 import { Button, EmptyState, icons } from '../../kit/index.ts'
 import { answerOf } from '../../state/session/bridge-answer.ts'
+import { activeTab } from '../../state/session-selectors.ts'
 import { useAvailableModels, useSessionStore } from '../../stores.ts'
 import { AddModels } from './add-models.tsx'
 import { cliOfMode } from './coding-clis.ts'
 
-/** Leads someone whose prompts nothing could answer yet to a first model, and opens the card so that they see it. */
+const TEXTS = {
+  model: { title: 'Connect a model to start', hint: 'Paste an API key: Tarvio finds the provider and its models.' },
+  key: { title: 'Your API key was refused', hint: 'Add the API again with a valid key, or switch to another model.' },
+}
+
+/**
+ * Leads someone whose prompts nothing can answer, for want of a model or of a valid key, to a model that does, and opens
+ * the card so that they see it.
+ */
 export function FirstModel() {
-  const [hasChatModel, setHasChatModel] = useState(true)
+  const [missing, setMissing] = useState<keyof typeof TEXTS>()
   const [isAddingApi, setAddingApi] = useState(false)
   const models = useAvailableModels((state) => state.models)
   const isCliChosen = useSessionStore((state) => cliOfMode(state.chatMode) !== undefined)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new list may come from a new provider.
+  const preferredModel = useSessionStore((state) => state.preferredModel)
+  const status = useSessionStore((state) => activeTab(state)?.status)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new list may come from a new provider, and a run may have found a key refused.
   useEffect(() => {
-    void answerOf(tarvio.getAvailableModels()).then((served) => {
-      setHasChatModel(served?.some(({ model }) => isChatPickerKind(classifyModelKind(model))) ?? true)
-    })
-  }, [models])
-  const isMissing = !hasChatModel && !isCliChosen
+    void answerOf(tarvio.getAvailableModels()).then((served) =>
+      setMissing(served && whatIsMissing(served, preferredModel)),
+    )
+  }, [models, status, preferredModel])
+  const isMissing = missing !== undefined && !isCliChosen
   useEffect(() => {
     const { isExpanded, toggleExpanded } = useSessionStore.getState()
     if (isMissing && !isExpanded) toggleExpanded()
@@ -28,8 +40,7 @@ export function FirstModel() {
       {isMissing && (
         <EmptyState
           icon={icons.model}
-          title="Connect a model to start"
-          hint="Paste an API key: Tarvio finds the provider and its models."
+          {...TEXTS[missing]}
           action={
             <Button kind="primary" onClick={() => setAddingApi(true)}>
               Add API
@@ -40,4 +51,12 @@ export function FirstModel() {
       <AddModels open={isAddingApi} onClose={() => setAddingApi(false)} />
     </>
   )
+}
+
+function whatIsMissing(served: ProviderModel[], preferredModel: string | null): keyof typeof TEXTS | undefined {
+  const chatModels = served.filter(({ model }) => isChatPickerKind(classifyModelKind(model)))
+  if (!chatModels.length) return 'model'
+  const preferred = chatModels.filter(({ model }) => model === preferredModel)
+  const asked = preferred.length ? preferred : chatModels
+  return asked.every(({ isRefused }) => isRefused) ? 'key' : undefined
 }
