@@ -193,6 +193,8 @@ export type ChatMessageRecord = {
   activeBranch?: number
   /** Belongs to a run that has not ended; when nothing is at work any more, it was cut off. */
   isUnfinished?: boolean
+  /** No longer part of the conversation. It stays stored, and nobody gets it back. */
+  isWithdrawn?: boolean
 }
 
 // ---- conversations that the engine keeps; their id is the `sessionId` of its events

@@ -72,12 +72,13 @@ function diagnoseRateLimit(limited: ProviderEntry[], now: number): ProviderDiagn
 function retryPhrase(retryAt: number, now: number): string {
   const distance = retryAt - now
   if (distance <= 0) return 'now (try again)'
-  if (distance < MINUTE_MS) return `in ${Math.ceil(distance / SECOND_MS)} seconds`
-  if (distance < 60 * MINUTE_MS) {
-    const minutes = Math.ceil(distance / MINUTE_MS)
-    return `in ${minutes} ${minutes === 1 ? 'minute' : 'minutes'}`
-  }
+  if (distance < MINUTE_MS) return `in ${count(Math.ceil(distance / SECOND_MS), 'second')}`
+  if (distance < 60 * MINUTE_MS) return `in ${count(Math.ceil(distance / MINUTE_MS), 'minute')}`
   return `around ${new Date(retryAt).toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' })}`
+}
+
+function count(amount: number, unit: string): string {
+  return `${amount} ${unit}${amount === 1 ? '' : 's'}`
 }
 
 function hasOllama(entries: ProviderEntry[]): boolean {

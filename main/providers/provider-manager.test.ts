@@ -159,6 +159,8 @@ test('the user reads why no provider can serve a model', () => {
   time += 24 * 60 * 60 * SECOND
   manager.reportRateLimit('user-openai', {})
   assert.match(messageFor('gpt-5.4'), /Retry in 40 seconds/)
+  time += 39 * SECOND
+  assert.match(messageFor('gpt-5.4'), /Retry in 1 second,/)
   manager.reportRateLimit('user-openai', { creditSpent: true })
   assert.match(messageFor('gpt-5.4'), /^Your quota on OpenAI is used up/)
   time += 60 * SECOND

@@ -43,6 +43,7 @@ test('a chat comes back as it was saved, also after a restart', () => {
   db.saveConversation({ id: 'chat', title: 'Files', model: null, createdAt: 1, updatedAt: 2 })
   for (const record of kept) db.saveMessage('chat', record)
   db.saveMessage('chat', message('unadorned', { attachments: [], timestamp: 1_005 }))
+  for (const isWithdrawn of [false, true]) db.saveMessage('chat', message('error', { role: 'system', isWithdrawn }))
   db.closeChatsDb()
   assert.deepEqual(db.getMessages('chat'), [...kept, message('unadorned', { timestamp: 1_005 })])
   assert.deepEqual(db.getConversation('chat'), {

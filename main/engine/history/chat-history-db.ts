@@ -99,7 +99,7 @@ export class ChatHistoryDb {
          WHERE conversation_id = ? ORDER BY created_at, rowid`,
       )
       .all(conversationId)
-    return rows.map((row) => rowToMessage(row as MessageRow))
+    return rows.map((row) => rowToMessage(row as MessageRow)).filter(({ isWithdrawn }) => !isWithdrawn)
   }
 
   /** Creates the conversation when there is none. What is stored already and has not changed costs no writing. */

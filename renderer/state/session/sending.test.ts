@@ -132,6 +132,22 @@ test('a prompt that was stopped while its files were read is not sent', async ()
   assert.equal(overlay.shown().at(-1), 'system: Stopped.')
 })
 
+test('a prompt that is sent again takes the place of the one that failed, unless something came of that', async () => {
+  const overlay = openOverlay()
+  const { sendMessage } = overlay.store.getState()
+  const failure = { type: 'error' as const, message: 'Too busy', isError: true }
+  await sendMessage('Hello')
+  overlay.report(beginRun, failure)
+  await sendMessage('Hello', undefined, [])
+  assert.deepEqual(overlay.shown(), ['user: Hello'])
+  const withdrawn = overlay.sentOn('tarvio:chat-save-message').filter(([, message]) => Object(message).isWithdrawn)
+  assert.partialDeepStrictEqual(withdrawn, [[overlay.tab().id, { content: 'Error: Too busy' }]])
+
+  overlay.report(beginRun, say('Hi'), failure)
+  await sendMessage('Hello', undefined, [])
+  assert.deepEqual(overlay.shown(), ['user: Hello', 'assistant: Hi', 'system: Error: Too busy', 'user: Hello'])
+})
+
 test('a backend that takes over is told what happened before', async () => {
   const overlay = openOverlay()
   const { setChatMode, buildYourOwn, sendMessage } = overlay.store.getState()

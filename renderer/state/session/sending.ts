@@ -1,7 +1,7 @@
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import { activeTab, openPanel } from '../session-selectors.ts'
 import type { SendingActions } from '../session-store-types.ts'
-import type { SessionTab } from '../session-tab.ts'
+import type { SessionTab, TabMessage } from '../session-tab.ts'
 import { answerOf } from './bridge-answer.ts'
 import { changeTab, newMessage, type SessionAccess, workingFolder } from './changes.ts'
 import { type CliProblem, type CliRoute, cliRouteOf } from './cli-routes.ts'
@@ -23,16 +23,19 @@ export function createSendMessage(
 ): SendingActions['sendMessage'] {
   return async (typed, projectPath, sentAgain) => {
     const chosen = access.getState()
-    const before = activeTab(chosen)
-    if (!before || before.status === 'connecting') return
-    if (before.status === 'running') return chosen.addSystemMessage(ALREADY_RUNNING)
+    const tab = activeTab(chosen)
+    if (!tab || tab.status === 'connecting') return
+    if (tab.status === 'running') return chosen.addSystemMessage(ALREADY_RUNNING)
 
+    const unanswered = sentAgain && unansweredPrompt(tab.messages)
+    const before = unanswered ? { ...tab, messages: unanswered.earlier } : tab
     const tabId = before.id
     const requestId = crypto.randomUUID()
     const folder = projectPath || workingFolder(chosen, before)
     const attachments = sentAgain ?? before.attachments
     const { selectedWindowContexts: windows, selectedTabContexts: tabs } = chosen
     const message = newMessage('user', typed, {
+      ...unanswered?.prompt,
       ...(attachments.length && { attachments: [...attachments] }),
       ...(windows.length && {
         connectedWindows: windows.map(({ ownerName, iconBase64 }) => ({ name: ownerName, iconBase64 })),
@@ -43,7 +46,7 @@ export function createSendMessage(
     const asked = ({ messages, title }: SessionTab) => ({
       status: 'connecting' as const,
       currentActivity: 'Sending...',
-      messages: [...messages, message],
+      messages: [...(unanswered?.earlier ?? messages), message],
       title: messages.some(({ role }) => role === 'user') ? title : deriveTabTitle(typed),
       activeRequestId: null,
       needsContextRecovery: false,
@@ -52,6 +55,8 @@ export function createSendMessage(
     })
     changeTab(access, tabId, asked, openPanel(chosen) ? {} : { isExpanded: true }) // or the answer would come unseen
     persistTabTail(tabId, 'now')
+    for (const note of unanswered?.notes ?? [])
+      void answerOf(tarvio.chatSaveMessage(tabId, { ...note, isWithdrawn: true }))
 
     const orgId = activeOrgId()
     if (orgId) await answerOf(tarvio.setBrainActiveOrg(orgId))
@@ -77,6 +82,15 @@ export function createSendMessage(
     failRequest(access, tabId, requestId, failure)
     persistTabTail(tabId)
   }
+}
+
+/** The last prompt, when nothing but notes on its failure came of it: sent again, it takes its own place. */
+function unansweredPrompt(messages: TabMessage[]) {
+  const at = messages.findLastIndex(({ role }) => role === 'user')
+  const prompt = messages[at]
+  const notes = messages.slice(at + 1)
+  if (!prompt || notes.some(({ role }) => role !== 'system')) return undefined
+  return { prompt, notes, earlier: messages.slice(0, at) }
 }
 
 const REFUSALS: Record<CliRoute, string> = {
