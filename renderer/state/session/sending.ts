@@ -55,8 +55,9 @@ export function createSendMessage(
     })
     changeTab(access, tabId, asked, openPanel(chosen) ? {} : { isExpanded: true }) // or the answer would come unseen
     persistTabTail(tabId, 'now')
-    for (const note of unanswered?.notes ?? [])
+    for (const note of unanswered?.notes ?? []) {
       void answerOf(tarvio.chatSaveMessage(tabId, { ...note, isWithdrawn: true }))
+    }
 
     const orgId = activeOrgId()
     if (orgId) await answerOf(tarvio.setBrainActiveOrg(orgId))
