@@ -83,6 +83,7 @@ const refused: [channel: string, payload: unknown, message: RegExp][] = [
   ['create-frontier', { title: ' ' }, /requires a non-empty title/],
   ['update', { scope: 'user' }, /requires \{scope, scopeId, key, value, tags\?\}/],
   ['update', { scope: 'user', scopeId: 'user', key: 'a' }, /requires a string value/],
+  ['update', { scope: 'user', scopeId: 'user', key: 'a', value: 'b', tags: 'c' }, /requires strings as tags/],
   ['staging-list', { scope: 1, scopeId: 'a' }, /requires \{scope, scopeId\} or/],
 ]
 test('what a page sends wrong is refused with the reason', async (t) => {

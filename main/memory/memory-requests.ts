@@ -10,7 +10,7 @@ import type {
   MemoryScope,
 } from '../../window-bridge/memory.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
-import { isRecord, isText, recordOf } from '../../window-bridge/shapes.ts'
+import { isRecord, isText, listOf, orAbsent, orNull, recordOf } from '../../window-bridge/shapes.ts'
 import type { AnswerRequest } from '../app/page-calls.ts'
 import { resolveDanglingEdges } from './edges.ts'
 import type { MemorySearchResult } from './memory-search.ts'
@@ -58,6 +58,8 @@ export function answerMemoryRequests(answer: AnswerRequest, dependencies: Depend
 
 const isMemoryName = recordOf({ scope: isText, scopeId: isText, key: isText })
 
+const areTags = orAbsent(orNull(listOf(isText)))
+
 const memoryGraphNode: Answer<'tarvio:memory-graph-node'> = ({ memoryService }, memory) => {
   if (!isMemoryName(memory)) throw new Error('tarvio:memory-graph-node requires {scope, scopeId, key}')
   return memoryService.get(memory.scope, memory.scopeId, memory.key)
@@ -81,6 +83,7 @@ const memoryUpdate: Answer<'tarvio:memory-update'> = ({ memoryService }, memory)
   if (!isMemoryName(memory)) throw new Error('tarvio:memory-update requires {scope, scopeId, key, value, tags?}')
   const { scope, scopeId, key, value, tags } = memory
   if (!isText(value)) throw new Error('tarvio:memory-update requires a string value')
+  if (!areTags(tags)) throw new Error('tarvio:memory-update requires strings as tags')
   const existing = memoryService.get(scope, scopeId, key)
   return memoryService.set(scope, scopeId, key, value, {
     createdBy: existing?.createdBy ?? 'graph-edit',
