@@ -1,6 +1,7 @@
 /** Everything that must hold before a change lands: the quick checks, then the whole app driven in a real browser. */
 import { spawnSync } from 'node:child_process'
 import { check } from './check.ts'
+import { inOwnNetwork } from './own-network.ts'
 import { setUp } from './setup.ts'
 
 await setUp()
@@ -8,15 +9,6 @@ const quickChecksPassed = await check()
 console.log('Driving the whole app…')
 const oneAtATime = '--test-concurrency=1' // they share the app's fixed ports
 const appTests = [process.execPath, '--test', oneAtATime, '--test-reporter=spec', 'test/app/**/*.test.ts']
-const [command, ...args] = canHaveOwnNetwork() ? inOwnNetwork(appTests) : appTests
+const [command, ...args] = inOwnNetwork(appTests)
 const wholeApp = spawnSync(command!, args, { stdio: 'inherit' })
 process.exit(quickChecksPassed && wholeApp.status === 0 ? 0 : 1)
-
-/** The app listens on fixed ports; in a network of its own a test run disturbs nobody, and reaches nobody outside. */
-function inOwnNetwork(run: string[]): string[] {
-  return ['unshare', '--net', 'sh', '-c', 'ip link set lo up && exec "$@"', 'sh', ...run]
-}
-
-function canHaveOwnNetwork(): boolean {
-  return process.platform === 'linux' && spawnSync('unshare', ['--net', 'ip', 'link', 'set', 'lo', 'up']).status === 0
-}

@@ -1,0 +1,147 @@
+/** Makes what nobody should send: texts of JSON, because many of these values survive in no other form. */
+import type { Random } from './random.ts'
+
+const TEXTS = [
+  '',
+  ' ',
+  '\0',
+  'a\0b',
+  'a\nb\r\n[main] b',
+  '%00%2e%2e%2f',
+  "'; DROP TABLE messages; --",
+  '" OR 1=1',
+  '*',
+  '%',
+  '<img src=x onerror=alert(1)>',
+  'javascript:alert(1)',
+  'file:///etc/passwd',
+  'data:text/html,<script>1</script>',
+  '$(touch "$HOME/pwned")',
+  '; touch "$HOME/pwned"',
+  '`touch "$HOME/pwned"`',
+  '--help',
+  '-rf',
+  'CON',
+  '.',
+  '..',
+  '~',
+  '/',
+  'C:\\Windows',
+  '__proto__',
+  'constructor',
+  'toString',
+  'hasOwnProperty',
+  '999999999999999999999',
+  'NaN',
+]
+/** What slow patterns choke on. */
+const REPEATED = ['a', ' ', '[[', '(', '<', '\\', '"', '\n', '/*', '{"a":', '=', '😀', '\u0300', '- ', 'a@', '../']
+const NUMBERS = ['0', '-1', '0.5', '1e308', '-1e308', '1e999', '9007199254740993', '2147483648', '-0']
+const LENGTHS = [100, 100, 5_000, 5_000, 100_000, 1_000_000]
+const DEEPEST = 20_000
+
+/** A record with these fields gets past the first checks of most requests. */
+const USUAL_FIELDS: Record<string, unknown> = {
+  tabId: 'tab',
+  requestId: 'request',
+  sessionId: 'session',
+  conversationId: 'chat',
+  id: 'id',
+  questionId: 'question',
+  optionId: 'option',
+  options: { prompt: 'Hello', model: 'gpt-5.4' },
+  prompt: 'Hello',
+  text: 'Hello',
+  role: 'user',
+  content: 'Hello',
+  timestamp: 1,
+  title: 'Title',
+  model: 'gpt-5.4',
+  createdAt: 1,
+  updatedAt: 1,
+  projectPath: '/tmp',
+  scope: 'user',
+  scopeId: 'user',
+  key: 'key',
+  value: 'value',
+  tags: ['tag'],
+  limit: 5,
+  name: 'name',
+  baseUrl: 'http://127.0.0.1:9/v1',
+  apiKey: 'sk-x',
+  modelId: 'model',
+  providerType: 'openai-compatible',
+  kind: 'chat',
+  force: true,
+  path: '/tmp',
+  url: 'https://example.com',
+  step: 'welcome',
+  nextStep: 'done',
+  jobId: 'bun',
+  userId: 'user_1',
+  email: 'ada@example.com',
+  x: 1,
+  y: 1,
+  width: 1,
+  height: 1,
+}
+const USUAL_VALUES = ['user', 'tab', 'gpt-5.4', 'user-openai', 'chat', 'welcome', 'today', 1, true, null]
+
+export class HostileValues {
+  readonly #random: Random
+  readonly #paths: string[]
+  readonly #marker: string
+
+  /** `paths` lead where no page has any business. `marker` is the key of the bridge's own forms. */
+  constructor(random: Random, { paths, marker }: { paths: string[]; marker: string }) {
+    this.#random = random
+    this.#paths = paths
+    this.#marker = marker
+  }
+
+  /** The text of a list of arguments. */
+  args(): string {
+    const count = this.#random.pick([0, 1, 1, 1, 1, 2, 2, 3, 6])
+    return `[${Array.from({ length: count }, () => this.#argument()).join()}]`
+  }
+
+  #argument(): string {
+    const random = this.#random
+    if (random.chance(0.4)) return this.#nearlyUsualRecord()
+    return random.chance(0.3) ? JSON.stringify(random.pick(USUAL_VALUES)) : this.value()
+  }
+
+  /** All usual fields, but for a few. */
+  #nearlyUsualRecord(): string {
+    const random = this.#random
+    const names = Object.keys(USUAL_FIELDS)
+    const changed = new Set(Array.from({ length: 1 + random.below(4) }, () => random.pick(names)))
+    const fields = names.map((name) => [name, changed.has(name) ? this.value() : JSON.stringify(USUAL_FIELDS[name])])
+    if (random.chance(0.2)) fields.push(['__proto__', this.value()])
+    if (random.chance(0.1)) fields.push(['toString', 'null'], ['toJSON', '1'], ['length', '1e9'])
+    return `{${fields.map(([name, value]) => `${JSON.stringify(name)}:${value}`).join()}}`
+  }
+
+  value(): string {
+    const random = this.#random
+    const makers = [
+      () => random.pick(['null', 'true', 'false', '[]', '{}']),
+      () => random.pick(NUMBERS),
+      () => JSON.stringify(random.pick(TEXTS)),
+      () => JSON.stringify(random.pick(this.#paths)),
+      () => random.pick(['"\\ud800"', '"\\udc00 b"', '"a\\ud83d"']),
+      () => JSON.stringify(random.pick(REPEATED).repeat(random.pick(LENGTHS))),
+      () => nest(random.pick(['[]', '{"a":}']), random.pick([10, 1_000, DEEPEST])),
+      () => `[${Array.from({ length: random.below(4) }, () => this.value()).join()}]`,
+      () => `{"__proto__":{"isPolluted":true},"constructor":${this.value()}}`,
+      () => `{"${this.#marker}":${random.pick(['null', '"AAAA"', '"no base64!"', '5', '{}'])}}`,
+    ]
+    return random.pick(makers)()
+  }
+}
+
+/** `shell` is an empty list, or a record that waits for its value. */
+function nest(shell: string, depth: number): string {
+  const [open, close] = shell === '[]' ? ['[', ']'] : ['{"a":', '}']
+  return `${open.repeat(depth)}1${close.repeat(depth)}`
+}

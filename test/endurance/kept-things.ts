@@ -1,0 +1,93 @@
+/** What pages let the app keep, other than conversations with a model, and what they were told of it. */
+import type { Page } from 'playwright-core'
+import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
+import type { Random } from './random.ts'
+
+/** Of the page. */
+declare const tarvio: TarvioBridge
+
+type Kind = {
+  name: string
+  keys: number
+  save: (page: Page, key: string, value: string) => Promise<unknown>
+  /** Answers the value of each key, or undefined or null where there is none. */
+  read: (page: Page, keys: string[]) => Promise<(string | null | undefined)[]>
+}
+
+export const KINDS: Kind[] = [
+  {
+    name: 'chat-message',
+    keys: 200,
+    save: (page, key, value) =>
+      page.evaluate(
+        ([id, content]) => tarvio.chatSaveMessage('saved-chat', { id, role: 'assistant', content, timestamp: 1 }),
+        [key, value] as const,
+      ),
+    read: (page, keys) =>
+      page.evaluate(async (ids) => {
+        const messages = new Map((await tarvio.chatGetMessages('saved-chat')).map(({ id, content }) => [id, content]))
+        return ids.map((id) => messages.get(id))
+      }, keys),
+  },
+  {
+    name: 'memory',
+    keys: 100,
+    save: (page, key, value) =>
+      page.evaluate(([name, text]) => tarvio.memoryUpdate({ scope: 'user', scopeId: 'user', key: name, value: text }), [
+        key,
+        value,
+      ] as const),
+    read: (page, keys) =>
+      page.evaluate((names) => {
+        const read = (key: string) => tarvio.memoryGraphNode({ scope: 'user', scopeId: 'user', key })
+        return Promise.all(names.map(async (key) => (await read(key))?.value))
+      }, keys),
+  },
+  {
+    name: 'title',
+    keys: 20,
+    save: (page, key, title) =>
+      page.evaluate(
+        ([id, text]) =>
+          tarvio.chatSaveConversation({ id, title: text, model: null, createdAt: 1, updatedAt: Date.now() }),
+        [key, title] as const,
+      ),
+    read: (page, keys) =>
+      page.evaluate((ids) => Promise.all(ids.map(async (id) => (await tarvio.chatGetConversation(id))?.title)), keys),
+  },
+]
+
+export class KeptThings {
+  readonly #kind: Kind
+  /** By their keys. What was on its way when the app died may be there or not. */
+  readonly #values = new Map<string, { confirmed: string | null; sent: string[] }>()
+
+  constructor(kind: Kind) {
+    this.#kind = kind
+  }
+
+  async save(page: Page, random: Random, value: string): Promise<void> {
+    const key = `${this.#kind.name}-${random.below(this.#kind.keys)}`
+    const kept = this.#values.get(key) ?? { confirmed: null, sent: [] }
+    this.#values.set(key, kept)
+    kept.sent.push(value)
+    await this.#kind.save(page, key, value)
+    kept.confirmed = value
+    kept.sent = []
+  }
+
+  /** After a start. What is there now has to stay. */
+  async findFaults(page: Page): Promise<string[]> {
+    const kept = [...this.#values]
+    const keys = kept.map(([key]) => key)
+    const found = keys.length > 0 ? await this.#kind.read(page, keys) : []
+    return kept.flatMap(([key, { confirmed, sent }], index) => {
+      const value = found[index] ?? null
+      this.#values.set(key, { confirmed: value, sent: [] })
+      if (value === confirmed || sent.includes(value!)) return []
+      return `${key} is ${showStart(value)}, and was confirmed as ${showStart(confirmed)}`
+    })
+  }
+}
+
+const showStart = (value: string | null) => JSON.stringify(value?.slice(0, 30) ?? null)

@@ -1,0 +1,74 @@
+/** What an app that was killed must not leave: damaged files, and processes that still run. */
+import { cpSync, globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { basename, join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { setTimeout as wait } from 'node:timers/promises'
+import { errorMessage } from '../../window-bridge/result.ts'
+
+/** All files of the folder that are damaged, each with what is wrong. Looks at copies, so the app finds all as it left it. */
+export function findDamagedFiles(folder: string): string[] {
+  const copy = mkdtempSync(join(tmpdir(), 'tarvio-copy-'))
+  try {
+    cpSync(folder, copy, { recursive: true, filter: (path) => !path.endsWith('.sock') })
+    const databases = globSync('**/*.{db,sqlite}', { cwd: copy }).map((path) => [path, findDatabaseFault] as const)
+    const records = globSync('**/*.json', { cwd: copy }).map((path) => [path, findJsonFault] as const)
+    return [...databases, ...records].flatMap(([path, findFault]) => {
+      const fault = findFault(join(copy, path))
+      return fault ? `${path}: ${fault}` : []
+    })
+  } finally {
+    rmSync(copy, { recursive: true })
+  }
+}
+
+function findDatabaseFault(path: string): string | null {
+  const db = new DatabaseSync(path)
+  try {
+    const faults = [...db.prepare('PRAGMA integrity_check').all(), ...db.prepare('PRAGMA foreign_key_check').all()]
+    const indexes = db.prepare("SELECT name FROM sqlite_schema WHERE sql LIKE 'CREATE VIRTUAL TABLE%fts5%'").all()
+    // With rank 1, the index is compared with the table that it indexes.
+    for (const { name } of indexes) db.exec(`INSERT INTO ${name} (${name}, rank) VALUES ('integrity-check', 1)`)
+    return faults.length === 1 && faults[0]!['integrity_check'] === 'ok' ? null : JSON.stringify(faults)
+  } catch (error) {
+    return errorMessage(error)
+  } finally {
+    db.close()
+  }
+}
+
+function findJsonFault(path: string): string | null {
+  try {
+    JSON.parse(readFileSync(path, 'utf8'))
+    return null
+  } catch (error) {
+    return errorMessage(error)
+  }
+}
+
+/** The processes with this home folder that still run when the time is up. Only Linux tells; elsewhere there are none. */
+export async function findProcessesAfter(milliseconds: number, home: string): Promise<string[]> {
+  const deadline = Date.now() + milliseconds
+  while (true) {
+    const running = listProcesses(home)
+    if (running.length === 0 || Date.now() > deadline) return running.map(({ command }) => command)
+    await wait(20)
+  }
+}
+
+/** The id of the one whose command holds the text. */
+export function findProcess(home: string, text: string): number | undefined {
+  return listProcesses(home).find(({ command }) => command.includes(text) && !command.includes('--type='))?.pid
+}
+
+function listProcesses(home: string): { pid: number; command: string }[] {
+  return globSync('/proc/[0-9]*').flatMap((folder) => {
+    try {
+      if (!readFileSync(join(folder, 'environ'), 'utf8').split('\0').includes(`HOME=${home}`)) return []
+      const command = readFileSync(join(folder, 'cmdline'), 'utf8').replaceAll('\0', ' ').trim()
+      return command ? { pid: Number(basename(folder)), command } : []
+    } catch {
+      return [] // it has ended meanwhile, or belongs to somebody else
+    }
+  })
+}

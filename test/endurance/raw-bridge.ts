@@ -1,0 +1,79 @@
+/** Speaks with the app as a page could whose own code was taken over: on any channel, with whatever text. */
+import type { Page } from 'playwright-core'
+
+export type RawAnswer = { value: unknown } | { error: string } | { late: true }
+
+/** The page's part. The key stands in the name of every event between the page and the app. */
+const OPEN = `(async () => {
+  const { promise, resolve } = Promise.withResolvers()
+  document.dispatchEvent = (event) => {
+    delete document.dispatchEvent
+    resolve(event.type.slice(0, -1))
+    return document.dispatchEvent(event)
+  }
+  tarvio.status()
+  const key = await promise
+  const waiting = new Map()
+  document.addEventListener(key + '<', ({ detail }) => {
+    for (const { request, ...answer } of JSON.parse(detail)) waiting.get(request)?.(answer)
+  })
+  let last = 1_000_000_000 // the page's own requests have lower numbers
+  return {
+    key,
+    send: (text) => void document.dispatchEvent(new CustomEvent(key + '>', { detail: text })),
+    ask(channel, args, withinMs) {
+      const request = ++last
+      const answered = new Promise((resolve) => waiting.set(request, resolve))
+      const tooLate = new Promise((resolve) => setTimeout(resolve, withinMs, { late: true }))
+      this.send('{"request":' + request + ',"channel":' + JSON.stringify(channel) + ',"args":' + args + '}')
+      return Promise.race([answered, tooLate])
+    },
+  }
+})()`
+const BRIDGE = `(globalThis.rawBridge ??= ${OPEN})`
+
+/** Of the page, once it is opened there. */
+declare const rawBridge: Promise<{
+  key: string
+  send(text: string): void
+  ask(channel: string, args: string, withinMs: number): Promise<unknown>
+}>
+
+export class RawBridge {
+  readonly #page: Page
+
+  constructor(page: Page) {
+    this.#page = page
+  }
+
+  /** Marks what JSON has no form for: `{ [key]: null }` is undefined, and `{ [key]: base64 }` is a byte buffer. */
+  readKey(): Promise<string> {
+    return this.#page.evaluate(`${BRIDGE}.then(({ key }) => key)`)
+  }
+
+  /** `args` is the JSON text of a list, or should be. */
+  async ask(channel: string, args: string, withinMs = 1_000): Promise<RawAnswer> {
+    const answer = await this.#inPage(
+      // As a text, since not every value that may come back can be carried over in another way.
+      async (call) => JSON.stringify(await (await rawBridge).ask(...call)),
+      [channel, args, withinMs] as const,
+    )
+    return answer ? JSON.parse(answer) : { late: true }
+  }
+
+  /** Whatever text; a call without a number, which nobody answers, for example. */
+  async send(text: string): Promise<void> {
+    await this.#inPage(async (sent) => (await rawBridge).send(sent), text)
+  }
+
+  /** Answers nothing when the page is just loading itself anew. */
+  async #inPage<Argument, Answer>(run: (argument: Argument) => Promise<Answer>, argument: Argument) {
+    try {
+      await this.readKey()
+      return (await this.#page.evaluate(run as never, argument as never)) as Answer
+    } catch (error) {
+      if (this.#page.isClosed()) throw error
+      return undefined
+    }
+  }
+}
