@@ -1,8 +1,9 @@
 /** Looks for a word in all that one account can see: what its pages show and may ask, what reaches them, and its files. */
-import { existsSync, globSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
+import { listFiles } from './list-files.ts'
 
 /** Of the page. */
 declare const tarvio: TarvioBridge
@@ -42,14 +43,28 @@ export async function findInPage(page: Page, word: string): Promise<string | nul
   return null
 }
 
-/** The files below the folder that hold the word. */
-export function findInFiles(folder: string, word: string, exclude: string[] = []): string[] {
-  if (!existsSync(folder)) return []
-  const files = globSync('**/*', { cwd: folder, exclude }).filter((path) => {
-    const file = statSync(join(folder, path), { throwIfNoEntry: false })
-    return file?.isFile() && readFileSync(join(folder, path)).includes(word)
+/**
+ * Looks through all that the app has stored, but for the browser's own files: each word must stand in the folders of one
+ * account only, and nowhere else.
+ */
+export function findMisplaced(home: string, words: string[]): string[] {
+  const folders = ['.config/Tarvio/profiles', '.tarvio/users'].map((folder) => join(home, folder))
+  const accounts = folders.flatMap((folder) => readdirSync(folder).map((account) => join(folder, account)))
+  const ofAccounts = accounts.flatMap((account) => {
+    const found = words.map((word) => findInFiles(account, word))
+    const isMixed =
+      found.every((files) => files.length > 0) || (account.endsWith('__signed_out__') && found.flat().length)
+    return isMixed ? found.flat() : []
   })
-  return files.map((path) => join(folder, path))
+  const shared = ['.config/Tarvio', '.tarvio'].flatMap((folder) =>
+    words.flatMap((word) => findInFiles(join(home, folder), word, ['profiles', 'users', 'chromium'])),
+  )
+  return [...ofAccounts, ...shared]
+}
+
+function findInFiles(folder: string, word: string, exclude?: string[]): string[] {
+  const paths = listFiles(folder, exclude).map((path) => join(folder, path))
+  return paths.filter((path) => existsSync(path) && readFileSync(path).includes(word))
 }
 
 export function showAround(text: string, word: string): string | null {

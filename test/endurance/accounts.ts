@@ -2,8 +2,6 @@
  * Two people use the app on one computer in turn. Each signs out at any moment, also in the middle of an answer, or the other
  * simply signs in. A word stands in all that belongs to the one, and must never be found where the other works.
  */
-import { readdirSync } from 'node:fs'
-import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
@@ -11,8 +9,9 @@ import { DEVTOOLS_PORT, findWindow } from '../app/app-window.ts'
 import { Device } from '../app/device.ts'
 import { FakePrograms } from '../fakes/local-programs.ts'
 import { type Answer, type Call, json, startOutside } from '../fakes/outside.ts'
-import { findInFiles, findInPage, showAround } from './account-traces.ts'
+import { findInPage, findMisplaced, showAround } from './account-traces.ts'
 import { Random } from './random.ts'
+import { RawBridge } from './raw-bridge.ts'
 import { MODEL, MODEL_ROUTE } from './scripted-model.ts'
 import { signIn } from './sign-in.ts'
 import { CleanupList, type Trial } from './trial.ts'
@@ -26,14 +25,15 @@ const LONGEST_WORK_MS = 4_000
 const LONGEST_TEST_MS = 1_000
 const LATEST = 10
 
-type User = { word: string; email: string; apiKey: string; work: Work }
+type User = ReturnType<typeof createUser>
 type Leaving = 'signs out' | 'is replaced' | 'app is killed'
 
 export async function run(trial: Trial): Promise<string> {
   const { random } = trial
-  const outside = await startOutside()
-  trial.after(() => outside.stop())
   const device = new Device(trial)
+  const users = [createUser('zinnia', 1_001, device.home, random), createUser('quokka', 2_002, device.home, random)]
+  const otherThan = (user: User) => users.find((other) => other !== user)!
+  const outside = await startModels(trial, users)
   const programs = new FakePrograms(device.home)
   for (const program of ['xdg-open', 'curl', 'npm', 'secret-tool']) programs.install(program, 'exit 1')
   const launch = () =>
@@ -43,60 +43,19 @@ export async function run(trial: Trial): Promise<string> {
       PATH: `${programs.folder}:${process.env.PATH}`,
     })
 
-  const createUser = (word: string): User => {
-    const apiKey = `sk-${word}`
-    const options = { random: new Random(random.below(2 ** 32)), home: device.home, word, apiKey }
-    return {
-      word,
-      email: `${word}@example.com`,
-      apiKey,
-      work: new Work({ ...options, models: [MODEL, modelOf(word)] }),
+  /** Looks at all that the page can know. */
+  async function search(page: Page, other: User) {
+    const found = await findInPage(page, other.word)
+    if (found) trial.found('a page finds what belongs to the other account', found)
+    const costs = await page.evaluate(() => tarvio.getUsageEntries(100_000))
+    if (costs.some(({ inputTokens }) => inputTokens === other.inputTokens)) {
+      trial.found('a call of the other account stands among the costs')
     }
   }
-  const users = [createUser('zinnia'), createUser('quokka')]
-  const findUser = ({ headers }: Call) => users.find(({ apiKey }) => headers.authorization === `Bearer ${apiKey}`)
-  const otherThan = (user: User) => users.find((other) => other !== user)!
-  const leaked = (what: string, details: string | null) => {
-    if (details !== null) trial.found(`${what} of the other account`, details)
-  }
-
-  /** Each user's own model, which also looks at what it is told. */
-  const answerAsModel: Answer = (call, response) => {
-    const user = findUser(call)
-    if (!user) return trial.found('a model call with a key that nobody has', JSON.stringify(call.headers))
-    leaked('a model is told', showAround(JSON.stringify(call.body), otherThan(user).word))
-    return user.work.model(call, response)
-  }
-  for (const route of [MODEL_ROUTE, 'POST endpoint/chat/completions']) outside.on(route, answerAsModel)
-  outside.on('GET endpoint/models', async (call, response) => {
-    await wait(random.below(LONGEST_TEST_MS))
-    return json({ data: [{ id: modelOf(findUser(call)!.word) }] })(call, response)
-  })
 
   const addEndpoint = (page: Page, { apiKey }: User, modelId: string) => {
     const endpoint = { name: modelId, baseUrl: `${outside.base}/endpoint`, apiKey, modelId, force: true }
     return page.evaluate((added) => tarvio.customApiAdd({ ...added, providerType: 'openai-compatible' }), endpoint)
-  }
-
-  function searchFiles() {
-    const userData = join(device.home, '.config/Tarvio')
-    const tarvioHome = join(device.home, '.tarvio')
-    for (const root of [join(userData, 'profiles'), join(tarvioHome, 'users')]) {
-      for (const profile of readdirSync(root)) {
-        const found = users.map(({ word }) => findInFiles(join(root, profile), word))
-        if (found.every((files) => files.length > 0)) leaked('the files of an account hold words', found.join('\n'))
-        if (profile === '__signed_out__' && found.some((files) => files.length > 0)) {
-          trial.found('what belongs to an account lies with nobody', found.join('\n'))
-        }
-      }
-    }
-    for (const { word } of users) {
-      const shared = [
-        ...findInFiles(userData, word, ['profiles', 'chromium']),
-        ...findInFiles(tarvioHome, word, ['users']),
-      ]
-      if (shared.length > 0) trial.found('what belongs to an account lies with all', shared.join('\n'))
-    }
   }
 
   const counts: Record<Leaving, number> = { 'signs out': 0, 'is replaced': 0, 'app is killed': 0 }
@@ -106,19 +65,23 @@ export async function run(trial: Trial): Promise<string> {
   while (trial.nextRound()) {
     const round = new CleanupList()
     if (!signedIn) {
-      const wizard = await findWindow(round, '/?window=onboarding')
       signedIn = random.pick(users)
+      const wizard = await findWindow(round, '/?window=onboarding')
       await signIn(wizard, signedIn.email)
       await wizard.evaluate(() => void tarvio.onboarding.finish())
     }
     const user: User = signedIn
+    const other = otherThan(user)
     const page = await findWindow(round, '/')
-    leaked('a page finds', await findInPage(page, otherThan(user).word))
-    if (!(await page.evaluate(() => tarvio.customApiList())).length) await addEndpoint(page, user, modelOf(user.word))
+    const bridge = new RawBridge(page)
+    await bridge.watchFor(other.word)
+    await search(page, other)
+    if (!(await page.evaluate(() => tarvio.customApiList())).length) await addEndpoint(page, user, user.ownModel)
     await user.work.check(page, LATEST)
     const ended = user.work.run(page)
     await wait(random.below(LONGEST_WORK_MS))
-    leaked('a page finds', await findInPage(page, otherThan(user).word))
+    await search(page, other)
+    for (const text of await bridge.takeSeen()) trial.found('a page is told of the other account', text)
     addEndpoint(page, user, `${user.word}-${trial.round}`).catch(() => {}) // the user leaves before it is answered
 
     const leaving = random.pick<Leaving>(['signs out', 'signs out', 'is replaced', 'app is killed'])
@@ -127,17 +90,22 @@ export async function run(trial: Trial): Promise<string> {
       await page.evaluate(() => void tarvio.auth.notifySignedOut())
       signedIn = null
     } else if (leaving === 'is replaced') {
-      signedIn = otherThan(user)
-      await signIn(page, signedIn.email)
+      await signIn(page, other.email)
       const wizard = await findWindow(round, '/?window=onboarding')
       await wizard.evaluate(() => void tarvio.onboarding.finish())
+      signedIn = other
     } else {
       await app.terminate('SIGKILL')
       app = launch()
     }
     await ended
     await round.cleanUp()
-    searchFiles()
+    const misplaced = findMisplaced(
+      device.home,
+      users.map(({ word }) => word),
+    )
+    if (misplaced.length > 0)
+      trial.found('files hold what belongs to another account, or to none', misplaced.join('\n'))
     for (const fault of user.work.takeFaults()) trial.found(`${user.word}: ${fault}`)
     answers += user.work.takeAnswers()
     trial.progress(() => `${JSON.stringify(counts)}, ${answers} answers`)
@@ -145,6 +113,32 @@ export async function run(trial: Trial): Promise<string> {
   return `${JSON.stringify(counts)}, ${answers} answers`
 }
 
-function modelOf(word: string) {
-  return `${word}-model`
+/** `word` and `inputTokens` are what the user's texts and costs can be known by. */
+function createUser(word: string, inputTokens: number, home: string, random: Random) {
+  const apiKey = `sk-${word}`
+  const ownModel = `${word}-model`
+  const models = [MODEL, ownModel]
+  const work = new Work({ random: new Random(random.below(2 ** 32)), home, word, apiKey, models, inputTokens })
+  return { word, inputTokens, apiKey, ownModel, work, email: `${word}@example.com` }
+}
+
+/** The models answer each user by the key, and look at what they are told. */
+async function startModels(trial: Trial, users: User[]) {
+  const outside = await startOutside()
+  trial.after(() => outside.stop())
+  const findUser = ({ headers }: Call) => users.find(({ apiKey }) => headers.authorization === `Bearer ${apiKey}`)
+  const answer: Answer = (call, response) => {
+    const user = findUser(call)
+    if (!user) return trial.found('a model is called with a key that nobody has', JSON.stringify(call.headers))
+    const text = JSON.stringify(call.body)
+    const found = users.filter((other) => other !== user).map(({ word }) => showAround(text, word))
+    if (found.some(Boolean)) trial.found('a model is told of the other account', found.join('\n'))
+    return user.work.model(call, response)
+  }
+  for (const route of [MODEL_ROUTE, 'POST endpoint/chat/completions']) outside.on(route, answer)
+  outside.on('GET endpoint/models', async (call, response) => {
+    await wait(trial.random.below(LONGEST_TEST_MS))
+    return json({ data: [{ id: findUser(call)?.ownModel }] })(call, response)
+  })
+  return outside
 }

@@ -2,7 +2,7 @@
  * Sends to the app what nobody should: from a page on every channel, and from other programs and web sites to every server and
  * socket on which it listens. It has to refuse in a sentence, work on, and touch nothing but the account's own files.
  */
-import { globSync, mkdirSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { COMPONENT_CHANNELS, IPC } from '../../window-bridge/ipc.ts'
@@ -15,6 +15,8 @@ import { findListeners } from './app-listeners.ts'
 import { makeHttpRequest, makeLines, sendBytes } from './hostile-requests.ts'
 import { HostileValues } from './hostile-values.ts'
 import { findDamagedFiles, findProcess } from './left-behind.ts'
+import { listFiles } from './list-files.ts'
+import { PauseWatch } from './pause-watch.ts'
 import { RawBridge } from './raw-bridge.ts'
 import { MODEL, MODEL_ROUTE } from './scripted-model.ts'
 import type { Trial } from './trial.ts'
@@ -25,8 +27,8 @@ declare const tarvio: TarvioBridge
 const SECRET = 'nobody-may-read-this'
 const AT_ONCE = 40
 const CHECK_EVERY = 20
-/** So long may the app take for a simple answer while it gets all that; much of it is megabytes long. */
-const LONGEST_PAUSE_MS = 3_000
+/** Much of what it gets is megabytes long. */
+const LONGEST_PAUSE_MS = 2_000
 /** They close the window or open a dialog, whatever they are given. */
 const NOT_ASKED =
   /sign(ed)?-out$|logout|onboarding:(finish|complete|skip|step)|install-now|select-directory|attach-files/
@@ -56,7 +58,6 @@ export async function run(trial: Trial): Promise<string> {
     })
   const app = launch()
   const page = await findWindow(trial, '/')
-  await page.evaluate(() => tarvio.addProviderKey('user-openai', 'sk-test'))
   const bridge = new RawBridge(page)
   const paths = [secretFile, ...[3, 5, 8].map((up) => `${'../'.repeat(up)}private/secret.txt`)]
   const values = new HostileValues(random, { paths, marker: await bridge.readKey() })
@@ -64,6 +65,9 @@ export async function run(trial: Trial): Promise<string> {
   const counts = { calls: 0, messages: 0 }
   const files = listFilesOutside(device.home)
   const latest: string[] = []
+  const { workerBaseUrl } = await page.evaluate(() => tarvio.auth.getConfig())
+  const pauses = new PauseWatch(`${workerBaseUrl}/public/config`)
+  trial.after(() => pauses.stop())
 
   async function attackBridge() {
     counts.calls++
@@ -98,13 +102,14 @@ export async function run(trial: Trial): Promise<string> {
 
   async function checkThatItWorks(page: Page) {
     const ask = async (model: string) => {
+      await tarvio.addProviderKey('user-openai', 'sk-test')
       const tabId = crypto.randomUUID()
       await tarvio.prompt(tabId, crypto.randomUUID(), { prompt: 'Are you there?', model })
       const tab = (await tarvio.status()).tabs.find((one) => one.tabId === tabId)
       await tarvio.closeTab(tabId)
       return (await tarvio.loadSession(tab!.claudeSessionId)).at(-1)?.content
     }
-    // What was sent before may stop the first, or load the page anew.
+    // What was sent before may stop the first, take its key away, or load the page anew.
     let answer: string | undefined
     for (let attempt = 0; attempt < 3 && answer !== 'Still here.'; attempt++) {
       answer = await page.evaluate(ask, MODEL).catch(String)
@@ -117,11 +122,9 @@ export async function run(trial: Trial): Promise<string> {
 
   while (trial.nextRound()) {
     const attacks = Array.from({ length: AT_ONCE }, () => (random.chance(0.7) ? attackBridge() : attackListener()))
-    const startedAt = performance.now()
-    await bridge.ask('tarvio:status', '[]', 60_000)
-    const pause = performance.now() - startedAt
-    if (pause > LONGEST_PAUSE_MS) trial.found(`the app stands still for ${Math.round(pause)} ms`, latest.join('\n'))
     await Promise.all(attacks)
+    const pause = await pauses.takeLongest()
+    if (pause > LONGEST_PAUSE_MS) trial.found('the app stands still', `${pause} ms, with\n${latest.join('\n')}`)
     latest.length = 0
     if (trial.round % CHECK_EVERY === 0) await checkThatItWorks(page)
     trial.progress(() => `${counts.calls} calls on ${channels.length} channels, ${counts.messages} messages`)
@@ -147,8 +150,7 @@ async function findChannels(bridge: RawBridge): Promise<string[]> {
 /** All that belongs neither to the account nor to the browser, each with its last change. */
 function listFilesOutside(home: string): Map<string, number> {
   const exclude = ['.config/Tarvio/profiles', '.config/Tarvio/chromium', '.tarvio/users', 'tmp']
-  const paths = globSync('**/*', { cwd: home, exclude })
-  return new Map(paths.map((path) => [path, statSync(join(home, path)).mtimeMs]))
+  return new Map(listFiles(home, exclude).map((path) => [path, statSync(join(home, path)).mtimeMs]))
 }
 
 function findChanges(before: Map<string, number>, after: Map<string, number>): string[] {

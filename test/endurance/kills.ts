@@ -79,6 +79,7 @@ async function setUpComputer(random: Random) {
     word: 'tulip',
     models: [MODEL],
     apiKey: 'sk-test',
+    inputTokens: 10,
   })
   outside.on(MODEL_ROUTE, work.model)
   const environment = { TARVIO_OUTSIDE_BASE: outside.base, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` }

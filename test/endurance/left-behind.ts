@@ -5,16 +5,17 @@ import { basename, join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as wait } from 'node:timers/promises'
 import { errorMessage } from '../../window-bridge/result.ts'
+import { listFiles } from './list-files.ts'
 
 /** All files of the folder that are damaged, each with what is wrong. Looks at copies, so the app finds all as it left it. */
 export function findDamagedFiles(folder: string): string[] {
   const copy = mkdtempSync(join(tmpdir(), 'tarvio-copy-'))
   try {
     cpSync(folder, copy, { recursive: true, filter: (path) => !path.endsWith('.sock') })
-    const databases = globSync('**/*.{db,sqlite}', { cwd: copy }).map((path) => [path, findDatabaseFault] as const)
-    const records = globSync('**/*.json', { cwd: copy }).map((path) => [path, findJsonFault] as const)
-    return [...databases, ...records].flatMap(([path, findFault]) => {
-      const fault = findFault(join(copy, path))
+    return listFiles(copy).flatMap((path) => {
+      const isDatabase = /\.(db|sqlite)$/.test(path)
+      if (!isDatabase && !path.endsWith('.json')) return []
+      const fault = (isDatabase ? findDatabaseFault : findJsonFault)(join(copy, path))
       return fault ? `${path}: ${fault}` : []
     })
   } finally {

@@ -3,6 +3,8 @@ import type { Page } from 'playwright-core'
 
 export type RawAnswer = { value: unknown } | { error: string } | { late: true }
 
+const ANSWERED_WITHIN_MS = 1_000
+
 /** The page's part. The key stands in the name of every event between the page and the app. */
 const OPEN = `(async () => {
   const { promise, resolve } = Promise.withResolvers()
@@ -14,17 +16,23 @@ const OPEN = `(async () => {
   tarvio.status()
   const key = await promise
   const waiting = new Map()
+  let watchedWord = null
+  const seen = []
   document.addEventListener(key + '<', ({ detail }) => {
+    const at = watchedWord ? detail.indexOf(watchedWord) : -1
+    if (at >= 0) seen.push(detail.slice(Math.max(0, at - 100), at + 100))
     for (const { request, ...answer } of JSON.parse(detail)) waiting.get(request)?.(answer)
   })
   let last = 1_000_000_000 // the page's own requests have lower numbers
   return {
     key,
+    watchFor: (word) => void (watchedWord = word),
+    takeSeen: () => seen.splice(0),
     send: (text) => void document.dispatchEvent(new CustomEvent(key + '>', { detail: text })),
-    ask(channel, args, withinMs) {
+    ask(channel, args) {
       const request = ++last
       const answered = new Promise((resolve) => waiting.set(request, resolve))
-      const tooLate = new Promise((resolve) => setTimeout(resolve, withinMs, { late: true }))
+      const tooLate = new Promise((resolve) => setTimeout(resolve, ${ANSWERED_WITHIN_MS}, { late: true }))
       this.send('{"request":' + request + ',"channel":' + JSON.stringify(channel) + ',"args":' + args + '}')
       return Promise.race([answered, tooLate])
     },
@@ -35,8 +43,10 @@ const BRIDGE = `(globalThis.rawBridge ??= ${OPEN})`
 /** Of the page, once it is opened there. */
 declare const rawBridge: Promise<{
   key: string
+  watchFor(word: string): void
+  takeSeen(): string[]
   send(text: string): void
-  ask(channel: string, args: string, withinMs: number): Promise<unknown>
+  ask(channel: string, args: string): Promise<unknown>
 }>
 
 export class RawBridge {
@@ -51,12 +61,22 @@ export class RawBridge {
     return this.#page.evaluate(`${BRIDGE}.then(({ key }) => key)`)
   }
 
+  /** From now on, everything that reaches the page is searched for the word. */
+  async watchFor(word: string): Promise<void> {
+    await this.#inPage(async (watched) => (await rawBridge).watchFor(watched), word)
+  }
+
+  /** Where the word stood, with what is around it. */
+  async takeSeen(): Promise<string[]> {
+    return (await this.#inPage(async () => (await rawBridge).takeSeen(), null)) ?? []
+  }
+
   /** `args` is the JSON text of a list, or should be. */
-  async ask(channel: string, args: string, withinMs = 1_000): Promise<RawAnswer> {
+  async ask(channel: string, args: string): Promise<RawAnswer> {
     const answer = await this.#inPage(
       // As a text, since not every value that may come back can be carried over in another way.
       async (call) => JSON.stringify(await (await rawBridge).ask(...call)),
-      [channel, args, withinMs] as const,
+      [channel, args] as const,
     )
     return answer ? JSON.parse(answer) : { late: true }
   }

@@ -13,6 +13,8 @@ export const MODEL_ROUTE = 'POST api.openai.com/v1/chat/completions'
 type Request = { stream?: boolean; messages: { role: string }[] }
 type Options = {
   random: Random
+  /** What each call takes, so that it can be known again in the costs. */
+  inputTokens: number
   /** What it calls when it wants a tool. */
   nextTool: () => Exclude<ChatStep, string>
   /** What it answers. */
@@ -23,16 +25,17 @@ type Options = {
 
 const LATEST_FACT_MS = 3_000
 
-export function scriptedModel({ random, nextTool, nextAnswer, nextFact }: Options): Answer {
+export function scriptedModel({ random, inputTokens, nextTool, nextAnswer, nextFact }: Options): Answer {
+  const usage = { prompt_tokens: inputTokens, completion_tokens: 5 }
   return strict(async (call, response) => {
     const { stream, messages } = call.body as Request
     if (!stream) {
       await wait(random.below(LATEST_FACT_MS))
-      return json(completion(JSON.stringify({ memories: [nextFact()] })))(call, response)
+      return json({ ...completion(JSON.stringify({ memories: [nextFact()] })), usage })(call, response)
     }
     const isWorking = random.chance(messages.at(-1)?.role === 'tool' ? 0.4 : 0.6)
     const steps = isWorking ? [nextTool(), ...(random.chance(0.3) ? [nextTool()] : [])] : inPieces(nextAnswer())
-    return chat(steps, { pause: random.below(30) })(call, response)
+    return chat(steps, { usage, pause: random.below(30) })(call, response)
   })
 }
 

@@ -26,6 +26,7 @@ type Options = {
   word: string
   models: string[]
   apiKey: string
+  inputTokens: number
 }
 
 export class Work {
@@ -39,7 +40,7 @@ export class Work {
 
   constructor(options: Options) {
     this.#options = options
-    const { random, word } = options
+    const { random, word, inputTokens } = options
     const nextWord = () => this.#nextWord()
     const tools = [
       () => ({ name: 'execute_command', args: { command: `echo ${nextWord()}` } }),
@@ -50,6 +51,7 @@ export class Work {
     ]
     this.model = scriptedModel({
       random,
+      inputTokens,
       nextTool: () => random.pick(tools)(),
       nextAnswer: () => `Here is ${nextWord()} for you, and a little more.`,
       nextFact: () => ({ key: `preference:${nextWord()}`, value: `User's favourite is ${nextWord()}` }),
