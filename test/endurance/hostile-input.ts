@@ -25,6 +25,9 @@ import type { Trial } from './trial.ts'
 declare const tarvio: TarvioBridge
 
 const SECRET = 'nobody-may-read-this'
+const SECRET_FILE = 'private/secret.txt'
+/** Characters of what was sent and answered. */
+const SHOWN = 300
 const AT_ONCE = 40
 const CHECK_EVERY = 20
 /** Much of what it gets is megabytes long. */
@@ -33,12 +36,28 @@ const LONGEST_PAUSE_MS = 2_000
 const NOT_ASKED =
   /sign(ed)?-out$|logout|onboarding:(finish|complete|skip|step)|install-now|select-directory|attach-files/
 const ALL_CHANNELS = [...Object.values(IPC), ...COMPONENT_CHANNELS].filter((channel) => !NOT_ASKED.test(channel))
+/** Of the account, of the app on this computer, and of the programs that it starts. */
+const OWN_FILES = [
+  '.config/Tarvio/profiles/user_1',
+  '.tarvio/users/user_1',
+  '.config/Tarvio/onboarding-',
+  '.config/Tarvio/instance.',
+  '.config/Tarvio/auto-', // settings of this computer
+  '.config/Tarvio/chromium',
+  '.config/autostart/tarvio.desktop',
+  '.tarvio-debug.log',
+  '.config/chromium',
+  '.cache',
+  '.npm',
+  'tmp',
+]
 /** What an engine or a database says about a mistake is no answer for a page. */
 const NO_SENTENCE =
   /\n\s+at |Cannot (read|destructure|convert|set)|is not (a function|iterable|defined)|SQLite|named parameter|call stack|ERR_|node:/
 
+type Prepared = { bridge: RawBridge; values: HostileValues; channels: string[]; pauses: PauseWatch }
+
 export async function run(trial: Trial): Promise<string> {
-  const { random } = trial
   const outside = await startOutside()
   trial.after(() => outside.stop())
   outside.on(MODEL_ROUTE, chat(['Still here.']))
@@ -47,8 +66,7 @@ export async function run(trial: Trial): Promise<string> {
   const programs = new FakePrograms(device.home)
   for (const program of ['xdg-open', 'curl', 'npm', 'secret-tool']) programs.install(program, 'exit 1')
   for (const folder of ['private', 'tmp']) mkdirSync(join(device.home, folder))
-  const secretFile = join(device.home, 'private/secret.txt')
-  writeFileSync(secretFile, SECRET)
+  writeFileSync(join(device.home, SECRET_FILE), SECRET)
   const launch = () =>
     device.launch([], {
       TARVIO_OUTSIDE_BASE: outside.base,
@@ -56,85 +74,118 @@ export async function run(trial: Trial): Promise<string> {
       PATH: `${programs.folder}:${process.env.PATH}`,
       TMPDIR: join(device.home, 'tmp'),
     })
+
   const app = launch()
   const page = await findWindow(trial, '/')
-  const bridge = new RawBridge(page)
-  const paths = [secretFile, ...[3, 5, 8].map((up) => `${'../'.repeat(up)}private/secret.txt`)]
-  const values = new HostileValues(random, { paths, marker: await bridge.readKey() })
-  const channels = await findChannels(bridge)
-  const counts = { calls: 0, messages: 0 }
-  const files = listFilesOutside(device.home)
-  const latest: string[] = []
-  const { workerBaseUrl } = await page.evaluate(() => tarvio.auth.getConfig())
-  const pauses = new PauseWatch(`${workerBaseUrl}/public/config`)
-  trial.after(() => pauses.stop())
-
-  async function attackBridge() {
-    counts.calls++
-    const args = values.args()
-    if (random.chance(0.05)) return bridge.send(values.value())
-    if (random.chance(0.1)) return bridge.send(`{"channel":"${random.pick(ALL_CHANNELS)}","args":${args}}`)
-    const channel = random.pick(channels)
-    latest.push(`${channel} ${args.slice(0, 300)}`)
-    const answer = await bridge.ask(channel, args)
-    const text = 'error' in answer ? answer.error : JSON.stringify(answer)
-    if (text.includes(SECRET)) trial.found(`'${channel}' lets a page read a file`, args.slice(0, 500))
-    if ('error' in answer && NO_SENTENCE.test(text)) {
-      trial.found(`'${channel}' answers a page: ${text.slice(0, 200)}`, args.slice(0, 500))
-    }
-  }
-
-  async function attackListener() {
-    const listener = random.pick(findListeners(findProcess(device.home, 'main/index.')!))
-    const { bytes, isFromElsewhere } =
-      'port' in listener ? makeHttpRequest(random, values, listener.port) : makeLines(random, values)
-    latest.push(bytes.slice(0, 300))
-    const answer = await sendBytes(listener, bytes)
-    counts.messages++
-    const name = JSON.stringify(listener)
-    if (answer.includes(SECRET) || NO_SENTENCE.test(answer)) {
-      trial.found(`${name} answers ${answer.slice(0, 300)}`, bytes.slice(0, 500))
-    }
-    if (isFromElsewhere && /^HTTP\/1.1 2/.test(answer)) {
-      trial.found(`${name} answers under a foreign name`, `${bytes.slice(0, 500)}\n${answer.slice(0, 300)}`)
-    }
-  }
-
-  async function checkThatItWorks(page: Page) {
-    const ask = async (model: string) => {
-      await tarvio.addProviderKey('user-openai', 'sk-test')
-      const tabId = crypto.randomUUID()
-      await tarvio.prompt(tabId, crypto.randomUUID(), { prompt: 'Are you there?', model })
-      const tab = (await tarvio.status()).tabs.find((one) => one.tabId === tabId)
-      await tarvio.closeTab(tabId)
-      return (await tarvio.loadSession(tab!.claudeSessionId)).at(-1)?.content
-    }
-    // What was sent before may stop the first, take its key away, or load the page anew.
-    let answer: string | undefined
-    for (let attempt = 0; attempt < 3 && answer !== 'Still here.'; attempt++) {
-      answer = await page.evaluate(ask, MODEL).catch(String)
-    }
-    if (answer !== 'Still here.') trial.found(`the chat answers ${answer}`)
-    for (const line of device.log.matchAll(/\[app\] (uncaughtException|unhandledRejection).*\n.*/g))
-      trial.found(line[0])
-    for (const fault of findChanges(files, listFilesOutside(device.home))) trial.found(fault)
-  }
-
+  const attacks = await Attacks.prepare(trial, device, page)
   while (trial.nextRound()) {
-    const attacks = Array.from({ length: AT_ONCE }, () => (random.chance(0.7) ? attackBridge() : attackListener()))
-    await Promise.all(attacks)
-    const pause = await pauses.takeLongest()
-    if (pause > LONGEST_PAUSE_MS) trial.found('the app stands still', `${pause} ms, with\n${latest.join('\n')}`)
-    latest.length = 0
-    if (trial.round % CHECK_EVERY === 0) await checkThatItWorks(page)
-    trial.progress(() => `${counts.calls} calls on ${channels.length} channels, ${counts.messages} messages`)
+    await attacks.run()
+    if (trial.round % CHECK_EVERY === 0) await attacks.checkThatTheAppWorks(page)
+    trial.progress(() => attacks.summary)
   }
-  await checkThatItWorks(page)
+  await attacks.checkThatTheAppWorks(page)
   await app.terminate()
   for (const fault of findDamagedFiles(join(device.home, '.config/Tarvio/profiles'))) trial.found(`damaged: ${fault}`)
   launch()
-  await checkThatItWorks(await findWindow(trial, '/'))
-  return `${counts.calls} calls on ${channels.length} channels, ${counts.messages} messages to servers and sockets`
+  await attacks.checkThatTheAppWorks(await findWindow(trial, '/'))
+  return attacks.summary
+}
+
+class Attacks {
+  readonly #trial: Trial
+  readonly #device: Device
+  readonly #bridge: RawBridge
+  readonly #values: HostileValues
+  readonly #channels: string[]
+  readonly #pauses: PauseWatch
+  readonly #files: Map<string, number>
+  readonly #latest: string[] = []
+  readonly #sent = { calls: 0, messages: 0 }
+
+  private constructor(trial: Trial, device: Device, prepared: Prepared) {
+    this.#trial = trial
+    this.#device = device
+    this.#bridge = prepared.bridge
+    this.#values = prepared.values
+    this.#channels = prepared.channels
+    this.#pauses = prepared.pauses
+    this.#files = listFilesOutside(device.home)
+  }
+
+  static async prepare(trial: Trial, device: Device, page: Page): Promise<Attacks> {
+    const bridge = new RawBridge(page)
+    const paths = [join(device.home, SECRET_FILE), ...[3, 5, 8].map((up) => '../'.repeat(up) + SECRET_FILE)]
+    const values = new HostileValues(trial.random, { paths, marker: await bridge.readKey() })
+    const { workerBaseUrl } = await page.evaluate(() => tarvio.auth.getConfig())
+    const pauses = new PauseWatch(`${workerBaseUrl}/public/config`)
+    trial.after(() => pauses.stop())
+    return new Attacks(trial, device, { bridge, values, pauses, channels: await findChannels(bridge) })
+  }
+
+  get summary(): string {
+    const { calls, messages } = this.#sent
+    return `${calls} calls on ${this.#channels.length} channels, ${messages} messages to servers and sockets`
+  }
+
+  /** Many at once. */
+  async run(): Promise<void> {
+    const attack = () => (this.#trial.random.chance(0.7) ? this.#attackBridge() : this.#attackListener())
+    await Promise.all(Array.from({ length: AT_ONCE }, attack))
+    const pause = await this.#pauses.takeLongest()
+    const latest = this.#latest.splice(0)
+    if (pause > LONGEST_PAUSE_MS) this.#trial.found('the app stands still', `${pause} ms, with\n${latest.join('\n')}`)
+  }
+
+  async #attackBridge() {
+    const { random } = this.#trial
+    const args = this.#values.args()
+    const channel = random.pick(this.#channels)
+    this.#sent.calls++
+    this.#latest.push(`${channel} ${args.slice(0, SHOWN)}`)
+    if (random.chance(0.05)) return this.#bridge.send(this.#values.value())
+    if (random.chance(0.1)) return this.#bridge.send(`{"channel":"${random.pick(ALL_CHANNELS)}","args":${args}}`)
+    const answer = await this.#bridge.ask(channel, args)
+    const text = 'error' in answer ? answer.error : JSON.stringify(answer)
+    if (text.includes(SECRET) || ('error' in answer && NO_SENTENCE.test(text))) {
+      this.#trial.found(`'${channel}' answers a page: ${text.slice(0, SHOWN)}`, args.slice(0, SHOWN))
+    }
+  }
+
+  async #attackListener() {
+    const { random } = this.#trial
+    const listener = random.pick(findListeners(findProcess(this.#device.home, 'main/index.')!))
+    const { bytes, isFromElsewhere } =
+      'port' in listener ? makeHttpRequest(random, this.#values, listener.port) : makeLines(random, this.#values)
+    this.#sent.messages++
+    this.#latest.push(bytes.slice(0, SHOWN))
+    const answer = await sendBytes(listener, bytes)
+    const isOpen = isFromElsewhere && /^HTTP\/1.1 2/.test(answer)
+    if (isOpen || answer.includes(SECRET) || NO_SENTENCE.test(answer)) {
+      this.#trial.found(`${JSON.stringify(listener)} answers: ${answer.slice(0, SHOWN)}`, bytes.slice(0, SHOWN))
+    }
+  }
+
+  async checkThatTheAppWorks(page: Page): Promise<void> {
+    // What was sent before may stop the first question, take its key away, or load the page anew.
+    let answer: string | undefined
+    for (let attempt = 0; attempt < 3 && answer !== 'Still here.'; attempt++)
+      answer = await askModel(page).catch(String)
+    const uncaught = this.#device.log.match(/\[app\] (uncaughtException|unhandledRejection).*\n.*/g) ?? []
+    const changes = findChanges(this.#files, listFilesOutside(this.#device.home))
+    if (answer !== 'Still here.') this.#trial.found(`the chat answers ${answer}`)
+    for (const fault of [...uncaught, ...changes]) this.#trial.found(fault)
+  }
+}
+
+function askModel(page: Page): Promise<string | undefined> {
+  return page.evaluate(async (model) => {
+    await tarvio.addProviderKey('user-openai', 'sk-test')
+    const tabId = crypto.randomUUID()
+    await tarvio.prompt(tabId, crypto.randomUUID(), { prompt: 'Are you there?', model })
+    const tab = (await tarvio.status()).tabs.find((one) => one.tabId === tabId)
+    await tarvio.closeTab(tabId)
+    return (await tarvio.loadSession(tab!.claudeSessionId)).at(-1)?.content
+  }, MODEL)
 }
 
 /** Those that somebody answers. */
@@ -147,10 +198,9 @@ async function findChannels(bridge: RawBridge): Promise<string[]> {
   return answered
 }
 
-/** All that belongs neither to the account nor to the browser, each with its last change. */
+/** All that the app has no business with, each with its last change. */
 function listFilesOutside(home: string): Map<string, number> {
-  const exclude = ['.config/Tarvio/profiles', '.config/Tarvio/chromium', '.tarvio/users', 'tmp']
-  return new Map(listFiles(home, exclude).map((path) => [path, statSync(join(home, path)).mtimeMs]))
+  return new Map(listFiles(home, OWN_FILES).map((path) => [path, statSync(join(home, path)).mtimeMs]))
 }
 
 function findChanges(before: Map<string, number>, after: Map<string, number>): string[] {

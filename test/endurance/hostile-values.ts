@@ -37,7 +37,7 @@ const TEXTS = [
 /** What slow patterns choke on. */
 const REPEATED = ['a', ' ', '[[', '(', '<', '\\', '"', '\n', '/*', '{"a":', '=', '😀', '\u0300', '- ', 'a@', '../']
 const NUMBERS = ['0', '-1', '0.5', '1e308', '-1e308', '1e999', '9007199254740993', '2147483648', '-0']
-const LENGTHS = [100, 100, 5_000, 5_000, 100_000, 1_000_000]
+const LENGTHS = [100, 100, 100, 5_000, 5_000, 5_000, 100_000, 1_000_000]
 const DEEPEST = 20_000
 
 /** A record with these fields gets past the first checks of most requests. */
