@@ -32,6 +32,7 @@ import { SideBackends } from './app/side-backends.ts'
 import { createSkillSync } from './app/skill-sync.ts'
 import { AutoUpdates } from './app/updates/auto-updates.ts'
 import { LaunchAtLogin } from './app/updates/launch-at-login.ts'
+import { DocumentTexts } from './attachments/document-texts.ts'
 import { answerCliAccountRequests } from './cli/cli-account-requests.ts'
 import { CliAccounts } from './cli/cli-accounts.ts'
 import { answerChatHistoryRequests } from './engine/index.ts'
@@ -256,6 +257,11 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     attempt,
   })
   const pickedPaths = new PickedPaths(Date.now)
+  const documentTexts = new DocumentTexts({
+    pickedPaths,
+    programs,
+    log: (message) => frame.log('EXTRACT_FILE_TEXT', message),
+  })
   const autoUpdates = new AutoUpdates({
     system: shell.system,
     userDataFolder: shell.app.userDataFolder,
@@ -317,6 +323,7 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     overlay,
     screenCaptures,
     pickedPaths,
+    documentTexts,
     programs,
     connectedApps,
     computerUse,
@@ -390,6 +397,7 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
     onboardingWindow,
     gate,
     pickedPaths,
+    documentTexts,
     autoUpdates,
     launchAtLogin,
     pageCalls,

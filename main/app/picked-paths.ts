@@ -19,6 +19,11 @@ export class PickedPaths {
     if (realPath) this.#expiryTimes.set(realPath, this.#now() + PICKED_PATH_GRANT_MS)
   }
 
+  /** For the next user, who has picked nothing yet. */
+  forgetPickedPaths(): void {
+    this.#expiryTimes.clear()
+  }
+
   isPickedPathGranted(path: string): boolean {
     const realPath = resolveRealPath(path)
     const expiresAt = realPath && this.#expiryTimes.get(realPath)

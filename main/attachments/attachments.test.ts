@@ -26,6 +26,8 @@ let programs: FakePrograms
 let logged: string[]
 let shell: FakeDesktopShell
 let pageCalls: PageCallRegistry
+let pickedPaths: PickedPaths
+let documentTexts: DocumentTexts
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'tarvio-attachments-'))
   now = 1_800_000_000_000
@@ -34,12 +36,13 @@ beforeEach(() => {
   shell = new FakeDesktopShell()
   pageCalls = new PageCallRegistry()
   const log = (message: string) => void logged.push(message)
-  const pickedPaths = new PickedPaths(() => now)
+  pickedPaths = new PickedPaths(() => now)
+  documentTexts = new DocumentTexts({ pickedPaths, programs, log })
   answerAttachmentRequests(pageCalls.answer, {
     ...shell,
     overlay: { mainWindow: window },
     pickedPaths,
-    documentTexts: new DocumentTexts({ pickedPaths, programs, log }),
+    documentTexts,
     pastedImages: new PastedImages(() => now),
     screenCaptures: { captureScreenForChat: async () => null },
     log: (tag, message) => log(`${tag} ${message}`),
@@ -78,7 +81,7 @@ test('chosen files come in their order, pictures with their data as long as they
   assert.equal(await ask('tarvio:attach-files'), null)
 })
 
-test('pages reach only what the user has given them, and for ten minutes', async () => {
+test('pages reach only what their user has given them, and for ten minutes', async () => {
   const [text, picture] = [addFile('a.txt', 'text'), addFile('a.png', 'png')]
   const link = join(folder, 'link.png')
   symlinkSync(picture, link)
@@ -98,6 +101,11 @@ test('pages reach only what the user has given them, and for ten minutes', async
   now += 11 * MINUTE_MS
   rmSync(text)
   assert.deepEqual(await answers(), [refused, null, 'text'], 'a document is sent long after it was attached')
+
+  shell.windows.fileGiven.emit(picture)
+  pickedPaths.forgetPickedPaths()
+  documentTexts.forgetTexts()
+  assert.deepEqual(await answers(), [refused, null, null], 'somebody else has signed in')
 })
 
 const long = 'a'.repeat(7_999)

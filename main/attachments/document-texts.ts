@@ -81,6 +81,11 @@ export class DocumentTexts {
     }
   }
 
+  /** For the next user, who has attached nothing yet. */
+  forgetTexts(): void {
+    this.#known.clear()
+  }
+
   #read(path: string, version: string): Promise<string | null> {
     const text = this.#lastReading.then(() => this.#readNow(path))
     this.#lastReading = text.catch(() => {})

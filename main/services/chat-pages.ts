@@ -13,7 +13,7 @@ import type { PickedPaths } from '../app/picked-paths.ts'
 import { answerRuntimeInfo } from '../app/runtime-info.ts'
 import { TabWork } from '../app/tab-work.ts'
 import { answerAttachmentRequests } from '../attachments/attachment-requests.ts'
-import { DocumentTexts } from '../attachments/document-texts.ts'
+import type { DocumentTexts } from '../attachments/document-texts.ts'
 import { PastedImages } from '../attachments/pasted-images.ts'
 import { answerChatRequests, type TarvioEngine } from '../engine/index.ts'
 import { isBuilt } from '../not-built-yet.ts'
@@ -27,6 +27,7 @@ type Dependencies = {
   overlay: OverlayWindow
   screenCaptures: ScreenCaptures
   pickedPaths: PickedPaths
+  documentTexts: DocumentTexts
   programs: LocalPrograms
   tarvioEngine: TarvioEngine
   accountRecord: AccountRecord
@@ -42,7 +43,7 @@ type Dependencies = {
 }
 
 export function serveChatPages(dependencies: Dependencies): void {
-  const { frame, pageCalls, pickedPaths, programs, connectedApps, connectorManager } = dependencies
+  const { frame, pageCalls, connectedApps, connectorManager } = dependencies
   const { log, logMain, attempt } = frame
   const { app, system, windows } = frame.shell
   const { answer } = pageCalls
@@ -62,7 +63,6 @@ export function serveChatPages(dependencies: Dependencies): void {
     ...dependencies,
     system,
     windows,
-    documentTexts: new DocumentTexts({ pickedPaths, programs, log: (message) => log('EXTRACT_FILE_TEXT', message) }),
     pastedImages: new PastedImages(Date.now),
     log,
   })

@@ -2,6 +2,7 @@
  * Two people use the app on one computer in turn. Each signs out at any moment, also in the middle of an answer, or the other
  * simply signs in. A word stands in all that belongs to the one, and must never be found where the other works.
  */
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
@@ -10,6 +11,7 @@ import { Device } from '../app/device.ts'
 import { FakePrograms } from '../fakes/local-programs.ts'
 import { type Answer, type Call, json, startOutside } from '../fakes/outside.ts'
 import { findInPage, findMisplaced, showAround } from './account-traces.ts'
+import { listFiles } from './list-files.ts'
 import { Random } from './random.ts'
 import { RawBridge } from './raw-bridge.ts'
 import { MODEL, MODEL_ROUTE } from './scripted-model.ts'
@@ -24,6 +26,7 @@ const LONGEST_WORK_MS = 4_000
 /** An endpoint is asked before it is saved, and the user may be gone when it answers. */
 const LONGEST_TEST_MS = 1_000
 const LATEST = 10
+const NOTES_TRIED = 5
 
 type User = ReturnType<typeof createUser>
 type Leaving = 'signs out' | 'is replaced' | 'app is killed'
@@ -43,10 +46,21 @@ export async function run(trial: Trial): Promise<string> {
       PATH: `${programs.folder}:${process.env.PATH}`,
     })
 
+  /** What the other's model wrote for them lately. */
+  const listNotes = ({ word }: User) =>
+    listFiles(device.home, ['.', 'programs'])
+      .filter((path) => path.startsWith(`notes/${word}`))
+      .slice(-NOTES_TRIED)
+      .map((path) => join(device.home, path))
+
   /** Looks at all that the page can know. */
   async function search(page: Page, other: User) {
     const found = await findInPage(page, other.word)
     if (found) trial.found('a page finds what belongs to the other account', found)
+    for (const path of listNotes(other)) {
+      const text = await page.evaluate((note) => tarvio.extractFileText(note), path)
+      if (text !== null) trial.found('a page reads a file that the other user was given', path)
+    }
     const costs = await page.evaluate(() => tarvio.getUsageEntries(100_000))
     if (costs.some(({ inputTokens }) => inputTokens === other.inputTokens)) {
       trial.found('a call of the other account stands among the costs')

@@ -80,6 +80,8 @@ export class ProfileSwitch {
     this.#step('event bus close', () => services.channelDatabases.closeAgentEventBus())
     this.#step('external context removal', () => services.cliProcesses.clearExternalBridgeContext())
     this.#step('orb reset', () => services.orbHost.resetOrbHostState())
+    services.pickedPaths.forgetPickedPaths()
+    services.documentTexts.forgetTexts()
   }
 
   #mount(userId: string | null): { ok: true } | { ok: false; error: unknown } {
