@@ -31,12 +31,14 @@ export type CapturedRun = {
 export async function captureProgram(program: string, args: string[], options: Options): Promise<CapturedRun> {
   const { folder, environment, timeoutMs, isEnough } = options
   return new Promise<CapturedRun>((resolve) => {
-    const child = spawn(program, args, {
-      cwd: folder,
-      env: environment,
-      stdio: ['ignore', 'pipe', 'pipe'],
-      detached: true, // so that it can be stopped with all that it has started
-    })
+    const child = endWithApp(() =>
+      spawn(program, args, {
+        cwd: folder,
+        env: environment,
+        stdio: ['ignore', 'pipe', 'pipe'],
+        detached: true, // so that it can be stopped with all that it has started
+      }),
+    )
     let failure: string | undefined
     const stop = (reason: string) => {
       failure ??= reason
@@ -46,7 +48,6 @@ export async function captureProgram(program: string, args: string[], options: O
       () => stop(`The program was stopped at its time limit of ${timeoutMs / 1000} s`),
       timeoutMs,
     )
-    endWithApp(child)
 
     child.once('error', (error) => {
       clearTimeout(timeout)

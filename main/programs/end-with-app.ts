@@ -1,20 +1,29 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 
-/** The end of its input is the end of the app. The program then has three seconds. */
-const GUARD = `read -r _; kill -TERM -$0; kill -HUP -$0
-  for second in 1 2 3; do kill -0 -$0 || exit; sleep 1; done; kill -KILL -$0`
+/** Learns the program's process group; the end of its input is then the end of the app. The program has three seconds left. */
+const GUARD = `read -r group && { read -r _; kill -TERM -$group; kill -HUP -$group
+  for second in 1 2 3; do kill -0 -$group || exit; sleep 1; done; kill -KILL -$group; }`
 
 /**
  * Ends a program with all that it has started when this process ends, even when it is killed and can do nothing any more.
- * The program leads a process group of its own. What it leaves running at its own end goes on.
+ * `start` lets the program lead a process group of its own. What it leaves running at its own end goes on.
  */
-export function endWithApp(program: ChildProcess): void {
-  if (!program.pid || process.platform === 'win32') return
-  const guard = spawn('/bin/sh', ['-c', GUARD, `${program.pid}`], {
-    detached: true,
-    stdio: ['pipe', 'ignore', 'ignore'],
-  })
-  guard.on('error', () => {}) // without it, only an app that is killed leaves the program behind
+export function endWithApp<Program extends ChildProcess>(start: () => Program): Program {
+  if (process.platform === 'win32') return start()
+  // The guard stands ready first: between the two starts, the app could be killed.
+  const guard: ChildProcess = spawn('/bin/sh', ['-c', GUARD], { detached: true, stdio: ['pipe', 'ignore', 'ignore'] })
+  // Without a guard, only an app that is killed leaves the program behind.
+  guard.on('error', () => {})
+  guard.stdin?.on('error', () => {})
+  const dismissGuard = () => guard.kill('SIGKILL')
   guard.unref()
-  program.once('exit', () => guard.kill('SIGKILL'))
+  try {
+    const program = start()
+    if (program.pid) guard.stdin?.write(`${program.pid}\n`)
+    program.once('exit', dismissGuard).once('error', dismissGuard)
+    return program
+  } catch (error) {
+    dismissGuard()
+    throw error
+  }
 }

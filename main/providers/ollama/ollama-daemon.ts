@@ -123,13 +123,11 @@ export class OllamaDaemon {
 
   #spawn(program: string): ChildProcess {
     const output = this.#openLog()
-    const daemon = spawn(program, ['serve'], {
-      env: this.#dependencies.programs.environmentFor(program),
-      detached: true,
-      stdio: ['ignore', output, output],
-    })
+    const env = this.#dependencies.programs.environmentFor(program)
+    const daemon = endWithApp(() =>
+      spawn(program, ['serve'], { env, detached: true, stdio: ['ignore', output, output] }),
+    )
     daemon.unref()
-    endWithApp(daemon)
     if (output !== 'ignore') closeSync(output)
 
     const forget = (reason: string) => {
