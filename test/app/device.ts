@@ -20,7 +20,7 @@ export class Device {
   constructor(t: Cleanup) {
     t.after(async () => {
       for (const process of this.#processes) await stop(process)
-      rmSync(this.home, { recursive: true })
+      rmSync(this.home, { recursive: true, maxRetries: 5 }) // a browser that was killed may still be writing
     })
   }
 

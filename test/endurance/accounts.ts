@@ -34,7 +34,8 @@ type Leaving = 'signs out' | 'is replaced' | 'app is killed'
 export async function run(trial: Trial): Promise<string> {
   const { random } = trial
   const device = new Device(trial)
-  const users = [createUser('zinnia', 1_001, device.home, random), createUser('quokka', 2_002, device.home, random)]
+  trial.device = device
+  const users = [createUser('zinnia', 11, device.home, random), createUser('quokka', 22, device.home, random)]
   const otherThan = (user: User) => users.find((other) => other !== user)!
   const outside = await startModels(trial, users)
   const programs = new FakePrograms(device.home)

@@ -62,6 +62,7 @@ export async function run(trial: Trial): Promise<string> {
   trial.after(() => outside.stop())
   outside.on(MODEL_ROUTE, chat(['Still here.']))
   const device = new Device(trial)
+  trial.device = device
   device.signIn()
   const programs = new FakePrograms(device.home)
   for (const program of ['xdg-open', 'curl', 'npm', 'secret-tool']) programs.install(program, 'exit 1')

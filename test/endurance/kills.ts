@@ -29,13 +29,13 @@ export async function run(trial: Trial): Promise<string> {
   const { random } = trial
   const kills = { starting: 0, working: 0, browser: 0 }
   let answers = 0
-  let computer = await setUpComputer(random)
+  let computer = await setUpComputer(trial)
   let app: App | null = null
   trial.after(() => computer.cleanUp())
   while (trial.nextRound()) {
     if (!app && random.chance(CHANCE_OF_NEW_COMPUTER)) {
       await computer.cleanUp()
-      computer = await setUpComputer(random)
+      computer = await setUpComputer(trial)
     }
     const { home, work, launch } = computer
     const round = new CleanupList()
@@ -67,14 +67,15 @@ export async function run(trial: Trial): Promise<string> {
   return `${starting} kills at the start, ${working} at work, ${browser} of the browser; ${answers} answers`
 }
 
-async function setUpComputer(random: Random) {
+async function setUpComputer(trial: Trial) {
   const cleanups = new CleanupList()
   const outside = await startOutside()
   cleanups.after(() => outside.stop())
   const device = new Device(cleanups)
+  trial.device = device
   device.signIn()
   const work = new Work({
-    random: new Random(random.below(2 ** 32)),
+    random: new Random(trial.random.below(2 ** 32)),
     home: device.home,
     word: 'tulip',
     models: [MODEL],

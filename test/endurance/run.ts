@@ -20,6 +20,8 @@ const TRIALS: Record<string, { proves: string; load: () => Promise<{ run: (trial
   },
 }
 
+const LOG_SHOWN = 5_000
+
 const { values, positionals } = parseArgs({
   allowPositionals: true,
   options: { minutes: { type: 'string' }, rounds: { type: 'string' }, seed: { type: 'string' } },
@@ -42,7 +44,8 @@ const { run } = await chosen.load()
 try {
   trial.tell(`${await run(trial)}, ${trial.findings} faults found`)
 } catch (error) {
-  trial.found('that the trial cannot go on', error instanceof Error ? error.stack : String(error))
+  const log = trial.device?.log.slice(-LOG_SHOWN)
+  trial.found('that the trial cannot go on', `${error instanceof Error ? error.stack : error}\n${log}`)
 } finally {
   await trial.cleanUp()
 }

@@ -1,5 +1,5 @@
 /** What every endurance trial works with: chance that can be repeated, its time, and what it has to say. */
-import type { Cleanup } from '../app/device.ts'
+import type { Cleanup, Device } from '../app/device.ts'
 import { Random } from './random.ts'
 
 export type TrialOptions = { name: string; seed: number; minutes: number; rounds: number }
@@ -21,6 +21,8 @@ export class CleanupList implements Cleanup {
 
 export class Trial extends CleanupList {
   readonly random: Random
+  /** Whose log is printed when the trial cannot go on. */
+  device: Device | undefined
   readonly #options: TrialOptions
   readonly #startedAt = performance.now()
   readonly #findings = new Set<string>()
