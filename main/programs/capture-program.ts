@@ -2,12 +2,11 @@
  * Runs a program within limits of time and output, and keeps the beginning of what it prints. What it leaves running, such
  * as a server, goes on and may go on printing; `runProgram` cuts that off.
  */
-import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import type { Socket } from 'node:net'
 import { errorMessage } from '../../window-bridge/result.ts'
-import { endWithApp } from './end-with-app.ts'
 import { stopProcessGroup } from './run-program.ts'
+import { spawnWithApp } from './spawn-with-app.ts'
 
 const MOST_OUTPUT_BYTES = 1_048_576
 const LAST_OUTPUT_WITHIN_MS = 300
@@ -31,14 +30,7 @@ export type CapturedRun = {
 export async function captureProgram(program: string, args: string[], options: Options): Promise<CapturedRun> {
   const { folder, environment, timeoutMs, isEnough } = options
   return new Promise<CapturedRun>((resolve) => {
-    const child = endWithApp(() =>
-      spawn(program, args, {
-        cwd: folder,
-        env: environment,
-        stdio: ['ignore', 'pipe', 'pipe'],
-        detached: true, // so that it can be stopped with all that it has started
-      }),
-    )
+    const child = spawnWithApp(program, args, { cwd: folder, env: environment, stdio: ['ignore', 'pipe', 'pipe'] })
     let failure: string | undefined
     const stop = (reason: string) => {
       failure ??= reason

@@ -2,13 +2,13 @@
  * The Ollama program on the user's machine, which serves local models and hands calls on to Ollama's cloud. The app uses the
  * daemon that runs, starts one where there is none, and ends only the one that it has started.
  */
-import { type ChildProcess, spawn } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import { closeSync, openSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
-import { endWithApp } from '../../programs/end-with-app.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
+import { spawnWithApp } from '../../programs/spawn-with-app.ts'
 import { OLLAMA_ADDRESS } from '../builtin-providers.ts'
 import type { ProviderManager } from '../provider-manager.ts'
 
@@ -124,9 +124,7 @@ export class OllamaDaemon {
   #spawn(program: string): ChildProcess {
     const output = this.#openLog()
     const env = this.#dependencies.programs.environmentFor(program)
-    const daemon = endWithApp(() =>
-      spawn(program, ['serve'], { env, detached: true, stdio: ['ignore', output, output] }),
-    )
+    const daemon = spawnWithApp(program, ['serve'], { env, stdio: ['ignore', output, output] })
     daemon.unref()
     if (output !== 'ignore') closeSync(output)
 
