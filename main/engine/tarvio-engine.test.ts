@@ -235,7 +235,7 @@ test('a conversation that is too long for its model goes on with its latest part
 })
 
 test('a failure is told once, in words for the user, and the next prompt works', async (t) => {
-  const { engine, outside, eventsOf, providerManager } = await createTestEngine(t)
+  const { engine, outside, eventsOf } = await createTestEngine(t)
   const failures = [json({ error: { message: 'context too long' } }, 413), strict(chat(['<think>Hm.</think>']))]
   outside.on(MODEL, ...failures, strict(chat(['Fine.'])))
   const fail = () => {
@@ -250,9 +250,11 @@ test('a failure is told once, in words for the user, and the next prompt works',
   assert.partialDeepStrictEqual(eventsOf('other'), [{ type: 'error', isError: true }])
   assert.equal(engine.getFirstTabId(), 'tab')
   assert.equal(engine.getHealth().tabs.length, 1)
-  providerManager.reportRateLimit('user-openai', {})
-  await engine.sendMessage({ text: 'Hello', tabId: 'without a model' })
-  assert.match(JSON.stringify(eventsOf('without a model')), /Rate limit reached on .* Retry in 10 seconds/)
+  outside.on(MODEL, json({ error: { message: 'Rate limit reached' } }, 429, { 'retry-after': '7' }))
+  for (const tabId of ['that meets the limit', 'that comes later']) {
+    await engine.sendMessage({ text: 'Hello', tabId })
+    assert.match(JSON.stringify(eventsOf(tabId)), /Rate limit reached on .* Retry in 7 seconds/)
+  }
 })
 
 test('a model that only calls tools is asked what it did, and stopped after fifteen rounds', async (t) => {

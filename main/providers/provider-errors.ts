@@ -65,6 +65,11 @@ export class ProviderError extends Error {
   }
 }
 
+/** No provider could answer. The message tells the user why, and is shown to them as it is. */
+export class ModelUnavailableError extends Error {
+  override readonly name = 'ModelUnavailableError'
+}
+
 export function classifyProviderError(error: unknown, providerId: string, model: string): ProviderErrorInfo {
   const status = getErrorStatus(error)
   const text = extractProviderErrorMessage(error)

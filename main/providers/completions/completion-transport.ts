@@ -13,6 +13,7 @@ import { isLocalCall, OLLAMA_PROVIDER_ID, type ProviderClient } from '../provide
 import {
   classifyProviderError,
   describeProviderError,
+  ModelUnavailableError,
   ProviderError,
   type ProviderErrorInfo,
 } from '../provider-errors.ts'
@@ -126,10 +127,10 @@ export class CompletionTransport {
       }
     }
     const { kind, message } = providerManager.diagnoseUnavailable(request.model)
-    if (kind !== 'none' || failure?.kind !== 'server_error') throw new Error(message)
+    if (kind !== 'none' || failure?.kind !== 'server_error') throw new ModelUnavailableError(message)
     const { providerId } = failure
     const provider = providerManager.listProviders().find(({ id }) => id === providerId)
-    throw new Error(describeProviderError(failure, provider?.name))
+    throw new ModelUnavailableError(describeProviderError(failure, provider?.name))
   }
 
   /** Returns when another provider may do better. */
