@@ -13,6 +13,17 @@ export type ChatDocumentAttachment = { name: string; mimeType: string; extracted
 export type PromptAttachment =
   ({ type: 'image' } & Partial<ChatImageAttachment>) | ({ type: 'document' } & Partial<ChatDocumentAttachment>)
 
+/**
+ * Where a prompt stands in its tab. One that was edited, or is sent again, stands where the earlier one stood, which the model
+ * is then told of no more.
+ */
+export type PromptPlace = {
+  /** Of the user's message in its present version. */
+  id: string
+  /** The prompt before it; null for the first of the tab. */
+  after: string | null
+}
+
 export type PromptOptions = {
   /** Everything the model shall read: context blocks, notes on attachments, and what the user typed. */
   prompt: string
@@ -22,6 +33,8 @@ export type PromptOptions = {
   assistantMode?: AssistantMode
   imageAttachments?: ChatImageAttachment[]
   attachments?: PromptAttachment[]
+  /** Without one, it follows all that was said in the tab. */
+  place?: PromptPlace
   /** These two ride along unread. */
   sessionId?: string
   addDirs?: string[]

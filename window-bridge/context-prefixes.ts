@@ -13,6 +13,13 @@ export function stripContextPrefixes(text: string): string {
   return stripPrefixes(text, /\s*\n/y)
 }
 
+/** What a prompt retells of a conversation that its reader has not seen; empty for most prompts. */
+export function retoldConversation(text: string): string {
+  const context = text.slice(0, text.length - stripStoredContextPrefixes(text).length)
+  const end = context.lastIndexOf(CURRENT_MESSAGE)
+  return end < 0 ? '' : context.slice(0, end + CURRENT_MESSAGE.length)
+}
+
 const SERVICES = '[Connected services in Tarvio]'
 const CURRENT_MESSAGE = '[Current message:]\n'
 const RECOVERED = '[Recovered prior conversation'

@@ -8,6 +8,7 @@ import type {
   ChatImageAttachment,
   ChatMessageRecord,
   PromptOptions,
+  PromptPlace,
   PromptRequest,
 } from '../../window-bridge/chat.ts'
 import type { Messages, Requests } from '../../window-bridge/messages.ts'
@@ -40,6 +41,7 @@ const isPromptRequest = recordOf<PromptRequest>({
     assistantMode: optional(oneOf('chat', 'code', 'agent')),
     imageAttachments: optional(listOf(recordOf<ChatImageAttachment>({ name: isText, dataUrl: isText }))),
     attachments: optional(listOf(isRecord as Check<never>)),
+    place: optional(recordOf<PromptPlace>({ id: isText, after: orNull(isText) })),
     sessionId: optional(isText),
     addDirs: optional(listOf(isText)),
   }),

@@ -1,5 +1,11 @@
 /** The conversation of one chat tab, as the engine holds it and as its file keeps it. */
-import type { AssistantMode, ChatDocumentAttachment, ChatImageAttachment, TabHealth } from '../../window-bridge/chat.ts'
+import type {
+  AssistantMode,
+  ChatDocumentAttachment,
+  ChatImageAttachment,
+  PromptPlace,
+  TabHealth,
+} from '../../window-bridge/chat.ts'
 
 export type StoredToolCall = {
   id: string
@@ -14,6 +20,8 @@ export type MainChatMessage = Readonly<{
   /** null when a round of the model brought only tool calls. */
   content: string | null
   timestamp: number
+  /** Of a prompt that a page sent. */
+  place?: PromptPlace
   /** Of the assistant. */
   tool_calls?: StoredToolCall[]
   /** Of a tool: the call that it answers. */

@@ -257,6 +257,28 @@ test('a failure is told once, in words for the user, and the next prompt works',
   }
 })
 
+test('the model is told what the tab shows: no other version of a prompt, and no try that failed', async (t) => {
+  const { engine, outside, lastMessages } = await createTestEngine(t)
+  const answer = strict((asked, response) => {
+    const { messages } = asked.body as { messages: { content: string }[] }
+    return chat([`to ${messages.at(-1)!.content}`])(asked, response)
+  })
+  const told = async (text: string, id: string, after: string | null) => {
+    await engine.sendMessage(ask(text, { place: { id, after } }))
+    return lastMessages().map((message) => ('content' in message ? message.content : ''))
+  }
+  const retold = '[Recovered prior conversation]\nUser: Hi\n\n[Current message:]\n'
+  outside.on(MODEL, json({ error: { message: 'busy' } }, 503), answer)
+  await told(`${retold}One`, 'one/0', 'of yesterday')
+  const one = [`${retold}One`, `to ${retold}One`]
+  assert.deepEqual(await told('One', 'one/0', 'of yesterday'), one.slice(0, 1))
+  assert.deepEqual(await told('Two', 'two/0', 'one/0'), [...one, 'Two'])
+  assert.deepEqual(await told('Zwei', 'two/1', 'one/0'), [...one, 'Zwei'])
+  assert.deepEqual(await told('Three', 'three/0', 'two/0'), [...one, 'Two', 'to Two', 'Three'])
+  assert.deepEqual(await told('Four', 'four/0', 'refused/0'), [...one, 'Two', 'to Two', 'Three', 'to Three', 'Four'])
+  assert.deepEqual(await told('Anew', 'anew/0', null), ['Anew'])
+})
+
 test('a model that only calls tools is asked what it did, and stopped after fifteen rounds', async (t) => {
   const { engine, outside, eventsOfType } = await createTestEngine(t, { tools: [tool('work', () => ({}))] })
   const wantsTools = json({ error: { message: 'tools must be defined' } }, 422)

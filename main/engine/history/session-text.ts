@@ -3,6 +3,7 @@
  * its own. New messages are written behind the others, and the file is closed again. A crash in between cuts off what was
  * being written and nothing else, so a text that ends too early is read as far as it goes.
  */
+import type { PromptPlace } from '../../../window-bridge/chat.ts'
 import {
   type Check,
   isNumber,
@@ -92,6 +93,7 @@ const isMessage = recordOf({
   role: oneOf('user', 'assistant', 'tool', 'system'),
   content: orNull(isText),
   timestamp: isNumber,
+  place: orAbsent(recordOf<PromptPlace>({ id: isText, after: orNull(isText) })),
   tool_calls: orAbsent(listOf(recordOf({ id: isText, function: recordOf({ name: isText, arguments: isText }) }))),
   tool_call_id: orAbsent(isText),
   imageAttachments: orAbsent(listOf(isRecord)),

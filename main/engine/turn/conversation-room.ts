@@ -3,6 +3,7 @@
  * then on that model gets the latest part, half as much after each refusal.
  */
 import type { MainChatMessage, MainChatSession } from '../main-chat-session.ts'
+import { shownMessages } from './shown-messages.ts'
 
 const LEFT_OUT = JSON.stringify({ note: 'The result was left out to make room.' })
 
@@ -12,7 +13,8 @@ export class ConversationRoom {
   /** What the model gets of the conversation. */
   latestOf(session: MainChatSession, model: string): readonly MainChatMessage[] {
     const room = this.#rooms.get(session)
-    return room?.model === model ? keepLatest(session.messages, room.characters) : session.messages
+    const shown = shownMessages(session.messages)
+    return room?.model === model ? keepLatest(shown, room.characters) : shown
   }
 
   /** False when nothing more can be left out. */

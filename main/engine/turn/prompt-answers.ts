@@ -1,6 +1,8 @@
 /** Takes a prompt into the conversation, as far as the model can make use of it, and has it answered. */
 import { setTimeout as delay } from 'node:timers/promises'
+import { retoldConversation } from '../../../window-bridge/context-prefixes.ts'
 import { errorMessage, settle } from '../../../window-bridge/result.ts'
+import type { MainChatMessage } from '../main-chat-session.ts'
 import { buildDocumentBlocks, describeDroppedAttachments, type ImageBlocks } from './attachments.ts'
 import type { CompletionLoop, LoopResult, LoopTurn } from './completion-loop.ts'
 import type { Prompt } from './prompt.ts'
@@ -35,8 +37,9 @@ export class PromptAnswers {
     if (note) emitEvent({ type: 'text_chunk', text: `\n${note}\n` })
     session.messages.push({
       role: 'user',
-      content: [prompt.text, note].filter(Boolean).join('\n\n'),
+      content: [withEarlierContext(prompt, session.messages), note].filter(Boolean).join('\n\n'),
       timestamp: now(),
+      ...(prompt.place && { place: prompt.place }),
       ...(images.length > 0 && { imageAttachments: images }),
       ...(documents.length > 0 && { documentAttachments: documents }),
     })
@@ -66,6 +69,15 @@ export class PromptAnswers {
     )
     return { images: images.kept, documents: texts.kept, dropped: [...images.dropped, ...texts.dropped] }
   }
+}
+
+/**
+ * A reopened conversation is retold in front of the first new prompt alone. When that one is edited or sent again, the model
+ * would know nothing of the conversation any more.
+ */
+function withEarlierContext({ text, place }: Prompt, messages: readonly MainChatMessage[]): string {
+  const replaced = place && messages.findLast((message) => message.place?.after === place.after)
+  return replaced?.content && !retoldConversation(text) ? retoldConversation(replaced.content) + text : text
 }
 
 /** A stop ends the wait; a failure does not end the turn. */

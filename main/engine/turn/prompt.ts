@@ -1,4 +1,9 @@
-import type { AssistantMode, ChatDocumentAttachment, ChatImageAttachment } from '../../../window-bridge/chat.ts'
+import type {
+  AssistantMode,
+  ChatDocumentAttachment,
+  ChatImageAttachment,
+  PromptPlace,
+} from '../../../window-bridge/chat.ts'
 import type { ExternalContext } from '../external-context.ts'
 import type { ConnectedContext } from '../main-chat-session.ts'
 
@@ -13,6 +18,7 @@ export type Prompt = {
   assistantMode?: AssistantMode
   images?: ChatImageAttachment[]
   documents?: ChatDocumentAttachment[]
+  place?: PromptPlace
   /** Where the request came from, when it was not typed in the tab. */
   externalContext?: ExternalContext
   /** Asks outside which apps are connected. The turn waits for it, but never long. */

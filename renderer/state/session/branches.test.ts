@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { PromptRequest } from '../../../window-bridge/chat.ts'
 import { beginRun, completeRun, openOverlay, say, settled } from './session-fixture.ts'
 
 async function talk() {
@@ -31,6 +32,12 @@ test('an edited message starts anew, and the user can go back and forth between 
   assert.deepEqual(overlay.shown(), old)
   switchBranch(one.id, 1)
   assert.deepEqual(overlay.shown(), edited)
+  await overlay.store.getState().sendMessage('Dos')
+  const places = overlay.sentOn('tarvio:prompt').map(([request]) => (request as PromptRequest).options.place)
+  const [first, , , next] = places
+  assert.partialDeepStrictEqual(places, [{ after: null }, { after: first!.id }, { after: null }, {}])
+  assert.equal(next!.after, places[2]!.id)
+  assert.notEqual(next!.after, first!.id)
 })
 
 test('while an answer is coming, neither an edit nor another version touches it', async () => {

@@ -1,5 +1,5 @@
 /** A prompt between the user's Enter and the backend: what goes with it, and who gets it. */
-import type { ChatImageAttachment, PromptAttachment } from '../../../window-bridge/chat.ts'
+import type { ChatImageAttachment, PromptAttachment, PromptPlace } from '../../../window-bridge/chat.ts'
 import type { BrowserTab } from '../../../window-bridge/prompt-context.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
@@ -109,10 +109,17 @@ export async function deliverPrompt(
     addDirs: before.additionalDirs.length ? before.additionalDirs : undefined,
     imageAttachments: images.length ? images : undefined,
     attachments: documents.length ? documents : undefined,
+    place: placeOf(message, before.messages),
   }
   // Not awaited: it answers when the whole turn has ended.
   tarvio.prompt(before.id, requestId, options).catch((error) => {
     failRequest(access, before.id, requestId, `Error: ${errorMessage(error)}`)
   })
   return undefined
+}
+
+function placeOf(message: TabMessage, earlier: TabMessage[]): PromptPlace {
+  const versionId = ({ id, activeBranch = 0 }: TabMessage) => `${id}/${activeBranch}`
+  const previous = earlier.findLast(({ role }) => role === 'user')
+  return { id: versionId(message), after: previous ? versionId(previous) : null }
 }
