@@ -46,7 +46,7 @@ test('two calls whose pieces arrive mixed run in order, and a picture between th
 })
 
 test('Stop while text streams closes the connection at once and ends the turn once; the next prompt works', async (t) => {
-  const { engine, outside, eventsOf } = await createTestEngine(t)
+  const { engine, outside, eventsOf, lastMessages } = await createTestEngine(t)
   const isClosed = Promise.withResolvers<void>()
   const endless = chat(['Once upon'], { end: 'hang' })
   const hang = strict((asked, response) => {
@@ -64,6 +64,7 @@ test('Stop while text streams closes the connection at once and ends the turn on
   assert.partialDeepStrictEqual(eventsOf('tab').slice(1), [{ type: 'text_chunk' }, cancelled])
   assert.equal(eventsOf('tab').length, 3)
   assert.deepEqual(await engine.sendMessage(ask('And now?')), { result: 'Fine.' })
+  assert.partialDeepStrictEqual(lastMessages(), [{}, { role: 'assistant', content: 'Once upon' }, {}])
 })
 
 test('Stop during a tool keeps the other tools of the round from running, and each call has its answer', async (t) => {

@@ -103,7 +103,14 @@ export class CompletionLoop {
     turn.signal.throwIfAborted()
     const stream = await this.#dependencies.modelRequests.startAnswer(turn, { subject, tools: subject.tools })
     const round = new ModelRound({ emit: turn.emitEvent, log: this.#dependencies.log })
-    for await (const chunk of stream) round.take(chunk)
+    try {
+      for await (const chunk of stream) round.take(chunk)
+    } catch (error) {
+      round.close()
+      // The user has read it and may speak of it next. Calls that were not complete are as if they had never been made.
+      if (hasAnswer(round.replyText)) this.#store(turn, { role: 'assistant', content: round.replyText })
+      throw error
+    }
     round.finish((name) => subject.tools.some((tool) => tool.name === name))
     return round
   }

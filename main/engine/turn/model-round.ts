@@ -53,11 +53,16 @@ export class ModelRound {
     if (Array.isArray(delta.tool_calls)) for (const sent of delta.tool_calls) this.#takeToolCall(sent)
   }
 
-  /** At the end of the stream. */
-  finish(isOffered: (toolName: string) => boolean): void {
+  /** Shows what was held back, wherever the stream has ended. */
+  close(): void {
     this.#endReasoning()
     this.#showAll(this.#thinkTags.flush())
     this.#show(this.#toolMarkup.flush())
+  }
+
+  /** At the regular end of the stream. */
+  finish(isOffered: (toolName: string) => boolean): void {
+    this.close()
     this.toolCalls.announceAll()
     if (this.toolCalls.count === 0) this.#recoverToolCalls(isOffered)
   }

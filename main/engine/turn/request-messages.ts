@@ -9,7 +9,7 @@ import { buildDocumentBlocks, type ImageBlocks } from './attachments.ts'
 import { parseToolArguments } from './tool-arguments.ts'
 
 const INTERRUPTED = JSON.stringify({ error: 'Interrupted before a result was returned.' })
-/** Stands where a turn was stopped or has failed: some servers want an answer between two messages of the user. */
+/** Stands where a turn was stopped or has failed: some servers want an answer before the next message of the user. */
 const NO_ANSWER = { role: 'assistant' as const, content: '(No answer.)' }
 
 /** What OpenAI accepts as the id of a call and as the name of a tool; the others are no stricter. */
@@ -38,7 +38,8 @@ export class RequestMessages {
       const message = messages[next++]!
       if (message.role === 'user') {
         const content = this.#userContent(message, activeModel)
-        if (content.length > 0 && request.at(-1)?.role === 'user') request.push(NO_ANSWER)
+        const isUnanswered = request.length > 1 && request.at(-1)?.role !== 'assistant'
+        if (content.length > 0 && isUnanswered) request.push(NO_ANSWER)
         if (content.length > 0) request.push({ role: 'user', content })
       } else if (message.role === 'assistant' && message.tool_calls?.length) {
         const results: MainChatMessage[] = []
