@@ -180,3 +180,21 @@ test('a crashed page ends its window and a killed browser all of them; another o
 async function until(holds: () => boolean) {
   while (!holds()) await new Promise((resolve) => setTimeout(resolve, 10))
 }
+
+test('a right click offers to edit the text, and never the menu of the browser', async () => {
+  const window = await windows.openLoaded()
+  const { devtools } = pageOf(window)
+  await inPage(
+    window,
+    `{
+      document.body.innerHTML = '<textarea style="position: fixed; inset: 0">Hello</textarea>'
+      document.querySelector('textarea').select()
+      addEventListener('contextmenu', (event) => setTimeout(() => globalThis.wasKept = event.defaultPrevented))
+    }`,
+  )
+  const press = { x: 50, y: 50, button: 'right', clickCount: 1 }
+  await devtools.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...press })
+  await devtools.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...press })
+  for (const key of ['ArrowDown', 'Enter']) await devtools.send('Input.dispatchKeyEvent', { type: 'keyDown', key }) // Cut
+  assert.deepEqual(await inPage(window, `[wasKept, document.querySelector('textarea').value]`), [true, ''])
+})

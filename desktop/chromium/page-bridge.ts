@@ -3,7 +3,7 @@ import { errorMessage } from '../../window-bridge/result.ts'
 import { isNumber, isRecord, isText } from '../../window-bridge/shapes.ts'
 import type { DevTools } from '../desktop-shell.ts'
 import { createBridgeValues } from './bridge-values.ts'
-import type { FromPage, PageSetup, ToPage } from './in-page/page-setup.ts'
+import type { EditCommand, FromPage, PageSetup, ToPage } from './in-page/page-setup.ts'
 
 const HOST_WORLD = 'tarvio-host'
 /** Chromium is several times slower with one huge message than with many large ones. */
@@ -61,7 +61,8 @@ export class PageBridge {
       if (name === 'callApp') this.#takeCall(payload, executionContextId)
       if (name === 'callHost') {
         const { subject, value } = JSON.parse(payload)
-        this.#options.calls.told(subject, value)
+        if (subject === 'edit') edit(page, value)
+        else this.#options.calls.told(subject, value)
       }
     })
 
@@ -171,6 +172,11 @@ export class PageBridge {
       })
     }
   }
+}
+
+/** As if the user had pressed its keys: no script may read the clipboard in such a way that a field takes all it holds. */
+function edit(page: DevTools, command: EditCommand) {
+  page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }).catch(() => {}) // the window has gone
 }
 
 function isCall(call: unknown): call is FromPage {

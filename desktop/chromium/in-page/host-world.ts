@@ -1,5 +1,6 @@
 /** The host's world of a page: carries the page's calls to the app, and tells the host what only a page can know. */
 import type { PageSetup, WindowState } from './page-setup.ts'
+import { offerTextMenu } from './text-menu.ts'
 
 /** The two ways to the app, which the browser puts into this world alone. */
 declare const callApp: (call: string) => void
@@ -10,6 +11,7 @@ export function startHostWorld({ key }: PageSetup) {
   reportWindowState()
   reportDisplayChanges()
   openLinksAsPopups()
+  offerTextMenu((command) => tellHost('edit', command))
 }
 
 /** Also for the scripts that the host runs in this world later. */
@@ -77,10 +79,7 @@ async function reportDisplayChanges() {
   }
 }
 
-/**
- * With a modifier key or the middle button, or from the link's own menu, the browser would open the link in a tab of its own
- * without asking the app.
- */
+/** With a modifier key or the middle button, the browser would open the link in a tab of its own without asking the app. */
 function openLinksAsPopups() {
   const linkOf = (event: Event) => (event.target as Element | null)?.closest?.('a[href]') as HTMLAnchorElement | null
   const open = (event: MouseEvent) => {
@@ -92,7 +91,4 @@ function openLinksAsPopups() {
   }
   addEventListener('click', open)
   addEventListener('auxclick', open)
-  addEventListener('contextmenu', (event) => {
-    if (linkOf(event)) event.preventDefault()
-  })
 }

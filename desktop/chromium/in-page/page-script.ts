@@ -1,3 +1,4 @@
+import { keepBrowserKeysAway } from './browser-keys.ts'
 import { startHostWorld } from './host-world.ts'
 import type { PageSetup } from './page-setup.ts'
 import { startPageWorld } from './page-world.ts'
@@ -8,4 +9,8 @@ declare const pageSetup: PageSetup
 if (window === top && location.origin === pageSetup.origin) {
   if (pageSetup.world === 'host') startHostWorld(pageSetup)
   else startPageWorld(pageSetup)
+}
+if (pageSetup.world === 'host') {
+  keepBrowserKeysAway(pageSetup.platform)
+  if (window !== top) addEventListener('contextmenu', (event) => event.preventDefault())
 }

@@ -34,3 +34,6 @@ export interface WindowState {
   dark: boolean
   pointer: { x: number; y: number } | null
 }
+
+/** What the page's text menu lets the browser do, under its names for that. */
+export type EditCommand = 'cut' | 'copy' | 'paste' | 'selectAll'
