@@ -49,10 +49,12 @@ export type MainChatSession = {
   /** Oldest first; only ever added to. */
   readonly messages: MainChatMessage[]
   status: TabHealth['status']
-  /** From the moment a prompt is accepted until its turn has ended; the two fields below exist just as long. */
+  /** From the moment a prompt is accepted until its turn has ended; the three fields below exist just as long. */
   isRunning: boolean
   abortController: AbortController | null
   activeRequestId: string | null
+  /** What the tab was told since the last complete message of the model. */
+  answerSoFar: string
   /** The folder that the user chose for the tab. */
   projectPath: string | null
   /** What the user chose, not what a turn with pictures may run on instead. */

@@ -24,7 +24,7 @@ import type { SystemPrompt } from './prompt/system-prompt.ts'
 import type { ToolTable } from './tool-table.ts'
 import { chooseActiveModel, type ModelSource } from './turn/active-model.ts'
 import { ImageBlocks } from './turn/attachments.ts'
-import { CompletionLoop, type LoopTurn } from './turn/completion-loop.ts'
+import { assistantPayload, CompletionLoop, type LoopTurn } from './turn/completion-loop.ts'
 import { ModelRequests } from './turn/model-requests.ts'
 import type { Prompt } from './turn/prompt.ts'
 import { PromptAnswers } from './turn/prompt-answers.ts'
@@ -71,9 +71,14 @@ export class TarvioEngine {
 
   // ---- conversations
 
-  /** A tab that has a conversation keeps it. */
+  /**
+   * A tab that has a conversation keeps it. A page that was loaded anew in the middle of an answer is told what it has missed
+   * of it.
+   */
   createSession(tabId: string): void {
-    this.#openSession(tabId)
+    const session = this.#openSession(tabId)
+    const message = assistantPayload(session.model ?? 'auto', session.answerSoFar, [], {})
+    if (session.isRunning) this.#emit(session, { type: 'task_update', message })
   }
 
   deleteSession(tabId: string): void {
@@ -232,7 +237,11 @@ export class TarvioEngine {
       activeModel,
       externalContext: prompt.externalContext ? { ...prompt.externalContext } : this.#externalContext,
       signal: abortController.signal,
-      emitEvent: (event) => this.#emit(session, event),
+      emitEvent: (event) => {
+        if (event.type === 'text_chunk') session.answerSoFar += event.text
+        if (event.type === 'task_update') session.answerSoFar = ''
+        this.#emit(session, event)
+      },
       save: () => {
         const failure = this.#save(session)
         if (failure && isSaved) {
@@ -316,6 +325,7 @@ export class TarvioEngine {
       isRunning: false,
       abortController: null,
       activeRequestId: null,
+      answerSoFar: '',
       projectPath: null,
       model: null,
       assistantMode: 'chat',
@@ -351,4 +361,5 @@ function endTurn(session: MainChatSession, status: MainChatSession['status']) {
   session.isRunning = false
   session.abortController = null
   session.activeRequestId = null
+  session.answerSoFar = ''
 }

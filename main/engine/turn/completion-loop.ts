@@ -177,7 +177,7 @@ function hasAnswer(text: string): boolean {
   return withoutThoughts(text).trim() !== ''
 }
 
-function assistantPayload(
+export function assistantPayload(
   model: string,
   text: string,
   calls: readonly StoredToolCall[],

@@ -17,8 +17,9 @@ export function withMissedAnswers(messages: TabMessage[], told: TabMessage[], ru
 
   const whole = answers.map((answer) => ({ ...answer, content: publicContent(answer, rules) }))
   const completed = noted.map((message, at) => {
-    const { content = '' } = whole[at] ?? {}
-    return content.length > message.content.length ? { ...message, content } : message
+    const { content = '', toolStatus = message.toolStatus } = whole[at] ?? {}
+    if (content.length <= message.content.length) return message
+    return { ...message, content, ...(toolStatus && { toolStatus }) }
   })
   return [...messages.slice(0, promptAt + 1), ...completed, ...whole.slice(noted.length)]
 }

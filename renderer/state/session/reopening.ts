@@ -100,7 +100,7 @@ export class ConversationLoader implements ConversationActions {
   ): Promise<SessionTab> {
     const workingDirectory = projectPath || this.#access.getState().staticInfo?.homePath || '~'
     const isRunning = session?.alive ?? false
-    await answerOf(this.#tarvio.createSession(id))
+    if (!isRunning) await answerOf(this.#tarvio.createSession(id))
     const isRestored = !isRunning && (await answerOf(this.#tarvio.restoreSession(id, id)))
     const stored = await this.#loadMessages(id)
     const messages = stored?.length ? asLeft(stored, session) : await this.#loadTimeline(id, workingDirectory)
@@ -112,16 +112,17 @@ export class ConversationLoader implements ConversationActions {
       workingDirectory,
       hasChosenDirectory: Boolean(projectPath),
       ...reopened(messages),
-      ...(isRunning && joinedRun(session!)),
+      ...(isRunning && joinedRun(session!, messages)),
     })
   }
 
   /** After a page was loaded anew in the middle of a run. */
-  async #bringBackMissed({ tabId, claudeSessionId }: TabHealth): Promise<void> {
+  async #bringBackMissed({ tabId, claudeSessionId, alive }: TabHealth): Promise<void> {
     const told = await this.#loadTimeline(claudeSessionId, '')
     changeTab(this.#access, tabId, ({ messages }) => ({
       messages: withMissedAnswers(messages, told, new ConversationRules().of(messages)),
     }))
+    if (alive) await answerOf(this.#tarvio.createSession(tabId)) // tells what is being said at this moment
     this.#saver.persistTabTail(tabId, 'now')
   }
 
@@ -139,11 +140,11 @@ export class ConversationLoader implements ConversationActions {
   }
 }
 
-const joinedRun = ({ claudeSessionId, activeRequestId }: TabHealth): Partial<SessionTab> => ({
+const joinedRun = ({ claudeSessionId, activeRequestId }: TabHealth, messages: TabMessage[]): Partial<SessionTab> => ({
   claudeSessionId,
   activeRequestId,
   status: 'running',
-  currentActivity: 'Thinking...',
+  currentActivity: messages.at(-1)?.toolStatus === 'running' ? 'Working...' : 'Thinking...',
   sessionVersion: ENGINE_VERSION,
   needsContextRecovery: false,
   hasMissedText: true,
@@ -152,7 +153,11 @@ const joinedRun = ({ claudeSessionId, activeRequestId }: TabHealth): Partial<Ses
 /** What the engine still knows of is brought back whole. */
 function asLeft(stored: TabMessage[], session: TabHealth | undefined): TabMessage[] {
   if (!session) return withInterruption(stored)
-  return session.alive ? stored : stored.map(finished)
+  return stored.map(session.alive ? stillAtWork : finished)
+}
+
+function stillAtWork(message: TabMessage): TabMessage {
+  return message.role === 'tool' && message.isUnfinished ? { ...message, toolStatus: 'running' } : message
 }
 
 const reopened = (messages: TabMessage[]) => ({ messages, ...(messages.length && { needsContextRecovery: true }) })

@@ -172,25 +172,27 @@ test('an answer goes on where it was when the page was loaded anew, with what wa
       { role: 'tool', toolName: 'web_search', content: 'Three stories', timestamp: 2 },
     ],
   })
-  await overlay.store.getState().reopenRunning()
-  assert.partialDeepStrictEqual(overlay.tab(), { id: 'talk', status: 'running', activeRequestId: 'r1' })
-  const whole: NormalizedEvent = {
+  const soFar: NormalizedEvent = {
     type: 'task_update',
     message: {
       model: '',
       id: '',
       role: 'assistant',
-      content: [{ type: 'text', text: 'Once upon a time. The end.' }],
+      content: [{ type: 'text', text: 'Once upon a time.' }],
       stop_reason: 'stop',
       usage: {},
     },
   }
-  overlay.report(say(' The end.'), whole, completeRun)
+  overlay.link.answer('tarvio:create-session', () => overlay.report(soFar))
+  await overlay.store.getState().reopenRunning()
+  assert.partialDeepStrictEqual(overlay.tab(), { id: 'talk', status: 'running', activeRequestId: 'r1' })
+  overlay.report(say(' The end.'))
   assert.deepEqual(overlay.shown(), [
     'user: Tell a story',
     'web_search: Three stories',
     'assistant: Once upon a time. The end.',
   ])
+  overlay.report(completeRun)
   assert.partialDeepStrictEqual(overlay.sentOn('tarvio:chat-save-message').at(-1), ['talk', { id: 'm3' }])
   assert.deepEqual(overlay.sentOn('tarvio:restore-session'), [])
 })
