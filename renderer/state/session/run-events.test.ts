@@ -108,6 +108,15 @@ for (const { rule, message, shown } of failures) {
   })
 }
 
+test('a user who stops a tab in the middle of a tool reads that the tool ends first', () => {
+  const overlay = openOverlay({ 'tarvio:stop-tab': true })
+  overlay.report(beginRun, { type: 'tool_call', toolName: 'execute_command', toolId: '1', index: 0 })
+  overlay.store.getState().stopTab(overlay.tab().id)
+  assert.equal(overlay.tab().currentActivity, 'Stopping when this step ends...')
+  overlay.report({ type: 'error', message: 'Cancelled', isError: false })
+  assert.deepEqual([overlay.tab().currentActivity, overlay.shown().at(-1)], ['', 'system: Stopped.'])
+})
+
 test('somebody else’s refused prompt does not fail the run that goes on', () => {
   const overlay = openOverlay()
   const refusal = { type: 'error' as const, message: 'A request is already running in this tab.', isError: true }

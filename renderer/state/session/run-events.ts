@@ -13,7 +13,7 @@ import {
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import { PUBLIC_INTERNAL_ANSWER, type PublicTextRules, sanitizePublicAssistantText } from '../public-text.ts'
 import type { RunActions } from '../session-store-types.ts'
-import type { SessionTab } from '../session-tab.ts'
+import { isBusy, type SessionTab } from '../session-tab.ts'
 import { AnswerWriter } from './answer-writer.ts'
 import { answerOf } from './bridge-answer.ts'
 import { changeTab, findTab, newMessage, type SessionAccess } from './changes.ts'
@@ -197,8 +197,10 @@ export function createRunActions(
     stopTab(tabId) {
       withoutWaiting(tarvio.stopTab(tabId))
       changeTab(access, tabId, (tab) => {
-        if (tab.status !== 'connecting' || tab.activeRequestId) return {}
-        return stoppedRun(tab)
+        if (!isBusy(tab)) return {}
+        if (tab.status === 'connecting' && !tab.activeRequestId) return stoppedRun(tab)
+        const isToolAtWork = tab.messages.some(({ toolStatus }) => toolStatus === 'running')
+        return { currentActivity: isToolAtWork ? 'Stopping when this step ends...' : 'Stopping...' }
       })
     },
     respondPermission(tabId, questionId, optionId) {
