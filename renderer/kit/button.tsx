@@ -1,4 +1,5 @@
 import type { ComponentPropsWithRef } from 'react'
+import { availability } from './availability.ts'
 import type { IconDrawing } from './icons.ts'
 import './button.css'
 
@@ -16,16 +17,17 @@ export type ButtonProps = Omit<ComponentPropsWithRef<'button'>, 'className'> & {
 }
 
 export function Button(props: ButtonProps) {
-  const { kind = 'secondary', size = 'regular', icon: Icon, busy = false, disabled, children, ...rest } = props
+  const { kind = 'secondary', size = 'regular', icon: Icon, busy = false, ...others } = props
+  const { disabled, onClick, children, ...rest } = others
   return (
     <button
       type="button"
       className="kit-button"
       data-kind={kind}
       data-size={size}
-      disabled={disabled || busy !== false}
       aria-busy={busy !== false}
       {...rest}
+      {...availability(disabled || busy !== false, onClick)}
     >
       <span className="kit-button-label">
         {Icon && <Icon size={size === 'small' ? 12 : 14} />}

@@ -9,21 +9,35 @@ export function takeFocus(opened: HTMLElement | null, withKeyboard: boolean) {
   ;(withKeyboard && first ? first : opened)?.focus()
 }
 
+/** Marks where a page takes the focus when nothing else has it: where the user writes, or the headline. */
+export const focusHome = { 'data-focus-home': '' }
+
+export function focusHomeOfPage() {
+  document.querySelector<HTMLElement>('[data-focus-home]')?.focus({ preventScroll: true })
+}
+
 /** Keeps the focus in there when the control that has it vanishes. Returns the function that ends this. */
-export function holdFocus(opened: HTMLElement): () => void {
+export function holdFocus(area: HTMLElement, refocus = () => area.focus()): () => void {
   let focused: Element | null = null
   const remember = () => {
     focused = document.activeElement
   }
+  // Who presses beside all controls has let go. Browsers tell of a vanishing control in the same way, but earlier.
+  const forget = () =>
+    queueMicrotask(() => {
+      if (focused?.isConnected && document.activeElement === document.body) focused = null
+    })
   const observer = new MutationObserver(() => {
-    if (focused && !focused.isConnected && document.activeElement === document.body) opened.focus()
+    if (focused && !focused.isConnected && document.activeElement === document.body) refocus()
   })
-  observer.observe(opened, { childList: true, subtree: true })
-  opened.addEventListener('focusin', remember)
+  observer.observe(area, { childList: true, subtree: true })
+  area.addEventListener('focusin', remember)
+  area.addEventListener('focusout', forget)
   remember()
   return () => {
     observer.disconnect()
-    opened.removeEventListener('focusin', remember)
+    area.removeEventListener('focusin', remember)
+    area.removeEventListener('focusout', forget)
   }
 }
 
@@ -34,8 +48,11 @@ export function holdFocus(opened: HTMLElement): () => void {
 export function returnFocus(closed: Element | null, places: (Element | null)[]) {
   const focused = document.activeElement
   const isLost = !focused || focused === document.body || closed?.contains(focused)
-  const place = places.find((element) => element?.isConnected && !element.closest('[inert]'))
-  if (isLost && place instanceof HTMLElement) place.focus()
+  if (!isLost) return
+  const isThere = (element: Element | null) => element?.isConnected && !element.closest('[inert]')
+  const place = places.find((element) => element !== document.body && isThere(element))
+  if (place instanceof HTMLElement) place.focus()
+  else focusHomeOfPage()
 }
 
 /** Tab goes round inside the element that listens, instead of wandering off into the page behind it. */

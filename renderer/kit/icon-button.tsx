@@ -1,4 +1,5 @@
 import type { ComponentPropsWithRef } from 'react'
+import { availability } from './availability.ts'
 import type { IconDrawing } from './icons.ts'
 import { useTooltip } from './use-tooltip.tsx'
 import './icon-button.css'
@@ -23,7 +24,7 @@ export type IconButtonProps = Omit<ComponentPropsWithRef<'button'>, 'children' |
 
 export function IconButton(props: IconButtonProps) {
   const { icon: Icon, label, place, active = false, tone = 'plain', ...others } = props
-  const { weight = place === 'mark' ? 'bold' : 'regular', ...rest } = others
+  const { weight = place === 'mark' ? 'bold' : 'regular', disabled, onClick, ...rest } = others
   const { trigger, tooltip } = useTooltip(label)
   return (
     <>
@@ -37,6 +38,7 @@ export function IconButton(props: IconButtonProps) {
         onMouseDown={place === 'composer' ? (event) => event.preventDefault() : undefined}
         {...(place === 'rail' ? trigger : { title: label })}
         {...rest}
+        {...availability(disabled, onClick)}
       >
         <Icon size={iconSizes[place]} weight={weight} />
       </button>

@@ -10,6 +10,7 @@
 
 // Around a page, and its visible parts
 
+export { focusHome } from './focus.ts'
 export { PageRoot } from './page-root.tsx'
 export { PopoverLayerContext, PopoverLayerProvider, usePopoverLayer } from './popover-layer.tsx'
 export { ScrollArea } from './scroll-area.tsx'

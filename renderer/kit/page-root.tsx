@@ -1,23 +1,31 @@
 import { MotionConfig } from 'motion/react'
-import { type ReactNode, useEffect, useMemo, useState } from 'react'
+import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
+import { focusHomeOfPage, holdFocus } from './focus.ts'
 import { markKeyboardUse } from './keyboard-use.ts'
 import { OpenThings } from './open-things.ts'
 import { PageFrameContext } from './page-frame.ts'
 import { PopoverLayerProvider } from './popover-layer.tsx'
 import './theme.css'
+import './page-root.css'
 
 /** Goes around everything that a window shows. */
 export function PageRoot({ children }: { children: ReactNode }) {
   const [openThings] = useState(() => new OpenThings())
+  const page = useRef<HTMLDivElement>(null)
   const [dialogs, setDialogs] = useState<HTMLElement | null>(null)
   const frame = useMemo(() => ({ openThings, dialogs }), [openThings, dialogs])
   useEffect(() => openThings.listen(document), [openThings])
   useEffect(markKeyboardUse, [])
+  useEffect(() => holdFocus(page.current!, focusHomeOfPage), []) // pop-ups and dialogs hold theirs
 
   return (
     <MotionConfig reducedMotion="user">
       <PageFrameContext value={frame}>
-        <PopoverLayerProvider>{children}</PopoverLayerProvider>
+        <PopoverLayerProvider>
+          <div ref={page} className="kit-page">
+            {children}
+          </div>
+        </PopoverLayerProvider>
         <div ref={setDialogs} />
       </PageFrameContext>
     </MotionConfig>

@@ -1,4 +1,5 @@
 import { useContext } from 'react'
+import { availability } from './availability.ts'
 import { RowLabelContext } from './settings-row.tsx'
 import { SwitchTrack } from './switch-track.tsx'
 import './switch.css'
@@ -21,8 +22,7 @@ export function Switch({ checked, onChange, disabled, label }: SwitchProps) {
       aria-checked={checked}
       aria-label={label}
       aria-labelledby={label ? undefined : rowLabel}
-      disabled={disabled}
-      onClick={() => onChange(!checked)}
+      {...availability(disabled, () => onChange(!checked))}
     >
       <SwitchTrack kind="settings" on={checked} />
     </button>

@@ -3,6 +3,7 @@ import { useOnboardingController } from '../stores.ts'
 import { isActiveBootstrapStatus, isCompleteBootstrapStatus, requiredBootstrapJobs } from './bootstrap-jobs.ts'
 import { BootstrapQueue } from './bootstrap-queue.tsx'
 import { NextButton } from './next-button.tsx'
+import { StepHeadline } from './step-headline.tsx'
 import { dependenciesTexts as texts, wizardTexts } from './texts.ts'
 import './dependencies-step.css'
 
@@ -26,7 +27,7 @@ export function DependenciesStep() {
       <header>
         <div role="status">
           <small className="step-label">{texts.label}</small>
-          <h1>{headline}</h1>
+          <StepHeadline>{headline}</StepHeadline>
           <p>{text}</p>
         </div>
         <div className="dependencies-count" data-ready={isReady}>

@@ -1,6 +1,7 @@
 import { useOnboardingController } from '../stores.ts'
 import { NextButton } from './next-button.tsx'
 import logo from './pictures/tarvio-logo-large.png'
+import { StepHeadline } from './step-headline.tsx'
 import { doneTexts as texts, wizardTexts } from './texts.ts'
 import './closing-steps.css'
 
@@ -10,7 +11,7 @@ export function DoneStep() {
     <div className="closing-step">
       <img src={logo} alt="Tarvio" draggable={false} />
       <small className="step-label">{texts.label}</small>
-      <h1>{texts.headline}</h1>
+      <StepHeadline>{texts.headline}</StepHeadline>
       <NextButton onClick={finish}>{wizardTexts.openTarvio}</NextButton>
     </div>
   )

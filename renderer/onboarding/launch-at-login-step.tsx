@@ -3,6 +3,7 @@ import { icons, Spinner } from '../kit/index.ts'
 import { AutoLaunchToggle } from '../settings/auto-launch-toggle.tsx'
 import { useLaunchAtLogin, useOnboardingController } from '../stores.ts'
 import { NextButton } from './next-button.tsx'
+import { StepHeadline } from './step-headline.tsx'
 import { launchAtLoginTexts as texts, wizardTexts } from './texts.ts'
 import './closing-steps.css'
 
@@ -23,7 +24,7 @@ export function LaunchAtLoginStep() {
         <icons.screen size={26} />
       </div>
       <small className="step-label">{texts.label}</small>
-      <h1>{texts.headline}</h1>
+      <StepHeadline>{texts.headline}</StepHeadline>
       <p>{texts.text}</p>
       <div className="launch-setting">
         <AutoLaunchToggle />

@@ -74,8 +74,8 @@ function PermissionRow({ permission: { kind, granted, lit }, busy, onRequest }: 
       data-dimmed={!granted && !lit}
       aria-pressed={granted}
       aria-label={`${title}. ${action}`}
-      disabled={busy}
-      onClick={() => onRequest(kind)}
+      aria-disabled={busy}
+      onClick={() => !busy && onRequest(kind)}
     >
       <Icon size={18} />
       <span>

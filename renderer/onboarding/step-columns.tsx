@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { StepHeadline } from './step-headline.tsx'
 import './step-columns.css'
 
 type StepColumnsProps = {
@@ -17,7 +18,7 @@ export function StepColumns({ headline, text, children, pictures, picturesFirst 
     <div className="step-columns">
       {picturesFirst && paper}
       <section>
-        <h1>{headline}</h1>
+        <StepHeadline>{headline}</StepHeadline>
         <p className="step-columns-text">{text}</p>
         {children}
       </section>

@@ -15,7 +15,7 @@ export function WelcomeContinue() {
   const { clerk } = useHostedSignIn()
   const isSignedIn = useOnboardingController((controller) => !controller.state.authRequired)
   return (
-    <div className="welcome-continue">
+    <div className="welcome-continue" aria-live="polite">
       {isSignedIn ? (
         <SignedInWelcomeContinue />
       ) : clerk ? (
@@ -42,7 +42,7 @@ function SignedInWelcomeContinue() {
       <NextButton onClick={() => (isSetUp ? finish() : completeStep('welcome'))}>
         {isSetUp ? texts.openTarvio : texts.continue}
       </NextButton>
-      {error ? <p role="alert">{error}</p> : !isSetUp && <p role="status">{texts.signedIn}</p>}
+      {error ? <p role="alert">{error}</p> : !isSetUp && <p>{texts.signedIn}</p>}
     </>
   )
 }

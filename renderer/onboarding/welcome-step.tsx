@@ -2,6 +2,7 @@ import { Still } from '../kit/index.ts'
 import wordmark from './pictures/calyxo-wordmark.png'
 import logo from './pictures/tarvio-logo-large.png'
 import macMock from './pictures/tarvio-mac-mock.png'
+import { StepHeadline } from './step-headline.tsx'
 import { welcomeTexts as texts } from './texts.ts'
 import { WelcomeContinue } from './welcome-continue.tsx'
 import './welcome-step.css'
@@ -13,7 +14,7 @@ export function WelcomeStep() {
       <section>
         <div className="welcome-greeting">
           <img src={logo} alt="Tarvio" draggable={false} />
-          <h1>{texts.headline}</h1>
+          <StepHeadline>{texts.headline}</StepHeadline>
           <p>{texts.line}</p>
           <Still>
             <WelcomeContinue />

@@ -1,4 +1,5 @@
 import { type ClipboardEvent, Fragment, type KeyboardEvent, type RefObject, useEffect, useLayoutEffect } from 'react'
+import { focusHome } from '../../kit/index.ts'
 import { activeTab } from '../../state/session-selectors.ts'
 import { useComposer, useSessionStore, useVoiceInput } from '../../stores.ts'
 import type { MentionRange } from './mentions.ts'
@@ -41,6 +42,7 @@ export function ComposerField({ field }: { field: RefObject<HTMLTextAreaElement 
       <textarea
         ref={field}
         id={FIELD_ID}
+        {...focusHome}
         rows={1}
         aria-label="Message"
         aria-activedescendant={isChoosing ? HIGHLIGHTED_ROW_ID : undefined}
