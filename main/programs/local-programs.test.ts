@@ -72,7 +72,7 @@ test('where too many files are open no program starts, and the app goes on', () 
     console.log(run.error, (await captureProgram('/bin/true', [], options)).failure)`
   const limited = ['-c', 'ulimit -n 60; exec "$0" --input-type=module -e "$1"', process.execPath, script]
   const output = execFileSync('/bin/bash', limited, { encoding: 'utf8' })
-  assert.equal(output, 'spawn /bin/true EMFILE spawn /bin/sh EMFILE\n')
+  assert.equal(output, 'spawn /bin/sh EMFILE spawn /bin/sh EMFILE\n')
 })
 
 const endings = [

@@ -1,10 +1,14 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
+import type { Socket } from 'node:net'
 import { basename } from 'node:path'
 import { errorMessage } from '../../window-bridge/result.ts'
+import { spawnWithApp } from './spawn-with-app.ts'
 
 const KEPT_CHARACTERS = 200_000
 const FORCE_AFTER_MS = 3_000
 const LAST_OUTPUT_WITHIN_MS = 1_000
+/** What a shell answers for a program that is not there, or is none. */
+const NOT_STARTED_CODES = [126, 127]
 
 type Options = {
   environment: NodeJS.ProcessEnv
@@ -19,8 +23,8 @@ export type ProgramResult =
   | { ok: false; reason: 'not-started' | 'timed-out' | 'failed'; error: string; output: string }
 
 /**
- * Runs a program to its end, without a shell and without input. The program and all that it starts are one process group,
- * so a time-out leaves nothing of it behind.
+ * Runs a program to its end, without input. The program and all that it starts are one process group, so neither a time-out
+ * nor a crash of the app leaves anything of it behind.
  */
 export async function runProgram(program: string, args: string[], options: Options): Promise<ProgramResult> {
   const { environment, timeoutMs, signal } = options
@@ -28,11 +32,7 @@ export async function runProgram(program: string, args: string[], options: Optio
   if (signal?.aborted) return notStarted(`${name} was stopped`)
 
   return new Promise<ProgramResult>((resolve) => {
-    const child = spawn(program, args, {
-      env: environment,
-      stdio: ['ignore', 'pipe', 'pipe'],
-      detached: process.platform !== 'win32', // there it would open a console window
-    })
+    const child = spawnWithApp(program, args, { env: environment, stdio: ['ignore', 'pipe', 'pipe'] })
     let stopReason = ''
     let timedOut = false
     const stop = (reason: string) => {
@@ -53,20 +53,23 @@ export async function runProgram(program: string, args: string[], options: Optio
 
     child.once('error', (error) => finish(notStarted(error.message)))
     if (!child.pid) return // where too many files are open, it has no output either
-    const output = keepEnd(child.stdout)
-    const errors = keepEnd(child.stderr)
+    const streams = [child.stdout as Socket, child.stderr as Socket] as const
+    const [output, errors] = [keepEnd(streams[0]), keepEnd(streams[1])]
     child.once('exit', () => {
       // A server that the program has left running keeps the output open for ever.
-      const giveUp = setTimeout(
-        () => [child.stdout, child.stderr].map((stream) => stream.destroy()),
-        LAST_OUTPUT_WITHIN_MS,
-      )
+      const giveUp = setTimeout(() => streams.map((stream) => stream.destroy()), LAST_OUTPUT_WITHIN_MS)
       child.once('close', () => clearTimeout(giveUp))
     })
     child.once('close', (code) => {
       if (code === 0 && !stopReason) return finish({ ok: true, output: output() })
       const error = stopReason || errors().trim() || `${name} failed with code ${code}`
-      finish({ ok: false, reason: timedOut ? 'timed-out' : 'failed', error, output: output() })
+      const isMissing = !stopReason && NOT_STARTED_CODES.includes(code!)
+      finish({
+        ok: false,
+        reason: timedOut ? 'timed-out' : isMissing ? 'not-started' : 'failed',
+        error,
+        output: output(),
+      })
     })
   }).catch((error) => notStarted(errorMessage(error)))
 }

@@ -23,7 +23,7 @@ type Options = Omit<SpawnOptions, 'stdio' | 'detached'> & {
  * more. What the program leaves running at its own end goes on.
  */
 export function spawnWithApp(program: string, args: string[], { stdio, ...options }: Options): ChildProcess {
-  if (process.platform === 'win32') return spawn(program, args, { ...options, stdio, detached: true })
+  if (process.platform === 'win32') return spawn(program, args, { ...options, stdio })
   const child = spawn('/bin/sh', ['-c', GUARDED, 'sh', program, ...args], {
     ...options,
     stdio: [...stdio, 'pipe'],
