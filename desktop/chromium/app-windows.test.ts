@@ -41,9 +41,9 @@ test('a page asks the app and hears from it', async () => {
   assert.deepEqual(asked, [['tarvio:paste-image', [Buffer.from([1, 250])]]])
   const refused = inPage(window, `tarvio.openExternal('x').catch((error) => error.message)`)
   assert.equal(await refused, 'Not that one')
-  const text = '€😀'.repeat(400_000) // crosses in several pieces
-  answer = () => text
-  assert.equal(await inPage(window, 'tarvio.getTheme()'), text)
+  const text = '€😀"\n'.repeat(100_000) // crosses in several pieces, which part a character in the middle
+  answer = (_channel, [asked]) => asked === text && text
+  assert.equal(await inPage(window, `tarvio.openExternal('€😀"\\n'.repeat(100_000))`), text)
 
   await inPage(window, `{ heard = []; tarvio.onThemeChange((...args) => heard.push(args)); tarvio.hideWindow() }`)
   for (let count = 0; count < 3; count++) window.push('tarvio:theme-changed', count, undefined, { gone: undefined })

@@ -5,9 +5,8 @@ import type { DevTools } from '../desktop-shell.ts'
 import { createBridgeValues } from './bridge-values.ts'
 import type { EditCommand, FromPage, PageSetup, ToPage } from './in-page/page-setup.ts'
 
+import { cutIntoPieces, joinPieces } from './text-pieces.ts'
 const HOST_WORLD = 'tarvio-host'
-/** Chromium is several times slower with one huge message than with many large ones. */
-const PIECE_LENGTH = 500_000
 
 export interface PageCallsToApp {
   request(channel: string, args: unknown[]): unknown
@@ -37,6 +36,7 @@ export class PageBridge {
   #world: number | null = null
   #outbox: string[] = []
 
+  #joinCall = joinPieces()
   constructor(options: Options) {
     this.#options = options
   }
@@ -110,7 +110,10 @@ export class PageBridge {
     this.#outbox = []
   }
 
-  #takeCall(text: string, world: number) {
+    this.#joinCall = joinPieces()
+  #takeCall(piece: string, world: number) {
+    const text = this.#joinCall(piece)
+    if (text === null) return
     const call = this.#readCall(text)
     const { calls } = this.#options
     if (!call) console.error('[window] a page sent what is no call')
@@ -163,13 +166,10 @@ export class PageBridge {
     const world = this.#world
     if (this.#outbox.length === 0 || world === null) return
     this.#outbox = []
-    for (let start = 0; start < text.length; start += PIECE_LENGTH) {
-      const end = start + PIECE_LENGTH
-      this.#options.page.send('Runtime.callFunctionOn', {
-        executionContextId: world,
-        functionDeclaration: 'function (piece, isLast) { receiveFromApp(piece, isLast) }',
-        arguments: [{ value: text.slice(start, end) }, { value: end >= text.length }],
-      })
+    for (const piece of cutIntoPieces(text)) {
+      // Several times quicker than an argument of a function, which Chromium compiles as a script of its own.
+      const expression = `receiveFromApp(${JSON.stringify(piece)})`
+      this.#options.page.send('Runtime.evaluate', { contextId: world, expression })
     }
   }
 }

@@ -1,4 +1,5 @@
 /** The host's world of a page: carries the page's calls to the app, and tells the host what only a page can know. */
+import { cutIntoPieces, joinPieces } from '../text-pieces.ts'
 import type { PageSetup, WindowState } from './page-setup.ts'
 import { offerTextMenu } from './text-menu.ts'
 
@@ -20,14 +21,14 @@ function tellHost(subject: string, value?: unknown) {
 }
 
 function relayCalls(key: string) {
-  document.addEventListener(`${key}>`, (event) => callApp((event as CustomEvent<string>).detail))
-  let received = ''
+  document.addEventListener(`${key}>`, (event) => {
+    for (const piece of cutIntoPieces((event as CustomEvent<string>).detail)) callApp(piece)
+  })
+  const join = joinPieces()
   return {
-    receiveFromApp(piece: string, isLast: boolean) {
-      received += piece
-      if (!isLast) return
-      document.dispatchEvent(new CustomEvent(`${key}<`, { detail: received }))
-      received = ''
+    receiveFromApp(piece: string) {
+      const received = join(piece)
+      if (received !== null) document.dispatchEvent(new CustomEvent(`${key}<`, { detail: received }))
     },
   }
 }
