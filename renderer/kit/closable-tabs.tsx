@@ -5,9 +5,10 @@ import * as icons from './icons.ts'
 import { tab as appearance, TRANSITION } from './motion.ts'
 import { moveFocus, tabKeys } from './move-focus.ts'
 import { OneLine } from './one-line.tsx'
-import { stillMark } from './overlay-marks.ts'
-import './scroll-area.css'
+import { ScrollArea } from './scroll-area.tsx'
 import './closable-tabs.css'
+
+const Strip = motion.create(ScrollArea)
 
 type ClosableTab = {
   id: string
@@ -52,16 +53,16 @@ export function ClosableTabs({ label, tabs, activeId, onSelect, onClose }: Closa
     else moveFocus(event, '[role="tab"]', tabKeys)
   }
   return (
-    <motion.div
+    <Strip
       ref={strip}
       layoutScroll
-      className="kit-scroll-area kit-closable-tabs"
-      data-axis="horizontal"
+      axis="horizontal"
+      hideBar
+      className="kit-closable-tabs"
       role="tablist"
       aria-label={label}
       onKeyDown={onKeyDown}
       onBlur={() => setFocusedId(null)}
-      {...stillMark}
     >
       <AnimatePresence initial={false} mode="popLayout">
         {tabs.map(({ id, title, glyph, unread }) => (
@@ -98,6 +99,6 @@ export function ClosableTabs({ label, tabs, activeId, onSelect, onClose }: Closa
           </motion.div>
         ))}
       </AnimatePresence>
-    </motion.div>
+    </Strip>
   )
 }

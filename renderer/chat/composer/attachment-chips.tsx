@@ -30,7 +30,14 @@ export function AttachmentChips() {
   }
   if (!attachments?.length) return null
   return (
-    <MovingScrollArea layoutScroll axis="horizontal" className="attachment-chips" role="list" aria-label="Attachments">
+    <MovingScrollArea
+      layoutScroll
+      axis="horizontal"
+      hideBar
+      className="attachment-chips"
+      role="list"
+      aria-label="Attachments"
+    >
       <AnimatePresence initial={false}>
         {attachments.map((attachment) => (
           <AttachmentChip key={attachment.id} attachment={attachment} onRemove={() => remove(attachment.id)} />
