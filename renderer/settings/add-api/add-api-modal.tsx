@@ -52,7 +52,7 @@ export function AddApiModal({ open, onClose, onSaved, children }: AddApiModalPro
       subtitle={
         isConnecting
           ? 'Paste your API key and click Connect. Tarvio will detect the provider, fetch every available model, and let you pick which ones to enable. Your key stays on this machine, encrypted by your OS keychain.'
-          : `${selectedModels.length} of ${visibleModels(state).length} selected. Picked models show up in the model picker grouped under "${name}".`
+          : `${selectedModels.length} of ${visibleModels(state).length} selected. Picked models show up in the model picker grouped under ${name ? `"${name}"` : 'the brand name that you give them'}.`
       }
       footer={
         <>
