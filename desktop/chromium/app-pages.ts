@@ -27,6 +27,8 @@ export interface AppPage {
 
 export interface HostDialog {
   title: string
+  /** Of the window until the document is drawn. */
+  background: string
   /** A whole document. Its scripts call `await askHost(question)` and, once, `decide(value)`, which closes the window. */
   html: string
   width: number

@@ -148,7 +148,10 @@ test("a dialog of the host's own asks and decides", async () => {
     if (question !== 'name?') throw new Error('no more')
     return 'Ada'
   }
-  assert.deepEqual(await windows.ask({ title: '', html, width: 300, height: 200, answer }), ['Ada', 'no more'])
+  assert.deepEqual(await windows.ask({ title: '', background: 'Canvas', html, width: 300, height: 200, answer }), [
+    'Ada',
+    'no more',
+  ])
 })
 
 test('a crashed page ends its window and a killed browser all of them; another opens at once', async () => {

@@ -5,11 +5,11 @@ import type { WindowBrowser } from './window-browser.ts'
 
 /** Answers what the dialog decided on, or null when it was closed without a decision. */
 export async function askInDialog(dialog: HostDialog, browser: WindowBrowser, script: string): Promise<unknown> {
-  const { title, html, width, height, over, answer } = dialog
+  const { title, background, html, width, height, over, answer } = dialog
   const middle = over?.bounds() ?? { x: 0, y: 0, width: 1920, height: 1080 }
   const x = Math.round(middle.x + (middle.width - width) / 2)
   const y = Math.round(middle.y + (middle.height - height) / 2)
-  const target = await browser.openWindow({ title, background: 'Canvas', place: { x, y, width, height } })
+  const target = await browser.openWindow({ title, background, place: { x, y, width, height } })
   // A window handed over to the running browser begins with the size of the one before.
   const { windowId } = await target.browser.send('Browser.getWindowForTarget', { targetId: target.id })
   await target.browser.send('Browser.setWindowBounds', { windowId, bounds: { left: x, top: y, width, height } })

@@ -57,7 +57,8 @@ const STYLE = `
 * { box-sizing: border-box }
 body {
   margin: 0; padding: min(16vh, 144px) 24px 48px; background: var(--paper); color: var(--text);
-  font: 15px/24px -apple-system, BlinkMacSystemFont, "Segoe UI", system-ui, sans-serif;
+  font: 15px/24px -apple-system, BlinkMacSystemFont, "Segoe UI", "Adwaita Sans", Cantarell, Ubuntu, "Noto Sans",
+    "Liberation Sans", system-ui, sans-serif;
 }
 main { max-width: 384px; margin: 0 auto }
 h1, .brand { font-family: ui-serif, "New York", "Iowan Old Style", Georgia, "Noto Serif", serif; letter-spacing: -0.01em }

@@ -60,9 +60,9 @@ export class Choosers {
     // The app may be set to another look than the system.
     const colorScheme = await this.#pages.current()?.evaluate('getComputedStyle(document.documentElement).colorScheme')
     const answer = (question: unknown) => this.#answer(question as Question, { ...choice, colorScheme })
-    const paths = (await this.#pages.ask({ title: choice.title, html, width: 760, height: 540, over, answer })) as
-      | string[]
-      | null
+    const background = colorScheme === 'dark' ? '#242422' : '#f9f8f5' // as the document will have
+    const look = { title: choice.title, background, width: 760, height: 540 }
+    const paths = (await this.#pages.ask({ ...look, html, over, answer })) as string[] | null
     if (paths?.[0]) this.#folder = choice.purpose === 'folder' ? paths[0] : dirname(paths[0])
     return paths
   }
