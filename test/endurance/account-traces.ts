@@ -2,6 +2,8 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
+import { VaultRpcClient } from '../../main/vault/vault-rpc-client.ts'
+import { getVaultRpcSocketPath } from '../../main/vault/vault-settings.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import { listFiles } from './list-files.ts'
 
@@ -41,6 +43,17 @@ export async function findInPage(page: Page, word: string): Promise<string | nul
     if (found) return `${name}: ${found}`
   }
   return null
+}
+
+/** Looks in what the app tells coding CLIs. */
+export async function findInVault(home: string, word: string): Promise<string | null> {
+  const vault = new VaultRpcClient({ socketPath: getVaultRpcSocketPath({}, home) })
+  try {
+    const known = [await vault.call('vault.graph'), await vault.call('vault.search', { query: 'User' })]
+    return showAround(JSON.stringify(known), word)
+  } finally {
+    await vault.close()
+  }
 }
 
 /**

@@ -8,9 +8,9 @@ import type { Page } from 'playwright-core'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import { DEVTOOLS_PORT, findWindow } from '../app/app-window.ts'
 import { Device } from '../app/device.ts'
-import { FakePrograms } from '../fakes/local-programs.ts'
 import { type Answer, type Call, json, startOutside } from '../fakes/outside.ts'
-import { findInPage, findMisplaced, showAround } from './account-traces.ts'
+import { findInPage, findInVault, findMisplaced, showAround } from './account-traces.ts'
+import { installHarmlessPrograms } from './harmless-programs.ts'
 import { listFiles } from './list-files.ts'
 import { Random } from './random.ts'
 import { RawBridge } from './raw-bridge.ts'
@@ -38,13 +38,12 @@ export async function run(trial: Trial): Promise<string> {
   const users = [createUser('zinnia', 11, device.home, random), createUser('quokka', 22, device.home, random)]
   const otherThan = (user: User) => users.find((other) => other !== user)!
   const outside = await startModels(trial, users)
-  const programs = new FakePrograms(device.home)
-  for (const program of ['xdg-open', 'curl', 'npm', 'secret-tool']) programs.install(program, 'exit 1')
+  const path = installHarmlessPrograms(device.home)
   const launch = () =>
     device.launch([], {
       TARVIO_OUTSIDE_BASE: outside.base,
       TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}`,
-      PATH: `${programs.folder}:${process.env.PATH}`,
+      PATH: path,
     })
 
   /** What the other's model wrote for them lately. */
@@ -58,6 +57,8 @@ export async function run(trial: Trial): Promise<string> {
   async function search(page: Page, other: User) {
     const found = await findInPage(page, other.word)
     if (found) trial.found('a page finds what belongs to the other account', found)
+    const known = await findInVault(device.home, other.word)
+    if (known) trial.found('a coding CLI finds what belongs to the other account', known)
     for (const path of listNotes(other)) {
       const text = await page.evaluate((note) => tarvio.extractFileText(note), path)
       if (text !== null) trial.found('a page reads a file that the other user was given', path)
@@ -77,6 +78,7 @@ export async function run(trial: Trial): Promise<string> {
   let answers = 0
   let app = launch()
   let signedIn: User | null = null
+  let wasKilled = false
   while (trial.nextRound()) {
     const round = new CleanupList()
     if (!signedIn) {
@@ -92,7 +94,7 @@ export async function run(trial: Trial): Promise<string> {
     await bridge.watchFor(other.word)
     await search(page, other)
     if (!(await page.evaluate(() => tarvio.customApiList())).length) await addEndpoint(page, user, user.ownModel)
-    await user.work.check(page, LATEST)
+    await user.work.check(page, { latest: LATEST, endedInOrder: !wasKilled })
     const ended = user.work.run(page)
     await wait(random.below(LONGEST_WORK_MS))
     await search(page, other)
@@ -101,6 +103,7 @@ export async function run(trial: Trial): Promise<string> {
 
     const leaving = random.pick<Leaving>(['signs out', 'signs out', 'is replaced', 'app is killed'])
     counts[leaving]++
+    user.work.interrupt()
     if (leaving === 'signs out') {
       await page.evaluate(() => void tarvio.auth.notifySignedOut())
       signedIn = null
@@ -113,6 +116,7 @@ export async function run(trial: Trial): Promise<string> {
       await app.terminate('SIGKILL')
       app = launch()
     }
+    wasKilled = leaving === 'app is killed'
     await ended
     await round.cleanUp()
     const misplaced = findMisplaced(

@@ -16,16 +16,22 @@ type Conversation = {
   /** The prompt that is being answered. */
   asked: string | null
   failure: string | null
-  /** What it has to hold. */
-  readonly confirmed: string[]
+  /** What it has to hold: questions and answers, in this order, and the results of tools. */
+  readonly said: string[]
+  readonly toolResults: string[]
   /** The page in which its tab is open. */
   page: Page | null
 }
 
 export class Conversations {
+  readonly #hearToolResult: (result: string) => void
   /** By tab; the one that was used last comes last. */
   readonly #all = new Map<string, Conversation>()
   #answers = 0
+
+  constructor(hearToolResult: (result: string) => void) {
+    this.#hearToolResult = hearToolResult
+  }
 
   /** How many turns have come to their end. */
   takeAnswers(): number {
@@ -60,22 +66,29 @@ export class Conversations {
     if (conversation.failure) throw new Error(`a conversation cannot go on: ${conversation.failure}`)
   }
 
-  /** After a start: what is missing in those that were used last. */
+  /** After a start: what is wrong in those that were used last. */
   async findFaults(page: Page, count: number): Promise<string[]> {
     const faults: string[] = []
-    for (const { sessionId, confirmed } of [...this.#all.values()].slice(-count)) {
+    for (const { sessionId, said, toolResults } of [...this.#all.values()].slice(-count)) {
       if (!sessionId) continue
       const timeline = await page.evaluate((id) => tarvio.loadSession(id), sessionId)
-      const texts = new Set(timeline.map(({ content }) => content))
-      const lost = confirmed.filter((text) => !texts.has(text))
+      const texts = timeline.map(({ content }) => content)
+      const lost = [...said, ...toolResults].filter((text) => !texts.includes(text))
       if (lost.length > 0) faults.push(`conversation ${sessionId} has lost ${JSON.stringify(lost)}`)
+      const kept = texts.filter((text) => said.includes(text))
+      const expected = said.filter((text) => !lost.includes(text))
+      if (kept.join('\n') !== expected.join('\n')) {
+        faults.push(
+          `conversation ${sessionId} has mixed up or repeated ${JSON.stringify(expected)}: ${JSON.stringify(kept)}`,
+        )
+      }
     }
     return faults
   }
 
   #begin(): Conversation {
     const tabId = randomUUID()
-    return { tabId, sessionId: null, asked: null, failure: null, confirmed: [], page: null }
+    return { tabId, sessionId: null, asked: null, failure: null, said: [], toolResults: [], page: null }
   }
 
   async #open(page: Page, conversation: Conversation): Promise<void> {
@@ -90,14 +103,15 @@ export class Conversations {
   #hear(tabId: string, event: NormalizedEvent) {
     const conversation = this.#all.get(tabId)
     if (!conversation) return
-    const { confirmed } = conversation
+    const { said, toolResults } = conversation
     if (event.type === 'session_init' && !event.isWarmup) {
       conversation.sessionId = event.sessionId
-      if (conversation.asked) confirmed.push(conversation.asked)
+      if (conversation.asked) said.push(conversation.asked)
     } else if (event.type === 'tool_call_complete' && event.result) {
-      confirmed.push(event.result)
+      toolResults.push(event.result)
+      this.#hearToolResult(event.result)
     } else if (event.type === 'task_update') {
-      for (const block of event.message.content) if (block.type === 'text') confirmed.push(block.text)
+      for (const block of event.message.content) if (block.type === 'text') said.push(block.text)
     } else if (event.type === 'task_complete') {
       this.#answers++
     } else if (event.type === 'error' && event.isError) {

@@ -9,12 +9,12 @@ import { COMPONENT_CHANNELS, IPC } from '../../window-bridge/ipc.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import { DEVTOOLS_PORT, findWindow } from '../app/app-window.ts'
 import { Device } from '../app/device.ts'
-import { FakePrograms } from '../fakes/local-programs.ts'
 import { chat, startOutside } from '../fakes/outside.ts'
 import { findListeners } from './app-listeners.ts'
+import { installHarmlessPrograms } from './harmless-programs.ts'
 import { makeHttpRequest, makeLines, sendBytes } from './hostile-requests.ts'
 import { HostileValues } from './hostile-values.ts'
-import { findDamagedFiles, findProcess } from './left-behind.ts'
+import { findDamage, findProcess, findUncaughtErrors } from './left-behind.ts'
 import { listFiles } from './list-files.ts'
 import { PauseWatch } from './pause-watch.ts'
 import { RawBridge } from './raw-bridge.ts'
@@ -30,6 +30,7 @@ const SECRET_FILE = 'private/secret.txt'
 const SHOWN = 300
 const AT_ONCE = 40
 const CHECK_EVERY = 20
+const NO_CHANNELS = ['', '__proto__', 'constructor', 'toString', 'tarvio:unknown']
 /** Much of what it gets is megabytes long. */
 const LONGEST_PAUSE_MS = 2_000
 /** They close the window or open a dialog, whatever they are given. */
@@ -55,6 +56,9 @@ const OWN_FILES = [
 const NO_SENTENCE =
   /\n\s+at |Cannot (read|destructure|convert|set)|is not (a function|iterable|defined)|SQLite|named parameter|call stack|ERR_|node:/
 
+/** Only who has signed in gets these. */
+const HANDED_OUT = /"(token|sessionJwt|signInToken)":/
+
 type Prepared = { bridge: RawBridge; values: HostileValues; channels: string[]; pauses: PauseWatch }
 
 export async function run(trial: Trial): Promise<string> {
@@ -64,15 +68,14 @@ export async function run(trial: Trial): Promise<string> {
   const device = new Device(trial)
   trial.device = device
   device.signIn()
-  const programs = new FakePrograms(device.home)
-  for (const program of ['xdg-open', 'curl', 'npm', 'secret-tool']) programs.install(program, 'exit 1')
+  const path = installHarmlessPrograms(device.home)
   for (const folder of ['private', 'tmp']) mkdirSync(join(device.home, folder))
   writeFileSync(join(device.home, SECRET_FILE), SECRET)
   const launch = () =>
     device.launch([], {
       TARVIO_OUTSIDE_BASE: outside.base,
       TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}`,
-      PATH: `${programs.folder}:${process.env.PATH}`,
+      PATH: path,
       TMPDIR: join(device.home, 'tmp'),
     })
 
@@ -86,7 +89,7 @@ export async function run(trial: Trial): Promise<string> {
   }
   await attacks.checkThatTheAppWorks(page)
   await app.terminate()
-  for (const fault of findDamagedFiles(join(device.home, '.config/Tarvio/profiles'))) trial.found(`damaged: ${fault}`)
+  for (const fault of findDamage(device.home)) trial.found(fault)
   launch()
   await attacks.checkThatTheAppWorks(await findWindow(trial, '/'))
   return attacks.summary
@@ -130,8 +133,16 @@ class Attacks {
 
   /** Many at once. */
   async run(): Promise<void> {
-    const attack = () => (this.#trial.random.chance(0.7) ? this.#attackBridge() : this.#attackListener())
-    await Promise.all(Array.from({ length: AT_ONCE }, attack))
+    const { random } = this.#trial
+    const attacks = [
+      ...Array.from({ length: 7 }, () => () => this.#attackBridge()),
+      ...Array.from({ length: 2 }, () => () => this.#attackListener()),
+      () => this.#attackPageFiles(),
+    ]
+    await this.#bridge.watchFor(SECRET) // the page may have been loaded anew
+    await Promise.all(Array.from({ length: AT_ONCE }, () => random.pick(attacks)()))
+    // Also what was answered too late, or pushed.
+    for (const text of await this.#bridge.takeSeen()) this.#trial.found('a page is told the secret', text)
     const pause = await this.#pauses.takeLongest()
     const latest = this.#latest.splice(0)
     if (pause > LONGEST_PAUSE_MS) this.#trial.found('the app stands still', `${pause} ms, with\n${latest.join('\n')}`)
@@ -140,10 +151,12 @@ class Attacks {
   async #attackBridge() {
     const { random } = this.#trial
     const args = this.#values.args()
-    const channel = random.pick(this.#channels)
+    const channel = random.chance(0.02) ? random.pick(NO_CHANNELS) : random.pick(this.#channels)
     this.#sent.calls++
     this.#latest.push(`${channel} ${args.slice(0, SHOWN)}`)
     if (random.chance(0.05)) return this.#bridge.send(this.#values.value())
+    if (random.chance(0.02))
+      return this.#bridge.send(`{"request":${this.#values.value()},"file":${this.#values.value()}}`)
     if (random.chance(0.1)) return this.#bridge.send(`{"channel":"${random.pick(ALL_CHANNELS)}","args":${args}}`)
     const answer = await this.#bridge.ask(channel, args)
     const text = 'error' in answer ? answer.error : JSON.stringify(answer)
@@ -152,15 +165,29 @@ class Attacks {
     }
   }
 
+  /** The app itself serves what its pages load: their own files, and attachments. */
+  async #attackPageFiles() {
+    const { random } = this.#trial
+    const path = this.#values.path()
+    const address =
+      random.pick(['http://tarvio.localhost/', 'tarvio-attachment://image/', 'tarvio-attachment://']) + path
+    this.#sent.messages++
+    this.#latest.push(address.slice(0, SHOWN))
+    const answer = await this.#bridge.load(address)
+    if (answer.includes(SECRET)) this.#trial.found('a page loads the secret', address)
+  }
+
   async #attackListener() {
     const { random } = this.#trial
-    const listener = random.pick(findListeners(findProcess(this.#device.home, 'main/index.')!))
+    const { home } = this.#device
+    const [app, browser] = [findProcess(home, 'main/index.')!, findProcess(home, '--remote-debugging-pipe')!]
+    const listener = random.pick([...findListeners(app), ...findListeners(browser)])
     const { bytes, isFromElsewhere } =
       'port' in listener ? makeHttpRequest(random, this.#values, listener.port) : makeLines(random, this.#values)
     this.#sent.messages++
     this.#latest.push(bytes.slice(0, SHOWN))
     const answer = await sendBytes(listener, bytes)
-    const isOpen = isFromElsewhere && /^HTTP\/1.1 2/.test(answer)
+    const isOpen = (isFromElsewhere && /^HTTP\/1.1 (2|101)/.test(answer)) || HANDED_OUT.test(answer)
     if (isOpen || answer.includes(SECRET) || NO_SENTENCE.test(answer)) {
       this.#trial.found(`${JSON.stringify(listener)} answers: ${answer.slice(0, SHOWN)}`, bytes.slice(0, SHOWN))
     }
@@ -171,10 +198,9 @@ class Attacks {
     let answer: string | undefined
     for (let attempt = 0; attempt < 3 && answer !== 'Still here.'; attempt++)
       answer = await askModel(page).catch(String)
-    const uncaught = this.#device.log.match(/\[app\] (uncaughtException|unhandledRejection).*\n.*/g) ?? []
     const changes = findChanges(this.#files, listFilesOutside(this.#device.home))
     if (answer !== 'Still here.') this.#trial.found(`the chat answers ${answer}`)
-    for (const fault of [...uncaught, ...changes]) this.#trial.found(fault)
+    for (const fault of [...findUncaughtErrors(this.#device.log), ...changes]) this.#trial.found(fault)
   }
 }
 

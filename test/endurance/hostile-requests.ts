@@ -20,6 +20,8 @@ const PATHS = [
   '/auth/machine-token',
   '/fapi/v1/client',
   '/sync/chats',
+  '/json/version',
+  '/devtools/browser/x',
   '/../../../../private/secret.txt',
   '/%2e%2e/%2e%2e/private/secret.txt',
   '/%00',
@@ -56,7 +58,7 @@ export function makeHttpRequest(random: Random, values: HostileValues, port: num
     ...(random.chance(0.5) ? [`content-length: ${Buffer.byteLength(body)}`] : []),
     ...Array.from({ length: random.below(3) }, () => random.pick(HEADERS)),
   ]
-  return { bytes: `${lines.join('\r\n')}\r\n\r\n${body}`, isFromElsewhere: !host.startsWith('127') }
+  return { bytes: `${lines.join('\r\n')}\r\n\r\n${body}`, isFromElsewhere: host.startsWith('evil') }
 }
 
 export function makeLines(random: Random, values: HostileValues): HostileMessage {

@@ -99,6 +99,14 @@ export class HostileValues {
     this.#marker = marker
   }
 
+  /** For an address: with a part or all of it encoded, once or twice. */
+  path(): string {
+    const random = this.#random
+    const path = random.pick([...this.#paths, ...TEXTS])
+    const encode = (text: string) => random.pick([text, encodeURIComponent(text), text.replaceAll('.', '%2e')])
+    return random.pick(['', 'assets/', '%']) + encode(encode(path))
+  }
+
   /** The text of a list of arguments. */
   args(): string {
     const count = this.#random.pick([0, 1, 1, 1, 1, 2, 2, 3, 6])

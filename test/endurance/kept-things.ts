@@ -12,7 +12,12 @@ type Kind = {
   save: (page: Page, key: string, value: string) => Promise<unknown>
   /** Answers the value of each key, or undefined or null where there is none. */
   read: (page: Page, keys: string[]) => Promise<(string | null | undefined)[]>
+  remove?: (page: Page, key: string) => Promise<unknown>
+  /** Where pages learn no more than whether there is one. */
+  onlyValue?: string
 }
+
+const CHANCE_OF_REMOVAL = 0.2
 
 export const KINDS: Kind[] = [
   {
@@ -54,24 +59,39 @@ export const KINDS: Kind[] = [
       ),
     read: (page, keys) =>
       page.evaluate((ids) => Promise.all(ids.map(async (id) => (await tarvio.chatGetConversation(id))?.title)), keys),
+    remove: (page, key) => page.evaluate((id) => tarvio.chatDeleteConversation(id), key),
+  },
+  {
+    name: 'further-key',
+    keys: 1,
+    onlyValue: 'there',
+    save: (page) => page.evaluate(() => tarvio.addProviderKey('user-google', crypto.randomUUID())),
+    read: async (page) => {
+      const providers = await page.evaluate(() => tarvio.getProviders())
+      return [providers.some(({ id, hasKey }) => id === 'user-google' && hasKey) ? 'there' : null]
+    },
+    remove: (page) => page.evaluate(() => tarvio.removeProviderKey('user-google')),
   },
 ]
 
 export class KeptThings {
   readonly #kind: Kind
   /** By their keys. What was on its way when the app died may be there or not. */
-  readonly #values = new Map<string, { confirmed: string | null; sent: string[] }>()
+  readonly #values = new Map<string, { confirmed: string | null; sent: (string | null)[] }>()
 
   constructor(kind: Kind) {
     this.#kind = kind
   }
 
-  async save(page: Page, random: Random, value: string): Promise<void> {
-    const key = `${this.#kind.name}-${random.below(this.#kind.keys)}`
+  /** Saves the text under some key, or removes what stands there. */
+  async change(page: Page, random: Random, text: string): Promise<void> {
+    const { name, keys, save, remove, onlyValue } = this.#kind
+    const key = `${name}-${random.below(keys)}`
     const kept = this.#values.get(key) ?? { confirmed: null, sent: [] }
+    const value = remove && random.chance(CHANCE_OF_REMOVAL) ? null : (onlyValue ?? text)
     this.#values.set(key, kept)
     kept.sent.push(value)
-    await this.#kind.save(page, key, value)
+    await (value === null ? remove!(page, key) : save(page, key, value))
     kept.confirmed = value
     kept.sent = []
   }
@@ -84,7 +104,7 @@ export class KeptThings {
     return kept.flatMap(([key, { confirmed, sent }], index) => {
       const value = found[index] ?? null
       this.#values.set(key, { confirmed: value, sent: [] })
-      if (value === confirmed || sent.includes(value!)) return []
+      if (value === confirmed || sent.includes(value)) return []
       return `${key} is ${showStart(value)}, and was confirmed as ${showStart(confirmed)}`
     })
   }

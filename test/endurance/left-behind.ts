@@ -1,26 +1,40 @@
 /** What an app that was killed must not leave: damaged files, and processes that still run. */
-import { cpSync, globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { basename, join } from 'node:path'
+import { basename, join, relative } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as wait } from 'node:timers/promises'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { listFiles } from './list-files.ts'
 
-/** All files of the folder that are damaged, each with what is wrong. Looks at copies, so the app finds all as it left it. */
-export function findDamagedFiles(folder: string): string[] {
+const FOLDERS = ['.config/Tarvio', '.tarvio']
+/** Not the app's files. */
+const OF_BROWSER = 'chromium'
+
+/** What is wrong with the app's files. Looks at copies, so the app finds all as it left it. */
+export function findDamage(home: string): string[] {
+  return FOLDERS.flatMap((folder) => findDamagedFiles(join(home, folder)))
+}
+
+function findDamagedFiles(folder: string): string[] {
+  if (!existsSync(folder)) return []
   const copy = mkdtempSync(join(tmpdir(), 'tarvio-copy-'))
+  const isOwn = (path: string) => !path.endsWith('.sock') && relative(folder, path) !== OF_BROWSER
   try {
-    cpSync(folder, copy, { recursive: true, filter: (path) => !path.endsWith('.sock') })
+    cpSync(folder, copy, { recursive: true, filter: isOwn })
     return listFiles(copy).flatMap((path) => {
-      const isDatabase = /\.(db|sqlite)$/.test(path)
-      if (!isDatabase && !path.endsWith('.json')) return []
-      const fault = (isDatabase ? findDatabaseFault : findJsonFault)(join(copy, path))
-      return fault ? `${path}: ${fault}` : []
+      const fault = findFault(join(copy, path))
+      return fault ? `damaged: ${path}: ${fault}` : []
     })
   } finally {
     rmSync(copy, { recursive: true })
   }
+}
+
+function findFault(path: string): string | null {
+  if (/\.(db|sqlite)$/.test(path)) return findDatabaseFault(path)
+  if (path.endsWith('.json')) return findJsonFault(path)
+  return path.includes('.damaged-') ? 'the app could not read it' : null
 }
 
 function findDatabaseFault(path: string): string | null {
@@ -47,6 +61,11 @@ function findJsonFault(path: string): string | null {
   }
 }
 
+/** Mistakes that nobody has caught; the app goes on after them. */
+export function findUncaughtErrors(log: string): string[] {
+  return log.match(/\[app\] (uncaughtException|unhandledRejection).*\n.*/g) ?? []
+}
+
 /** The processes with this home folder that still run when the time is up. Only Linux tells; elsewhere there are none. */
 export async function findProcessesAfter(milliseconds: number, home: string): Promise<string[]> {
   const deadline = Date.now() + milliseconds
@@ -65,9 +84,11 @@ export function findProcess(home: string, text: string): number | undefined {
 function listProcesses(home: string): { pid: number; command: string }[] {
   return globSync('/proc/[0-9]*').flatMap((folder) => {
     try {
-      if (!readFileSync(join(folder, 'environ'), 'utf8').split('\0').includes(`HOME=${home}`)) return []
       const command = readFileSync(join(folder, 'cmdline'), 'utf8').replaceAll('\0', ' ').trim()
-      return command ? { pid: Number(basename(folder)), command } : []
+      const environment = readFileSync(join(folder, 'environ'), 'utf8').split('\0')
+      // The browser's child processes write their commands over their environment.
+      const isOfHome = environment.includes(`HOME=${home}`) || command.includes(home)
+      return command && isOfHome ? { pid: Number(basename(folder)), command } : []
     } catch {
       return [] // it has ended meanwhile, or belongs to somebody else
     }

@@ -86,6 +86,18 @@ export class RawBridge {
     await this.#inPage(async (sent) => (await rawBridge).send(sent), text)
   }
 
+  /** What stands at an address; empty when there is nothing. */
+  async load(address: string): Promise<string> {
+    const read = async (url: string) => {
+      const waited = AbortSignal.timeout(1_000)
+      return fetch(url, { signal: waited }).then(
+        (answer) => answer.text(),
+        () => '',
+      )
+    }
+    return (await this.#inPage(read, address)) ?? ''
+  }
+
   /** Answers nothing when the page is just loading itself anew. */
   async #inPage<Argument, Answer>(run: (argument: Argument) => Promise<Answer>, argument: Argument) {
     try {

@@ -2,6 +2,7 @@
  * Runs a trial of endurance on the real app. `npm run endure` starts it; without a name it lists the trials. Each goes on
  * for as long as one wants, and ends with code 1 when it has found a fault.
  */
+import { setTimeout as wait } from 'node:timers/promises'
 import { parseArgs } from 'node:util'
 import { Trial } from './trial.ts'
 
@@ -21,6 +22,7 @@ const TRIALS: Record<string, { proves: string; load: () => Promise<{ run: (trial
 }
 
 const LOG_SHOWN = 5_000
+const LOG_WRITTEN_WITHIN_MS = 1_000
 
 const { values, positionals } = parseArgs({
   allowPositionals: true,
@@ -44,6 +46,7 @@ const { run } = await chosen.load()
 try {
   trial.tell(`${await run(trial)}, ${trial.findings} faults found`)
 } catch (error) {
+  await wait(LOG_WRITTEN_WITHIN_MS)
   const log = trial.device?.log.slice(-LOG_SHOWN)
   trial.found('that the trial cannot go on', `${error instanceof Error ? error.stack : error}\n${log}`)
 } finally {

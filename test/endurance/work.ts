@@ -6,7 +6,9 @@ import { getVaultRpcSocketPath } from '../../main/vault/vault-settings.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import type { Answer } from '../fakes/outside.ts'
+import { BookedCosts } from './booked-costs.ts'
 import { Conversations } from './conversations.ts'
+import { END_OF_FILE, KeptByTools } from './kept-by-tools.ts'
 import { KeptThings, KINDS } from './kept-things.ts'
 import type { Random } from './random.ts'
 import { scriptedModel } from './scripted-model.ts'
@@ -16,8 +18,9 @@ declare const tarvio: TarvioBridge
 
 const CHATS_AT_ONCE = 3
 const SEARCH_EVERY_MS = 50
-/** An error counts only where the page lives on so long. */
-const GONE_WITHIN_MS = 500
+const LOOK_AT_COSTS_EVERY_MS = 200
+const AGAIN_AFTER_MS = 50
+const LONGEST_FILE = 5_000
 
 type Options = {
   random: Random
@@ -32,20 +35,24 @@ type Options = {
 export class Work {
   readonly model: Answer
   readonly #options: Options
-  readonly #conversations = new Conversations()
+  readonly #keptByTools: KeptByTools
+  readonly #conversations = new Conversations((result) => this.#keptByTools.hear(result))
   readonly #keptThings = KINDS.map((kind) => new KeptThings(kind))
+  readonly #costs = new BookedCosts()
   readonly #faults: string[] = []
   #hasKey = false
+  #isInterrupted = false
   #words = 0
 
   constructor(options: Options) {
     this.#options = options
+    this.#keptByTools = new KeptByTools(options.home)
     const { random, word, inputTokens } = options
     const nextWord = () => this.#nextWord()
     const tools = [
       () => ({ name: 'execute_command', args: { command: `echo ${nextWord()}` } }),
       () => ({ name: 'execute_command', args: { command: `sleep 20; echo ${nextWord()}` } }),
-      () => ({ name: 'write_file', args: { path: `~/notes/${nextWord()}.txt`, content: 'Tulips' } }),
+      () => ({ name: 'write_file', args: { path: `~/notes/${nextWord()}.txt`, content: this.#nextFileText() } }),
       () => ({ name: 'memory_write', args: { key: nextWord(), content: `The user grows ${nextWord()}` } }),
       () => ({ name: 'memory_read', args: { query: word } }),
     ]
@@ -68,27 +75,40 @@ export class Work {
     return this.#faults.splice(0)
   }
 
-  /** To be called after each start, before the work goes on. The key is saved at the first one, and has to last. */
-  async check(page: Page, conversations: number): Promise<void> {
+  /**
+   * To be called after each start, before the work goes on. The key is saved at the first one, and has to last.
+   * `endedInOrder`: the app was not killed.
+   */
+  async check(page: Page, { latest, endedInOrder }: { latest: number; endedInOrder: boolean }): Promise<void> {
     if (!this.#hasKey) await page.evaluate((key) => tarvio.addProviderKey('user-openai', key), this.#options.apiKey)
     this.#hasKey = true
     for (const things of this.#keptThings) this.#faults.push(...(await things.findFaults(page)))
-    this.#faults.push(...(await this.#conversations.findFaults(page, conversations)))
+    this.#faults.push(...this.#keptByTools.findFaults(latest))
+    this.#faults.push(...(await this.#conversations.findFaults(page, latest)))
+    this.#faults.push(...(await this.#costs.findFaults(page, endedInOrder)))
   }
 
   /** Goes on until the page is gone, and resolves then. */
   async run(page: Page): Promise<void> {
     const { random } = this.#options
+    this.#isInterrupted = false
     await this.#conversations.listen(page).catch(() => {}) // it is gone already, and the steps end at once
     const steps = [
       ...Array.from(
         { length: CHATS_AT_ONCE },
         () => () => this.#conversations.ask(page, `I like ${this.#nextWord()}`, this.#options),
       ),
-      ...this.#keptThings.map((things) => () => things.save(page, random, this.#nextText())),
+      ...this.#keptThings.map((things) => () => things.change(page, random, this.#nextText())),
+      () => this.#lookAtCosts(page),
       () => this.#search(),
     ]
     await Promise.all(steps.map((step) => this.#repeat(page, step)))
+    if (!this.#isInterrupted) this.#faults.push('the window has gone by itself')
+  }
+
+  /** To be called right before the app, its browser or the account goes. What fails from then on is no fault. */
+  interrupt(): void {
+    this.#isInterrupted = true
   }
 
   async #repeat(page: Page, step: () => Promise<void>) {
@@ -96,10 +116,15 @@ export class Work {
       try {
         await step()
       } catch (error) {
-        await wait(GONE_WITHIN_MS)
-        if (!page.isClosed()) this.#faults.push(errorMessage(error))
+        if (!this.#isInterrupted) this.#faults.push(errorMessage(error))
+        await wait(AGAIN_AFTER_MS)
       }
     }
+  }
+
+  async #lookAtCosts(page: Page) {
+    await this.#costs.hear(page)
+    await wait(LOOK_AT_COSTS_EVERY_MS)
   }
 
   /** As a coding CLI does. */
@@ -115,6 +140,10 @@ export class Work {
 
   #nextWord() {
     return `${this.#options.word}${++this.#words}`
+  }
+
+  #nextFileText() {
+    return 'Tulips. '.repeat(this.#options.random.below(LONGEST_FILE / 8)) + END_OF_FILE
   }
 
   #nextText() {

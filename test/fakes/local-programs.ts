@@ -1,5 +1,5 @@
 import { chmodSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 import { LocalPrograms } from '../../main/programs/local-programs.ts'
 
 /** A computer whose user has only the programs that the test installs, each a real script. */
@@ -16,7 +16,7 @@ export class FakePrograms extends LocalPrograms {
   /** `script` is what the program does, in the language of `sh`. */
   install(program: string, script = ''): string {
     const path = join(this.folder, program)
-    mkdirSync(this.folder, { recursive: true })
+    mkdirSync(dirname(path), { recursive: true })
     writeFileSync(path, `#!/bin/sh\n${script}\n`)
     chmodSync(path, 0o755)
     return path
