@@ -1,6 +1,7 @@
 /** The windows of an app that was started with `TARVIO_DEVTOOLS_PORT`, as a test drives them. */
 import { setTimeout as wait } from 'node:timers/promises'
 import { chromium, type Page } from 'playwright-core'
+import { cutIntoPieces } from '../../desktop/chromium/text-pieces.ts'
 import type { Cleanup } from './device.ts'
 
 export const DEVTOOLS_PORT = 9_333
@@ -43,10 +44,9 @@ export async function pushToPage(page: Page, channel: string, ...args: unknown[]
   const worlds: { id: number; name: string }[] = []
   devtools.on('Runtime.executionContextCreated', ({ context }) => worlds.push(context))
   await devtools.send('Runtime.enable')
-  await devtools.send('Runtime.callFunctionOn', {
-    executionContextId: worlds.find(({ name }) => name === 'tarvio-host')!.id,
-    functionDeclaration: '(text) => receiveFromApp(text, true)',
-    arguments: [{ value: JSON.stringify([{ channel, args }]) }],
-  })
+  const contextId = worlds.find(({ name }) => name === 'tarvio-host')!.id
+  for (const piece of cutIntoPieces(JSON.stringify([{ channel, args }]))) {
+    await devtools.send('Runtime.evaluate', { contextId, expression: `receiveFromApp(${JSON.stringify(piece)})` })
+  }
   await devtools.detach()
 }
