@@ -4,8 +4,8 @@ import { isNumber, isRecord, isText } from '../../window-bridge/shapes.ts'
 import type { DevTools } from '../desktop-shell.ts'
 import { createBridgeValues } from './bridge-values.ts'
 import type { EditCommand, FromPage, PageSetup, ToPage } from './in-page/page-setup.ts'
-
 import { cutIntoPieces, joinPieces } from './text-pieces.ts'
+
 const HOST_WORLD = 'tarvio-host'
 
 export interface PageCallsToApp {
@@ -35,8 +35,8 @@ export class PageBridge {
   /** The host's world in the document that is there now; null while there is none. */
   #world: number | null = null
   #outbox: string[] = []
-
   #joinCall = joinPieces()
+
   constructor(options: Options) {
     this.#options = options
   }
@@ -108,9 +108,9 @@ export class PageBridge {
   #enter(world: number | null) {
     this.#world = world
     this.#outbox = []
+    this.#joinCall = joinPieces()
   }
 
-    this.#joinCall = joinPieces()
   #takeCall(piece: string, world: number) {
     const text = this.#joinCall(piece)
     if (text === null) return
