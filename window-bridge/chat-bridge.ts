@@ -54,7 +54,7 @@ export function createChatBridge({ request, packingRequest, subscription }: Brid
     dashboardPromptMain: request('tarvio:dashboard-prompt-main', 1),
 
     chatSaveMessage: request('tarvio:chat-save-message', 2),
-    chatGetMessages: request('tarvio:chat-get-messages', 1),
+    chatGetMessages: request('tarvio:chat-get-messages', 2),
     chatSaveConversation: request('tarvio:chat-save-conversation', 1),
     chatGetConversation: request('tarvio:chat-get-conversation', 1),
     chatListConversations: request('tarvio:chat-list-conversations', 1),

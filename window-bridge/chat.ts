@@ -256,7 +256,8 @@ export type ChatRequests = {
   'tarvio:load-session': (session: { sessionId: string; projectPath?: string }) => SessionTimelineEntry[]
 
   'tarvio:chat-save-message': (conversationId: string, message: ChatMessageRecord) => void
-  'tarvio:chat-get-messages': (conversationId: string) => ChatMessageRecord[]
+  /** All, or only the `latest` with what leads up to them from the prompt before. */
+  'tarvio:chat-get-messages': (conversationId: string, latest?: number) => ChatMessageRecord[]
   'tarvio:chat-save-conversation': (conversation: ChatConversation) => void
   'tarvio:chat-get-conversation': (id: string) => ChatConversation | null
   'tarvio:chat-list-conversations': (limit?: number) => ChatConversation[]

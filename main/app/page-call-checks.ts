@@ -85,7 +85,7 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'tarvio:chat-save-conversation': [isConversation],
   'tarvio:chat-update-conversation-title': [isText, isText],
   'tarvio:chat-delete-conversation': [isText],
-  'tarvio:chat-get-messages': [isText],
+  'tarvio:chat-get-messages': [isText, optional(isNumber)],
   'tarvio:chat-get-conversation': [isText],
   'tarvio:chat-list-conversations': [optional(isNumber)],
 

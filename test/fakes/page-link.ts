@@ -2,15 +2,16 @@
 import type { PageLink } from '../../window-bridge/page-link.ts'
 
 type Listener = (...args: unknown[]) => void
+type Answer = (...args: unknown[]) => unknown
 
 export class FakePageLink implements PageLink {
   readonly platform = 'linux'
   /** Requests and messages in the order they came, each as its channel and its arguments. */
   readonly sent: unknown[][] = []
-  readonly #answers = new Map<string, () => unknown>()
+  readonly #answers = new Map<string, Answer>()
   readonly #listeners = new Map<string, Set<Listener>>()
 
-  answer(channel: string, answer: () => unknown): void {
+  answer(channel: string, answer: Answer): void {
     this.#answers.set(channel, answer)
   }
 
@@ -22,7 +23,7 @@ export class FakePageLink implements PageLink {
     this.sent.push([channel, ...args])
     const answer = this.#answers.get(channel)
     if (!answer) throw new Error(`No handler registered for '${channel}'`)
-    return answer()
+    return answer(...args)
   }
 
   message(channel: string, args: unknown[]): void {

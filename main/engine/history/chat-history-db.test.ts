@@ -65,6 +65,19 @@ test('tool cards of the same millisecond keep their places while they change', (
   )
 })
 
+test('the latest messages come with the prompt that leads up to them', () => {
+  const roles = ['user', 'assistant', 'user', 'assistant', 'tool', 'assistant', 'user', 'system', 'assistant'] as const
+  for (const [index, role] of roles.entries()) {
+    db.saveMessage('chat', message(`${index}`, { role, isWithdrawn: role === 'system' }))
+  }
+  const latest = (count: number) =>
+    db
+      .getLatestMessages('chat', count)
+      .map(({ id }) => id)
+      .join('')
+  assert.deepEqual([latest(1), latest(2), latest(7), latest(100)], ['68', '234568', '01234568', '01234568'])
+})
+
 test('saving what has not changed writes nothing', () => {
   for (const record of kept) db.saveMessage('chat', record)
   const before = db.openChatsDb().prepare('SELECT total_changes() AS count').get()

@@ -102,6 +102,23 @@ export class ChatHistoryDb {
     return rows.map((row) => rowToMessage(row as MessageRow)).filter(({ isWithdrawn }) => !isWithdrawn)
   }
 
+  /** The newest `count`, and what leads up to them from the prompt before. */
+  getLatestMessages(conversationId: string, count: number): ChatMessageRecord[] {
+    const rows = this.openChatsDb()
+      .prepare(
+        `SELECT id, role, content, tool_calls, metadata, created_at FROM messages
+         WHERE conversation_id = ? ORDER BY created_at DESC, rowid DESC`,
+      )
+      .iterate(conversationId)
+    const latest: ChatMessageRecord[] = []
+    for (const row of rows) {
+      const message = rowToMessage(row as MessageRow)
+      if (!message.isWithdrawn) latest.push(message)
+      if (latest.length > count && message.role === 'user') break
+    }
+    return latest.reverse()
+  }
+
   /** Creates the conversation when there is none. What is stored already and has not changed costs no writing. */
   saveMessage(conversationId: string, message: ChatMessageRecord): void {
     const db = this.openChatsDb()

@@ -47,7 +47,9 @@ export function answerChatHistoryRequests(answer: AnswerRequest, dependencies: D
     write('updateConversationTitle', () => db.updateConversationTitle(id, title)),
   )
   answer('tarvio:chat-delete-conversation', (id) => write('deleteConversation', () => db.deleteConversation(id)))
-  answer('tarvio:chat-get-messages', (id) => read('getMessages', [], () => db.getMessages(id)))
+  answer('tarvio:chat-get-messages', (id, latest) =>
+    read('getMessages', [], () => (latest ? db.getLatestMessages(id, latest) : db.getMessages(id))),
+  )
   answer('tarvio:chat-get-conversation', (id) => read('getConversation', null, () => db.getConversation(id)))
   answer('tarvio:chat-list-conversations', (limit) => read('listConversations', [], () => db.listConversations(limit)))
 }

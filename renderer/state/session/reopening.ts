@@ -2,6 +2,7 @@
 import type { ChatMessageRecord, SessionTimelineEntry, TabHealth } from '../../../window-bridge/chat.ts'
 import { stripContextPrefixes } from '../../../window-bridge/context-prefixes.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
+import { INITIAL_RENDER_CAP } from '../../chat/conversation/message-window.ts'
 import type { ConversationActions } from '../session-store-types.ts'
 import { DEFAULT_TAB_TITLE, isBusy, makeLocalTab, type SessionTab, type TabMessage } from '../session-tab.ts'
 import { ENGINE_VERSION } from './answer-writer.ts'
@@ -65,6 +66,7 @@ export class ConversationLoader implements ConversationActions {
     if (!findTab(this.#access, conversationId)) this.#access.setState(({ tabs }) => ({ tabs: [...tabs, tab] }))
     show()
     if (session) await this.#bringBackMissed(session)
+    else if (tab.messages.length > INITIAL_RENDER_CAP) void this.#bringOlder(tab)
     return conversationId
   }
 
@@ -102,7 +104,7 @@ export class ConversationLoader implements ConversationActions {
     const isRunning = session?.alive ?? false
     if (!isRunning) await answerOf(this.#tarvio.createSession(id))
     const isRestored = !isRunning && (await answerOf(this.#tarvio.restoreSession(id, id)))
-    const stored = await this.#loadMessages(id)
+    const stored = await this.#loadMessages(id, session ? undefined : INITIAL_RENDER_CAP)
     const messages = stored?.length ? asLeft(stored, session) : await this.#loadTimeline(id, workingDirectory)
     this.#hydratedTabs.add(id)
     return makeLocalTab({
@@ -126,9 +128,21 @@ export class ConversationLoader implements ConversationActions {
     this.#saver.persistTabTail(tabId, 'now')
   }
 
+  /**
+   * A conversation opens with the messages that it shows at first. The others are asked for before the user can do anything
+   * in it, so whatever comes of that finds them here.
+   */
+  async #bringOlder({ id, messages: [oldest] }: SessionTab): Promise<void> {
+    const all = (await this.#loadMessages(id)) ?? []
+    const end = all.findIndex((message) => message.id === oldest?.id)
+    const isStillOldest = findTab(this.#access, id)?.messages[0]?.id === oldest?.id
+    if (end <= 0 || !isStillOldest) return
+    changeTab(this.#access, id, ({ messages }) => ({ messages: [...all.slice(0, end), ...messages] }))
+  }
+
   /** Undefined when the database did not answer. */
-  async #loadMessages(conversationId: string): Promise<TabMessage[] | undefined> {
-    const records = await answerOf(this.#tarvio.chatGetMessages(conversationId))
+  async #loadMessages(conversationId: string, latest?: number): Promise<TabMessage[] | undefined> {
+    const records = await answerOf(this.#tarvio.chatGetMessages(conversationId, latest))
     const messages = records?.map(fromRecord)
     this.#saver.markStored(messages ?? [])
     return messages

@@ -136,6 +136,28 @@ test('a reopened conversation is the stored one, and the next prompt tells the b
   assert.deepEqual(saved, ['When?'])
 })
 
+test('a long conversation opens with its latest messages, and the others join those that have come since', async () => {
+  const overlay = openOverlay()
+  const stored = Array.from({ length: 300 }, (_, at) => ({
+    id: `${at}`,
+    role: 'assistant',
+    content: '',
+    timestamp: at,
+  }))
+  const all = Promise.withResolvers<unknown>()
+  overlay.link.answer('tarvio:chat-get-messages', (_id, latest) => (latest ? stored.slice(-150) : all.promise))
+  await overlay.store.getState().resumeSession('talk', 'Long')
+  assert.equal(overlay.tab().messages.length, 150)
+  await overlay.store.getState().sendMessage('New')
+  const [prompt] = overlay.tab().messages.slice(-1)
+  all.resolve([...stored, prompt])
+  await settled()
+  assert.deepEqual(
+    overlay.tab().messages.map(({ id }) => id),
+    [...stored, prompt!].map(({ id }) => id),
+  )
+})
+
 test('a reopened conversation tells of an answer that was cut off, and only of that', async () => {
   const overlay = openOverlay()
   await overlay.store.getState().sendMessage('Tell a story')
