@@ -62,6 +62,8 @@ export interface Launch {
 
 // ---- windows that show the app's page
 export interface WindowHost {
+  /** The app will open a window of this look in a moment: what takes the host long may begin now. */
+  expect(look: WindowLook): void
   open(options: WindowOptions): AppWindow
   /** The open windows, oldest first. */
   all(): AppWindow[]
@@ -72,12 +74,14 @@ export interface WindowHost {
   /** A page has learnt where a file lies that the user dropped on it or picked in it. Pages cannot make this up. */
   onFileGiven(run: (path: string) => void): void
 }
-export interface WindowOptions {
+export interface WindowLook {
+  title: string
+  background: string
+}
+export interface WindowOptions extends WindowLook {
   /** overlay: frameless, transparent, on top, on every workspace, not in the task bar. */
   kind: 'overlay' | 'framed'
-  title: string
   icon: string
-  background: string
   /** Asked once, when the displays are known. */
   place: () => Rect
   /** Query of the page address, such as { window: 'onboarding' }. */

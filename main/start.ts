@@ -12,6 +12,7 @@ import {
   requireUserDataFolder,
 } from './app/process-setup.ts'
 import { type AppMode, isToolMode, readRunMode } from './app/run-mode.ts'
+import { ONBOARDING_LOOK, OVERLAY_LOOK } from './app/window-looks.ts'
 import type { Frame } from './services.ts'
 
 const LONGEST_TIMER_MS = 2 ** 31 - 1
@@ -70,6 +71,8 @@ async function runApp(mode: AppMode, frame: Frame) {
   setInterval(() => {}, LONGEST_TIMER_MS) // the app runs until it is told to quit, also when it has nothing to do
   // Before any service is loaded, or one would read the files of nobody's account and later save them over the user's.
   frame.accounts.restoreActiveProfileAtBoot('boot')
+  // A browser takes as long to start as all the services, so the two do it side by side.
+  if (mode === 'desktop') frame.shell.windows.expect(frame.accounts.getActiveProfile() ? OVERLAY_LOOK : ONBOARDING_LOOK)
   const { createServices } = await import('./services.ts')
   const services = createServices(frame, mode)
   const { startApp } = await import('./app/startup.ts')

@@ -150,7 +150,7 @@ export class ChromiumWindow implements AppWindow {
   async #open(): Promise<Opened> {
     const { browser, screen } = this.#surroundings
     const { title, background, place } = this.#options
-    const ground = isTransparent(background) ? GROUND : background
+    const ground = groundOf(background)
     const displaysKnown = screen.known
     if (displaysKnown) this.#bounds = screen.keepTitleBarInReach(place())
 
@@ -261,6 +261,11 @@ export class ChromiumWindow implements AppWindow {
     this.#loaded = this.#visible = this.#focused = false
     this.#events.emit('closed')
   }
+}
+
+/** The colour behind the page. */
+export function groundOf(background: string): string {
+  return isTransparent(background) ? GROUND : background
 }
 
 /** Colours are "#rrggbb" or, with their opacity, "#rrggbbaa". */

@@ -56,6 +56,32 @@ test('a page asks the app and hears from it', async () => {
   assert.deepEqual(messages, [{ from: window.id, channel: 'tarvio:hide-window', args: [] }])
 })
 
+test('an expected window is opened ahead, and another one when the user has closed it by then', async () => {
+  const { devtools } = pageOf(await windows.openLoaded())
+  const listPages = async () => {
+    const { targetInfos } = await devtools.send('Target.getTargets')
+    const pages = targetInfos.filter(({ type }: { type: string }) => type === 'page')
+    return pages.map(({ targetId }: { targetId: string }) => targetId)
+  }
+  const before = await listPages()
+  const listNewPages = async () => (await listPages()).filter((page: string) => !before.includes(page))
+  const expectWindow = async () => {
+    windows.expect({ title: 'Tarvio', background: '#f5f3ef' })
+    while ((await listNewPages()).length === 0);
+    return listNewPages()
+  }
+  const expected = await expectWindow()
+  const window = await windows.openLoaded()
+  assert.deepEqual(await listNewPages(), expected)
+
+  window.destroy()
+  while ((await listNewPages()).length > 0);
+  const [closed] = await expectWindow()
+  await devtools.send('Target.closeTarget', { targetId: closed })
+  while ((await listNewPages()).length > 0);
+  await windows.openLoaded()
+})
+
 test('an answer that comes after a reload is not taken for that of a new request', async () => {
   const window = await windows.openLoaded()
   const late = Promise.withResolvers<string>()

@@ -1,10 +1,10 @@
 import { EventEmitter } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { AppWindow, Off, PageCalls, PageFile, WindowHost, WindowOptions } from '../desktop-shell.ts'
+import type { AppWindow, Off, PageCalls, PageFile, WindowHost, WindowLook, WindowOptions } from '../desktop-shell.ts'
 import type { PageServices } from './app-page.ts'
 import type { AppPage, AppPages, HostDialog } from './app-pages.ts'
-import { ChromiumWindow } from './app-window.ts'
+import { ChromiumWindow, groundOf } from './app-window.ts'
 import { askInDialog } from './host-dialog.ts'
 import { readForPage } from './page-requests.ts'
 import type { ChromiumScreen } from './screen.ts'
@@ -33,6 +33,10 @@ export class ChromiumWindows implements WindowHost, AppPages {
 
   constructor(options: Options) {
     this.#options = options
+  }
+
+  expect({ title, background }: WindowLook) {
+    this.#options.browser.openAhead({ title, background: groundOf(background) })
   }
 
   open(options: WindowOptions): AppWindow {

@@ -72,6 +72,8 @@ export class PageBridge {
     }
     await Promise.all([
       page.send('Runtime.enable'),
+      // For a stack trace the browser reads the whole script again, and React makes an error while it is being loaded.
+      page.send('Runtime.setMaxCallStackSizeToCapture', { size: 0 }),
       page.send('Runtime.addBinding', { name: 'callApp', executionContextName: HOST_WORLD }),
       page.send('Runtime.addBinding', { name: 'callHost', executionContextName: HOST_WORLD }),
       page.send('Page.addScriptToEvaluateOnNewDocument', { worldName: HOST_WORLD, source: inWorld('host') }),

@@ -66,6 +66,7 @@ export class WindowBrowser {
   readonly #expected = new Map<string, (target: WindowTarget) => void>()
   #process: BrowserProcess | null = null
   #lastOpening: Promise<unknown> = Promise.resolve()
+  #openedAhead: WindowTarget | null = null
   #opened = 0
   #version: string | null = null
 
@@ -80,14 +81,30 @@ export class WindowBrowser {
 
   /** Opens an empty window. One after the other, since two processes that start at once would fight for the profile. */
   openWindow(look: { title: string; background: string; place: Rect | null }): Promise<WindowTarget> {
-    const opening = this.#lastOpening.then(() => this.#openNext(look))
+    const opening = this.#lastOpening.then(() => this.#takeOpenedAhead() ?? this.#openNext(look))
     this.#lastOpening = opening.catch(() => {})
     return opening
+  }
+
+  /** Opens the first window before `openWindow` asks for it. What fails here is tried again then. */
+  openAhead(look: { title: string; background: string }) {
+    const keep = (target: WindowTarget) => {
+      this.#openedAhead = target
+    }
+    // Starts the process at once: whoever calls this goes on to keep this thread busy.
+    this.#lastOpening = this.#openNext({ ...look, place: null }).then(keep, () => {})
   }
 
   /** Resolves when the browser has saved its data and ended. */
   async close(): Promise<void> {
     await this.#process?.close()
+  }
+
+  /** null also when the user has closed it already. */
+  #takeOpenedAhead(): WindowTarget | null {
+    const target = this.#openedAhead
+    this.#openedAhead = null
+    return target && this.#targets.has(target.id) ? target : null
   }
 
   async #openNext({ title, background, place }: { title: string; background: string; place: Rect | null }) {

@@ -22,6 +22,8 @@ export class AppWindows implements WindowHost {
     app.whenReady().then(() => this.#keepPermissionsForAppPages())
   }
 
+  expect() {} // Electron runs already, and a window of it is there at once
+
   open(options: WindowOptions): AppWindow {
     const window = new ElectronWindow(options)
     const { page } = window

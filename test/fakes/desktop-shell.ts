@@ -140,6 +140,8 @@ export class FakeWindows implements WindowHost {
     return this.opened.at(-1)!
   }
 
+  expect() {}
+
   open(options: WindowOptions) {
     const window = new FakeWindow(this.opened.length + 1, options)
     this.opened.push(window)

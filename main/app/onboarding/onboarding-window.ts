@@ -6,8 +6,8 @@ import { nearestDisplay } from '../nearest-display.ts'
 import { pushToWindow } from '../page-pushes.ts'
 import { isLocalSignInPage, parseLoopbackCallbackUrl, signInPopupWindowOptions } from '../sign-in/sign-in-addresses.ts'
 import { openInDefaultBrowser, withoutQuery } from '../web-addresses.ts'
+import { ONBOARDING_LOOK } from '../window-looks.ts'
 
-const ONBOARDING_WINDOW_BACKGROUND = '#F5F3EF'
 const WIDTH = 1100
 const HEIGHT = 720
 
@@ -38,9 +38,8 @@ export class OnboardingWindow {
     const { shell, devAddress } = this.#dependencies
     const window = shell.windows.open({
       kind: 'framed',
-      title: 'Tarvio',
+      ...ONBOARDING_LOOK,
       icon: join(shell.app.resourcesFolder, 'icon.icns'),
-      background: ONBOARDING_WINDOW_BACKGROUND,
       place: () => this.#centre(),
       query: { window: 'onboarding' },
       devAddress,

@@ -12,6 +12,7 @@ import { pushToWindow } from '../page-pushes.ts'
 import type { Shutdown } from '../shutdown.ts'
 import { isBlankPopupUrl, isSignInProviderUrl, signInPopupWindowOptions } from '../sign-in/sign-in-addresses.ts'
 import { openInDefaultBrowser } from '../web-addresses.ts'
+import { OVERLAY_LOOK } from '../window-looks.ts'
 import { placeOverlay, shiftIntoWorkArea } from './overlay-place.ts'
 import { SpacesTrace } from './spaces-trace.ts'
 
@@ -81,9 +82,8 @@ export class OverlayWindow {
     }
     const window = shell.windows.open({
       kind: 'overlay',
-      title: 'Tarvio',
+      ...OVERLAY_LOOK,
       icon: join(shell.app.resourcesFolder, 'icon.icns'),
-      background: '#00000000',
       place: () => placeOverlay(shell.screen),
       devAddress,
       popup: (url, own) => {
