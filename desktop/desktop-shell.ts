@@ -64,6 +64,8 @@ export interface Launch {
 export interface WindowHost {
   /** The app will open a window of this look in a moment: what takes the host long may begin now. */
   expect(look: WindowLook): void
+  /** False: an overlay has a frame and nothing behind it can be seen. The page's root element is then marked `data-framed`. */
+  readonly floatingOverlays: boolean
   open(options: WindowOptions): AppWindow
   /** The open windows, oldest first. */
   all(): AppWindow[]

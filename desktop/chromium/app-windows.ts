@@ -5,6 +5,7 @@ import type { AppWindow, Off, PageCalls, PageFile, WindowHost, WindowLook, Windo
 import type { PageServices } from './app-page.ts'
 import type { AppPage, AppPages, HostDialog } from './app-pages.ts'
 import { ChromiumWindow, groundOf } from './app-window.ts'
+import { isHeadless } from './headless.ts'
 import { askInDialog } from './host-dialog.ts'
 import { readForPage } from './page-requests.ts'
 import type { ChromiumScreen } from './screen.ts'
@@ -21,6 +22,7 @@ type Options = {
 
 /** All windows of the app, and the way to their pages for the system facilities. */
 export class ChromiumWindows implements WindowHost, AppPages {
+  readonly floatingOverlays = isHeadless()
   readonly #options: Options
   readonly #windows: ChromiumWindow[] = []
   readonly #events = new EventEmitter<{ pageLoaded: [page: AppPage]; allClosed: [] }>().setMaxListeners(0)

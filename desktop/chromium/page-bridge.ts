@@ -3,6 +3,7 @@ import { errorMessage } from '../../window-bridge/result.ts'
 import { isNumber, isRecord, isText } from '../../window-bridge/shapes.ts'
 import type { DevTools } from '../desktop-shell.ts'
 import { createBridgeValues } from './bridge-values.ts'
+import { isHeadless } from './headless.ts'
 import type { EditCommand, FromPage, PageSetup, ToPage } from './in-page/page-setup.ts'
 import { cutIntoPieces, joinPieces } from './text-pieces.ts'
 
@@ -67,7 +68,8 @@ export class PageBridge {
     })
 
     const inWorld = (world: PageSetup['world']) => {
-      const setup: PageSetup = { world, origin, role, key: this.#key, platform: process.platform }
+      const { platform } = process
+      const setup: PageSetup = { world, origin, role, key: this.#key, platform, framed: !isHeadless() }
       return `{ const pageSetup = ${JSON.stringify(setup)}; ${script}\n}`
     }
     await Promise.all([

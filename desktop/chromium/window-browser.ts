@@ -7,6 +7,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { DevTools, Rect } from '../desktop-shell.ts'
 import { BrowserProcess } from './browser-process.ts'
 import type { DevToolsConnection } from './devtools-connection.ts'
+import { isHeadless } from './headless.ts'
 import { PAGE_ORIGIN } from './page-requests.ts'
 import { prepareProfile } from './window-profile.ts'
 
@@ -213,11 +214,6 @@ export class WindowBrowser {
     this.#targets.delete(targetId)
     target?.emit('closed')
   }
-}
-
-/** Without a display the windows are as real to the app, only nobody sees them. */
-function isHeadless(): boolean {
-  return process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
 }
 
 /** For browser automation. Whoever reaches the port controls the app, so there is none unless the user asks for it. */

@@ -12,6 +12,7 @@ import { toPlainData } from './plain-data.ts'
 const ATTACHMENT_SCHEME = 'tarvio-attachment'
 
 export class AppWindows implements WindowHost {
+  readonly floatingOverlays = true
   readonly #open = new Map<WebContents, ElectronWindow>()
   readonly #allClosedListeners: (() => void)[] = []
 

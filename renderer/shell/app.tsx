@@ -8,6 +8,7 @@ import { AgentNotifications } from './toasts/agent-notifications.tsx'
 import { UpdateToast } from './toasts/update-toast.tsx'
 import { OverlayWindow } from './window/overlay-window.tsx'
 import './app.css'
+import './framed-window.css'
 
 /** What the overlay window shows. */
 export function App() {

@@ -11,9 +11,12 @@ const SHARED_CHECK_MS = 5_000
 
 type Surroundings = { tarvio: TarvioBridge; sessions: SessionStore; theme: ThemeStore }
 
-/** For as long as the page lives. What cannot be learnt now is brought by the next push. */
-export function followMainProcess({ tarvio, sessions, theme }: Surroundings): void {
-  followTabEvents(tarvio, sessions)
+/**
+ * For as long as the page lives. What cannot be learnt now is brought by the next push. Returns what is to be done when the
+ * page goes.
+ */
+export function followMainProcess({ tarvio, sessions, theme }: Surroundings): () => void {
+  const handOnText = followTabEvents(tarvio, sessions)
   followTabHealth(tarvio, sessions)
   void sessions.getState().registerFirstTab()
   void sessions.getState().reopenRunning()
@@ -24,6 +27,10 @@ export function followMainProcess({ tarvio, sessions, theme }: Surroundings): vo
   tarvio.onMainChatSystemMessage(({ agentName, content }) =>
     sessions.getState().addSystemMessage(agentName ? `[${agentName}] ${content}` : content),
   )
+  return () => {
+    handOnText()
+    sessions.getState().persistAll()
+  }
 }
 
 /** Asks quietly, because not every service that can be asked is there in every version of the app. */

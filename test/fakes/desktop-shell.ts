@@ -125,6 +125,7 @@ export class FakeApp implements AppHost {
 }
 
 export class FakeWindows implements WindowHost {
+  floatingOverlays = true
   readonly opened: FakeWindow[] = []
   pageCalls: PageCalls | null = null
   attachments: ((url: string) => Promise<PageFile>) | null = null

@@ -7,7 +7,8 @@ import { offerTextMenu } from './text-menu.ts'
 declare const callApp: (call: string) => void
 declare const callHost: (told: string) => void
 
-export function startHostWorld({ key }: PageSetup) {
+export function startHostWorld({ key, framed }: PageSetup) {
+  if (framed) markFrame()
   Object.assign(globalThis, { tellHost, ...relayCalls(key), ...keepHandedFiles(key) })
   reportWindowState()
   reportDisplayChanges()
@@ -45,6 +46,12 @@ function keepHandedFiles(key: string) {
       return file
     },
   }
+}
+
+/** Before the page's own code runs, but not before there is an element to mark. */
+function markFrame() {
+  const mark = () => document.documentElement.toggleAttribute('data-framed', true)
+  document.addEventListener('readystatechange', mark, { once: true })
 }
 
 function reportWindowState() {

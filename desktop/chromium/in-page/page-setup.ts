@@ -10,6 +10,8 @@ export interface PageSetup {
   /** Begins the names of the events between the two worlds, and marks byte buffers. */
   key: string
   platform: string
+  /** The window has a title bar, and nothing behind it can be seen. */
+  framed: boolean
   /** A page of the app, or a dialog of the host itself. */
   role: 'app' | 'dialog'
 }

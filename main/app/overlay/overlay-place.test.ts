@@ -26,7 +26,7 @@ for (const { pointer, at, place } of places) {
     const screen = new FakeScreen()
     screen.connected = displays
     screen.pointerAt = at
-    assert.deepEqual(placeOverlay(screen), { ...place, width: 1200, height: 880 })
+    assert.deepEqual(placeOverlay(screen, true), { ...place, width: 1200, height: 880 })
   })
 }
 

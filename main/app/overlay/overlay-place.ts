@@ -2,19 +2,22 @@
 import type { Display, Point, Rect, ScreenHost } from '../../../desktop/desktop-shell.ts'
 import { nearestDisplay } from '../nearest-display.ts'
 
-const OVERLAY_WIDTH = 1200
-const OVERLAY_HEIGHT = 880
+/** Most of it is see-through. */
+const FLOATING_OVERLAY = { width: 1200, height: 880 }
+/** With a frame around it, it is no larger than a chat needs. */
+const FRAMED_OVERLAY = { width: 560, height: 760 }
 const OVERLAY_BOTTOM_MARGIN = 24
 const CONTENT_LEFT_MARGIN = 28
 
 /** At the bottom centre of the display under the pointer. */
-export function placeOverlay(screen: ScreenHost): Rect {
+export function placeOverlay(screen: ScreenHost, floats: boolean): Rect {
   const { workArea } = nearestDisplay(screen.displays(), screen.pointer())
+  const { width, height } = floats ? FLOATING_OVERLAY : FRAMED_OVERLAY
   return {
-    x: workArea.x + Math.round((workArea.width - OVERLAY_WIDTH) / 2),
-    y: workArea.y + workArea.height - OVERLAY_HEIGHT - OVERLAY_BOTTOM_MARGIN,
-    width: OVERLAY_WIDTH,
-    height: OVERLAY_HEIGHT,
+    x: workArea.x + Math.round((workArea.width - width) / 2),
+    y: workArea.y + workArea.height - height - OVERLAY_BOTTOM_MARGIN,
+    width,
+    height,
   }
 }
 

@@ -48,6 +48,19 @@ test('a toggle hides the overlay where it is, and shows it on the display under 
   assert.equal(window.pushed.at(-1)?.channel, 'tarvio:window-shown')
 })
 
+test('an overlay with a frame opens no larger than a chat needs, and stays where the user has put it', () => {
+  const { overlay, shell } = createAppWindows()
+  shell.windows.floatingOverlays = false
+  overlay.createMainWindow()
+  const window = shell.windows.latest
+  window.load()
+  assert.deepEqual(window.bounds(), { x: 680, y: 296, width: 560, height: 760 })
+  window.moveTo(-20, 900)
+  overlay.clampWindowToWorkArea({ x: 12, y: 12, width: 536, height: 736 })
+  overlay.revealWindow('test', { reposition: true })
+  assert.deepEqual(window.bounds(), { x: -20, y: 900, width: 560, height: 760 })
+})
+
 const closings = [
   { when: 'only hides it', isQuitting: false, staysReachable: true, gone: false },
   { when: 'closes it while the app quits', isQuitting: true, staysReachable: true, gone: true },

@@ -84,7 +84,7 @@ export class OverlayWindow {
       kind: 'overlay',
       ...OVERLAY_LOOK,
       icon: join(shell.app.resourcesFolder, 'icon.icns'),
-      place: () => placeOverlay(shell.screen),
+      place: () => placeOverlay(shell.screen, shell.windows.floatingOverlays),
       devAddress,
       popup: (url, own) => {
         if (isSignInProviderUrl(url) || isBlankPopupUrl(url)) return signInPopupWindowOptions()
@@ -164,19 +164,23 @@ export class OverlayWindow {
     else onceLoaded(window, () => start('did-finish-load'))
   }
 
+  /** One with a frame stays where the user has put it. */
   moveOverlayToCursorDisplay(cause = 'reveal') {
+    const { screen, windows } = this.#dependencies.shell
+    if (!windows.floatingOverlays) return
     this.#trace?.logMove(cause)
-    const { x, y } = placeOverlay(this.#dependencies.shell.screen)
+    const { x, y } = placeOverlay(screen, true)
     this.mainWindow?.moveTo(x, y)
   }
 
   /** `content` is what the page shows, relative to the window. */
   clampWindowToWorkArea(content: ContentBounds) {
     const window = this.mainWindow
-    if (!window) return
+    const { screen, windows } = this.#dependencies.shell
+    if (!window || !windows.floatingOverlays) return
     const { x, y } = window.bounds()
     const onScreen = { ...content, x: x + content.x, y: y + content.y }
-    const shift = shiftIntoWorkArea(onScreen, this.#dependencies.shell.screen.displays())
+    const shift = shiftIntoWorkArea(onScreen, screen.displays())
     if (shift.x !== 0 || shift.y !== 0) window.moveTo(x + shift.x, y + shift.y)
   }
 

@@ -1,5 +1,6 @@
 import { ClosableTabs, IconButton, icons, Still } from '../../kit/index.ts'
 import { SettingsPopover } from '../../settings/settings-popover.tsx'
+import { isFramed } from '../../shell/window/framed.ts'
 import { useSessionStore } from '../../stores.ts'
 import { ActivityIcon } from './activity-icon.tsx'
 import { HistoryPicker } from './history-picker.tsx'
@@ -9,6 +10,8 @@ export function TabStrip() {
   const tabs = useSessionStore((state) => state.tabs)
   const activeTabId = useSessionStore((state) => state.activeTabId)
   const { selectTab, createTab, closeTab } = useSessionStore.getState()
+  /** The active tab folds the chat away to show what lies behind the window, if that can be seen. */
+  const select = (id: string) => (id === activeTabId && isFramed() ? undefined : selectTab(id))
   return (
     <Still className="tab-strip">
       <ClosableTabs
@@ -20,7 +23,7 @@ export function TabStrip() {
           unread: tab.hasUnread && tab.id !== activeTabId,
         }))}
         activeId={activeTabId}
-        onSelect={selectTab}
+        onSelect={select}
         onClose={closeTab}
       />
       <IconButton place="header" icon={icons.add} label="New tab" onClick={createTab} />

@@ -1,5 +1,6 @@
 /** Where the page draws something. The components of the kit mark their surfaces, each by its whole rectangle. */
 import type { ContentBounds } from '../../../window-bridge/overlay.ts'
+import { isFramed } from './framed.ts'
 
 const HIT_AREA = '[data-tarvio-hitbox]'
 const EDITABLE = 'input, textarea, select, [contenteditable]'
@@ -50,8 +51,9 @@ export function hasFocusedEditableElement(): boolean {
   return document.hasFocus() && (document.activeElement?.matches(EDITABLE) ?? false)
 }
 
-/** A press moves the window where it hits a surface and nothing on it that has a use for the press. */
+/** A press moves a window without a frame where it hits a surface and nothing on it that has a use for the press. */
 export function movesWindow(press: Event): boolean {
+  if (isFramed()) return false
   const pressed = press.composedPath().filter((target) => target instanceof Element)
   return pressed.some((element) => element.matches(HIT_AREA)) && !pressed.some((element) => element.matches(STILL))
 }
