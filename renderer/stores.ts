@@ -77,7 +77,8 @@ export const useLaunchAtLogin = createLaunchAtLogin(tarvio.autoLaunch)
 
 /** The overlay's page calls it once. */
 export function startOverlay() {
-  followMainProcess({ tarvio, sessions: useSessionStore, theme: useThemeStore })
+  const leave = followMainProcess({ tarvio, sessions: useSessionStore, theme: useThemeStore })
+  addEventListener('pagehide', leave)
   void useLocalModels.getState().fetchLocalModels()
 }
 

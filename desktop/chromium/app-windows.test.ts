@@ -227,3 +227,12 @@ test('a right click offers to edit the text, and never the menu of the browser',
   for (const key of ['ArrowDown', 'Enter']) await devtools.send('Input.dispatchKeyEvent', { type: 'keyDown', key }) // Cut
   assert.deepEqual(await inPage(window, `[wasKept, document.querySelector('textarea').value]`), [true, ''])
 })
+
+test('a page can still save what it knows when the app ends', async () => {
+  const window = await windows.openLoaded()
+  await inPage(window, `addEventListener('pagehide', () => tarvio.openExternal('last words'))`)
+  const savedAfterClosing: boolean[] = []
+  answer = () => savedAfterClosing.push(window.gone)
+  await windows.closeAll()
+  assert.equal(savedAfterClosing[0], false)
+})

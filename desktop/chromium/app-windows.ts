@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import type { AppWindow, Off, PageCalls, PageFile, WindowHost, WindowLook, WindowOptions } from '../desktop-shell.ts'
 import type { PageServices } from './app-page.ts'
 import type { AppPage, AppPages, HostDialog } from './app-pages.ts'
@@ -10,6 +11,8 @@ import { askInDialog } from './host-dialog.ts'
 import { readForPage } from './page-requests.ts'
 import type { ChromiumScreen } from './screen.ts'
 import type { WindowBrowser } from './window-browser.ts'
+
+const LONGEST_SAVING_MS = 500
 
 type Options = {
   browser: WindowBrowser
@@ -84,8 +87,15 @@ export class ChromiumWindows implements WindowHost, AppPages {
 
   /** Resolves when the browser has saved the pages' data. */
   async closeAll(): Promise<void> {
+    await this.#letPagesSave()
     for (const window of this.all()) window.destroy()
     await this.#options.browser.close()
+  }
+
+  /** The browser tells a page of its end only when the window has gone, and with it the page's way to the app. */
+  async #letPagesSave() {
+    const told = this.#windows.map(({ page }) => page?.evaluate("dispatchEvent(new Event('pagehide'))"))
+    await Promise.race([Promise.allSettled(told), delay(LONGEST_SAVING_MS)])
   }
 
   current(): AppPage | null {

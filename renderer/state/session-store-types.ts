@@ -123,6 +123,8 @@ export type ConversationActions = {
   /** For the start of the page: nobody could see or stop a run that goes on from before it was loaded anew. */
   reopenRunning(): Promise<void>
   loadPersistedConversations(): Promise<void>
+  /** For the end of the page: stores at once what has changed in any tab. */
+  persistAll(): void
 }
 
 /** The panels beside the card, of which one is open at a time, and the two popovers. */

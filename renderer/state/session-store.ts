@@ -42,6 +42,7 @@ export function createSessionStore({ tarvio, activeOrgId, runCompleted }: Depend
       resumeSession: loader.resumeSession,
       reopenRunning: loader.reopenRunning,
       loadPersistedConversations: loader.loadPersistedConversations,
+      persistAll: saver.persistAll,
       ...CLOSED_PANEL_STATE,
       ...createPanelActions(access, tarvio),
       ...INITIAL_CONTEXTS,

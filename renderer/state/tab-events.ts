@@ -5,19 +5,25 @@
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import type { SessionStore } from './session-store.ts'
 
-type Frames = { request: (run: () => void) => number; cancel: (frame: number) => void }
+/** A hidden window draws no frames, and what is said meanwhile has to be stored all the same. */
+const LONGEST_FRAME_MS = 250
 
-const SCREEN_FRAMES: Frames = {
-  request: (run) => requestAnimationFrame(run),
-  cancel: (frame) => cancelAnimationFrame(frame),
+function waitForScreen(run: () => void) {
+  const runOnce = () => {
+    cancelAnimationFrame(frame)
+    clearTimeout(timer)
+    run()
+  }
+  const frame = requestAnimationFrame(runOnce)
+  const timer = setTimeout(runOnce, LONGEST_FRAME_MS)
 }
 
-/** Returns the function that ends it. */
-export function followTabEvents(tarvio: TarvioBridge, store: SessionStore, frames = SCREEN_FRAMES): () => void {
+/** For as long as the page lives. Returns the function that hands on at once what waits for the next frame. */
+export function followTabEvents(tarvio: TarvioBridge, store: SessionStore, waitForFrame = waitForScreen): () => void {
   const { handleNormalizedEvent, handleError, handleStatusChange } = store.getState()
   /** By tab, in the order in which the tabs began to wait. */
   const waitingText = new Map<string, string>()
-  let frame: number | undefined
+  let isFrameAwaited = false
 
   function handOn(tabId: string) {
     const text = waitingText.get(tabId)
@@ -27,35 +33,30 @@ export function followTabEvents(tarvio: TarvioBridge, store: SessionStore, frame
   }
 
   function handOnAll() {
-    frame = undefined
+    isFrameAwaited = false
     for (const tabId of waitingText.keys()) handOn(tabId)
   }
 
-  const subscriptions = [
-    tarvio.onEvent((tabId, event) => {
-      if (event.type === 'text_chunk') {
-        waitingText.set(tabId, (waitingText.get(tabId) ?? '') + event.text)
-        frame ??= frames.request(handOnAll)
-        return
-      }
-      handOn(tabId)
-      handleNormalizedEvent(tabId, event)
-    }),
-    tarvio.onError((tabId, error) => {
-      handOn(tabId)
-      handleError(tabId, error)
-    }),
-    tarvio.onTabStatusChange((tabId, status) => {
-      handOn(tabId)
-      handleStatusChange(tabId, status)
-    }),
-    tarvio.onSkillStatus(({ state, name, error }) => {
-      if (state === 'failed') console.warn(`[Tarvio] Skill install failed: ${name} — ${error}`)
-    }),
-  ]
-  return () => {
-    for (const unsubscribe of subscriptions) unsubscribe()
-    if (frame !== undefined) frames.cancel(frame)
-    waitingText.clear()
-  }
+  tarvio.onEvent((tabId, event) => {
+    if (event.type === 'text_chunk') {
+      waitingText.set(tabId, (waitingText.get(tabId) ?? '') + event.text)
+      if (!isFrameAwaited) waitForFrame(handOnAll)
+      isFrameAwaited = true
+      return
+    }
+    handOn(tabId)
+    handleNormalizedEvent(tabId, event)
+  })
+  tarvio.onError((tabId, error) => {
+    handOn(tabId)
+    handleError(tabId, error)
+  })
+  tarvio.onTabStatusChange((tabId, status) => {
+    handOn(tabId)
+    handleStatusChange(tabId, status)
+  })
+  tarvio.onSkillStatus(({ state, name, error }) => {
+    if (state === 'failed') console.warn(`[Tarvio] Skill install failed: ${name} — ${error}`)
+  })
+  return handOnAll
 }

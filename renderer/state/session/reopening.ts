@@ -17,7 +17,7 @@ import type { ConversationSaver } from './saving.ts'
 const HYDRATION_DELAY_MS = 100
 const RECENT_CONVERSATIONS = 10
 
-export class ConversationLoader implements ConversationActions {
+export class ConversationLoader implements Omit<ConversationActions, 'persistAll'> {
   readonly #access: SessionAccess
   readonly #tarvio: TarvioBridge
   readonly #saver: ConversationSaver

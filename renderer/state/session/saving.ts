@@ -47,6 +47,10 @@ export class ConversationSaver {
     this.#save(tabId)
   }
 
+  persistAll = (): void => {
+    for (const { id } of this.#access.getState().tabs) this.#save(id)
+  }
+
   #save(tabId: string): void {
     const tab = findTab(this.#access, tabId)
     if (!tab?.messages.length) return

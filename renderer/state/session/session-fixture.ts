@@ -33,16 +33,9 @@ export function openOverlay(answers: Record<string, unknown> = {}) {
   const tarvio = createTarvioBridge(link)
   const store = createSessionStore({ tarvio, activeOrgId: () => null, runCompleted() {} })
   let drawFrame: (() => void) | undefined
-  const frames = {
-    request(run: () => void) {
-      drawFrame = run
-      return 1
-    },
-    cancel() {
-      drawFrame = undefined
-    },
-  }
-  followTabEvents(tarvio, store, frames)
+  followTabEvents(tarvio, store, (run) => {
+    drawFrame = run
+  })
 
   const tab = () => store.getState().tabs.find(({ id }) => id === store.getState().activeTabId)!
   const read = (message: TabMessage) => messageText(message)(store.getState())
