@@ -59,6 +59,7 @@ export class ChromiumWindow implements AppWindow {
   #loaded = false
   #wasReady = false
   #visible = true
+  #movedWhileHidden = false
   #focused = false
 
   constructor(id: number, options: WindowOptions, surroundings: WindowSurroundings) {
@@ -103,13 +104,15 @@ export class ChromiumWindow implements AppWindow {
     const { width, height } = this.#bounds
     this.#bounds = { ...this.#surroundings.screen.keepTitleBarInReach({ x, y, width, height }), width, height }
     if (this.#visible) this.#place()
+    else this.#movedWhileHidden = true
   }
 
   show() {
     if (this.#gone) return
     if (!this.#visible) {
       this.#arrange({ windowState: 'normal' })
-      this.#place() // it may have been moved while it was hidden
+      if (this.#movedWhileHidden) this.#place()
+      this.#movedWhileHidden = false
     }
     this.#inTurn(({ target }) => target.page.send('Page.bringToFront'))
     this.#setVisible(true)
@@ -231,8 +234,9 @@ export class ChromiumWindow implements AppWindow {
       const { bounds } = await target.browser.send('Browser.getWindowBounds', { windowId })
       if (this.#unsettledMoves > 0) return
       const { left: x, top: y, width, height, windowState } = bounds
-      this.#bounds = { x, y, width, height }
-      this.#setVisible(windowState !== 'minimized')
+      const isMinimized = windowState === 'minimized'
+      if (!isMinimized) this.#bounds = { x, y, width, height } // else they are not those that it comes back to
+      this.#setVisible(!isMinimized)
     })
   }
 
