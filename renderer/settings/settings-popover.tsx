@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { Avatar, IconButton, icons, Menu, MenuDivider, MenuRow, OneLine, usePopUp } from '../kit/index.ts'
+import { canChatBeWider } from '../shell/window/framed.ts'
 import { signOut } from '../sign-in/sign-out.ts'
 import { useThemeStore } from '../state/theme.ts'
 import { useHostedSignIn, useSessionStore } from '../stores.ts'
@@ -25,12 +26,14 @@ export function SettingsPopover() {
         width={244}
         place={{ side: isExpanded ? 'below' : 'above', align: 'end', gap: 6, room: 380 }}
       >
-        <MenuRow
-          icon={icons.width}
-          label="Full width"
-          switched={expandedUI}
-          onChoose={() => setExpandedUI(!expandedUI)}
-        />
+        {canChatBeWider() && (
+          <MenuRow
+            icon={icons.width}
+            label="Full width"
+            switched={expandedUI}
+            onChoose={() => setExpandedUI(!expandedUI)}
+          />
+        )}
         <MenuRow
           icon={icons.dark}
           label="Dark theme"
