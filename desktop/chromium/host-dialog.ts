@@ -16,7 +16,9 @@ export async function askInDialog(dialog: HostDialog, browser: WindowBrowser, sc
 
   const decision = Promise.withResolvers<unknown>()
   target.on('closed', () => decision.resolve(null))
-  const leaveOpen = over?.on('closed', () => target.close())
+  /** A click on the window that waits hides the dialog behind it. */
+  const raise = () => void target.page.send('Page.bringToFront').catch(() => {}) // it has just been closed
+  const detach = [over?.on('closed', () => target.close()), over?.on('focus', raise)]
   const bridge = new PageBridge({
     page: target.page,
     frameId: target.id,
@@ -43,5 +45,8 @@ export async function askInDialog(dialog: HostDialog, browser: WindowBrowser, sc
     }),
   ])
   await target.page.send('Page.navigate', { url: `${PAGE_ORIGIN}/` })
-  return decision.promise.finally(leaveOpen)
+  raise()
+  return decision.promise.finally(() => {
+    for (const off of detach) off?.()
+  })
 }
