@@ -15,6 +15,7 @@ import { createLaunchAtLogin } from './settings/launch-at-login.ts'
 import { followMainProcess } from './shell/follow-main-process.ts'
 import { createAgentOutcomes } from './shell/toasts/agent-outcomes.ts'
 import { createUpdateOffer } from './shell/toasts/update-offer.ts'
+import { isFramed } from './shell/window/framed.ts'
 import { ClerkSessionBridge } from './sign-in/clerk-session-bridge.ts'
 import { createHostedSignIn, startHostedSignIn } from './sign-in/hosted-sign-in.ts'
 import { createAvailableModels } from './state/available-models.ts'
@@ -80,6 +81,8 @@ export function startOverlay() {
   const leave = followMainProcess({ tarvio, sessions: useSessionStore, theme: useThemeStore })
   addEventListener('pagehide', leave)
   void useLocalModels.getState().fetchLocalModels()
+  // A closed chat shows what is behind the window, and here that is nothing.
+  if (isFramed()) useSessionStore.setState({ isExpanded: true })
 }
 
 /** After the first drawing, which must not wait for the network. */
