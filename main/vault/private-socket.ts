@@ -1,6 +1,7 @@
 /** Listens on a socket that only this user can open. Throws when the path is taken by anything but a crashed run's socket. */
+import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { lstatSync, mkdirSync, statSync, unlinkSync } from 'node:fs'
+import { linkSync, lstatSync, mkdirSync, renameSync, statSync, unlinkSync } from 'node:fs'
 import { connect, type Server } from 'node:net'
 import { dirname } from 'node:path'
 import { errorMessage } from '../../window-bridge/result.ts'
@@ -33,15 +34,27 @@ function isPrivate(path: string): boolean {
 }
 
 async function removeStaleSocket(path: string, log: (message: string) => void) {
-  const existing = lstatSync(path, { throwIfNoEntry: false })
-  if (!existing) return
-  if (!existing.isSocket()) throw new Error(`${path} is not a socket and stays as it is`)
-  if (!(await refusesConnections(path))) throw new Error(`${path} is in use by another process`)
+  const found = lstatSync(path, { bigint: true, throwIfNoEntry: false })
+  if (!found) return
+  if (!found.isSocket()) throw new Error(`${path} is not a socket and stays as it is`)
+  if (!(await refusesConnections(path))) throw inUse(path)
+
+  // Another app may have found the same socket, and replaced it since: moved aside, it is ours alone to look at.
+  const aside = `${path}.${randomUUID()}`
   try {
-    unlinkSync(path)
+    renameSync(path, aside)
+    const isReplaced = lstatSync(aside, { bigint: true }).mtimeNs !== found.mtimeNs
+    if (isReplaced) linkSync(aside, path)
+    unlinkSync(aside)
+    if (!isReplaced) return
   } catch (error) {
-    log(`[vault-rpc] unlink stale socket failed: ${errorMessage(error)}`)
+    return log(`[vault-rpc] unlink stale socket failed: ${errorMessage(error)}`)
   }
+  throw inUse(path)
+}
+
+function inUse(path: string): Error {
+  return new Error(`${path} is in use by another process`)
 }
 
 async function refusesConnections(path: string): Promise<boolean> {

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { existsSync, linkSync, lstatSync, readFileSync, renameSync, unlinkSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:net'
+import { connect, createServer } from 'node:net'
 import { test } from 'node:test'
 import { createTestMemories } from '../memory/memory-fixture.ts'
+import { listenOnPrivateSocket } from './private-socket.ts'
 import { createTestVault, exchange } from './vault-fixture.ts'
 import { VaultRpcClient } from './vault-rpc-client.ts'
 
@@ -103,6 +104,21 @@ test('a socket that a crashed run has left is replaced, and nothing else is', as
   assert.match(logged.at(-1)!, /failed to start: .*vault-mcp\.sock is in use/)
   assert.ok(existsSync(socketPath))
   otherInstance.close()
+})
+
+test('of two apps that start at once after a crash, one serves the vault and the other leaves its socket alone', async (t) => {
+  const { vaultRpc, socketPath } = await createTestVault(t)
+  linkSync(socketPath, `${socketPath}.left`)
+  await vaultRpc.stopVaultRpc()
+  renameSync(`${socketPath}.left`, socketPath)
+
+  const servers = [createServer(), createServer()]
+  const starts = await Promise.allSettled(servers.map((server) => listenOnPrivateSocket(server, socketPath, () => {})))
+  assert.deepEqual(starts.map(({ status }) => status).sort(), ['fulfilled', 'rejected'])
+  const visitor = connect(socketPath)
+  await once(visitor, 'connect')
+  visitor.destroy()
+  for (const server of servers) server.close()
 })
 
 test('a late reply and half a reply spoil no other call', async (t) => {
