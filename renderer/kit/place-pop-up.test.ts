@@ -32,6 +32,12 @@ const places = [
   { rule: 'inside the right edge', place: above, trigger: at(1090, 600), stands: { left: 952 } },
   { rule: 'beside a row', place: beside, trigger: at(400, 100), stands: { left: 504, top: 100 } },
   { rule: 'on the left of a row at the right edge', place: beside, trigger: at(1000, 100), stands: { left: 756 } },
+  {
+    rule: 'partly over a row that is too wide',
+    place: beside,
+    trigger: { left: 150, right: 1000, top: 100, bottom: 124 },
+    stands: { left: 952 },
+  },
   { rule: 'higher than a row at the lower edge', place: beside, trigger: at(400, 800), stands: { top: 512 } },
   {
     rule: 'with its bottom at the row',

@@ -41,11 +41,16 @@ function overTrigger(place: Place, trigger: Edges, popUp: Size, window: Size): P
   return { left: within(MARGIN, left, window.width - MARGIN - popUp.width), ...vertical }
 }
 
-/** On the other side of the trigger where the window ends too soon. */
+/**
+ * On the other side of the trigger where the window ends too soon. With too little room on both, it covers as little of the
+ * trigger as it can.
+ */
 function besideTrigger({ align, gap, shift = 0 }: Place, trigger: Edges, popUp: Size, window: Size): Position {
-  const right = trigger.right + gap
-  const fitsRight = right + popUp.width <= window.width - MARGIN
-  const left = fitsRight ? right : Math.max(MARGIN, trigger.left - gap - popUp.width)
+  const onRight = trigger.right + gap
+  const onLeft = trigger.left - gap - popUp.width
+  const farthestRight = window.width - MARGIN - popUp.width
+  const goesRight = onRight - farthestRight <= Math.max(0, MARGIN - onLeft)
+  const left = within(MARGIN, goesRight ? onRight : onLeft, farthestRight)
 
   const maxHeight = window.height - 2 * MARGIN
   const farthest = window.height - MARGIN - Math.min(popUp.height, maxHeight)
