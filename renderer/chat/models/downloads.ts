@@ -34,7 +34,9 @@ export function describeDownload(progress: Omit<ModelPullProgress, 'modelName'> 
 }
 
 export function describeFailure(error: string): string {
-  return error === 'fetch failed' ? 'Ollama does not answer. Is it running?' : `Download failed: ${error}`
+  return error === 'fetch failed'
+    ? 'This needs Ollama, a free program from ollama.com. Is it installed and running?'
+    : `Download failed: ${error}`
 }
 
 function formatBytes(bytes: number): string {
