@@ -36,7 +36,7 @@ const PARTS = [
 ]
 
 export async function measure(): Promise<Figure[]> {
-  await setUp()
+  setUp()
   const endings: (() => unknown)[] = []
   const context = { after: (run: unknown) => void endings.push(run as () => unknown) } as never
   try {

@@ -23,7 +23,7 @@ const START_WORKER = `{
 }`
 
 export async function measure(): Promise<Figure[]> {
-  await setUp()
+  setUp()
   const endings: (() => unknown)[] = []
   const context: Cleanup = { after: (run) => void endings.push(run) }
   try {

@@ -1,14 +1,18 @@
 /**
  * Builds the window pages and the two scripts that put the window bridge into them, one for each desktop host.
  */
+import { spawnSync } from 'node:child_process'
 import { mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 
 const SOURCES = ['renderer', 'window-bridge', 'desktop', 'vite.config.ts', 'package-lock.json']
 const BUILD_MARK = 'build/.pages-built'
 
-export async function buildPagesIfChanged() {
-  if (changedSince(statSync(BUILD_MARK, { throwIfNoEntry: false })?.mtimeMs ?? 0)) await buildPages()
+/** In a process of its own, whose memory is free again when the pages are built. */
+export function buildPagesIfChanged() {
+  if (!changedSince(statSync(BUILD_MARK, { throwIfNoEntry: false })?.mtimeMs ?? 0)) return
+  const { status } = spawnSync(process.execPath, [import.meta.filename], { stdio: 'inherit' })
+  if (status !== 0) process.exit(1)
 }
 
 async function buildPages() {
@@ -48,3 +52,5 @@ function changedSince(time: number): boolean {
   }
   return SOURCES.some(isNewer)
 }
+
+if (import.meta.main) await buildPages()

@@ -3,6 +3,6 @@ import { spawnSync } from 'node:child_process'
 import { inOwnNetwork } from './own-network.ts'
 import { setUp } from './setup.ts'
 
-await setUp()
+setUp()
 const [command, ...args] = inOwnNetwork([process.execPath, 'test/endurance/run.ts', ...process.argv.slice(2)])
 process.exit(spawnSync(command!, args, { stdio: 'inherit' }).status ?? 1)

@@ -4,9 +4,9 @@ import { existsSync, readFileSync } from 'node:fs'
 import { findInstalledBrowser } from '../desktop/chromium/installed-browser.ts'
 import { buildPagesIfChanged } from './build-pages.ts'
 
-export async function setUp() {
+export function setUp() {
   if (!findInstalledBrowser()) installBrowser()
-  await buildPagesIfChanged()
+  buildPagesIfChanged()
 }
 
 function installBrowser() {

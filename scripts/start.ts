@@ -1,11 +1,9 @@
-import { spawn } from 'node:child_process'
+/** Opens the app in this very process: another one would take time to start, and memory for as long as the app runs. */
+import { resolve } from 'node:path'
 import { setUp } from './setup.ts'
 
-await setUp()
+setUp()
 console.log('Starting Tarvio…')
-const app = spawn(process.execPath, ['--use-system-ca', 'main/index.js', ...process.argv.slice(2)], {
-  stdio: 'inherit',
-})
-process.on('SIGINT', () => {})
-process.on('SIGTERM', () => app.kill('SIGTERM'))
-app.on('exit', (code) => process.exit(code ?? 1))
+process.argv[1] = resolve('main/index.js') // by which the app starts itself again
+delete process.env.NODE_COMPILE_CACHE // or the user's own programs would fill the app's cache
+await import('../main/index.js')

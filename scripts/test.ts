@@ -4,7 +4,7 @@ import { check } from './check.ts'
 import { inOwnNetwork } from './own-network.ts'
 import { setUp } from './setup.ts'
 
-await setUp()
+setUp()
 const quickChecksPassed = await check()
 console.log('Driving the whole app…')
 const oneAtATime = '--test-concurrency=1' // they share the app's fixed ports

@@ -25,7 +25,10 @@ if (!packagesAreInstalled()) {
 
 const [script = '', ...args] = process.argv.slice(2)
 const projectNode = `node_modules/node/bin/node${process.platform === 'win32' ? '.exe' : ''}`
-const child = spawn(projectNode, [script, ...args], { stdio: 'inherit' })
+const child = spawn(projectNode, ['--use-system-ca', script, ...args], {
+  stdio: 'inherit',
+  env: { ...process.env, NODE_COMPILE_CACHE: `${projectFolder}build/node-cache` }, // see main/index.js
+})
 // A Ctrl-C reaches the child by itself; a termination is passed on. Either way this process ends with its child.
 process.on('SIGINT', () => {})
 process.on('SIGTERM', () => child.kill('SIGTERM'))
