@@ -6,7 +6,7 @@ import type { Readable, Writable } from 'node:stream'
 import { DevToolsConnection } from './devtools-connection.ts'
 
 const COMMON_FLAGS = [
-  '--remote-debugging-pipe',
+  '--remote-debugging-pipe=cbor',
   '--no-first-run',
   '--no-default-browser-check',
   '--disable-background-networking',

@@ -5,10 +5,10 @@
 import { EventEmitter } from 'node:events'
 import type { Readable, Writable } from 'node:stream'
 import type { DevTools, Off } from '../desktop-shell.ts'
+import { lengthOfMessage, readMessage, writeMessage } from './devtools-messages.ts'
 
 /** Chromium closes the pipe at the first message above 100 MiB, which would end every window. */
 const LARGEST_MESSAGE = 100 * 1024 * 1024
-const END_OF_MESSAGE = 0
 
 type Message = {
   id?: number
@@ -35,7 +35,11 @@ export class DevToolsConnection {
   readonly #closed = Promise.withResolvers<void>()
   #isClosed = false
   #lastCall = 0
-  #unfinishedMessage: Buffer[] = []
+  /** What has come and was not read yet. */
+  #unread: Buffer[] = []
+  #unreadLength = 0
+  /** Of the message that it begins with; null while that is not known. */
+  #nextLength: number | null = null
 
   constructor(toBrowser: Writable, fromBrowser: Readable) {
     this.#toBrowser = toBrowser
@@ -78,7 +82,7 @@ export class DevToolsConnection {
     const answer = new Promise<object>((resolve, reject) => {
       if (this.#isClosed) return reject(new Error(`${method}: the browser is gone`))
       const id = ++this.#lastCall
-      const message = Buffer.from(`${JSON.stringify({ id, sessionId, method, params })}\0`)
+      const message = writeMessage({ id, sessionId, method, params })
       if (message.length > LARGEST_MESSAGE) return reject(new Error(`${method}: the message is too large`))
       this.#pendingCalls.set(id, { method, sessionId, resolve, reject })
       this.#toBrowser.write(message)
@@ -96,14 +100,28 @@ export class DevToolsConnection {
   }
 
   #read(chunk: Buffer) {
-    let start = 0
-    for (let end = chunk.indexOf(END_OF_MESSAGE); end >= 0; end = chunk.indexOf(END_OF_MESSAGE, start)) {
-      const text = Buffer.concat([...this.#unfinishedMessage, chunk.subarray(start, end)]).toString()
-      this.#unfinishedMessage = []
-      start = end + 1
-      this.#take(JSON.parse(text))
-    }
-    if (start < chunk.length) this.#unfinishedMessage.push(chunk.subarray(start))
+    this.#unread.push(chunk)
+    this.#unreadLength += chunk.length
+    for (let message = this.#nextMessage(); message; message = this.#nextMessage()) this.#take(readMessage(message))
+  }
+
+  /** null until all of it has come. Pieces are put together once, however many there are. */
+  #nextMessage(): Buffer | null {
+    this.#nextLength ??= lengthOfMessage(this.#joinUnread())
+    if (this.#nextLength === null || this.#unreadLength < this.#nextLength) return null
+    const bytes = this.#joinUnread()
+    const message = bytes.subarray(0, this.#nextLength)
+    this.#unread = [bytes.subarray(message.length)]
+    this.#unreadLength -= message.length
+    this.#nextLength = null
+    return message
+  }
+
+  #joinUnread(): Buffer {
+    const [first, ...others] = this.#unread
+    const joined = first && others.length === 0 ? first : Buffer.concat(this.#unread)
+    this.#unread = [joined]
+    return joined
   }
 
   #take({ id, sessionId, method, params, result, error }: Message) {
