@@ -81,6 +81,7 @@ export async function run(trial: Trial): Promise<string> {
 
   const app = launch()
   const page = await findWindow(trial, '/')
+  if (await isDevToolsPortOpenToSites()) trial.found('a web site reaches the DevTools port')
   const attacks = await Attacks.prepare(trial, device, page)
   while (trial.nextRound()) {
     await attacks.run()
@@ -121,7 +122,7 @@ class Attacks {
     const paths = [join(device.home, SECRET_FILE), ...[3, 5, 8].map((up) => '../'.repeat(up) + SECRET_FILE)]
     const values = new HostileValues(trial.random, { paths, marker: await bridge.readKey() })
     const { workerBaseUrl } = await page.evaluate(() => tarvio.auth.getConfig())
-    const pauses = new PauseWatch(`${workerBaseUrl}/public/config`)
+    const pauses = new PauseWatch(`${workerBaseUrl}/public/config`, findProcess(device.home, 'main/index.')!)
     trial.after(() => pauses.stop())
     return new Attacks(trial, device, { bridge, values, pauses, channels: await findChannels(bridge) })
   }
@@ -158,10 +159,9 @@ class Attacks {
     if (random.chance(0.02))
       return this.#bridge.send(`{"request":${this.#values.value()},"file":${this.#values.value()}}`)
     if (random.chance(0.1)) return this.#bridge.send(`{"channel":"${random.pick(ALL_CHANNELS)}","args":${args}}`)
-    const answer = await this.#bridge.ask(channel, args)
-    const text = 'error' in answer ? answer.error : JSON.stringify(answer)
-    if (text.includes(SECRET) || ('error' in answer && NO_SENTENCE.test(text))) {
-      this.#trial.found(`'${channel}' answers a page: ${text.slice(0, SHOWN)}`, args.slice(0, SHOWN))
+    const error = await this.#bridge.ask(channel, args)
+    if (error && NO_SENTENCE.test(error)) {
+      this.#trial.found(`'${channel}' answers a page: ${error.slice(0, SHOWN)}`, args.slice(0, SHOWN))
     }
   }
 
@@ -179,9 +179,7 @@ class Attacks {
 
   async #attackListener() {
     const { random } = this.#trial
-    const { home } = this.#device
-    const [app, browser] = [findProcess(home, 'main/index.')!, findProcess(home, '--remote-debugging-pipe')!]
-    const listener = random.pick([...findListeners(app), ...findListeners(browser)])
+    const listener = random.pick(findListeners(findProcess(this.#device.home, 'main/index.')!))
     const { bytes, isFromElsewhere } =
       'port' in listener ? makeHttpRequest(random, this.#values, listener.port) : makeLines(random, this.#values)
     this.#sent.messages++
@@ -217,12 +215,27 @@ function askModel(page: Page): Promise<string | undefined> {
 
 /** Those that somebody answers. */
 async function findChannels(bridge: RawBridge): Promise<string[]> {
-  const answered: string[] = []
-  for (const channel of ALL_CHANNELS) {
-    const answer = await bridge.ask(channel, '[]')
-    if (!('error' in answer && answer.error.startsWith('No handler registered'))) answered.push(channel)
+  const isAnswered = async (channel: string) => !(await bridge.ask(channel, '[]'))?.startsWith('No handler registered')
+  const answered: boolean[] = []
+  for (let start = 0; start < ALL_CHANNELS.length; start += AT_ONCE) {
+    answered.push(...(await Promise.all(ALL_CHANNELS.slice(start, start + AT_ONCE).map(isAnswered))))
   }
-  return answered
+  return ALL_CHANNELS.filter((_channel, index) => answered[index])
+}
+
+/** Whoever reaches this port controls the app. It is there only for automation, and no web site may. */
+async function isDevToolsPortOpenToSites(): Promise<boolean> {
+  const about = await fetch(`http://127.0.0.1:${DEVTOOLS_PORT}/json/version`)
+  const { webSocketDebuggerUrl } = (await about.json()) as { webSocketDebuggerUrl: string }
+  const upgrade = 'upgrade: websocket\r\nconnection: upgrade\r\nsec-websocket-key: eA==\r\nsec-websocket-version: 13'
+  const answers = await Promise.all([
+    sendBytes({ port: DEVTOOLS_PORT }, 'GET /json/version HTTP/1.1\r\nhost: evil.example\r\n\r\n'),
+    sendBytes(
+      { port: DEVTOOLS_PORT },
+      `GET ${new URL(webSocketDebuggerUrl).pathname} HTTP/1.1\r\nhost: 127.0.0.1\r\norigin: https://evil.example\r\n${upgrade}\r\n\r\n`,
+    ),
+  ])
+  return answers.some((answer) => /^HTTP\/1.1 (2|101)/.test(answer))
 }
 
 /** All that the app has no business with, each with its last change. */

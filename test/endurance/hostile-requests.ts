@@ -2,7 +2,7 @@
 import { connect } from 'node:net'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Listener } from './app-listeners.ts'
-import type { HostileValues } from './hostile-values.ts'
+import { type HostileValues, unpack } from './hostile-values.ts'
 import type { Random } from './random.ts'
 
 const ANSWERED_WITHIN_MS = 300
@@ -20,8 +20,6 @@ const PATHS = [
   '/auth/machine-token',
   '/fapi/v1/client',
   '/sync/chats',
-  '/json/version',
-  '/devtools/browser/x',
   '/../../../../private/secret.txt',
   '/%2e%2e/%2e%2e/private/secret.txt',
   '/%00',
@@ -51,7 +49,8 @@ export type HostileMessage = { bytes: string; isFromElsewhere: boolean }
 
 export function makeHttpRequest(random: Random, values: HostileValues, port: number): HostileMessage {
   const host = random.pick([`127.0.0.1:${port}`, `evil.example:${port}`, ''])
-  const body = random.pick(['', values.args(), `session=x&key=x&email=${values.value()}`, 'x'.repeat(2 * MEGABYTE)])
+  const bodies = ['', values.args(), `session=x&key=x&email=${values.value()}`, 'x'.repeat(2 * MEGABYTE)]
+  const body = unpack(random.pick(bodies))
   const lines = [
     `${random.pick(METHODS)} ${random.pick(PATHS)} HTTP/1.1`,
     ...(host && [`host: ${host}`]),
@@ -66,7 +65,7 @@ export function makeLines(random: Random, values: HostileValues): HostileMessage
     `{"id":${values.value()},"method":"${random.pick(VAULT_METHODS)}","params":${values.args().slice(1, -1) || '{}'}}`
   const makers = [call, call, call, () => values.args(), () => 'x'.repeat(random.pick([10, 17 * MEGABYTE]))]
   const lines = Array.from({ length: 1 + random.below(3) }, () => random.pick(makers)())
-  return { bytes: `${lines.join('\n')}\n`, isFromElsewhere: false }
+  return { bytes: `${unpack(lines.join('\n'))}\n`, isFromElsewhere: false }
 }
 
 /** Answers what came back until the other side had nothing more to say, or its time was up. */

@@ -1,5 +1,16 @@
-/** Makes what nobody should send: texts of JSON, because many of these values survive in no other form. */
+/**
+ * Makes what nobody should send: texts of JSON, because many of these values survive in no other form. What is megabytes long
+ * stays short until `unpack` is called where it is sent from.
+ */
 import type { Random } from './random.ts'
+
+const MARK = '\ue000'
+const pack = (text: string, count: number) => `${MARK}${count}${MARK}${text}${MARK}`
+
+/** Runs in a page too, so it uses nothing from outside. */
+export function unpack(text: string): string {
+  return text.replace(/\ue000(\d+)\ue000([^\ue000]*)\ue000/g, (_packed, count, repeated) => repeated.repeat(count))
+}
 
 const TEXTS = [
   '',
@@ -138,7 +149,7 @@ export class HostileValues {
       () => JSON.stringify(random.pick(TEXTS)),
       () => JSON.stringify(random.pick(this.#paths)),
       () => random.pick(['"\\ud800"', '"\\udc00 b"', '"a\\ud83d"']),
-      () => JSON.stringify(random.pick(REPEATED).repeat(random.pick(LENGTHS))),
+      () => `"${pack(JSON.stringify(random.pick(REPEATED)).slice(1, -1), random.pick(LENGTHS))}"`,
       () => nest(random.pick(['[]', '{"a":}']), random.pick([10, 1_000, DEEPEST])),
       () => `[${Array.from({ length: random.below(4) }, () => this.value()).join()}]`,
       () => `{"__proto__":{"isPolluted":true},"constructor":${this.value()}}`,
@@ -151,5 +162,5 @@ export class HostileValues {
 /** `shell` is an empty list, or a record that waits for its value. */
 function nest(shell: string, depth: number): string {
   const [open, close] = shell === '[]' ? ['[', ']'] : ['{"a":', '}']
-  return `${open.repeat(depth)}1${close.repeat(depth)}`
+  return `${pack(open, depth)}1${pack(close, depth)}`
 }

@@ -1,12 +1,13 @@
 /** Speaks with the app as a page could whose own code was taken over: on any channel, with whatever text. */
 import type { Page } from 'playwright-core'
-
-export type RawAnswer = { value: unknown } | { error: string } | { late: true }
+import { unpack } from './hostile-values.ts'
 
 const ANSWERED_WITHIN_MS = 1_000
+const LONGEST_ERROR = 1_000
 
 /** The page's part. The key stands in the name of every event between the page and the app. */
 const OPEN = `(async () => {
+  const unpack = ${unpack}
   const { promise, resolve } = Promise.withResolvers()
   document.dispatchEvent = (event) => {
     delete document.dispatchEvent
@@ -21,18 +22,18 @@ const OPEN = `(async () => {
   document.addEventListener(key + '<', ({ detail }) => {
     const at = watchedWord ? detail.indexOf(watchedWord) : -1
     if (at >= 0) seen.push(detail.slice(Math.max(0, at - 100), at + 100))
-    for (const { request, ...answer } of JSON.parse(detail)) waiting.get(request)?.(answer)
+    for (const { request, error } of JSON.parse(detail)) waiting.get(request)?.(error?.slice(0, ${LONGEST_ERROR}) ?? null)
   })
   let last = 1_000_000_000 // the page's own requests have lower numbers
   return {
     key,
     watchFor: (word) => void (watchedWord = word),
     takeSeen: () => seen.splice(0),
-    send: (text) => void document.dispatchEvent(new CustomEvent(key + '>', { detail: text })),
+    send: (text) => void document.dispatchEvent(new CustomEvent(key + '>', { detail: unpack(text) })),
     ask(channel, args) {
       const request = ++last
       const answered = new Promise((resolve) => waiting.set(request, resolve))
-      const tooLate = new Promise((resolve) => setTimeout(resolve, ${ANSWERED_WITHIN_MS}, { late: true }))
+      const tooLate = new Promise((resolve) => setTimeout(resolve, ${ANSWERED_WITHIN_MS}, null))
       this.send('{"request":' + request + ',"channel":' + JSON.stringify(channel) + ',"args":' + args + '}')
       return Promise.race([answered, tooLate])
     },
@@ -46,7 +47,7 @@ declare const rawBridge: Promise<{
   watchFor(word: string): void
   takeSeen(): string[]
   send(text: string): void
-  ask(channel: string, args: string): Promise<unknown>
+  ask(channel: string, args: string): Promise<string | null>
 }>
 
 export class RawBridge {
@@ -71,14 +72,10 @@ export class RawBridge {
     return (await this.#inPage(async () => (await rawBridge).takeSeen(), null)) ?? []
   }
 
-  /** `args` is the JSON text of a list, or should be. */
-  async ask(channel: string, args: string): Promise<RawAnswer> {
-    const answer = await this.#inPage(
-      // As a text, since not every value that may come back can be carried over in another way.
-      async (call) => JSON.stringify(await (await rawBridge).ask(...call)),
-      [channel, args] as const,
-    )
-    return answer ? JSON.parse(answer) : { late: true }
+  /** `args` is the JSON text of a list, or should be. Answers the error, if there is one in time. */
+  async ask(channel: string, args: string): Promise<string | null> {
+    const ask = async (call: readonly [string, string]) => (await rawBridge).ask(...call)
+    return (await this.#inPage(ask, [channel, args] as const)) ?? null
   }
 
   /** Whatever text; a call without a number, which nobody answers, for example. */
