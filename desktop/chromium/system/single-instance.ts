@@ -16,7 +16,8 @@ const NOT_A_DATABASE = 26
 /** How long a start waits for an app that is just ending: it no longer listens but still has the lock. */
 const LONGEST_ENDING_MS = 5_000
 const RETRY_MS = 50
-const HAND_OVER_MS = 1_000
+/** On a busy computer it takes long until the other thread runs. */
+const HAND_OVER_MS = 5_000
 /** Systems allow little more for the path of a socket. */
 const LONGEST_SOCKET_PATH = 100
 
