@@ -1,36 +1,33 @@
 /** The quick checks: types, lint and unit tests, side by side. Ends non-zero when one of them fails. */
-import { spawn } from 'node:child_process'
+import { globSync } from 'node:fs'
+import { availableParallelism } from 'node:os'
+import { type Check, runChecks } from './run-checks.ts'
 
 const BIN = 'node_modules/.bin'
-const UNIT_TESTS = '{main,desktop,window-bridge,renderer,scripts}/**/*.test.ts'
+/** So many share a process: neighbours need much the same modules. */
+const TEST_FILES_TOGETHER = 10
 
-const checks = [
-  { name: 'Types', command: `${BIN}/tsc`, args: ['--noEmit'] },
-  { name: 'Types of the pages', command: `${BIN}/tsc`, args: ['--noEmit', '-p', 'renderer'] },
-  { name: 'Lint', command: `${BIN}/biome`, args: ['check', '--error-on-warnings', '.'] },
-  { name: 'Unit tests', command: process.execPath, args: ['--test', '--test-reporter=spec', UNIT_TESTS] },
+const checks: Check[] = [
+  { name: 'Types', command: [`${BIN}/tsc`, '--noEmit'] },
+  { name: 'Types of the pages', command: [`${BIN}/tsc`, '--noEmit', '-p', 'renderer'] },
+  { name: 'Lint', command: [`${BIN}/biome`, 'check', '--error-on-warnings', '.'] },
 ]
 
-export async function check(): Promise<boolean> {
-  const outcomes = await Promise.all(checks.map(run))
-  return outcomes.every(Boolean)
+export function check(): Promise<boolean> {
+  return runChecks([...checks, ...unitTests()], availableParallelism())
 }
 
-/** The output of each check is kept together, and printed whole only where there is something to see. */
-async function run({ name, command, args }: (typeof checks)[number]): Promise<boolean> {
-  const startedAt = performance.now()
-  const child = spawn(command, args, { stdio: ['ignore', 'pipe', 'pipe'] })
-  const output: Buffer[] = []
-  child.stdout.on('data', (piece) => output.push(piece))
-  child.stderr.on('data', (piece) => output.push(piece))
-  const passed = await new Promise<boolean>((resolve) => child.on('close', (code) => resolve(code === 0)))
-
-  const text = Buffer.concat(output).toString()
-  const seconds = ((performance.now() - startedAt) / 1_000).toFixed(1)
-  console.log(`${passed ? '✔' : '✘'} ${name} (${seconds} s)`)
-  if (!passed) console.log(text)
-  else if (name === 'Unit tests') console.log(text.slice(text.lastIndexOf('ℹ tests')).trimEnd())
-  return passed
+function unitTests(): Check[] {
+  const files = globSync('{main,desktop,window-bridge,renderer,scripts}/**/*.test.ts')
+    .filter((file) => !file.endsWith('.browser.test.ts'))
+    .sort()
+  const groups = Array.from({ length: Math.ceil(files.length / TEST_FILES_TOGETHER) }, (_, index) =>
+    files.slice(index * TEST_FILES_TOGETHER, (index + 1) * TEST_FILES_TOGETHER),
+  )
+  return groups.map((group) => ({
+    name: `${group[0]} …`,
+    command: [process.execPath, '--test-reporter=spec', 'scripts/run-test-files.ts', ...group],
+  }))
 }
 
 if (import.meta.main) process.exit((await check()) ? 0 : 1)

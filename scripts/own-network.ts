@@ -9,6 +9,6 @@ export function inOwnNetwork(command: string[]): string[] {
   return ['unshare', '--net', 'sh', '-c', 'ip link set lo up && exec "$@"', 'sh', ...command]
 }
 
-function canHaveOwnNetwork(): boolean {
+export function canHaveOwnNetwork(): boolean {
   return process.platform === 'linux' && spawnSync('unshare', ['--net', 'ip', 'link', 'set', 'lo', 'up']).status === 0
 }

@@ -1,14 +1,19 @@
-/** Everything that must hold before a change lands: the quick checks, then the whole app driven in a real browser. */
-import { spawnSync } from 'node:child_process'
+/** Everything that must hold before a change lands: the quick checks, then what needs a real browser. */
+import { globSync } from 'node:fs'
+import { availableParallelism } from 'node:os'
 import { check } from './check.ts'
-import { inOwnNetwork } from './own-network.ts'
+import { canHaveOwnNetwork, inOwnNetwork } from './own-network.ts'
+import { type Check, runChecks } from './run-checks.ts'
 import { setUp } from './setup.ts'
 
 setUp()
 const quickChecksPassed = await check()
 console.log('Driving the whole app…')
-const oneAtATime = '--test-concurrency=1' // they share the app's fixed ports
-const appTests = [process.execPath, '--test', oneAtATime, '--test-reporter=spec', 'test/app/**/*.test.ts']
-const [command, ...args] = inOwnNetwork(appTests)
-const wholeApp = spawnSync(command!, args, { stdio: 'inherit' })
-process.exit(quickChecksPassed && wholeApp.status === 0 ? 0 : 1)
+const browserTests = globSync(['test/app/**/*.test.ts', 'desktop/**/*.browser.test.ts']).sort().reverse()
+const checks = browserTests.map(
+  (file): Check => ({ name: file, command: inOwnNetwork([process.execPath, '--test-reporter=spec', file]) }),
+)
+// Without a network of their own they would share the app's fixed ports.
+const atOnce = canHaveOwnNetwork() ? Math.ceil(availableParallelism() / 2) : 1
+const browserTestsPassed = await runChecks(checks, atOnce)
+process.exit(quickChecksPassed && browserTestsPassed ? 0 : 1)

@@ -25,7 +25,9 @@ const numbers = (count: number) => Array.from({ length: count }, (_, number) => 
 test('many batches reach the file in order, and the last lines without a further call', async () => {
   const messages = numbers(64 * 50 + 1)
   for (const message of messages) writer.log('main', message)
-  await wait(600)
+  const deadline = Date.now() + 10_000
+  const isWritten = () => existsSync(writer.path) && loggedMessages().length === messages.length
+  while (!isWritten() && Date.now() < deadline) await wait(20)
   assert.deepEqual(loggedMessages(), messages)
 })
 

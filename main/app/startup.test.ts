@@ -23,6 +23,7 @@ for (const { mode, windows } of [
   test(`with every other service broken, ${mode} mode still starts and opens ${windows} windows`, async (t) => {
     const folder = mkdtempSync(join(tmpdir(), 'tarvio-start-'))
     t.after(() => rmSync(folder, { recursive: true }))
+    t.mock.timers.enable({ apis: ['setInterval'] }) // what the app repeats would outlive the test
     const shell = new FakeDesktopShell()
     shell.app.userDataFolder = folder
     shell.app.start()

@@ -5,7 +5,7 @@ import { cutIntoPieces } from '../../desktop/chromium/text-pieces.ts'
 import type { Cleanup } from './device.ts'
 
 export const DEVTOOLS_PORT = 9_333
-const LONGEST_WAIT_MS = 20_000
+const LONGEST_WAIT_MS = 60_000
 
 /** Waits until this is the app's only window, or one of these. */
 export async function findWindow(t: Cleanup, ...addresses: string[]): Promise<Page> {

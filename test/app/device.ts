@@ -7,7 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { newOnboardingState } from '../../window-bridge/onboarding-defaults.ts'
 
 export const TARVIO = join(import.meta.dirname, '../../bin/tarvio')
-const LONGEST_WAIT_MS = 20_000
+const LONGEST_WAIT_MS = 60_000
 
 /** Runs what it is given at its end, as a test does. */
 export type Cleanup = { after(run: () => unknown): void }

@@ -65,7 +65,7 @@ const jobOf = (runner: BootstrapJobRunner, id: BootstrapJobId) =>
   runner.getSnapshot().jobs.find((job) => job.id === id)!
 
 async function until(condition: () => boolean) {
-  const endsAt = Date.now() + 5_000
+  const endsAt = Date.now() + 30_000
   while (!condition()) {
     assert.ok(Date.now() < endsAt, 'did not happen in time')
     await new Promise(setImmediate)

@@ -1,0 +1,25 @@
+/**
+ * Runs test files one after another in this process: `node scripts/run-test-files.ts <file> …`. With a process for each,
+ * most of the time would go into starting Node and loading the same modules. Each file is a suite of its own, so that its
+ * hooks are only its own, and what it changed in the process is put back after it.
+ */
+import { resolve } from 'node:path'
+import { after, mock, suite } from 'node:test'
+import { pathToFileURL } from 'node:url'
+
+const environment = { ...process.env }
+const untilTheEnd = setInterval(() => {}, 60_000) // nothing else may keep the process alive while a test waits
+
+for (const file of process.argv.slice(2)) {
+  await suite(file, async () => {
+    after(putBack)
+    await import(pathToFileURL(resolve(file)).href)
+  })
+}
+clearInterval(untilTheEnd)
+
+function putBack() {
+  mock.reset()
+  for (const name of Object.keys(process.env)) if (!(name in environment)) delete process.env[name]
+  Object.assign(process.env, environment)
+}
