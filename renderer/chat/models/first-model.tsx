@@ -4,7 +4,7 @@ import type { ProviderModel } from '../../../window-bridge/providers.ts'
 import { Button, EmptyState, icons } from '../../kit/index.ts'
 import { answerOf } from '../../state/session/bridge-answer.ts'
 import { activeTab } from '../../state/session-selectors.ts'
-import { useAvailableModels, useSessionStore } from '../../stores.ts'
+import { modelChoice, useAvailableModels, useSessionStore } from '../../stores.ts'
 import { AddModels } from './add-models.tsx'
 import { cliOfMode } from './coding-clis.ts'
 
@@ -48,7 +48,7 @@ export function FirstModel() {
           }
         />
       )}
-      <AddModels open={isAddingApi} onClose={() => setAddingApi(false)} />
+      <AddModels open={isAddingApi} onClose={() => setAddingApi(false)} onAdded={modelChoice.dropUnserved} />
     </>
   )
 }

@@ -108,6 +108,16 @@ test('the choice that a user makes during the start stays', async () => {
   assert.equal(chosen(), 'glm-5:cloud')
 })
 
+test('a model that nobody serves makes way for the first that the user connects', async () => {
+  const { choice, chosen } = start({ models: [own('m')] })
+  choice.pick({ chatMode: 'chat', modelId: 'glm-5:cloud' })
+  choice.dropUnserved()
+  await choice.chooseDefault(new AbortController().signal)
+  assert.equal(chosen(), 'm')
+  choice.dropUnserved()
+  assert.equal(chosen(), 'm')
+})
+
 test('a CLI keeps its model when a chat model takes over, and the other way round', () => {
   const { choice, sessions, chosen, shown } = start({})
   choice.pick({ chatMode: 'code', modelId: 'haiku' })

@@ -39,6 +39,12 @@ export function createModelChoice({ bridge, sessions, models, cliAccounts }: Dep
   return {
     cliAccounts,
     pick,
+    /** Makes way for the default where nobody serves the chosen model, so that no prompt could be answered. */
+    dropUnserved() {
+      const { preferredModel, setPreferredModel } = sessions.getState()
+      const isServed = models.getState().models.some(({ id }) => id === preferredModel)
+      if (preferredModel !== null && !isServed) setPreferredModel(null)
+    },
     /** Gives way to whatever the user or a synced setting chooses meanwhile. */
     async chooseDefault(signal: AbortSignal) {
       const isSettled = () => signal.aborted || isBackendChosen(sessions.getState())
