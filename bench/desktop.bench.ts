@@ -16,11 +16,17 @@ const START_WORKER = `{
   const worker = new Worker(URL.createObjectURL(new Blob(['onmessage = () => postMessage(true)'])))
   const waiting = []
   worker.onmessage = () => waiting.shift()()
-  globalThis.askWorker = () => new Promise((answer) => {
+  globalThis.askWorker = (text) => new Promise((answer) => {
     waiting.push(answer)
-    worker.postMessage(true)
+    worker.postMessage(text)
   })
 }`
+const LONG_TEXT = 1_000_000
+const TEXTS = {
+  'a program': 'if (name === "a") {\n  list.push("b")\n}\n',
+  Chinese: '这是一个很长的文本。',
+  emoji: '😀🎉 ok ',
+}
 
 export async function measure(): Promise<Figure[]> {
   setUp()
@@ -37,7 +43,7 @@ export async function measure(): Promise<Figure[]> {
     }
     let bridge: Figure[] = []
     await launchApp(device, async (page) => {
-      bridge = await measureBridge(page)
+      bridge = [...(await measureBridge(page)), ...(await measureTexts(page))]
     })
     const launch = { figure: 'launch to a usable window', measured: medianOf(launches.app) }
     const yardstick = 'the same browser opening an empty page'
@@ -115,4 +121,19 @@ async function measureBridge(page: Page): Promise<Figure[]> {
     { figure: '1,000 requests of a page, one by one', measured: app!, yardstick, yardstickMeasured: worker! },
     { figure: '10,000 requests of a page at once', measured: appAtOnce!, yardstick, yardstickMeasured: workerAtOnce! },
   ]
+}
+
+async function measureTexts(page: Page): Promise<Figure[]> {
+  const figures: Figure[] = []
+  for (const [name, text] of Object.entries(TEXTS)) {
+    await page.evaluate(`{ globalThis.text = ${JSON.stringify(text)}.repeat(${LONG_TEXT / text.length}) }`)
+    const [toApp, toWorker] = await timeInTurns(
+      5,
+      () => page.evaluate(`tarvio.chatUpdateConversationTitle('none', text)`),
+      () => page.evaluate('askWorker(text).then(() => {})'),
+    )
+    const figure = `${LONG_TEXT} characters of ${name} from a page`
+    figures.push({ figure, measured: toApp!, yardstick: 'to a worker of the page', yardstickMeasured: toWorker! })
+  }
+  return figures
 }
