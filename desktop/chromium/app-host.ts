@@ -7,6 +7,8 @@ import type { ChromiumWindows } from './app-windows.ts'
 import { claimUrlScheme, type SingleInstance } from './system/index.ts'
 import type { WindowBrowser } from './window-browser.ts'
 
+const ICON = 'renderer/onboarding/pictures/tarvio-logo-large.png'
+
 type Parts = {
   appFolder: string
   life: AppLife
@@ -37,7 +39,7 @@ export function createAppHost({ appFolder, life, windows, browser, instance }: P
     onActivate: () => {},
     holdSingleInstance: () => instance.hold(),
     onSecondInstance: (run) => instance.onSecondInstance(run),
-    claimScheme: (scheme) => claimUrlScheme(scheme, selfCommand([])),
+    claimScheme: (scheme) => claimUrlScheme(scheme, selfCommand([]), join(appFolder, ICON)),
     onOpenUrl: () => {}, // an address arrives as an argument of a second start
     selfCommand,
     scriptCommand: (script, args) => launchNode([script, ...args]),

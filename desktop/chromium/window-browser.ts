@@ -11,8 +11,10 @@ import { isHeadless } from './headless.ts'
 import { PAGE_ORIGIN } from './page-requests.ts'
 import { prepareProfile } from './window-profile.ts'
 
+/** By this, task bars tell the windows from those of the user's own browser. */
+export const WINDOW_CLASS = 'Tarvio'
 const FLAGS = [
-  '--class=Tarvio', // or task bars would put the windows together with those of the user's own browser
+  `--class=${WINDOW_CLASS}`,
   '--disable-popup-blocking',
   // The host answers the pages' own address itself. Looked up, it would lead to whatever serves web pages on this computer,
   // and those could then reach the app through the window that shows or opened them.
@@ -113,8 +115,9 @@ export class WindowBrowser {
     if (!executable) throw new Error(NO_BROWSER)
     const mark = `#window-${++this.#opened}`
     // Only a window that begins with such an address has no tabs and no address bar, and it stays so on other pages.
-    const html = `<title>${escapeHtml(title)}</title><body style="background:${background}">`
-    const address = `data:text/html,${encodeURIComponent(html)}${mark}`
+    // Task bars see what stands before the question mark as the window's name. It is text of the page as well, so it has no size.
+    const html = `<title>${escapeHtml(title)}</title><body style="background:${background};font-size:0">`
+    const address = `data:text/html,${encodeURIComponent(title)}?${encodeURIComponent(html)}${mark}`
     const { promise: arrival, resolve } = Promise.withResolvers<WindowTarget>()
     this.#expected.set(mark, resolve)
     try {

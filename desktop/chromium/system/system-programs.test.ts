@@ -51,9 +51,9 @@ test('opening at login lasts until it is switched off, here or in the settings o
 
 test('the app is claimed as the program for its addresses, or the claim is told to have failed', () => {
   installProgram('xdg-mime', 1)
-  assert.equal(claimUrlScheme('tarvio', LAUNCH), false)
+  assert.equal(claimUrlScheme('tarvio', LAUNCH, '/icon.png'), false)
   installProgram('xdg-mime', 0)
-  assert.equal(claimUrlScheme('tarvio', LAUNCH), true)
+  assert.equal(claimUrlScheme('tarvio', LAUNCH, '/icon.png'), true)
   const [, file] = readFileSync(notes, 'utf8').split('\n')
   assert.ok(readFileSync(join(home, '.local/share/applications', file!), 'utf8').includes(`${EXEC} %u\n`))
 })

@@ -4,9 +4,13 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { Launch } from '../../desktop-shell.ts'
 import { writeDesktopEntry } from '../../linux/desktop-entry.ts'
+import { WINDOW_CLASS } from '../window-browser.ts'
 
-/** Makes the app the program that opens `scheme:` addresses. Answers false where there is no way to. */
-export function claimUrlScheme(scheme: string, launch: Launch): boolean {
+/**
+ * Makes the app the program that opens `scheme:` addresses. Answers false where there is no way to. From the same file, task
+ * bars learn the name and the icon of its windows, which else are those of the browser.
+ */
+export function claimUrlScheme(scheme: string, launch: Launch, icon: string): boolean {
   if (process.platform !== 'linux') return false
   const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications')
   const fileName = `tarvio-opens-${scheme}.desktop`
@@ -16,7 +20,7 @@ export function claimUrlScheme(scheme: string, launch: Launch): boolean {
     name: 'Tarvio',
     launch,
     takesAddress: true,
-    fields: { NoDisplay: 'true', MimeType: `${type};` },
+    fields: { Icon: icon, StartupWMClass: WINDOW_CLASS, NoDisplay: 'true', MimeType: `${type};` },
   })
   if (existsSync(path) && readFileSync(path, 'utf8') === entry) return true
 
