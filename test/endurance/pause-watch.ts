@@ -29,10 +29,10 @@ export class PauseWatch {
   }
 }
 
-/** How long its main thread has waited for a processor so far. Only Linux tells. */
-function readQueuedMs(pid: number): number {
+/** How long a thread has waited for a processor so far. Only Linux tells. */
+function readQueuedMs(thread: string): number {
   try {
-    return Number(readFileSync(`/proc/${pid}/task/${pid}/schedstat`, 'utf8').split(' ')[1]) / 1e6
+    return Number(readFileSync(`/proc/${thread}/schedstat`, 'utf8').split(' ')[1]) / 1e6
   } catch {
     return 0
   }
@@ -40,7 +40,7 @@ function readQueuedMs(pid: number): number {
 
 if (!isMainThread && parentPort) {
   const { address, pid } = workerData
-  const now = () => performance.now() - readQueuedMs(pid)
+  const now = () => performance.now() - readQueuedMs(`${pid}/task/${pid}`) - readQueuedMs('thread-self')
   let longest = 0
   parentPort.on('message', () => {
     parentPort!.postMessage(longest)
