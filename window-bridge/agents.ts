@@ -8,7 +8,7 @@ export type AgentStatusRow = {
 }
 
 /** What an agent delivers to the desktop. */
-export type MainChatSystemMessage = {
+type MainChatSystemMessage = {
   agentId: string
   agentName: string | null
   agentColor: string | null

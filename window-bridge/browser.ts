@@ -1,5 +1,5 @@
 /** What an agent's embedded browser shows, as the data address of a JPEG picture. */
-export type BrowserFrame = { agentId: string; dataUrl: string }
+type BrowserFrame = { agentId: string; dataUrl: string }
 
 /** Of the extension in the user's own browser. */
 export type ChromeBridgeStatus = {

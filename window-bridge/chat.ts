@@ -73,7 +73,7 @@ export type AssistantPayload = {
 /** A picture, recording or film that a tool made; `path` when it lies on disk. */
 export type ToolAttachment = { type: MediaType; name: string; mimeType: string; dataUrl: string; path?: string }
 
-export type PermissionOption = { id: string; label: string; kind: string }
+type PermissionOption = { id: string; label: string; kind: string }
 
 export type PlanProposal = {
   id: string

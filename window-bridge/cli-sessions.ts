@@ -3,8 +3,8 @@
  * answers at once, and the run reports in the tab's events. The digest tells a fresh session what was said before; it is
  * empty when nothing was. Each CLI takes its arguments in an order of its own.
  */
-export type CliStartReply = { sessionId: string } | { error: string }
-export type CodexSendReply = true | { ok: false; reason: 'not_installed' | 'busy' | 'no_auth' }
+type CliStartReply = { sessionId: string } | { error: string }
+type CodexSendReply = true | { ok: false; reason: 'not_installed' | 'busy' | 'no_auth' }
 
 export type CliSessionRequests = {
   'dori:claude-code-start': (

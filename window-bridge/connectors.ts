@@ -29,7 +29,7 @@ export type McpServerStatus = {
   error?: { message: string; isRetryable: boolean; httpStatus?: number }
 }
 
-export type ConnectorOAuthResult = { success: true; connector: ConnectorState } | { success: false; error: string }
+type ConnectorOAuthResult = { success: true; connector: ConnectorState } | { success: false; error: string }
 
 export type ConnectorRequests = {
   'tarvio:get-connector-states': () => ConnectorState[]

@@ -26,11 +26,11 @@ export type OpenWindow = {
   iconBase64: string | null
 }
 /** `screenshot` is a data address; the other is the text of the program's accessibility tree. */
-export type WindowCapture = { screenshot: string | null; a11yTree: string }
+type WindowCapture = { screenshot: string | null; a11yTree: string }
 
 export type BrowserTab = { tabId: number; url: string; title: string; favIconUrl?: string }
 /** How the browser extension tells that it could not answer. */
-export type BrowserFailure = { error: string; code: string }
+type BrowserFailure = { error: string; code: string }
 
 export type PromptContextRequests = {
   'dori:check-attachment-support': (model: string) => AttachmentSupport

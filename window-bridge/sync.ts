@@ -1,4 +1,4 @@
-export type SyncKind = 'chats' | 'messages' | 'agents' | 'skills' | 'memories' | 'settings'
+type SyncKind = 'chats' | 'messages' | 'agents' | 'skills' | 'memories' | 'settings'
 
 /** Whether this device's data was uploaded once. */
 export type SyncMigrationState = { migrated: boolean; migratedAt?: number; version?: number }

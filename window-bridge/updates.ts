@@ -18,4 +18,4 @@ export type UpdatePushes = {
 }
 
 /** `percent` is a whole number. */
-export type UpdateProgress = { percent: number; transferred: number; total: number; bytesPerSecond: number }
+type UpdateProgress = { percent: number; transferred: number; total: number; bytesPerSecond: number }

@@ -4,7 +4,6 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { FakeDesktopShell } from '../../test/fakes/desktop-shell.ts'
-import { notBuiltYet } from '../not-built-yet.ts'
 import { createDiagnosticsReport } from './diagnostics.ts'
 import { answerWindowRequests } from './other-windows.ts'
 import { PageCallRegistry } from './page-calls.ts'
@@ -32,10 +31,11 @@ test('the diagnostics hold the end of the log, however long it is, and nothing o
 })
 
 test('where nobody can look at other windows, pages get none', async () => {
+  const refuse = () => assert.fail('not allowed')
   const pageCalls = new PageCallRegistry()
   answerWindowRequests(pageCalls.answer, {
-    computerUse: notBuiltYet('computerUse'),
-    windowTexts: notBuiltYet('windowTexts'),
+    computerUse: { listWindows: refuse, bringProcessToFront: refuse },
+    windowTexts: { extractAccessibilityTree: refuse },
     screenCaptures: { captureWindowThumbnail: async () => null },
   })
   const ask = (channel: string, ...args: unknown[]) => pageCalls.request({} as never, channel, args)

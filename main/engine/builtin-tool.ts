@@ -25,7 +25,7 @@ export type BuiltinTool = {
   mcpOwner?: { serverId: string; toolName: string }
 }
 
-export type ToolParameters = {
+type ToolParameters = {
   type: 'object'
   properties: Record<string, object>
   required: string[]

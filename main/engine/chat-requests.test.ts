@@ -10,7 +10,6 @@ import type { RequestOn } from '../../window-bridge/messages.ts'
 import { createAttempt } from '../app/attempt.ts'
 import { PageCallRegistry } from '../app/page-calls.ts'
 import { TabWork } from '../app/tab-work.ts'
-import { notBuiltYet } from '../not-built-yet.ts'
 import { answerChatRequests } from './chat-requests.ts'
 import { createTestEngine, MODEL, PNG } from './engine-fixture.ts'
 
@@ -27,10 +26,11 @@ async function createChatPage(t: TestContext) {
     endSession: (tabId: string) => void done.push(`end ${name} of ${tabId}`),
     interrupt: (tabId: string) => void done.push(`interrupt ${name} of ${tabId}`),
   })
+  const fail = () => assert.fail('computer use is broken')
   const running = { claude: false, gemini: false }
   const tabWork = new TabWork({
     tarvioEngine,
-    computerUse: notBuiltYet('computerUse'),
+    computerUse: { getComputerUseDispatcher: fail, stopAllAutomation: fail },
     claudeCodeManager: sessions('claude', () => running.claude),
     codexManager: sessions('codex', () => {
       throw new Error('codex is broken')

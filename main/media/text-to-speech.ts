@@ -31,7 +31,7 @@ export async function textToSpeech(text: string, { environment, fetch }: Depende
 }
 
 /** Code, pictures and marks are nothing to listen to; of a link its text is. */
-export function toSpeakableText(markdown: string): string {
+function toSpeakableText(markdown: string): string {
   const text = markdown
     .replace(/```[\s\S]*?```/g, '')
     .replace(/`[^`]+`/g, '')

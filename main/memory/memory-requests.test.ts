@@ -2,7 +2,6 @@ import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import type { AppWindow } from '../../desktop/desktop-shell.ts'
 import { PageCallRegistry } from '../app/page-calls.ts'
-import { notBuiltYet } from '../not-built-yet.ts'
 import { createTestMemories } from './memory-fixture.ts'
 import { answerMemoryRequests } from './memory-requests.ts'
 import type { OrganisationMemories } from './organisation-memories.ts'
@@ -11,12 +10,13 @@ import { StagedMemoryService } from './staged-memory-service.ts'
 function createPage(t: TestContext) {
   const { service, clock } = createTestMemories(t)
   const staged = new StagedMemoryService(service)
+  const unasked = () => assert.fail('no page here asks for it')
   const calls = new PageCallRegistry()
   answerMemoryRequests(calls.answer, {
     organisationMemories: { memoryService: service, stagedMemoryService: staged } as OrganisationMemories,
-    mainChatMemory: notBuiltYet('mainChatMemory'),
-    lintUserMemories: notBuiltYet('lintUserMemories'),
-    synthesizeCrossRefs: notBuiltYet('synthesizeCrossRefs'),
+    mainChatMemory: { importMainChatMemoryText: unasked, writeUserMemory: unasked, searchUserMemory: unasked },
+    lintUserMemories: unasked,
+    synthesizeCrossRefs: unasked,
   })
   const ask = (channel: string, payload?: unknown) =>
     calls.request({} as AppWindow, `tarvio:memory-${channel}`, [payload])

@@ -20,7 +20,7 @@ import { listScopeDatabases, scopeInstance } from './scopes.ts'
 import { slugify } from './slug.ts'
 
 /** The main chat's own memories, which belong to no organisation. */
-export interface MainChatMemory {
+interface MainChatMemory {
   importMainChatMemoryText(text: string): Promise<{ success: boolean; sectionsImported: number }>
   writeUserMemory(key: string, value: string): void
   searchUserMemory(query: string): Promise<MemorySearchResult[]>

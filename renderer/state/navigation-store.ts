@@ -4,7 +4,7 @@
  */
 import { create } from 'zustand'
 
-export type DashboardPage =
+type DashboardPage =
   | 'overview'
   | 'office'
   | 'board'
@@ -21,7 +21,7 @@ export type DashboardPage =
   | 'settings'
 
 /** The message of an agent from which the user came. */
-export type AgentChatFocus = { agentId: string; timestamp: number; content: string }
+type AgentChatFocus = { agentId: string; timestamp: number; content: string }
 
 type Navigation = {
   activePage: DashboardPage

@@ -11,11 +11,11 @@ export type ToolMedia = { id: string; type: MediaType; name: string; path: strin
 
 export type MessageAttachment = TabAttachment | ToolMedia
 
-export type ConnectedWindow = { name: string; iconBase64: string | null }
-export type ConnectedTab = Omit<BrowserTab, 'tabId'>
+type ConnectedWindow = { name: string; iconBase64: string | null }
+type ConnectedTab = Omit<BrowserTab, 'tabId'>
 
 /** An earlier version of a user's message, with all that followed it. */
-export type MessageBranch = { content: string; continuation: TabMessage[] }
+type MessageBranch = { content: string; continuation: TabMessage[] }
 
 /** Messages are never changed in place: a new record stands for a changed message. */
 export type TabMessage = Omit<ChatMessageRecord, 'attachments' | 'connectedWindows' | 'branches'> & {

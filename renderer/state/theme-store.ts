@@ -8,7 +8,7 @@ import { type ColorTokens, getColors } from './design-tokens.ts'
 
 export const SETTINGS_KEY = 'tarvio-settings'
 
-export type ThemeMode = 'light' | 'dark' | 'system'
+type ThemeMode = 'light' | 'dark' | 'system'
 export type ThemeSettings = { themeMode: ThemeMode; soundEnabled: boolean; expandedUI: boolean }
 
 type ThemeState = ThemeSettings & {

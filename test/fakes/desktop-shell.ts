@@ -47,7 +47,7 @@ export class FakeDesktopShell implements DesktopShell {
   }
 }
 
-export class FakeApp implements AppHost {
+class FakeApp implements AppHost {
   version = '1.0.0'
   hostVersion = 'fake 1'
   packaged = false
@@ -124,7 +124,7 @@ export class FakeApp implements AppHost {
   }
 }
 
-export class FakeWindows implements WindowHost {
+class FakeWindows implements WindowHost {
   floatingOverlays = true
   readonly opened: FakeWindow[] = []
   pageCalls: PageCalls | null = null
@@ -169,7 +169,7 @@ export class FakeWindows implements WindowHost {
   }
 }
 
-export class FakeWindow implements AppWindow {
+class FakeWindow implements AppWindow {
   readonly id: number
   readonly options: WindowOptions
   gone = false

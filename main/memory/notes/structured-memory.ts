@@ -27,7 +27,7 @@ const INDEX_LINES_READ = 200
 const MOST_TIMES_COUNTED = 5
 const DAY_MS = 86_400_000
 
-export const NOTE_TYPES = ['user', 'feedback', 'project', 'reference'] as const
+const NOTE_TYPES = ['user', 'feedback', 'project', 'reference'] as const
 export type MemoryNoteType = (typeof NOTE_TYPES)[number]
 
 export type MemoryNote = { filename: string; name: string; description: string; type: MemoryNoteType; content: string }

@@ -67,7 +67,6 @@ type WritingActions = {
 
 export type Composer = ComposerState & WritingActions & KeyActions & CommandActions & SendingActions & FileActions
 export type ComposerAccess = Pick<StoreApi<Composer>, 'getState' | 'setState'>
-export type ComposerStore = ReturnType<typeof createComposer>
 
 export function createComposer(dependencies: ComposerDependencies) {
   const { sessions, storage, team } = dependencies

@@ -4,7 +4,7 @@ import type { DesktopServicesBridge } from '../../../window-bridge/desktop-servi
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { VoiceTake } from './microphone.ts'
 
-export type VoiceState = 'idle' | 'recording' | 'transcribing'
+type VoiceState = 'idle' | 'recording' | 'transcribing'
 
 type VoiceInput = {
   voiceState: VoiceState

@@ -1,6 +1,6 @@
 /** Models name files that belong to an answer in markers: `[tarvio-attach: /tmp/a.png caption="A"]`. */
 
-export type AttachmentKind = 'image' | 'document' | 'video' | 'audio'
+type AttachmentKind = 'image' | 'document' | 'video' | 'audio'
 export type MarkedAttachment = { kind: AttachmentKind; path: string; caption?: string; filename?: string }
 
 const MARKER = /\[tarvio-attach:([^\]]+)\]/g

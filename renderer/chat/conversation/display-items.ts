@@ -1,9 +1,9 @@
 /** The flat list of a tab's messages, as the conversation shows it: what the user said, notes, and turns of the assistant. */
 import type { TabMessage } from '../../state/session-tab.ts'
 
-export type TextSegment = { type: 'text'; message: TabMessage }
+type TextSegment = { type: 'text'; message: TabMessage }
 /** Calls that follow each other. */
-export type ToolsSegment = { type: 'tools'; messages: TabMessage[] }
+type ToolsSegment = { type: 'tools'; messages: TabMessage[] }
 export type TurnSegment = TextSegment | ToolsSegment
 
 export type DisplayItem =

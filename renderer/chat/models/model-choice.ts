@@ -12,7 +12,7 @@ import { CODING_CLIS, type CodingCli, cliOfMode } from './coding-clis.ts'
 
 export type ModelPick = { chatMode: ChatMode; modelId: string }
 
-export type CliAccountsStore = ReturnType<typeof createCliAccounts>
+type CliAccountsStore = ReturnType<typeof createCliAccounts>
 
 type Dependencies = {
   bridge: Pick<ModelsBridge, 'getSavedModel'>

@@ -16,7 +16,7 @@ export function cliRouteOf({ chatMode, preferredModel }: Pick<SessionState, 'cha
   return chatMode === 'codex' || chatMode === 'gemini' ? chatMode : undefined
 }
 
-export type CliModels = Pick<
+type CliModels = Pick<
   SessionState,
   'preferredModel' | 'claudeCodeModel' | 'claudeCodePermissions' | 'codexModel' | 'geminiModel' | 'geminiPermissions'
 >

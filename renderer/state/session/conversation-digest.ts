@@ -2,7 +2,7 @@
 import { stripContextPrefixes } from '../../../window-bridge/context-prefixes.ts'
 import type { TabMessage } from '../session-tab.ts'
 
-export const RECOVERED_HEADER =
+const RECOVERED_HEADER =
   '[Recovered prior conversation — this chat continued from a prior app session. Here is the recent context so you can continue naturally without asking the user to repeat themselves:]'
 
 const PLAN_INSTRUCTION =
