@@ -50,6 +50,11 @@ export function getModelLabel(id: string): string {
   return findModel(id)?.label ?? prettifyModelLabel(id)
 }
 
+/** The key of the vendor's logo. */
+export function getModelLogo(id: string): string | undefined {
+  return findModel(id)?.logo
+}
+
 /** Makes a label of any id: "models/gemini-2.0-flash-exp" reads "Gemini 2.0 Flash". */
 export function prettifyModelLabel(rawId: string): string {
   return rawId
