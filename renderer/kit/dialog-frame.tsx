@@ -66,7 +66,7 @@ function OpenDialog(props: FrameProps & { card: RefObject<HTMLDivElement | null>
           ref={card}
           className="kit-dialog-card"
           style={{ width }}
-          role="dialog"
+          role={takesFocus ? 'dialog' : 'alertdialog'}
           aria-modal={takesFocus}
           aria-labelledby={titleId}
           tabIndex={-1}

@@ -21,7 +21,7 @@ export function FieldFrame(props: FieldFrameProps & { children: (described: Desc
         {label}
       </label>
       {children({ id, 'aria-describedby': noteId, 'aria-invalid': Boolean(error) })}
-      <div id={noteId} className="kit-field-note" role={error ? 'alert' : undefined}>
+      <div id={noteId} className="kit-field-note" aria-live="polite" role={error ? 'alert' : undefined}>
         {error || hint}
       </div>
     </div>

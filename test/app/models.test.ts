@@ -106,7 +106,7 @@ test('an agent gets one answer, after the user could read the whole command', as
     const request = { ...agent, approvalId, toolDescription: 'Run shell command: echo', parameters: { command } }
     await pushToPage(page, 'tarvio:agent-approval-request', request)
   }
-  const question = page.getByRole('dialog', { name: 'Ada' })
+  const question = page.getByRole('alertdialog', { name: 'Ada' })
   await question.getByText('+1 more').waitFor()
   assert.notEqual(await question.getAttribute('data-tarvio-hitbox'), null)
   assert.equal(await question.getByText('rm -r ~/letters').count(), 0)

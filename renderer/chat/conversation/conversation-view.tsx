@@ -8,6 +8,7 @@ import { PermissionCard, PermissionDeniedCard, PlanApprovalCard } from '../decis
 import { FirstModel } from '../models/first-model.tsx'
 import { MessageList } from './message-list.tsx'
 import { pinToEnd } from './pinned-scroll.ts'
+import { useSpokenAnswer } from './speak-answer.ts'
 import { StatusStrip } from './status-strip.tsx'
 import { QueuedMessage } from './user-message.tsx'
 import './conversation-view.css'
@@ -34,6 +35,7 @@ function Conversation({ tab }: { tab: SessionTab }) {
   const content = useRef<HTMLDivElement>(null)
   const prompt = tab.messages.findLast(({ role }) => role === 'user')
   const askedId = isBusy(tab) ? prompt?.id : undefined
+  useSpokenAnswer(list, isBusy(tab))
   useLayoutEffect(() => pinToEnd(list.current!, content.current!), [])
   useLayoutEffect(() => {
     const element = list.current!

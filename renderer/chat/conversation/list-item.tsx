@@ -5,6 +5,8 @@ import type { NearItems } from './near-items.ts'
 const EXPECTED_HEIGHT = 120
 
 type ListItemProps = {
+  /** Whose words they are, for those who listen. */
+  label: string
   list: RefObject<Element | null>
   nearItems: NearItems
   /** It is to be seen at once. */
@@ -14,8 +16,8 @@ type ListItemProps = {
 }
 
 /** Holds the place of what is out of view. */
-export function ListItem({ list, nearItems, isInView, children }: ListItemProps) {
-  const item = useRef<HTMLDivElement>(null)
+export function ListItem({ label, list, nearItems, isInView, children }: ListItemProps) {
+  const item = useRef<HTMLElement>(null)
   const [drawing, setDrawing] = useState({ isDrawn: isInView, isReturning: !isInView, height: EXPECTED_HEIGHT })
   useEffect(() => {
     if (!item.current || !list.current) return undefined
@@ -25,8 +27,8 @@ export function ListItem({ list, nearItems, isInView, children }: ListItemProps)
   }, [list, nearItems])
   const { isDrawn, isReturning, height } = drawing
   return (
-    <div ref={item} className="conversation-item" style={isDrawn ? undefined : { height }}>
+    <article ref={item} className="conversation-item" aria-label={label} style={isDrawn ? undefined : { height }}>
       {isDrawn && children(isReturning)}
-    </div>
+    </article>
   )
 }

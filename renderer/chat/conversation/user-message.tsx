@@ -17,18 +17,29 @@ type UserMessageProps = {
 }
 
 export const UserMessage = memo(({ message, skipMotion }: UserMessageProps) => {
-  const [isEditing, setEditing] = useState(false)
+  const [editing, setEditing] = useState<'no' | 'yes' | 'cancelled'>('no')
+  const isEditing = editing === 'yes'
   const text = stripMentionsTrailer(message.content)
   return (
     <motion.div className="sent" {...appearances.message} initial={skipMotion ? false : appearances.message.initial}>
       <div className="sent-row">
         {!isEditing && (
-          <IconButton place="header" icon={icons.edit} label="Edit message" onClick={() => setEditing(true)} />
+          <IconButton
+            place="header"
+            icon={icons.edit}
+            label="Edit message"
+            autoFocus={editing === 'cancelled'}
+            onClick={() => setEditing('yes')}
+          />
         )}
         <div className="sent-bubble" data-editing={isEditing}>
           <SentContexts message={message} />
           {isEditing ? (
-            <MessageEditor message={message} onEnd={() => setEditing(false)} />
+            <MessageEditor
+              message={message}
+              onCancel={() => setEditing('cancelled')}
+              onResent={() => setEditing('no')}
+            />
           ) : (
             text && (
               <p dir="auto">
@@ -43,17 +54,20 @@ export const UserMessage = memo(({ message, skipMotion }: UserMessageProps) => {
   )
 })
 
-function MessageEditor({ message, onEnd }: { message: TabMessage; onEnd: () => void }) {
+type MessageEditorProps = { message: TabMessage; onCancel: () => void; onResent: () => void }
+
+function MessageEditor({ message, onCancel, onResent }: MessageEditorProps) {
   const [text, setText] = useState(message.content)
   const isTabBusy = useSessionStore(isActiveTabBusy)
   const editor = useRef<HTMLDivElement>(null)
-  useOpenThing(true, { element: () => editor.current, onEscape: onEnd })
+  useOpenThing(true, { element: () => editor.current, onEscape: onCancel })
 
   const save = () => {
     if (isTabBusy) return
     const edited = text.trim()
-    if (edited && edited !== message.content) useSessionStore.getState().editAndResend(message.id, edited)
-    onEnd()
+    if (!edited || edited === message.content) return onCancel()
+    useSessionStore.getState().editAndResend(message.id, edited)
+    onResent()
   }
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
@@ -63,8 +77,7 @@ function MessageEditor({ message, onEnd }: { message: TabMessage; onEnd: () => v
   return (
     <div className="sent-editor" ref={editor}>
       <textarea
-        // biome-ignore lint/a11y/noAutofocus: the user has just asked to write here.
-        autoFocus
+        ref={writeOn}
         dir="auto"
         aria-label="Message"
         rows={1}
@@ -73,7 +86,7 @@ function MessageEditor({ message, onEnd }: { message: TabMessage; onEnd: () => v
         onKeyDown={onKeyDown}
       />
       <div>
-        <Button size="small" onClick={onEnd}>
+        <Button size="small" onClick={onCancel}>
           Cancel
         </Button>
         <Button size="small" kind="primary" disabled={isTabBusy} onClick={save}>
@@ -82,6 +95,12 @@ function MessageEditor({ message, onEnd }: { message: TabMessage; onEnd: () => v
       </div>
     </div>
   )
+}
+
+/** The user has just asked to write there. */
+function writeOn(field: HTMLTextAreaElement | null) {
+  field?.focus()
+  field?.setSelectionRange(field.value.length, field.value.length)
 }
 
 function VersionArrows({ message }: { message: TabMessage }) {

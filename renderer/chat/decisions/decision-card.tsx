@@ -19,7 +19,13 @@ export function DecisionCard({ kind, title, aside, children }: DecisionCardProps
   const titleId = useId()
   const Icon = headIcons[kind]
   return (
-    <motion.section className="decision-card" data-kind={kind} aria-labelledby={titleId} {...appearances.decision}>
+    <motion.section
+      className="decision-card"
+      data-kind={kind}
+      role="alert" // it comes by itself
+      aria-labelledby={titleId}
+      {...appearances.decision}
+    >
       <header>
         <Icon size={14} weight="bold" />
         <h3 id={titleId}>{title}</h3>
