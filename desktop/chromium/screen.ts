@@ -68,14 +68,17 @@ export class ChromiumScreen implements ScreenHost {
   }
 
   /**
-   * Windows are placed without a thought to their title bar, and some are higher than a small display. Without it at hand the
-   * user could neither move nor close them, so the upper edge gives way.
+   * Windows are placed without a thought to their title bar, and some are larger than a small display. Without the whole of it
+   * at hand the user could neither move nor close them, so the edges that would be out of reach give way.
    */
   keepTitleBarInReach(window: Rect): Rect {
     const middle = { x: window.x + window.width / 2, y: window.y + window.height / 2 }
-    const display = this.#displays.find(({ bounds }) => contains(bounds, middle))
-    const missing = display ? display.workArea.y + TITLE_BAR_HEIGHT - window.y : 0
-    return missing > 0 ? { ...window, y: window.y + missing, height: window.height - missing } : window
+    const area = this.#displays.find(({ bounds }) => contains(bounds, middle))?.workArea
+    if (!area) return window
+    const y = Math.max(window.y, area.y + TITLE_BAR_HEIGHT)
+    const bottom = Math.min(window.y + window.height, area.y + area.height)
+    const { x, width } = window.width > area.width ? area : window
+    return { x, y, width, height: bottom - y }
   }
 
   async readDisplays(page: DevTools) {
