@@ -33,10 +33,16 @@ const places = [
   { rule: 'beside a row', place: beside, trigger: at(400, 100), stands: { left: 504, top: 100 } },
   { rule: 'on the left of a row at the right edge', place: beside, trigger: at(1000, 100), stands: { left: 756 } },
   {
-    rule: 'partly over a row that is too wide',
+    rule: 'beside a row that leaves it less than its width',
     place: beside,
     trigger: { left: 150, right: 1000, top: 100, bottom: 124 },
-    stands: { left: 952 },
+    stands: { left: 1004, width: 188 },
+  },
+  {
+    rule: 'partly over a row that leaves it too little',
+    place: beside,
+    trigger: { left: 150, right: 1100, top: 100, bottom: 124 },
+    stands: { left: 8, width: 180 },
   },
   { rule: 'higher than a row at the lower edge', place: beside, trigger: at(400, 800), stands: { top: 512 } },
   {

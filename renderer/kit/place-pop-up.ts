@@ -18,6 +18,7 @@ type Edges = { left: number; top: number; right: number; bottom: number }
 type Position = { left: number; maxHeight: number; width?: number } & ({ top: number } | { bottom: number })
 
 const MARGIN = 8
+const LEAST_WIDTH = 180
 
 export function placePopUp(place: Place, trigger: Edges, popUp: Size, window: Size): Position {
   const position = place.side === 'right' ? besideTrigger : overTrigger
@@ -42,23 +43,24 @@ function overTrigger(place: Place, trigger: Edges, popUp: Size, window: Size): P
 }
 
 /**
- * On the other side of the trigger where the window ends too soon. With too little room on both, it covers as little of the
- * trigger as it can.
+ * On the other side of the trigger where the window ends too soon. With too little room on both, it is narrower, and covers
+ * the trigger only where it would become too narrow.
  */
 function besideTrigger({ align, gap, shift = 0 }: Place, trigger: Edges, popUp: Size, window: Size): Position {
-  const onRight = trigger.right + gap
-  const onLeft = trigger.left - gap - popUp.width
-  const farthestRight = window.width - MARGIN - popUp.width
-  const goesRight = onRight - farthestRight <= Math.max(0, MARGIN - onLeft)
-  const left = within(MARGIN, goesRight ? onRight : onLeft, farthestRight)
+  const roomRight = window.width - MARGIN - trigger.right - gap
+  const roomLeft = trigger.left - gap - MARGIN
+  const goesRight = roomRight >= popUp.width || (roomLeft < popUp.width && roomRight >= roomLeft)
+  const width = Math.min(popUp.width, Math.max(goesRight ? roomRight : roomLeft, LEAST_WIDTH))
+  const beside = goesRight ? trigger.right + gap : trigger.left - gap - width
+  const left = within(MARGIN, beside, window.width - MARGIN - width)
 
   const maxHeight = window.height - 2 * MARGIN
   const farthest = window.height - MARGIN - Math.min(popUp.height, maxHeight)
   if (align === 'end') {
-    return { left, bottom: within(MARGIN, window.height - trigger.bottom - shift, farthest), maxHeight }
+    return { left, width, bottom: within(MARGIN, window.height - trigger.bottom - shift, farthest), maxHeight }
   }
   const top = align === 'center' ? (trigger.top + trigger.bottom - popUp.height) / 2 : trigger.top
-  return { left, top: within(MARGIN, top + shift, farthest), maxHeight }
+  return { left, width, top: within(MARGIN, top + shift, farthest), maxHeight }
 }
 
 function within(least: number, value: number, greatest: number) {

@@ -100,7 +100,7 @@ function PopoverFrame(props: PopoverProps & KindProps & { frame: RefObject<HTMLD
     const position = placePopUp(
       maxHeight ? { room: maxHeight, ...place } : place,
       beside.current.getBoundingClientRect(),
-      { width: offsetWidth, height: Math.min(offsetHeight + scrolledAway, highest) },
+      { width: width ?? offsetWidth, height: Math.min(offsetHeight + scrolledAway, highest) },
       { width: innerWidth, height: innerHeight },
     )
     style.left = `${position.left}px`
