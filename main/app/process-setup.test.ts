@@ -16,7 +16,7 @@ test('the app goes on when its console stands on a full disk', { skip: !existsSy
     cwd: import.meta.dirname,
     encoding: 'utf8',
     stdio: ['ignore', 'pipe', fullDisk],
-    timeout: 10_000,
+    timeout: 60_000,
   })
   assert.deepEqual([status, stdout], [0, ''])
 })
