@@ -9,10 +9,14 @@ import { AgentBrowsers } from './agent-browsers/index.ts'
 import { createAppHost } from './app-host.ts'
 import { AppLife } from './app-life.ts'
 import { ChromiumWindows } from './app-windows.ts'
+import { isHeadless } from './headless.ts'
 import { findInstalledBrowser } from './installed-browser.ts'
 import { ChromiumScreen } from './screen.ts'
 import { createSystemHost, SingleInstance } from './system/index.ts'
 import { WindowBrowser } from './window-browser.ts'
+
+const NO_DISPLAY =
+  'Tarvio runs, but there is no display for its windows. Start it on a desktop, or with --tarvio-headless if you want none.'
 
 export function createChromiumShell(): DesktopShell {
   const appFolder = resolve(import.meta.dirname, '../..')
@@ -32,6 +36,10 @@ export function createChromiumShell(): DesktopShell {
       process.exitCode = 1
       life.quit()
     },
+  })
+  const stopWaiting = windows.onLoaded(() => {
+    stopWaiting()
+    if (isHeadless() && !process.env.TARVIO_DEVTOOLS_PORT) console.error(NO_DISPLAY)
   })
   const life = new AppLife(async () => {
     instance.close()
