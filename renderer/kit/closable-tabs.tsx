@@ -82,6 +82,7 @@ export function ClosableTabs({ label, tabs, activeId, onSelect, onClose }: Closa
               aria-selected={id === activeId}
               tabIndex={id === reachableId ? 0 : -1}
               data-unread={unread}
+              aria-description={unread ? 'Unread' : undefined}
               onClick={() => onSelect(id)}
             >
               {glyph}

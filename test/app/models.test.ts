@@ -21,15 +21,15 @@ test('a pasted key leads from the empty chat to a first answer, and nobody can r
   outside.on('POST api.openai.com/v1/chat/completions', chat(['Hello Ada.']))
   const first = await launch()
   const { page } = first
-  await page.getByRole('button', { name: 'Add API' }).click()
-  await page.getByLabel('API key', { exact: true }).fill(KEY)
+  await page.getByRole('button', { name: 'Add API' }).press('Enter')
+  await page.keyboard.type(KEY) // whoever uses no mouse finds the focus where it is wanted next
   await page.getByText('Detected: OpenAI').waitFor()
   await page.keyboard.press('Enter')
-  await page.getByText('gpt-4o').click()
-  await page.getByRole('button', { name: 'Save 1 model' }).click()
+  await page.getByLabel('gpt-4o').press('Enter')
+  await page.getByRole('button', { name: 'Save 1 model' }).press('Enter')
   await page.getByTitle('Switch model').getByText('GPT-5.4').waitFor()
 
-  await page.getByRole('textbox', { name: 'Message' }).fill('Hello')
+  await page.keyboard.type('Hello')
   await page.keyboard.press('Enter')
   await page.getByText('Hello Ada.').waitFor()
   assert.equal(outside.calls.at(-1)!.headers.authorization, `Bearer ${KEY}`)

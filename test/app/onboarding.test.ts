@@ -35,7 +35,7 @@ test('a new user comes to their own account, straight there the next time, and o
     ['Keep Tarvio awake.', 'Continue'],
     ["You're good to go.", 'Open Tarvio'],
   ] as const) {
-    await wizard.getByRole('heading', { name: headline }).waitFor()
+    await wizard.getByRole('heading', { name: headline }).and(wizard.locator(':focus')).waitFor()
     await press(button)
   }
   await findWindow(t, '/')

@@ -27,6 +27,7 @@ export function openComposer(options: Partial<ComposerDependencies> = {}, answer
     composer.getState().pressKey({
       key,
       keyCode: 0,
+      repeat: false,
       isComposing: false,
       shiftKey: false,
       ctrlKey: false,

@@ -8,10 +8,13 @@ import { createTeam, openComposer } from './composer-fixture.ts'
 const picture: TabAttachment = { id: '1', type: 'image', name: 'a.png', path: '/a.png', mimeType: 'image/png' }
 const ada = { chatTarget: { agentId: 'a1', agentName: 'Ada' } }
 
-test('two quick presses of Enter send once, and nothing goes out while the tab is busy', async () => {
+test('two quick presses of Enter send once, and nothing goes out by a held key or while the tab is busy', async () => {
   const { composer, type, press, shown, report } = openComposer()
   type('Hello')
   assert.equal(press('Enter', { shiftKey: true }), false) // a new line
+  press('Enter', { repeat: true }) // held down since it pressed a button
+  await settled()
+  assert.deepEqual(shown(), [])
   press('Enter')
   press('Enter')
   await settled()

@@ -4,7 +4,7 @@ import { isBusy } from '../../state/session-tab.ts'
 import type { ComposerAccess, ComposerDependencies } from './composer.ts'
 import { highlightedRow } from './typeahead.ts'
 
-type KeyPress = Pick<KeyboardEvent, 'key' | 'keyCode' | 'isComposing' | 'shiftKey' | 'ctrlKey' | 'metaKey'>
+type KeyPress = Pick<KeyboardEvent, 'key' | 'keyCode' | 'repeat' | 'isComposing' | 'shiftKey' | 'ctrlKey' | 'metaKey'>
 
 export type KeyActions = {
   /** Answers whether the key has done its work here. The field does the rest with it otherwise. */
@@ -25,7 +25,7 @@ export function createKeyActions(
   }
 
   return {
-    pressKey({ key, keyCode, isComposing, shiftKey, ctrlKey, metaKey }) {
+    pressKey({ key, keyCode, repeat, isComposing, shiftKey, ctrlKey, metaKey }) {
       if (isComposing || keyCode === OF_INPUT_METHOD) return false
       const { typeahead, highlight, choose, closeTypeahead, replyingTo, cancelReply, send } = getState()
       const open = activeTab(sessions.getState())?.status === 'connecting' ? null : typeahead
@@ -39,7 +39,7 @@ export function createKeyActions(
       } else if (offersPlanMode && (ctrlKey || metaKey) && shiftKey && key.toLowerCase() === 'p') {
         togglePlanMode()
       } else if (key === 'Enter' && !shiftKey) {
-        void send()
+        if (!repeat) void send() // or a key held down on a button that is gone would send what stands here
       } else if (key === 'Escape') {
         if (open) closeTypeahead()
         else if (replyingTo) cancelReply()
