@@ -18,11 +18,19 @@ const FLAGS = [
   '--disable-popup-blocking',
   // The host answers the pages' own address itself. Looked up, it would lead to whatever serves web pages on this computer,
   // and those could then reach the app through the window that shows or opened them.
-  `--host-resolver-rules=MAP ${new URL(PAGE_ORIGIN).host} ~NOTFOUND`,
+  // The other is where the browser fetches parts of itself, whatever its flags say.
+  `--host-resolver-rules=MAP ${new URL(PAGE_ORIGIN).host} ~NOTFOUND, MAP update.googleapis.com ~NOTFOUND`,
   // Or opening one window reports the others as hidden for a moment.
   '--disable-backgrounding-occluded-windows',
-  // Pages of the browser's own that an app window has no use for.
-  '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup',
+  // Pages of the browser's own that an app window has no use for, and what it asks its maker at every start.
+  `--disable-features=${[
+    'WebUIOmniboxPopup',
+    'WebUIOmniboxAimPopup',
+    'WebUIOmniboxFullPopup',
+    'NetworkTimeServiceQuerying',
+    'OptimizationHints',
+    'OptimizationGuideModelDownloading',
+  ]}`,
 ]
 const HEADLESS_FLAGS = ['--headless=new', '--screen-info={1920x1080}']
 const NO_BROWSER =
