@@ -7,19 +7,31 @@ import type { SessionStore } from './session-store.ts'
 
 /** A hidden window draws no frames, and what is said meanwhile has to be stored all the same. */
 const LONGEST_FRAME_MS = 250
+const LONGEST_DRAWING_MS = 1_000
 
-function waitForScreen(run: () => void) {
-  const runOnce = () => {
-    cancelAnimationFrame(frame)
-    clearTimeout(timer)
+/**
+ * Waits for the next frame, and until the text before is drawn: on a slow computer, one that came in the middle of a drawing
+ * would make it begin anew each time, and a long answer would stand still.
+ */
+function createScreen() {
+  let drawn: Promise<unknown> = Promise.resolve()
+  return async (run: () => void) => {
+    const frame = new Promise((resolve) => {
+      requestAnimationFrame(resolve)
+      setTimeout(resolve, LONGEST_FRAME_MS)
+    })
+    await Promise.all([frame, drawn])
     run()
+    drawn = new Promise((resolve) => requestIdleCallback(resolve, { timeout: LONGEST_DRAWING_MS }))
   }
-  const frame = requestAnimationFrame(runOnce)
-  const timer = setTimeout(runOnce, LONGEST_FRAME_MS)
 }
 
 /** For as long as the page lives. Returns the function that hands on at once what waits for the next frame. */
-export function followTabEvents(tarvio: TarvioBridge, store: SessionStore, waitForFrame = waitForScreen): () => void {
+export function followTabEvents(
+  tarvio: TarvioBridge,
+  store: SessionStore,
+  waitForFrame: (run: () => void) => void = createScreen(),
+): () => void {
   const { handleNormalizedEvent, handleError, handleStatusChange } = store.getState()
   /** By tab, in the order in which the tabs began to wait. */
   const waitingText = new Map<string, string>()
