@@ -79,7 +79,7 @@ function MessageEditor({ message, onCancel, onResent }: MessageEditorProps) {
       <textarea
         ref={writeOn}
         dir="auto"
-        aria-label="Message"
+        aria-label="Edit message"
         rows={1}
         value={text}
         onChange={(event) => setText(event.target.value)}
