@@ -67,7 +67,7 @@ test('an answer is readable while it is written, and all of it is there again af
   await second.terminate()
   device.launch([], environment)
   const third = await findWindow(t, '/')
-  await reopen(third)
+  await pickConversation(third) // its beginning is too far from the view to be drawn
   await third.getByText('Interrupted before the answer was complete.').waitFor()
 })
 
@@ -76,9 +76,13 @@ async function readConversation(page: Page): Promise<string> {
   return items.join(' ').replace(/\s+/g, ' ').replace('Copied', 'Copy')
 }
 
-async function reopen(page: Page): Promise<string> {
+async function pickConversation(page: Page) {
   await page.getByRole('button', { name: 'Resume a previous session' }).click()
   await page.getByRole('menuitem', { name: 'What is pi' }).click()
+}
+
+async function reopen(page: Page): Promise<string> {
+  await pickConversation(page)
   await page.locator('figure', { hasText: 'run("1.5")' }).waitFor()
   return readConversation(page)
 }
