@@ -9,7 +9,7 @@ export function takeFocus(opened: HTMLElement | null, withKeyboard: boolean) {
   ;(withKeyboard && first ? first : opened)?.focus()
 }
 
-/** Marks where a page takes the focus when nothing else has it: where the user writes, or the headline. */
+/** Marks where the focus goes when the control that had it is gone: to where the user writes, or to a headline. */
 export const focusHome = { 'data-focus-home': '' }
 
 export function focusHomeOfPage() {
@@ -43,14 +43,13 @@ export function holdFocus(area: HTMLElement, refocus = () => area.focus()): () =
 
 /**
  * After something closed: only when the focus would be lost with it, not when the user has moved on. It goes to the
- * first of the places that is still there and not about to go as well.
+ * first of the places that is still there and not about to go as well; that may be the body, when somebody only reads.
  */
 export function returnFocus(closed: Element | null, places: (Element | null)[]) {
   const focused = document.activeElement
   const isLost = !focused || focused === document.body || closed?.contains(focused)
   if (!isLost) return
-  const isThere = (element: Element | null) => element?.isConnected && !element.closest('[inert]')
-  const place = places.find((element) => element !== document.body && isThere(element))
+  const place = places.find((element) => element?.isConnected && !element.closest('[inert]'))
   if (place instanceof HTMLElement) place.focus()
   else focusHomeOfPage()
 }
