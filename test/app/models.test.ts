@@ -64,6 +64,7 @@ test('among sixty models one is chosen with the keyboard alone, in a low window'
   const ids = Array.from({ length: 60 }, (_, index) => `model-with-a-long-name-${index + 10}`)
   outside.on('GET openrouter.ai/api/v1/models', json({ data: ids.map((id) => ({ id })) }))
   const { page } = await launch()
+  await page.getByRole('button', { name: 'Add API' }).waitFor() // the chat opens only for somebody without a model
   await page.evaluate(async (models) => {
     const endpoint = { name: 'OpenRouter', apiKey: 'sk-or-x', baseUrl: 'https://openrouter.ai/api/v1' }
     for (const modelId of models) {
