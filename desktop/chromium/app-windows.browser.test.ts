@@ -206,8 +206,8 @@ test('a crashed page ends its window and a killed browser all of them; another o
   ])
 })
 
-async function until(holds: () => boolean) {
-  while (!holds()) await new Promise((resolve) => setTimeout(resolve, 10))
+async function until(holds: () => unknown) {
+  while (!(await holds())) await new Promise((resolve) => setTimeout(resolve, 10))
 }
 
 test('a right click offers to edit the text, and never the menu of the browser', async () => {
@@ -225,7 +225,8 @@ test('a right click offers to edit the text, and never the menu of the browser',
   await devtools.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...press })
   await devtools.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...press })
   for (const key of ['ArrowDown', 'Enter']) await devtools.send('Input.dispatchKeyEvent', { type: 'keyDown', key }) // Cut
-  assert.deepEqual(await inPage(window, `[wasKept, document.querySelector('textarea').value]`), [true, ''])
+  await until(() => inPage(window, `document.querySelector('textarea').value === ''`))
+  assert.equal(await inPage(window, 'wasKept'), true)
 })
 
 test('a page can still save what it knows when the app ends', async () => {

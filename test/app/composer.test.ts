@@ -45,12 +45,14 @@ test('nothing typed is lost, and nothing is sent half or twice', async (t) => {
 test('an answer goes on when the page is loaded anew, and no word of it is missing', async (t) => {
   const { page, field, outside } = await openOverlay(t)
   const words = Array.from({ length: 50 }, (_, index) => `word${index} `)
-  outside.on(MODEL, chat(words, { pause: 40 }))
+  const isBack = Promise.withResolvers<void>()
+  outside.on(MODEL, chat(words, { pause: 40, endsAfter: isBack.promise }))
   await field.fill('Tell a story')
   await field.press('Enter')
   await page.getByText('word5').waitFor()
   await page.reload()
   await page.getByRole('button', { name: 'Stop running task' }).waitFor()
+  isBack.resolve()
   await page.getByText(words.join('').trim(), { exact: true }).waitFor()
 })
 

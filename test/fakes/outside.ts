@@ -59,6 +59,8 @@ type ChatOptions = {
   end?: 'cut' | 'hang'
   /** Milliseconds before each streamed chunk. */
   pause?: number
+  /** A streamed answer ends only then. */
+  endsAfter?: Promise<unknown>
 }
 
 /**
@@ -86,7 +88,7 @@ export function chat(steps: ChatStep[], options: ChatOptions = {}): Answer {
 
 /** A streamed chat completion whose pieces are written down as they cross. */
 export function chatDeltas(deltas: object[], options: ChatOptions = {}): Answer {
-  const { usage = USAGE, end, pause } = options
+  const { usage = USAGE, end, pause, endsAfter } = options
   const finish_reason = deltas.some((delta) => 'tool_calls' in delta) ? 'tool_calls' : 'stop'
   return async (call, response) => {
     const request = call.body as ChatRequest
@@ -97,6 +99,7 @@ export function chatDeltas(deltas: object[], options: ChatOptions = {}): Answer 
       response.write(`data: ${JSON.stringify(chunk)}\n\n`)
     }
     for (const delta of deltas) await send({ choices: [{ index: 0, delta, finish_reason: null }] })
+    await endsAfter
     if (end === 'hang') return
     if (end === 'cut') return void response.destroy()
     await send({ choices: [{ index: 0, delta: {}, finish_reason }] })
