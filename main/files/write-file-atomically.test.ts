@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
 import {
   mkdirSync,
   mkdtempSync,
@@ -42,4 +44,14 @@ test('a failed write throws and leaves nothing behind', () => {
   mkdirSync(join(folder, 'taken'))
   assert.throws(() => writeFileAtomically(join(folder, 'taken'), 'text'))
   assert.deepEqual(readdirSync(folder), ['taken'])
+})
+
+test('what a killed process left is removed by the next write in the folder, what another one is writing stays', () => {
+  const leftBy = (pid: number) => `notes.md.${pid}-${randomUUID()}.tmp`
+  const beingWritten = leftBy(process.ppid)
+  const ended = spawnSync(process.execPath, ['--version']).pid
+  for (const name of [leftBy(ended), leftBy(process.pid), beingWritten, 'mine.tmp'])
+    writeFileSync(join(folder, name), '')
+  writeFileAtomically(join(folder, 'other.md'), 'text')
+  assert.deepEqual(readdirSync(folder).sort(), ['mine.tmp', beingWritten, 'other.md'].sort())
 })
