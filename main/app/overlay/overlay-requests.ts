@@ -11,7 +11,7 @@ export function answerOverlayRequests({ answer, listen }: PageCalls, { overlay, 
   answer('tarvio:is-visible', () => overlay.mainWindow?.visible ?? false)
   answer('tarvio:get-theme', () => ({ isDark: screen.dark() }))
   answer('tarvio:set-ghost-mode', (on) => overlay.applyGhostMode(Boolean(on)))
-  listen('tarvio:hide-window', () => overlay.hide())
+  listen('tarvio:hide-window', () => overlay.hideIfFloating())
   listen('tarvio:report-content-bounds', (_from, bounds) => overlay.clampWindowToWorkArea(bounds))
 
   listen('tarvio:set-ignore-mouse-events', (from, ignore) => {

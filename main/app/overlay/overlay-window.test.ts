@@ -48,7 +48,7 @@ test('a toggle hides the overlay where it is, and shows it on the display under 
   assert.equal(window.pushed.at(-1)?.channel, 'tarvio:window-shown')
 })
 
-test('an overlay with a frame opens no larger than a chat needs, and stays where the user has put it', () => {
+test('an overlay with a frame opens no larger than a chat needs, and stays where the user has put it, also after Escape', () => {
   const { overlay, shell } = createAppWindows()
   shell.windows.floatingOverlays = false
   overlay.createMainWindow()
@@ -59,6 +59,8 @@ test('an overlay with a frame opens no larger than a chat needs, and stays where
   overlay.clampWindowToWorkArea({ x: 12, y: 12, width: 536, height: 736 })
   overlay.revealWindow('test', { reposition: true })
   assert.deepEqual(window.bounds(), { x: -20, y: 900, width: 560, height: 760 })
+  overlay.hideIfFloating()
+  assert.equal(window.visible, true)
 })
 
 const closings = [

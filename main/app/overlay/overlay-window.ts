@@ -150,6 +150,11 @@ export class OverlayWindow {
     this.mainWindow?.hide()
   }
 
+  /** For Escape in the chat. A window with a frame stays: only the task bar would bring it back. */
+  hideIfFloating() {
+    if (this.#dependencies.shell.windows.floatingOverlays) this.hide()
+  }
+
   /** For the way from onboarding to the overlay: other windows are closing, so one reveal may not be enough. */
   handoffWhenLoaded(reason: string) {
     const window = this.mainWindow
