@@ -1,6 +1,8 @@
 import type { Asides } from './asides.ts'
 
 const FORMULA_BLOCK = /(?<=^[ \t]*)\$\$[ \t]*\n(?:(?!\$\$)[\s\S])*(?<=\n[ \t]*)\$\$(?=[ \t]*$)/gm
+/** One that has a line to itself is a block too: "$$E = mc^2$$", and below it "where m is the mass". */
+const FORMULA_LINE = /^([ \t]*)\$\$[ \t]*([^$\n]*[^$\s])[ \t]*\$\$(?=[ \t]*$)/gm
 /** Of a text that is still being written. */
 const OPEN_FORMULA_BLOCK = /(?<=^[ \t]*)\$\$[ \t]*(?:\n(?![ \t]*\n)(?:(?!\$\$|\n[ \t]*\n)[\s\S])*)?$(?![\s\S])/m
 /** It ends with its paragraph or list item. */
@@ -15,6 +17,9 @@ export function setFormulasAside(text: string, asides: Asides): string {
     markFormulas(text)
       .replace(PRICE_LEVEL, takeSigns)
       .replace(FORMULA_BLOCK, (formula) => asides.take(formula, '```'))
+      .replace(FORMULA_LINE, (_, indent: string, formula: string) => {
+        return indent + asides.take(['$$', formula, '$$'].join(`\n${indent}`), '```')
+      })
       // One that is written over several lines but not alone on them would draw all that follows into it.
       .replace(FORMULA, (formula) => asides.take(formula.replace(/\s*\n\s*/g, ' ')))
       .replace(OPEN_FORMULA_BLOCK, (formula) => asides.take(formula, '```'))
@@ -23,12 +28,12 @@ export function setFormulasAside(text: string, asides: Asides): string {
   )
 }
 
-/**
- * Models write formulas in other ways too, and are told to: "$x^2$", "\(x^2\)" and "\[x^2\]". Between single dollar signs
- * only what no amount of money has is one.
- */
+/** What no amount of money has: these signs, or letters that make no word, as in "$n$" and "$f(x) > 0$". */
+const MATHEMATICAL = /[\\^_=]|^(?=.*[A-Za-z])(?!.*[A-Za-z]{2})/
+
+/** Models write formulas in other ways too, and are told to: "$x^2$", "\(x^2\)" and "\[x^2\]". */
 function markFormulas(text: string): string {
-  const mark = (written: string, formula: string) => (/[\\^_=]/.test(formula) ? `$$${formula}$$` : written)
+  const mark = (written: string, formula: string) => (MATHEMATICAL.test(formula) ? `$$${formula}$$` : written)
   return text
     .replace(/(?<!\\)\\\[((?:(?!\\[[\]]|\n[ \t]*\n)[\s\S])+)\\\]/g, mark)
     .replace(/(?<!\\)\\\(((?:(?!\\[()])[^\n])+)\\\)/g, (_, formula: string) => `$$${formula}$$`)

@@ -62,8 +62,13 @@ const repairs = [
   },
   {
     what: 'a formula between other marks',
-    written: 'So $a_1$ and \\(x\\), for $5 or $x$:\n\\[\na^2\n\\]',
-    repaired: 'So $$a_1$$ and $$x$$, for $5 or $x$:\n\n$$\na^2\n$$',
+    written: 'So $a_1$, $n$ and \\(x\\), for $5 or $6/$HOME:\n\\[\na^2\n\\]',
+    repaired: 'So $$a_1$$, $$n$$ and $$x$$, for $5 or $6/$HOME:\n\n$$\na^2\n$$',
+  },
+  {
+    what: 'a formula on a line of its own in a sentence',
+    written: 'It is\n\n$$a = b$$\n\nwhere b is 1.',
+    repaired: 'It is\n\n$$\na = b\n$$\n\nwhere b is 1.',
   },
   { what: 'a note right below a text', written: 'So.[^1]\n[^1]: a.B', repaired: 'So.[^1]\n\n[^1]: a.B' },
   {
