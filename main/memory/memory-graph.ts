@@ -140,6 +140,7 @@ export function memoryNodeTitle(key: string, preview: string): string {
     key.length > 30 ||
     /\d{4}-\d{2}-\d{2}/.test(key) ||
     (/[0-9a-f]{8}/i.test(key) && key.includes('-')) ||
+    /^untitled-[0-9a-f]{6}$/.test(key) || // of a title in another script
     /^(conversation|dream|flush|archive|archived|memory):/.test(key)
   if (!madeByMachine) return key
   const firstLine = preview.split('\n', 1)[0]!.trim()

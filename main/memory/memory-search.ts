@@ -23,7 +23,7 @@ const SEARCH_EXCLUDED_TAGS = ['dream:staged', 'archived']
 
 /** The time for a search grows with their square: a pasted article would hold up the app for minutes. */
 const MOST_WORDS = 200
-/** Of a text that is no expression. The longest ones say most about it. */
+/** Of a text of which any word counts. The longest ones say most about it. */
 const WORDS_OF_TEXT = 30
 const LONGEST_WORD = 300 // a web address
 
@@ -43,16 +43,25 @@ export function searchWords(files: SearchedFile[], query: string, filter: Filter
   return findMatches(files, query, filter)
 }
 
-/** Takes what people write, which is often no FTS5 expression: then any of its words counts. */
+/**
+ * Takes what people write. Where no memory holds all of the words, or where the text is no FTS5 expression, any of them
+ * counts.
+ */
 export function searchText(files: SearchedFile[], query: string, filter: Filter): TextHit[] {
+  const hits = searchExpression(files, query, filter)
+  if (hits.length > 0) return hits
+  const words = query.replace(/["\0]/g, '').split(/\s+/)
+  const distinct = [...new Set(words)].filter((word) => word && word.length <= LONGEST_WORD)
+  if (distinct.length === 0) return []
+  const telling = distinct.sort((a, b) => b.length - a.length).slice(0, WORDS_OF_TEXT)
+  return findMatches(files, telling.map((word) => `"${word}"`).join(' OR '), filter)
+}
+
+function searchExpression(...search: Parameters<typeof searchWords>): TextHit[] {
   try {
-    return searchWords(files, query, filter)
+    return searchWords(...search)
   } catch {
-    const words = query.replace(/["\0]/g, '').split(/\s+/)
-    const distinct = [...new Set(words)].filter((word) => word && word.length <= LONGEST_WORD)
-    if (distinct.length === 0) return []
-    const telling = distinct.sort((a, b) => b.length - a.length).slice(0, WORDS_OF_TEXT)
-    return findMatches(files, telling.map((word) => `"${word}"`).join(' OR '), filter)
+    return []
   }
 }
 
