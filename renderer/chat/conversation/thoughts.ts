@@ -21,9 +21,12 @@ export function deriveThoughtTitle(segments: readonly TurnSegment[], isStreaming
   return cut(/^.*?(?:[.!?](?=\s|$)|[。！？])/.exec(said)?.[0].trim() || said || 'Thought')
 }
 
-/** Without the marks of markdown, which a title does not draw. */
+const REASONING = /<think(?:ing)?>[\s\S]*?(?:<\/think(?:ing)?>|$)/gi
+
+/** What was said to the user, or else the reasoning. Without the marks of markdown, which a title does not draw. */
 function linesOf(content: string): string[] {
-  return content
+  const said = content.replace(REASONING, '')
+  return (said.trim() ? said : content)
     .split('\n')
     .map((line) => line.trim())
     .filter((line) => line && !line.startsWith('```'))

@@ -60,6 +60,8 @@ test('a joined text keeps the id of its first piece', () => {
 const titles = [
   { said: 'Checking the logs. Then reading.', isStreaming: false, title: 'Checking the logs.' },
   { said: 'I read package.json first. Then I go on.', isStreaming: false, title: 'I read package.json first.' },
+  { said: '<think>The user asks.</think>I look it up.', isStreaming: false, title: 'I look it up.' },
+  { said: '<think>Two ways. Take one.</think>', isStreaming: false, title: 'Two ways.' },
   { said: '```sh\nRunning tests', isStreaming: true, title: 'Running tests' },
   { said: 't', isStreaming: false, title: 'Thought' },
   { said: 't', isStreaming: true, title: 'Thinking' },
