@@ -42,7 +42,7 @@ test('two calls whose pieces arrive mixed run in order, and a picture between th
     ...['tool_call_update', 'tool_call_update', 'task_update', 'tool_call_complete', 'tool_call_complete'],
     ...['text_chunk', 'task_update', 'task_complete'],
   ])
-  assert.partialDeepStrictEqual(eventsOf('tab').at(-1), { numTurns: 2, usage: { total_tokens: 30 } })
+  assert.partialDeepStrictEqual(eventsOf('tab').at(-1), { numTurns: 2, costUsd: 0.0005, usage: { total_tokens: 30 } })
 })
 
 test('Stop while text streams closes the connection at once and ends the turn once; the next prompt works', async (t) => {

@@ -207,9 +207,10 @@ export class TarvioEngine {
       const onStored = () => this.#emitSessionInit(session, false)
       const { result, numTurns, usage } = await this.#answers.answer(turn, prompt, onStored)
       endTurn(session, 'completed')
+      const { costUsd } = turn
       const durationMs = now() - startedAt
       const sessionId = session.conversationId
-      turn.emitEvent({ type: 'task_complete', result, costUsd: 0, durationMs, numTurns, usage, sessionId })
+      turn.emitEvent({ type: 'task_complete', result, costUsd, durationMs, numTurns, usage, sessionId })
       return { result }
     } catch (error) {
       endTurn(session, 'failed')
@@ -235,6 +236,7 @@ export class TarvioEngine {
     return {
       session,
       activeModel,
+      costUsd: 0,
       externalContext: prompt.externalContext ? { ...prompt.externalContext } : this.#externalContext,
       signal: abortController.signal,
       emitEvent: (event) => {

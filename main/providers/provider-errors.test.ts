@@ -62,7 +62,24 @@ const answers: [provider: string, status: number, message: string, kind: string,
   ['user-google', 403, 'no', 'auth_failed', 'Your Gemini API key is invalid. Update it in Settings > AI Providers.'],
   ['user-openai', 404, '', 'model_not_found', 'Model "m" doesn\'t exist on OpenAI.'],
   ['user-anthropic', 400, 'The model x does not exist', 'model_not_found', 'Model "m" doesn\'t exist on Anthropic.'],
-  ['user-openai', 400, 'bad list', 'server_error', 'OpenAI is having issues (HTTP 400). Try again in a moment.'],
+  [
+    'user-openai',
+    400,
+    'Tool calling is not supported with this model',
+    'server_error',
+    'OpenAI refused the request: Tool calling is not supported with this model',
+  ],
+  ...[
+    ['user-anthropic', 400, 'Your credit balance is too low to access the Anthropic API.', 'Anthropic'] as const,
+    ['custom-api:mine', 402, 'Top up first', 'custom-api:mine'] as const,
+    ['custom-api:mine', 403, "Your newly created team doesn't have any credits yet.", 'custom-api:mine'] as const,
+  ].map(([provider, status, message, name]): (typeof answers)[number] => [
+    provider,
+    status,
+    message,
+    'rate_limited',
+    `Your quota on ${name} is used up. Check your plan and billing there, or switch to a different model.`,
+  ]),
   ['custom-api:mine-1', 504, 'late', 'unknown', 'custom-api:mine-1: unexpected error.'],
 ]
 

@@ -2,7 +2,7 @@
  * What went wrong with a provider: any failure of a call becomes one record, which decides how to go on, and one sentence
  * for the user.
  */
-import { isRecord } from '../../window-bridge/shapes.ts'
+import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { OLLAMA_PROVIDER_ID } from './provider-entry.ts'
 
 type Failure<Kind extends string, Details extends object = object> = { kind: Kind; providerId: string } & Details
@@ -31,8 +31,9 @@ export const OLLAMA_OFFLINE_TEXT = "You're offline — or the Ollama daemon isn'
 
 const QUOTA_WORDS =
   /weekly\s+usage\s+limit|weekly\s+limit|monthly\s+usage\s+limit|monthly\s+limit|usage\s+limit.*upgrade|upgrade\s+for\s+higher\s+limits|quota\s+exceeded/
-/** Of accounts that pay for what they use. */
-const SPENT_CREDIT_WORDS = /exceeded\s+your\s+current\s+quota/
+/** Of accounts that pay for what they use. Only some services have a status of its own for it. */
+const SPENT_CREDIT_WORDS =
+  /exceeded\s+your\s+current\s+quota|credit\s+balance\s+is\s+too\s+low|insufficient\s+(credits?|balance|quota)\b|n[o']t\s+have\s+any\s+credits/
 /** Gemini speaks of a quota also when it means the requests of a minute. */
 const SHORT_PAUSE_WORDS = /retry\s+in\s+[\d.]+\s*m?s\b/
 const SUBSCRIPTION_WORDS = /subscription|paid\s+plan|requires.*plan|upgrade/
@@ -58,8 +59,8 @@ const JUDGED_LENGTH = 10_000
 export class ProviderError extends Error {
   readonly info: ProviderErrorInfo
 
-  constructor(info: ProviderErrorInfo) {
-    super(describeProviderError(info))
+  constructor(info: ProviderErrorInfo, name?: string) {
+    super(describeProviderError(info, name))
     this.name = 'ProviderError'
     this.info = info
   }
@@ -84,9 +85,10 @@ export function classifyProviderError(error: unknown, providerId: string, model:
       ...(quota && { quotaExhausted: true }),
     }) as const
 
-  if (status === 429 || status === 529) {
-    if (SHORT_PAUSE_WORDS.test(words)) return limited(false)
-    if (SPENT_CREDIT_WORDS.test(words)) return { ...limited(false), creditSpent: true }
+  const isLimited = status === 429 || status === 529
+  if (isLimited && SHORT_PAUSE_WORDS.test(words)) return limited(false)
+  if (status === 402 || (status && SPENT_CREDIT_WORDS.test(words))) return { ...limited(false), creditSpent: true }
+  if (isLimited) {
     const quota = QUOTA_WORDS.test(words)
     return { ...limited(quota), ...(quota && { upgradeUrl }) }
   }
@@ -99,7 +101,16 @@ export function classifyProviderError(error: unknown, providerId: string, model:
   if (status === 404 || (status === 400 && words.includes('model') && MISSING_MODEL_WORDS.test(words))) {
     return { kind: 'model_not_found', providerId, model, status }
   }
-  if (status && [400, 405, 500, 502, 503].includes(status)) {
+  if (status === 400) {
+    const reason = member(error, 'error', 'message')
+    return {
+      kind: 'server_error',
+      providerId,
+      status,
+      message: (isText(reason) ? reason : text).slice(0, QUOTED_LENGTH),
+    }
+  }
+  if (status && [405, 500, 502, 503].includes(status)) {
     return { kind: 'server_error', providerId, status, message: text.slice(0, QUOTED_LENGTH) }
   }
   if (isNetworkError(error)) return { kind: 'offline', providerId, underlying: text.slice(0, QUOTED_LENGTH) }
@@ -133,6 +144,8 @@ export function describeProviderError(info: ProviderErrorInfo, name = providerDi
       return `Model "${info.model}" requires an Ollama subscription. Pick a free Ollama model${upgrade}`
     }
     case 'server_error':
+      // To try again would change nothing, and only the provider knows what would.
+      if (info.status === 400) return `${name} refused the request: ${info.message}`
       return `${name} is having issues (HTTP ${info.status}). Try again in a moment.`
     case 'unknown':
       return `${name}: unexpected error.`

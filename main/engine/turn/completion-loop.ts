@@ -43,6 +43,8 @@ export type LoopTurn = ToolTurn & {
   session: MainChatSession
   /** The one that answers, which is not always the one that the user chose. */
   activeModel: string
+  /** What the model's answers have cost so far. */
+  costUsd: number
   /** Stores the conversation. Never fails. */
   save(): void
 }

@@ -3,6 +3,7 @@ import type { ChatCompletionFunctionTool } from 'openai/resources/chat/completio
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord } from '../../../window-bridge/shapes.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
+import { addUsd } from '../../providers/usage/usd.ts'
 import type { BuiltinTool } from '../builtin-tool.ts'
 import type { MainChatMessage } from '../main-chat-session.ts'
 import type { PromptSubject, SystemPrompt } from '../prompt/system-prompt.ts'
@@ -48,6 +49,9 @@ export class ModelRequests {
           tools: tools.map(toApiTool),
           stream_options: { include_usage: true },
           signal,
+          onCost: (costUsd) => {
+            turn.costUsd = addUsd(turn.costUsd, costUsd)
+          },
         })
         const notice = `[This conversation is too long for ${model}, which now sees only its latest part.]`
         if (isCut) emitEvent({ type: 'text_chunk', text: `\n${notice}\n` })

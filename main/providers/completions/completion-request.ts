@@ -18,6 +18,8 @@ export type CompletionRequest = {
   /** Also holds the call to the budget of this agent. */
   agentId?: string
   taskKey?: string
+  /** Told what the call has cost, in US dollars; of a stream, at its end. */
+  onCost?: (costUsd: number) => void
   // Only for whole answers:
   temperature?: number
   response_format?: ChatCompletionCreateParams['response_format']

@@ -116,7 +116,7 @@ test('when no provider answers, the user reads why', async () => {
   const failureOf = (model: string) => transport.streamChatCompletion(ask(model)).catch((error: Error) => error.message)
   outside.on(A, failWith(500))
   outside.on(B, failWith(500))
-  assert.equal(await failureOf('gpt-5.4'), 'tarvio-openai is having issues (HTTP 500). Try again in a moment.')
+  assert.equal(await failureOf('gpt-5.4'), 'OpenAI is having issues (HTTP 500). Try again in a moment.')
   for (const route of [A, B]) outside.on(route, (_call, response) => void response.destroy())
   assert.equal(await failureOf('gpt-5.4'), "Can't reach user-openai, tarvio-openai. Check your connection.")
   const unknown = 'No provider configured for "x". Add an API key in Settings, or pick a different model.'

@@ -9,7 +9,7 @@ import { isY4Model } from '../../../window-bridge/models/model-ids.ts'
 import { resolveY4Model } from '../../../window-bridge/models/y4-routing.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { OllamaDaemon } from '../ollama/ollama-daemon.ts'
-import { isLocalCall, OLLAMA_PROVIDER_ID, type ProviderClient } from '../provider-entry.ts'
+import { isCustomEndpoint, isLocalCall, OLLAMA_PROVIDER_ID, type ProviderClient } from '../provider-entry.ts'
 import {
   classifyProviderError,
   describeProviderError,
@@ -128,16 +128,20 @@ export class CompletionTransport {
     }
     const { kind, message } = providerManager.diagnoseUnavailable(request.model)
     if (kind !== 'none' || failure?.kind !== 'server_error') throw new ModelUnavailableError(message)
-    const { providerId } = failure
-    const provider = providerManager.listProviders().find(({ id }) => id === providerId)
-    throw new ModelUnavailableError(describeProviderError(failure, provider?.name))
+    throw new ModelUnavailableError(describeProviderError(failure, this.#endpointName(failure.providerId)))
+  }
+
+  /** The user knows their own endpoints by the names that they gave them. */
+  #endpointName(providerId: string): string | undefined {
+    const provider = this.#dependencies.providerManager.listProviders().find(({ id }) => id === providerId)
+    return isCustomEndpoint(providerId) ? provider?.name : undefined
   }
 
   /** Returns when another provider may do better. */
   #handleProviderFailure(error: unknown, providerId: string, model: string): ProviderErrorInfo {
     const { providerManager, log } = this.#dependencies
     const info = classifyProviderError(error, providerId, model)
-    const failure = new ProviderError(info)
+    const failure = new ProviderError(info, this.#endpointName(providerId))
     log(`[providers] ${providerId} → ${info.kind}: ${failure.message}`)
     if (info.kind === 'offline' && providerId === OLLAMA_PROVIDER_ID) this.#reviveOllama()
     if (isLocalCall(providerId, model)) throw failure
@@ -182,7 +186,7 @@ export class CompletionTransport {
 
   #recordUsage(request: CompletionRequest, { model, providerId }: ProviderClient, usage?: CompletionUsage) {
     if (!usage) return
-    this.#dependencies.creditTracker.record({
+    const costUsd = this.#dependencies.creditTracker.record({
       feature: request.feature ?? 'chat',
       model,
       providerId,
@@ -192,6 +196,7 @@ export class CompletionTransport {
       agentId: request.agentId,
       taskKey: request.taskKey,
     })
+    request.onCost?.(costUsd)
   }
 
   #logShipping({ providerId, model }: ProviderClient, { messages, tools }: ReturnType<typeof commonBody>) {

@@ -65,22 +65,20 @@ export class CreditTracker {
 
   // ---- the ledger
 
-  record(input: UsageRecordInput): void {
+  /** Answers what the call has cost, in US dollars. */
+  record(input: UsageRecordInput): number {
     const { costUsdOverride, ...labels } = input
     const tokens = {
       inputTokens: tokenCount(input.inputTokens),
       outputTokens: tokenCount(input.outputTokens),
       cachedTokens: tokenCount(input.cachedTokens),
     }
-    this.#ledger.add({
-      timestamp: this.#dependencies.now(),
-      ...labels,
-      ...tokens,
-      totalTokens: tokens.inputTokens + tokens.outputTokens,
-      costUsd: Number.isFinite(costUsdOverride)
-        ? roundUsd(Math.max(0, costUsdOverride!))
-        : this.#price(input.model, tokens),
-    })
+    const costUsd = Number.isFinite(costUsdOverride)
+      ? roundUsd(Math.max(0, costUsdOverride!))
+      : this.#price(input.model, tokens)
+    const totalTokens = tokens.inputTokens + tokens.outputTokens
+    this.#ledger.add({ timestamp: this.#dependencies.now(), ...labels, ...tokens, totalTokens, costUsd })
+    return costUsd
   }
 
   getSummary(since = 0): UsageSummary {
