@@ -161,6 +161,24 @@ test('a chat that failed does not get the answer of the next one, which began wi
   assert.deepEqual(textsOf('failed'), ['Hi'])
 })
 
+test('a question that was asked again until the app ended stands in its chat once', () => {
+  const sessionFiles = new ChatSessionFileStore({ root: join(folder, account, 'tarvio'), log: assert.fail })
+  const asked = { role: 'user', content: 'Hi', timestamp: START } as const
+  const messages = ['1', '2'].map((id) => ({ ...asked, place: { id, after: null } }))
+  sessionFiles.saveSession({
+    sessionId: 's',
+    projectPath: null,
+    createdAt: START,
+    updatedAt: START,
+    model: 'm',
+    messages,
+  })
+  const conversation = { id: 'tab', title: 'Hi', model: null, createdAt: START, updatedAt: START }
+  history.db.saveMessages(conversation, [stored('user', 'Hi')])
+  history.mount()
+  assert.deepEqual(textsOf('tab'), ['Hi'])
+})
+
 test('after a switch of accounts the chats are those of the other account', () => {
   history.mount()
   history.db.saveMessage('tab', stored('user', 'Mine'))
