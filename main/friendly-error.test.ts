@@ -1,0 +1,19 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { toFriendlyErrorMessage } from './friendly-error.ts'
+
+const withStatus = (status: number, message: string) => Object.assign(new Error(message), { status })
+const isDown = 'AI service is temporarily unavailable. Try again.'
+
+const failures: [error: Error, text: string][] = [
+  [withStatus(503, 'overloaded'), isDown],
+  [withStatus(504, '504 <html><title>Gateway Time-out</title></html>'), isDown],
+  [withStatus(522, '522 <!DOCTYPE html><title>Connection timed out</title>'), isDown],
+  [withStatus(504, '504 late'), '504 late'],
+  [new Error('fetch failed'), 'No internet connection. Check your network.'],
+  [new Error('x'.repeat(301)), `${'x'.repeat(297)}...`],
+]
+
+test('users read a sentence about a failure, and never the web page that a broken service sends', () => {
+  for (const [error, text] of failures) assert.equal(toFriendlyErrorMessage(error), text)
+})
