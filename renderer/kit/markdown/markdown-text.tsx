@@ -31,8 +31,12 @@ export default function MarkdownText(props: Omit<MarkdownProps, 'look'>) {
 
 type BlockProps = { text: string; rendering: Options; drawCode: DrawCode }
 
+/** A line that opens a hundred quotes and lists at once. Reading them takes the square of their number, for seconds. */
+const ENDLESS_NESTING = /^(?:[ \t]*(?:>|(?:[-*+]|\d{1,9}[.)])(?=[ \t]))){100}/m
+
 const Block = memo(({ text, rendering, drawCode }: BlockProps) => {
   const code = codeOfBlock(text)
+  if (!code && ENDLESS_NESTING.test(text)) return <p>{text}</p>
   return (
     <PlainOnFailure text={text}>
       {code ? drawCode(code) : <ReactMarkdown {...rendering}>{text}</ReactMarkdown>}

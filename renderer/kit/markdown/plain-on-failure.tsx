@@ -3,8 +3,8 @@ import { Component, type ReactNode } from 'react'
 type PlainOnFailureProps = { text: string; children: ReactNode }
 
 /**
- * Shows a text as it is written when it cannot be drawn. One that nests quotes a thousand times would otherwise take the
- * whole page with it, at each opening of its conversation.
+ * Shows a text as it is written when it cannot be drawn. It would otherwise take the whole page with it, at each opening of
+ * its conversation.
  */
 export class PlainOnFailure extends Component<PlainOnFailureProps, { hasFailed: boolean }> {
   override state = { hasFailed: false }
