@@ -16,8 +16,8 @@ const NOT_A_DATABASE = 26
 /** How long a start waits for an app that is just ending: it no longer listens but still has the lock. */
 const LONGEST_ENDING_MS = 5_000
 const RETRY_MS = 50
-/** On a busy computer it takes long until the other thread runs. */
-const HAND_OVER_MS = 5_000
+/** Only for a computer so busy that the other thread does not come to run: sending itself waits for nobody. */
+const LONGEST_HAND_OVER_MS = 30_000
 /** Systems allow little more for the path of a socket. */
 const LONGEST_SOCKET_PATH = 100
 
@@ -112,7 +112,7 @@ function handOver(folder: string, argv: string[]): boolean {
     const outcome = new Int32Array(new SharedArrayBuffer(8))
     const workerData: HandOver = { address, argv, outcome }
     new Worker(new URL('./hand-over-worker.ts', import.meta.url), { workerData }).unref()
-    Atomics.wait(outcome, 0, 0, HAND_OVER_MS)
+    Atomics.wait(outcome, 0, 0, LONGEST_HAND_OVER_MS)
     return outcome[1] === 1
   })
 }
