@@ -15,7 +15,8 @@ export function createSearchTool({ homeFolder, environment }: Dependencies) {
     async search_files(args) {
       const query = textOf(args['query'])
       const directory = expandPath(textOf(args['directory']) || '~', homeFolder)
-      const search = [isPath(directory) ? directory : `./${directory}`, '-maxdepth', DEEPEST_FOLDER]
+      // "-H" goes into the directory when it is a link, as Documents is where it lies on another disk.
+      const search = ['-H', isPath(directory) ? directory : `./${directory}`, '-maxdepth', DEEPEST_FOLDER]
       const named = ['-iname', `*${query}*`, '-not', '-path', '*/.*']
       // By itself, find holds back what it has found until there is a lot of it.
       const report = ['-exec', 'printf', '%s\\n', '{}', ';']
