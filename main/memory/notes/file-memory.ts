@@ -126,8 +126,11 @@ export class FileMemory {
     return { structured: this.#notes.search(query, limit) }
   }
 
+  /** Models ask with key words, which seldom stand in a note as they ask them. */
   searchEntries(query: string, limit?: number): MemoryNoteEntry[] {
-    return this.#notes.search(query, limit).map(({ header, excerpt, score }) => ({
+    const exact = this.#notes.search(query, limit)
+    const hits = exact.length > 0 ? exact : this.#notes.searchWords(query, limit)
+    return hits.map(({ header, excerpt, score }) => ({
       key: header.name,
       content: excerpt,
       createdAt: header.modifiedAt,

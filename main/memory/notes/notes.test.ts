@@ -124,6 +124,11 @@ test('recalling prefers names, then descriptions, then how often the text says i
     ],
   )
   assert.match(found[3]!.content, /^…x{78} train y+…$/)
+  assert.deepEqual(
+    notes.searchEntries('train, travel?').map(({ key }) => key),
+    ['Travel'],
+  )
+  assert.deepEqual(notes.searchEntries('train to nowhere'), [])
   assert.equal(notes.buildRecallContext('trains'), '[Structured memory]\n- 2.md | About a\nBody')
   assert.equal(notes.buildRecallContext(' '), '')
 })

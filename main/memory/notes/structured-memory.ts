@@ -95,11 +95,21 @@ export class StructuredMemory {
     return this.#notes().map(({ header }) => header)
   }
 
+  /** The notes that say it word for word. */
   search(query: string, limit = 8): MemoryNoteHit[] {
     const wanted = query.trim().toLowerCase()
-    if (!wanted) return []
+    return wanted ? this.#find([wanted], limit) : []
+  }
+
+  /** The notes that hold all of the words, wherever they stand. */
+  searchWords(query: string, limit = 8): MemoryNoteHit[] {
+    const words = new Set(query.toLowerCase().match(/[\p{L}\p{N}]+/gu))
+    return words.size > 0 ? this.#find([...words], limit) : []
+  }
+
+  #find(wanted: string[], limit: number): MemoryNoteHit[] {
     const candidates = this.#notes()
-      .filter(({ trace }) => trace.mayHold(wanted))
+      .filter(({ trace }) => wanted.every((part) => trace.mayHold(part)))
       .map(({ header }) => ({ header, score: scoreOfHeader(header, wanted) + MOST_TIMES_COUNTED }))
       .sort(bestFirst)
     const most = Math.max(1, limit)
@@ -109,10 +119,9 @@ export class StructuredMemory {
       if (last && bestFirst(last, candidate) <= 0) break // no other can be better, whatever its text says
       const { header } = candidate
       const body = stripFrontmatter(this.read(header.filename) ?? '')
-      if (!searchedText(header, body).includes(wanted)) continue
-      const timesInBody = body.toLowerCase().split(wanted, MOST_TIMES_COUNTED + 1).length - 1
-      const score = scoreOfHeader(header, wanted) + timesInBody
-      hits.push({ header, excerpt: buildExcerpt(body, wanted), score })
+      if (!holdsAll(searchedText(header, body), wanted)) continue
+      const score = scoreOfHeader(header, wanted) + Math.min(...wanted.map((part) => timesIn(body, part)))
+      hits.push({ header, excerpt: buildExcerpt(body, wanted[0]!), score })
       hits.sort(bestFirst).splice(most)
     }
     return hits
@@ -186,8 +195,17 @@ function searchedText({ name, description }: MemoryNoteHeader, body: string): st
   return `${name}\n${description}\n${body}`.toLowerCase()
 }
 
-function scoreOfHeader({ name, description }: MemoryNoteHeader, wanted: string): number {
-  return 1 + (name.toLowerCase().includes(wanted) ? 4 : 0) + (description.toLowerCase().includes(wanted) ? 2 : 0)
+function scoreOfHeader({ name, description }: MemoryNoteHeader, wanted: string[]): number {
+  return 1 + (holdsAll(name, wanted) ? 4 : 0) + (holdsAll(description, wanted) ? 2 : 0)
+}
+
+function holdsAll(text: string, wanted: string[]): boolean {
+  const searched = text.toLowerCase()
+  return wanted.every((part) => searched.includes(part))
+}
+
+function timesIn(body: string, wanted: string): number {
+  return body.toLowerCase().split(wanted, MOST_TIMES_COUNTED + 1).length - 1
 }
 
 type Scored = { header: MemoryNoteHeader; score: number }
