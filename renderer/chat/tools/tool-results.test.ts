@@ -4,6 +4,7 @@ import {
   formatSize,
   parseAutomationTraceResult,
   parseCommandOutcome,
+  parseFailure,
   parseWrittenFile,
   textChangeOf,
   withHomeAsTilde,
@@ -35,6 +36,16 @@ test('what is no result of the kind gives no card', () => {
   assert.equal(textChangeOf({ file_path: '/a', old_string: '', new_string: 'b' }), null)
   assert.equal(textChangeOf({ file_path: '/a', content: 'b' }), null)
   assert.equal(textChangeOf(undefined), null)
+})
+
+test('only a call that failed has a failure to show', () => {
+  const texts = [
+    '{"success":false,"error":"No such file"}',
+    '{"error":"HTTP 404"}',
+    '{"success":true,"error":"x"}',
+    'error',
+  ]
+  assert.deepEqual(texts.map(parseFailure), ['No such file', 'HTTP 404', '', ''])
 })
 
 test('a trace without a rate is told from one in which nothing was verified', () => {

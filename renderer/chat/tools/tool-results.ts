@@ -43,6 +43,12 @@ export function parseWrittenFile(content: string): WrittenFile | null {
   return path && result?.['success'] === true ? { path, size: numberOf(result['size']) ?? 0 } : null
 }
 
+/** The sentence with which a call failed. */
+export function parseFailure(content: string): string {
+  const result = parseRecord(content)
+  return result?.['success'] === true ? '' : textOf(result?.['error'])
+}
+
 export function textChangeOf(input: ToolInput = {}): TextChange | null {
   const change = {
     path: textOf(input['file_path']),

@@ -8,6 +8,7 @@ import { FileCard } from './file-card.tsx'
 import { generatedMedia } from './generated-media.ts'
 import { GeneratedMediaGrid } from './generated-media-grid.tsx'
 import { getToolDescription } from './tool-descriptions.ts'
+import { parseFailure } from './tool-results.ts'
 
 /** A call and, once it has ended, what came of it. Its message is a new record whenever something about it changes. */
 export const ToolRow = memo(({ tool }: { tool: TabMessage }) => {
@@ -26,7 +27,7 @@ export const ToolRow = memo(({ tool }: { tool: TabMessage }) => {
   )
 })
 
-/** What came of a call, for the tools whose results have a form of their own. */
+/** What came of a call, where its result has a form of its own or it failed. */
 export function ToolResult({ tool: { toolName, toolInput, toolStatus, content } }: { tool: TabMessage }) {
   if (toolStatus !== 'completed') return null
   switch (toolName) {
@@ -34,7 +35,12 @@ export function ToolResult({ tool: { toolName, toolInput, toolStatus, content } 
     case 'Bash':
       return <CommandResult content={content} />
     case 'write_file':
-      return <FileCard content={content} />
+      return (
+        <>
+          <FileCard content={content} />
+          <Failure content={content} />
+        </>
+      )
     case 'Edit':
     case 'Write':
       return <DiffView input={toolInput} />
@@ -42,6 +48,12 @@ export function ToolResult({ tool: { toolName, toolInput, toolStatus, content } 
     case 'control_browser':
       return <AutomationTraceCard content={content} surface={toolName} />
     default:
-      return null
+      return <Failure content={content} />
   }
+}
+
+/** Or it would look as if the call had done what its line says. */
+function Failure({ content }: { content: string }) {
+  const failure = parseFailure(content)
+  return failure && <div className="tool-failure">{failure}</div>
 }
