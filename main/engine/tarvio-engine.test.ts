@@ -235,6 +235,20 @@ test('a conversation that is too long for its model goes on with its latest part
   assert.match(eventsOfType('error')[0]!.message, /^This is more than "gpt-5.4" can take/)
 })
 
+test('a picture that the service cannot read ends no conversation', async (t) => {
+  const { engine, outside, eventsOfType, lastMessages } = await createTestEngine(t)
+  const refusal = json({ error: { message: 'You uploaded an unsupported image.' } }, 400)
+  const answer = strict(chat(['Fine.']))
+  outside.on(MODEL, (asked, response) => {
+    const hasPicture = JSON.stringify(lastMessages()).includes('image_url')
+    return (hasPicture ? refusal : answer)(asked, response)
+  })
+  await engine.sendMessage({ text: 'Look', tabId: 'tab', images: [{ name: 'damaged.png', dataUrl: PNG }] })
+  assert.match(eventsOfType('error')[0]!.message, /cannot read this picture/)
+  assert.deepEqual(await engine.sendMessage({ text: 'Go on without it', tabId: 'tab' }), { result: 'Fine.' })
+  assert.match(eventsOfType('text_chunk')[0]!.text, /no longer sees the earlier ones/)
+})
+
 test('a failure is told once, in words for the user, and the next prompt works', async (t) => {
   const { engine, outside, eventsOf } = await createTestEngine(t)
   const failures = [json({ error: { message: 'context too long' } }, 413), strict(chat(['<think>Hm.</think>']))]

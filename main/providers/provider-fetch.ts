@@ -1,6 +1,8 @@
 const REFUSED_KEY = /API_KEY_INVALID|API key (not valid|not found|expired)/i
 const TOO_MUCH =
   /(context|prompt).{0,20}(length|window|size)|(prompt|input|request|image)\b.{0,40}(too (long|large)|exceeds?)\b|too many (images|tokens)/i
+/** A damaged one, one of an odd size, or any for a model that only reads. */
+const UNREADABLE_PICTURE = /\bimages?\b|image_url/i
 /** More than the account may send in a minute, so that waiting does not help. */
 const TOO_MUCH_FOR_A_MINUTE = /request too large/i
 const JUDGED_LENGTH = 10_000
@@ -16,5 +18,6 @@ export async function providerFetch(...request: Parameters<typeof fetch>): Promi
 function statusOf(given: number, text: string): number {
   if (given === 429) return TOO_MUCH_FOR_A_MINUTE.test(text) ? 413 : given
   if (REFUSED_KEY.test(text)) return 401
-  return TOO_MUCH.test(text) ? 413 : given
+  if (TOO_MUCH.test(text)) return 413
+  return UNREADABLE_PICTURE.test(text) ? 415 : given
 }

@@ -1,28 +1,52 @@
 /**
- * Every request holds the whole conversation, so once a model refuses it for its length it would refuse it for ever. From
- * then on that model gets the latest part, half as much after each refusal.
+ * Every request holds the whole conversation, so once a model refuses it for its length or for a picture it would refuse it
+ * for ever. From then on that model gets the latest part, half as much after each refusal, or none of the earlier pictures.
  */
 import type { MainChatMessage, MainChatSession } from '../main-chat-session.ts'
 import { shownMessages } from './shown-messages.ts'
 
 const LEFT_OUT = JSON.stringify({ note: 'The result was left out to make room.' })
 
+type Room = { model: string; characters: number; hasPictures: boolean }
+
 export class ConversationRoom {
-  readonly #rooms = new WeakMap<MainChatSession, { model: string; characters: number }>()
+  readonly #rooms = new WeakMap<MainChatSession, Room>()
 
   /** What the model gets of the conversation. */
   latestOf(session: MainChatSession, model: string): readonly MainChatMessage[] {
-    const room = this.#rooms.get(session)
     const shown = shownMessages(session.messages)
-    return room?.model === model ? keepLatest(shown, room.characters) : shown
+    const { characters, hasPictures } = this.#roomOf(session, model)
+    const seen = hasPictures ? shown : withoutEarlierPictures(shown)
+    return characters < Infinity ? keepLatest(seen, characters) : seen
   }
 
   /** False when nothing more can be left out. */
   shrink(session: MainChatSession, model: string): boolean {
     const refused = sizeOf(this.latestOf(session, model))
-    this.#rooms.set(session, { model, characters: refused / 2 })
+    this.#rooms.set(session, { ...this.#roomOf(session, model), characters: refused / 2 })
     return sizeOf(this.latestOf(session, model)) < refused
   }
+
+  /** False when there are none but those of the latest prompt. */
+  leaveOutPictures(session: MainChatSession, model: string): boolean {
+    const refused = this.latestOf(session, model)
+    if (sizeOf(withoutEarlierPictures(refused)) === sizeOf(refused)) return false
+    this.#rooms.set(session, { ...this.#roomOf(session, model), hasPictures: false })
+    return true
+  }
+
+  #roomOf(session: MainChatSession, model: string): Room {
+    const room = this.#rooms.get(session)
+    return room?.model === model ? room : { model, characters: Infinity, hasPictures: true }
+  }
+}
+
+function withoutEarlierPictures(messages: readonly MainChatMessage[]): MainChatMessage[] {
+  const prompt = messages.findLastIndex(({ role }) => role === 'user')
+  return messages.map((message, index) => {
+    const { imageAttachments, ...words } = message
+    return imageAttachments && index !== prompt ? words : message
+  })
 }
 
 /**

@@ -5,13 +5,14 @@ import { isRecord } from '../../../window-bridge/shapes.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
 import { addUsd } from '../../providers/usage/usd.ts'
 import type { BuiltinTool } from '../builtin-tool.ts'
-import type { MainChatMessage } from '../main-chat-session.ts'
+import type { MainChatMessage, MainChatSession } from '../main-chat-session.ts'
 import type { PromptSubject, SystemPrompt } from '../prompt/system-prompt.ts'
 import type { LoopTurn } from './completion-loop.ts'
 import { ConversationRoom } from './conversation-room.ts'
 import type { RequestMessages } from './request-messages.ts'
 
 const REQUEST_TOO_LARGE = 413
+const UNREADABLE_PICTURE = 415
 
 type Dependencies = {
   completionTransport: Pick<CompletionTransport, 'streamChatCompletion'>
@@ -38,9 +39,9 @@ export class ModelRequests {
   }
 
   async startAnswer(turn: LoopTurn, { subject, tools, question }: ModelRequest) {
-    const { completionTransport, log } = this.#dependencies
+    const { completionTransport } = this.#dependencies
     const { session, activeModel: model, signal, emitEvent } = turn
-    for (let isCut = false; ; isCut = true) {
+    for (let notice = ''; ; ) {
       const latest = this.#room.latestOf(session, model)
       try {
         const { stream } = await completionTransport.streamChatCompletion({
@@ -53,17 +54,31 @@ export class ModelRequests {
             turn.costUsd = addUsd(turn.costUsd, costUsd)
           },
         })
-        const notice = `[This conversation is too long for ${model}, which now sees only its latest part.]`
-        if (isCut) emitEvent({ type: 'text_chunk', text: `\n${notice}\n` })
+        if (notice) emitEvent({ type: 'text_chunk', text: `\n${notice}\n` })
         return stream
       } catch (error) {
-        if (!isRecord(error) || error['status'] !== REQUEST_TOO_LARGE) throw error
-        log(`[chat] too much for ${model}: ${errorMessage(error)}`)
-        if (!this.#room.shrink(session, model)) {
-          throw new Error(`This is more than "${model}" can take. Send less at once, or pick a different model.`)
-        }
+        notice = this.#makeAcceptable(session, model, error)
       }
     }
+  }
+
+  /** Leaves out what the model has refused, and answers what to tell the user. Throws when that is not possible. */
+  #makeAcceptable(session: MainChatSession, model: string, error: unknown): string {
+    const status = isRecord(error) ? error['status'] : undefined
+    this.#dependencies.log(`[chat] refused by ${model}: ${errorMessage(error)}`)
+    if (status === REQUEST_TOO_LARGE) {
+      if (this.#room.shrink(session, model)) {
+        return `[This conversation is too long for ${model}, which now sees only its latest part.]`
+      }
+      throw new Error(`This is more than "${model}" can take. Send less at once, or pick a different model.`)
+    }
+    if (status === UNREADABLE_PICTURE) {
+      if (this.#room.leaveOutPictures(session, model)) {
+        return `[${model} cannot read a picture of this conversation, and no longer sees the earlier ones.]`
+      }
+      throw new Error(`"${model}" cannot read this picture. Send another one, or pick a different model.`)
+    }
+    throw error
   }
 
   #buildMessages(

@@ -92,6 +92,7 @@ const failures: { a: Answer; asked: string[]; outcome: string | RegExp; logged?:
     ),
     failWith(429, 'Request too large for gpt-5.4 on tokens per min (TPM): Limit 30000, Requested 45000.'),
   ].map((a) => ({ a, asked: [A], outcome: /^413 / })),
+  { a: failWith(400, 'Could not process image'), asked: [A], outcome: /^415 / },
   { a: json('<html>'), asked: [A], outcome: 'user-openai did not answer with a chat completion.' },
 ]
 
