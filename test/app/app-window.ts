@@ -17,6 +17,7 @@ export async function findWindow(t: Cleanup, ...addresses: string[]): Promise<Pa
     seen = pages.map((page) => page.url())
     if (browser && seen.length === 1 && addresses.some((address) => seen[0] === `http://tarvio.localhost${address}`)) {
       t.after(() => browser.close())
+      pages[0]!.setDefaultTimeout(LONGEST_WAIT_MS)
       return pages[0]!
     }
     await browser?.close()

@@ -100,6 +100,7 @@ test('among sixty models one is chosen with the keyboard alone, in a low window'
 test('an agent gets one answer, after the user could read the whole command', async (t) => {
   const { launch } = await prepare(t)
   const { page } = await launch()
+  await page.getByRole('textbox', { name: 'Message' }).waitFor() // a page that is still loading hears nothing
   const heard = await hearPage(page)
   const command = `echo ${'x'.repeat(300)}; rm -r ~/letters`
   const agent = { agentId: 'ada', agentName: 'Ada', toolName: 'execute_command', timestamp: 1 }
@@ -118,7 +119,7 @@ test('an agent gets one answer, after the user could read the whole command', as
   await approve.click({ trial: true })
   await approve.evaluate(async (button: { click(): void }) => {
     button.click()
-    await new Promise((done) => setTimeout(done, 100))
+    await new Promise((done) => setTimeout(done))
     button.click() // nobody can have read the second question by now
   })
   const answers = (await heard()).filter(({ channel }) => channel === 'dori:respond-approval')
@@ -143,23 +144,15 @@ async function prepare(t: TestContext) {
     TARVIO_OUTSIDE_BASE: outside.base,
     TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}`,
   }
-  const launch = async () => {
-    const app = device.launch([], environment)
-    const page = await findWindow(t, '/')
-    await page.waitForTimeout(500) // until the main process knows of the first tab, which then gets another id
-    if (await page.locator('.chat-card[data-expanded="false"]').count()) await page.getByRole('tab').press('Enter')
-    return { app, page }
-  }
+  const launch = async () => ({ app: device.launch([], environment), page: await findWindow(t, '/') })
   return { device, outside, launch }
 }
 
 /** So many menus are open, and no edge of one lies outside. */
 async function expectInWindow(page: Page, count: number) {
-  await page
-    .getByRole('menu')
-    .nth(count - 1)
-    .waitFor()
-  await page.waitForTimeout(200) // until they have come in
+  const latest = page.getByRole('menu').nth(count - 1)
+  await latest.waitFor()
+  await (await latest.elementHandle())!.waitForElementState('stable')
   const menus = await page.getByRole('menu').all()
   assert.equal(menus.length, count)
   const { width, height } = page.viewportSize()!

@@ -15,8 +15,9 @@ test('the overlay is in the way only where it draws something, moves by its surf
   const page = await findWindow(t, '/')
   const tab = page.getByRole('tab').last()
   await tab.waitFor()
-  await page.waitForTimeout(1_000) // a window that was just shown takes the mouse for a moment
   const told = await hearWindow(page)
+  do await page.waitForTimeout(1_000)
+  while ((await told()).length > 0) // a window that was just shown takes the mouse a few times
   const press = async () => {
     await page.mouse.down()
     await page.mouse.up()
