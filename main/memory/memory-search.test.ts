@@ -72,6 +72,7 @@ test('without a model any text still finds by its words', async (t) => {
     service.set('user', 'user', 'ann', "Ann's e-mail is ann@example.com 🎉", by)
     const queries = {
       "what's Ann's e-mail?": 1,
+      "where does the example's owner live?": 1,
       'Which address does Ann have': 1,
       'Ann AND (': 1,
       '"Ann': 1,

@@ -50,7 +50,7 @@ export function searchWords(files: SearchedFile[], query: string, filter: Filter
 export function searchText(files: SearchedFile[], query: string, filter: Filter): TextHit[] {
   const hits = searchExpression(files, query, filter)
   if (hits.length > 0) return hits
-  const words = query.replace(/["\0]/g, '').split(/\s+/)
+  const words = query.replace(/["\0]|['’]s\b/g, '').split(/\s+/) // "Ann's" would not find "Ann"
   const distinct = [...new Set(words)].filter((word) => word && word.length <= LONGEST_WORD)
   if (distinct.length === 0) return []
   const telling = distinct.sort((a, b) => b.length - a.length).slice(0, WORDS_OF_TEXT)
