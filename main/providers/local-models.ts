@@ -26,12 +26,15 @@ export class LocalModels {
     this.#dependencies = dependencies
   }
 
-  /** Empty also when no daemon runs. */
+  /** Empty also when no daemon runs. What the user sees here is served from then on. */
   async list(): Promise<LocalModel[]> {
+    const { fetch, refreshOllamaProviderModels } = this.#dependencies
     try {
-      const answer = await this.#dependencies.fetch(`${OLLAMA_ADDRESS}/api/tags`)
+      const answer = await fetch(`${OLLAMA_ADDRESS}/api/tags`)
       const body: unknown = await answer.json()
-      return answer.ok && isModelList(body) ? body.models.map(toLocalModel) : []
+      if (!answer.ok || !isModelList(body)) return []
+      await refreshOllamaProviderModels()
+      return body.models.map(toLocalModel)
     } catch (error) {
       this.#dependencies.log(`[ollama] local models cannot be listed: ${errorMessage(error)}`)
       return []

@@ -124,11 +124,13 @@ test('models on this machine are served whatever happened to the others of Ollam
   assert.equal(pick(manager, 'llama3.1:8b'), 'tarvio-ollama llama3.1:8b')
 })
 
-test('Ollama is there once the user has signed in, and keeps the models of this machine whatever else changes', () => {
+test('Ollama serves the models of this machine to everybody, and those of its cloud once the user has signed in', () => {
   const user = { ollama: false }
   const { manager } = createManager(user)
-  manager.offerLocalModels(['llama3.1:8b'])
+  manager.offerLocalModels(['nomic-embed-text:latest', 'gemma4:31b-cloud'])
   assert.deepEqual(manager.listProviders(), [])
+  manager.offerLocalModels(['nomic-embed-text:latest', 'gemma4:31b-cloud', 'llama3.1:8b'])
+  assert.deepEqual(manager.listProviders()[0]?.models, ['llama3.1:8b'])
   user.ollama = true
   for (const change of ['registerOllama', 'initialize', 'resetForAccountProfile'] as const) {
     manager.reportOffline('tarvio-ollama', { model: 'qwen3.5:cloud' })

@@ -3,7 +3,8 @@
  * It picks a provider for each call, and passes over those that failed lately.
  */
 import type { SystemHost } from '../../desktop/desktop-shell.ts'
-import { isY4Model, normalizeModelIdForLookup } from '../../window-bridge/models/model-ids.ts'
+import { getModelCapabilities } from '../../window-bridge/models/model-capabilities.ts'
+import { isOllamaCloudModel, isY4Model, normalizeModelIdForLookup } from '../../window-bridge/models/model-ids.ts'
 import type { ProviderModel } from '../../window-bridge/providers.ts'
 import type { JsonRecordFile } from '../files/json-record-file.ts'
 import { readStoredSecret, storeSecret } from '../files/stored-secret.ts'
@@ -66,17 +67,17 @@ export class ProviderManager {
     }
   }
 
-  /** Once the user has signed in to it. */
+  /** Does nothing while it could serve no model. */
   registerOllama(): void {
-    if (!this.#dependencies.isOllamaSignedIn()) return
-    this.#addBuiltinProvider(OLLAMA_PROVIDER_ID, OLLAMA_PLACEHOLDER_KEY)
-    this.#mergeLocalModels()
+    const models = this.#ollamaModels()
+    if (models.length) this.#addBuiltinProvider(OLLAMA_PROVIDER_ID, OLLAMA_PLACEHOLDER_KEY, models)
   }
 
   /** Lets Ollama serve the models on this machine too, also when it is registered anew. */
   offerLocalModels(installed: string[]): void {
     this.#localModels = installed
-    if (this.hasProvider(OLLAMA_PROVIDER_ID)) this.#mergeLocalModels()
+    const ollama = this.#providers.get(OLLAMA_PROVIDER_ID)?.entry
+    if (ollama) ollama.models = this.#ollamaModels()
     else this.registerOllama()
   }
 
@@ -278,9 +279,13 @@ export class ProviderManager {
     return entry.rateLimited
   }
 
-  #mergeLocalModels() {
-    const ollama = this.#providers.get(OLLAMA_PROVIDER_ID)?.entry
-    if (ollama) ollama.models = [...new Set([...ollama.models, ...this.#localModels])]
+  /** Those of its cloud are for users who have signed in to it. Without them, one that only embeds could answer chats. */
+  #ollamaModels(): string[] {
+    if (!this.#dependencies.isOllamaSignedIn()) {
+      return this.#localModels.filter((id) => !isOllamaCloudModel(id) && getModelCapabilities(id).supportsTools)
+    }
+    const builtIn = findBuiltinProvider(OLLAMA_PROVIDER_ID)?.models ?? []
+    return [...new Set([...builtIn, ...this.#localModels])]
   }
 
   #addBuiltinProvider(id: string, apiKey: string, models?: readonly string[]) {

@@ -66,7 +66,7 @@ test('a key that the user saves works at once, never shows in a page, and can be
 })
 
 test('the models of the local Ollama are listed, and none while it does not run', async () => {
-  const { ask } = createApp()
+  const { ask, refreshes } = createApp()
   const model = { name: 'llama3.1:8b', size: 5, modified_at: 'today' }
   ollama.on('GET api/tags', json({ models: [{ ...model, details: { quantization_level: 'Q4' } }, model] }))
   const listed = { name: 'llama3.1:8b', size: 5, modified: 'today' }
@@ -74,6 +74,7 @@ test('the models of the local Ollama are listed, and none while it does not run'
     { ...listed, quantization: 'Q4' },
     { ...listed, quantization: null },
   ])
+  assert.equal(refreshes.length, 1)
   ollama.stop()
   assert.deepEqual(await ask('model:list-local'), [])
 })

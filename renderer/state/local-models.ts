@@ -1,6 +1,7 @@
 /** The models that Ollama has on this machine and that can work with tools. */
 import { create } from 'zustand'
 import { getModelCapabilities } from '../../window-bridge/models/model-capabilities.ts'
+import { isOllamaCloudModel } from '../../window-bridge/models/model-ids.ts'
 import type { ModelsBridge } from '../../window-bridge/models-bridge.ts'
 import type { Done, LocalModel, ModelPullProgress } from '../../window-bridge/providers.ts'
 import { errorMessage, settle } from '../../window-bridge/result.ts'
@@ -67,5 +68,5 @@ const failed = (error: unknown): Done => ({ success: false, error: errorMessage(
 
 /** Those of Ollama's cloud have a list of their own. */
 function isUsable({ name }: LocalModel): boolean {
-  return !/[:-]cloud$/.test(name) && getModelCapabilities(name).supportsTools
+  return !isOllamaCloudModel(name) && getModelCapabilities(name).supportsTools
 }

@@ -24,7 +24,11 @@ export function isOllamaModel(model: unknown): model is string {
 
 /** A model on the user's own machine: it costs nothing, has no rate limit and needs no turn of its own. */
 export function isLocalOllamaModel(model: unknown): boolean {
-  return isOllamaModel(model) && !isY4Model(model.trim()) && !/[:-]cloud$/.test(model.trim())
+  return isOllamaModel(model) && !isY4Model(model.trim()) && !isOllamaCloudModel(model.trim())
+}
+
+export function isOllamaCloudModel(id: string): boolean {
+  return /[:-]cloud$/.test(id)
 }
 
 export function isClaudeModel(id: string): boolean {

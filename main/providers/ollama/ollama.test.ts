@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { FakeSystem } from '../../../test/fakes/desktop-shell.ts'
 import { FakePrograms } from '../../../test/fakes/local-programs.ts'
-import { createProviderManager, providerEntry } from '../../../test/fakes/model-providers.ts'
+import { createProviderManager } from '../../../test/fakes/model-providers.ts'
 import { json, startOutside } from '../../../test/fakes/outside.ts'
 import { CliSignIns } from '../../programs/cli-sign-ins.ts'
 import { OllamaDaemon } from './ollama-daemon.ts'
@@ -30,8 +30,6 @@ function createOllama(isUp: () => boolean) {
   const write = (line: string) => log.push(line.replace('[ollama-daemon] ', ''))
   const programs = new FakePrograms(home)
   const providerManager = createProviderManager(home)
-  const models = ['tarvio-y4', 'qwen3.5:cloud']
-  providerManager.addProvider(providerEntry({ id: 'tarvio-ollama', baseURL: api.base, models }))
   const daemon = new OllamaDaemon({
     programs,
     providerManager,
@@ -77,18 +75,14 @@ test("missing cloud models are fetched one by one, and a failure doesn't keep th
   ])
 })
 
-test('the provider offers the models on this machine too, and keeps its own whatever the daemon says', async () => {
+test('the provider offers the models on this machine, and keeps them whatever the daemon says', async () => {
   const { daemon, providerManager } = createOllama(() => true)
-  const offered = () => providerManager.listProviders()[0]!.models
-  const builtIn = offered()
-  for (const answer of [json({}, 500), json({ models: 'none' })]) {
+  const installed = json({ models: [{ name: 'llama3.1:8b' }, { name: 'qwen3.5:4b' }, {}] })
+  for (const answer of [installed, json({}, 500), json({ models: 'none' })]) {
     api.on('GET api/tags', answer)
     await daemon.refreshOllamaProviderModels()
-    assert.deepEqual(offered(), builtIn)
+    assert.deepEqual(providerManager.listProviders()[0]?.models, ['llama3.1:8b', 'qwen3.5:4b'])
   }
-  api.on('GET api/tags', json({ models: [{ name: 'llama3.1:8b' }, { name: 'qwen3.5:cloud' }, {}] }))
-  await daemon.refreshOllamaProviderModels()
-  assert.deepEqual(offered(), [...builtIn, 'llama3.1:8b'])
 })
 
 test('the user signs in on the page that Ollama names', async () => {
