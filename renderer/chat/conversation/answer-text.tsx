@@ -3,6 +3,7 @@ import { Markdown, type MarkdownElements } from '../../kit/index.ts'
 import { useSessionStore } from '../../stores.ts'
 import { AnswerLink } from './answer-link.tsx'
 import { markAnswer } from './answer-markup.ts'
+import { AnswerPicture } from './answer-picture.tsx'
 import type { CitationSource } from './citation-sources.ts'
 import { Mention } from './mention.tsx'
 import { SiteButton } from './site-button.tsx'
@@ -41,6 +42,7 @@ const ELEMENTS: MarkdownElements = {
       {children}
     </AnswerLink>
   ),
+  img: ({ src, alt }) => <AnswerPicture src={typeof src === 'string' ? src : undefined} alt={alt} />,
 }
 
 type Node = { type: string; value?: string; children?: Node[] }

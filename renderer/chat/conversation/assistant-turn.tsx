@@ -2,10 +2,12 @@ import { memo, useDeferredValue, useMemo } from 'react'
 import { messageText } from '../../state/session-selectors.ts'
 import { useSessionStore } from '../../stores.ts'
 import { GeneratedMediaGrid, generatedMedia, ToolGroup } from '../tools/index.ts'
+import { TurnMedia } from './answer-picture.tsx'
 import { drawWidget } from './answer-text.tsx'
 import { AssistantMessage } from './assistant-message.tsx'
 import type { CitationSource } from './citation-sources.ts'
 import { areSameSegments, type TurnSegment } from './display-items.ts'
+import { withoutNamedMedia } from './named-media.ts'
 import { ThoughtBlock } from './thought-block.tsx'
 import { joinPieces, layOutTurn, WIDGET_LANGUAGE, widgetOf } from './turn-layout.ts'
 import './assistant-turn.css'
@@ -30,31 +32,39 @@ export const AssistantTurn = memo((props: AssistantTurnProps) => {
   )
   const media = thought.flatMap((segment) => (segment.type === 'tools' ? segment.messages.flatMap(generatedMedia) : []))
   const answerAt = shown.findLastIndex(({ type }) => type === 'text')
+  const answer = shown[answerAt]
+  const mediaAbove = answer?.type === 'text' ? withoutNamedMedia(media, answer.message.content) : media
   return (
     <div className="turn">
       {thought.length > 0 && <ThoughtBlock segments={thought} isStreaming={isWorking} />}
-      {media.length > 0 && <GeneratedMediaGrid attachments={media} />}
-      {shown.map((segment, index) => {
-        if (segment.type === 'tools') {
+      {mediaAbove.length > 0 && <GeneratedMediaGrid attachments={mediaAbove} />}
+      <TurnMedia value={media}>
+        {shown.map((segment, index) => {
+          if (segment.type === 'tools') {
+            return (
+              <ToolGroup
+                key={`tg-${segment.messages[0]!.id}`}
+                tools={segment.messages}
+                skipMotion={others.skipMotion}
+              />
+            )
+          }
+          const { message } = segment
+          const widget = widgetOf(message.content)
+          if (widget !== undefined)
+            return <div key={message.id}>{drawWidget({ language: WIDGET_LANGUAGE, code: widget })}</div>
+          const isAnswer = index === answerAt
           return (
-            <ToolGroup key={`tg-${segment.messages[0]!.id}`} tools={segment.messages} skipMotion={others.skipMotion} />
+            <AssistantMessage
+              key={message.id}
+              message={message}
+              isLast={isLast && isAnswer}
+              isLive={isLive && isAnswer}
+              {...others}
+            />
           )
-        }
-        const { message } = segment
-        const widget = widgetOf(message.content)
-        if (widget !== undefined)
-          return <div key={message.id}>{drawWidget({ language: WIDGET_LANGUAGE, code: widget })}</div>
-        const isAnswer = index === answerAt
-        return (
-          <AssistantMessage
-            key={message.id}
-            message={message}
-            isLast={isLast && isAnswer}
-            isLive={isLive && isAnswer}
-            {...others}
-          />
-        )
-      })}
+        })}
+      </TurnMedia>
     </div>
   )
 }, isSameTurn)

@@ -1,0 +1,23 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { ToolMedia } from '../../state/session-tab.ts'
+import { findNamedMedia, withoutNamedMedia } from './named-media.ts'
+
+const chart: ToolMedia = { id: '1', type: 'image', name: 'grün.png', path: '/home/ada/grün.png', mimeType: 'image/png' }
+
+const addresses = {
+  '/home/ada/grün.png': true,
+  'file:///home/ada/gr%C3%BCn.png': true,
+  'sandbox:/home/ada/grün.png': true,
+  './grün.png': true,
+  'https://example.com/grün.png': false,
+  'n.png': false,
+  '/': false,
+  '100%.png': false,
+}
+for (const [address, isShown] of Object.entries(addresses)) {
+  test(`an answer with the picture ${address} shows ${isShown ? 'the one that was made, once' : 'another one'}`, () => {
+    assert.equal(findNamedMedia([chart], address), isShown ? chart : undefined)
+    assert.deepEqual(withoutNamedMedia([chart], `So:\n\n![A chart](${address})`), isShown ? [] : [chart])
+  })
+}
