@@ -1,3 +1,4 @@
+import { isOllamaCloudModel, isOllamaModel } from '../../window-bridge/models/model-ids.ts'
 import { isCustomEndpoint, OLLAMA_PROVIDER_ID, type ProviderEntry } from './provider-entry.ts'
 import { OLLAMA_OFFLINE_TEXT, OLLAMA_SIGN_IN_TEXT, ollamaQuotaText, spentCreditText } from './provider-errors.ts'
 
@@ -14,10 +15,7 @@ const MINUTE_MS = 60 * SECOND_MS
 /** `serving` are all providers that list the model, active or not. */
 export function diagnoseUnavailable(model: string, serving: ProviderEntry[], now: number): ProviderDiagnosis {
   if (!model) return { kind: 'none', message: 'No model specified.' }
-  if (serving.length === 0) {
-    const message = `No provider configured for "${model}". Add an API key in Settings, or pick a different model.`
-    return { kind: 'none', message }
-  }
+  if (serving.length === 0) return { kind: 'none', message: nobodyServes(model) }
 
   const limited = serving.filter((entry) => entry.isActive && entry.rateLimited)
   const refused = serving.filter((entry) => entry.isActive && entry.authFailed && !entry.rateLimited)
@@ -43,6 +41,14 @@ export function diagnoseUnavailable(model: string, serving: ProviderEntry[], now
     return { kind: 'auth_failed', message }
   }
   return { kind: 'none', message: `No AI provider is currently available for "${model}".` }
+}
+
+function nobodyServes(model: string): string {
+  const isOfOllama = isOllamaModel(model) && /^[^/]+:/.test(model) // others have models of the same families
+  if (!isOfOllama)
+    return `No provider configured for "${model}". Add an API key in Settings, or pick a different model.`
+  const whatToDo = isOllamaCloudModel(model) ? 'Install it and sign in to it' : 'Install and start it'
+  return `"${model}" runs in Ollama, a free program from ollama.com. ${whatToDo}, or pick a different model.`
 }
 
 function diagnoseQuota(limited: ProviderEntry[]): ProviderDiagnosis {

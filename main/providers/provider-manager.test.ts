@@ -147,6 +147,10 @@ test('the user reads why no provider can serve a model', () => {
     messageFor('x'),
     'No provider configured for "x". Add an API key in Settings, or pick a different model.',
   )
+  assert.equal(
+    messageFor('qwen3.5:cloud'),
+    '"qwen3.5:cloud" runs in Ollama, a free program from ollama.com. Install it and sign in to it, or pick a different model.',
+  )
   manager.reportRateLimit('user-openai', { retryAfterMs: 45 * SECOND })
   assert.deepEqual(manager.diagnoseUnavailable('gpt-5.4'), {
     kind: 'rate_limited',
