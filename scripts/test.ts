@@ -10,9 +10,8 @@ setUp()
 const quickChecksPassed = await check()
 console.log('Driving the whole app…')
 const browserTests = globSync(['test/app/**/*.test.ts', 'desktop/**/*.browser.test.ts']).sort().reverse()
-const checks = browserTests.map(
-  (file): Check => ({ name: file, command: inOwnNetwork([process.execPath, '--test-reporter=spec', file]) }),
-)
+const runTest = [process.execPath, '--test-timeout=300000', '--test-force-exit', '--test-reporter=spec']
+const checks = browserTests.map((file): Check => ({ name: file, command: inOwnNetwork([...runTest, file]) }))
 // Without a network of their own they would share the app's fixed ports.
 const atOnce = canHaveOwnNetwork() ? Math.ceil(availableParallelism() / 2) : 1
 const browserTestsPassed = await runChecks(checks, atOnce)
