@@ -46,7 +46,7 @@ export class LocalPrograms {
     return this.find(program) ?? findIn(await this.#askLoginShell(), program)
   }
 
-  /** Runs a program to its end, without a shell and without input. */
+  /** Runs a program to its end, without input. No shell reads its arguments. */
   run(program: string, args: string[], timeoutMs: number): Promise<ProgramResult> {
     return runProgram(program, args, {
       environment: this.environmentFor(program),

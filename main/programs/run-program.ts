@@ -1,4 +1,4 @@
-import type { ChildProcess } from 'node:child_process'
+import { type ChildProcess, execFile } from 'node:child_process'
 import type { Socket } from 'node:net'
 import { basename } from 'node:path'
 import { errorMessage } from '../../window-bridge/result.ts'
@@ -81,6 +81,7 @@ function notStarted(error: string): ProgramResult {
 /** Asks first, so that an installer can undo its half-done work. */
 export function stopProcessGroup(child: ChildProcess) {
   if (!child.pid || child.exitCode !== null || child.signalCode !== null) return // the id may belong to another program
+  if (process.platform === 'win32') return void execFile('taskkill', ['/pid', `${child.pid}`, '/t', '/f'])
   const group = -child.pid
   signalGroup(group, 'SIGTERM')
   signalGroup(group, 'SIGHUP') // an interactive shell ignores the first
