@@ -64,21 +64,19 @@ export class ModelRequests {
 
   /** Leaves out what the model has refused, and answers what to tell the user. Throws when that is not possible. */
   #makeAcceptable(session: MainChatSession, model: string, error: unknown): string {
-    const status = isRecord(error) ? error['status'] : undefined
+    const status = isRecord(error) && error['status']
+    if (status !== REQUEST_TOO_LARGE && status !== UNREADABLE_PICTURE) throw error
     this.#dependencies.log(`[chat] refused by ${model}: ${errorMessage(error)}`)
-    if (status === REQUEST_TOO_LARGE) {
-      if (this.#room.shrink(session, model)) {
-        return `[This conversation is too long for ${model}, which now sees only its latest part.]`
-      }
-      throw new Error(`This is more than "${model}" can take. Send less at once, or pick a different model.`)
-    }
     if (status === UNREADABLE_PICTURE) {
       if (this.#room.leaveOutPictures(session, model)) {
         return `[${model} cannot read a picture of this conversation, and no longer sees the earlier ones.]`
       }
       throw new Error(`"${model}" cannot read this picture. Send another one, or pick a different model.`)
     }
-    throw error
+    if (this.#room.shrink(session, model)) {
+      return `[This conversation is too long for ${model}, which now sees only its latest part.]`
+    }
+    throw new Error(`This is more than "${model}" can take. Send less at once, or pick a different model.`)
   }
 
   #buildMessages(
