@@ -8,9 +8,8 @@ import type { AppPage } from './app-pages.ts'
 import type { WindowState } from './in-page/page-setup.ts'
 import type { ChromiumScreen } from './screen.ts'
 import type { WindowBrowser, WindowTarget } from './window-browser.ts'
+import { isTransparent, type WindowGround } from './window-ground.ts'
 
-/** Lies behind a page that is made for a transparent window: that of the dark theme, until the page has chosen its own. */
-const GROUND = '#1a1a18'
 /** Where the desktop would be seen there is dotted paper, with light on what stands at the window's lower edge. */
 const FOLLOW_THEME = `{
   const ground = new CSSStyleSheet()
@@ -22,6 +21,11 @@ const FOLLOW_THEME = `{
       var(--tarvio-code-bg);
   }\`)
   document.adoptedStyleSheets.push(ground)
+
+  const root = document.documentElement
+  const tell = () => tellHost('ground', getComputedStyle(root).getPropertyValue('--tarvio-code-bg').trim())
+  new MutationObserver(tell).observe(root, { attributeFilter: ['class'] })
+  tell()
 }`
 /** A window that is still being restored ignores where it should go. */
 const RESTORED_AFTER_MS = 50
@@ -32,6 +36,7 @@ export interface WindowSurroundings {
   readonly browser: WindowBrowser
   readonly screen: ChromiumScreen
   readonly pages: PageServices
+  readonly ground: WindowGround
   /** The window could not be opened. */
   failed(error: Error): void
   pageLoaded(page: AppPage): void
@@ -153,7 +158,7 @@ export class ChromiumWindow implements AppWindow {
   async #open(): Promise<Opened> {
     const { browser, screen } = this.#surroundings
     const { title, background, place } = this.#options
-    const ground = groundOf(background)
+    const ground = this.#surroundings.ground.behind(background)
     const displaysKnown = screen.known
     if (displaysKnown) this.#bounds = screen.keepTitleBarInReach(place())
 
@@ -218,6 +223,7 @@ export class ChromiumWindow implements AppWindow {
   #told(subject: string, value: unknown, page: AppPage) {
     if (this.#gone) return
     if (subject === 'window-state') this.#learn(value as WindowState)
+    else if (subject === 'ground') this.#surroundings.ground.keep(value)
     else if (subject === 'displays-changed') this.#surroundings.screen.readDisplays(page.devtools).catch(() => {})
     else this.#surroundings.told(subject, value, page)
   }
@@ -265,16 +271,6 @@ export class ChromiumWindow implements AppWindow {
     this.#loaded = this.#visible = this.#focused = false
     this.#events.emit('closed')
   }
-}
-
-/** The colour behind the page. */
-export function groundOf(background: string): string {
-  return isTransparent(background) ? GROUND : background
-}
-
-/** Colours are "#rrggbb" or, with their opacity, "#rrggbbaa". */
-function isTransparent(color: string) {
-  return color.length === 9 && color.endsWith('00')
 }
 
 function toRgb(color: string) {

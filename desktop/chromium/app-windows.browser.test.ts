@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { after, before, beforeEach, test } from 'node:test'
 import type { AppWindow } from '../desktop-shell.ts'
 import { buildTestPages, inPage, pageOf, TestWindows } from './test-windows.ts'
+import { WindowGround } from './window-ground.ts'
 
 let windows: TestWindows
 let answer: (channel: string, args: unknown[]) => unknown
@@ -166,6 +167,15 @@ test('a page learns where a file lies that the user picked, and the app hears of
   assert.equal(await inPage(window, `tarvioFiles.pathOf(document.querySelector('input').files[0])`), path)
   assert.equal(await inPage(window, `tarvioFiles.pathOf(new File(['made up'], '/etc/passwd'))`), '')
   assert.deepEqual(given, [path])
+})
+
+test('an overlay opens on the ground of the theme that its page had last', async () => {
+  const background = '#00000000'
+  const window = await windows.openLoaded({ background })
+  const setTheme = `document.documentElement.style.setProperty('--tarvio-code-bg', '#f0eee8')`
+  await inPage(window, `${setTheme}; document.documentElement.className = 'light'`)
+  const nextStart = () => new WindowGround(() => join(windows.folder, 'ground')).behind(background)
+  await until(() => nextStart() === '#f0eee8')
 })
 
 test("a dialog of the host's own asks and decides", async () => {

@@ -5,18 +5,20 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { AppWindow, Off, PageCalls, PageFile, WindowHost, WindowLook, WindowOptions } from '../desktop-shell.ts'
 import type { PageServices } from './app-page.ts'
 import type { AppPage, AppPages, HostDialog } from './app-pages.ts'
-import { ChromiumWindow, groundOf } from './app-window.ts'
+import { ChromiumWindow } from './app-window.ts'
 import { isHeadless } from './headless.ts'
 import { askInDialog } from './host-dialog.ts'
 import { readForPage } from './page-requests.ts'
 import type { ChromiumScreen } from './screen.ts'
 import type { WindowBrowser } from './window-browser.ts'
+import type { WindowGround } from './window-ground.ts'
 
 const LONGEST_SAVING_MS = 500
 
 type Options = {
   browser: WindowBrowser
   screen: ChromiumScreen
+  ground: WindowGround
   /** Holds the built pages and the page script. */
   buildFolder: string
   /** A window could not be opened; `first`: none ever was, so the user has nothing to see. */
@@ -41,14 +43,16 @@ export class ChromiumWindows implements WindowHost, AppPages {
   }
 
   expect({ title, background }: WindowLook) {
-    this.#options.browser.openAhead({ title, background: groundOf(background) })
+    const { browser, ground } = this.#options
+    browser.openAhead({ title, background: ground.behind(background) })
   }
 
   open(options: WindowOptions): AppWindow {
-    const { browser, screen, cannotOpen } = this.#options
+    const { browser, screen, ground, cannotOpen } = this.#options
     const window = new ChromiumWindow(++this.#lastId, options, {
       browser,
       screen,
+      ground,
       pages: this.#services(),
       failed: (error) => cannotOpen(error, !this.#anyLoaded),
       pageLoaded: (page) => {

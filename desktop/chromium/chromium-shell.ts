@@ -14,6 +14,7 @@ import { findInstalledBrowser } from './installed-browser.ts'
 import { ChromiumScreen } from './screen.ts'
 import { createSystemHost, SingleInstance } from './system/index.ts'
 import { WindowBrowser } from './window-browser.ts'
+import { WindowGround } from './window-ground.ts'
 
 const NO_DISPLAY =
   'Tarvio runs, but there is no display for its windows. Start it on a desktop, or with --tarvio-headless if you want none.'
@@ -28,6 +29,7 @@ export function createChromiumShell(): DesktopShell {
   const windows = new ChromiumWindows({
     browser,
     screen,
+    ground: new WindowGround(() => inUserData('window-ground')),
     buildFolder: join(appFolder, 'build'),
     cannotOpen(error, first) {
       if (process.exitCode) return // the app ends already, but may have tried once more

@@ -8,6 +8,7 @@ import { ChromiumWindows } from './app-windows.ts'
 import { findInstalledBrowser } from './installed-browser.ts'
 import { ChromiumScreen } from './screen.ts'
 import { WindowBrowser } from './window-browser.ts'
+import { WindowGround } from './window-ground.ts'
 
 const OPTIONS: WindowOptions = {
   kind: 'framed',
@@ -32,6 +33,7 @@ export class TestWindows extends ChromiumWindows {
         profileFolder: () => join(folder, `profile-${process.pid}`),
       }),
       screen: new ChromiumScreen(),
+      ground: new WindowGround(() => join(folder, 'ground')),
       buildFolder: folder,
       cannotOpen: (error) => {
         throw error
