@@ -72,7 +72,11 @@ export function MenuRow(props: MenuRowProps) {
         <OneLine>{label}</OneLine>
         {hint && <span className="kit-menu-row-hint">{hint}</span>}
       </span>
-      {trailing !== undefined && <span className="kit-menu-row-trailing">{trailing}</span>}
+      {trailing !== undefined && (
+        <span className="kit-menu-row-trailing">
+          {typeof trailing === 'string' ? <OneLine>{trailing}</OneLine> : trailing}
+        </span>
+      )}
       {checked && <icons.check size={14} className="kit-menu-row-check" />}
       {switched !== undefined && <SwitchTrack kind="menu" on={switched} />}
       {leadsOn && <icons.closed size={12} />}
