@@ -8,6 +8,7 @@ import type { MarkdownElements, MarkdownProps } from './markdown.tsx'
 import { type Code, codeOfBlock, markdownBlocks } from './markdown-blocks.ts'
 import { BASIC_ELEMENTS, Formula } from './markdown-elements.tsx'
 import { PlainOnFailure } from './plain-on-failure.tsx'
+import { drawPlainTags } from './plain-tags.ts'
 
 type DrawCode = (code: Code) => ReactNode
 
@@ -71,6 +72,7 @@ const DIRECTED = new Set(['ul', 'ol', 'blockquote', 'table'])
 /** The marks of a block stand where its language begins, and a formula that is a paragraph by itself stands as one. */
 function finishBlocks(parent: Root | RootContent) {
   if (!('children' in parent)) return
+  parent.children = drawPlainTags(parent.children as ElementContent[])
   for (const child of parent.children) {
     if (child.type !== 'element') continue
     if (DIRECTED.has(child.tagName)) child.properties.dir = 'auto'

@@ -22,7 +22,7 @@ export type MarkdownProps = {
   refine?: (tree: Root) => void
 }
 
-/** Formatted text with tables, formulas and code. Links open outside, and HTML in it shows as it is written. */
+/** Formatted text with tables, formulas and code. Links open outside, and HTML shows as it is written, but for a few plain tags. */
 export function Markdown({ look = 'plain', ...content }: MarkdownProps) {
   return (
     <div className="kit-markdown" data-look={look}>
