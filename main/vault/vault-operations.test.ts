@@ -37,6 +37,16 @@ test('texts that no word tells apart do not replace each other', async (t) => {
   assert.deepEqual(stored.toSorted(), values.toSorted())
 })
 
+test('a memory is found by a title of which its key holds nothing', async (t) => {
+  const { client, memories } = await createTestVault(t)
+  for (let time = 0; time < 2; time++) {
+    await client.call('vault.write', { title: 'Рецепт борща', value: 'свёкла' })
+  }
+  const [hit] = (await client.call('vault.search', { query: 'борща' })) as VaultSearchHit[]
+  assert.equal(hit?.snippet, 'Рецепт борща\n\nсвёкла')
+  assert.equal(memories.getGraph().nodes[0]?.title, 'Рецепт борща')
+})
+
 const source = { scope: 'user', scopeId: 'user', sourceKey: 'source' }
 const refusals = [
   { method: 'vault.write', params: { value: '' }, code: -32002, message: 'value must be a non-empty string' },

@@ -32,7 +32,7 @@ type WriteResult = {
 }
 
 function vaultWrite(memories: MemoryService, params: VaultParams, log: Log): WriteResult {
-  const value = readText(params, 'value')
+  const value = withTitle(params, readText(params, 'value'))
   const scope = readWriteScope(params.scope ?? 'user', 'External writes are only allowed to scopes')
   const { scopeId } = scopeInstance(scope, scope) // each of the two has one file, whatever id is sent
   const key = chooseKey(params, value, (key) => memories.get(scope, scopeId, key)?.value)
@@ -54,6 +54,12 @@ function chooseKey(params: VaultParams, value: string, read: (key: string) => st
   const key = name ? slugify(name) : deriveKey(value)
   // This one names nothing, so whatever else stands under it must not be replaced.
   return key === UNTITLED && (read(key) ?? value) !== value ? `${key}-${shortHash(value, 6)}` : key
+}
+
+/** A key holds ASCII letters only. A title with others would be lost, and nobody would find the memory by it. */
+function withTitle({ key, title }: VaultParams, value: string): string {
+  const isLost = !key && typeof title === 'string' && /[\p{L}--\p{ASCII}]/v.test(title) && !value.includes(title.trim())
+  return isLost ? `${oneLine(title.trim())}\n\n${value}` : value
 }
 
 function deriveKey(value: string): string {
