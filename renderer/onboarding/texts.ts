@@ -133,7 +133,7 @@ export const launchAtLoginTexts = {
   headline: 'Keep Tarvio awake.',
   text: 'Tarvio can start quietly with your Mac so agents, browser work, and notifications are ready when you need them.',
   applying: 'Applying the recommended startup setting...',
-  ready: 'Ready. You can change this later in Settings.',
+  ready: 'Ready. You can change this later in the menu.',
 }
 
 export const doneTexts = {

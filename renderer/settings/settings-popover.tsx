@@ -1,9 +1,9 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { Avatar, IconButton, icons, Menu, MenuDivider, MenuRow, OneLine, usePopUp } from '../kit/index.ts'
 import { canChatBeWider } from '../shell/window/framed.ts'
 import { signOut } from '../sign-in/sign-out.ts'
 import { useThemeStore } from '../state/theme.ts'
-import { useHostedSignIn, useSessionStore } from '../stores.ts'
+import { useHostedSignIn, useLaunchAtLogin, useSessionStore } from '../stores.ts'
 import './settings-popover.css'
 
 /** Who is signed in, and the settings that are wanted most often. */
@@ -41,6 +41,7 @@ export function SettingsPopover() {
           onChoose={() => setThemeMode(themeMode === 'dark' ? 'light' : 'dark')}
         />
         <GhostModeRow />
+        <LaunchAtLoginRow />
         <MenuDivider />
         <MenuRow icon={icons.signOut} label="Log out" danger onChoose={() => void signOut()} />
       </Menu>
@@ -77,6 +78,20 @@ function Account({ closeMenu }: { closeMenu: () => void }) {
     >
       {content}
     </button>
+  )
+}
+
+/** Stands here as long as there is no page of settings: the app opens at login unless the user turns it off. */
+function LaunchAtLoginRow() {
+  const { enabled, read, set } = useLaunchAtLogin()
+  useEffect(() => void read(), [read])
+  return (
+    <MenuRow
+      icon={icons.screen}
+      label="Launch at login"
+      switched={enabled === true}
+      onChoose={() => void set(!enabled)}
+    />
   )
 }
 
