@@ -45,22 +45,29 @@ type PackedFile = { hint?: string; block?: string; document?: PromptAttachment; 
 
 async function packFile(tarvio: TarvioBridge, file: TabAttachment, reader: PromptReader): Promise<PackedFile> {
   const { name, path, mimeType } = file
+  const hint = pathHint(file)
+  if (isFolder(file) && hint) return { hint }
   const text = (await answerOf(tarvio.extractFileText(path))) ?? ''
   if (reader === 'cli') {
     const block = text
       ? `[Attached file: ${name} (path: ${path})]\n<file_content>\n${text}\n</file_content>`
       : `[Attached file: ${name} — available at: ${path}. Use your Read tool to view it.]`
-    return { block, hint: pathHint(file) }
+    return { block, hint }
   }
   if (text.trim()) return { document: { type: 'document', name, mimeType, extractedText: text } }
-  return { hint: pathHint(file), ignored: `'${name}' could not be read` }
+  return { hint, ignored: `'${name}' could not be read` }
 }
 
-function pathHint({ name, path, size }: TabAttachment): string | undefined {
+function isFolder({ size }: TabAttachment): boolean {
+  return size === undefined
+}
+
+function pathHint(file: TabAttachment): string | undefined {
+  const { name, path } = file
   if (!path || path === name) return undefined
-  const [kind, advice] = size
-    ? ['file', 'Use your Read tool on this path to view its contents.']
-    : ['folder', 'Use your file-listing tool (ls / glob / list_files) on this path to explore it.']
+  const [kind, advice] = isFolder(file)
+    ? ['folder', 'Use your file-listing tool (ls / glob / list_files) on this path to explore it.']
+    : ['file', 'Use your Read tool on this path to view its contents.']
   return `[Attached ${kind}: ${name}]\nPath: ${path}\n@${path}\n${advice}`
 }
 

@@ -72,9 +72,12 @@ test('a model behind an API gets files and pictures beside the prompt', async ()
   assert.equal(overlay.tab().messages[0]?.attachments?.length, 2)
 })
 
-test('files that cannot be read are named', async () => {
+test('files that cannot be read are named, and a folder is left to the model to look into', async () => {
   const overlay = openOverlay({ 'dori:extract-file-text': null })
-  overlay.store.getState().addAttachments([pdf, { ...pdf, name: 'dir', path: 'dir', size: undefined }])
+  const folder = { ...pdf, size: undefined }
+  overlay.store
+    .getState()
+    .addAttachments([pdf, { ...folder, name: 'dir', path: 'dir' }, { ...folder, name: 'trip', path: '/d/trip' }])
   await overlay.store.getState().sendMessage('Sum it up')
   assert.equal(
     promptOf(overlay)?.prompt,
@@ -87,6 +90,11 @@ test('files that cannot be read are named', async () => {
 Path: /d/a.pdf
 @/d/a.pdf
 Use your Read tool on this path to view its contents.
+
+[Attached folder: trip]
+Path: /d/trip
+@/d/trip
+Use your file-listing tool (ls / glob / list_files) on this path to explore it.
 
 Sum it up`,
   )
