@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { rm, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
@@ -246,4 +247,12 @@ test('a page can still save what it knows when the app ends', async () => {
   answer = () => savedAfterClosing.push(window.gone)
   await windows.closeAll()
   assert.equal(savedAfterClosing[0], false)
+})
+
+test('a browser that is still starting ends with the app', async () => {
+  await windows.closeAll()
+  windows.expect({ title: 'Tarvio', background: '#f5f3ef' })
+  await windows.closeAll()
+  const { stdout } = spawnSync('pgrep', ['-f', `remote-debugging-pipe.*${windows.folder}`], { encoding: 'utf8' })
+  assert.equal(stdout, '')
 })

@@ -108,6 +108,7 @@ export class WindowBrowser {
 
   /** Resolves when the browser has saved its data and ended. */
   async close(): Promise<void> {
+    await this.#lastOpening // a browser that is still starting would outlive the app by seconds
     await this.#process?.close()
   }
 
