@@ -59,6 +59,10 @@ async function withEndpoint(
   const baseUrl = readTyped(typedUrl).replace(/\/+$/, '')
   const apiKey = readTyped(typedKey)
   if (!baseUrl) return failed('network', 'Base URL is required')
+  // The reason that `fetch` gives would say nothing to somebody who typed "localhost:1234".
+  if (!/^https?:\/\//i.test(baseUrl)) {
+    return failed('network', `Could not reach ${baseUrl}: an address begins with http:// or https://`)
+  }
   if (!apiKey) return failed('auth', 'API key is required')
   if (!isSendableKey(apiKey)) return failed('auth', 'The API key holds characters that no key has. Copy it again.')
   try {

@@ -135,7 +135,7 @@ test('what cannot work is not stored, and the user reads why', async () => {
     [{}, json({}, 500), `Unexpected 500 from ${outside.base}/v1/models`],
     [{}, json({}, 302, { location: 'http://127.0.0.1:1/' }), `Unexpected 302 from ${outside.base}/v1/models`],
     [{ apiKey: 'a\nb' }, models('m'), 'The API key holds characters that no key has. Copy it again.'],
-    [{ baseUrl: 'nonsense' }, models('m'), 'Could not reach nonsense: Invalid URL'],
+    [{ baseUrl: 'nonsense' }, models('m'), 'Could not reach nonsense: an address begins with http:// or https://'],
   ]
   outside.on('GET models', missing)
   for (const [request, answer, error] of cases) {
