@@ -33,6 +33,15 @@ test('a page is read as the text that a visitor sees', async (t) => {
   }
   assert.match(outside.calls[0]!.headers['user-agent']!, /^Mozilla.*Chrome/)
 
+  const inLatin1 = (type: string, body: string): Answer => {
+    return (_call, response) => void response.writeHead(200, { 'content-type': type }).end(body, 'latin1')
+  }
+  assert.partialDeepStrictEqual(await read(inLatin1('text/html; charset=ISO-8859-1', 'Müller')), { content: 'Müller' })
+  const declared = '<meta http-equiv="Content-Type" content="text/html; charset=windows-1252">Müller'
+  assert.partialDeepStrictEqual(await read(inLatin1('text/html', declared)), { content: 'Müller' })
+  assert.partialDeepStrictEqual(await read(inLatin1('text/html; charset=none', 'Ann')), { content: 'Ann' })
+  assert.match(String((await read(inLatin1('application/pdf', '%PDF'))).error), /a file \(application\/pdf\)/)
+
   const long = `${'a'.repeat(5_999)}😀${'b'.repeat(4_000)}`
   assert.deepEqual(await read(page(long)), { url, content: `${'a'.repeat(5_999)}\n[truncated]`, length: 10_001 })
   assert.deepEqual(await read(json({}, 404)), { error: 'HTTP 404 Not Found' })

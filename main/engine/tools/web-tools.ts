@@ -9,6 +9,9 @@ import { runTavilySearch } from './tavily-search.ts'
 const TIMEOUT_MS = 15_000
 const LONGEST_TEXT = 6_000
 const MOST_BYTES = 5_000_000
+const NO_PAGE = /^(image|audio|video|font)\/(?!svg)|\/(pdf|zip|octet-stream|vnd\.(ms|openxml|oasis))/i
+const CHARSET = /charset\s*=\s*["']?([\w-]+)/i
+const DECLARED_WITHIN_BYTES = 1_024
 /** Some sites answer only browsers. */
 const USER_AGENT =
   'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/120.0.0.0 Safari/537.36'
@@ -45,13 +48,18 @@ async function fetchPage(url: string, fetchIt: typeof fetch, signal: AbortSignal
     await response.body?.cancel()
     return { error: `HTTP ${response.status} ${response.statusText}` }
   }
-  const text = readableText(await readStart(response))
+  const type = response.headers.get('content-type') ?? ''
+  if (NO_PAGE.test(type)) {
+    await response.body?.cancel()
+    return { error: `This is a file (${type}), not a web page. Use execute_command to download it.` }
+  }
+  const text = readableText(decodePage(await readStart(response), type))
   const content = text.length > LONGEST_TEXT ? `${cutText(text, LONGEST_TEXT)}\n[truncated]` : text
   return { url, content, length: text.length }
 }
 
 /** An address may lead to a film, or to a stream without an end. */
-async function readStart(response: Response): Promise<string> {
+async function readStart(response: Response): Promise<Buffer> {
   const chunks: Uint8Array[] = []
   let bytes = 0
   for await (const chunk of response.body ?? []) {
@@ -59,5 +67,16 @@ async function readStart(response: Response): Promise<string> {
     bytes += chunk.length
     if (bytes >= MOST_BYTES) break
   }
-  return new TextDecoder().decode(Buffer.concat(chunks))
+  return Buffer.concat(chunks)
+}
+
+/** Older pages are written in the characters of their country, and say so in the header of the answer or in their own. */
+function decodePage(page: Buffer, type: string): string {
+  const start = page.toString('latin1', 0, DECLARED_WITHIN_BYTES)
+  const [, charset] = CHARSET.exec(type) ?? CHARSET.exec(/<meta\b[^>]*charset[^>]*>/i.exec(start)?.[0] ?? '') ?? []
+  try {
+    return new TextDecoder(charset).decode(page)
+  } catch {
+    return new TextDecoder().decode(page) // nobody knows that name
+  }
 }
