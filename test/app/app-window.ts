@@ -47,7 +47,9 @@ export async function pushToPage(page: Page, channel: string, ...args: unknown[]
   await devtools.send('Runtime.enable')
   const contextId = worlds.find(({ name }) => name === 'tarvio-host')!.id
   for (const piece of cutIntoPieces(JSON.stringify([{ channel, args }]))) {
-    await devtools.send('Runtime.evaluate', { contextId, expression: `receiveFromApp(${JSON.stringify(piece)})` })
+    const expression = `receiveFromApp(${JSON.stringify(piece)})`
+    const { exceptionDetails } = await devtools.send('Runtime.evaluate', { contextId, expression })
+    if (exceptionDetails) throw new Error(`'${channel}' did not reach the page: ${exceptionDetails.text}`)
   }
   await devtools.detach()
 }

@@ -129,8 +129,8 @@ export class ConversationLoader implements Omit<ConversationActions, 'persistAll
   }
 
   /**
-   * A conversation opens with the messages that it shows at first. The others are asked for before the user can do anything
-   * in it, so whatever comes of that finds them here.
+   * A conversation opens with the messages that it shows at first. The others are asked for before the user can send
+   * anything in it, so the answer finds them here.
    */
   async #bringOlder({ id, messages: [oldest] }: SessionTab): Promise<void> {
     const all = (await this.#loadMessages(id)) ?? []
