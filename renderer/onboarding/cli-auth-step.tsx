@@ -21,7 +21,9 @@ const CLI_DISPLAY: Record<CliProvider, { title: string; subtitle?: string; logo:
 export function CliAuthStep() {
   const { jobs, completeStep } = useOnboardingController()
   const cliAccounts = useCliAccounts()
-  const { accounts, check } = cliAccounts
+  const { accounts, checked, check } = cliAccounts
+  const mayGoOn = canGoOn(cliAccounts)
+  const goOn = () => completeStep('cli-auth')
 
   const isInstalled = (provider: CliProvider) =>
     isCompleteBootstrapStatus(jobs[CLI_INSTALL_JOBS[provider]]?.status ?? 'idle')
@@ -44,16 +46,24 @@ export function CliAuthStep() {
           <CliProviderRow key={provider} provider={provider} />
         ))}
       </div>
-      <NextButton disabled={!canGoOn(cliAccounts)} onClick={() => completeStep('cli-auth')}>
+      <NextButton disabled={!mayGoOn} onClick={goOn}>
         {wizardTexts.continue}
       </NextButton>
       <p className="cli-accounts-hint">
         {Object.values(accounts).some(({ authenticated }) => authenticated)
           ? null
-          : canGoOn(cliAccounts) && isNothingInstalled(accounts)
+          : mayGoOn && isNothingInstalled(accounts)
             ? texts.noneInstalled
             : texts.connectOne}
       </p>
+      {/* The wizard installs these programs itself, but not everybody has an account for one. */}
+      {checked && !mayGoOn && (
+        <p className="cli-accounts-hint">
+          <Button kind="text" size="small" onClick={goOn}>
+            {texts.useKey}
+          </Button>
+        </p>
+      )}
     </StepColumns>
   )
 }

@@ -110,6 +110,7 @@ export const cliAuthTexts = {
   headline: 'Connect your AI accounts.',
   text: 'Tarvio runs on your own subscription with each provider. You only pay your existing plan — never extra tokens to us.',
   connectOne: 'Connect at least one account to continue.',
+  useKey: 'I have none of these. Continue with an API key.',
   noneInstalled: 'None of these is installed yet. The chat shows you how to add a model with an API key.',
   stillSettingUp: 'Tarvio is still setting this up. Try again in a moment.',
   notCompleted: 'Authentication was not completed',
