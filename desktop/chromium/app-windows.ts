@@ -13,7 +13,7 @@ import type { ChromiumScreen } from './screen.ts'
 import type { WindowBrowser } from './window-browser.ts'
 import type { WindowGround } from './window-ground.ts'
 
-const LONGEST_SAVING_MS = 500
+const LONGEST_SAVING_MS = 2_000
 
 type Options = {
   browser: WindowBrowser
