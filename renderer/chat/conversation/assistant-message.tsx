@@ -7,7 +7,7 @@ import { parseAttachmentMarkers } from './attachment-markers.ts'
 import { AttachmentPreviews } from './attachment-previews.tsx'
 import type { CitationSource } from './citation-sources.ts'
 import { stripMentionsTrailer } from './mentions.ts'
-import { withoutOpenMark } from './open-mark.ts'
+import { closeLastLine, withoutOpenMark } from './open-mark.ts'
 import { parseThinking } from './parse-thinking.ts'
 import { SourcesRow } from './sources-row.tsx'
 import { SuggestionList } from './suggestion-list.tsx'
@@ -30,7 +30,7 @@ const NO_SOURCES: readonly CitationSource[] = []
 export function AssistantMessage2(props: AssistantMessageProps) {
   const { message, skipMotion, citations = NO_SOURCES, isLast = false, isLive = false } = props
   const { thinking, thinkingInProgress, openThought, suggestions, text, attachments } = useMemo(
-    () => readAnswer(isLive ? withoutOpenMark(message.content) : message.content),
+    () => readAnswer(isLive ? closeLastLine(withoutOpenMark(message.content)) : message.content),
     [message.content, isLive],
   )
   return (

@@ -1,6 +1,8 @@
+/** What an answer ends with while it is still being written. */
+
 const MARKS = ['<thinking>', '<suggestions>', '[tarvio-attach:']
 
-/** The beginning of a mark at the end of an answer that is still being written is no text. */
+/** The beginning of a mark is no text. */
 export function withoutOpenMark(text: string): string {
   const at = Math.max(text.lastIndexOf('<'), text.lastIndexOf('['))
   if (at < 0) return text
@@ -8,3 +10,28 @@ export function withoutOpenMark(text: string): string {
   const isOpen = MARKS.some((mark) => mark.startsWith(end) || (mark.endsWith(':') && end.startsWith(mark)))
   return isOpen && !end.includes(']') ? text.slice(0, at) : text
 }
+
+const FENCES = /^[ \t>]*(?:`{3}|~{3})/gm
+const OPEN_LINK = /(!?)(?<!\\)\[([^[\]]*)(?:\](?:\([^()\s]*)?)?$/
+/** In brackets, these number a source or tick a task. */
+const NO_LABEL = /^[\dx\s]*$/i
+
+/** Bold words, code and links look as they will from their first letter on: their marks flashed up until the last one came. */
+export function closeLastLine(text: string): string {
+  if ((text.match(FENCES)?.length ?? 0) % 2) return text // in a block of code
+  const start = text.lastIndexOf('\n') + 1
+  return text.slice(0, start) + closeLine(text.slice(start))
+}
+
+function closeLine(written: string): string {
+  if (count(written, '`') % 2) return written.endsWith('`') ? written.slice(0, -1) : `${written}\``
+  const line = written.replace(OPEN_LINK, (link, isPicture: string, label: string) => {
+    if (isPicture) return ''
+    if (NO_LABEL.test(label)) return link.endsWith(']') ? link : ''
+    return label
+  })
+  if (count(line.replace(/`[^`]*`/g, ''), '**') % 2 === 0) return line.replace(/(?<=\s)\*$/, '')
+  return line.endsWith('**') ? line.slice(0, -2) : `${line.replace(/\s+$|(?<=[^*\s])\*$/, '')}**`
+}
+
+const count = (text: string, mark: string) => text.split(mark).length - 1
