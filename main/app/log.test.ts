@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
@@ -31,11 +31,12 @@ test('many batches reach the file in order, and the last lines without a further
   assert.deepEqual(loggedMessages(), messages)
 })
 
-test('a quit in the middle of writing loses no line', async () => {
+test('a quit in the middle of writing loses no line, and other users can read none', async () => {
   for (const message of numbers(200)) writer.log('main', message)
   await Promise.resolve() // the first batch is on its way
   writer.flushLogSync()
   assert.deepEqual([...new Set(loggedMessages())], numbers(200))
+  assert.equal(statSync(writer.path).mode & 0o077, 0)
 
   writer.log('main', 'later')
   writer.flushLogSync()

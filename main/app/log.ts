@@ -7,6 +7,8 @@ export type Log = (tag: string, message: string) => void
 
 const LOG_FLUSH_INTERVAL_MS = 500
 const LOG_FLUSH_LINES = 64
+/** It tells what was said and done, and other users of the computer can look into most home folders. */
+const PRIVATE = { mode: 0o600 }
 
 /** For the error console, not for the file. */
 export function logError(tag: string, error: unknown): void {
@@ -46,7 +48,7 @@ export class LogWriter {
     this.#pendingLogWrites.clear()
     if (!text) return
     try {
-      appendFileSync(this.path, text)
+      appendFileSync(this.path, text, PRIVATE)
     } catch {
       // There is nowhere left to report it.
     }
@@ -61,7 +63,7 @@ export class LogWriter {
   async #append(writeNumber: number) {
     const text = this.#pendingLogWrites.get(writeNumber)
     if (text === undefined) return // flushLogSync has written it meanwhile
-    await appendFile(this.path, text).catch(() => {})
+    await appendFile(this.path, text, PRIVATE).catch(() => {})
     this.#pendingLogWrites.delete(writeNumber)
   }
 

@@ -31,6 +31,9 @@ test('the folders, the environment of child processes and the next start follow 
     TARVIO_TARVIO_ROOT: accounts.getAccountTarvioRoot(),
     TARVIO_CLERK_USER_ID: 'user_B',
   })
+  for (const root of [accounts.getAccountUserDataRoot(), accounts.getAccountTarvioRoot()]) {
+    assert.equal(statSync(root).mode & 0o077, 0, 'other users of the computer can look into it')
+  }
 
   const restarted = startApp()
   restarted.restoreActiveProfileAtBoot('boot')

@@ -208,8 +208,8 @@ export class AccountProfiles {
 }
 
 function createFolders({ tarvioRoot, userDataRoot }: AccountProfile) {
-  mkdirSync(tarvioRoot, { recursive: true })
-  mkdirSync(userDataRoot, { recursive: true })
+  // Other users of the computer can look into most home folders.
+  for (const root of [tarvioRoot, userDataRoot]) mkdirSync(root, { recursive: true, mode: 0o700 })
 }
 
 type ActiveProfileRecord = { version: 1; savedAt: string; clerkUserId: string; profileId: string }
