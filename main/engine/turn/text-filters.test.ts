@@ -43,10 +43,10 @@ test('text is held back only while it may be the beginning of markup', () => {
 })
 
 test('a megabyte of text or of an unfinished call streams in no time, and a model without end is stopped', () => {
-  const startedAt = performance.now()
+  const atStart = process.cpuUsage() // other programs may keep the processor from us for as long as they like
   for (const piece of ['word ', '<tool_call> ', '<tool_call']) show(Array(70_000).fill(piece))
   show(['<tool_call>', ...Array(70_000).fill('word word ')])
-  assert.ok(performance.now() - startedAt < 15_000) // reading it anew with each piece takes minutes
+  assert.ok(process.cpuUsage(atStart).user < 15_000_000) // reading it anew with each piece takes minutes
   for (const endless of ['again ', '']) {
     assert.throws(() => show(Array(1_000_001).fill(endless)), /did not come to an end/)
   }
