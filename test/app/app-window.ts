@@ -2,10 +2,9 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { chromium, type Page } from 'playwright-core'
 import { cutIntoPieces } from '../../desktop/chromium/text-pieces.ts'
-import type { Cleanup } from './device.ts'
+import { type Cleanup, LONGEST_WAIT_MS } from './device.ts'
 
 export const DEVTOOLS_PORT = 9_333
-const LONGEST_WAIT_MS = 60_000
 
 /** Waits until this is the app's only window, or one of these. */
 export async function findWindow(t: Cleanup, ...addresses: string[]): Promise<Page> {

@@ -7,7 +7,8 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { newOnboardingState } from '../../window-bridge/onboarding-defaults.ts'
 
 export const TARVIO = join(import.meta.dirname, '../../bin/tarvio')
-const LONGEST_WAIT_MS = 60_000
+/** So slowly an app starts on a computer that runs ten others at the same time. */
+export const LONGEST_WAIT_MS = 120_000
 
 /** Runs what it is given at its end, as a test does. */
 export type Cleanup = { after(run: () => unknown): void }
