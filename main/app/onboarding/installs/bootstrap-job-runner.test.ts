@@ -93,6 +93,14 @@ test('on a computer that has everything nothing is installed', async () => {
   assert.equal(jobs[0]?.message, 'Install Homebrew already satisfied')
 })
 
+test('elsewhere than on a Mac nobody who has Node.js is asked for Homebrew', async () => {
+  installAllBut('brew')
+  assert.equal((await createRunner().start()).jobs[0]?.status, 'skipped')
+  platform = 'darwin'
+  await createRunner().rerunDetectors()
+  assert.equal(jobOf(runners.at(-1)!, 'install-homebrew').status, 'queued')
+})
+
 test('on a bare Mac each tool is installed once what it needs is there', async () => {
   platform = 'darwin'
   const terminal = mock.method(programs, 'runAppleScript', async () => ({ ok: true as const, output: '' }))

@@ -4,6 +4,8 @@ import type { DependencyDetection, ToolId } from './dependency-detection.ts'
 import { DEFAULT_OLLAMA_MODEL } from './ollama-models.ts'
 
 const MINUTE_MS = 60_000
+/** Elsewhere than on a Mac, Homebrew is there only for these. Whoever has them would be asked to install it for nothing. */
+const FROM_HOMEBREW: ToolId[] = ['node', 'npm']
 
 export type InstallerScript = { address: string; shell: '/bin/bash' | 'sh' }
 
@@ -117,5 +119,7 @@ export const BOOTSTRAP_JOBS: BootstrapJob[] = [
 export function isSatisfied(job: BootstrapJob, detection: DependencyDetection | null): boolean {
   if (!detection) return false
   if (job.mode === 'ollama') return detection.defaultOllamaModel.present
-  return job.installs.every((tool) => detection.tools[tool]?.installed)
+  const hasAll = (tools: ToolId[]) => tools.every((tool) => detection.tools[tool]?.installed)
+  const isNeedless = job.id === 'install-homebrew' && detection.platform !== 'darwin' && hasAll(FROM_HOMEBREW)
+  return isNeedless || hasAll(job.installs)
 }
