@@ -1,6 +1,6 @@
 /**
  * The hosted sign-in kit's own pop-ups, in the wizard's colours whatever theme the app has. They cannot connect a
- * Solana wallet: that needs hundreds of packages, in whose place `overrides` in package.json put an empty one.
+ * crypto wallet: that needs hundreds of packages, in whose place `overrides` in package.json put an empty one.
  */
 import type { Appearance } from '@clerk/ui'
 import { ui } from '@clerk/ui/no-rhc'
@@ -31,6 +31,7 @@ const appearance: Appearance = {
     footer: hidden,
     footerAction: hidden,
     footerPages: hidden,
+    profileSectionPrimaryButton__web3Wallets: hidden,
   },
 }
 
