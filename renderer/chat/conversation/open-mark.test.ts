@@ -10,10 +10,14 @@ test('a mark does not show while it is being written', () => {
 })
 
 const lines = {
+  'Use *': 'Use ',
   'Use **': 'Use ',
   'Use **two words': 'Use **two words**',
   'Use **two ': 'Use **two**',
   'Use **two*': 'Use **two**',
+  'Use ~~two~': 'Use ~~two~~',
+  '* Use *two ': '* Use *two*',
+  '* 2*3 = 6': '* 2*3 = 6',
   'Use **two** `': 'Use **two** ',
   'Use `a **b': 'Use `a **b`',
   'See [the': 'See the',

@@ -13,6 +13,7 @@ export function withoutOpenMark(text: string): string {
 
 const FENCES = /^[ \t>]*(?:`{3}|~{3})/gm
 const OPEN_LINK = /(!?)(?<!\\)\[([^[\]]*)(?:\](?:\([^()\s]*)?)?$/
+const OPEN_ITALICS = /(?<![\w*\\])(\*[^\s*][^*`]*?)\s*$/
 /** In brackets, these number a source or tick a task. */
 const NO_LABEL = /^[\dx\s]*$/i
 
@@ -30,8 +31,14 @@ function closeLine(written: string): string {
     if (NO_LABEL.test(label)) return link.endsWith(']') ? link : ''
     return label
   })
-  if (count(line.replace(/`[^`]*`/g, ''), '**') % 2 === 0) return line.replace(/(?<=\s)\*$/, '')
-  return line.endsWith('**') ? line.slice(0, -2) : `${line.replace(/\s+$|(?<=[^*\s])\*$/, '')}**`
+  return ['**', '~~'].reduce(closeMark, line.replace(/(?<=\s)\*$/, '').replace(OPEN_ITALICS, '$1*'))
+}
+
+function closeMark(line: string, mark: string): string {
+  if (count(line.replace(/`[^`]*`/g, ''), mark) % 2 === 0) return line
+  if (line.endsWith(mark)) return line.slice(0, -mark.length)
+  const words = line.trimEnd()
+  return (words.endsWith(mark.charAt(0)) ? words.slice(0, -1) : words) + mark
 }
 
 const count = (text: string, mark: string) => text.split(mark).length - 1

@@ -2,8 +2,9 @@
 const PINNED_DISTANCE = 60
 /** A slow hand turns the wheel again within this time. */
 const REST_MS = 200
-/** By then, what the user opened has its full height. */
+/** By then, what the user opened has its full height. It gets there frame by frame, and on a slow computer those are rare. */
 const OPENED_MS = 300
+const LONGEST_FRAME_MS = 40
 
 /**
  * Keeps a list at its end while it grows, until the user scrolls away from there. Only the user's own scrolling counts, and
@@ -13,6 +14,8 @@ export function pinToEnd(list: HTMLElement, content: Element): () => void {
   let isPinned = true
   let isUserScrolling = false
   let resting: ReturnType<typeof setTimeout> | undefined
+  /** The next frame in which something opens, or 0. */
+  let opening = 0
   /** As they were last seen. */
   let offset = 0
   let height = 0
@@ -38,7 +41,7 @@ export function pinToEnd(list: HTMLElement, content: Element): () => void {
     const isMoved = list.clientHeight > height || list.scrollHeight < length
     if (!isMoved && list.scrollTop < offset && distance() > 1) isUserScrolling = true
     look()
-    if (distance() < PINNED_DISTANCE) isPinned = true
+    if (distance() < PINNED_DISTANCE) isPinned ||= !opening
     else if (isUserScrolling) isPinned = false
     hold()
   }
@@ -53,10 +56,16 @@ export function pinToEnd(list: HTMLElement, content: Element): () => void {
     if (!(target as Element).closest('[aria-expanded="false"]')) return
     isPinned = false
     hold()
-    setTimeout(() => {
+    cancelAnimationFrame(opening)
+    awaitHeight(OPENED_MS, performance.now())
+  }
+  const awaitHeight = (left: number, lastFrame: number) => {
+    opening = requestAnimationFrame((now) => {
+      if (left > 0) return awaitHeight(left - Math.min(now - lastFrame, LONGEST_FRAME_MS), now)
+      opening = 0
       isPinned = distance() < PINNED_DISTANCE
       hold()
-    }, OPENED_MS)
+    })
   }
 
   hold()
@@ -69,6 +78,7 @@ export function pinToEnd(list: HTMLElement, content: Element): () => void {
   list.addEventListener('click', onClick)
   return () => {
     clearTimeout(resting)
+    cancelAnimationFrame(opening)
     sizes.disconnect()
     list.removeEventListener('scroll', onScroll)
     list.removeEventListener('scrollend', onScrollEnd)
