@@ -14,7 +14,7 @@ test('a new user comes to their own account, straight there the next time, and o
   programs.install('xdg-open', 'echo "$1" > "$HOME/opened"')
   for (const installer of ['curl', 'npm', 'brew', 'secret-tool']) programs.install(installer, 'exit 1')
   mkdirSync(join(device.home, '.local/bin'), { recursive: true })
-  programs.install('../.local/bin/claude', `echo '{"loggedIn":true}'`) // the account that this user connects
+  programs.install('../.local/bin/claude', `echo '{"loggedIn":false}'`) // this user has only an API key
   const environment = {
     PATH: `${programs.folder}:${process.env.PATH}`,
     TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}`,
@@ -31,7 +31,7 @@ test('a new user comes to their own account, straight there the next time, and o
     ['Let’s get you set up.', 'Continue'],
     ['Hook up your browser.', 'Continue without browser'],
     ['Setup needs attention.', 'Continue'],
-    ['Connect your AI accounts.', 'Continue'],
+    ['Connect your AI accounts.', 'Continue with an API key'],
     ['Keep Tarvio awake.', 'Continue'],
     ["You're good to go.", 'Open Tarvio'],
   ] as const) {
