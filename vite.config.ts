@@ -13,7 +13,6 @@ export default defineConfig({
   base: './',
   plugins: [react()],
   build: {
-    outDir: '../build/pages',
     emptyOutDir: true,
     target: 'chrome130',
     chunkSizeWarningLimit: 2_000,

@@ -2,11 +2,13 @@
  * Builds the window pages and the two scripts that put the window bridge into them, one for each desktop host.
  */
 import { spawnSync } from 'node:child_process'
-import { mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { readdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
 
 const SOURCES = ['renderer', 'window-bridge', 'desktop', 'vite.config.ts', 'package-lock.json']
 const BUILD_MARK = 'build/.pages-built'
+const PAGES = 'build/pages'
+const NEW_PAGES = `build/new-pages-${process.pid}`
 
 /** In a process of its own, whose memory is free again when the pages are built. */
 export function buildPagesIfChanged() {
@@ -20,11 +22,13 @@ async function buildPages() {
   const startedAt = new Date()
   const { build } = await import('vite')
   await Promise.all([
-    build({ configFile: 'vite.config.ts', logLevel: 'warn' }),
+    build({ configFile: 'vite.config.ts', logLevel: 'warn', build: { outDir: resolve(NEW_PAGES) } }),
     build(bridgeScript('desktop/chromium/in-page/page-script.ts', 'iife', 'chromium-page-script.js')),
     build(bridgeScript('desktop/electron/preload.ts', 'cjs', 'electron-preload.cjs')),
   ])
-  mkdirSync('build', { recursive: true })
+  // Changed at once: the app may be running, and a window that opens meanwhile would find nothing.
+  rmSync(PAGES, { recursive: true, force: true })
+  renameSync(NEW_PAGES, PAGES)
   writeFileSync(BUILD_MARK, `${startedAt.toISOString()}\n`)
 }
 
