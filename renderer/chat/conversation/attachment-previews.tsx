@@ -1,7 +1,9 @@
-import { useEffect, useState } from 'react'
+import { use, useEffect, useState } from 'react'
 import { type Result, settle } from '../../../window-bridge/result.ts'
 import { OneLine } from '../../kit/index.ts'
+import { TurnMedia } from './answer-picture.tsx'
 import type { MarkedAttachment } from './attachment-markers.ts'
+import { findNamedMedia } from './named-media.ts'
 import './attachment-previews.css'
 
 /** The files that a model named in its answer. */
@@ -31,19 +33,22 @@ function AttachmentPreview({ attachment }: { attachment: MarkedAttachment }) {
 type PicturePreviewProps = { path: string; caption: string | undefined; name: string | undefined }
 
 function PicturePreview({ path, caption, name }: PicturePreviewProps) {
-  const [picture, setPicture] = useState<Result<{ dataUrl: string }>>()
+  const [read, setRead] = useState<Result<{ dataUrl: string }>>()
+  const made = findNamedMedia(use(TurnMedia), path)?.dataUrl
+  const picture: typeof read = made ? { ok: true, dataUrl: made } : read
   useEffect(() => {
+    if (made) return
     let isWanted = true
-    setPicture(undefined)
-    settle(tarvio.readImageAsDataUrl(path)).then((read) => {
+    setRead(undefined)
+    settle(tarvio.readImageAsDataUrl(path)).then((answer) => {
       if (!isWanted) return
-      if (!read.ok) setPicture(read)
-      else setPicture(read.value ? { ok: true, ...read.value } : { ok: false, error: 'preview unavailable' })
+      if (!answer.ok) setRead(answer)
+      else setRead(answer.value ? { ok: true, ...answer.value } : { ok: false, error: 'preview unavailable' })
     })
     return () => {
       isWanted = false
     }
-  }, [path])
+  }, [path, made])
   return (
     <figure className="attachment-picture">
       {picture?.ok ? (

@@ -18,6 +18,8 @@ const addresses = {
 for (const [address, isShown] of Object.entries(addresses)) {
   test(`an answer with the picture ${address} shows ${isShown ? 'the one that was made, once' : 'another one'}`, () => {
     assert.equal(findNamedMedia([chart], address), isShown ? chart : undefined)
-    assert.deepEqual(withoutNamedMedia([chart], `So:\n\n![A chart](${address})`), isShown ? [] : [chart])
+    for (const answer of [`So:\n\n![A chart](${address})`, `So: [tarvio-attach: "${address}" caption="A chart"]`]) {
+      assert.deepEqual(withoutNamedMedia([chart], answer), isShown ? [] : [chart])
+    }
   })
 }

@@ -1,5 +1,9 @@
-/** Models show a picture that a tool has just made by its place on the disk: `![Sales](/home/ada/sales.png)`. */
+/**
+ * Models show a picture that a tool has just made by its place on the disk: `![Sales](/home/ada/sales.png)`, or with the
+ * marker of an attachment.
+ */
 import type { ToolMedia } from '../../state/session-tab.ts'
+import { parseAttachmentMarkers } from './attachment-markers.ts'
 
 const SHOWN_IN_TEXT = /!\[[^\]]*\]\(<?([^)>\s]+)/g
 
@@ -9,7 +13,12 @@ export function findNamedMedia(media: readonly ToolMedia[], address: string): To
 
 /** What the answer does not show where it speaks of it. */
 export function withoutNamedMedia(media: readonly ToolMedia[], answer: string): ToolMedia[] {
-  return media.filter((file) => !answer.matchAll(SHOWN_IN_TEXT).some(([, address = '']) => isNamed(file, address)))
+  if (!media.length) return []
+  const addresses = [
+    ...Array.from(answer.matchAll(SHOWN_IN_TEXT), ([, address = '']) => address),
+    ...parseAttachmentMarkers(answer).attachments.map(({ path }) => path),
+  ]
+  return media.filter((file) => !addresses.some((address) => isNamed(file, address)))
 }
 
 /** By its whole path or only the end of it. */
