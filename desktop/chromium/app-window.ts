@@ -145,7 +145,7 @@ export class ChromiumWindow implements AppWindow {
   }
 
   destroy() {
-    this.#whenOpen(({ target }) => target.close())
+    this.#whenOpen(({ target }) => this.#surroundings.browser.closeWindow(target))
     this.#end()
   }
 

@@ -106,6 +106,16 @@ export class WindowBrowser {
     this.#lastOpening = this.#openNext({ ...look, place: null }).then(keep, () => {})
   }
 
+  /**
+   * Once the window that takes its place is there, if one does. The browser ends with its last window, and the next one
+   * would wait until it has ended and begun anew.
+   */
+  async closeWindow(target: WindowTarget): Promise<void> {
+    await new Promise(setImmediate) // whoever replaces a window may close it first
+    await this.#lastOpening
+    target.close()
+  }
+
   /** Resolves when the browser has saved its data and ended. */
   async close(): Promise<void> {
     await this.#lastOpening // a browser that is still starting would outlive the app by seconds
