@@ -229,7 +229,7 @@ test('a right click offers to edit the text, and never the menu of the browser',
     `{
       document.body.innerHTML = '<textarea style="position: fixed; inset: 0">Hello</textarea>'
       document.querySelector('textarea').select()
-      addEventListener('contextmenu', (event) => setTimeout(() => globalThis.wasKept = event.defaultPrevented))
+      addEventListener('contextmenu', (event) => { globalThis.wasKept = event.defaultPrevented })
     }`,
   )
   const press = { x: 50, y: 50, button: 'right', clickCount: 1 }
