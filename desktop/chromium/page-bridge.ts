@@ -184,6 +184,8 @@ function edit(page: DevTools, command: EditCommand) {
 }
 
 function isCall(call: unknown): call is FromPage {
-  if (!isRecord(call)) return false
-  return 'file' in call ? isNumber(call['file']) : isText(call['channel']) && Array.isArray(call['args'])
+  if (!isRecord(call) || ('request' in call && !isNumber(call['request']))) return false
+  return 'file' in call
+    ? 'request' in call && isNumber(call['file'])
+    : isText(call['channel']) && Array.isArray(call['args'])
 }
