@@ -1,7 +1,7 @@
 const REFUSED_KEY = /API_KEY_INVALID|API key (not valid|not found|expired)/i
 const TOO_MUCH =
   /(context|prompt).{0,20}(length|window|size)|(prompt|input|request|image)\b.{0,40}(too (long|large)|exceeds?)\b|too many (images|tokens)/i
-/** A damaged one, one of an odd size, or any for a model that only reads. */
+/** Of a request that holds one: a damaged one, one of an odd size, or any for a model that only reads. */
 const UNREADABLE_PICTURE = /\bimages?\b|image_url/i
 /** More than the account may send in a minute, so that waiting does not help. */
 const TOO_MUCH_FOR_A_MINUTE = /request too large/i
@@ -12,12 +12,14 @@ export async function providerFetch(...request: Parameters<typeof fetch>): Promi
   const answer = await fetch(...request)
   if (answer.status !== 400 && answer.status !== 429) return answer
   const text = await answer.text()
-  return new Response(text, { status: statusOf(answer.status, text.slice(0, JUDGED_LENGTH)), headers: answer.headers })
+  const hasPicture = String(request[1]?.body).includes('"image_url"')
+  const status = statusOf(answer.status, text.slice(0, JUDGED_LENGTH), hasPicture)
+  return new Response(text, { status, headers: answer.headers })
 }
 
-function statusOf(given: number, text: string): number {
+function statusOf(given: number, text: string, hasPicture: boolean): number {
   if (given === 429) return TOO_MUCH_FOR_A_MINUTE.test(text) ? 413 : given
   if (REFUSED_KEY.test(text)) return 401
   if (TOO_MUCH.test(text)) return 413
-  return UNREADABLE_PICTURE.test(text) ? 415 : given
+  return hasPicture && UNREADABLE_PICTURE.test(text) ? 415 : given
 }

@@ -63,7 +63,17 @@ async function read({ stream }: StreamedCompletion): Promise<string> {
   return text
 }
 
-const failures: { a: Answer; asked: string[]; outcome: string | RegExp; logged?: string }[] = [
+const image_url = { url: 'data:image/png;base64,AA==' }
+const PICTURE: CompletionRequest['messages'] = [{ role: 'user', content: [{ type: 'image_url', image_url }] }]
+
+type Failure = {
+  a: Answer
+  messages?: CompletionRequest['messages']
+  asked: string[]
+  outcome: string | RegExp
+  logged?: string
+}
+const failures: Failure[] = [
   { a: failWith(500), asked: [A, B], outcome: 'from B' },
   {
     a: failWith(429, '', { 'retry-after': '7' }),
@@ -92,17 +102,18 @@ const failures: { a: Answer; asked: string[]; outcome: string | RegExp; logged?:
     ),
     failWith(429, 'Request too large for gpt-5.4 on tokens per min (TPM): Limit 30000, Requested 45000.'),
   ].map((a) => ({ a, asked: [A], outcome: /^413 / })),
-  { a: failWith(400, 'Could not process image'), asked: [A], outcome: /^415 / },
+  { a: failWith(400, 'Could not process image'), messages: PICTURE, asked: [A], outcome: /^415 / },
+  { a: failWith(400, 'tools.3: "image" is no type'), asked: [A, B], outcome: 'from B' },
   { a: json('<html>'), asked: [A], outcome: 'user-openai did not answer with a chat completion.' },
 ]
 
 test('each failure of a provider decides whether the next one is asked, and none is asked twice', async () => {
-  for (const { a, asked, outcome, logged } of failures) {
+  for (const { a, messages, asked, outcome, logged } of failures) {
     outside.calls.length = 0
     outside.on(A, a)
     outside.on(B, chat(['from B']))
     const { transport, lines } = createTransport()
-    const answer = await transport.resilientCompletion(ask('gpt-5.4')).then(
+    const answer = await transport.resilientCompletion(ask('gpt-5.4', messages && { messages })).then(
       ({ response }) => response.choices[0]?.message.content,
       (error: Error) => error.message,
     )
