@@ -1,6 +1,6 @@
 import { errorMessage } from '../window-bridge/result.ts'
 import { isNumber, isRecord } from '../window-bridge/shapes.ts'
-import { cutText } from './memory/index.ts'
+import { cutText } from './cut-text.ts'
 
 const LONGEST_MESSAGE = 300
 

@@ -1,12 +1,13 @@
 /** The text of attached documents, as far as a prompt has room for it. */
+
 import { createReadStream } from 'node:fs'
 import { extname } from 'node:path'
 import { text as readAll } from 'node:stream/consumers'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { PickedPaths } from '../app/picked-paths.ts'
+import { cutText } from '../cut-text.ts'
 import { extractDocxText, extractPdfText } from '../files/document-text.ts'
 import { requireRegularFile } from '../files/regular-file.ts'
-import { cutText } from '../memory/index.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 
 const LONGEST_TEXT = 8_000

@@ -1,7 +1,8 @@
 /** Links grow stronger when memories are recalled together, and weaker with time. */
+
 import type { MemoryScope } from '../../window-bridge/memory.ts'
+import { inTransaction } from '../in-transaction.ts'
 import type { MemoryService } from './memory-service.ts'
-import { inTransaction } from './transaction.ts'
 
 const STEP = 0.1
 const FIRST_WEIGHT = 0.3

@@ -1,6 +1,6 @@
 import type { DatabaseSync } from 'node:sqlite'
 import { errorMessage } from '../../window-bridge/result.ts'
-import { inTransaction } from './transaction.ts'
+import { inTransaction } from '../in-transaction.ts'
 
 type Write = (db: DatabaseSync) => void
 

@@ -7,7 +7,6 @@ export {
   type NewBrowserDomainPattern,
 } from './browser-domain-patterns.ts'
 export { decayEdges, reinforceCoActivation } from './co-activation.ts'
-export { cutText } from './cut-text.ts'
 export { type EdgePhase, indexEdges, resolveDanglingEdges } from './edges.ts'
 export { createEmbeddingFunction, type EmbedText } from './embedding/embedding-function.ts'
 export { cosineSimilarity, decodeVector, dotProduct } from './embedding/vectors.ts'
@@ -39,5 +38,4 @@ export { openMemoryDatabase } from './schema.ts'
 export { listScopeDatabases, scopeInstance } from './scopes.ts'
 export { shortHash, slugify, UNTITLED } from './slug.ts'
 export { StagedMemoryService } from './staged-memory-service.ts'
-export { inTransaction } from './transaction.ts'
 export { parseWikilinks } from './wikilinks.ts'

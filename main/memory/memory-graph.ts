@@ -1,4 +1,5 @@
 /** All memories of an organisation with the links between them, across its files, as the graph page draws them. */
+
 import type { DatabaseSync } from 'node:sqlite'
 import type {
   MemoryGraph,
@@ -7,7 +8,7 @@ import type {
   MemoryScope,
   ScopeInstance,
 } from '../../window-bridge/memory.ts'
-import { cutText } from './cut-text.ts'
+import { cutText } from '../cut-text.ts'
 import { splitTags } from './memory-rows.ts'
 import { openMemoryDatabase } from './schema.ts'
 import { listScopeDatabases, SCOPE_PREFERENCE, scopeDatabasePath } from './scopes.ts'

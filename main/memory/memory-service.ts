@@ -2,11 +2,13 @@
  * The one way to the memories of an organisation or of the main chat: writes, reads, lists, tags, archives and searches
  * them, and keeps the links between them in step with every write.
  */
+
 import { randomUUID } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import type { DatabaseSync } from 'node:sqlite'
 import type { MemoryEntry, MemoryGraph, MemoryScope, ScopeInstance } from '../../window-bridge/memory.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
+import { inTransaction } from '../in-transaction.ts'
 import { reinforceCoActivation } from './co-activation.ts'
 import { DeferredWrites } from './deferred-writes.ts'
 import { dropEdgesOfKey, type EdgePhase, indexEdges, resolveDanglingEdges } from './edges.ts'
@@ -28,7 +30,6 @@ import { changeTags, moveMemory } from './memory-tags.ts'
 import { countRecall, type RecallSignals } from './recall.ts'
 import { openMemoryDatabase } from './schema.ts'
 import { scopeDatabasePath, scopeInstance } from './scopes.ts'
-import { inTransaction } from './transaction.ts'
 
 const ARCHIVED_KEY = 'archive:'
 const ARCHIVED_TAG = 'archived'

@@ -1,7 +1,7 @@
 import type { DatabaseSync } from 'node:sqlite'
+import { inTransaction } from '../in-transaction.ts'
 import { renameKeyInEdges } from './edges.ts'
 import { joinTags, splitTags } from './memory-rows.ts'
-import { inTransaction } from './transaction.ts'
 
 /** Answers the same list when there is nothing to change. */
 type ChangeTags = (tags: string[]) => string[]

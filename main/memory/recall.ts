@@ -1,5 +1,5 @@
 import type { DatabaseSync } from 'node:sqlite'
-import { cutText } from './cut-text.ts'
+import { cutText } from '../cut-text.ts'
 
 const QUERIES_KEPT = 50
 const SHORTEST_QUERY = 3

@@ -1,7 +1,9 @@
 /** What other programs may read: the memories of every scope. */
+
 import type { MemoryEntry, MemoryGraph, ScopeInstance } from '../../window-bridge/memory.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
-import { cutText, listScopeDatabases, type MemoryService, scopeInstance } from '../memory/index.ts'
+import { cutText } from '../cut-text.ts'
+import { listScopeDatabases, type MemoryService, scopeInstance } from '../memory/index.ts'
 import { readScope, readText, type VaultParams } from './vault-parameters.ts'
 import type { VaultRpcServer } from './vault-rpc-server.ts'
 

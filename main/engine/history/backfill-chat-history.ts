@@ -1,5 +1,6 @@
 import { errorMessage } from '../../../window-bridge/result.ts'
-import { cutText, inTransaction } from '../../memory/index.ts'
+import { cutText } from '../../cut-text.ts'
+import { inTransaction } from '../../in-transaction.ts'
 import type { ChatHistoryDb } from './chat-history-db.ts'
 import type { ChatSessionFileStore, SessionOpening } from './chat-session-file-store.ts'
 import { mapSessionToMessages } from './session-messages.ts'

@@ -2,9 +2,10 @@
  * The chats as the tabs show them, which the pages store while the user chats and read when a chat is opened again. A
  * conversation has the id of its tab. All calls throw what the database throws.
  */
+
 import type { DatabaseSync } from 'node:sqlite'
 import type { ChatConversation, ChatMessageRecord } from '../../../window-bridge/chat.ts'
-import { inTransaction } from '../../memory/index.ts'
+import { inTransaction } from '../../in-transaction.ts'
 import { openChatDatabase } from './chat-schema.ts'
 import { type MessageRow, messageColumns, rowToMessage } from './message-rows.ts'
 

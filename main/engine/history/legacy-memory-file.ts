@@ -1,11 +1,12 @@
 /** What the main chat remembered before it kept notes: one file of entries, the newest first. */
+
 import { randomUUID } from 'node:crypto'
 import { existsSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { isText, isTime, recordOf } from '../../../window-bridge/shapes.ts'
+import { cutText } from '../../cut-text.ts'
 import { readJsonFile } from '../../files/read-json-file.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
-import { cutText } from '../../memory/index.ts'
 
 const MOST_ENTRIES = 500
 const LONGEST_KEY = 120

@@ -2,8 +2,9 @@
  * The instructions with which every request of the main chat begins. They are put together anew for each, so that the model
  * knows of an agent or a skill that came during the turn.
  */
+
 import type { AssistantMode } from '../../../window-bridge/chat.ts'
-import { cutText } from '../../memory/index.ts'
+import { cutText } from '../../cut-text.ts'
 import type { BuiltinTool } from '../builtin-tool.ts'
 import type { ConnectedContext } from '../main-chat-session.ts'
 import { DESKTOP_AGENT_PROMPT } from './desktop-agent-prompt.ts'

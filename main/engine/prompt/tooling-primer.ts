@@ -1,5 +1,5 @@
 /** Introduces the tools of a turn to the model, for those that do not take them in from the request alone. */
-import { cutText } from '../../memory/index.ts'
+import { cutText } from '../../cut-text.ts'
 import type { BuiltinTool } from '../builtin-tool.ts'
 
 const FIRST_TOOLS = [

@@ -1,5 +1,5 @@
 /** Runs commands with the user's own rights: there is no sandbox, only the list of refused commands. */
-import { cutText } from '../../memory/index.ts'
+import { cutText } from '../../cut-text.ts'
 import { captureProgram } from '../../programs/capture-program.ts'
 import { positiveNumberOf, textOf } from './argument-values.ts'
 import { cutWithNote } from './cut-with-note.ts'

@@ -1,4 +1,4 @@
-import { cutText } from '../../memory/index.ts'
+import { cutText } from '../../cut-text.ts'
 
 /** Cuts a long text and says so behind it. */
 export function cutWithNote(text: string, length: number, note: string): string {

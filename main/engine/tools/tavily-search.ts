@@ -1,5 +1,5 @@
 import { isRecord } from '../../../window-bridge/shapes.ts'
-import { cutText } from '../../memory/index.ts'
+import { cutText } from '../../cut-text.ts'
 import { outsideAddress } from '../../outside-address.ts'
 import type { ToolOutput } from '../builtin-tool.ts'
 import { textOf } from './argument-values.ts'

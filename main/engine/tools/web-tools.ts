@@ -1,5 +1,5 @@
 import { errorMessage } from '../../../window-bridge/result.ts'
-import { cutText } from '../../memory/index.ts'
+import { cutText } from '../../cut-text.ts'
 import type { ToolOutput } from '../builtin-tool.ts'
 import { textOf } from './argument-values.ts'
 import type { ToolExecutors } from './define-tools.ts'

@@ -1,9 +1,10 @@
 /** Runs the calls of a model, and makes of each outcome what the model reads and what the tab shows. */
+
 import type { ChatImageAttachment, ToolAttachment } from '../../../window-bridge/chat.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord } from '../../../window-bridge/shapes.ts'
+import { cutText } from '../../cut-text.ts'
 import { toFriendlyErrorMessage } from '../../friendly-error.ts'
-import { cutText } from '../../memory/index.ts'
 import type { MediaInToolOutput } from '../../model-text/media-in-tool-output.ts'
 import type { BuiltinTool, ToolTurn } from '../builtin-tool.ts'
 import type { StoredToolCall } from '../main-chat-session.ts'

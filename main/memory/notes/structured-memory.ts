@@ -2,6 +2,7 @@
  * A folder of markdown notes for models to read, each with a short header, listed in `MEMORY.md`. The user may edit the
  * files, so every reading starts from what the folder holds.
  */
+
 import {
   existsSync,
   lstatSync,
@@ -15,8 +16,8 @@ import {
 } from 'node:fs'
 import { basename, join, sep } from 'node:path'
 import { oneOf } from '../../../window-bridge/shapes.ts'
+import { cutText } from '../../cut-text.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
-import { cutText } from '../cut-text.ts'
 import { splitFrontmatter, stripFrontmatter, yamlScalar } from './front-matter.ts'
 import type { MemorySync } from './memory-sync.ts'
 import { TextTrace } from './text-trace.ts'

@@ -1,13 +1,14 @@
 /** Files of earlier versions hold memories whose links were never stored. */
+
 import { join } from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { inTransaction } from '../../in-transaction.ts'
 import { indexEdges, resolveDanglingEdges } from '../edges.ts'
 import type { MemoryService } from '../memory-service.ts'
 import { openMemoryDatabase } from '../schema.ts'
 import { listScopeDatabases } from '../scopes.ts'
-import { inTransaction } from '../transaction.ts'
 import { isDone, markDone } from './marker-file.ts'
 
 /** So many hold up the rest of the app, and others who write to the file, for a few milliseconds only. */

@@ -1,10 +1,11 @@
 /** Agents used to keep their memories as markdown notes only. This takes them into the store; the notes stay. */
+
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { inTransaction } from '../../in-transaction.ts'
 import type { MemoryService } from '../memory-service.ts'
 import { splitFrontmatter } from '../notes/front-matter.ts'
-import { inTransaction } from '../transaction.ts'
 import { isDone, markDone } from './marker-file.ts'
 
 export function migrateAgentMemoryFiles(service: MemoryService, tarvioRoot: string): void {
