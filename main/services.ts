@@ -42,6 +42,7 @@ import { CliSignIns } from './programs/cli-sign-ins.ts'
 import { LocalPrograms } from './programs/local-programs.ts'
 import { answerCustomApiRequests } from './providers/custom-api-requests.ts'
 import { LocalModels } from './providers/local-models.ts'
+import { ollamaFetch } from './providers/ollama/ollama-fetch.ts'
 import { answerProviderRequests } from './providers/provider-requests.ts'
 import { answerUsageRequests } from './providers/usage/usage-requests.ts'
 import { createAccountServices } from './services/account-services.ts'
@@ -298,7 +299,7 @@ function composeServices(frame: Frame, shutdown: Shutdown, profileSwitch: Profil
   answerOverlayRequests(pageCalls, { overlay, drag: new WindowDrag(shell.screen), screen: shell.screen })
   answerCustomApiRequests(pageCalls, { customApiStore, providerManager, now: Date.now, log: logMain })
   const localModels = new LocalModels({
-    fetch,
+    fetch: ollamaFetch,
     refreshOllamaProviderModels: () => ollamaDaemon.refreshOllamaProviderModels(),
     reportProgress: (progress) => {
       const window = overlay.mainWindow ?? shell.windows.all()[0]

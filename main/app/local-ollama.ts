@@ -2,6 +2,7 @@ import { errorMessage } from '../../window-bridge/result.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 import { OLLAMA_ADDRESS } from '../providers/builtin-providers.ts'
 import type { OllamaDaemon } from '../providers/ollama/ollama-daemon.ts'
+import { ollamaFetch } from '../providers/ollama/ollama-fetch.ts'
 import type { ProviderManager } from '../providers/provider-manager.ts'
 import type { Attempt } from './attempt.ts'
 
@@ -31,7 +32,9 @@ export async function startOllama({ ollamaDaemon, attempt, log }: Dependencies):
 export async function reviveOllama({ programs, ollamaDaemon, providerManager }: Dependencies): Promise<void> {
   if (!programs.find('ollama')) return
   try {
-    const answer = await fetch(`${OLLAMA_ADDRESS}/api/version`, { signal: AbortSignal.timeout(ANSWER_TIMEOUT_MS) })
+    const answer = await ollamaFetch(`${OLLAMA_ADDRESS}/api/version`, {
+      signal: AbortSignal.timeout(ANSWER_TIMEOUT_MS),
+    })
     await answer.body?.cancel()
     return
   } catch {

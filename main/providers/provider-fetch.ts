@@ -8,11 +8,15 @@ const TOO_MUCH_FOR_A_MINUTE = /request too large/i
 const JUDGED_LENGTH = 10_000
 
 /** Some refusals come with a status that says something else, and the status decides how the app goes on. */
-export async function providerFetch(...request: Parameters<typeof fetch>): Promise<Response> {
-  const answer = await fetch(...request)
+export async function providerFetch(
+  address: Parameters<typeof fetch>[0],
+  options: RequestInit = {},
+  send = fetch,
+): Promise<Response> {
+  const answer = await send(address, options)
   if (answer.status !== 400 && answer.status !== 429) return answer
   const text = await answer.text()
-  const hasPicture = String(request[1]?.body).includes('"image_url"')
+  const hasPicture = String(options.body).includes('"image_url"')
   const status = statusOf(answer.status, text.slice(0, JUDGED_LENGTH), hasPicture)
   return new Response(text, { status, headers: answer.headers })
 }

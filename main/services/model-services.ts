@@ -11,6 +11,7 @@ import type { LocalPrograms } from '../programs/local-programs.ts'
 import { CompletionTransport } from '../providers/completions/completion-transport.ts'
 import { CustomApiStore } from '../providers/custom-api-store.ts'
 import { OllamaDaemon } from '../providers/ollama/ollama-daemon.ts'
+import { ollamaFetch } from '../providers/ollama/ollama-fetch.ts'
 import { OllamaSignIn } from '../providers/ollama/ollama-sign-in.ts'
 import { ProviderManager } from '../providers/provider-manager.ts'
 import { CreditTracker } from '../providers/usage/credit-tracker.ts'
@@ -58,7 +59,13 @@ export function createModelServices({ frame, programs, signIns }: Dependencies) 
     log,
   })
 
-  const ollamaDaemon = new OllamaDaemon({ programs, providerManager, fetch, logFile: debugLogPath(homedir()), log })
+  const ollamaDaemon = new OllamaDaemon({
+    programs,
+    providerManager,
+    fetch: ollamaFetch,
+    logFile: debugLogPath(homedir()),
+    log,
+  })
   const ollamaSignIn = new OllamaSignIn({
     programs,
     signIns,

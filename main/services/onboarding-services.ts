@@ -9,6 +9,7 @@ import { OnboardingStateStore } from '../app/onboarding/onboarding-state-store.t
 import type { CliSignIns } from '../programs/cli-sign-ins.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 import type { OllamaDaemon } from '../providers/ollama/ollama-daemon.ts'
+import { ollamaFetch } from '../providers/ollama/ollama-fetch.ts'
 import type { Frame } from '../services.ts'
 
 type Dependencies = {
@@ -37,7 +38,7 @@ export function createOnboardingServices(dependencies: Dependencies) {
     programs,
     ensureOllamaDaemon: () => ollamaDaemon.ensureOllamaDaemon(),
     refreshOllamaProviderModels: () => ollamaDaemon.refreshOllamaProviderModels(),
-    fetch,
+    fetch: ollamaFetch,
   })
   const detectors = new DependencyDetectors({ ...dependencies, ...device, ollamaModels })
   return {

@@ -11,6 +11,7 @@ import type { LocalPrograms } from '../../programs/local-programs.ts'
 import { spawnWithApp } from '../../programs/spawn-with-app.ts'
 import { OLLAMA_ADDRESS } from '../builtin-providers.ts'
 import type { ProviderManager } from '../provider-manager.ts'
+import { ForeignOllamaError } from './ollama-fetch.ts'
 
 const PROBE_TIMEOUT_MS = 2_000
 const START_TIMEOUT_MS = 10_000
@@ -40,10 +41,12 @@ export class OllamaDaemon {
     this.#dependencies = dependencies
   }
 
-  async isOllamaDaemonUp(): Promise<boolean> {
+  /** Fails when another user's program holds the port: none can be started then. */
+  async #isUp(): Promise<boolean> {
     try {
       return (await this.#ask('/api/version', PROBE_TIMEOUT_MS)).ok
-    } catch {
+    } catch (error) {
+      if (error instanceof ForeignOllamaError) throw error
       return false
     }
   }
@@ -56,9 +59,15 @@ export class OllamaDaemon {
 
   /** False when no daemon runs and none could be started. Callers that come while one is starting share it. */
   ensureOllamaDaemon(): Promise<boolean> {
-    this.#starting ??= this.#ensure().finally(() => {
-      this.#starting = undefined
-    })
+    const refuse = (error: unknown) => {
+      this.#log(errorMessage(error))
+      return false
+    }
+    this.#starting ??= this.#ensure()
+      .catch(refuse)
+      .finally(() => {
+        this.#starting = undefined
+      })
     return this.#starting
   }
 
@@ -98,7 +107,7 @@ export class OllamaDaemon {
   }
 
   async #ensure(): Promise<boolean> {
-    if (await this.isOllamaDaemonUp()) {
+    if (await this.#isUp()) {
       this.#log('already running')
       return true
     }
@@ -110,7 +119,7 @@ export class OllamaDaemon {
     const startedAt = performance.now()
     while (performance.now() - startedAt < START_TIMEOUT_MS) {
       await sleep(START_POLL_MS)
-      if (await this.isOllamaDaemonUp()) {
+      if (await this.#isUp()) {
         this.#log('daemon ready')
         return true
       }
