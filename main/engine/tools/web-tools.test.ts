@@ -51,6 +51,9 @@ test('a page is read as the text that a visitor sees', async (t) => {
   }
   assert.partialDeepStrictEqual(await read(endless), { content: `${'a'.repeat(6_000)}\n[truncated]` })
   assert.match(String((await scrape_page({ url: 'nowhere' }, turn)).error), /URL/)
+  const refused = () => Promise.reject(new TypeError('fetch failed', { cause: new Error('certificate has expired') }))
+  const { scrape_page: scrapeInVain } = createWebTools({ fetch: refused, environment: {} })
+  assert.deepEqual(await scrapeInVain({ url }, turn), { error: 'fetch failed: certificate has expired' })
 })
 
 const topics = [
