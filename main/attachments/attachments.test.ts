@@ -128,6 +128,7 @@ const documents: { what: string; name: string; content: string | Buffer; text: s
   { what: 'a program that is called a text', name: 'a.txt', content: '\x7fELF\0\0', text: null },
   { what: 'a web page that is called a PDF file', name: 'b.pdf', content: '<html>', text: null },
   { what: 'a PDF file that is called a Word document', name: 'c.docx', content: pdf('Hello'), text: null },
+  { what: 'what Excel calls Unicode text', name: 'b.txt', content: Buffer.from('\ufeffé\t1', 'utf16le'), text: 'é\t1' },
   { what: 'an empty file', name: 'empty.txt', content: '', text: '' },
   { what: 'a kind that nobody reads', name: 'a.rtf', content: 'text', text: null },
 ]

@@ -1,12 +1,11 @@
 /** The text of attached documents, as far as a prompt has room for it. */
 
-import { createReadStream } from 'node:fs'
 import { extname } from 'node:path'
-import { text as readAll } from 'node:stream/consumers'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { PickedPaths } from '../app/picked-paths.ts'
 import { cutText } from '../cut-text.ts'
 import { extractDocxText, extractPdfText } from '../files/document-text.ts'
+import { readTextChunks } from '../files/read-text-chunks.ts'
 import { requireRegularFile } from '../files/regular-file.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 
@@ -101,7 +100,7 @@ export class DocumentTexts {
     if (ending === '.pdf') return this.#extract(path, extractPdfText, PDF_FALLBACK)
     if (ending === '.docx') return this.#extract(path, extractDocxText, DOCX_FALLBACK)
     if (!TEXT_ENDINGS.includes(ending)) return null
-    const text = await readAll(createReadStream(path, { end: LONGEST_TEXT_BYTES }))
+    const text = (await Array.fromAsync(readTextChunks(path, { end: LONGEST_TEXT_BYTES }))).join('')
     return text.includes('\0') ? null : cutLongText(text) // whatever the file is called, no text holds that
   }
 

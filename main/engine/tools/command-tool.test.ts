@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
 import { createCommandTool } from './command-tool.ts'
-import { createTestDevice } from './tools-fixture.ts'
+import { createTestDevice, turn } from './tools-fixture.ts'
 
 const many = (text: string, times: number) => `for i in {1..${times}}; do printf ${text}; done`
 
@@ -43,7 +43,7 @@ test('a command answers what it printed and how it ended', async (t) => {
   const { execute_command } = createCommandTool({ ...device, environment: { ...device.environment, ...secrets } })
   mkdirSync(join(device.homeFolder, 'sub'))
   for (const { args, outcome } of outcomes) {
-    const answer = JSON.stringify(await execute_command(args)).replaceAll(device.homeFolder, 'HOME')
+    const answer = JSON.stringify(await execute_command(args, turn)).replaceAll(device.homeFolder, 'HOME')
     assert.partialDeepStrictEqual(JSON.parse(answer), outcome)
   }
 })
@@ -52,7 +52,7 @@ test('at its time limit a command ends with all that it has started', async (t) 
   const device = createTestDevice(t)
   const { execute_command } = createCommandTool(device)
   const command = '(trap "" TERM HUP; sleep 0.5; touch late) & wait'
-  assert.partialDeepStrictEqual(await execute_command({ command, timeout: 0.2 }), { success: false, exitCode: 1 })
+  assert.partialDeepStrictEqual(await execute_command({ command, timeout: 0.2 }, turn), { success: false, exitCode: 1 })
   await delay(500)
   assert.ok(!existsSync(join(device.homeFolder, 'late')))
 })
@@ -62,7 +62,9 @@ test('a server that a command leaves running holds up nothing, and may go on pri
   const { execute_command } = createCommandTool(device)
   const server = '(sleep 0.6; echo ready; echo yes > alive; sleep 0.1) &'
   const startedAt = performance.now()
-  assert.partialDeepStrictEqual(await execute_command({ command: `${server} echo started` }), { output: 'started\n' })
+  assert.partialDeepStrictEqual(await execute_command({ command: `${server} echo started` }, turn), {
+    output: 'started\n',
+  })
   assert.ok(performance.now() - startedAt < 600)
   await delay(500)
   assert.ok(existsSync(join(device.homeFolder, 'alive')))

@@ -17,12 +17,12 @@ type Dependencies = { homeFolder: string; environment: NodeJS.ProcessEnv; platfo
 export function createCommandTool({ homeFolder, environment, platform }: Dependencies) {
   const shell = platform === 'darwin' ? '/bin/zsh' : '/bin/bash'
   return {
-    async execute_command(args) {
+    async execute_command(args, turn) {
       const command = textOf(args['command']).trim()
       if (!command) return { success: false, error: 'No command provided' }
       if (isRefusedCommand(command)) return { success: false, error: REFUSAL, command, blocked: true }
 
-      const cwd = expandPath(textOf(args['working_directory']) || '~', homeFolder)
+      const cwd = expandPath(textOf(args['working_directory']) || '~', homeFolder, turn)
       const seconds = Math.min(positiveNumberOf(args['timeout'], USUAL_TIMEOUT_SECONDS), LONGEST_TIMEOUT_SECONDS)
       const { output, errors, exitCode, failure } = await captureProgram(shell, ['-c', command], {
         folder: cwd,

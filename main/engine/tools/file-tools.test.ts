@@ -16,6 +16,19 @@ const steps: Step[] = [
   ['write_file', { path: '~/new/dir/a.txt', content: 'é' }, { success: true, path: 'HOME/new/dir/a.txt', size: 2 }],
   ['write_file', { path: '$HOME/new/dir/a.txt', content: 'b' }, { message: 'Wrote 1 bytes to HOME/new/dir/a.txt' }],
   ['read_file', { path: '~/new/dir/a.txt' }, { success: true, content: 'b', size: 1 }],
+  ['write_file', { path: '~/new/dir/a.txt', text: 'c' }, { success: false, error: 'No content provided' }],
+  ['read_file', { path: 'new/dir/a.txt' }, { path: 'HOME/new/dir/a.txt', content: 'b' }],
+  ['write_file', { path: 'a.json', content: { a: [1] } }, { path: 'HOME/a.json' }],
+  ['read_file', { path: '~/a.json' }, { content: '{\n  "a": [\n    1\n  ]\n}' }],
+  ['write_file', { path: '~/a.json', content: [1] }, { success: true }],
+  ['read_file', { path: '~/a.json' }, { content: '[\n  1\n]' }],
+  ['write_file', { path: '~/a.json', content: '' }, { size: 0 }],
+  ['read_file', { path: '~/unicode.csv' }, { content: 'é\t1', size: 3 }],
+  [
+    'read_file',
+    { path: '~/letter.docx' },
+    { error: 'Binary file (.docx, 5 bytes) — cannot display as text. Use execute_command to process it.' },
+  ],
   ['read_file', { path: '~/missing' }, { success: false }],
   ['read_file', { path: '~/new' }, { success: false, error: 'HOME/new is not a regular file' }],
   ['read_file', { path: '~/pipe' }, { success: false, error: 'HOME/pipe is not a regular file' }],
@@ -34,11 +47,7 @@ const steps: Step[] = [
     { content: `${'a'.repeat(9_999)}\n\n[... file truncated at 10000 chars]`, size: 2_000_001 },
   ],
   ['read_file', { path: '~/page.pdf' }, { success: true, content: 'Hello PDF', size: 9, format: 'pdf-extracted' }],
-  [
-    'read_file',
-    { path: '~/broken.pdf' },
-    { error: 'Could not extract PDF text: Invalid PDF structure. Try: pip3 install PyPDF2' },
-  ],
+  ['read_file', { path: '~/broken.pdf' }, { error: 'Could not extract PDF text: Invalid PDF structure.' }],
   ['move_file', { from: '~/new/dir/a.txt' }, { success: false }],
   [
     'move_file',
@@ -60,6 +69,8 @@ test('files are written, read, moved and deleted, and every failure is told', as
     'photo.PNG': 'png',
     'long.log': `${'a'.repeat(9_999)}${'😀'.repeat(995_001)}`,
     'page.pdf': pdf('Hello PDF'),
+    'letter.docx': 'PK\0\0\0',
+    'unicode.csv': Buffer.from('\ufeffé\t1', 'utf16le').swap16(),
   }
   for (const [name, text] of Object.entries({ ...files, 'broken.pdf': 'x' }))
     writeFileSync(join(homeFolder, name), text)
@@ -69,8 +80,22 @@ test('files are written, read, moved and deleted, and every failure is told', as
     assert.partialDeepStrictEqual(JSON.parse(given), answer, `${tool} ${JSON.stringify(args)}`)
     if ('success' in answer && !answer.success) assert.ok(JSON.parse(given).error)
   }
-  assert.deepEqual(readdirSync(homeFolder).sort(), ['broken.pdf', 'long.log', 'new', 'page.pdf', 'photo.PNG', 'pipe'])
-  assert.deepEqual([...written], [join(homeFolder, 'new/dir/a.txt')])
+  const left = [
+    'a.json',
+    'broken.pdf',
+    'letter.docx',
+    'long.log',
+    'new',
+    'page.pdf',
+    'photo.PNG',
+    'pipe',
+    'unicode.csv',
+  ]
+  assert.deepEqual(readdirSync(homeFolder).sort(), left)
+  assert.deepEqual(
+    [...written],
+    ['new/dir/a.txt', 'a.json'].map((name) => join(homeFolder, name)),
+  )
 })
 
 test('a folder is listed without its hidden files, the first hundred in full', async (t) => {
@@ -80,9 +105,9 @@ test('a folder is listed without its hidden files, the first hundred in full', a
   mkdirSync(join(homeFolder, '1'))
   for (let number = 0; number < 110; number++) writeFileSync(join(homeFolder, `a${number}`), 'text')
   writeFileSync(join(homeFolder, '.hidden'), '')
-  const { items, total } = await list_files({})
+  const { items, total } = await list_files({}, turn)
   assert.partialDeepStrictEqual(items, [{ type: 'unknown' }, { type: 'folder' }, { name: 'a0', type: 'file', size: 4 }])
   assert.deepEqual([(items as object[]).length, total], [100, 112])
-  assert.partialDeepStrictEqual(await list_files({ show_hidden: true }), { total: 113 })
-  assert.match(String((await list_files({ path: '~/missing' })).error), /ENOENT/)
+  assert.partialDeepStrictEqual(await list_files({ show_hidden: true }, turn), { total: 113 })
+  assert.match(String((await list_files({ path: '~/missing' }, turn)).error), /ENOENT/)
 })

@@ -1,12 +1,14 @@
 /** The user's files, with the user's own rights. What the system says of a failure goes to the model as it is. */
-import { createReadStream, existsSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { lstat, readdir, rename, rmdir, stat, unlink } from 'node:fs/promises'
+import { extname } from 'node:path'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { extractPdfText } from '../../files/document-text.ts'
+import { readTextChunks } from '../../files/read-text-chunks.ts'
 import { requireRegularFile } from '../../files/regular-file.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import type { BuiltinTool, ToolArguments, ToolOutput, ToolTurn } from '../builtin-tool.ts'
-import { textOf } from './argument-values.ts'
+import { contentOf, textOf } from './argument-values.ts'
 import { cutWithNote } from './cut-with-note.ts'
 import type { ToolExecutors } from './define-tools.ts'
 import { expandPath } from './expand-path.ts'
@@ -23,30 +25,30 @@ type Dependencies = {
 }
 
 export function createFileTools({ homeFolder, fileWritten }: Dependencies) {
-  const pathOf = (value: unknown) => expandPath(textOf(value), homeFolder)
+  const pathOf = (value: unknown, turn: ToolTurn) => expandPath(textOf(value), homeFolder, turn)
   return {
-    write_file: tellingFailure(async (args) => {
-      const path = pathOf(args['path'])
-      const written = await writeText(path, textOf(args['content']))
+    write_file: tellingFailure(async (args, turn) => {
+      const path = pathOf(args['path'], turn)
+      const written = await writeText(path, args['content'])
       fileWritten(path)
       return written
     }),
-    read_file: tellingFailure(({ path }, { signal }) => readAsText(pathOf(path), signal)),
-    move_file: tellingFailure(async (args) => {
-      const [from, to] = [pathOf(args['from']), pathOf(args['to'])]
+    read_file: tellingFailure(({ path }, turn) => readAsText(pathOf(path, turn), turn.signal)),
+    move_file: tellingFailure(async (args, turn) => {
+      const [from, to] = [pathOf(args['from'], turn), pathOf(args['to'], turn)]
       await requireFreePlace(from, to)
       await rename(from, to)
       return { success: true, from, to }
     }),
-    delete_file: tellingFailure(async ({ path }) => {
-      const deleted = pathOf(path)
+    delete_file: tellingFailure(async ({ path }, turn) => {
+      const deleted = pathOf(path, turn)
       const isFolder = (await lstat(deleted)).isDirectory()
       await (isFolder ? rmdir(deleted) : unlink(deleted))
       return { success: true, deleted }
     }),
-    async list_files({ path, show_hidden: showHidden }) {
+    async list_files({ path, show_hidden: showHidden }, turn) {
       try {
-        return await listFolder(pathOf(path) || homeFolder, Boolean(showHidden))
+        return await listFolder(pathOf(path, turn) || homeFolder, Boolean(showHidden))
       } catch (error) {
         return { error: errorMessage(error) }
       }
@@ -65,11 +67,14 @@ async function requireFreePlace(from: string, to: string): Promise<void> {
   if (standing && !isSame) throw new Error(`There is already a file or folder ${to}`)
 }
 
-async function writeText(path: string, content: string): Promise<ToolOutput> {
+async function writeText(path: string, content: unknown): Promise<ToolOutput> {
   if (!path) throw new Error('No path provided')
+  // Some models call it `text`, and the file that stands there would be emptied.
+  if (content === undefined || content === null) throw new Error('No content provided')
   if (existsSync(path)) await requireRegularFile(path)
-  writeFileAtomically(path, content)
-  const size = Buffer.byteLength(content)
+  const text = contentOf(content)
+  writeFileAtomically(path, text)
+  const size = Buffer.byteLength(text)
   return { success: true, path, size, message: `Wrote ${size} bytes to ${path}` }
 }
 
@@ -77,21 +82,23 @@ async function readAsText(path: string, signal: AbortSignal): Promise<ToolOutput
   if (!path) throw new Error('No path provided')
   if (/\.pdf$/i.test(path)) return readPdf(path)
   const { size } = await requireRegularFile(path)
-  const [ending] = BINARY_ENDING.exec(path) ?? []
-  if (ending) {
-    const problem = `Binary file (${ending}, ${size} bytes) — cannot display as text.`
-    throw new Error(`${problem} Use execute_command to process it.`)
-  }
+  if (BINARY_ENDING.test(path)) throw binaryFile(path, size)
   const { start, length } = await readStart(path, signal)
   const content = cutWithNote(start, LONGEST_TEXT, '[... file truncated at 10000 chars]')
+  if (content.includes('\0')) throw binaryFile(path, size) // no text holds that
   return { success: true, path, content, size: length }
+}
+
+function binaryFile(path: string, size: number): Error {
+  const kind = [extname(path), `${size} bytes`].filter(Boolean).join(', ')
+  return new Error(`Binary file (${kind}) — cannot display as text. Use execute_command to process it.`)
 }
 
 /** The file may be larger than memory. */
 async function readStart(path: string, signal: AbortSignal) {
   let start = ''
   let length = 0
-  for await (const chunk of createReadStream(path, { encoding: 'utf8', highWaterMark: READ_AT_ONCE, signal })) {
+  for await (const chunk of readTextChunks(path, { highWaterMark: READ_AT_ONCE, signal })) {
     if (length <= LONGEST_TEXT) start += chunk
     length += chunk.length
   }
@@ -100,8 +107,7 @@ async function readStart(path: string, signal: AbortSignal) {
 
 async function readPdf(path: string): Promise<ToolOutput> {
   const text = await extractPdfText(path).catch((error) => {
-    const reason = errorMessage(error).replace(/\.$/, '')
-    throw new Error(`Could not extract PDF text: ${reason}. Try: pip3 install PyPDF2`)
+    throw new Error(`Could not extract PDF text: ${errorMessage(error)}`)
   })
   const content = cutWithNote(text, LONGEST_TEXT, '[... truncated at 10000 chars]') || '(no text extracted from PDF)'
   return { success: true, path, content, size: text.length, format: 'pdf-extracted' }

@@ -1,5 +1,5 @@
 import type { ChatMemory } from '../chat-memory.ts'
-import { textOf } from './argument-values.ts'
+import { contentOf, textOf } from './argument-values.ts'
 import type { ToolExecutors } from './define-tools.ts'
 
 const MOST_ENTRIES = 8
@@ -17,7 +17,7 @@ export function createMemoryTools(memory: Pick<ChatMemory, 'mainChatMemory' | 'u
     /** Kept twice: as a note, and as a fact about the user. */
     async memory_write(args) {
       const key = textOf(args['key']).trim()
-      const content = textOf(args['content']).trim()
+      const content = contentOf(args['content']).trim()
       if (!key || !content) return { saved: false, message: 'Both key and content are required.' }
       const note = { description: 'Saved from main chat memory_write', type: 'reference' as const }
       const filename = memory.mainChatMemory.saveNamedNote(key, content, note)

@@ -3,7 +3,7 @@ import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { createSearchTool } from './search-tool.ts'
-import { createTestDevice } from './tools-fixture.ts'
+import { createTestDevice, turn } from './tools-fixture.ts'
 
 test('files are found by a part of their name, the first twenty', async (t) => {
   const device = createTestDevice(t)
@@ -13,23 +13,31 @@ test('files are found by a part of their name, the first twenty', async (t) => {
     writeFileSync(join(device.homeFolder, name), '')
   }
   const results = [join(device.homeFolder, 'a/My Report.txt')]
-  assert.deepEqual(await search_files({ query: 'report' }), {
+  assert.deepEqual(await search_files({ query: 'report' }, turn), {
     query: 'report',
     directory: device.homeFolder,
     results,
     count: 1,
   })
   symlinkSync('a', join(device.homeFolder, 'link'))
-  assert.partialDeepStrictEqual(await search_files({ query: 'my report', directory: '~/link' }), { count: 1 })
+  assert.partialDeepStrictEqual(await search_files({ query: 'my report', directory: '~/link' }, turn), { count: 1 })
   for (let number = 0; number < 30; number++) writeFileSync(join(device.homeFolder, `many${number}`), '')
-  assert.partialDeepStrictEqual(await search_files({ query: 'MANY', directory: '~' }), { count: 20 })
-  assert.partialDeepStrictEqual(await search_files({ query: 'x', directory: '~/missing' }), { results: [], count: 0 })
+  assert.partialDeepStrictEqual(await search_files({ query: 'MANY', directory: '~' }, turn), { count: 20 })
+  assert.partialDeepStrictEqual(await search_files({ query: 'x', directory: '~/missing' }, turn), {
+    results: [],
+    count: 0,
+  })
 })
 
-test('a folder whose name looks like a condition of find is only searched', async (t) => {
+test("a relative folder is one of the tab's, whatever it is called", async (t) => {
   const device = createTestDevice(t)
-  const find = device.programs.install('find', 'echo "$2"')
-  const environment = { PATH: join(find, '..') }
-  const { search_files } = createSearchTool({ ...device, environment })
-  assert.partialDeepStrictEqual(await search_files({ query: 'x', directory: '-delete' }), { results: ['./-delete'] })
+  const { search_files } = createSearchTool(device)
+  const projectPath = join(device.homeFolder, 'project')
+  mkdirSync(join(projectPath, '-delete'), { recursive: true })
+  writeFileSync(join(projectPath, '-delete', 'report'), '')
+  const tab = { ...turn, session: { ...turn.session, projectPath } }
+  assert.partialDeepStrictEqual(await search_files({ query: 'report', directory: '-delete' }, tab), {
+    directory: join(projectPath, '-delete'),
+    results: [join(projectPath, '-delete', 'report')],
+  })
 })

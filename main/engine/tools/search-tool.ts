@@ -12,11 +12,11 @@ type Dependencies = { homeFolder: string; environment: NodeJS.ProcessEnv }
 export function createSearchTool({ homeFolder, environment }: Dependencies) {
   return {
     /** A search that takes too long answers what it has found until then. */
-    async search_files(args) {
+    async search_files(args, turn) {
       const query = textOf(args['query'])
-      const directory = expandPath(textOf(args['directory']) || '~', homeFolder)
+      const directory = expandPath(textOf(args['directory']) || '~', homeFolder, turn)
       // "-H" goes into the directory when it is a link, as Documents is where it lies on another disk.
-      const search = ['-H', isPath(directory) ? directory : `./${directory}`, '-maxdepth', DEEPEST_FOLDER]
+      const search = ['-H', directory, '-maxdepth', DEEPEST_FOLDER]
       const named = ['-iname', `*${query}*`, '-not', '-path', '*/.*']
       // By itself, find holds back what it has found until there is a lot of it.
       const report = ['-exec', 'printf', '%s\\n', '{}', ';']
@@ -29,11 +29,6 @@ export function createSearchTool({ homeFolder, environment }: Dependencies) {
       return { query, directory, results, count: results.length }
     },
   } satisfies ToolExecutors
-}
-
-/** What begins in another way could be one of find's conditions, such as "-delete". */
-function isPath(directory: string): boolean {
-  return /^[\w/.]/.test(directory)
 }
 
 function wholeLines(text: string): string[] {

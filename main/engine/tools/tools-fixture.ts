@@ -14,4 +14,7 @@ export function createTestDevice(t: Pick<TestContext, 'after'>) {
   return { homeFolder, environment, platform: process.platform, programs: new FakePrograms(homeFolder) }
 }
 
-export const turn = { signal: new AbortController().signal } as ToolTurn
+export const turn = {
+  session: { projectPath: null } as ToolTurn['session'],
+  signal: new AbortController().signal,
+} as ToolTurn
