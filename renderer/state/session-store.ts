@@ -31,11 +31,12 @@ export function createSessionStore({ tarvio, activeOrgId, runCompleted }: Depend
     const saver = new ConversationSaver(access, tarvio)
     const loader = new ConversationLoader(access, tarvio, saver)
     const persistTabTail = saver.persistTabTail.bind(saver)
+    const persistMessage = saver.persistMessage.bind(saver)
     followAccount(access, tarvio)
     return {
       ...initialTabState(),
       ...createTabActions(access, { tarvio, hydrateWhenEmpty: loader.hydrateWhenEmpty, persistTabTail }),
-      sendMessage: createSendMessage(access, { tarvio, persistTabTail, activeOrgId }),
+      sendMessage: createSendMessage(access, { tarvio, persistTabTail, persistMessage, activeOrgId }),
       ...createBranchActions(access, { tarvio, persistTabTail }),
       ...createRunActions(access, { tarvio, persistTabTail, runCompleted }),
       resolvePendingPlan: createPlanDecision(access, tarvio),

@@ -35,16 +35,37 @@ test('an answer in a long conversation saves itself a few times a second, and no
   }
 })
 
-test('what could not be saved is sent again with the next change', async (t) => {
+test('what could not be stored is tried again one by one, and then all of it is stored in its newest form', async (t) => {
   t.mock.method(console, 'warn', () => {})
+  t.mock.timers.enable({ apis: ['setTimeout'] })
   const overlay = openOverlay()
-  overlay.link.answer('tarvio:chat-save-message', () => {
-    throw new Error('gone')
-  })
+  const stored = new Map<string, string>()
+  const refuse = () => {
+    throw new Error('database or disk is full')
+  }
+  overlay.link.answer('tarvio:chat-save-message', refuse)
+  const tried = () => overlay.sentOn('tarvio:chat-save-message').length
   await overlay.store.getState().sendMessage('Keep this')
   await settled()
-  overlay.link.answer('tarvio:chat-save-message', () => undefined)
-  overlay.report(beginRun, say('Kept'), completeRun, completeRun)
-  const saved = overlay.sentOn('tarvio:chat-save-message').map(([, message]) => (message as ChatMessageRecord).content)
-  assert.deepEqual(saved, ['Keep this', 'Keep this', 'Kept'])
+  const triedAtFirst = tried()
+  overlay.report(beginRun, say('Once '))
+  for (const word of ['upon ', 'a ', 'time']) {
+    overlay.report(say(word))
+    t.mock.timers.tick(500)
+    await settled()
+  }
+  t.mock.timers.tick(500)
+  await settled()
+  assert.equal(tried() - triedAtFirst, 1) // in two seconds
+  overlay.report(completeRun)
+  overlay.store.getState().closeTab(overlay.tab().id)
+  await settled()
+
+  overlay.link.answer('tarvio:chat-save-message', (_tab, message) => {
+    const { id, content } = message as ChatMessageRecord
+    stored.set(id, content)
+  })
+  t.mock.timers.tick(2_000)
+  await settled()
+  assert.deepEqual([...stored.values()].sort(), ['Keep this', 'Once upon a time'])
 })

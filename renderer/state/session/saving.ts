@@ -1,24 +1,37 @@
 /**
  * Keeps the conversations of the tabs in the main process's database. A message is sent when it has changed and only then;
- * while an answer is being written, a few times a second.
+ * while an answer is being written, a few times a second. What the database refuses, as with a full disk, is kept here and
+ * tried again, also when its tab is closed.
  */
+import { settle } from '../../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import type { SessionTab, TabMessage } from '../session-tab.ts'
 import { findTab, type SessionAccess, settledMessages } from './changes.ts'
 
 const SAVE_INTERVAL_MS = 400
+const RETRY_INTERVAL_MS = 2_000
 
 type Bridge = Pick<TarvioBridge, 'chatSaveConversation' | 'chatSaveMessage'>
+
+type Save = {
+  operation: keyof Bridge
+  send: () => Promise<void>
+  isUnderWay: boolean
+}
 
 export class ConversationSaver {
   readonly #access: SessionAccess
   readonly #bridge: Bridge
-  /** Messages never change in place, so a record that was stored once is stored for good. */
-  readonly #stored = new WeakSet<TabMessage>()
-  /** What the stored record of each conversation says, by tab. */
-  readonly #storedFacts = new Map<string, string>()
+  /** Messages never change in place, so a record that was taken over once is done with. */
+  readonly #known = new WeakSet<TabMessage>()
+  /** What the latest record of each conversation says, by tab. */
+  readonly #knownFacts = new Map<string, string>()
+  /** All that is not stored yet, each message and each conversation in its newest form. */
+  readonly #unstored = new Map<string, Save>()
   /** By tab, while its next saving must wait. */
   readonly #waiting = new Map<string, { timer: ReturnType<typeof setTimeout>; isWanted: boolean }>()
+  /** While the database takes nothing: a refused save can hold up the whole app, so only one at a time is tried. */
+  #retryTimer: ReturnType<typeof setTimeout> | undefined
 
   constructor(access: SessionAccess, bridge: Bridge) {
     this.#access = access
@@ -27,7 +40,7 @@ export class ConversationSaver {
 
   /** For messages that come from the database. */
   markStored(messages: readonly TabMessage[]): void {
-    for (const message of messages) this.#stored.add(message)
+    for (const message of messages) this.#known.add(message)
   }
 
   /** Stores what has changed in a tab: soon, or now where nothing may follow. */
@@ -44,34 +57,43 @@ export class ConversationSaver {
       if (isWanted) this.persistTabTail(tabId)
     }, SAVE_INTERVAL_MS)
     this.#waiting.set(tabId, { timer, isWanted: false })
-    this.#save(tabId)
+    this.#takeOver(tabId)
+    if (!this.#retryTimer) this.#sendAll()
+    else if (when === 'now') this.#sendNext()
+  }
+
+  /** For a message that no tab shows any more. */
+  persistMessage(tabId: string, message: TabMessage): void {
+    this.#takeOverMessage(tabId, message)
+    if (!this.#retryTimer) this.#sendAll()
   }
 
   persistAll = (): void => {
-    for (const { id } of this.#access.getState().tabs) this.#save(id)
+    for (const { id } of this.#access.getState().tabs) this.#takeOver(id)
+    this.#sendAll()
   }
 
-  #save(tabId: string): void {
+  #takeOver(tabId: string): void {
     const tab = findTab(this.#access, tabId)
     if (!tab?.messages.length) return
     const shown = settledMessages(tab, this.#access.getState().liveAnswers)
-    const changed = shown.filter((message) => !this.#stored.has(message))
+    const changed = shown.filter((message) => !this.#known.has(message))
     // Whoever only reads an old conversation leaves it as it was.
-    if (changed.length || this.#storedFacts.has(tabId)) this.#persistConversation(tab)
-    for (const message of changed) {
-      this.#stored.add(message)
-      this.#bridge.chatSaveMessage(tabId, message).catch((error) => {
-        this.#stored.delete(message)
-        console.warn('[chat-store] chatSaveMessage failed', error)
-      })
-    }
+    if (changed.length || this.#knownFacts.has(tabId)) this.#takeOverConversation(tab)
+    for (const message of changed) this.#takeOverMessage(tabId, message)
+  }
+
+  #takeOverMessage(tabId: string, message: TabMessage): void {
+    this.#known.add(message)
+    const send = () => this.#bridge.chatSaveMessage(tabId, message)
+    this.#unstored.set(`${tabId}/${message.id}`, { operation: 'chatSaveMessage', send, isUnderWay: false })
   }
 
   /** The database itself notes when a message was added. */
-  #persistConversation({ id, title, sessionModel, messages }: SessionTab): void {
+  #takeOverConversation({ id, title, sessionModel, messages }: SessionTab): void {
     const facts = JSON.stringify([title, sessionModel])
-    if (this.#storedFacts.get(id) === facts) return
-    this.#storedFacts.set(id, facts)
+    if (this.#knownFacts.get(id) === facts) return
+    this.#knownFacts.set(id, facts)
     const now = Date.now()
     const conversation = {
       id,
@@ -80,9 +102,39 @@ export class ConversationSaver {
       createdAt: messages[0]?.timestamp ?? now,
       updatedAt: now,
     }
-    this.#bridge.chatSaveConversation(conversation).catch((error) => {
-      this.#storedFacts.delete(id)
-      console.warn('[chat-store] chatSaveConversation failed', error)
-    })
+    const send = () => this.#bridge.chatSaveConversation(conversation)
+    this.#unstored.set(id, { operation: 'chatSaveConversation', send, isUnderWay: false })
+  }
+
+  #sendAll(): void {
+    for (const [key, save] of this.#unstored) if (!save.isUnderWay) void this.#send(key, save)
+  }
+
+  #sendNext(): void {
+    const next = this.#unstored.entries().find(([_key, { isUnderWay }]) => !isUnderWay)
+    if (next) void this.#send(...next)
+  }
+
+  async #send(key: string, save: Save): Promise<void> {
+    save.isUnderWay = true
+    const outcome = await settle(save.send())
+    save.isUnderWay = false
+    const isNewest = this.#unstored.get(key) === save
+    if (isNewest) this.#unstored.delete(key)
+    if (outcome.ok) {
+      if (!this.#retryTimer) return
+      clearTimeout(this.#retryTimer)
+      this.#retryTimer = undefined
+      this.#sendAll()
+      return
+    }
+    console.warn(`[chat-store] ${save.operation} failed`, outcome.error)
+    if (isNewest) this.#unstored.set(key, save) // behind the others, which may fare better
+    this.#retryTimer ??= setTimeout(this.#retry, RETRY_INTERVAL_MS)
+  }
+
+  #retry = (): void => {
+    this.#retryTimer = setTimeout(this.#retry, RETRY_INTERVAL_MS)
+    this.#sendNext()
   }
 }

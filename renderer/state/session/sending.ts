@@ -13,13 +13,14 @@ import { deriveTabTitle } from './tab-title.ts'
 type Dependencies = {
   tarvio: TarvioBridge
   persistTabTail: (tabId: string, when?: 'now') => void
+  persistMessage: (tabId: string, message: TabMessage) => void
   /** The organisation that the user looks at. */
   activeOrgId: () => string | null
 }
 
 export function createSendMessage(
   access: SessionAccess,
-  { tarvio, persistTabTail, activeOrgId }: Dependencies,
+  { tarvio, persistTabTail, persistMessage, activeOrgId }: Dependencies,
 ): SendingActions['sendMessage'] {
   return async (typed, projectPath, sentAgain) => {
     const chosen = access.getState()
@@ -55,9 +56,7 @@ export function createSendMessage(
     })
     changeTab(access, tabId, asked, openPanel(chosen) ? {} : { isExpanded: true }) // or the answer would come unseen
     persistTabTail(tabId, 'now')
-    for (const note of unanswered?.notes ?? []) {
-      void answerOf(tarvio.chatSaveMessage(tabId, { ...note, isWithdrawn: true }))
-    }
+    for (const note of unanswered?.notes ?? []) persistMessage(tabId, { ...note, isWithdrawn: true })
 
     const orgId = activeOrgId()
     if (orgId) await answerOf(tarvio.setBrainActiveOrg(orgId))
