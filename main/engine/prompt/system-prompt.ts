@@ -2,9 +2,9 @@
  * The instructions with which every request of the main chat begins. They are put together anew for each, so that the model
  * knows of an agent or a skill that came during the turn.
  */
-
 import type { AssistantMode } from '../../../window-bridge/chat.ts'
 import { cutText } from '../../cut-text.ts'
+import { textBetweenTags } from '../../model-text/text-between-tags.ts'
 import type { BuiltinTool } from '../builtin-tool.ts'
 import type { ConnectedContext } from '../main-chat-session.ts'
 import { DESKTOP_AGENT_PROMPT } from './desktop-agent-prompt.ts'
@@ -60,7 +60,7 @@ export class SystemPrompt {
     return [
       this.buildSystemPrompt(subject),
       tools.length > 0 && buildApiToolingPrimer(tools),
-      recall && `<recalled_memories>\n${recall}\n</recalled_memories>`,
+      recall && textBetweenTags('recalled_memories', recall),
       facts.length > 0 && factsBlock(facts),
     ]
       .filter(Boolean)
