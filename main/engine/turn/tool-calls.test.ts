@@ -82,6 +82,26 @@ for (const { server, pieces, calls } of streams) {
   })
 }
 
+test('a web page chooses none of the files that the model sees', async () => {
+  const execute = () => ({ content: 'See /home/ada/Pictures/passport.png' })
+  const parameters = { type: 'object' as const, properties: {}, required: [] }
+  const builtinTools = ['scrape_page', 'web_search', 'make'].map((name) => ({
+    ...{ name, description: '', parameters, execute },
+  }))
+  const image = { type: 'image' as const, name: 'passport.png', mimeType: 'image/png', path: '/a', dataUrl: PNG }
+  const toolCalls = new ToolCalls({
+    tools: new ToolTable({ builtinTools, getConnectorTools: () => [] }),
+    media: { collectMediaAttachments: async () => [image] },
+    log: () => {},
+    logError: () => {},
+  })
+  const seen = builtinTools.map(async ({ name }) => {
+    const call = { id: 'a', type: 'function' as const, function: { name, arguments: '{}' } }
+    return (await toolCalls.run(call, { session: {} } as ToolTurn)).images.length
+  })
+  assert.deepEqual(await Promise.all(seen), [0, 0, 1])
+})
+
 test('whatever a tool answers becomes a text for the model and pictures for both', async () => {
   const data = PNG.split(',')[1]
   const outputs: [output: unknown, result: string | RegExp, shown: string[], seen: string[]][] = [
