@@ -1,28 +1,31 @@
 import type { PromptPlace } from '../../../window-bridge/chat.ts'
 import type { MainChatMessage } from '../main-chat-session.ts'
 
-/** A prompt and what followed it; without a place, what came before the first prompt that has one. */
-type Turn = { place?: PromptPlace | undefined; messages: MainChatMessage[] }
+/** A prompt and what followed it. */
+type Turn = { place: PromptPlace; messages: MainChatMessage[] }
 
 /**
  * The conversation as its tab shows it. The engine keeps all that was ever said, but where the user has edited a prompt, sent
- * it again or gone back to an earlier version, the model is not told of the others.
+ * it again or gone back to an earlier version, the model is not told of the others. What came before the first prompt that has
+ * a place always stays: no edit can have replaced it.
  */
 export function shownMessages(messages: readonly MainChatMessage[]): readonly MainChatMessage[] {
-  const turns: Turn[] = [{ messages: [] }]
+  const withoutPlace: MainChatMessage[] = []
+  const turns: Turn[] = []
   for (const message of messages) {
     if (message.place) turns.push({ place: message.place, messages: [] })
-    turns.at(-1)!.messages.push(message)
+    const { messages: told } = turns.at(-1) ?? { messages: withoutPlace }
+    told.push(message)
   }
   const shown: Turn[] = []
   for (let turn = turns.pop(); turn; turn = takeTurnBefore(turn, turns)) shown.push(turn)
-  return shown.reverse().flatMap((turn) => turn.messages)
+  return [...withoutPlace, ...shown.reverse().flatMap((turn) => turn.messages)]
 }
 
 function takeTurnBefore({ place }: Turn, earlier: Turn[]): Turn | undefined {
-  if (!place || place.after === null) return undefined
-  const at = earlier.findLastIndex((turn) => turn.place?.id === place.after)
+  if (place.after === null) return undefined
+  const at = earlier.findLastIndex((turn) => turn.place.id === place.after)
   // The prompt before may never have come here. Then the latest one that is no other version of this one stands for it.
-  const nearest = at < 0 ? earlier.findLastIndex((turn) => turn.place?.after !== place.after) : at
-  return earlier.splice(nearest)[0]
+  const nearest = at < 0 ? earlier.findLastIndex((turn) => turn.place.after !== place.after) : at
+  return nearest < 0 ? undefined : earlier.splice(nearest)[0]
 }
