@@ -47,6 +47,11 @@ test('a tool call is read in each form in which models write it', () => {
   }
 })
 
+test('a call behind a tag that is only mentioned is read', () => {
+  const { calls } = parseTextToolCalls(`I use \`<tool_call>\`: ${hermes('{"name":"search"}')}`)
+  assert.partialDeepStrictEqual(calls, [{ name: 'search' }])
+})
+
 test('what only looks like a call is left alone', () => {
   const texts = [
     '',
@@ -61,6 +66,7 @@ test('what only looks like a call is left alone', () => {
     'Action: search\nAction Input: {"query":"x"}',
     'The Action: search\nAction Input: {}\n',
     '<control_computer> </control_computer>',
+    'Write `<control_screen>` before it and `</control_screen>` behind it',
   ]
   for (const text of texts) assert.deepEqual(parseTextToolCalls(text), { calls: [], dialect: null }, text)
 })

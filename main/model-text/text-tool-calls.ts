@@ -97,7 +97,7 @@ export const parseHarmonyCalls = createParser({
 /** `<tool_call>{"name":"search","arguments":{"query":"x"}}</tool_call>` or `<tool_call>search({query:"x"})</tool_call>` */
 export const parseHermesCalls = createParser({
   name: 'hermes',
-  opening: /<tool_call>/g,
+  opening: /<tool_call>(?!`(?!`))/g, // with a backtick behind it, the tag is only mentioned
   closing: /<\/tool_call>/g,
   read(body) {
     const call = parseJson(body)
@@ -145,7 +145,7 @@ const DIRECT_XML_TOOLS: Record<string, { argument: string; closing: RegExp }> = 
 /** `<control_browser>Open the news</control_browser>` */
 export const parseDirectXmlToolCalls = createParser({
   name: 'direct_xml_tool',
-  opening: /<(control_(?:screen|browser|computer))\b[^<>]*>/g,
+  opening: /<(control_(?:screen|browser|computer))\b[^<>]*>(?!`(?!`))/g,
   closing: ([, tag]) => DIRECT_XML_TOOLS[tag!]!.closing,
   read(body, [, tag]) {
     const task = body.trim()

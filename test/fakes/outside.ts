@@ -61,6 +61,8 @@ type ChatOptions = {
   pause?: number
   /** A streamed answer ends only then. */
   endsAfter?: Promise<unknown>
+  /** Why a streamed answer ends, when it is neither complete nor a call. */
+  finishReason?: string
 }
 
 /**
@@ -89,7 +91,8 @@ export function chat(steps: ChatStep[], options: ChatOptions = {}): Answer {
 /** A streamed chat completion whose pieces are written down as they cross. */
 export function chatDeltas(deltas: object[], options: ChatOptions = {}): Answer {
   const { usage = USAGE, end, pause, endsAfter } = options
-  const finish_reason = deltas.some((delta) => 'tool_calls' in delta) ? 'tool_calls' : 'stop'
+  const calls = deltas.some((delta) => 'tool_calls' in delta)
+  const finish_reason = options.finishReason ?? (calls ? 'tool_calls' : 'stop')
   return async (call, response) => {
     const request = call.body as ChatRequest
     response.writeHead(200, { 'content-type': 'text/event-stream' })

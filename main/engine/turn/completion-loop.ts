@@ -14,6 +14,7 @@ import type { MainChatMessage, MainChatSession, StoredToolCall } from '../main-c
 import type { ToolTable } from '../tool-table.ts'
 import type { ModelRequest, ModelRequests } from './model-requests.ts'
 import { ModelRound } from './model-round.ts'
+import { createQuoteCheck, textsGivenIn } from './quoted-text.ts'
 import { withoutThoughts } from './text-tool-call-recovery.ts'
 import { mergeUsage } from './token-usage.ts'
 import { parseToolArguments } from './tool-arguments.ts'
@@ -21,6 +22,8 @@ import { failure, type ToolCalls } from './tool-calls.ts'
 
 const MAX_COMPLETION_ROUNDS = 15
 const STOP_NOTE = '\n\n[Reached maximum tool call rounds. Stopping.]'
+const CUT_OFF_NOTE = "\n\n[The answer was cut off at the model's length limit. Ask for the rest.]"
+const CUT_OFF_CALL = "This call was cut off at the model's length limit. Send it in smaller parts."
 
 const SUMMARY_REQUEST =
   "Briefly tell me what you just did, in 1-2 plain-language sentences. Cover what worked, what didn't (if anything), and " +
@@ -82,8 +85,9 @@ export class CompletionLoop {
         ...(calls.length > 0 && { tool_calls: storedCalls }),
       })
       usage = mergeUsage(usage, round.usage)
-      if (round.replyText || round.hasCallsInText) finalText = round.replyText
-      emitEvent({ type: 'task_update', message: assistantPayload(activeModel, round.replyText, storedCalls, usage) })
+      finalText = round.replyText
+      emitEvent({ type: 'task_update', message: assistantPayload(activeModel, finalText, storedCalls, usage) })
+      if (round.isCutOff) emitEvent({ type: 'text_chunk', text: CUT_OFF_NOTE })
 
       if (calls.length === 0) {
         if (!hasAnswer(finalText)) {
@@ -91,10 +95,10 @@ export class CompletionLoop {
           finalText = await this.#recoverEmptyReply(turn, offered)
         }
         // After a stop, the memories may be those of another account.
-        if (question && finalText && !turn.signal.aborted) memory.saveExchange(question, finalText)
+        if (question && !turn.signal.aborted) memory.saveExchange(question, withoutThoughts(finalText).trim())
         return { result: finalText, usage, numTurns }
       }
-      await this.#runCalls(turn, calls)
+      await this.#runCalls(turn, calls, round.isCutOff)
     }
     if (!hasAnswer(finalText)) finalText = await this.#recoverEmptyReply(turn, offered)
     emitEvent({ type: 'text_chunk', text: STOP_NOTE })
@@ -104,7 +108,12 @@ export class CompletionLoop {
   async #askModel(turn: LoopTurn, subject: ModelRequest['subject']): Promise<ModelRound> {
     turn.signal.throwIfAborted()
     const stream = await this.#dependencies.modelRequests.startAnswer(turn, { subject, tools: subject.tools })
-    const round = new ModelRound({ emit: turn.emitEvent, log: this.#dependencies.log })
+    const round = new ModelRound({
+      emit: turn.emitEvent,
+      log: this.#dependencies.log,
+      isOffered: (name) => subject.tools.some((tool) => tool.name === name),
+      isQuoted: createQuoteCheck(() => [...textsGivenIn(turn.session.messages), subject.recall, ...subject.facts]),
+    })
     try {
       for await (const chunk of stream) round.take(chunk)
     } catch (error) {
@@ -113,15 +122,19 @@ export class CompletionLoop {
       if (hasAnswer(round.replyText)) this.#store(turn, { role: 'assistant', content: round.replyText })
       throw error
     }
-    round.finish((name) => subject.tools.some((tool) => tool.name === name))
+    round.finish()
     return round
   }
 
   /** One after another. After a stop, each call that has not begun is answered all the same, and then the turn ends. */
-  async #runCalls(turn: LoopTurn, calls: { index: number; call: StoredToolCall }[]): Promise<void> {
+  async #runCalls(turn: LoopTurn, calls: { index: number; call: StoredToolCall }[], isCutOff: boolean): Promise<void> {
+    const answer = async (call: StoredToolCall) => {
+      if (turn.signal.aborted) return failure('Cancelled')
+      if (isCutOff && !parseToolArguments(call.function.arguments)) return failure(CUT_OFF_CALL)
+      return this.#dependencies.toolCalls.run(call, turn)
+    }
     for (const { index, call } of calls) {
-      const outcome = turn.signal.aborted ? failure('Cancelled') : await this.#dependencies.toolCalls.run(call, turn)
-      const { result, attachments, images } = outcome
+      const { result, attachments, images } = await answer(call)
       this.#store(turn, {
         role: 'tool',
         content: result,
@@ -143,6 +156,7 @@ export class CompletionLoop {
     const question: MainChatMessage = { role: 'user', content: SUMMARY_REQUEST, timestamp: now() }
     const request = { subject: { tools: [], recall: '', facts: [] }, tools: [], question }
     let reply = ''
+    let hasFailed = false
     try {
       const stream = await modelRequests.startAnswer(turn, request).catch((error) => {
         signal.throwIfAborted()
@@ -158,11 +172,11 @@ export class CompletionLoop {
       }
     } catch (error) {
       log(`recoverEmptyReply failed: ${errorMessage(error)}`)
-      reply = ''
+      hasFailed = true
     }
-    if (!reply.trim()) {
+    if (hasFailed || !reply.trim()) {
+      emitEvent({ type: 'text_chunk', text: reply ? `\n\n${NO_SUMMARY}` : NO_SUMMARY })
       reply = NO_SUMMARY
-      emitEvent({ type: 'text_chunk', text: reply })
     }
     this.#store(turn, { role: 'assistant', content: reply })
     return reply

@@ -16,18 +16,24 @@ const LOGGED_PIECES = 3
 /** Services have different names for the text in which a model reasons, and none of them is in the official type. */
 type Delta = ChatCompletionChunk.Choice.Delta & { reasoning_content?: unknown; reasoning?: unknown; thinking?: unknown }
 
-type Dependencies = { emit: (event: NormalizedEvent) => void; log: (message: string) => void }
+type Dependencies = {
+  emit: (event: NormalizedEvent) => void
+  log: (message: string) => void
+  isOffered: (toolName: string) => boolean
+  /** Whether the model has a text from what it was given to read. */
+  isQuoted: (text: string) => boolean
+}
 
 export class ModelRound {
   readonly #dependencies: Dependencies
   readonly #thinkTags = new ThinkTagSplitter()
-  readonly #toolMarkup = new ToolMarkupFilter()
+  readonly #toolMarkup: ToolMarkupFilter
   readonly toolCalls: StreamedToolCalls
   /** All that was shown, thoughts included. */
   replyText = ''
   usage: TokenUsage = {}
-  /** Whether the calls stood in the text, which was cut out of `replyText` then. */
-  hasCallsInText = false
+  /** Whether the service ended the answer at its token limit. */
+  isCutOff = false
   #rawContent = ''
   #isReasoning = false
   #length = 0
@@ -37,12 +43,15 @@ export class ModelRound {
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
     this.toolCalls = new StreamedToolCalls(dependencies.emit)
+    this.#toolMarkup = new ToolMarkupFilter(dependencies)
   }
 
   take({ choices, usage }: ChatCompletionChunk): void {
     this.#grow(1)
     if (usage) this.usage = mapUsage(usage) // a running total
-    const delta: Delta | undefined = choices?.[0]?.delta
+    const choice = choices?.[0]
+    if (choice?.finish_reason) this.isCutOff = choice.finish_reason === 'length'
+    const delta: Delta | undefined = choice?.delta
     if (!delta) return
     if (this.#deltas++ === 0) {
       this.#dependencies.log(`[stream] first delta keys: [${Object.keys(delta).join(', ')}]`)
@@ -61,10 +70,10 @@ export class ModelRound {
   }
 
   /** At the regular end of the stream. */
-  finish(isOffered: (toolName: string) => boolean): void {
+  finish(): void {
     this.close()
     this.toolCalls.announceAll()
-    if (this.toolCalls.count === 0) this.#recoverToolCalls(isOffered)
+    if (this.toolCalls.count === 0) this.#recoverToolCalls()
   }
 
   #takeReasoning(text: string) {
@@ -96,11 +105,12 @@ export class ModelRound {
     this.toolCalls.take(piece)
   }
 
-  #recoverToolCalls(isOffered: (toolName: string) => boolean) {
-    const found = recoverTextToolCalls({ rawContent: this.#rawContent, replyText: this.replyText, isOffered })
+  #recoverToolCalls() {
+    const { isOffered, isQuoted } = this.#dependencies
+    const answer = { rawContent: this.#rawContent, replyText: this.replyText, isOffered, isQuoted }
+    const found = recoverTextToolCalls(answer)
     if (!found) return
     this.#dependencies.log(`[universal-tool] synthesised ${found.calls.length} call(s) from ${found.dialect} format`)
-    this.hasCallsInText = true
     this.replyText = found.replyText
     for (const call of found.calls) this.toolCalls.takeFromText(call.name, call.arguments)
   }

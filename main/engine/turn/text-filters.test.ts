@@ -9,10 +9,12 @@ function show(pieces: string[]) {
   const round = new ModelRound({
     emit: (event) => event.type === 'text_chunk' && shown.push(event.text),
     log: () => {},
+    isOffered: () => false,
+    isQuoted: (text) => text.includes('quoted'),
   })
   for (const content of pieces) round.take({ choices: [{ delta: { content } }] } as ChatCompletionChunk)
   const beforeTheEnd = shown.join('')
-  round.finish(() => false)
+  round.finish()
   return { shown: shown.join(''), beforeTheEnd }
 }
 
@@ -24,6 +26,13 @@ const answers: { text: string; shown: string }[] = [
   { text: `A<tool_call>${call}</tool_call>B<Tool_Use a="1">x</tool_use>C`, shown: 'ABC' },
   { text: `A<|tool|>search({})<|>B<|start|>assistant<|channel|>commentary to=x{}<|call|>C`, shown: 'ABC' },
   { text: `A<tool_call>${call}`, shown: 'A' },
+  {
+    text: 'Use `<tool_call>` tags or `<|tool|>`, not <tool_call>',
+    shown: 'Use `<tool_call>` tags or `<|tool|>`, not ',
+  },
+  { text: 'In `<control_screen>`', shown: 'In `<control_screen>`' },
+  { text: 'A<tool_call>```json\n{}\n```</tool_call>B', shown: 'AB' },
+  { text: 'A<tool_call>quoted</tool_call>B', shown: 'A<tool_call>quoted</tool_call>B' },
   { text: 'if (a < b) <tool_', shown: 'if (a < b) <tool_' },
   { text: 'a <tool_calls> b, <tool_call\nc, <tool_call <b>', shown: 'a <tool_calls> b, <tool_call\nc, <tool_call <b>' },
 ]

@@ -9,7 +9,7 @@ import {
 import { findBlocks } from '../../model-text/tool-call-blocks.ts'
 
 /** These look like ordinary answers too: a package.json in a code block has a name as well. */
-const ORDINARY_DIALECTS: (ToolCallDialect | null)[] = ['json_fence', 'react']
+const ORDINARY_DIALECTS: ToolCallDialect[] = ['json_fence', 'react']
 
 type Answer = {
   /** As the model wrote it; empty when it only reasoned. */
@@ -17,25 +17,35 @@ type Answer = {
   /** As the user saw it. */
   replyText: string
   isOffered(toolName: string): boolean
+  /** Whether the model only repeats what it was given to read. */
+  isQuoted(text: string): boolean
 }
 
 export type RecoveredToolCalls = { calls: TextToolCall[]; dialect: ToolCallDialect; replyText: string }
 
 /** null when the answer holds no call. */
-export function recoverTextToolCalls({ rawContent, replyText, isOffered }: Answer): RecoveredToolCalls | null {
-  const { calls, dialect } = findCalls(withoutThoughts(rawContent || replyText), isOffered)
+export function recoverTextToolCalls(answer: Answer): RecoveredToolCalls | null {
+  const { rawContent, replyText } = answer
+  const { calls, dialect } = findCalls(withoutThoughts(rawContent || replyText), answer)
   if (!dialect) return null
-  const seenCalls = findCalls(withoutThoughts(replyText), isOffered).calls
+  const seenCalls = findCalls(withoutThoughts(replyText), answer).calls
   return { calls, dialect, replyText: stripToolCallSpans(replyText, seenCalls).trim() }
 }
 
-function findCalls(text: string, isOffered: Answer['isOffered']): TextToolCallParse {
+function findCalls(text: string, answer: Pick<Answer, 'isOffered' | 'isQuoted'>): TextToolCallParse {
   const { calls, dialect } = parseTextToolCalls(text)
-  if (!ORDINARY_DIALECTS.includes(dialect)) return { calls, dialect }
-  const accepted = calls.filter(({ name }) => isOffered(name))
+  if (!dialect) return { calls, dialect }
+  const isOrdinary = ORDINARY_DIALECTS.includes(dialect)
+  const accepted = calls.filter(({ name, start, end }) => {
+    const written = text.slice(start, end).replace(FENCE_LINE, '')
+    return (!isOrdinary || answer.isOffered(name)) && !answer.isQuoted(written)
+  })
   if (accepted.length > 0) return { calls: accepted, dialect }
-  return findCalls(blankOut(text, calls), isOffered) // there may be calls of another dialect behind them
+  return findCalls(blankOut(text, calls), answer) // there may be calls of another dialect behind them
 }
+
+/** Models put the JSON that they quote into a code block of their own. */
+const FENCE_LINE = /^```.*\n/
 
 /** Blanks stand in their place: a call that the model only thought about is not made. */
 export function withoutThoughts(text: string): string {

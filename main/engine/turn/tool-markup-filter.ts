@@ -10,13 +10,25 @@ const OPENING = new RegExp(
   `<(${TAGS})\\b[^<>\\n]{0,${LONGEST_TAG}}(>?)|<\\|tool\\|>|<\\|start\\|>assistant<\\|channel\\|>commentary\\s+to=`,
   'i',
 )
+/** Behind a tag that the answer only mentions. Three of them begin a code block, which may be a call's content. */
+const SINGLE_BACKTICK = /^`[^`]/
 const LONGEST_ENDING = '</control_computer>'.length
 
+/** `isQuoted` tells of a call whether the model only repeats it, as part of a text that the user asked for. */
+type Dependencies = { isQuoted: (call: string) => boolean }
+
 export class ToolMarkupFilter {
+  readonly #dependencies: Dependencies
   /** The end of the text so far, as long as it may turn out to be markup. */
   #held = ''
   /** What ends the markup in which the text stands. */
   #ending: RegExp | null = null
+  /** The markup in which the text stands, as far as it has been read. */
+  #hidden = ''
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
 
   /** Answers what can be shown by now. */
   filter(text: string): string {
@@ -26,12 +38,15 @@ export class ToolMarkupFilter {
     while (rest) {
       if (this.#ending) {
         const ending = this.#ending.exec(rest)
+        const read = ending ? ending.index + ending[0].length : Math.max(0, rest.length + 1 - LONGEST_ENDING)
+        this.#hidden += rest.slice(0, read)
+        rest = rest.slice(read)
         if (!ending) {
-          this.#held = rest.slice(1 - LONGEST_ENDING) // what comes before is never read again
+          this.#held = rest
           break
         }
+        if (this.#dependencies.isQuoted(this.#hidden)) shown += this.#hidden
         this.#ending = null
-        rest = rest.slice(ending.index + ending[0].length)
         continue
       }
 
@@ -40,13 +55,16 @@ export class ToolMarkupFilter {
       shown += rest.slice(0, visible)
       rest = rest.slice(visible)
       const isComplete = opening && (!opening[1] || opening[2])
-      const mayGoOn = !opening || (opening[0].length === rest.length && rest.length < LONGEST_TAG)
-      if (isComplete) {
-        this.#ending = endingOf(opening)
-        rest = rest.slice(opening[0].length)
-      } else if (mayGoOn) {
+      const behind = opening ? rest.slice(opening[0].length, opening[0].length + 2) : ''
+      const mayGoOn = isComplete ? behind === '' || behind === '`' : behind === '' && rest.length < LONGEST_TAG
+      if (mayGoOn) {
         this.#held = rest
         break
+      }
+      if (isComplete && !SINGLE_BACKTICK.test(behind)) {
+        this.#ending = endingOf(opening)
+        this.#hidden = opening[0]
+        rest = rest.slice(opening[0].length)
       } else {
         shown += rest[0]
         rest = rest.slice(1)
@@ -57,7 +75,7 @@ export class ToolMarkupFilter {
 
   /** At the end of the answer: shows what was held back; a call that never ended stays hidden. */
   flush(): string {
-    const shown = this.#ending ? '' : this.#held
+    const shown = this.filter('\n').slice(0, -1) // with a new line, nothing can turn into markup any more
     this.#held = ''
     this.#ending = null
     return shown

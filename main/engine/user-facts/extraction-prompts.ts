@@ -1,10 +1,10 @@
 /** Whether a message sounds as if it tells something lasting about the user; only then is a model asked what. */
 export const MEMORY_HINT_RE = new RegExp(
   `\\b(?:${[
-    "remember|don'?t forget|note that|save that|for future reference|keep in mind",
+    "remember|don['’]?t forget|note that|save that|for future reference|keep in mind",
     'my (?:name|favorite|fav|email|birthday|wife|husband|partner|kid|child|dog|cat|pet|home|address|phone|job|role' +
       '|company|team|project|style|preference|goal|allergy|brand|brand colors)',
-    "I am|I'm",
+    "I am|I['’]m",
     'I (?:like|love|hate|dislike|prefer|usually|always|never|work|live|have|own|drive|was born)',
   ].join('|')})\\b`,
   'i',

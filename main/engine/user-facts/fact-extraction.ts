@@ -7,6 +7,7 @@ import type { ProviderManager } from '../../providers/provider-manager.ts'
 import type { ChatMemory } from '../chat-memory.ts'
 import type { MainChatMessage, MainChatSession } from '../main-chat-session.ts'
 import type { EndedTurn } from '../tarvio-engine.ts'
+import { withoutThoughts } from '../turn/text-tool-call-recovery.ts'
 import { MEMORY_HINT_RE, TRANSCRIPT_FACT_EXTRACTION_PROMPT, USER_FACT_EXTRACTION_PROMPT } from './extraction-prompts.ts'
 import { readFacts } from './read-facts.ts'
 
@@ -118,5 +119,6 @@ export class FactExtraction {
 
 function writeTranscript(messages: readonly MainChatMessage[]): string {
   const said = messages.filter(({ role }) => role === 'user' || role === 'assistant')
-  return said.map(({ role, content }) => `${role}: ${stripStoredContextPrefixes(content ?? '')}`).join('\n\n')
+  const textOf = ({ content }: MainChatMessage) => withoutThoughts(stripStoredContextPrefixes(content ?? '')).trim()
+  return said.map((message) => `${message.role}: ${textOf(message)}`).join('\n\n')
 }
