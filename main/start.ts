@@ -3,6 +3,7 @@ import { homedir } from 'node:os'
 import { createShell } from '../desktop/create-shell.ts'
 import { AccountProfiles } from './app/accounts/account-profiles.ts'
 import { createAttempt } from './app/attempt.ts'
+import type { Frame } from './app/frame.ts'
 import { LogWriter } from './app/log.ts'
 import {
   logUncaughtErrors,
@@ -13,7 +14,6 @@ import {
 } from './app/process-setup.ts'
 import { type AppMode, isToolMode, readRunMode } from './app/run-mode.ts'
 import { ONBOARDING_LOOK, OVERLAY_LOOK } from './app/window-looks.ts'
-import type { Frame } from './services.ts'
 
 const LONGEST_TIMER_MS = 2 ** 31 - 1
 
@@ -61,7 +61,7 @@ async function createFrame(): Promise<Frame> {
     environment: process.env,
     log: logMain,
   })
-  const attempt = createAttempt(logMain)
+  const attempt = createAttempt(logMain, process.env.TARVIO_DEBUG === '1')
   return { shell, accounts, log: logWriter.log, logMain, attempt, ...readDebugSettings(process.env) }
 }
 
@@ -73,13 +73,12 @@ async function runApp(mode: AppMode, frame: Frame) {
   frame.accounts.restoreActiveProfileAtBoot('boot')
   // A browser takes as long to start as all the services, so the two do it side by side.
   if (mode === 'desktop') frame.shell.windows.expect(frame.accounts.getActiveProfile() ? OVERLAY_LOOK : ONBOARDING_LOOK)
-  const { createServices } = await import('./services.ts')
-  const services = createServices(frame, mode)
-  const { startApp } = await import('./app/startup.ts')
+  const { createApp, startApp } = await import('./app/startup.ts')
+  const app = createApp(frame, mode)
   try {
-    await startApp(frame, services, mode)
+    await startApp(frame, app, mode)
   } catch (error) {
-    services.shutdown.stopServices()
+    app.shutdown.stopServices()
     throw error
   }
 }

@@ -4,10 +4,10 @@
  */
 import { homedir } from 'node:os'
 import { errorMessage } from '../window-bridge/result.ts'
-import type { ConnectorsService } from './app/awaited-services.ts'
+import type { Frame } from './app/frame.ts'
 import { readCommandWords, type ToolMode } from './app/run-mode.ts'
 import { notBuiltYet } from './not-built-yet.ts'
-import type { Frame } from './services.ts'
+import type { ConnectorsService } from './services/connector-services.ts'
 import { getVaultRpcSocketPath, isVaultMcpEnabled } from './vault/vault-settings.ts'
 
 type Serve = () => Promise<void>
@@ -48,9 +48,9 @@ async function serve(mode: ToolMode, frame: Frame): Promise<number> {
   }
 }
 
-async function serveConnectors({ shell, attempt, logMain }: Frame) {
+async function serveConnectors({ shell, accounts, attempt, logMain }: Frame) {
   const { createConnectorServices } = await import('./services/connector-services.ts')
-  const connectors = createConnectorServices({ broadcastToWindows() {}, attempt, logMain })
+  const connectors = createConnectorServices({ accounts, broadcastToWindows() {}, attempt, logMain })
   shell.app.onWillQuit(() => {
     attempt('[mcp] sign-ins did not stop', () => connectors.mcpOAuthManager.shutdown())
     attempt('[mcp] connections did not close', () => connectors.mcpClient.closeAll())

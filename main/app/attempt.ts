@@ -7,13 +7,14 @@ import { NotBuiltYetError } from '../not-built-yet.ts'
  */
 export type Attempt = (failureText: string, step: () => unknown) => Promise<void>
 
-export function createAttempt(log: (message: string) => void): Attempt {
+/** A step also ends unseen where it touches a service that is still to be built; `logsUnbuilt` shows these ends, too. */
+export function createAttempt(log: (message: string) => void, logsUnbuilt = false): Attempt {
   return async (failureText, step) => {
     try {
       await step()
     } catch (error) {
       // The log lists at start what is still to be built; a line for each call would bury the real failures.
-      if (!(error instanceof NotBuiltYetError)) log(`${failureText}: ${errorMessage(error)}`)
+      if (logsUnbuilt || !(error instanceof NotBuiltYetError)) log(`${failureText}: ${errorMessage(error)}`)
     }
   }
 }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { CliDaemon } from './awaited-services.ts'
+import type { CliDaemon } from './cli-dispatcher.ts'
 import { CliDispatcher } from './cli-dispatcher.ts'
 
 const daemonThatSays = (...texts: string[]): CliDaemon => ({

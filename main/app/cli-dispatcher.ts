@@ -1,5 +1,10 @@
 import { errorMessage } from '../../window-bridge/result.ts'
-import type { CliDaemon } from './awaited-services.ts'
+
+/** One answer of a coding CLI that stays warm between messages. */
+export interface CliDaemon {
+  send(prompt: string, threadKey: string, externalContext: unknown): AsyncIterable<{ type: string; text?: string }>
+  stop(): void
+}
 
 type Dependencies = {
   claudeDaemon: CliDaemon

@@ -1,5 +1,9 @@
 import type { PushToPages } from '../../window-bridge/messages.ts'
-import type { ComputerUse, ComputerUseDispatcher, ComputerUsePermissionEvent } from './awaited-services.ts'
+import type {
+  ComputerUse,
+  ComputerUseDispatcher,
+  ComputerUsePermissionEvent,
+} from '../services/computer-use-services.ts'
 import type { Log } from './log.ts'
 
 type Dependencies = {

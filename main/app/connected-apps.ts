@@ -1,11 +1,10 @@
 import type { Attempt } from './attempt.ts'
-import type { ConnectorManager, PipedreamApps } from './awaited-services.ts'
 
 const LONGEST_AGE_MS = 10_000
 
 type Dependencies = {
-  connectorManager: Pick<ConnectorManager, 'listStates'>
-  pipedreamApps: PipedreamApps
+  connectorManager: { listStates(): { id: string; connected: boolean }[] }
+  pipedreamApps: { getConnectedPipedreamApps(accountId: string): Promise<string[]> }
   getCurrentAccountId: () => string
   now: () => number
   attempt: Attempt

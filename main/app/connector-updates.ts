@@ -1,5 +1,7 @@
+import type { CliSessions } from '../services/cli-services.ts'
+import type { ConnectorManager, ConnectorToken } from '../services/connector-services.ts'
+import type { OrbHost } from '../services/extension-services.ts'
 import type { Attempt } from './attempt.ts'
-import type { CliSessions, ConnectorManager, ConnectorToken, OrbHost } from './awaited-services.ts'
 
 type Dependencies = {
   connectorManager: ConnectorManager

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { CustomMcpServer, McpConnection } from './awaited-services.ts'
+import type { CustomMcpServer, McpConnection } from './custom-mcp-servers.ts'
 import { CustomMcpServers, toPublicCustomMcpServer } from './custom-mcp-servers.ts'
 
 const server = (id: string, oauthClientSecret: string | null = null): CustomMcpServer => ({

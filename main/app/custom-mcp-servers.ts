@@ -1,5 +1,36 @@
+import type { McpServerStatus } from '../../window-bridge/connectors.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
-import type { CustomMcpServer, CustomMcpServerStore, McpClient, McpOAuthManager } from './awaited-services.ts'
+
+export interface CustomMcpServerStore {
+  list(): CustomMcpServer[]
+}
+
+export interface CustomMcpServer extends McpConnection {
+  id: string
+  oauthClientSecret: string | null
+}
+
+export interface McpConnection {
+  url: string
+  transport: string
+  authToken?: string
+}
+
+export interface McpClient {
+  onToolsChanged(run: () => void): void
+  onMcpStatusChanged(run: (status: McpServerStatus) => void): void
+  getConnectionState(serverId: string): string
+  getAllDiscoveredTools(): { serverId: string }[]
+  connect(serverId: string, server: McpConnection): Promise<void>
+  closeAll(): Promise<void>
+}
+
+export interface McpOAuthManager {
+  onAuthEvent(run: (event: { phase: string }) => void): void
+  getValidToken(serverId: string): Promise<string | null>
+  connectWithAuth(client: McpClient, serverId: string, server: McpConnection): Promise<void>
+  shutdown(): void
+}
 
 type Dependencies = {
   customMcpServerStore: CustomMcpServerStore

@@ -2,7 +2,7 @@ import { closeSync, fstatSync, openSync, readSync } from 'node:fs'
 import type { AppHost } from '../../desktop/desktop-shell.ts'
 import type { DiagnosticsReport } from '../../window-bridge/desktop-services.ts'
 import type { TarvioEngine } from '../engine/index.ts'
-import { PROFILE_SWITCH_NOTE } from './accounts/profile-switch.ts'
+import { PROFILE_SWITCH_NOTE } from './accounts/account-profile.ts'
 
 const LOG_LINES = 100
 /** The log grows for as long as the app is used; its last lines lie well within this. */

@@ -1,7 +1,8 @@
 import type { TarvioEngine } from '../engine/index.ts'
+import type { ExternalBridgeServer, MessagingDaemon } from '../services/messaging-services.ts'
 import type { Attempt } from './attempt.ts'
-import type { ExternalBridgeServer, ExternalChannels, MessagingDaemon } from './awaited-services.ts'
 import type { CliDispatcher } from './cli-dispatcher.ts'
+import type { ExternalChannels } from './external-channel-watcher.ts'
 import type { AppMode } from './run-mode.ts'
 
 type Dependencies = {

@@ -1,5 +1,10 @@
 import type { Attempt } from './attempt.ts'
-import type { ExternalChannels } from './awaited-services.ts'
+
+export interface ExternalChannels {
+  hasExternalChannelAccounts(): boolean
+  /** Calls back when the messaging daemon has stored something new, until the returned function is called. */
+  watchForChanges(databasePath: string, onChange: () => void): () => void
+}
 
 type Dependencies = {
   externalChannels: ExternalChannels

@@ -1,11 +1,8 @@
-import type {
-  AgentManager,
-  ChromeExtensionBridge,
-  ComputerUseDispatcher,
-  LocalBridgeMethods,
-  SubscriptionTools,
-  ToolArguments,
-} from './awaited-services.ts'
+import { isBuilt } from '../not-built-yet.ts'
+import type { AgentManager } from '../services/agent-services.ts'
+import type { ChromeExtensionBridge } from '../services/browser-services.ts'
+import type { ComputerUseDispatcher } from '../services/computer-use-services.ts'
+import type { LocalBridgeMethods, SubscriptionTools } from '../services/organisation-services.ts'
 
 type Dependencies = {
   localBridgeMethods: LocalBridgeMethods
@@ -15,14 +12,16 @@ type Dependencies = {
   computerUseDispatcher: ComputerUseDispatcher | null
 }
 
-type Tool = (args: ToolArguments) => Promise<unknown>
+type Tool = (args: Record<string, unknown>) => Promise<unknown>
 
 /** The tools that programs beside the app, such as the MCP servers of the coding CLIs, may call in this process. */
 export function createMainProcessTools(dependencies: Dependencies): Record<string, Tool> {
   const { localBridgeMethods, chromeExtensionBridge, subscriptionTools, agentManager } = dependencies
-  const bridgeTools = localBridgeMethods
-    .names()
-    .map((name): [string, Tool] => [name, (args) => chromeExtensionBridge.invokeLocalMethod(name, args)])
+  // The other tools are served without the browser extension's methods, too.
+  const bridgeTools = (isBuilt(localBridgeMethods) ? localBridgeMethods.names() : []).map((name): [string, Tool] => [
+    name,
+    (args) => chromeExtensionBridge.invokeLocalMethod(name, args),
+  ])
   return {
     ...Object.fromEntries(bridgeTools),
     subscription_create: async (args) => subscriptionTools.subscriptionCreateTool(args),

@@ -1,7 +1,8 @@
 /** The pages' requests about the windows of other programs, which a prompt can take along. */
 import type { Done } from '../../window-bridge/providers.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
-import type { ComputerUse, WindowTexts } from './awaited-services.ts'
+import type { WindowTexts } from '../services/cli-services.ts'
+import type { ComputerUse } from '../services/computer-use-services.ts'
 import type { ScreenCaptures } from './overlay/screen-captures.ts'
 import type { AnswerRequest } from './page-calls.ts'
 

@@ -1,7 +1,10 @@
 import type { Attempt } from './attempt.ts'
-import type { SkillManager } from './awaited-services.ts'
 
-type Dependencies = { skillManager: SkillManager; attempt: Attempt; log: (message: string) => void }
+type Dependencies = {
+  skillManager: { refresh(): void; syncAll(): { copied: number; skipped: number; failed: number } }
+  attempt: Attempt
+  log: (message: string) => void
+}
 export type SyncUnifiedSkills = (reason: string) => void
 
 /** Copies the user's skills into the folders of the coding CLIs. */

@@ -4,10 +4,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { FakeDesktopShell } from '../../test/fakes/desktop-shell.ts'
-import { createServices, type Services } from '../services.ts'
+import type { Services } from '../services.ts'
 import { AccountProfiles } from './accounts/account-profiles.ts'
 import { createAttempt } from './attempt.ts'
-import { startApp } from './startup.ts'
+import { createApp, startApp } from './startup.ts'
 
 /** What a window needs; everything else fails in this test. */
 const WORKING = ['gate', 'overlay', 'pageCalls', 'sendToMainWindow', 'connectedApps']
@@ -37,11 +37,12 @@ for (const { mode, windows } of [
     })
     const frame = { shell, accounts, log: logMain, logMain, attempt: createAttempt(logMain), spacesDebug: false }
 
-    const services = Object.entries(createServices(frame, mode)).map(([name, service]) => [
+    const app = createApp(frame, mode)
+    const services = Object.entries(app.services).map(([name, service]) => [
       name,
       WORKING.includes(name) ? service : broken,
     ])
-    await startApp(frame, Object.fromEntries(services) as Services, mode)
+    await startApp(frame, { ...app, services: Object.fromEntries(services) as Services }, mode)
     assert.equal(shell.windows.opened.length, windows)
     assert.ok(lines.includes('likes init failed: broken'))
   })

@@ -3,17 +3,21 @@
  * whatever is broken, the user gets a window. Steps without `await` go on while the sequence does.
  */
 import { isBuilt } from '../not-built-yet.ts'
-import type { Frame, Services } from '../services.ts'
+import type { ComputerUseDispatcher } from '../services/computer-use-services.ts'
+import type { RefreshToken } from '../services/connector-services.ts'
+import { type AppControl, createServices, type Services } from '../services.ts'
+import { ProfileSwitch } from './accounts/profile-switch.ts'
 import { handleAttachmentProtocol } from './attachments.ts'
-import type { ComputerUseDispatcher, RefreshToken } from './awaited-services.ts'
 import { startComputerUse } from './computer-use.ts'
 import { startExternalBridge } from './external-bridge.ts'
+import type { Frame } from './frame.ts'
 import { reviveOllama, startOllama } from './local-ollama.ts'
 import { createMainProcessTools } from './main-process-tools.ts'
 import { installShortcutsAndTray } from './overlay/shortcuts-and-tray.ts'
 import { pushToWindow } from './page-pushes.ts'
 import type { AppMode } from './run-mode.ts'
 import { showOnSecondInstance } from './second-instance.ts'
+import { Shutdown } from './shutdown.ts'
 import { startSignIn } from './sign-in/start-sign-in.ts'
 import { answerUpdateRequests } from './updates/update-requests.ts'
 
@@ -23,10 +27,21 @@ const OLLAMA_PROBE_MS = 60_000
 const BUDGET_RESET_MS = 3_600_000
 const ACCESSIBILITY_SETTINGS = 'x-apple.systempreferences:com.apple.preference.security?Privacy_Accessibility'
 
-export async function startApp(frame: Frame, services: Services, mode: AppMode): Promise<void> {
+export type App = { services: Services; shutdown: Shutdown }
+
+export function createApp(frame: Frame, mode: AppMode): App {
+  // These two reach all services, and some services need them in turn.
+  const shutdown = new Shutdown({ ...frame, mode, services: () => services })
+  const { queueProfileSwitch } = new ProfileSwitch({ ...frame, log: frame.logMain, services: () => services })
+  const control: AppControl = { shutdown, queueProfileSwitch }
+  const services: Services = createServices(frame, control)
+  return { services, shutdown }
+}
+
+export async function startApp(frame: Frame, { services, shutdown }: App, mode: AppMode): Promise<void> {
   logWhatIsMissing(frame, services)
   const started = Promise.withResolvers<void>()
-  installHooks(frame, services, mode, started.promise)
+  installHooks(frame, { services, shutdown }, mode, started.promise)
   await frame.shell.app.ready()
   await startFrameServices(frame, services, mode)
   startModelsAndMemory(frame, services)
@@ -46,8 +61,8 @@ function logWhatIsMissing({ logMain }: Frame, services: Services) {
   if (missing.length > 0) logMain(`[app] still to be built: ${missing.map(([name]) => name).join(', ')}`)
 }
 
-function installHooks({ shell, logMain }: Frame, services: Services, mode: AppMode, started: Promise<void>) {
-  const { shutdown, sendToMainWindow } = services
+function installHooks({ shell, logMain }: Frame, { services, shutdown }: App, mode: AppMode, started: Promise<void>) {
+  const { sendToMainWindow } = services
   shell.screen.onDark((dark) => sendToMainWindow('tarvio:theme-changed', dark))
   shell.app.onWillQuit(() => shutdown.stopServices())
   shell.app.onAllWindowsClosed(() => shutdown.quitWithoutWindows())

@@ -2,8 +2,9 @@
 import type { EventOfType, StopAutomationResult } from '../../window-bridge/chat.ts'
 import type { PushToPages } from '../../window-bridge/messages.ts'
 import type { TarvioEngine } from '../engine/index.ts'
+import type { CliSessions, InterruptibleCliSessions } from '../services/cli-services.ts'
+import type { ComputerUse } from '../services/computer-use-services.ts'
 import type { Attempt } from './attempt.ts'
-import type { CliSessions, ComputerUse, InterruptibleCliSessions } from './awaited-services.ts'
 
 /** A coding CLI that is ended reports nothing itself. */
 const INTERRUPTED: EventOfType<'task_complete'> = {

@@ -30,7 +30,7 @@ type Dependencies = {
   organisationMemories: OrganisationMemories
   mainChatMemory: MainChatMemory
   lintUserMemories: (memories: MemoryService) => Promise<MemoryLintReport>
-  synthesizeCrossRefs: (memories: MemoryService) => CrossRefReport
+  synthesizeCrossRefs: (memories: MemoryService) => Promise<CrossRefReport>
 }
 
 type Answer<Channel extends keyof MemoryRequests> = (

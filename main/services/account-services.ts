@@ -1,22 +1,22 @@
 /** The services that know who is signed in, and the ways to sign in. */
 import { homedir } from 'node:os'
-import type { ProfileSwitch } from '../app/accounts/profile-switch.ts'
+import type { QueueProfileSwitch } from '../app/accounts/account-profile.ts'
 import { AccountRecord } from '../app/accounts/tarvio-account.ts'
+import type { Frame } from '../app/frame.ts'
 import type { OnboardingGate } from '../app/onboarding/onboarding-gate.ts'
 import { GeminiCliSignIn } from '../app/sign-in/google/gemini-cli-sign-in.ts'
 import { TarvioGoogleSignIn } from '../app/sign-in/google/tarvio-google-sign-in.ts'
 import { MachineToken } from '../app/sign-in/machine-token.ts'
 import { SignIn } from '../app/sign-in/sign-in.ts'
-import type { Frame } from '../services.ts'
 
 type Dependencies = {
   frame: Frame
-  profileSwitch: ProfileSwitch
+  queueProfileSwitch: QueueProfileSwitch
   /** A function, because the gate needs some of these services. */
   gate: () => OnboardingGate
 }
 
-export function createAccountServices({ frame, profileSwitch, gate }: Dependencies) {
+export function createAccountServices({ frame, queueProfileSwitch, gate }: Dependencies) {
   const { accounts, logMain } = frame
   const { secrets, fetch } = frame.shell.system
   const common = { homeFolder: homedir(), environment: process.env, fetch, now: Date.now, logMain }
@@ -27,7 +27,7 @@ export function createAccountServices({ frame, profileSwitch, gate }: Dependenci
     log: logMain,
   })
   const machineToken = new MachineToken({ accounts, secrets, log: logMain })
-  const signIn = new SignIn({ ...common, accounts, profileSwitch, accountRecord, machineToken, gate })
+  const signIn = new SignIn({ ...common, accounts, queueProfileSwitch, accountRecord, machineToken, gate })
   const googleSignIn = new TarvioGoogleSignIn({
     ...common,
     openAccount: (userId, profile) => signIn.openAccount(userId, profile, 'google sign-in'),

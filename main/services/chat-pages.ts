@@ -2,9 +2,9 @@
 import { homedir } from 'node:os'
 import type { PushToPages } from '../../window-bridge/messages.ts'
 import type { AccountRecord } from '../app/accounts/tarvio-account.ts'
-import type * as Awaiting from '../app/awaited-services.ts'
 import type { ConnectedApps } from '../app/connected-apps.ts'
 import { answerDesktopRequests } from '../app/desktop-requests.ts'
+import type { Frame } from '../app/frame.ts'
 import { answerWindowRequests } from '../app/other-windows.ts'
 import type { OverlayWindow } from '../app/overlay/overlay-window.ts'
 import type { ScreenCaptures } from '../app/overlay/screen-captures.ts'
@@ -18,7 +18,10 @@ import { PastedImages } from '../attachments/pasted-images.ts'
 import { answerChatRequests, type TarvioEngine } from '../engine/index.ts'
 import { isBuilt } from '../not-built-yet.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
-import type { Frame } from '../services.ts'
+import type { ServerMode } from './agent-services.ts'
+import type { CliSessions, InterruptibleCliSessions, WindowTexts } from './cli-services.ts'
+import type { ComputerUse } from './computer-use-services.ts'
+import type { ConnectorManager, ConnectorsService } from './connector-services.ts'
 
 type Dependencies = {
   frame: Frame
@@ -32,14 +35,14 @@ type Dependencies = {
   tarvioEngine: TarvioEngine
   accountRecord: AccountRecord
   connectedApps: ConnectedApps
-  connectorManager: Awaiting.ConnectorManager
-  connectorsService: Awaiting.ConnectorsService
-  computerUse: Awaiting.ComputerUse
-  windowTexts: Awaiting.WindowTexts
-  claudeCodeManager: Awaiting.CliSessions
-  codexManager: Awaiting.InterruptibleCliSessions
-  geminiManager: Awaiting.InterruptibleCliSessions
-  serverMode: Awaiting.ServerMode
+  connectorManager: ConnectorManager
+  connectorsService: ConnectorsService
+  computerUse: ComputerUse
+  windowTexts: WindowTexts
+  claudeCodeManager: CliSessions
+  codexManager: InterruptibleCliSessions
+  geminiManager: InterruptibleCliSessions
+  serverMode: ServerMode
 }
 
 export function serveChatPages(dependencies: Dependencies): void {

@@ -3,7 +3,7 @@
  * carries out its tools. What the model is told of them already stands in `engine/tools/definitions`.
  */
 import { homedir } from 'node:os'
-import type { ComputerUse, WindowTexts } from '../app/awaited-services.ts'
+import type { Frame } from '../app/frame.ts'
 import type { ScreenCaptures } from '../app/overlay/screen-captures.ts'
 import type { BuiltinTool, ChatMemory } from '../engine/index.ts'
 import {
@@ -20,7 +20,8 @@ import {
 } from '../engine/tools/index.ts'
 import { isBuilt } from '../not-built-yet.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
-import type { Frame } from '../services.ts'
+import type { WindowTexts } from './cli-services.ts'
+import type { ComputerUse } from './computer-use-services.ts'
 
 export type ChatToolDependencies = {
   frame: Frame

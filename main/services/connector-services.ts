@@ -2,23 +2,65 @@
  * The services behind connected apps and MCP servers. They stand apart from `services.ts` because the coding CLIs start the
  * connectors MCP server with every run, and that needs these services and nothing else of the app.
  */
+import type { ConnectorState } from '../../window-bridge/connectors.ts'
 import type { PushToPages } from '../../window-bridge/messages.ts'
+import type { AccountProfiles } from '../app/accounts/account-profiles.ts'
 import type { Attempt } from '../app/attempt.ts'
-import type {
-  ConnectorHealthDaemon,
-  ConnectorManager,
-  ConnectorsService,
-  CustomMcpServerStore,
-  McpClient,
-  McpConnectionPrefs,
-  McpOAuthManager,
-} from '../app/awaited-services.ts'
-import { CustomMcpServers } from '../app/custom-mcp-servers.ts'
+import { ConnectedApps } from '../app/connected-apps.ts'
+import {
+  type CustomMcpServerStore,
+  CustomMcpServers,
+  type McpClient,
+  type McpOAuthManager,
+} from '../app/custom-mcp-servers.ts'
+import type { ConnectedContext } from '../engine/index.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
 
-type Dependencies = { broadcastToWindows: PushToPages; attempt: Attempt; logMain: (message: string) => void }
+export interface McpConnectionPrefs {
+  reset(): void
+}
 
-export function createConnectorServices({ broadcastToWindows, attempt, logMain }: Dependencies) {
+export interface ConnectorManager {
+  listStates(): { id: string; connected: boolean }[]
+  listPublicStates(): object[]
+  getConnectedContexts(): ConnectedContext[]
+  refreshAccessToken(connectorId: string): Promise<ConnectorToken>
+  ensureFreshAccessToken(connectorId: string): Promise<ConnectorToken>
+}
+
+export interface ConnectorToken {
+  accessToken: string
+}
+
+export type RefreshToken = (connectorId: string) => Promise<string | null>
+
+export interface ConnectorsService {
+  setHealthDaemon(daemon: ConnectorHealthDaemon): void
+  setMcpClient(client: McpClient): void
+  /** The connectors as the pages show them. */
+  listForPages(): ConnectorState[]
+  resetForAccountProfile(): void
+  listDriveFiles(options: { connectorId: string }): Promise<{ files: object[] }>
+  listClassroomCourses(options: { connectorId: string }): Promise<{ courses: object[] }>
+}
+
+export interface ConnectorHealthDaemon {
+  onChange(run: () => void): void
+  start(): void
+}
+
+export interface PipedreamApps {
+  getConnectedPipedreamApps(accountId: string): Promise<string[]>
+}
+
+type Dependencies = {
+  accounts: AccountProfiles
+  broadcastToWindows: PushToPages
+  attempt: Attempt
+  logMain: (message: string) => void
+}
+
+export function createConnectorServices({ accounts, broadcastToWindows, attempt, logMain }: Dependencies) {
   const mcpClient = notBuiltYet<McpClient>('mcpClient')
   const mcpConnectionPrefs = notBuiltYet<McpConnectionPrefs>('mcpConnectionPrefs')
   const mcpOAuthManager = notBuiltYet<McpOAuthManager>('mcpOAuthManager')
@@ -27,6 +69,15 @@ export function createConnectorServices({ broadcastToWindows, attempt, logMain }
   const healthDaemon = notBuiltYet<ConnectorHealthDaemon>('healthDaemon')
   const customMcpServerStore = notBuiltYet<CustomMcpServerStore>('customMcpServerStore')
   const customMcpServers = new CustomMcpServers({ customMcpServerStore, mcpClient, mcpOAuthManager, log: logMain })
+
+  const pipedreamApps = notBuiltYet<PipedreamApps>('pipedreamApps')
+  const connectedApps = new ConnectedApps({
+    connectorManager,
+    pipedreamApps,
+    getCurrentAccountId: () => accounts.getCurrentAccountId(),
+    now: Date.now,
+    attempt,
+  })
 
   const broadcastConnectorStates = () => {
     attempt('broadcastConnectorStates send error', () =>
@@ -51,6 +102,8 @@ export function createConnectorServices({ broadcastToWindows, attempt, logMain }
     healthDaemon,
     customMcpServerStore,
     customMcpServers,
+    pipedreamApps,
+    connectedApps,
     broadcastConnectorStates,
   }
 }

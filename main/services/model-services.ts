@@ -4,6 +4,7 @@
  */
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import type { Frame } from '../app/frame.ts'
 import { debugLogPath } from '../app/log.ts'
 import { JsonRecordFile } from '../files/json-record-file.ts'
 import type { CliSignIns } from '../programs/cli-sign-ins.ts'
@@ -16,7 +17,6 @@ import { OllamaSignIn } from '../providers/ollama/ollama-sign-in.ts'
 import { ProviderManager } from '../providers/provider-manager.ts'
 import { CreditTracker } from '../providers/usage/credit-tracker.ts'
 import { ModelPricing } from '../providers/usage/model-pricing.ts'
-import type { Frame } from '../services.ts'
 
 type Dependencies = { frame: Frame; programs: LocalPrograms; signIns: CliSignIns }
 

@@ -1,5 +1,6 @@
 /** The services behind the steps of the onboarding wizard that set up the device. */
-import type { BrowserExtensionFiles, ChromeExtensionBridge, ComputerUse } from '../app/awaited-services.ts'
+
+import type { Frame } from '../app/frame.ts'
 import { BrowserExtensionSetup } from '../app/onboarding/browser-extension-setup.ts'
 import { DevicePermissions } from '../app/onboarding/device-permissions.ts'
 import { BootstrapJobRunner } from '../app/onboarding/installs/bootstrap-job-runner.ts'
@@ -10,7 +11,8 @@ import type { CliSignIns } from '../programs/cli-sign-ins.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 import type { OllamaDaemon } from '../providers/ollama/ollama-daemon.ts'
 import { ollamaFetch } from '../providers/ollama/ollama-fetch.ts'
-import type { Frame } from '../services.ts'
+import type { BrowserExtensionFiles, ChromeExtensionBridge } from './browser-services.ts'
+import type { ComputerUse } from './computer-use-services.ts'
 
 type Dependencies = {
   frame: Frame

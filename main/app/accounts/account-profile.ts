@@ -32,3 +32,12 @@ export function sanitizeProfileId(userId: string): string {
     .digest('hex')
   return `${readable || 'user'}-${hash.slice(0, 12)}`
 }
+
+/** Begins the line of the log with which the work on another account begins. */
+export const PROFILE_SWITCH_NOTE = '[profiles] switching profile'
+
+/**
+ * Signs a user in, or out with null; one switch runs after the other. Rejects when the account's profile could not be
+ * mounted: then nobody is signed in.
+ */
+export type QueueProfileSwitch = (userId: string | null, reason: string) => Promise<void>

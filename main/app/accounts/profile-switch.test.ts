@@ -34,6 +34,7 @@ beforeEach(() => {
       reloadForCurrentProfile: () => nextTurn(),
     },
     mcpClient: { closeAll: () => nextTurn() },
+    likes: { resetLikesForAccountProfile: () => nextTurn() },
   })
   profileSwitch = new ProfileSwitch({ accounts, services: () => services, attempt: createAttempt(log), log })
 })
@@ -117,6 +118,7 @@ test('each account keeps its own data while pages go on working through switches
 
   for (const profileId of ['user_A', 'user_B', '__signed_out__']) assert.deepEqual(findOwners(profileId), [profileId])
   assert.ok(logged.includes('[profiles] agent unload failed: stuck'))
+  assert.ok(logged.some((line) => line.startsWith('[profiles] likes reset is asynchronous')))
 })
 
 test('switches run one after the other, a failed one blocks none, and a needless one stops nothing', async () => {
@@ -128,7 +130,9 @@ test('switches run one after the other, a failed one blocks none, and a needless
     [true, true, true, false, true, true],
   )
   assert.deepEqual(
-    logged.filter((line) => !/failed|remounted|could not/.test(line)).map((line) => line.replace('[profiles] ', '')),
+    logged
+      .filter((line) => !/failed|remounted|could not|asynchronous/.test(line))
+      .map((line) => line.replace('[profiles] ', '')),
     [
       'signed-out profile already active (test)',
       'switching profile (test) -> signed-in',

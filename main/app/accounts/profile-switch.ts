@@ -5,10 +5,8 @@
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { Services } from '../../services.ts'
 import type { Attempt } from '../attempt.ts'
+import { PROFILE_SWITCH_NOTE, type QueueProfileSwitch } from './account-profile.ts'
 import type { AccountProfiles } from './account-profiles.ts'
-
-/** Begins the line of the log with which the work on another account begins. */
-export const PROFILE_SWITCH_NOTE = '[profiles] switching profile'
 
 type Dependencies = {
   accounts: AccountProfiles
@@ -26,11 +24,7 @@ export class ProfileSwitch {
     this.#dependencies = dependencies
   }
 
-  /**
-   * Signs a user in, or out with null; one switch runs after the other. Rejects when the account's profile could not be
-   * mounted: then nobody is signed in.
-   */
-  queueProfileSwitch(userId: string | null, reason: string): Promise<void> {
+  readonly queueProfileSwitch: QueueProfileSwitch = (userId, reason) => {
     const run = this.#lastSwitch.then(() => this.#switchAccountProfile(userId?.trim() || null, reason))
     this.#lastSwitch = run.catch(() => {})
     return run
@@ -70,16 +64,16 @@ export class ProfileSwitch {
 
   #closeFiles() {
     const services = this.#dependencies.services()
-    this.#step('usage ledger close', () => services.creditTracker.destroy())
-    this.#step('memories close', () => services.organisationMemories.close())
-    this.#step('chat database close', () => services.chatHistory.closeChatsDb())
-    this.#step('channel store close', () => services.channelDatabases.closeChannelStore())
-    this.#step('channel files close', () => services.channelDatabases.closeChannelFiles())
-    this.#step('active tasks close', () => services.channelDatabases.closeAgentActiveTaskStore())
+    this.#stepAtOnce('usage ledger close', () => services.creditTracker.destroy())
+    this.#stepAtOnce('memories close', () => services.organisationMemories.close())
+    this.#stepAtOnce('chat database close', () => services.chatHistory.closeChatsDb())
+    this.#stepAtOnce('channel store close', () => services.channelDatabases.closeChannelStore())
+    this.#stepAtOnce('channel files close', () => services.channelDatabases.closeChannelFiles())
+    this.#stepAtOnce('active tasks close', () => services.channelDatabases.closeAgentActiveTaskStore())
     services.externalChannelWatcher.stopExternalChannelWatcher()
-    this.#step('event bus close', () => services.channelDatabases.closeAgentEventBus())
-    this.#step('external context removal', () => services.cliProcesses.clearExternalBridgeContext())
-    this.#step('orb reset', () => services.orbHost.resetOrbHostState())
+    this.#stepAtOnce('event bus close', () => services.channelDatabases.closeAgentEventBus())
+    this.#stepAtOnce('external context removal', () => services.cliProcesses.clearExternalBridgeContext())
+    this.#stepAtOnce('orb reset', () => services.orbHost.resetOrbHostState())
     services.pickedPaths.forgetPickedPaths()
     services.documentTexts.forgetTexts()
   }
@@ -103,28 +97,28 @@ export class ProfileSwitch {
   #resetServices(reason: string) {
     const { accounts, log } = this.#dependencies
     const services = this.#dependencies.services()
-    this.#step('delivery store reset', () => services.deliveryStore.resetForCurrentProfile())
-    this.#step('department reset', () => services.departmentRegistry.resetForCurrentProfile())
-    this.#step('memories open', () => services.organisationMemories.getMemoryServiceForOrg())
-    this.#step('read state reset', () => services.chatReadStateStore.reset())
-    this.#step('MCP preferences reset', () => services.mcpConnectionPrefs.reset())
-    this.#step('connectors reset', () => services.connectorsService.resetForAccountProfile())
-    this.#step('likes reset', () => services.likes.resetLikesForAccountProfile())
-    this.#step('usage ledger load', () => services.creditTracker.initialize())
-    this.#step('provider reset', () => services.providerManager.resetForAccountProfile())
-    this.#step('engine reset', () => services.tarvioEngine.resetForAccountProfile())
-    this.#step('engine persistence remount', () => {
+    this.#stepAtOnce('delivery store reset', () => services.deliveryStore.resetForCurrentProfile())
+    this.#stepAtOnce('department reset', () => services.departmentRegistry.resetForCurrentProfile())
+    this.#stepAtOnce('memories open', () => services.organisationMemories.getMemoryServiceForOrg())
+    this.#stepAtOnce('read state reset', () => services.chatReadStateStore.reset())
+    this.#stepAtOnce('MCP preferences reset', () => services.mcpConnectionPrefs.reset())
+    this.#stepAtOnce('connectors reset', () => services.connectorsService.resetForAccountProfile())
+    this.#stepAtOnce('likes reset', () => services.likes.resetLikesForAccountProfile())
+    this.#stepAtOnce('usage ledger load', () => services.creditTracker.initialize())
+    this.#stepAtOnce('provider reset', () => services.providerManager.resetForAccountProfile())
+    this.#stepAtOnce('engine reset', () => services.tarvioEngine.resetForAccountProfile())
+    this.#stepAtOnce('engine persistence remount', () => {
       services.chatHistory.mount()
       log(
         `[profiles] remounted engine persistence (profile switch: ${reason}) -> ${accounts.getAccountUserDataPath('tarvio')}`,
       )
     })
     const { claudeCodeManager, codexManager, geminiManager } = services
-    this.#step('Claude reset', () => claudeCodeManager.resetForAccountProfile())
-    this.#step('Codex reset', () => codexManager.resetForAccountProfile())
-    this.#step('Gemini reset', () => geminiManager.resetForAccountProfile())
+    this.#stepAtOnce('Claude reset', () => claudeCodeManager.resetForAccountProfile())
+    this.#stepAtOnce('Codex reset', () => codexManager.resetForAccountProfile())
+    this.#stepAtOnce('Gemini reset', () => geminiManager.resetForAccountProfile())
     for (const manager of [claudeCodeManager, geminiManager, codexManager]) {
-      this.#step('CLI connectors', () =>
+      this.#stepAtOnce('CLI connectors', () =>
         manager.setConnectorContext(services.connectorsService, accounts.getAccountUserDataRoot()),
       )
     }
@@ -148,6 +142,17 @@ export class ProfileSwitch {
     this.#dependencies.attempt('[custom-mcp] profile hydrate failed', async () => {
       await services.customMcpServers.hydrateCustomMcpServers()
       services.broadcastConnectorStates()
+    })
+  }
+
+  /** For what has to be over before the next step: what went on by itself would meet the other account's files. */
+  #stepAtOnce(name: string, run: () => unknown) {
+    return this.#step(name, () => {
+      const answer = run()
+      if (answer instanceof Promise) {
+        this.#dependencies.log(`[profiles] ${name} is asynchronous, so one account's data may reach the other`)
+      }
+      return answer
     })
   }
 

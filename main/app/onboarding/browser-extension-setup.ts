@@ -3,7 +3,7 @@ import type { SystemHost } from '../../../desktop/desktop-shell.ts'
 import type { ExtensionAction, ExtensionReply, ExtensionStatus } from '../../../window-bridge/onboarding.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { outsideAddress } from '../../outside-address.ts'
-import type { BrowserExtensionFiles, ChromeExtensionBridge } from '../awaited-services.ts'
+import type { BrowserExtensionFiles, ChromeExtensionBridge } from '../../services/browser-services.ts'
 
 const EXTENSIONS_PAGE = 'chrome://extensions/'
 const WEB_STORE = 'https://chromewebstore.google.com/'

@@ -2,10 +2,12 @@
  * Decides which window the user gets: the overlay is only for someone who is signed in and has finished the wizard, and
  * everybody else gets the wizard. When in doubt, the gate stays closed.
  */
+
 import type { TarvioAccount } from '../../../window-bridge/account.ts'
 import type { PushToPages } from '../../../window-bridge/messages.ts'
 import type { OnboardingState } from '../../../window-bridge/onboarding.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import type { QueueProfileSwitch } from '../accounts/account-profile.ts'
 import type { Attempt } from '../attempt.ts'
 import type { OverlayWindow } from '../overlay/overlay-window.ts'
 import type { OnboardingWindow } from './onboarding-window.ts'
@@ -34,7 +36,7 @@ type AccountAccess = {
   isProfileMounted(): boolean
   readTarvioAccount(): TarvioAccount | null
   clearTarvioAccount(): void
-  queueProfileSwitch(userId: string | null, reason: string): Promise<void>
+  queueProfileSwitch: QueueProfileSwitch
 }
 
 export class OnboardingGate {

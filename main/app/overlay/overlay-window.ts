@@ -9,7 +9,6 @@ import type { Attempt } from '../attempt.ts'
 import { CrashLimit } from '../crash-limit.ts'
 import type { OnboardingGate } from '../onboarding/onboarding-gate.ts'
 import { pushToWindow } from '../page-pushes.ts'
-import type { Shutdown } from '../shutdown.ts'
 import { isBlankPopupUrl, isSignInProviderUrl, signInPopupWindowOptions } from '../sign-in/sign-in-addresses.ts'
 import { openInDefaultBrowser } from '../web-addresses.ts'
 import { OVERLAY_LOOK } from '../window-looks.ts'
@@ -21,7 +20,7 @@ const FIRST_SHOW_FALLBACK_MS = 4000
 const SHOWN_PUSH_MS = [80, 300]
 const HANDOFF_REVEAL_MS = [250, 1000]
 
-type Dependencies = {
+export type OverlayWindowDependencies = {
   shell: DesktopShell
   logMain: (message: string) => void
   attempt: Attempt
@@ -33,7 +32,12 @@ type Dependencies = {
   /** Each is told of every new overlay and, with null, when it is gone. */
   windowHolders: ((window: AppWindow | null) => void)[]
   broadcastConnectorStates: () => void
-  shutdown: Pick<Shutdown, 'isQuitting' | 'installBeforeQuitSteps'>
+  shutdown: {
+    /** From then on, closing the window really closes it. */
+    readonly isQuitting: boolean
+    /** Called with the first window of the process. */
+    installBeforeQuitSteps(): void
+  }
   /** A development server's page in place of the packaged one. */
   devAddress?: string
   /** Logs what happens to the window across desktops and displays. */
@@ -41,7 +45,7 @@ type Dependencies = {
 }
 
 export class OverlayWindow {
-  readonly #dependencies: Dependencies
+  readonly #dependencies: OverlayWindowDependencies
   readonly #trace: SpacesTrace | null
   readonly #crashLimit = new CrashLimit()
   #window: AppWindow | null = null
@@ -50,7 +54,7 @@ export class OverlayWindow {
   #awaitsToggleAfterCrash = false
   #toggles = 0
 
-  constructor(dependencies: Dependencies) {
+  constructor(dependencies: OverlayWindowDependencies) {
     this.#dependencies = dependencies
     const { shell, logMain, spacesDebug } = dependencies
     this.#trace = spacesDebug

@@ -33,12 +33,10 @@ beforeEach(() => {
   machineToken = new MachineToken({ accounts, secrets: new FakeSystem().secrets, log })
   signIn = new SignIn({
     accounts,
-    profileSwitch: {
-      async queueProfileSwitch(userId) {
-        await Promise.resolve()
-        duringSwitch()
-        accounts.activateProfile(userId!)
-      },
+    async queueProfileSwitch(userId) {
+      await Promise.resolve()
+      duringSwitch()
+      accounts.activateProfile(userId!)
     },
     accountRecord: new AccountRecord({
       locateFile: () => accounts.getAccountUserDataPath('account.json'),

@@ -5,8 +5,8 @@
 import type { TarvioAccount } from '../../../window-bridge/account.ts'
 import { errorMessage, type Result } from '../../../window-bridge/result.ts'
 import { OTHER_USER_SIGNED_IN, type SignInNotice } from '../../../window-bridge/sign-in.ts'
+import type { QueueProfileSwitch } from '../accounts/account-profile.ts'
 import type { AccountProfiles } from '../accounts/account-profiles.ts'
-import type { ProfileSwitch } from '../accounts/profile-switch.ts'
 import type { AccountRecord, SignedInProfile } from '../accounts/tarvio-account.ts'
 import type { OnboardingGate } from '../onboarding/onboarding-gate.ts'
 import type { MachineToken } from './machine-token.ts'
@@ -19,7 +19,7 @@ const SUPERSEDED = 'Another sign-in or a sign-out came in between.'
 
 type Dependencies = {
   accounts: Pick<AccountProfiles, 'getActiveProfile'>
-  profileSwitch: Pick<ProfileSwitch, 'queueProfileSwitch'>
+  queueProfileSwitch: QueueProfileSwitch
   accountRecord: AccountRecord
   machineToken: MachineToken
   /** A function, because the gate signs out through `forgetAccount`. */
@@ -81,12 +81,12 @@ export class SignIn {
 
   /** Mounts the user's profile and saves there who it belongs to. Throws when that fails. */
   async openAccount(userId: string, profile: SignedInProfile, reason: string): Promise<TarvioAccount> {
-    const { accounts, profileSwitch, accountRecord, gate } = this.#dependencies
+    const { accounts, queueProfileSwitch, accountRecord, gate } = this.#dependencies
     const mounted = accounts.getActiveProfile()
     // The overlay's page would save what it still shows of one user among the next one's chats.
     if (mounted && mounted.clerkUserId !== userId) gate().signOutToOnboarding(reason)
     this.#wantedUserId = userId
-    await profileSwitch.queueProfileSwitch(userId, reason)
+    await queueProfileSwitch(userId, reason)
     if (this.#wantedUserId !== userId) throw new Error(SUPERSEDED)
 
     // The record has to exist, or the wizard never ends; so a user without an address is known by name or id.

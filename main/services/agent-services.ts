@@ -1,0 +1,38 @@
+/** The agents: who they are, what they run on and how the computer stays awake for them. */
+import type { Result } from '../../window-bridge/result.ts'
+import type { ServerModeStatus } from '../../window-bridge/server-mode.ts'
+import { notBuiltYet } from '../not-built-yet.ts'
+import type { ConnectorToken, RefreshToken } from './connector-services.ts'
+
+export interface AgentManager {
+  getAgentConfig(agentId: string): { name: string; orgId?: string } | undefined
+  setConnectorTokenGetter(get: (connectorId: string) => Promise<ConnectorToken>): void
+  setConnectorTokenRefresher(refresh: RefreshToken): void
+  setListConnectedConnectors(list: () => string[]): void
+  loadAll(): void
+  shutdown(): void
+  unloadForProfileSwitch(): void
+  reloadForCurrentProfile(): void
+}
+
+export interface MainProcessToolServer {
+  start(tools: Record<string, (args: Record<string, unknown>) => Promise<unknown>>): Promise<{
+    port: number
+    close(): Promise<void>
+  }>
+}
+
+export interface ServerMode {
+  getServerModeStatus(): Promise<ServerModeStatus>
+  enableServerMode(): Promise<Result>
+  disableServerMode(): Promise<Result>
+}
+
+export function createAgentServices() {
+  return {
+    agentManager: notBuiltYet<AgentManager>('agentManager'),
+    sopManager: notBuiltYet<object>('sopManager'),
+    mainProcessToolServer: notBuiltYet<MainProcessToolServer>('mainProcessToolServer'),
+    serverMode: notBuiltYet<ServerMode>('serverMode'),
+  }
+}

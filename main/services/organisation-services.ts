@@ -1,0 +1,34 @@
+/** The organisation in which the agents work, and the deliveries that pass through it. */
+import { notBuiltYet } from '../not-built-yet.ts'
+
+export interface DepartmentRegistry {
+  resetDailyBudgets(): void
+  resetForCurrentProfile(): void
+}
+
+export interface DeliveryStore {
+  resetForCurrentProfile(): void
+  /** Throws for ids that lead out of the attachments' folder. */
+  attachmentFilePath(ownerId: string, attachmentId: string, thumbnail: boolean): string
+}
+
+export interface SubscriptionTools {
+  initSubscriptionService(reason: string): Promise<void>
+  subscriptionCreateTool(args: Record<string, unknown>): Promise<object>
+  subscriptionListTool(args: Record<string, unknown>): { agentId: string }[]
+  subscriptionCancelTool(args: Record<string, unknown>): object
+}
+
+export interface LocalBridgeMethods {
+  names(): string[]
+  registerLocalBridgeMethods(): void
+}
+
+export function createOrganisationServices() {
+  return {
+    departmentRegistry: notBuiltYet<DepartmentRegistry>('departmentRegistry'),
+    deliveryStore: notBuiltYet<DeliveryStore>('deliveryStore'),
+    subscriptionTools: notBuiltYet<SubscriptionTools>('subscriptionTools'),
+    localBridgeMethods: notBuiltYet<LocalBridgeMethods>('localBridgeMethods'),
+  }
+}
