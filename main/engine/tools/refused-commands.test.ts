@@ -14,6 +14,9 @@ const refused = [
   'rm "-rf" "/"',
   'rm -rf \\\n  /',
   '/bin/rm  -rf *',
+  'rm -rf ./*',
+  'rm -rf "$HOME"/Documents',
+  `rm -rf $\{HOME}`,
   'SUDO rm x',
   'mkfs.ext4 /dev/sda1',
   'dd if=/dev/zero of=x',
@@ -22,6 +25,7 @@ const refused = [
 ]
 const allowed = [
   'rm -rf ./build',
+  'rm -rf $HOMEWORK',
   'rm -rf build\n/usr/bin/make',
   'rm -r /tmp/x',
   'rm -f /tmp/x; ls -r',

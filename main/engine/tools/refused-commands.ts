@@ -11,7 +11,8 @@ const REMOVALS = /\brm((?:\s+[-/~*]\S*)+)/gi
 /** Whether `rm` gets both of its flags, in any spelling, and a path from the root or the home folder, or everything. */
 function forcesRemoval(command: string): boolean {
   const unquoted = command.replace(/["'\\]/g, '')
-  return unquoted.matchAll(REMOVALS).some(([, list]) => {
+  const plain = unquoted.replace(/\$HOME\b|\$\{HOME\}/g, '~').replace(/(?<=\s)\.\/\*/g, '*')
+  return plain.matchAll(REMOVALS).some(([, list]) => {
     const words = list!.toLowerCase().trim().split(/\s+/)
     const hasFlag = (name: string) => words.some((word) => isFlag(word, name))
     return hasFlag('recursive') && hasFlag('force') && words.some((word) => !word.startsWith('-'))
