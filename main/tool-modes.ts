@@ -61,11 +61,12 @@ async function serveConnectors({ shell, accounts, attempt, logMain }: Frame) {
 }
 
 /** The memories themselves are in the running app. */
-async function serveVault({ shell }: Frame) {
+async function serveVault({ accounts, shell }: Frame) {
   const { runTarvioVaultMcpServer } = await import('./vault/vault-mcp-server.ts')
   await runTarvioVaultMcpServer({
     socketPath: getVaultRpcSocketPath(process.env, homedir()),
     serverVersion: shell.app.version,
+    readSignedInUserId: () => accounts.readSignedInUserId(),
     input: process.stdin,
     output: process.stdout,
   })

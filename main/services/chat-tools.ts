@@ -50,7 +50,11 @@ export function createChatTools(dependencies: ChatToolDependencies): BuiltinTool
     ...createFileTools({ ...device, fileWritten }),
     ...createSearchTool(device),
     ...createSystemInfoTool(device),
-    ...createTimerTool({ notify: (notification) => system.notify(notification), log }),
+    ...createTimerTool({
+      notify: (notification) => system.notify(notification),
+      getAccountId: () => frame.accounts.getCurrentAccountId(),
+      log,
+    }),
     ...createMemoryTools(chatMemory),
   })
 }

@@ -9,19 +9,43 @@ import { VaultRpcClientError } from './rpc-errors.ts'
 import { VAULT_MCP_TOOLS } from './vault-mcp-tools.ts'
 import { VaultRpcClient } from './vault-rpc-client.ts'
 
-type Options = { socketPath: string; serverVersion: string; input: Readable; output: Writable }
+type Options = {
+  socketPath: string
+  serverVersion: string
+  /** null while nobody is signed in. */
+  readSignedInUserId: () => string | null
+  input: Readable
+  output: Writable
+}
 
 /** Returns when the CLI has ended its input and has all answers. */
 export async function runTarvioVaultMcpServer(options: Options): Promise<void> {
   const client = new VaultRpcClient(options)
+  const requireSameAccount = noteAccount(options.readSignedInUserId)
   const server = {
     name: 'tarvio-vault',
     version: options.serverVersion,
     listTools: () => VAULT_MCP_TOOLS.map(({ name, description, inputSchema }) => ({ name, description, inputSchema })),
-    callTool: async (name: string, args: Record<string, unknown>) => wrapResult(await callVault(client, name, args)),
+    async callTool(name: string, args: Record<string, unknown>) {
+      requireSameAccount()
+      return wrapResult(await callVault(client, name, args))
+    },
   }
   await serveMcp(server, options.input, options.output)
   await client.close()
+}
+
+/**
+ * A CLI may outlive a sign-out, and what it does for one user is none of the next one's business. A server that began while
+ * nobody was signed in belongs to the first account that it meets.
+ */
+function noteAccount(readSignedInUserId: () => string | null): () => void {
+  let owner = readSignedInUserId()
+  return () => {
+    const userId = readSignedInUserId()
+    owner ??= userId
+    if (userId !== owner) throw new Error("Tarvio's account has changed. Start this program again.")
+  }
 }
 
 async function callVault(client: VaultRpcClient, name: string, args: Record<string, unknown>): Promise<unknown> {

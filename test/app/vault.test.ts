@@ -21,12 +21,18 @@ Commands:
   assert.equal(exitCode, 0)
 })
 
-test('a command typed in a terminal works for the account that is signed in', async (t) => {
-  const device = new Device(t)
+/** Answers the folder of the app's data. */
+function noteSignedIn(device: Device, userId: string): string {
   const userData = join(device.home, '.config', 'Tarvio')
   mkdirSync(userData, { recursive: true })
-  const signedIn = { version: 1, savedAt: '', clerkUserId: 'user_1', profileId: 'user_1' }
+  const signedIn = { version: 1, savedAt: '', clerkUserId: userId, profileId: userId }
   writeFileSync(join(userData, 'active-profile-v1.json'), JSON.stringify(signedIn))
+  return userData
+}
+
+test('a command typed in a terminal works for the account that is signed in', async (t) => {
+  const device = new Device(t)
+  const userData = noteSignedIn(device, 'user_1')
   writeFileSync(join(device.home, '.env'), 'TARVIO_USER_DATA_PATH=/not/this') // of the project in which the user works
 
   const { exitCode, standard } = await device.launch(['--tarvio-cli', 'mcp', 'enable', '--for', 'gemini-cli']).ended
@@ -43,7 +49,9 @@ test('a coding CLI reads why it cannot reach the memories, and reaches them once
   const client = new Client({ name: 'coding-cli', version: '1' })
   t.after(() => client.close())
   const environment = { HOME: device.home, PATH: process.env.PATH! }
-  await client.connect(new StdioClientTransport({ command: TARVIO, args: ['--tarvio-vault-mcp'], env: environment }))
+  const account = join(device.home, '.config', 'Tarvio', 'profiles', 'user_1')
+  const args = ['--tarvio-vault-mcp', '--tarvio-user-data', account]
+  await client.connect(new StdioClientTransport({ command: TARVIO, args, env: environment }))
   const call = async (name: string, args = {}) => {
     const { structuredContent } = await client.callTool({ name, arguments: args })
     return structuredContent as Record<string, unknown>
@@ -69,7 +77,11 @@ test('a coding CLI reads why it cannot reach the memories, and reaches them once
     { appended: true, updated: { value: 'Colours of the house\n\nRelated: [[Ann Example]]' } },
   )
   assert.partialDeepStrictEqual(await call('vault_read', { id: 'user:user:ann-example' }), { value: content })
+  noteSignedIn(device, 'user_1')
   assert.partialDeepStrictEqual(await call('vault_lint'), { orphans: [], unresolved: [] })
+  noteSignedIn(device, 'user_2')
+  await assert.rejects(call('vault_lint'), /Tarvio's account has changed\. Start this program again\.$/)
+  noteSignedIn(device, 'user_1')
 
   assert.equal((await app.terminate()).exitCode, 0)
   await assert.rejects(call('vault_lint'), notRunning)

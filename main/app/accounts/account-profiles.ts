@@ -116,7 +116,21 @@ export class AccountProfiles {
 
   /** Who is signed in on this device, also when another process has mounted the profile. */
   readSavedProfile(): AccountProfile | null {
-    const file = readJsonFile(this.#activeProfileFile())
+    return this.#readSavedProfileIn(this.getDeviceUserDataPath())
+  }
+
+  /**
+   * Who is signed in to the app; null for nobody. To be asked by a program that a coding CLI has started: what it takes for
+   * the device's folder is the account's, which lies two folders below.
+   */
+  readSignedInUserId(): string | null {
+    const folder = this.getDeviceUserDataPath()
+    const saved = this.#readSavedProfileIn(folder) ?? this.#readSavedProfileIn(join(folder, '..', '..'))
+    return saved?.clerkUserId ?? null
+  }
+
+  #readSavedProfileIn(folder: string): AccountProfile | null {
+    const file = readJsonFile(join(folder, ACTIVE_PROFILE_FILE))
     if (!file.ok && file.reason === 'unreadable') this.#log(`${ACTIVE_PROFILE_FILE} is unreadable: ${file.error}`)
     return file.ok && isActiveProfileRecord(file.value) ? this.buildAccountProfile(file.value.clerkUserId) : null
   }

@@ -4,6 +4,7 @@ import { FakeDesktopShell } from '../../../test/fakes/desktop-shell.ts'
 import { createTimerTool } from './timer-tool.ts'
 
 const MINUTE_MS = 60_000
+const LONGEST_WAIT_MS = 2 ** 31 - 1
 const timers = [
   { minutes: 0.5, label: 'Tea', answer: { minutes: 0.5, label: 'Tea' }, ringsAfter: 0.5 },
   { minutes: 'soon', answer: { minutes: 1, label: 'Timer' }, ringsAfter: 1 },
@@ -11,17 +12,30 @@ const timers = [
   { minutes: 43_200, answer: { minutes: 43_200 }, ringsAfter: 43_200 },
 ]
 
-test('a timer rings when its time is up, also after a month', async (t) => {
-  t.mock.timers.enable({ apis: ['setTimeout', 'Date'] })
+test('a timer rings when its time is up, also after a month and whatever the clock says', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] })
   const { system } = new FakeDesktopShell()
-  const { set_timer } = createTimerTool({ notify: (options) => system.notify(options), log: () => {} })
+  let account = 'ada'
+  const { set_timer } = createTimerTool({
+    notify: (options) => system.notify(options),
+    getAccountId: () => account,
+    log: () => {},
+  })
   for (const { answer, ringsAfter, ...args } of timers) {
     assert.partialDeepStrictEqual(await set_timer(args), { success: true, ...answer })
     const shown = system.notifications.length
-    t.mock.timers.tick(ringsAfter * MINUTE_MS - 1)
+    let left = ringsAfter * MINUTE_MS - 1
+    for (; left > LONGEST_WAIT_MS; left -= LONGEST_WAIT_MS) t.mock.timers.tick(LONGEST_WAIT_MS)
+    t.mock.timers.tick(left)
     assert.equal(system.notifications.length, shown)
     t.mock.timers.tick(1)
     assert.equal(system.notifications.at(-1)?.body, `${answer.minutes} minute timer is up!`)
   }
   assert.partialDeepStrictEqual(await set_timer({ minutes: 'Infinity' }), { success: false })
+
+  const shown = system.notifications.length
+  await set_timer({ minutes: 1, label: 'Call the lawyer' })
+  account = 'bob'
+  t.mock.timers.tick(MINUTE_MS)
+  assert.equal(system.notifications.length, shown)
 })

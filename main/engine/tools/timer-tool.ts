@@ -9,18 +9,21 @@ const LONGEST_WAIT_MS = 2 ** 31 - 1
 
 type Dependencies = {
   notify: SystemHost['notify']
+  getAccountId: () => string
   log: (message: string) => void
 }
 
-/** Timers are kept nowhere: they end with the app. */
-export function createTimerTool({ notify, log }: Dependencies) {
+/** Timers are kept nowhere: they end with the app. One rings only for the account that has set it. */
+export function createTimerTool({ notify, getAccountId, log }: Dependencies) {
   return {
     async set_timer(args) {
       const minutes = Math.max(Number(args['minutes']) || 1, SHORTEST_MINUTES)
       const label = textOf(args['label']) || 'Timer'
       const ringsAt = new Date(Date.now() + minutes * MINUTE_MS)
       if (Number.isNaN(ringsAt.getTime())) return { success: false, error: 'No timer can run that long.' }
-      runAt(ringsAt.getTime(), () => {
+      const accountId = getAccountId()
+      runAfter(minutes * MINUTE_MS, () => {
+        if (getAccountId() !== accountId) return log('[timer] a timer of another account is up and stays silent')
         const isShown = notify({ title: label, body: `${minutes} minute timer is up!` })
         if (!isShown) log(`[timer] "${label}" is up, but no notification could be shown`)
       })
@@ -29,8 +32,8 @@ export function createTimerTool({ notify, log }: Dependencies) {
   } satisfies ToolExecutors
 }
 
-function runAt(time: number, run: () => void) {
-  const left = time - Date.now()
-  if (left <= 0) run()
-  else setTimeout(runAt, Math.min(left, LONGEST_WAIT_MS), time, run).unref()
+/** Waits for the time itself: the clock may be set back by hours meanwhile. */
+function runAfter(ms: number, run: () => void) {
+  const wait = Math.min(ms, LONGEST_WAIT_MS)
+  setTimeout(() => (ms > wait ? runAfter(ms - wait, run) : run()), wait).unref()
 }
