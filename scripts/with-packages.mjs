@@ -1,10 +1,11 @@
 /**
  * Runs a script of the project with the project's own Node, after installing its packages where they are missing or out of
- * date: `node scripts/with-packages.mjs scripts/start.ts [arguments]`. This file alone must run on the machine's own Node.
+ * date: `node scripts/with-packages.mjs scripts/start.ts [arguments]`. This file must run on the machine's own Node.
  */
 import { spawn } from 'node:child_process'
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
+import { endWithChild } from './end-with-child.mjs'
 
 const projectFolder = fileURLToPath(new URL('..', import.meta.url))
 process.chdir(projectFolder)
@@ -24,10 +25,7 @@ const child = spawn(projectNode, ['--use-system-ca', script, ...args], {
   stdio: 'inherit',
   env: { ...process.env, NODE_COMPILE_CACHE: `${projectFolder}build/node-cache` }, // see main/index.js
 })
-// A Ctrl-C reaches the child by itself; a termination is passed on. Either way this process ends with its child.
-process.on('SIGINT', () => {})
-process.on('SIGTERM', () => child.kill('SIGTERM'))
-child.on('exit', (code) => process.exit(code ?? 1))
+endWithChild(child)
 
 async function installPackages() {
   const omitted = forDevelopers ? [] : ['--omit=dev']

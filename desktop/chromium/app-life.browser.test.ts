@@ -34,13 +34,18 @@ before(async () => {
 })
 after(() => rm(folder, { recursive: true, maxRetries: 10 })) // a browser may still be writing
 
-test('a termination waits for unfinished work, closes the windows and stops everything, in this order', async () => {
-  const { app, output } = await startApp()
-  app.kill('SIGTERM')
-  assert.deepEqual(await once(app, 'close'), [0, null])
-  assert.deepEqual(output(), ['open', 'saving', 'saved', 'closed', 'stopped'])
-  assert.ok(!browserRuns(app.pid))
-})
+for (const { end, signal } of [
+  { end: 'a termination', signal: 'SIGTERM' },
+  { end: 'the end of the terminal', signal: 'SIGHUP' },
+] as const) {
+  test(`${end} waits for unfinished work, closes the windows and stops everything, in this order`, async () => {
+    const { app, output } = await startApp()
+    app.kill(signal)
+    assert.deepEqual(await once(app, 'close'), [0, null])
+    assert.deepEqual(output(), ['open', 'saving', 'saved', 'closed', 'stopped'])
+    assert.ok(!browserRuns(app.pid))
+  })
+}
 
 test('no browser outlives an app that is killed', async () => {
   const { app } = await startApp()

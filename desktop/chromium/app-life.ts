@@ -15,7 +15,8 @@ export class AppLife {
 
   constructor(closeWindows: () => Promise<void>) {
     this.#closeWindows = closeWindows
-    for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => this.quit())
+    // The last one comes when the terminal closes in which the app was started.
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => this.quit())
   }
 
   readonly onBeforeQuit: AppHost['onBeforeQuit'] = (run) => {
