@@ -73,8 +73,10 @@ async function serveVault({ accounts, shell }: Frame) {
 }
 
 async function runCommand({ accounts, shell }: Frame): Promise<number> {
-  // Typed in a terminal, a command means the account that is signed in to the app.
-  if (!process.env.TARVIO_USER_DATA_PATH) accounts.applyProfileEnv(accounts.readSavedProfile())
+  // Typed in a terminal, a command means the account that is signed in to the app. The variable may name the device's folder,
+  // which holds the saved profile, or already an account's, which holds none.
+  const saved = accounts.readSavedProfile()
+  if (saved || !process.env.TARVIO_USER_DATA_PATH) accounts.applyProfileEnv(saved)
   const { CliMcpConfig } = await import('./cli/mcp-config.ts')
   const { runCli } = await import('./command-line/run-cli.ts')
   const { exitCode, stdout } = runCli(readCommandWords(process.argv), {

@@ -35,13 +35,16 @@ test('a command typed in a terminal works for the account that is signed in', as
   const userData = noteSignedIn(device, 'user_1')
   writeFileSync(join(device.home, '.env'), 'TARVIO_USER_DATA_PATH=/not/this') // of the project in which the user works
 
-  const { exitCode, standard } = await device.launch(['--tarvio-cli', 'mcp', 'enable', '--for', 'gemini-cli']).ended
-  assert.equal(exitCode, 0, standard)
-  const settings = JSON.parse(readFileSync(join(device.home, '.gemini', 'settings.json'), 'utf8'))
-  assert.partialDeepStrictEqual(settings.mcpServers.tarvio_vault.env, {
-    TARVIO_USER_DATA_PATH: join(userData, 'profiles', 'user_1'),
-    TARVIO_CLERK_USER_ID: 'user_1',
-  })
+  for (const environment of [{}, { TARVIO_USER_DATA_PATH: userData }]) {
+    const command = ['--tarvio-cli', 'mcp', 'enable', '--for', 'gemini-cli']
+    const { exitCode, standard } = await device.launch(command, environment).ended
+    assert.equal(exitCode, 0, standard)
+    const settings = JSON.parse(readFileSync(join(device.home, '.gemini', 'settings.json'), 'utf8'))
+    assert.partialDeepStrictEqual(settings.mcpServers.tarvio_vault.env, {
+      TARVIO_USER_DATA_PATH: join(userData, 'profiles', 'user_1'),
+      TARVIO_CLERK_USER_ID: 'user_1',
+    })
+  }
 })
 
 test('a coding CLI reads why it cannot reach the memories, and reaches them once the app runs', async (t) => {
