@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
@@ -66,12 +75,19 @@ test('a profile that cannot be written is not mounted, now or at the next start'
   assert.match(readFileSync(join(device, 'active-profile-v1.json'), 'utf8'), /"user_A"/)
 })
 
-test('a start writes nothing, so that a full disk signs nobody out', () => {
+test('a start notes anew who is signed in, and signs nobody out when it cannot', () => {
   startApp().activateProfile('user_A')
-  const fileNumber = () => statSync(join(device, 'active-profile-v1.json')).ino
-  const written = fileNumber()
+  const record = join(device, 'active-profile-v1.json')
+  const written = statSync(record).ino
   startApp().restoreActiveProfileAtBoot('boot')
-  assert.equal(fileNumber(), written)
+  assert.notEqual(statSync(record).ino, written)
+
+  const unwritable = join(device, 'a'.repeat(250)) // no name of a new file beside it would be short enough
+  renameSync(record, unwritable)
+  symlinkSync(unwritable, record)
+  const accounts = startApp()
+  accounts.restoreActiveProfileAtBoot('boot')
+  assert.equal(accounts.getCurrentAccountId(), 'user_A')
 })
 
 test('a damaged record of the last account starts the app signed out', () => {

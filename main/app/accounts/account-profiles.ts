@@ -137,8 +137,7 @@ export class AccountProfiles {
 
   /**
    * Mounts the saved profile when the app starts, before anything opens an account's file. Afterwards the environment names
-   * the account's folders, also when it came with a device folder that the user had chosen. Writes nothing: a full disk
-   * must not sign the user out.
+   * the account's folders, also when it came with a device folder that the user had chosen.
    */
   restoreActiveProfileAtBoot(reason: string): void {
     const saved = this.readSavedProfile()
@@ -147,6 +146,7 @@ export class AccountProfiles {
         createFolders(saved)
         this.#mount(saved)
         this.#log(`restored active profile ${saved.profileId} (${reason})`)
+        this.#renewSavedProfile(saved)
         return
       }
     } catch (error) {
@@ -206,6 +206,15 @@ export class AccountProfiles {
   #rememberActiveProfile({ clerkUserId, profileId }: AccountProfile) {
     const record: ActiveProfileRecord = { version: 1, savedAt: new Date().toISOString(), clerkUserId, profileId }
     writeFileAtomically(this.#activeProfileFile(), JSON.stringify(record, null, 2))
+  }
+
+  /** A full disk leaves the older file, and must not sign the user out. */
+  #renewSavedProfile(profile: AccountProfile) {
+    try {
+      this.#rememberActiveProfile(profile)
+    } catch (error) {
+      this.#log(`${ACTIVE_PROFILE_FILE} stays as it was: ${errorMessage(error)}`)
+    }
   }
 
   #forgetActiveProfile() {
