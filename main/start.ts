@@ -42,7 +42,10 @@ async function start(frame: Frame) {
     await runToolMode(mode, frame)
   } else if (mode === 'desktop' && !app.holdSingleInstance()) {
     logMain('[app] another Tarvio UI instance already owns the single-instance lock; exiting duplicate')
-    console.log('Tarvio is already running. If no window of it comes up, it runs headless and has to be ended first.')
+    console.log(
+      'Tarvio is already running. If no window of it comes up, it runs headless and has to be ended first. ' +
+        'Or its data folder lies on a drive without file locks: then choose another one with --tarvio-user-data.',
+    )
     app.quit()
   } else {
     await runApp(mode, frame)
