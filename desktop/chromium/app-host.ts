@@ -2,12 +2,11 @@ import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { AppHost, Launch } from '../desktop-shell.ts'
+import { claimUrlScheme } from '../linux/url-scheme.ts'
+import type { SingleInstance } from '../single-instance/single-instance.ts'
 import type { AppLife } from './app-life.ts'
 import type { ChromiumWindows } from './app-windows.ts'
-import { claimUrlScheme, type SingleInstance } from './system/index.ts'
 import type { WindowBrowser } from './window-browser.ts'
-
-const ICON = 'renderer/onboarding/pictures/tarvio-logo-large.png'
 
 type Parts = {
   appFolder: string
@@ -20,7 +19,7 @@ type Parts = {
 export function createAppHost({ appFolder, life, windows, browser, instance }: Parts): AppHost {
   const { version } = JSON.parse(readFileSync(join(appFolder, 'package.json'), 'utf8'))
   const selfCommand = (flags: string[]): Launch => launchNode([process.argv[1]!, ...flags])
-  return {
+  const host: AppHost = {
     version,
     get hostVersion() {
       return `${browser.version ?? 'Chromium, not started'} with Node ${process.versions.node}`
@@ -39,11 +38,17 @@ export function createAppHost({ appFolder, life, windows, browser, instance }: P
     onActivate: () => {},
     holdSingleInstance: () => instance.hold(),
     onSecondInstance: (run) => instance.onSecondInstance(run),
-    claimScheme: (scheme) => claimUrlScheme(scheme, selfCommand([]), join(appFolder, ICON)),
+    claimScheme: (scheme) => {
+      const { userDataFolder } = host
+      // Or an address would start a second app, with the usual folder.
+      const flags = userDataFolder === defaultUserDataFolder() ? [] : ['--tarvio-user-data', userDataFolder]
+      return claimUrlScheme(scheme, selfCommand(flags), appFolder)
+    },
     onOpenUrl: () => {}, // an address arrives as an argument of a second start
     selfCommand,
     scriptCommand: (script, args) => launchNode([script, ...args]),
   }
+  return host
 }
 
 function launchNode(args: string[]): Launch {

@@ -5,14 +5,13 @@
 import { EventEmitter } from 'node:events'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { DevTools, Rect } from '../desktop-shell.ts'
+import { WINDOW_CLASS } from '../linux/url-scheme.ts'
 import { BrowserProcess } from './browser-process.ts'
 import type { DevToolsConnection } from './devtools-connection.ts'
 import { isHeadless } from './headless.ts'
 import { PAGE_ORIGIN } from './page-requests.ts'
 import { prepareProfile } from './window-profile.ts'
 
-/** By this, task bars tell the windows from those of the user's own browser. */
-export const WINDOW_CLASS = 'Tarvio'
 const FLAGS = [
   `--class=${WINDOW_CLASS}`,
   '--disable-popup-blocking',

@@ -1,11 +1,14 @@
 import { join } from 'node:path'
 import { app } from 'electron'
-import type { AppHost } from '../desktop-shell.ts'
+import type { AppHost, Launch } from '../desktop-shell.ts'
+import { claimUrlScheme } from '../linux/url-scheme.ts'
+import { SingleInstance } from '../single-instance/single-instance.ts'
 import type { AppWindows } from './app-windows.ts'
 
 export function createAppHost(windows: AppWindows): AppHost {
   // Where every other process of the app looks for its data; by itself Electron takes the name of the package.
-  app.setPath('userData', join(app.getPath('appData'), 'Tarvio'))
+  const usualFolder = join(app.getPath('appData'), 'Tarvio')
+  app.setPath('userData', usualFolder)
   // Without a listener Electron quits by itself. The event is no use here: it also waits for the agents' hidden windows.
   app.on('window-all-closed', () => {})
   app.on('web-contents-created', (_event, contents) => {
@@ -15,6 +18,12 @@ export function createAppHost(windows: AppWindows): AppHost {
   const executable = lastingExecutable()
   // A development run is Electron itself, with the folder of the app as its first argument.
   const startArguments = app.isPackaged ? [] : [app.getAppPath()]
+  const selfCommand = (flags: string[]): Launch => {
+    return { command: executable, args: [...startArguments, ...flags], env: {} }
+  }
+  // The app may already run in a plain browser, on the same data, and Electron's own lock says nothing of that.
+  const instance = new SingleInstance({ locateFolder: () => app.getPath('userData'), argv: process.argv })
+  app.on('will-quit', () => instance.close())
 
   return {
     version: app.getVersion(),
@@ -42,17 +51,25 @@ export function createAppHost(windows: AppWindows): AppHost {
     onActivate: (run) => {
       app.on('activate', () => run())
     },
-    holdSingleInstance: () => app.requestSingleInstanceLock(),
+    holdSingleInstance: () => app.requestSingleInstanceLock() && instance.hold(),
     onSecondInstance: (run) => {
       app.on('second-instance', (_event, argv) => run(argv))
+      instance.onSecondInstance(run)
     },
-    claimScheme: (scheme) => app.setAsDefaultProtocolClient(scheme, executable, startArguments),
+    claimScheme: (scheme) => {
+      const folder = app.getPath('userData')
+      // Or an address would start a second app, with the usual folder.
+      const launch = selfCommand(folder === usualFolder ? [] : ['--tarvio-user-data', folder])
+      // On Linux, Electron itself only names a desktop entry, which somebody would have to write.
+      if (process.platform === 'linux') return claimUrlScheme(scheme, launch, app.getAppPath())
+      return app.setAsDefaultProtocolClient(scheme, launch.command, launch.args)
+    },
     onOpenUrl: (run) => {
       app.on('open-url', (event, url) => {
         if (run(url)) event.preventDefault()
       })
     },
-    selfCommand: (flags) => ({ command: executable, args: [...startArguments, ...flags], env: {} }),
+    selfCommand,
     scriptCommand: (script, args) => ({
       command: process.execPath,
       args: [script, ...args],

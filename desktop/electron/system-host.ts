@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import {
   app,
   BrowserWindow,
@@ -18,6 +19,7 @@ import {
   Tray,
 } from 'electron'
 import type { AppHost, AppWindow, SystemHost, Updater } from '../desktop-shell.ts'
+import { KeyringSecrets } from '../linux/keyring-secrets.ts'
 import { openAtLogin, opensAtLogin } from '../linux/open-at-login.ts'
 import { loadUpdater } from './updater.ts'
 
@@ -86,12 +88,7 @@ export function createSystemHost(host: AppHost): SystemHost {
     readClipboard: async () => clipboard.readText(),
     writeClipboard: async (text) => clipboard.writeText(text),
 
-    secrets: {
-      available: () => safeStorage.isEncryptionAvailable(),
-      encrypt: (text) => safeStorage.encryptString(text),
-      decrypt: (bytes) => safeStorage.decryptString(bytes),
-      unlock: async () => false, // the system asks before the app is ready
-    },
+    secrets: host.packaged ? electronSecrets : shareSecrets(host.userDataFolder),
 
     openAtLogin: () => (IS_LINUX ? opensAtLogin() : app.getLoginItemSettings(loginItem()).openAtLogin),
     setOpenAtLogin(on) {
@@ -128,6 +125,20 @@ export function createSystemHost(host: AppHost): SystemHost {
     const { command, args } = host.selfCommand([])
     return { path: command, args }
   }
+}
+
+const electronSecrets: SystemHost['secrets'] = {
+  available: () => safeStorage.isEncryptionAvailable(),
+  encrypt: (text) => safeStorage.encryptString(text),
+  decrypt: (bytes) => safeStorage.decryptString(bytes),
+  unlock: async () => false, // the system asks before the app is ready
+}
+
+/** An app that is not packaged also runs in a plain browser, on the same data, and must then find its keys. */
+function shareSecrets(userFolder: string): SystemHost['secrets'] {
+  const secrets = new KeyringSecrets(join(userFolder, 'new-keyring-keys'))
+  app.on('will-quit', () => secrets.close())
+  return secrets
 }
 
 async function openDialog(options: OpenDialogOptions, over: AppWindow | undefined) {

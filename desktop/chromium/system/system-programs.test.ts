@@ -3,9 +3,10 @@ import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, wr
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { claimUrlScheme } from '../../linux/url-scheme.ts'
 import type { AppPages } from '../app-pages.ts'
+import { createChromiumShell } from '../chromium-shell.ts'
 import { createSystemHost } from './system-host.ts'
-import { claimUrlScheme } from './url-scheme.ts'
 
 const LAUNCH = { command: '/opt/node', args: ['/My Apps/50%/$main.ts'], env: {} }
 const EXEC = 'Exec=/opt/node "/My Apps/50%%/\\\\$main.ts"'
@@ -49,13 +50,23 @@ test('opening at login lasts until it is switched off, here or in the settings o
   assert.equal(existsSync(entry), false)
 })
 
-test('the app is claimed as the program for its addresses, or the claim is told to have failed', () => {
+test('the app is claimed as the program for its addresses, with the folder that it works in, or the claim is told to have failed', () => {
   installProgram('xdg-mime', 1)
-  assert.equal(claimUrlScheme('tarvio', LAUNCH, '/icon.png'), false)
+  assert.equal(claimUrlScheme('tarvio', LAUNCH, '/app'), false)
   installProgram('xdg-mime', 0)
-  assert.equal(claimUrlScheme('tarvio', LAUNCH, '/icon.png'), true)
-  const [, file] = readFileSync(notes, 'utf8').split('\n')
-  assert.ok(readFileSync(join(home, '.local/share/applications', file!), 'utf8').includes(`${EXEC} %u\n`))
+  assert.equal(claimUrlScheme('tarvio', LAUNCH, '/app'), true)
+  const entry = () => {
+    const [, file] = readFileSync(notes, 'utf8').split('\n')
+    return readFileSync(join(home, '.local/share/applications', file!), 'utf8')
+  }
+  assert.ok(entry().includes(`${EXEC} %u\n`))
+
+  const { app } = createChromiumShell()
+  assert.ok(app.claimScheme('tarvio'))
+  assert.doesNotMatch(entry(), /--tarvio-user-data/)
+  app.userDataFolder = '/data'
+  assert.ok(app.claimScheme('tarvio'))
+  assert.match(entry(), /^Exec=.* --tarvio-user-data \/data %u$/m)
 })
 
 /** Notes its arguments and the account variable it was started with. */

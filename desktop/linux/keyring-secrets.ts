@@ -9,7 +9,7 @@ import { execFile, spawnSync } from 'node:child_process'
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto'
 import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'
-import type { SystemHost } from '../../desktop-shell.ts'
+import type { SystemHost } from '../desktop-shell.ts'
 
 const CIPHER = 'aes-256-gcm'
 const KEY_LENGTH = 32

@@ -2,15 +2,18 @@ import { spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import type { Launch } from '../../desktop-shell.ts'
-import { writeDesktopEntry } from '../../linux/desktop-entry.ts'
-import { WINDOW_CLASS } from '../window-browser.ts'
+import type { Launch } from '../desktop-shell.ts'
+import { writeDesktopEntry } from './desktop-entry.ts'
+
+/** By this, task bars tell the windows from those of the user's own browser. */
+export const WINDOW_CLASS = 'Tarvio'
+const ICON = 'renderer/onboarding/pictures/tarvio-logo-large.png'
 
 /**
  * Makes the app the program that opens `scheme:` addresses. Answers false where there is no way to. From the same file, task
  * bars learn the name and the icon of its windows, which else are those of the browser.
  */
-export function claimUrlScheme(scheme: string, launch: Launch, icon: string): boolean {
+export function claimUrlScheme(scheme: string, launch: Launch, appFolder: string): boolean {
   if (process.platform !== 'linux') return false
   const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications')
   const fileName = `tarvio-opens-${scheme}.desktop`
@@ -20,7 +23,7 @@ export function claimUrlScheme(scheme: string, launch: Launch, icon: string): bo
     name: 'Tarvio',
     launch,
     takesAddress: true,
-    fields: { Icon: icon, StartupWMClass: WINDOW_CLASS, NoDisplay: 'true', MimeType: `${type};` },
+    fields: { Icon: join(appFolder, ICON), StartupWMClass: WINDOW_CLASS, NoDisplay: 'true', MimeType: `${type};` },
   })
   if (existsSync(path) && readFileSync(path, 'utf8') === entry) return true
 
