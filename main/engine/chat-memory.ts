@@ -45,9 +45,9 @@ export class ChatMemory {
 
   // ---- for a turn, which goes on when the memories fail
 
-  /** Notes that speak of the same, for a model to read; empty without any. */
-  recall(text: string): string {
-    return this.#attempt(() => this.mainChatMemory.buildRecallContext(text, NOTES_RECALLED), '')
+  /** Notes that speak of the same, for a model to read; empty without any. It has the user's earlier messages already. */
+  recall(text: string, earlierMessages: string[]): string {
+    return this.#attempt(() => this.mainChatMemory.buildRecallContext(text, NOTES_RECALLED, earlierMessages), '')
   }
 
   listNewestFacts(): string[] {

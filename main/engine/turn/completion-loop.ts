@@ -68,8 +68,10 @@ export class CompletionLoop {
     const offered = tools.getToolsForSession(session)
     const names = offered.map(({ name }) => name)
     log(`runCompletionLoop: model=${activeModel} mode=${session.assistantMode} tools=[${names.join(', ')}]`)
-    const question = stripStoredContextPrefixes(session.messages.findLast(({ role }) => role === 'user')?.content ?? '')
-    const subject = { tools: offered, recall: memory.recall(question), facts: memory.listNewestFacts() }
+    const asked = session.messages.filter(({ role }) => role === 'user')
+    const questions = asked.map(({ content }) => stripStoredContextPrefixes(content ?? ''))
+    const question = questions.pop() ?? ''
+    const subject = { tools: offered, recall: memory.recall(question, questions), facts: memory.listNewestFacts() }
 
     let usage: TokenUsage = {}
     let finalText = ''

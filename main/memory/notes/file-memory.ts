@@ -140,9 +140,12 @@ export class FileMemory {
     }))
   }
 
-  /** The notes in which the query occurs, for a model to read; empty without any. */
-  buildRecallContext(query: string, limit = 3): string {
-    const hits = this.#notes.search(query, limit)
+  /**
+   * Notes that speak of the same as the query, for a model to read; empty without any. What it has before it already is left
+   * out: the exchanges that began with `earlierMessages`.
+   */
+  buildRecallContext(query: string, limit = 3, earlierMessages: string[] = []): string {
+    const hits = this.#notes.recall(query, limit, new Set(earlierMessages.map(nameFor)))
     if (hits.length === 0) return ''
     const blocks = hits.map(({ header, excerpt }) => `- ${header.filename} | ${header.description}\n${excerpt}`)
     return `[Structured memory]\n${blocks.join('\n\n')}`

@@ -133,6 +133,32 @@ test('recalling prefers names, then descriptions, then how often the text says i
   assert.equal(notes.buildRecallContext(' '), '')
 })
 
+const exchanges = [
+  ['What is a nice restaurant in Lisbon?', 'Go to Ramiro, what a place.'],
+  ['What is the best way to boil eggs?', 'Six minutes in a small pan.'],
+  ['你能推荐里斯本的餐厅吗', '拉米罗'],
+  ['What is the name of a good dentist?', 'Dr Lind is a good one.'],
+  ['What is a VAT number?', 'It is a number for taxes.'],
+] as const
+const recalled: [message: string, exchanges: number[], rule: string][] = [
+  ['Which restaurant in Lisbon did you suggest again?', [0], 'two words are shared'],
+  ['Which restaurant was open?', [], 'one of several is too little'],
+  ['What is a dentist?', [3], 'the only word that not every note holds'],
+  ['What is a?', [], 'nothing but such words'],
+  ['我们上次说的里斯本餐厅是哪家？', [2], 'a script without spaces'],
+  ['Dr Lind is a good', [3], 'word for word'],
+  ['My dentist of Lisbon wants a number for taxes', [4, 3], 'who shares more comes first'],
+]
+test('what was said before comes back by the telling words of a question', () => {
+  const files = exchanges.map(([question, answer]) => notes.saveConversationExchange(question, answer))
+  const recall = (message: string, earlier?: string[]) =>
+    Array.from(notes.buildRecallContext(message, 3, earlier).matchAll(/^- (.+) \|/gm), ([, file]) =>
+      files.indexOf(file!),
+    )
+  for (const [message, found, rule] of recalled) assert.deepEqual(recall(message), found, rule)
+  assert.deepEqual(recall('Which restaurant in Lisbon again?', [exchanges[0][0]]), [], 'the model has it before it')
+})
+
 test('a model is warned of notes that it sees listed and that are more than a day old', () => {
   assert.equal(notes.buildContextBlock(), '')
   for (const [filename, hours] of [

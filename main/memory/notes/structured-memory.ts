@@ -20,6 +20,7 @@ import { cutText } from '../../cut-text.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import { splitFrontmatter, stripFrontmatter, yamlScalar } from './front-matter.ts'
 import type { MemorySync } from './memory-sync.ts'
+import { findSharedWords, traceWords, type WordTrace } from './shared-words.ts'
 import { TextTrace } from './text-trace.ts'
 
 const INDEX_FILE = 'MEMORY.md'
@@ -37,7 +38,7 @@ export type MemoryNoteHit = { header: MemoryNoteHeader; excerpt: string; score: 
 
 /** A note is read again when one of the three numbers has changed. */
 type KnownFile = Pick<Stats, 'mtimeMs' | 'size' | 'ino'> & { note: ReadNote | null }
-type ReadNote = { header: MemoryNoteHeader; trace: TextTrace }
+type ReadNote = { header: MemoryNoteHeader; trace: TextTrace; words: WordTrace }
 
 export type NotesFolder = { dir: string; memorySync: MemorySync; now: () => number }
 
@@ -99,17 +100,36 @@ export class StructuredMemory {
   /** The notes that say it word for word. */
   search(query: string, limit = 8): MemoryNoteHit[] {
     const wanted = query.trim().toLowerCase()
-    return wanted ? this.#find([wanted], limit) : []
+    return wanted ? this.#find(this.#notes(), [wanted], limit) : []
   }
 
   /** The notes that hold all of the words, wherever they stand. */
   searchWords(query: string, limit = 8): MemoryNoteHit[] {
     const words = new Set(query.toLowerCase().match(/[\p{L}\p{N}]+/gu))
-    return words.size > 0 ? this.#find([...words], limit) : []
+    return words.size > 0 ? this.#find(this.#notes(), [...words], limit) : []
   }
 
-  #find(wanted: string[], limit: number): MemoryNoteHit[] {
-    const candidates = this.#notes()
+  /** The notes that hold the whole message, then those that share its telling words. `leftOut` holds names. */
+  recall(message: string, limit: number, leftOut: ReadonlySet<string>): MemoryNoteHit[] {
+    const wanted = message.trim().toLowerCase()
+    if (!wanted) return []
+    const notes = this.#notes().filter(({ header }) => !leftOut.has(header.name))
+    const hits = this.#find(notes, [wanted], limit)
+    const found = new Set(hits.map(({ header }) => header.filename))
+    const related = findSharedWords(wanted, notes)
+      .map(({ note: { header }, words, score }) => ({ header, words, score }))
+      .filter(({ header }) => !found.has(header.filename))
+      .sort(bestFirst)
+      .slice(0, Math.max(1, limit) - hits.length)
+    for (const { header, words, score } of related) {
+      const body = stripFrontmatter(this.read(header.filename) ?? '')
+      hits.push({ header, excerpt: buildExcerpt(body, words[0]!), score })
+    }
+    return hits
+  }
+
+  #find(notes: ReadNote[], wanted: string[], limit: number): MemoryNoteHit[] {
+    const candidates = notes
       .filter(({ trace }) => wanted.every((part) => trace.mayHold(part)))
       .map(({ header }) => ({ header, score: scoreOfHeader(header, wanted) + MOST_TIMES_COUNTED }))
       .sort(bestFirst)
@@ -159,7 +179,7 @@ export class StructuredMemory {
     if (known && known.mtimeMs === mtimeMs && known.size === size && known.ino === ino) return known.note
     const text = this.read(filename) ?? ''
     const header = parseHeader(filename, text, mtimeMs)
-    const note = header && { header, trace: new TextTrace(searchedText(header, stripFrontmatter(text))) }
+    const note = header && traceNote(header, searchedText(header, stripFrontmatter(text)))
     this.#known.set(filename, { mtimeMs, size, ino, note })
     return note
   }
@@ -190,6 +210,10 @@ export class StructuredMemory {
     const leadsHere = existsSync(path) && realpathSync(path).startsWith(realpathSync(this.#dir) + sep)
     return leadsHere ? { path, file: statSync(path) } : null
   }
+}
+
+function traceNote(header: MemoryNoteHeader, searched: string): ReadNote {
+  return { header, trace: new TextTrace(searched), words: traceWords(searched) }
 }
 
 function searchedText({ name, description }: MemoryNoteHeader, body: string): string {
