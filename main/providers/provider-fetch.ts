@@ -7,6 +7,10 @@ const UNREADABLE_PICTURE = /\bimages?\b|image_url/i
 const TOO_MUCH_FOR_A_MINUTE = /request too large/i
 const JUDGED_LENGTH = 10_000
 
+const MAX_REFUSAL_BYTES = 1_000_000
+/** Of one that comes whole. */
+const MAX_ANSWER_BYTES = 100_000_000
+
 /** Some refusals come with a status that says something else, and the status decides how the app goes on. */
 export async function providerFetch(
   address: Parameters<typeof fetch>[0],
@@ -14,14 +18,48 @@ export async function providerFetch(
   send = fetch,
 ): Promise<Response> {
   const answer = await send(address, options)
-  if (answer.status !== 400 && answer.status !== 429) return answer
-  const text = await answer.text()
+  if (answer.ok) return isEventStream(answer) ? answer : withinLimit(answer)
+  const text = await readRefusal(answer)
   const hasPicture = String(options.body).includes('"image_url"')
   const status = statusOf(answer.status, text.slice(0, JUDGED_LENGTH), hasPicture)
-  return new Response(text, { status, headers: answer.headers })
+  return new Response(text || null, { status, headers: answer.headers })
+}
+
+function isEventStream({ headers }: Response): boolean {
+  return headers.get('content-type')?.startsWith('text/event-stream') ?? false
+}
+
+/** A broken service may send without end. */
+function withinLimit(answer: Response): Response {
+  let length = 0
+  const limit = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
+    transform(chunk, controller) {
+      length += chunk.length
+      if (length > MAX_ANSWER_BYTES) throw new Error('The provider sent an answer without an end.')
+      controller.enqueue(chunk)
+    },
+  })
+  return new Response(answer.body?.pipeThrough(limit) ?? null, answer)
+}
+
+async function readRefusal({ body }: Response): Promise<string> {
+  const decoder = new TextDecoder()
+  let text = ''
+  let length = 0
+  try {
+    for await (const chunk of body ?? []) {
+      text += decoder.decode(chunk, { stream: true })
+      length += chunk.length
+      if (length >= MAX_REFUSAL_BYTES) break
+    }
+  } catch {
+    // The status came whole, and it says more than the text.
+  }
+  return text
 }
 
 function statusOf(given: number, text: string, hasPicture: boolean): number {
+  if (given !== 400 && given !== 429) return given
   if (given === 429) return TOO_MUCH_FOR_A_MINUTE.test(text) ? 413 : given
   if (REFUSED_KEY.test(text)) return 401
   if (TOO_MUCH.test(text)) return 413

@@ -66,6 +66,18 @@ async function read({ stream }: StreamedCompletion): Promise<string> {
 const image_url = { url: 'data:image/png;base64,AA==' }
 const PICTURE: CompletionRequest['messages'] = [{ role: 'user', content: [{ type: 'image_url', image_url }] }]
 
+function endless(status: number): Answer {
+  return (_call, response) => {
+    response.writeHead(status)
+    const piece = Buffer.alloc(1_000_000)
+    const send = () => {
+      while (response.write(piece));
+    }
+    response.on('drain', send)
+    send()
+  }
+}
+
 type Failure = {
   a: Answer
   messages?: CompletionRequest['messages']
@@ -104,6 +116,8 @@ const failures: Failure[] = [
   ].map((a) => ({ a, asked: [A], outcome: /^413 / })),
   { a: failWith(400, 'Could not process image'), messages: PICTURE, asked: [A], outcome: /^415 / },
   { a: failWith(400, 'tools.3: "image" is no type'), asked: [A, B], outcome: 'from B' },
+  { a: endless(500), asked: [A, B], outcome: 'from B' },
+  { a: endless(200), asked: [A], outcome: 'The provider sent an answer without an end.' },
   { a: json('<html>'), asked: [A], outcome: 'user-openai did not answer with a chat completion.' },
 ]
 
