@@ -6,12 +6,19 @@ import { cancelledError } from './ollama-call-chain.ts'
 /** Long enough for a slow machine that reads a long conversation before it writes the first word. */
 const LONGEST_SILENCE_MS = 5 * 60_000
 
+const BROKEN_OFF = 'The answer broke off. Try again.'
+
 const DONE = { done: true, value: undefined } as const
+
+/** `isTold` when the provider gave a reason for the end, or what the answer used. */
+export type AnswerEnd = { usage: CompletionUsage | undefined; isTold: boolean }
 
 type Options = {
   signal?: AbortSignal | undefined
-  /** Called once, however the stream ends, with the last usage that the provider told. */
-  onEnd: (usage: CompletionUsage | undefined) => void
+  /** Whether this model says when its answer is complete, as far as that is known. Some servers never do. */
+  tellsItsEnd: boolean
+  /** Called once, however the stream ends. */
+  onEnd: (end: AnswerEnd) => void
   longestSilenceMs?: number | undefined
 }
 
@@ -27,6 +34,7 @@ export class AnswerStream implements AsyncIterableIterator<ChatCompletionChunk> 
   readonly #silence: NodeJS.Timeout
   readonly #onAbort = () => this.#stop(cancelledError())
   #usage: CompletionUsage | undefined
+  #hasReason = false
   #hasBegun = false
   #hasEnded = false
   #failure: Error | undefined
@@ -50,8 +58,7 @@ export class AnswerStream implements AsyncIterableIterator<ChatCompletionChunk> 
       const step = await this.#chunks.next()
       if (this.#failure) throw this.#failure // the client ends a stream that was aborted as if it were complete
       if (!step.done) this.#takeNote(step.value)
-      else if (this.#hasBegun || this.#hasEnded) this.#end()
-      else throw new Error('The provider sent no answer. Check its address, or pick a different model.')
+      else if (!this.#hasEnded) this.#endInOrder()
       return step
     } catch (error) {
       this.#end()
@@ -65,10 +72,22 @@ export class AnswerStream implements AsyncIterableIterator<ChatCompletionChunk> 
     return DONE
   }
 
-  #takeNote({ usage }: ChatCompletionChunk) {
+  #takeNote({ usage, choices }: ChatCompletionChunk) {
     this.#silence.refresh()
     this.#hasBegun = true
+    if (choices?.some((choice) => choice.finish_reason)) this.#hasReason = true
     if (usage) this.#usage = usage
+  }
+
+  /** When a model server dies behind a proxy, the proxy closes the connection as if the answer were complete. */
+  #endInOrder() {
+    if (!this.#hasBegun) throw new Error('The provider sent no answer. Check its address, or pick a different model.')
+    if (this.#options.tellsItsEnd && !this.#isEndTold) throw new Error(BROKEN_OFF)
+    this.#end()
+  }
+
+  get #isEndTold() {
+    return this.#hasReason || this.#usage !== undefined
   }
 
   #stop(failure: Error) {
@@ -82,14 +101,14 @@ export class AnswerStream implements AsyncIterableIterator<ChatCompletionChunk> 
     this.#hasEnded = true
     clearTimeout(this.#silence)
     this.#options.signal?.removeEventListener('abort', this.#onAbort)
-    this.#options.onEnd(this.#usage)
+    this.#options.onEnd({ usage: this.#usage, isTold: this.#isEndTold })
   }
 }
 
 /** What the client throws while it reads would tell them nothing. */
 function inWordsForUsers(error: unknown): unknown {
   const isBrokenOff = error instanceof TypeError && error.message === 'terminated'
-  if (isBrokenOff) return new Error('The answer broke off. Try again.', { cause: error })
+  if (isBrokenOff) return new Error(BROKEN_OFF, { cause: error })
   if (!(error instanceof SyntaxError)) return error
   const message = 'The provider sent an answer that cannot be read. Try again, or pick a different model.'
   return new Error(message, { cause: error })

@@ -295,3 +295,15 @@ test('an aborted stream never looks like a complete answer, nor does one without
   await assert.rejects(read(await transport.streamChatCompletion(ask('gpt-5.4'))), /cannot be read/)
   await assert.rejects(read(await transport.streamChatCompletion(ask('gpt-5.4'))), /broke off/)
 })
+
+test('an answer that ends without a reason counts as broken off, but only from a model that gives reasons', async () => {
+  const { transport } = createTransport()
+  const answer = async () => read(await transport.streamChatCompletion(ask('gpt-5.4')))
+  const ended: Answer = (_call, response) => {
+    response.writeHead(200, { 'content-type': 'text/event-stream' })
+    response.end(`data: ${JSON.stringify({ choices: [{ index: 0, delta: { content: 'Safe unless' } }] })}\n\n`)
+  }
+  outside.on(A, ended, ended, chat(['Safe.']), ended)
+  assert.deepEqual([await answer(), await answer(), await answer()], ['Safe unless', 'Safe unless', 'Safe.'])
+  await assert.rejects(answer(), { message: 'The answer broke off. Try again.' })
+})

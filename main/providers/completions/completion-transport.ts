@@ -38,6 +38,8 @@ type Dependencies = {
 export class CompletionTransport {
   readonly #dependencies: Dependencies
   readonly #ollamaCalls = new OllamaCallChain()
+  /** Providers with their models. */
+  readonly #tellTheirEnd = new Set<string>()
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -82,8 +84,10 @@ export class CompletionTransport {
         const stream = new AnswerStream(await client.chat.completions.create(body, { signal }), {
           signal,
           longestSilenceMs: this.#dependencies.longestSilenceMs,
-          onEnd: (usage) => {
+          tellsItsEnd: this.#tellTheirEnd.has(`${providerId} ${model}`),
+          onEnd: ({ usage, isTold }) => {
             release()
+            if (isTold) this.#tellTheirEnd.add(`${providerId} ${model}`)
             this.#recordUsage(request, provider, usage)
           },
         })
