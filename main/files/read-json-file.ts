@@ -2,7 +2,10 @@ import { readFileSync } from 'node:fs'
 
 /** What a JSON file holds. It comes from outside, so the caller checks `value`. */
 export type JsonFile =
-  { ok: true; value: unknown } | { ok: false; reason: 'missing' } | { ok: false; reason: 'unreadable'; error: string }
+  | { ok: true; value: unknown }
+  | { ok: false; reason: 'missing' }
+  /** A file that is not damaged may be readable a moment later. */
+  | { ok: false; reason: 'unreadable'; isDamaged: boolean; error: string }
 
 /** The parser quotes what stands around a fault. That may be part of a key, and errors are logged. */
 const QUOTED_PLACE = /, (\.{3})?".*"(\.{3})?(?= is not valid JSON$)/s
@@ -12,6 +15,7 @@ export function readJsonFile(path: string): JsonFile {
     return { ok: true, value: JSON.parse(readFileSync(path, 'utf8')) }
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return { ok: false, reason: 'missing' }
-    return { ok: false, reason: 'unreadable', error: (error as Error).message.replace(QUOTED_PLACE, '') }
+    const message = (error as Error).message.replace(QUOTED_PLACE, '')
+    return { ok: false, reason: 'unreadable', isDamaged: error instanceof SyntaxError, error: message }
   }
 }

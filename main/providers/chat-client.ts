@@ -20,8 +20,12 @@ export function chatClient({ id, apiKey, baseURL }: Account): OpenClient {
     })
   }
   let client: ReturnType<OpenClient> | undefined
+  const forget = (error: unknown) => {
+    client = undefined // the library may load at the next call
+    throw error
+  }
   return () => {
-    client ??= open()
+    client ??= open().catch(forget)
     return client
   }
 }

@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
@@ -179,6 +188,23 @@ test('entries that cannot be true leave the ledger, and a damaged one is kept be
   assert.equal(createTracker().getEntries().length, 1)
   const damaged = readdirSync(folder).find((name) => name.includes('damaged'))!
   assert.equal(readFileSync(join(folder, damaged), 'utf8'), '{"entries":[')
+})
+
+test('a ledger that cannot be read for a moment loses nothing', () => {
+  const earlier = createTracker()
+  earlier.record(call({ costUsdOverride: 1 }))
+  earlier.destroy()
+  const tracker = createTracker()
+  renameSync(ledgerPath(), `${ledgerPath()}.sound`)
+  mkdirSync(ledgerPath())
+  tracker.record(call({ costUsdOverride: 2 }))
+  assert.equal(tracker.getSummary().totalCostUsd, 2)
+  tracker.flush()
+  rmdirSync(ledgerPath())
+  renameSync(`${ledgerPath()}.sound`, ledgerPath())
+  assert.equal(tracker.getSummary().totalCostUsd, 3)
+  tracker.destroy()
+  assert.equal(createTracker().getSummary().totalCostUsd, 3)
 })
 
 test('the pages read sums, the newest entries and what an agent used, also as a table', async () => {

@@ -44,21 +44,25 @@ export class UsageLedger {
   }
 
   get entries(): readonly UsageEntry[] {
-    return this.#entries
+    return this.#loaded ?? this.#load() ?? this.#unsaved
   }
 
   add(entry: UsageEntry): void {
-    for (const list of [this.#entries, this.#unsaved, this.session]) list.push(entry)
+    this.#loaded?.push(entry)
+    this.#unsaved.push(entry)
+    this.session.push(entry)
     this.#hasChanged = true
   }
 
   save(): void {
+    if (!this.#loaded && !this.#hasChanged) return
     const { path, now, log } = this.#dependencies
-    this.#takeInOthers()
-    if (!this.#hasChanged) return
+    const isCurrent = this.#loaded && versionOf(path) === this.#version
+    const known = isCurrent ? this.#loaded : this.#load()
+    if (!known || !this.#hasChanged) return
     try {
       const oldest = now() - KEPT_MS
-      const entries = this.#entries.filter(({ timestamp }) => timestamp > oldest)
+      const entries = known.filter(({ timestamp }) => timestamp > oldest)
       writeFileAtomically(path, JSON.stringify({ entries }))
       this.#version = versionOf(path)
       this.#unsaved = []
@@ -74,29 +78,28 @@ export class UsageLedger {
     if (!this.#hasChanged) this.#loaded = undefined
   }
 
-  get #entries(): UsageEntry[] {
-    this.#loaded ??= this.#read() ?? []
+  /** What the file holds, with what is new. Undefined while the system does not let it be read. */
+  #load(): UsageEntry[] | undefined {
+    const { path, log } = this.#dependencies
+    const version = versionOf(path)
+    const file = readJsonFile(path)
+    if (!file.ok && file.reason === 'unreadable') {
+      if (!file.isDamaged) return void log(`[usage] the ledger cannot be read now: ${file.error}`)
+      this.#setAside(file.error)
+    }
+    this.#version = version
+    if (this.#loaded && !file.ok) {
+      this.#hasChanged = true // no usable file is left, so all that is known here is saved again
+    } else {
+      this.#loaded = [...(file.ok ? this.#readEntries(file.value) : []), ...this.#unsaved]
+    }
     return this.#loaded
   }
 
-  #takeInOthers() {
-    if (!this.#loaded || versionOf(this.#dependencies.path) === this.#version) return
-    const saved = this.#read()
-    if (saved) this.#loaded = [...saved, ...this.#unsaved]
-    else this.#hasChanged = true // no usable file is left, so all that is known here is saved again
-  }
-
-  /** null when there is no file, or none that can be used. */
-  #read(): UsageEntry[] | null {
-    const { path, now } = this.#dependencies
-    this.#version = versionOf(path)
-    const file = readJsonFile(path)
-    if (!file.ok) {
-      if (file.reason === 'unreadable') this.#setAside(file.error)
-      return null
-    }
-    const stored = isRecord(file.value) && Array.isArray(file.value['entries']) ? file.value['entries'] : []
-    const recent = stored.filter(isUsageEntry).filter(({ timestamp }) => timestamp > now() - KEPT_MS)
+  #readEntries(value: unknown): UsageEntry[] {
+    const stored = isRecord(value) && Array.isArray(value['entries']) ? value['entries'] : []
+    const oldest = this.#dependencies.now() - KEPT_MS
+    const recent = stored.filter(isUsageEntry).filter(({ timestamp }) => timestamp > oldest)
     const entries = recent.filter((entry) => !isMiscounted(entry))
     if (entries.length < recent.length) this.#hasChanged = true
     return entries
