@@ -101,6 +101,10 @@ test('a rate limit lasts as long as the provider asks, else longer each time, bu
   manager.reportRateLimit('user-openai', { quotaExhausted: true, retryAfterMs: SECOND })
   time += 23 * 60 * 60 * SECOND
   assert.equal(pick(manager), null)
+  manager.reportOffline('user-openai', { model: 'gpt-5.4' })
+  assert.equal(pick(manager), null)
+  time -= 60 * 60 * SECOND
+  assert.equal(pick(manager), 'user-openai gpt-5.4', 'the clock was set back')
 })
 
 test('a refused key is not used again until a new one is saved', () => {

@@ -26,7 +26,7 @@ import { SavedProviders } from './saved-providers.ts'
 
 const SECOND_MS = 1_000
 const FIRST_RATE_LIMIT_MS = 10 * SECOND_MS
-const LONGEST_RATE_LIMIT_MS = 60 * SECOND_MS
+const MAX_RATE_LIMIT_MS = 60 * SECOND_MS
 const QUOTA_LIMIT_MS = 24 * 60 * 60 * SECOND_MS
 const OFFLINE_MS = 5 * SECOND_MS
 const CUSTOM_API_PRIORITY = 20
@@ -237,7 +237,7 @@ export class ProviderManager {
     const backOff = FIRST_RATE_LIMIT_MS * 2 ** (failCount - 1)
     const limitMs = quotaExhausted
       ? QUOTA_LIMIT_MS
-      : Math.min(retryAfterMs > 0 ? retryAfterMs : backOff, LONGEST_RATE_LIMIT_MS)
+      : Math.min(retryAfterMs > 0 ? retryAfterMs : backOff, MAX_RATE_LIMIT_MS)
     const reason = { ...NO_REASON, creditSpent, ...(quotaExhausted && { quotaExhausted, upgradeUrl }) }
     this.#update(id, { rateLimited: true, failCount, rateLimitedUntil: now() + limitMs, ...reason })
     if (quotaExhausted) {
@@ -272,10 +272,12 @@ export class ProviderManager {
     if (provider) Object.assign(provider.entry, changes)
   }
 
-  /** Ends a limit whose time has passed. */
+  /** Ends a limit whose time has passed. One that would last longer than any can was set before the clock went back. */
   #isRateLimited(entry: ProviderEntry): boolean {
-    const hasPassed = entry.rateLimitedUntil !== undefined && entry.rateLimitedUntil <= this.#dependencies.now()
-    if (entry.rateLimited && hasPassed) entry.rateLimited = false
+    const { rateLimitedUntil: end, offline, quotaExhausted } = entry
+    const remainingMs = end === undefined ? undefined : end - this.#dependencies.now()
+    const longestMs = offline ? OFFLINE_MS : quotaExhausted ? QUOTA_LIMIT_MS : MAX_RATE_LIMIT_MS
+    if (remainingMs !== undefined && (remainingMs <= 0 || remainingMs > longestMs)) entry.rateLimited = false
     return entry.rateLimited
   }
 

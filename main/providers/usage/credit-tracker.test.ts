@@ -133,6 +133,10 @@ test('the limits stop calls at the exact cent, for a run of the app, for an agen
   assert.equal(tracker.checkBudget().withinBudget, false)
   time += 1_000
   assert.equal(tracker.checkBudget('ada').spentUsd, 0)
+  time += DAY
+  tracker.record(call({ costUsdOverride: 5 }))
+  time -= DAY
+  assert.equal(tracker.checkBudget().spentUsd, 0, 'the clock was a day ahead')
   tracker.setBudgetPolicy({ sessionLimitUsd: 5 })
   assert.equal(tracker.checkBudget().reason, 'session_limit')
   tracker.setBudgetPolicy({ hardStop: false })

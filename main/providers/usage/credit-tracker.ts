@@ -123,14 +123,17 @@ export class CreditTracker {
       return { withinBudget: true, spentUsd: 0, limitUsd: dailyLimitUsd, percentUsed: 0 }
     }
     const { entries, session } = this.#ledger
-    const midnight = startOfDay(this.#dependencies.now())
-    const spentToday = spentIn(entries, midnight)
+    const now = this.#dependencies.now()
+    const midnight = startOfDay(now)
+    // A clock that went ahead for a while leaves calls that would count on every day until theirs.
+    const today = entries.filter(({ timestamp }) => timestamp >= midnight && timestamp <= now)
+    const spentToday = spentIn(today)
     const limits: [reason: BudgetReason, spentUsd: number, limitUsd: number][] = [
       ['daily_limit', spentToday, dailyLimitUsd],
       ['session_limit', spentIn(session), sessionLimitUsd],
     ]
     if (agentId && perAgentDailyLimitUsd > 0) {
-      limits.push(['agent_daily_limit', spentIn(entries, midnight, agentId), perAgentDailyLimitUsd])
+      limits.push(['agent_daily_limit', spentIn(today, agentId), perAgentDailyLimitUsd])
     }
     const reached = hardStop && limits.find(([, spentUsd, limitUsd]) => spentUsd >= limitUsd)
     if (!reached) return { withinBudget: true, ...usedPart(spentToday, dailyLimitUsd) }
@@ -155,10 +158,10 @@ export class CreditTracker {
   }
 }
 
-function spentIn(entries: readonly UsageEntry[], since = 0, agentId?: string): number {
+function spentIn(entries: readonly UsageEntry[], agentId?: string): number {
   let spentUsd = 0
   for (const entry of entries) {
-    if (entry.timestamp >= since && (!agentId || entry.agentId === agentId)) spentUsd = addUsd(spentUsd, entry.costUsd)
+    if (!agentId || entry.agentId === agentId) spentUsd = addUsd(spentUsd, entry.costUsd)
   }
   return spentUsd
 }
