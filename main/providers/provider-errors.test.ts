@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import OpenAI from 'openai'
 import { json, startOutside } from '../../test/fakes/outside.ts'
-import { classifyProviderError, describeProviderError, ProviderError } from './provider-errors.ts'
+import { classifyProviderError, describeProviderError, ProviderError, refusesTools } from './provider-errors.ts'
 
 /** What the real client throws for an answer. */
 async function failureOf(status: number, message: string, headers = {}): Promise<unknown> {
@@ -87,6 +87,24 @@ test('each answer of a provider is judged by its status and its words, and told 
   for (const [provider, status, message, kind, sentence] of answers) {
     const info = classifyProviderError(await failureOf(status, message), provider, 'm')
     assert.deepEqual([info.kind, describeProviderError(info)], [kind, sentence], `${provider} ${status} ${message}`)
+  }
+})
+
+test('a refusal of all tools is told from a complaint about one of them', async () => {
+  const refusals: [status: number, message: string, isOfAll: boolean][] = [
+    [404, 'No endpoints found that support tool use. Try disabling "look".', true],
+    [400, 'registry.ollama.ai/library/deepseek-coder:6.7b does not support tools', true],
+    [400, "This model doesn't support function calls", true],
+    [400, 'Tool calling is not supported with this model', true],
+    [400, 'Function calling is not enabled for models/gemma-3', true],
+    [400, '"auto" tool choice requires --enable-auto-tool-choice and --tool-call-parser to be set', true],
+    [500, 'tools param requires --jinja flag', true],
+    [429, 'Tool use is not supported with this model', false],
+    [400, "Invalid schema for function 'look': 'oneOf' is not supported", false],
+    [400, 'tools.3.name: String should match pattern', false],
+  ]
+  for (const [status, message, isOfAll] of refusals) {
+    assert.equal(refusesTools(await failureOf(status, message)), isOfAll, message)
   }
 })
 

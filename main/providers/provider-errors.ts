@@ -40,6 +40,10 @@ const SUBSCRIPTION_WORDS = /subscription|paid\s+plan|requires.*plan|upgrade/
 const BUSY_WORDS =
   /concurrent|simultaneous|in.?flight|already\s+running|already\s+processing|busy|too\s+many|rate\s+limit|usage\s+limit|weekly\s+limit|quota/
 const OLLAMA_QUOTA_WORDS = /weekly\s+limit|usage\s+limit|quota/
+/** Not those about one faulty tool, for which the others would be given up. */
+const NO_TOOLS_WORDS =
+  /n[o']t support (tool|function)|support tool use|tools param requires|\b(tool|function)[ _-](use|choice|calling)\b[^.]{0,40}(not supported|not enabled|requires)/i
+const NO_TOOLS_STATUSES: unknown[] = [400, 404, 422, 500, 501]
 const MISSING_MODEL_WORDS = /not.found|unknown|does.?not.?exist|invalid/
 
 const NETWORK_CODES: unknown[] = [
@@ -115,6 +119,12 @@ export function classifyProviderError(error: unknown, providerId: string, model:
   }
   if (isNetworkError(error)) return { kind: 'offline', providerId, underlying: text.slice(0, QUOTED_LENGTH) }
   return { kind: 'unknown', providerId, raw: error }
+}
+
+/** Whether the request was refused because it names tools at all. */
+export function refusesTools(error: unknown): boolean {
+  if (!NO_TOOLS_STATUSES.includes(getErrorStatus(error))) return false
+  return NO_TOOLS_WORDS.test(extractProviderErrorMessage(error).slice(0, JUDGED_LENGTH))
 }
 
 export function describeProviderError(info: ProviderErrorInfo, name = providerDisplayName(info.providerId)): string {

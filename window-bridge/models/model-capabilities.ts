@@ -74,9 +74,22 @@ const FALLBACK = able([], 8_192, 2_048)
 
 /** The id's exact row, else that of its family. */
 export function getModelCapabilities(id: string): ModelCapabilities {
+  return findCapabilities(id) ?? FALLBACK
+}
+
+export function isKnownModel(id: string): boolean {
+  return findCapabilities(id) !== undefined
+}
+
+/** Services that offer the models of many companies write the company before a "/". */
+function findCapabilities(id: string): ModelCapabilities | undefined {
   const model = normalizeModelIdForLookup(id)
-  if (Object.hasOwn(TABLE, model)) return TABLE[model]!
-  return FAMILY_DEFAULTS.find(([pattern]) => pattern.test(model))?.[1] ?? FALLBACK
+  return findExactly(model) ?? findExactly(model.slice(model.lastIndexOf('/') + 1))
+}
+
+function findExactly(model: string): ModelCapabilities | undefined {
+  if (Object.hasOwn(TABLE, model)) return TABLE[model]
+  return FAMILY_DEFAULTS.find(([pattern]) => pattern.test(model))?.[1]
 }
 
 function able(abilities: Ability[], contextWindow: number, maxTokens: number): ModelCapabilities {

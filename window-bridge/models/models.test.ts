@@ -12,6 +12,8 @@ test('a model can do what its own row says, else its family, else next to nothin
     [' models/gemini-2.5-pro', 'tools vision', 1_000_000, 8_192],
     ['claude-sonnet-4-6', 'tools vision documents', 200_000, 8_192],
     ['claude-3.5-sonnet', 'tools vision documents', 200_000, 8_192],
+    ['anthropic/claude-sonnet-4.6', 'tools vision documents', 200_000, 8_192],
+    ['vendor/unheard-of', '', 8_192, 2_048],
     ['claude-3-7-sonnet', '', 8_192, 2_048],
     ['gpt-4.1', 'tools', 32_768, 4_096],
     ['gpt-4o', 'tools vision', 128_000, 4_096],

@@ -32,10 +32,10 @@ function createTransport({ longestSilenceMs }: { longestSilenceMs?: number } = {
   const add = (id: string, path: string, priority: number, models: string[]) => {
     providerManager.addProvider(providerEntry({ id, baseURL: `${outside.base}/${path}`, priority, models }))
   }
-  add('user-openai', 'a', 12, ['gpt-5.4'])
+  add('user-openai', 'a', 12, ['gpt-5.4', 'openai/gpt-5.4'])
   add('tarvio-openai', 'b', 100, ['gpt-5.4'])
   add('custom-api:one', 'a', 20, ['deepseek-chat'])
-  add('custom-api:two', 'b', 20, ['deepseek-chat'])
+  add('custom-api:two', 'b', 20, ['deepseek-chat', 'glm-4.6'])
   add('tarvio-ollama', 'ollama', 50, ['tarvio-y4', 'qwen3.5:cloud', 'gemma3:27b-cloud', 'llama3.1:8b'])
   const creditTracker = createCreditTracker(folder, { log })
   let daemonStarts = 0
@@ -182,14 +182,14 @@ test('a provider that repeats its running total in each chunk is paid once', asy
     }
     response.end('data: [DONE]\n\n')
   })
-  await read(await transport.streamChatCompletion(ask('gpt-5.4')))
+  await read(await transport.streamChatCompletion(ask('openai/gpt-5.4')))
   assert.partialDeepStrictEqual(creditTracker.getEntries(), [{ inputTokens: 7, outputTokens: 3 }])
   assert.equal(creditTracker.getEntries().length, 1)
 })
 
 test('a request holds what the model can take, and the routed model becomes a real one', async () => {
   const { transport } = createTransport()
-  outside.on(OLLAMA, chat(['Hello']))
+  for (const route of [B, OLLAMA]) outside.on(route, chat(['Hello']))
   const tools = [{ type: 'function' as const, function: { name: 'look' } }]
   const picture = { type: 'image_url' as const, image_url: { url: 'data:image/png;base64,' } }
   const withPicture = { messages: [{ role: 'user' as const, content: [picture] }] }
@@ -198,6 +198,7 @@ test('a request holds what the model can take, and the routed model becomes a re
       ask('gemma3:27b-cloud', { tools }),
       { model: 'gemma3:27b-cloud', tools: undefined, num_ctx: 128_000, think: false },
     ],
+    [ask('glm-4.6', { tools }), { model: 'glm-4.6', tools }],
     [ask('tarvio-y4', { tools }), { model: 'gemma4:31b-cloud', tools }],
     [ask('tarvio-y4', { messages: [{ role: 'user', content: 'Fix this' }] }), { model: 'qwen3-coder-next:cloud' }],
     [ask('tarvio-y4', withPicture), { model: 'gemma4:31b-cloud' }],
@@ -208,6 +209,20 @@ test('a request holds what the model can take, and the routed model becomes a re
     assert.partialDeepStrictEqual(body, sent)
     assert.equal(model, body.model)
   }
+})
+
+test('a model that takes no tools is asked without them, and from then on at once', async () => {
+  const { transport } = createTransport()
+  const tools = [{ type: 'function' as const, function: { name: 'look' } }]
+  outside.on(A, failWith(404, 'No endpoints found that support tool use'), chat(['Hello']))
+  for (const _call of [1, 2])
+    assert.equal(await read(await transport.streamChatCompletion(ask('gpt-5.4', { tools }))), 'Hello')
+  const sent = outside.calls.map(({ route, body }) => [route, 'tools' in (body as object)])
+  assert.deepEqual(sent, [
+    [A, true],
+    [A, false],
+    [A, false],
+  ])
 })
 
 test("an endpoint of the user's is replaced like any provider, also when its model is named like one of Ollama's", async () => {

@@ -4,7 +4,7 @@
  */
 import type { ChatCompletionMessageParam } from 'openai/resources/chat/completions'
 import type { CompletionUsage } from 'openai/resources/completions'
-import { getModelCapabilities } from '../../../window-bridge/models/model-capabilities.ts'
+import { getModelCapabilities, isKnownModel } from '../../../window-bridge/models/model-capabilities.ts'
 import { isY4Model } from '../../../window-bridge/models/model-ids.ts'
 import { resolveY4Model } from '../../../window-bridge/models/y4-routing.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
@@ -16,6 +16,7 @@ import {
   ModelUnavailableError,
   ProviderError,
   type ProviderErrorInfo,
+  refusesTools,
 } from '../provider-errors.ts'
 import type { ProviderManager } from '../provider-manager.ts'
 import { BudgetExceededError } from '../usage/budget.ts'
@@ -35,11 +36,16 @@ type Dependencies = {
   longestSilenceMs?: number
 }
 
+type Tools = CompletionRequest['tools']
+/** Sends the request to one provider, with these tools. */
+type Call<Answer> = (provider: ProviderClient, tools: Tools) => Promise<Answer>
+
 export class CompletionTransport {
   readonly #dependencies: Dependencies
   readonly #ollamaCalls = new OllamaCallChain()
-  /** Providers with their models. */
+  /** Both by provider and model, for this run of the app. */
   readonly #tellTheirEnd = new Set<string>()
+  readonly #takeNoTools = new Set<string>()
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -48,14 +54,14 @@ export class CompletionTransport {
   /** Waits for the whole answer. */
   resilientCompletion(request: CompletionRequest): Promise<Completion> {
     const { signal, temperature, response_format, max_completion_tokens = DEFAULT_ANSWER_TOKENS } = request
-    return this.#tryProviders(request, 'non-stream attempt', async (provider) => {
+    return this.#tryProviders(request, 'non-stream attempt', async (provider, tools) => {
       const { model, providerId } = provider
       const client = await provider.client()
       const release = await this.#waitForTurn(provider, signal)
       try {
         const response = await client.chat.completions.create(
           {
-            ...commonBody(request, provider),
+            ...commonBody(request, provider, tools),
             max_completion_tokens,
             ...(temperature !== undefined && { temperature }),
             ...(response_format && { response_format }),
@@ -74,20 +80,20 @@ export class CompletionTransport {
   /** Resolves when the answer begins. A failure on the way reaches the reader; no other provider is tried then. */
   streamChatCompletion(request: CompletionRequest): Promise<StreamedCompletion> {
     const { signal, stream_options } = request
-    return this.#tryProviders(request, 'attempt', async (provider) => {
+    return this.#tryProviders(request, 'attempt', async (provider, tools) => {
       const { model, providerId } = provider
       const client = await provider.client()
       const release = await this.#waitForTurn(provider, signal)
       try {
-        const body = { ...commonBody(request, provider), stream: true as const, stream_options }
+        const body = { ...commonBody(request, provider, tools), stream: true as const, stream_options }
         this.#logShipping(provider, body)
         const stream = new AnswerStream(await client.chat.completions.create(body, { signal }), {
           signal,
           longestSilenceMs: this.#dependencies.longestSilenceMs,
-          tellsItsEnd: this.#tellTheirEnd.has(`${providerId} ${model}`),
+          tellsItsEnd: this.#tellTheirEnd.has(nameOf(provider)),
           onEnd: ({ usage, isTold }) => {
             release()
-            if (isTold) this.#tellTheirEnd.add(`${providerId} ${model}`)
+            if (isTold) this.#tellTheirEnd.add(nameOf(provider))
             this.#recordUsage(request, provider, usage)
           },
         })
@@ -100,11 +106,7 @@ export class CompletionTransport {
   }
 
   /** Each provider gets one try. */
-  async #tryProviders<Answer>(
-    request: CompletionRequest,
-    attemptName: string,
-    call: (provider: ProviderClient) => Promise<Answer>,
-  ): Promise<Answer> {
+  async #tryProviders<Answer>(request: CompletionRequest, attemptName: string, call: Call<Answer>): Promise<Answer> {
     const { providerManager, creditTracker, log } = this.#dependencies
     const budget = creditTracker.checkBudget(request.agentId, request.model)
     if (!budget.withinBudget) throw new BudgetExceededError(budget.reason, budget.spentUsd, budget.limitUsd)
@@ -122,7 +124,7 @@ export class CompletionTransport {
           `tools=${describeTools(request.tools)}`,
       )
       try {
-        const answer = await call({ ...found, model })
+        const answer = await this.#callWithOrWithoutTools({ ...found, model }, request.tools, call)
         providerManager.reportSuccess(providerId)
         return answer
       } catch (error) {
@@ -133,6 +135,20 @@ export class CompletionTransport {
     const { kind, message } = providerManager.diagnoseUnavailable(request.model)
     if (kind !== 'none' || failure?.kind !== 'server_error') throw new ModelUnavailableError(message)
     throw new ModelUnavailableError(describeProviderError(failure, this.#endpointName(failure.providerId)))
+  }
+
+  /** Some models refuse every request that names tools. A refused one costs nothing, so the same provider is asked again. */
+  async #callWithOrWithoutTools<Answer>(provider: ProviderClient, tools: Tools, call: Call<Answer>): Promise<Answer> {
+    const model = nameOf(provider)
+    if (!tools?.length || !takesTools(provider) || this.#takeNoTools.has(model)) return call(provider, undefined)
+    try {
+      return await call(provider, tools)
+    } catch (error) {
+      if (!refusesTools(error)) throw error
+      this.#takeNoTools.add(model)
+      this.#dependencies.log(`[providers] ${model} takes no tools`)
+      return call(provider, undefined)
+    }
   }
 
   /** The user knows their own endpoints by the names that they gave them. */
@@ -217,14 +233,23 @@ export class CompletionTransport {
   }
 }
 
-function commonBody({ messages, tools }: CompletionRequest, { model, providerId }: ProviderClient) {
-  const { supportsTools, contextWindow } = getModelCapabilities(model)
+function commonBody({ messages }: CompletionRequest, { model, providerId }: ProviderClient, tools: Tools) {
+  const { contextWindow } = getModelCapabilities(model)
   return {
     model,
     messages,
     ...(providerId === OLLAMA_PROVIDER_ID && { think: false, num_ctx: contextWindow }),
-    ...(tools?.length && supportsTools && { tools }),
+    ...(tools && { tools }),
   }
+}
+
+/** Services that the user adds have models that nobody here has heard of, and most of those take tools. */
+function takesTools({ model, providerId }: ProviderClient): boolean {
+  return isKnownModel(model) ? getModelCapabilities(model).supportsTools : isCustomEndpoint(providerId)
+}
+
+function nameOf({ providerId, model }: ProviderClient): string {
+  return `${providerId} ${model}`
 }
 
 function routeY4(messages: ChatCompletionMessageParam[]): string {
