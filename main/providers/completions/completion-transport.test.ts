@@ -183,7 +183,7 @@ test('a provider that repeats its running total in each chunk is paid once', asy
     response.end('data: [DONE]\n\n')
   })
   await read(await transport.streamChatCompletion(ask('openai/gpt-5.4')))
-  assert.partialDeepStrictEqual(creditTracker.getEntries(), [{ inputTokens: 7, outputTokens: 3 }])
+  assert.partialDeepStrictEqual(creditTracker.getEntries(), [{ inputTokens: 7, outputTokens: 3, costUsd: 0.00016 }])
   assert.equal(creditTracker.getEntries().length, 1)
 })
 

@@ -21,6 +21,7 @@ import {
 import type { ProviderManager } from '../provider-manager.ts'
 import { BudgetExceededError } from '../usage/budget.ts'
 import type { CreditTracker } from '../usage/credit-tracker.ts'
+import { nameInPriceList } from '../usage/model-pricing.ts'
 import { AnswerStream } from './answer-stream.ts'
 import type { Completion, CompletionRequest, StreamedCompletion } from './completion-request.ts'
 import { OllamaCallChain, usesOllamaCallChain } from './ollama-call-chain.ts'
@@ -209,6 +210,7 @@ export class CompletionTransport {
     const costUsd = this.#dependencies.creditTracker.record({
       feature: request.feature ?? 'chat',
       model,
+      priceListName: nameInPriceList(model),
       providerId,
       inputTokens: usage.prompt_tokens,
       outputTokens: usage.completion_tokens,

@@ -15,6 +15,7 @@ import { afterEach, beforeEach, test } from 'node:test'
 import { createCreditTracker } from '../../../test/fakes/model-providers.ts'
 import { PageCallRegistry } from '../../app/page-calls.ts'
 import type { UsageRecordInput } from './credit-tracker.ts'
+import { nameInPriceList } from './model-pricing.ts'
 import { answerUsageRequests } from './usage-requests.ts'
 
 const HOUR = 3_600_000
@@ -66,6 +67,13 @@ test('a call costs what its tokens cost, unless its price is already known', () 
     [million, 11.5],
     [{ ...million, model: 'gemini-2.5-flash' }, 0.1875],
     [{ ...million, model: 'claude-sonnet-4-6' }, 0.5],
+    ...['claude-sonnet-4-6', 'anthropic/claude-sonnet-4.6', 'claude-sonnet-4-6-20260217'].map(
+      (model): [Partial<UsageRecordInput>, number] => [
+        { ...million, model, priceListName: nameInPriceList(model) },
+        3.96,
+      ],
+    ),
+    [{ ...million, model: 'models/gemini-2.5-pro', priceListName: 'gemini-2.5-pro' }, 1.5625],
     [{ inputTokens: 1, model: 'gpt-5.4-nano' }, 1e-7],
     [{ ...million, model: 'qwen3.5:cloud' }, 0],
     [{ ...million, model: 'gpt-oss:20b-cloud' }, 0],

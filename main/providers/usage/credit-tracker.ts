@@ -18,6 +18,8 @@ const MILLION = 1_000_000
 export type UsageRecordInput = {
   feature: UsageFeature
   model: string
+  /** For calls that are billed by the token: the model as the price list may write it. */
+  priceListName?: string | undefined
   providerId: string
   /** With the cached ones. */
   inputTokens?: number | undefined
@@ -67,7 +69,7 @@ export class CreditTracker {
 
   /** Answers what the call has cost, in US dollars. */
   record(input: UsageRecordInput): number {
-    const { costUsdOverride, ...labels } = input
+    const { costUsdOverride, priceListName, ...labels } = input
     const tokens = {
       inputTokens: tokenCount(input.inputTokens),
       outputTokens: tokenCount(input.outputTokens),
@@ -75,7 +77,7 @@ export class CreditTracker {
     }
     const costUsd = Number.isFinite(costUsdOverride)
       ? roundUsd(Math.max(0, costUsdOverride!))
-      : this.#price(input.model, tokens)
+      : this.#price(input.model, tokens, priceListName)
     const totalTokens = tokens.inputTokens + tokens.outputTokens
     this.#ledger.add({ timestamp: this.#dependencies.now(), ...labels, ...tokens, totalTokens, costUsd })
     return costUsd
@@ -149,9 +151,9 @@ export class CreditTracker {
     return ledger
   }
 
-  #price(model: string, { inputTokens, outputTokens, cachedTokens }: TokenCounts): number {
+  #price(model: string, { inputTokens, outputTokens, cachedTokens }: TokenCounts, priceListName?: string): number {
     if (isOllamaModel(model)) return 0
-    const price = this.#dependencies.pricing.getModelPricing(model)
+    const price = this.#dependencies.pricing.getModelPricing(model, priceListName)
     const uncachedTokens = Math.max(0, inputTokens - cachedTokens)
     const cost = uncachedTokens * price.input + outputTokens * price.output + cachedTokens * price.cached
     return roundUsd(cost / MILLION)

@@ -38,11 +38,12 @@ export class ModelPricing {
     return this.#load().config
   }
 
-  /** Ids are compared as they are. */
-  getModelPricing(model: string): ModelPrice {
+  /** Ids are compared as they are. The row of the model's other name counts when the id has none. */
+  getModelPricing(model: string, otherName = model): ModelPrice {
     const { config, zeroCostPatterns } = this.#load()
     if (zeroCostPatterns.some((pattern) => pattern.test(model))) return { input: 0, output: 0, cached: 0 }
-    const { input, output, cached } = (Object.hasOwn(config.models, model) && config.models[model]) || config.fallback
+    const listed = [model, otherName].find((name) => Object.hasOwn(config.models, name))
+    const { input, output, cached } = (listed && config.models[listed]) || config.fallback
     return { input, output, cached: typeof cached === 'number' ? cached : input / 4 }
   }
 
@@ -77,6 +78,11 @@ export class ModelPricing {
       return []
     }
   }
+}
+
+/** Without the company that stands before a "/", and Claude's versions with a full stop and without their date. */
+export function nameInPriceList(model: string): string {
+  return model.slice(model.lastIndexOf('/') + 1).replace(/^(claude-[a-z]+-\d+)[-.](\d{1,2})(-\d{8})?$/, '$1.$2')
 }
 
 function withDefaults(override: unknown): unknown {
