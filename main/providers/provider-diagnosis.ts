@@ -1,4 +1,5 @@
 import { isOllamaCloudModel, isOllamaModel } from '../../window-bridge/models/model-ids.ts'
+import { isOnPrivateHost } from '../app/site-icons.ts'
 import { isCustomEndpoint, OLLAMA_PROVIDER_ID, type ProviderEntry } from './provider-entry.ts'
 import { OLLAMA_OFFLINE_TEXT, OLLAMA_SIGN_IN_TEXT, ollamaQuotaText, spentCreditText } from './provider-errors.ts'
 
@@ -21,7 +22,7 @@ export function diagnoseUnavailable(model: string, serving: ProviderEntry[], now
   const refused = serving.filter((entry) => entry.isActive && entry.authFailed && !entry.rateLimited)
   if (limited.length > 0 && limited.every((entry) => entry.offline)) {
     // The user's own server may be down while the internet is there.
-    const isOwnServer = limited.every((entry) => isCustomEndpoint(entry.id))
+    const isOwnServer = limited.every(({ id, baseURL }) => isCustomEndpoint(id) && isOnPrivateHost(baseURL))
     const whatToDo = isOwnServer ? 'See whether it is running, or pick a different model.' : 'Check your connection.'
     const message = `Can't reach ${names(limited)}. ${whatToDo}`
     return { kind: 'none', message: hasOllama(limited) ? OLLAMA_OFFLINE_TEXT : message }

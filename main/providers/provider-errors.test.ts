@@ -127,6 +127,6 @@ test('a provider that cannot be reached counts as offline', async () => {
     assert.equal(classifyProviderError(error, 'user-openai', 'm').kind, 'offline')
   }
   const offline = new ProviderError(classifyProviderError(refused, 'tarvio-ollama', 'm'))
-  assert.equal(offline.message, "You're offline — or the Ollama daemon isn't running.")
+  assert.equal(offline.message, "You're offline — or Ollama isn't running.")
   assert.equal(classifyProviderError('a thrown text', 'user-openai', 'm').kind, 'unknown')
 })

@@ -27,7 +27,7 @@ export type ProviderErrorInfo =
 
 const OLLAMA_UPGRADE_ADDRESS = 'https://ollama.com/upgrade'
 export const OLLAMA_SIGN_IN_TEXT = 'Legacy Tarvio Y4 needs sign-in. Sign in again from Settings > Account, then retry.'
-export const OLLAMA_OFFLINE_TEXT = "You're offline — or the Ollama daemon isn't running."
+export const OLLAMA_OFFLINE_TEXT = "You're offline — or Ollama isn't running."
 
 const QUOTA_WORDS =
   /weekly\s+usage\s+limit|weekly\s+limit|monthly\s+usage\s+limit|monthly\s+limit|usage\s+limit.*upgrade|upgrade\s+for\s+higher\s+limits|quota\s+exceeded/

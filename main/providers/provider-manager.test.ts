@@ -184,6 +184,9 @@ test('the user reads why no provider can serve a model', () => {
   manager.reportOffline('custom-api:Cellar', { model: 'mine' })
   const ownServer = "Can't reach Cellar. See whether it is running, or pick a different model."
   assert.equal(toFriendlyErrorMessage(messageFor('mine')), ownServer)
+  manager.registerCustomApi(endpoint('Router', { baseUrl: 'https://router.example/v1', modelId: 'theirs' }))
+  manager.reportOffline('custom-api:Router', { model: 'theirs' })
+  assert.equal(messageFor('theirs'), "Can't reach Router. Check your connection.")
 })
 
 test('saved keys are encrypted where the system can do that, and survive a restart either way', () => {

@@ -240,7 +240,7 @@ test('a model on this machine is never replaced; a daemon that is down is starte
   outside.on(OLLAMA, (_call, response) => void response.destroy())
   await assert.rejects(transport.streamChatCompletion(ask('llama3.1:8b')), {
     name: 'ProviderError',
-    message: "You're offline — or the Ollama daemon isn't running.",
+    message: "You're offline — or Ollama isn't running.",
   })
   assert.equal(daemonStarts(), 1)
 })
