@@ -45,6 +45,23 @@ test('words and meaning add up, and what is less than alike is left out', async 
   )
 })
 
+test('what shares only "the" with a question does not push out what is meant', async (t) => {
+  const { service } = await remember(t, {
+    house: 'the house at 90',
+    vet: 'Dr Lind treats our cat at 66',
+    café: 'Café at 90',
+  })
+  const find = async (query: string) => {
+    const found = await service.search(query, { ...inUser, semantic: true })
+    return found.map(({ entry, rank }) => [entry.key, Number((-rank).toFixed(2))])
+  }
+  assert.deepEqual(await find("what's the name of my pet healer?"), [
+    ['vet', 0.28],
+    ['house', 0.04], // one of seven words
+  ])
+  assert.deepEqual((await find('any cafe'))[1], ['café', 0.15]) // found without its accent too
+})
+
 test('a search by meaning keeps up with what is written, tagged, deleted and written by others', async (t) => {
   const { service } = await remember(t, { one: 'dog at 10', two: 'dog at 20', three: 'dog at 30' })
   const find = async (tags?: string[]) => {

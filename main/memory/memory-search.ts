@@ -26,6 +26,8 @@ const MOST_WORDS = 200
 /** Of a text of which any word counts. The longest ones say most about it. */
 const WORDS_OF_TEXT = 30
 const LONGEST_WORD = 300 // a web address
+/** How far into a memory its words are counted. */
+const CHARACTERS_COUNTED = 100_000
 
 const LEAST_SIMILARITY = 0.3
 const TEXT_WEIGHT = 0.3
@@ -35,7 +37,12 @@ const MEANING_WEIGHT = 0.7
 export type SearchedFile = { db: DatabaseSync; vectors: StoredVectors }
 
 type Filter = { tags?: string[]; limit: number; now: number }
-type TextHit = MemorySearchResult & { row: number; file: SearchedFile }
+type TextHit = MemorySearchResult & {
+  row: number
+  file: SearchedFile
+  /** How much of what was asked for it holds, at most 1. */
+  share: number
+}
 
 /** `query` is an FTS5 expression; throws when it is none. */
 export function searchWords(files: SearchedFile[], query: string, filter: Filter): TextHit[] {
@@ -51,10 +58,22 @@ export function searchText(files: SearchedFile[], query: string, filter: Filter)
   const hits = searchExpression(files, query, filter)
   if (hits.length > 0) return hits
   const words = query.replace(/["\0]|['’]s\b/g, '').split(/\s+/) // "Ann's" would not find "Ann"
-  const distinct = [...new Set(words)].filter((word) => word && word.length <= LONGEST_WORD)
+  const distinct = [...new Set(words)].filter((word) => /[\p{L}\p{N}]/u.test(word) && word.length <= LONGEST_WORD)
   if (distinct.length === 0) return []
   const telling = distinct.sort((a, b) => b.length - a.length).slice(0, WORDS_OF_TEXT)
-  return findMatches(files, telling.map((word) => `"${word}"`).join(' OR '), filter)
+  const anyWord = findMatches(files, telling.map((word) => `"${word}"`).join(' OR '), filter)
+  return anyWord.map((hit) => ({ ...hit, share: shareHeld(telling, hit.entry) }))
+}
+
+/** At least one word, since the index also finds "café" by "cafe". */
+function shareHeld(words: string[], { key, value, tags }: MemoryEntry): number {
+  const held = new Set(tokensOf([key, ...(tags ?? []), value].join(' ').slice(0, CHARACTERS_COUNTED)))
+  const count = words.filter((word) => tokensOf(word).every((token) => held.has(token))).length
+  return Math.max(1, count) / words.length
+}
+
+function tokensOf(text: string): string[] {
+  return text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []
 }
 
 function searchExpression(...search: Parameters<typeof searchWords>): TextHit[] {
@@ -75,7 +94,7 @@ function findMatches(files: SearchedFile[], expression: string, filter: Filter):
          WHERE memories_fts MATCH ? AND ${condition} ORDER BY memories_fts.rank LIMIT ?`,
       )
       .all(expression, ...values, filter.limit) as (MemoryRow & { row: number; rank: number })[]
-    return rows.map((row) => ({ entry: rowToEntry(row), rank: row.rank, row: row.row, file }))
+    return rows.map((row) => ({ entry: rowToEntry(row), rank: row.rank, row: row.row, file, share: 1 }))
   })
   return hits.sort((a, b) => a.rank - b.rank).slice(0, filter.limit)
 }
@@ -84,10 +103,11 @@ function findMatches(files: SearchedFile[], expression: string, filter: Filter):
 export function searchMeaning(files: SearchedFile[], vector: Float32Array, textHits: TextHit[], filter: Filter) {
   const scores = new Map<string, { entry: MemoryEntry; score: number }>()
   const strongest = Math.abs(textHits[0]?.rank ?? 0) || 1
-  for (const { entry, rank, row, file } of textHits) {
+  for (const { entry, rank, row, file, share } of textHits) {
     const similarity = file.vectors.similarity(row, vector)
     const meaning = similarity >= LEAST_SIMILARITY ? similarity : 0
-    scores.set(entry.id, { entry, score: (TEXT_WEIGHT * Math.abs(rank)) / strongest + MEANING_WEIGHT * meaning })
+    const words = (share * Math.abs(rank)) / strongest
+    scores.set(entry.id, { entry, score: TEXT_WEIGHT * words + MEANING_WEIGHT * meaning })
   }
   for (const { db, vectors } of files) {
     for (const { row, similarity } of nearestFindable(db, vectors, vector, filter)) {
