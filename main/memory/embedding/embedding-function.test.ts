@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { spawnSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
@@ -26,6 +27,10 @@ test('the model is fetched at the first use, and texts about one subject lie nea
   const logged: string[] = []
   let time = 0
   const modelsFolder = join(folder, 'models')
+  const fetchedFiles = join(modelsFolder, EMBEDDING_MODEL, 'onnx')
+  mkdirSync(fetchedFiles, { recursive: true })
+  const ended = spawnSync(process.execPath, ['--version']).pid
+  for (const pid of [ended, process.ppid]) writeFileSync(join(fetchedFiles, `model.onnx.tmp.${pid}.-x1`), 'half')
   const embed = createEmbeddingFunction({ modelsFolder, now: () => time, log: (message) => logged.push(message) })!
   for (let call = 0; call < 2; call++) await assert.rejects(embed('pizza'), EmbeddingModelMissing)
   assert.equal(logged.length, 1)
@@ -42,6 +47,8 @@ test('the model is fetched at the first use, and texts about one subject lie nea
   )
   assert.ok(cosineSimilarity(food!, pizza!) > 0.7)
   assert.ok(cosineSimilarity(food!, meeting!) < 0.3)
+
+  assert.deepEqual(readdirSync(fetchedFiles), ['model.onnx', `model.onnx.tmp.${process.ppid}.-x1`])
 
   const fetched = outside.calls.length
   await createEmbeddingFunction({ modelsFolder, now: () => time, log: assert.fail })!('pizza')

@@ -1,18 +1,23 @@
 /** The thread of the embedding model. */
+import { join } from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
 import { env, pipeline } from '@huggingface/transformers'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { removeLeftovers } from '../../files/remove-leftovers.ts'
 import type { EmbeddingModelFiles, EmbeddingReply, EmbeddingRequest } from './embedding-function.ts'
 import { EMBEDDING_MODEL } from './embedding-model.ts'
 import { coerceEmbeddingVector } from './vectors.ts'
 
 /** The model reads about the first 500 words and leaves out the rest. */
 const LONGEST_TEXT = 20_000
+/** The runtime's name for a file that it is still fetching. */
+const UNFINISHED_NAME = /\.tmp\.(\d+)\.-?[0-9a-z]+$/
 
 const { modelsFolder, remoteHost } = workerData as EmbeddingModelFiles
 env.cacheDir = modelsFolder
 env.remoteHost = remoteHost
 env.allowLocalModels = false // only what lies in the folder or comes from the host, nothing from the package's own folder
+for (const part of ['', 'onnx']) removeLeftovers(join(modelsFolder, EMBEDDING_MODEL, part), UNFINISHED_NAME)
 
 type Model = Awaited<ReturnType<typeof loadModel>>
 let model: Promise<Model> | undefined
