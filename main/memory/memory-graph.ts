@@ -12,6 +12,7 @@ import { cutText } from '../cut-text.ts'
 import { splitTags } from './memory-rows.ts'
 import { openMemoryDatabase } from './schema.ts'
 import { listScopeDatabases, SCOPE_PREFERENCE, scopeDatabasePath } from './scopes.ts'
+import { slugify } from './slug.ts'
 
 const DAY_MS = 86_400_000
 const LONGEST_TITLE = 60
@@ -91,7 +92,8 @@ function preference({ scope }: MemoryGraphNode): number {
 
 function toEdge({ scope, scopeId }: ScopeInstance, edge: StoredEdge, idOfKey: Map<string, string>): MemoryGraphEdge {
   const inFile = (key: string) => `${scope}:${scopeId}:${key}`
-  const target = edge.target_id ? inFile(edge.target_id) : idOfKey.get(edge.target_title)
+  const byTitle = () => idOfKey.get(edge.target_title) ?? idOfKey.get(slugify(edge.target_title))
+  const target = edge.target_id ? inFile(edge.target_id) : byTitle()
   return {
     source: inFile(edge.source_id),
     target: target ?? edge.target_title,

@@ -76,23 +76,29 @@ test('the graph joins the files: a title means the memory in the scope that come
   const { service, clock } = createTestMemories(t)
   service.set('department', 'd1', 'Alpha', 'the department’s', by)
   service.set('user', 'user', 'Alpha', 'the user’s', by)
+  service.set('user', 'user', 'alpha-two', 'named by its title', by)
   service.set('user', 'user', 'transcript:1', 'long', by)
   service.set('user', 'user', 'gone', 'expired', { ...by, expiresAt: clock.now })
-  service.set('agent', 'a1', 'memory:notes', 'First line\nsecond [[Alpha]] [[nowhere]]', { ...by, tags: ['x', 'y'] })
+  service.set('agent', 'a1', 'memory:notes', 'First line\nsecond [[Alpha]] [[Alpha Two]] [[nowhere]]', {
+    ...by,
+    tags: ['x', 'y'],
+  })
 
   const graph = service.getGraph()
   assert.deepEqual(
     graph.nodes.map(({ id, title, degree }) => [id, title, degree]),
     [
-      ['agent:a1:memory:notes', 'First line', 1],
+      ['agent:a1:memory:notes', 'First line', 2],
       ['department:d1:Alpha', 'Alpha', 0],
       ['user:user:Alpha', 'Alpha', 1],
+      ['user:user:alpha-two', 'alpha-two', 1],
     ],
   )
   assert.deepEqual(
     graph.edges.map(({ target, resolved }) => [target, resolved]),
     [
       ['user:user:Alpha', true],
+      ['user:user:alpha-two', true],
       ['nowhere', false],
     ],
   )
