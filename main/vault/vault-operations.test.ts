@@ -45,6 +45,10 @@ test('a memory is found by a title of which its key holds nothing', async (t) =>
   const [hit] = (await client.call('vault.search', { query: 'борща' })) as VaultSearchHit[]
   assert.equal(hit?.snippet, 'Рецепт борща\n\nсвёкла')
   assert.equal(memories.getGraph().nodes[0]?.title, 'Рецепт борща')
+
+  const data = { title: 'Café plan', value: '{"a":1}' }
+  const { key } = (await client.call('vault.write', data)) as { key: string }
+  assert.equal(memories.get('user', 'user', key)?.value, data.value) // whoever reads it back parses it
 })
 
 const source = { scope: 'user', scopeId: 'user', sourceKey: 'source' }

@@ -56,10 +56,21 @@ function chooseKey(params: VaultParams, value: string, read: (key: string) => st
   return key === UNTITLED && (read(key) ?? value) !== value ? `${key}-${shortHash(value, 6)}` : key
 }
 
-/** A key holds ASCII letters only. A title with others would be lost, and nobody would find the memory by it. */
+/**
+ * A key holds ASCII letters only. A title with others would be lost, and nobody would find the memory by it. Data stays as it
+ * was sent: whoever reads it back could not parse it any more.
+ */
 function withTitle({ key, title }: VaultParams, value: string): string {
   const isLost = !key && typeof title === 'string' && /[\p{L}--\p{ASCII}]/v.test(title) && !value.includes(title.trim())
-  return isLost ? `${oneLine(title.trim())}\n\n${value}` : value
+  return isLost && !isJsonData(value) ? `${oneLine(title.trim())}\n\n${value}` : value
+}
+
+function isJsonData(text: string): boolean {
+  try {
+    return /^\s*[[{]/.test(text) && Boolean(JSON.parse(text))
+  } catch {
+    return false
+  }
 }
 
 function deriveKey(value: string): string {
