@@ -34,8 +34,11 @@ test('a note is a markdown file with a header, and has one line in the index', (
   const [first, second, ...rest] = readFile('MEMORY.md').split('\n')
   assert.deepEqual([first, second?.length, rest], ['- [A](b.md) — About a', 150, ['']])
 
-  notes.delete('b.md')
-  assert.equal(readFile('MEMORY.md').includes('b.md'), false)
+  const long = { ...note, filename: `${'f'.repeat(100)}.md`, name: 'n'.repeat(100) }
+  for (const { filename } of [long, long, note]) notes.save({ ...long, filename })
+  assert.equal(readFile('MEMORY.md').split('\n').length, 4)
+  for (const filename of ['b.md', long.filename]) notes.delete(filename)
+  assert.match(readFile('MEMORY.md'), /^- \[n{100}\]\(a\.md\) — About a\n$/)
   assert.deepEqual(readdirSync(dir).sort(), ['.sync-ids.json', 'MEMORY.md', 'a.md'])
 })
 

@@ -259,8 +259,12 @@ function noteText({ name, description, type, content }: MemoryNote): string {
   return ['---', ...header, '---', '', content].join('\n')
 }
 
+/** The link stays whole, whatever is cut: the line is recognised by it. */
 function indexLine({ filename, name, description }: MemoryNote): string {
-  return cutText(`- [${name}](${filename}) — ${description}`.replace(/\s*[\r\n]+\s*/g, ' '), LONGEST_INDEX_LINE)
+  const link = (text: string) => `- [${text}](${filename})`
+  const linked = link(cutText(name, Math.max(0, LONGEST_INDEX_LINE - link('').length)))
+  const line = cutText(`${linked} — ${description}`, Math.max(LONGEST_INDEX_LINE, linked.length))
+  return line.replace(/\s*[\r\n]+\s*/g, ' ')
 }
 
 /** The text around the first place where `wanted`, which is in lower case, occurs. */
