@@ -12,10 +12,9 @@ import type {
 import type { PushToPages } from '../../window-bridge/messages.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { isNumber, isRecord } from '../../window-bridge/shapes.ts'
-import { toFriendlyErrorMessage } from '../friendly-error.ts'
 import type { MediaInToolOutput } from '../model-text/media-in-tool-output.ts'
 import type { CompletionTransport } from '../providers/completions/completion-transport.ts'
-import { ModelUnavailableError } from '../providers/provider-errors.ts'
+import { toFriendlyErrorMessage } from '../providers/failure-texts.ts'
 import type { ChatMemory } from './chat-memory.ts'
 import type { ChatPersistence } from './chat-persistence.ts'
 import type { ExternalContext } from './external-context.ts'
@@ -269,7 +268,7 @@ export class TarvioEngine {
     const status = isRecord(error) && isNumber(error['status']) ? ` (${error['status']})` : ''
     log(`error[${tabId}]: ${errorMessage(error)}${status}`)
     if (!this.#isCurrent(session)) return
-    const message = error instanceof ModelUnavailableError ? error.message : toFriendlyErrorMessage(error)
+    const message = toFriendlyErrorMessage(error)
     this.#emit(session, { type: 'error', message, isError: true, sessionId })
     pushToOverlay('tarvio:enriched-error', tabId, {
       message,

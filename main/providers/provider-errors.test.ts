@@ -2,7 +2,8 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import OpenAI from 'openai'
 import { json, startOutside } from '../../test/fakes/outside.ts'
-import { classifyProviderError, describeProviderError, ProviderError, refusesTools } from './provider-errors.ts'
+import { describeProviderError, ProviderError } from './failure-texts.ts'
+import { classifyProviderError, refusesTools } from './provider-errors.ts'
 
 /** What the real client throws for an answer. */
 async function failureOf(status: number, message: string, headers = {}): Promise<unknown> {

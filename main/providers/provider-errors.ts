@@ -1,7 +1,4 @@
-/**
- * What went wrong with a provider: any failure of a call becomes one record, which decides how to go on, and one sentence
- * for the user.
- */
+/** What went wrong with a provider: any failure of a call becomes one record, which decides how to go on. */
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { OLLAMA_PROVIDER_ID } from './provider-entry.ts'
 
@@ -24,10 +21,6 @@ export type ProviderErrorInfo =
   | Failure<'server_error', { status: number; message: string }>
   | Failure<'offline', { underlying: string }>
   | Failure<'unknown', { raw: unknown }>
-
-const OLLAMA_UPGRADE_ADDRESS = 'https://ollama.com/upgrade'
-export const OLLAMA_SIGN_IN_TEXT = 'Legacy Tarvio Y4 needs sign-in. Sign in again from Settings > Account, then retry.'
-export const OLLAMA_OFFLINE_TEXT = "You're offline — or Ollama isn't running."
 
 const QUOTA_WORDS =
   /weekly\s+usage\s+limit|weekly\s+limit|monthly\s+usage\s+limit|monthly\s+limit|usage\s+limit.*upgrade|upgrade\s+for\s+higher\s+limits|quota\s+exceeded/
@@ -58,22 +51,6 @@ const DEEPEST_CAUSE = 5
 const QUOTED_LENGTH = 200
 /** A provider may answer with a whole page, and the tests for words get slow on long texts. */
 const JUDGED_LENGTH = 10_000
-
-/** For failures that another provider would not mend. */
-export class ProviderError extends Error {
-  readonly info: ProviderErrorInfo
-
-  constructor(info: ProviderErrorInfo, name?: string) {
-    super(describeProviderError(info, name))
-    this.name = 'ProviderError'
-    this.info = info
-  }
-}
-
-/** No provider could answer. The message tells the user why, and is shown to them as it is. */
-export class ModelUnavailableError extends Error {
-  override readonly name = 'ModelUnavailableError'
-}
 
 export function classifyProviderError(error: unknown, providerId: string, model: string): ProviderErrorInfo {
   const status = getErrorStatus(error)
@@ -125,70 +102,6 @@ export function classifyProviderError(error: unknown, providerId: string, model:
 export function refusesTools(error: unknown): boolean {
   if (!NO_TOOLS_STATUSES.includes(getErrorStatus(error))) return false
   return NO_TOOLS_WORDS.test(extractProviderErrorMessage(error).slice(0, JUDGED_LENGTH))
-}
-
-export function describeProviderError(info: ProviderErrorInfo, name = providerDisplayName(info.providerId)): string {
-  const isOllama = info.providerId === OLLAMA_PROVIDER_ID
-  switch (info.kind) {
-    case 'rate_limited':
-      if (info.quotaExhausted) {
-        if (isOllama) return ollamaQuotaText(info.upgradeUrl)
-        const whatToDo = info.upgradeUrl
-          ? `Switch providers, or upgrade: ${info.upgradeUrl}`
-          : 'Switch to a different provider.'
-        return `${name} usage limit reached for this billing period. ${whatToDo}`
-      }
-      if (info.creditSpent) return spentCreditText(name)
-      if (!info.retryAfterMs) return `${name} rate-limited you. Try again in a moment.`
-      return `${name} rate-limited you. Retry in ${Math.max(1, Math.round(info.retryAfterMs / 1_000))}s.`
-    case 'offline':
-      if (isOllama) return OLLAMA_OFFLINE_TEXT
-      return `Can't reach ${name}. Check your connection.`
-    case 'model_not_found':
-      return `Model "${info.model}" doesn't exist on ${name}.`
-    case 'auth_failed':
-      if (isOllama) return OLLAMA_SIGN_IN_TEXT
-      return `Your ${name} API key is invalid. Update it in Settings > AI Providers.`
-    case 'subscription_required': {
-      const upgrade = info.upgradeUrl ? `, or upgrade: ${info.upgradeUrl}` : '.'
-      return `Model "${info.model}" requires an Ollama subscription. Pick a free Ollama model${upgrade}`
-    }
-    case 'server_error':
-      // To try again would change nothing, and only the provider knows what would.
-      if (info.status === 400) return `${name} refused the request: ${info.message}`
-      return `${name} is having issues (HTTP ${info.status}). Try again in a moment.`
-    case 'unknown':
-      return `${name}: unexpected error.`
-  }
-}
-
-export function spentCreditText(name: string): string {
-  return `Your quota on ${name} is used up. Check your plan and billing there, or switch to a different model.`
-}
-
-export function ollamaQuotaText(upgradeUrl = OLLAMA_UPGRADE_ADDRESS): string {
-  return (
-    "You've used your weekly free Ollama limit. Switch to one of your connected accounts (Claude, Gemini, ChatGPT) " +
-    `in the model picker, or upgrade Ollama: ${upgradeUrl}`
-  )
-}
-
-/** Custom endpoints go by their id. */
-function providerDisplayName(providerId: string): string {
-  switch (providerId) {
-    case OLLAMA_PROVIDER_ID:
-      return 'Ollama'
-    case 'user-openai':
-    case 'tarvio-openai':
-      return 'OpenAI'
-    case 'user-google':
-    case 'tarvio-google':
-      return 'Gemini'
-    case 'user-anthropic':
-      return 'Anthropic'
-    default:
-      return providerId
-  }
 }
 
 // ---- reading an error, whoever threw it

@@ -1,3 +1,5 @@
+import { ENDLESS_ANSWER_TEXT } from './failure-texts.ts'
+
 const REFUSED_KEY = /API_KEY_INVALID|API key (not valid|not found|expired)/i
 const TOO_MUCH =
   /(context|prompt).{0,20}(length|window|size)|(prompt|input|request|image)\b.{0,40}(too (long|large)|exceeds?)\b|too many (images|tokens)/i
@@ -35,7 +37,7 @@ function withinLimit(answer: Response): Response {
   const limit = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
     transform(chunk, controller) {
       length += chunk.length
-      if (length > MAX_ANSWER_BYTES) throw new Error('The provider sent an answer without an end.')
+      if (length > MAX_ANSWER_BYTES) throw new Error(ENDLESS_ANSWER_TEXT)
       controller.enqueue(chunk)
     },
   })

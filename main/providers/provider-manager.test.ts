@@ -6,8 +6,8 @@ import { afterEach, beforeEach, test } from 'node:test'
 import { FakeSystem } from '../../test/fakes/desktop-shell.ts'
 import { chat, startOutside } from '../../test/fakes/outside.ts'
 import { JsonRecordFile } from '../files/json-record-file.ts'
-import { toFriendlyErrorMessage } from '../friendly-error.ts'
 import type { CustomApiProvider } from './custom-api-store.ts'
+import { toFriendlyErrorMessage } from './failure-texts.ts'
 import { ProviderManager } from './provider-manager.ts'
 
 const SECOND = 1_000

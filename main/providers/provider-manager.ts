@@ -12,7 +12,7 @@ import { outsideAddress } from '../outside-address.ts'
 import { findBuiltinProvider, OLLAMA_PLACEHOLDER_KEY } from './builtin-providers.ts'
 import { chatClient } from './chat-client.ts'
 import type { CustomApiProvider } from './custom-api-store.ts'
-import { diagnoseUnavailable, type ProviderDiagnosis } from './provider-diagnosis.ts'
+import { diagnoseUnavailable, type ProviderDiagnosis } from './failure-texts.ts'
 import {
   isCustomEndpoint,
   isLocalCall,

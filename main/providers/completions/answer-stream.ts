@@ -1,12 +1,11 @@
 import type { Stream } from 'openai/core/streaming'
 import type { ChatCompletionChunk } from 'openai/resources/chat/completions'
 import type { CompletionUsage } from 'openai/resources/completions'
+import { BROKEN_OFF_TEXT, NO_ANSWER_TEXT, SILENT_TEXT, UNREADABLE_ANSWER_TEXT } from '../failure-texts.ts'
 import { cancelledError } from './ollama-call-chain.ts'
 
 /** Long enough for a slow machine that reads a long conversation before it writes the first word. */
 const LONGEST_SILENCE_MS = 5 * 60_000
-
-const BROKEN_OFF = 'The answer broke off. Try again.'
 
 const DONE = { done: true, value: undefined } as const
 
@@ -43,7 +42,7 @@ export class AnswerStream implements AsyncIterableIterator<ChatCompletionChunk> 
     this.#source = source
     this.#chunks = source[Symbol.asyncIterator]()
     this.#options = options
-    const onSilence = () => this.#stop(new Error('The model stopped answering. Try again, or pick a different model.'))
+    const onSilence = () => this.#stop(new Error(SILENT_TEXT))
     this.#silence = setTimeout(onSilence, options.longestSilenceMs ?? LONGEST_SILENCE_MS).unref()
     options.signal?.addEventListener('abort', this.#onAbort, { once: true })
   }
@@ -81,8 +80,8 @@ export class AnswerStream implements AsyncIterableIterator<ChatCompletionChunk> 
 
   /** When a model server dies behind a proxy, the proxy closes the connection as if the answer were complete. */
   #endInOrder() {
-    if (!this.#hasBegun) throw new Error('The provider sent no answer. Check its address, or pick a different model.')
-    if (this.#options.tellsItsEnd && !this.#isEndTold) throw new Error(BROKEN_OFF)
+    if (!this.#hasBegun) throw new Error(NO_ANSWER_TEXT)
+    if (this.#options.tellsItsEnd && !this.#isEndTold) throw new Error(BROKEN_OFF_TEXT)
     this.#end()
   }
 
@@ -108,8 +107,7 @@ export class AnswerStream implements AsyncIterableIterator<ChatCompletionChunk> 
 /** What the client throws while it reads would tell them nothing. */
 function inWordsForUsers(error: unknown): unknown {
   const isBrokenOff = error instanceof TypeError && error.message === 'terminated'
-  if (isBrokenOff) return new Error(BROKEN_OFF, { cause: error })
+  if (isBrokenOff) return new Error(BROKEN_OFF_TEXT, { cause: error })
   if (!(error instanceof SyntaxError)) return error
-  const message = 'The provider sent an answer that cannot be read. Try again, or pick a different model.'
-  return new Error(message, { cause: error })
+  return new Error(UNREADABLE_ANSWER_TEXT, { cause: error })
 }

@@ -8,16 +8,10 @@ import { getModelCapabilities, isKnownModel } from '../../../window-bridge/model
 import { isY4Model } from '../../../window-bridge/models/model-ids.ts'
 import { resolveY4Model } from '../../../window-bridge/models/y4-routing.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { describeProviderError, ModelUnavailableError, ProviderError } from '../failure-texts.ts'
 import type { OllamaDaemon } from '../ollama/ollama-daemon.ts'
 import { isCustomEndpoint, isLocalCall, OLLAMA_PROVIDER_ID, type ProviderClient } from '../provider-entry.ts'
-import {
-  classifyProviderError,
-  describeProviderError,
-  ModelUnavailableError,
-  ProviderError,
-  type ProviderErrorInfo,
-  refusesTools,
-} from '../provider-errors.ts'
+import { classifyProviderError, type ProviderErrorInfo, refusesTools } from '../provider-errors.ts'
 import type { ProviderManager } from '../provider-manager.ts'
 import { BudgetExceededError } from '../usage/budget.ts'
 import type { CreditTracker } from '../usage/credit-tracker.ts'
@@ -163,7 +157,7 @@ export class CompletionTransport {
     const { providerManager, log } = this.#dependencies
     const info = classifyProviderError(error, providerId, model)
     const failure = new ProviderError(info, this.#endpointName(providerId))
-    log(`[providers] ${providerId} → ${info.kind}: ${failure.message}`)
+    log(`[providers] ${providerId} → ${info.kind}`)
     if (info.kind === 'offline' && providerId === OLLAMA_PROVIDER_ID) this.#reviveOllama()
     if (isLocalCall(providerId, model)) throw failure
 

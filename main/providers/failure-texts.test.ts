@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { toFriendlyErrorMessage } from './friendly-error.ts'
+import { toFriendlyErrorMessage } from './failure-texts.ts'
 
 const withStatus = (status: number, message: string) => Object.assign(new Error(message), { status })
 const isDown = 'AI service is temporarily unavailable. Try again.'

@@ -1,0 +1,234 @@
+/**
+ * Why a model did not answer: every sentence that users read about it stands in this file. The log names only the kind of
+ * failure.
+ */
+import { isOllamaCloudModel, isOllamaModel } from '../../window-bridge/models/model-ids.ts'
+import { errorMessage } from '../../window-bridge/result.ts'
+import { isNumber, isRecord } from '../../window-bridge/shapes.ts'
+import { isOnPrivateHost } from '../app/site-icons.ts'
+import { cutText } from '../cut-text.ts'
+import { isCustomEndpoint, OLLAMA_PROVIDER_ID, type ProviderEntry } from './provider-entry.ts'
+import type { ProviderErrorInfo } from './provider-errors.ts'
+
+const OLLAMA_UPGRADE_ADDRESS = 'https://ollama.com/upgrade'
+const OLLAMA_SIGN_IN_TEXT = 'Legacy Tarvio Y4 needs sign-in. Sign in again from Settings > Account, then retry.'
+const OLLAMA_OFFLINE_TEXT = "You're offline — or Ollama isn't running."
+
+// ---- an answer that did not come whole
+
+export const SILENT_TEXT = 'The model stopped answering. Try again, or pick a different model.'
+export const BROKEN_OFF_TEXT = 'The answer broke off. Try again.'
+export const NO_ANSWER_TEXT = 'The provider sent no answer. Check its address, or pick a different model.'
+export const UNREADABLE_ANSWER_TEXT =
+  'The provider sent an answer that cannot be read. Try again, or pick a different model.'
+export const ENDLESS_ANSWER_TEXT = 'The provider sent an answer without an end.'
+
+// ---- a call that failed
+
+/** For failures that another provider would not mend. */
+export class ProviderError extends Error {
+  readonly info: ProviderErrorInfo
+
+  constructor(info: ProviderErrorInfo, name?: string) {
+    super(describeProviderError(info, name))
+    this.name = 'ProviderError'
+    this.info = info
+  }
+}
+
+/** No provider could answer. The message tells the user why, and is shown to them as it is. */
+export class ModelUnavailableError extends Error {
+  override readonly name = 'ModelUnavailableError'
+}
+
+/** After most failures other providers are asked. When none is left, users read what `diagnoseUnavailable` says instead. */
+export function describeProviderError(info: ProviderErrorInfo, name = providerDisplayName(info.providerId)): string {
+  const isOllama = info.providerId === OLLAMA_PROVIDER_ID
+  switch (info.kind) {
+    case 'rate_limited':
+      if (info.quotaExhausted) {
+        if (isOllama) return ollamaQuotaText(info.upgradeUrl)
+        const whatToDo = info.upgradeUrl
+          ? `Switch providers, or upgrade: ${info.upgradeUrl}`
+          : 'Switch to a different provider.'
+        return `${name} usage limit reached for this billing period. ${whatToDo}`
+      }
+      if (info.creditSpent) return spentCreditText(name)
+      if (!info.retryAfterMs) return `${name} rate-limited you. Try again in a moment.`
+      return `${name} rate-limited you. Retry in ${Math.max(1, Math.round(info.retryAfterMs / 1_000))}s.`
+    case 'offline':
+      if (isOllama) return OLLAMA_OFFLINE_TEXT
+      return unreachableText(name)
+    case 'model_not_found':
+      return `Model "${info.model}" doesn't exist on ${name}.`
+    case 'auth_failed':
+      if (isOllama) return OLLAMA_SIGN_IN_TEXT
+      return `Your ${name} API key is invalid. Update it in Settings > AI Providers.`
+    case 'subscription_required': {
+      const upgrade = info.upgradeUrl ? `, or upgrade: ${info.upgradeUrl}` : '.'
+      return `Model "${info.model}" requires an Ollama subscription. Pick a free Ollama model${upgrade}`
+    }
+    case 'server_error':
+      // To try again would change nothing, and only the provider knows what would.
+      if (info.status === 400) return `${name} refused the request: ${info.message}`
+      return `${name} is having issues (HTTP ${info.status}). Try again in a moment.`
+    case 'unknown':
+      return `${name}: unexpected error.`
+  }
+}
+
+function unreachableText(name: string, isOwnServer = false): string {
+  const whatToDo = isOwnServer ? 'See whether it is running, or pick a different model.' : 'Check your connection.'
+  return `Can't reach ${name}. ${whatToDo}`
+}
+
+function spentCreditText(name: string): string {
+  return `Your quota on ${name} is used up. Check your plan and billing there, or switch to a different model.`
+}
+
+function ollamaQuotaText(upgradeUrl = OLLAMA_UPGRADE_ADDRESS): string {
+  return (
+    "You've used your weekly free Ollama limit. Switch to one of your connected accounts (Claude, Gemini, ChatGPT) " +
+    `in the model picker, or upgrade Ollama: ${upgradeUrl}`
+  )
+}
+
+/** Custom endpoints go by their id. */
+function providerDisplayName(providerId: string): string {
+  switch (providerId) {
+    case OLLAMA_PROVIDER_ID:
+      return 'Ollama'
+    case 'user-openai':
+    case 'tarvio-openai':
+      return 'OpenAI'
+    case 'user-google':
+    case 'tarvio-google':
+      return 'Gemini'
+    case 'user-anthropic':
+      return 'Anthropic'
+    default:
+      return providerId
+  }
+}
+
+// ---- a model that no provider can serve
+
+/** Why no provider can serve a model, with a sentence for the user. */
+export type ProviderDiagnosis = {
+  kind: 'none' | 'rate_limited' | 'auth_failed'
+  message: string
+  retryAtIso?: string
+}
+
+const SECOND_MS = 1_000
+const MINUTE_MS = 60 * SECOND_MS
+
+/** `serving` are all providers that list the model, active or not. */
+export function diagnoseUnavailable(model: string, serving: ProviderEntry[], now: number): ProviderDiagnosis {
+  if (!model) return { kind: 'none', message: 'No model specified.' }
+  if (serving.length === 0) return { kind: 'none', message: nobodyServes(model) }
+
+  const limited = serving.filter((entry) => entry.isActive && entry.rateLimited)
+  const refused = serving.filter((entry) => entry.isActive && entry.authFailed && !entry.rateLimited)
+  if (limited.length > 0 && limited.every((entry) => entry.offline)) {
+    // The user's own server may be down while the internet is there.
+    const isOwnServer = limited.every(({ id, baseURL }) => isCustomEndpoint(id) && isOnPrivateHost(baseURL))
+    const message = hasOllama(limited) ? OLLAMA_OFFLINE_TEXT : unreachableText(names(limited), isOwnServer)
+    return { kind: 'none', message }
+  }
+  if (limited.length > 0 && limited.every((entry) => entry.creditSpent)) {
+    return { kind: 'rate_limited', message: spentCreditText(names(limited)) }
+  }
+  if (limited.length === serving.length) {
+    return limited.every((entry) => entry.quotaExhausted) ? diagnoseQuota(limited) : diagnoseRateLimit(limited, now)
+  }
+  if (limited.length > 0) {
+    return { kind: 'rate_limited', message: `Rate limit reached on ${names(limited)}. Try again shortly.` }
+  }
+  if (refused.length > 0) {
+    const whatToDo = refused.length === serving.length ? ' Update the API key in Settings → AI Providers.' : ''
+    const message = hasOllama(refused) ? OLLAMA_SIGN_IN_TEXT : `Authentication failed on ${names(refused)}.${whatToDo}`
+    return { kind: 'auth_failed', message }
+  }
+  return { kind: 'none', message: `No AI provider is currently available for "${model}".` }
+}
+
+function nobodyServes(model: string): string {
+  const isOfOllama = isOllamaModel(model) && /^[^/]+:/.test(model) // others have models of the same families
+  if (!isOfOllama)
+    return `No provider configured for "${model}". Add an API key in Settings, or pick a different model.`
+  const whatToDo = isOllamaCloudModel(model) ? 'Install it and sign in to it' : 'Install and start it'
+  return `"${model}" runs in Ollama, a free program from ollama.com. ${whatToDo}, or pick a different model.`
+}
+
+function diagnoseQuota(limited: ProviderEntry[]): ProviderDiagnosis {
+  const ollama = limited.find((entry) => entry.id === OLLAMA_PROVIDER_ID)
+  if (ollama) return { kind: 'rate_limited', message: ollamaQuotaText(ollama.upgradeUrl) }
+  const upgradeUrl = limited.find((entry) => entry.upgradeUrl)?.upgradeUrl
+  const whatToDo = upgradeUrl ? `Switch providers, or upgrade: ${upgradeUrl}` : 'Switch to a different provider.'
+  return {
+    kind: 'rate_limited',
+    message: `Usage limit reached on ${names(limited)} for this billing period. ${whatToDo}`,
+  }
+}
+
+function diagnoseRateLimit(limited: ProviderEntry[], now: number): ProviderDiagnosis {
+  const ends = limited.map((entry) => entry.rateLimitedUntil ?? 0).filter((time) => time > 0)
+  const message = (when: string) =>
+    `Rate limit reached on ${names(limited)}. Retry ${when}, or switch to a different model.`
+  if (ends.length === 0) return { kind: 'rate_limited', message: message('now (try again)') }
+  const retryAt = Math.min(...ends)
+  return {
+    kind: 'rate_limited',
+    message: message(retryPhrase(retryAt, now)),
+    retryAtIso: new Date(retryAt).toISOString(),
+  }
+}
+
+function retryPhrase(retryAt: number, now: number): string {
+  const distance = retryAt - now
+  if (distance <= 0) return 'now (try again)'
+  if (distance < MINUTE_MS) return `in ${count(Math.ceil(distance / SECOND_MS), 'second')}`
+  if (distance < 60 * MINUTE_MS) return `in ${count(Math.ceil(distance / MINUTE_MS), 'minute')}`
+  return `around ${new Date(retryAt).toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' })}`
+}
+
+function count(amount: number, unit: string): string {
+  return `${amount} ${unit}${amount === 1 ? '' : 's'}`
+}
+
+function hasOllama(entries: ProviderEntry[]): boolean {
+  return entries.some((entry) => entry.id === OLLAMA_PROVIDER_ID)
+}
+
+function names(entries: ProviderEntry[]): string {
+  return entries.map((entry) => entry.name).join(', ')
+}
+
+// ---- any other failure
+
+const LONGEST_MESSAGE = 300
+
+const NETWORK_FAILURE =
+  /network|fetch failed|failed to fetch|connection|socket|timed out|timeout|enotfound|econnreset|econnrefused|eai_again/i
+const RATE_LIMIT = /rate limit|too many requests/i
+/** What stands before a service answers with a web page when that is slow or down. */
+const WEB_PAGE = /<!doctype html|<html/i
+const BAD_GENERATION = /json|orb specification|missing panel html|missing a manifest|manifest is incomplete/i
+
+/** A short text for the user. With `isGeneration`, the failure is that of a model that was to write something. */
+export function toFriendlyErrorMessage(error: unknown, { isGeneration = false } = {}): string {
+  if (error instanceof ProviderError || error instanceof ModelUnavailableError) return error.message
+  const status = isRecord(error) && isNumber(error['status']) ? error['status'] : undefined
+  const message = error === null || error === undefined ? '' : errorMessage(error)
+  if (status === 401 || status === 403) return 'Connection issue. Check your settings and try again.'
+  if (status === 429 || RATE_LIMIT.test(message)) return 'Too many requests. Wait a moment and try again.'
+  const isDown = status === 500 || status === 502 || status === 503
+  if (isDown || (status && WEB_PAGE.test(message))) return 'AI service is temporarily unavailable. Try again.'
+  if (NETWORK_FAILURE.test(message)) return 'No internet connection. Check your network.'
+  if (isGeneration && (error instanceof SyntaxError || BAD_GENERATION.test(message))) {
+    return 'Generation failed. Try again with a different description.'
+  }
+  if (message.length > LONGEST_MESSAGE) return `${cutText(message, LONGEST_MESSAGE - 3)}...`
+  return message || 'Something went wrong. Try again.'
+}
