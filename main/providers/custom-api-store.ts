@@ -34,7 +34,7 @@ const isStoredCustomApi = recordOf<StoredCustomApi>({
   addedAt: isNumber,
 })
 
-const LONGEST_SLUG = 40
+const MAX_SLUG_LENGTH = 40
 
 type Dependencies = {
   /** `custom-api-providers.json` of the account. */
@@ -117,7 +117,7 @@ function freeId(name: string, time: number, records: unknown[]): string {
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-|-$/g, '')
-    .slice(0, LONGEST_SLUG)
+    .slice(0, MAX_SLUG_LENGTH)
   const id = `custom-api:${slug || 'provider'}-${time.toString(36)}`
   return records.some((record) => hasId(record, id)) ? freeId(name, time + 1, records) : id
 }

@@ -207,7 +207,7 @@ function names(entries: ProviderEntry[]): string {
 
 // ---- any other failure
 
-const LONGEST_MESSAGE = 300
+const MAX_MESSAGE_LENGTH = 300
 
 const NETWORK_FAILURE =
   /network|fetch failed|failed to fetch|connection|socket|timed out|timeout|enotfound|econnreset|econnrefused|eai_again/i
@@ -229,6 +229,6 @@ export function toFriendlyErrorMessage(error: unknown, { isGeneration = false } 
   if (isGeneration && (error instanceof SyntaxError || BAD_GENERATION.test(message))) {
     return 'Generation failed. Try again with a different description.'
   }
-  if (message.length > LONGEST_MESSAGE) return `${cutText(message, LONGEST_MESSAGE - 3)}...`
+  if (message.length > MAX_MESSAGE_LENGTH) return `${cutText(message, MAX_MESSAGE_LENGTH - 3)}...`
   return message || 'Something went wrong. Try again.'
 }

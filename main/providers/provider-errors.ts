@@ -47,15 +47,15 @@ const NETWORK_CODES: unknown[] = [
   'ETIMEDOUT',
   'EAI_AGAIN',
 ]
-const DEEPEST_CAUSE = 5
-const QUOTED_LENGTH = 200
+const MAX_CAUSE_DEPTH = 5
+const MAX_QUOTED_LENGTH = 200
 /** A provider may answer with a whole page, and the tests for words get slow on long texts. */
-const JUDGED_LENGTH = 10_000
+const MAX_JUDGED_LENGTH = 10_000
 
 export function classifyProviderError(error: unknown, providerId: string, model: string): ProviderErrorInfo {
   const status = getErrorStatus(error)
   const text = extractProviderErrorMessage(error)
-  const words = text.slice(0, JUDGED_LENGTH).toLowerCase()
+  const words = text.slice(0, MAX_JUDGED_LENGTH).toLowerCase()
   const upgradeUrl = /https?:\/\/[^\s)]+/.exec(text)?.[0]
   const limited = (quota: boolean) =>
     ({
@@ -76,7 +76,7 @@ export function classifyProviderError(error: unknown, providerId: string, model:
   if (status === 403 && providerId === OLLAMA_PROVIDER_ID) {
     if (SUBSCRIPTION_WORDS.test(words)) return { kind: 'subscription_required', providerId, model, status, upgradeUrl }
     if (BUSY_WORDS.test(words)) return { ...limited(OLLAMA_QUOTA_WORDS.test(words)), upgradeUrl }
-    return { kind: 'server_error', providerId, status, message: text.slice(0, QUOTED_LENGTH) }
+    return { kind: 'server_error', providerId, status, message: text.slice(0, MAX_QUOTED_LENGTH) }
   }
   if (status === 401 || status === 403) return { kind: 'auth_failed', providerId, status }
   if (status === 404 || (status === 400 && words.includes('model') && MISSING_MODEL_WORDS.test(words))) {
@@ -88,20 +88,20 @@ export function classifyProviderError(error: unknown, providerId: string, model:
       kind: 'server_error',
       providerId,
       status,
-      message: (isText(reason) ? reason : text).slice(0, QUOTED_LENGTH),
+      message: (isText(reason) ? reason : text).slice(0, MAX_QUOTED_LENGTH),
     }
   }
   if (status && [405, 500, 502, 503].includes(status)) {
-    return { kind: 'server_error', providerId, status, message: text.slice(0, QUOTED_LENGTH) }
+    return { kind: 'server_error', providerId, status, message: text.slice(0, MAX_QUOTED_LENGTH) }
   }
-  if (isNetworkError(error)) return { kind: 'offline', providerId, underlying: text.slice(0, QUOTED_LENGTH) }
+  if (isNetworkError(error)) return { kind: 'offline', providerId, underlying: text.slice(0, MAX_QUOTED_LENGTH) }
   return { kind: 'unknown', providerId, raw: error }
 }
 
 /** Whether the request was refused because it names tools at all. */
 export function refusesTools(error: unknown): boolean {
   if (!NO_TOOLS_STATUSES.includes(getErrorStatus(error))) return false
-  return NO_TOOLS_WORDS.test(extractProviderErrorMessage(error).slice(0, JUDGED_LENGTH))
+  return NO_TOOLS_WORDS.test(extractProviderErrorMessage(error).slice(0, MAX_JUDGED_LENGTH))
 }
 
 // ---- reading an error, whoever threw it
@@ -149,7 +149,7 @@ function parseRetryAfter(headers: unknown): number | undefined {
 
 function isNetworkError(error: unknown): boolean {
   let cause = error
-  for (let depth = 0; depth < DEEPEST_CAUSE; depth++) {
+  for (let depth = 0; depth < MAX_CAUSE_DEPTH; depth++) {
     if (NETWORK_CODES.includes(member(cause, 'code'))) return true
     cause = member(cause, 'cause')
   }

@@ -7,7 +7,7 @@ const TOO_MUCH =
 const UNREADABLE_PICTURE = /\bimages?\b|image_url/i
 /** More than the account may send in a minute, so that waiting does not help. */
 const TOO_MUCH_FOR_A_MINUTE = /request too large/i
-const JUDGED_LENGTH = 10_000
+const MAX_JUDGED_LENGTH = 10_000
 
 const MAX_REFUSAL_BYTES = 1_000_000
 /** Of one that comes whole. */
@@ -23,7 +23,7 @@ export async function providerFetch(
   if (answer.ok) return isEventStream(answer) ? answer : withinLimit(answer)
   const text = await readRefusal(answer)
   const hasPicture = String(options.body).includes('"image_url"')
-  const status = statusOf(answer.status, text.slice(0, JUDGED_LENGTH), hasPicture)
+  const status = statusOf(answer.status, text.slice(0, MAX_JUDGED_LENGTH), hasPicture)
   return new Response(text || null, { status, headers: answer.headers })
 }
 

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { CustomApiDiscovery } from '../../window-bridge/providers.ts'
 import { type ListModels, requestModelList } from './custom-api-checks.ts'
 
-const RECENT_MS = 60_000
+const MAX_LIST_AGE_MS = 60_000
 
 /**
  * The list that an endpoint gave last. Users mostly save many models of one endpoint, one after the other, and its list may
@@ -18,7 +18,7 @@ export class RecentModelList {
 
   readonly request: ListModels = async (endpoint) => {
     const list = await requestModelList(endpoint)
-    this.#latest = list.ok ? { endpoint, list, until: this.#now() + RECENT_MS } : null
+    this.#latest = list.ok ? { endpoint, list, until: this.#now() + MAX_LIST_AGE_MS } : null
     return list
   }
 

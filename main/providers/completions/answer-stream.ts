@@ -5,7 +5,7 @@ import { BROKEN_OFF_TEXT, NO_ANSWER_TEXT, SILENT_TEXT, UNREADABLE_ANSWER_TEXT } 
 import { cancelledError } from './ollama-call-chain.ts'
 
 /** Long enough for a slow machine that reads a long conversation before it writes the first word. */
-const LONGEST_SILENCE_MS = 5 * 60_000
+const SILENCE_TIMEOUT_MS = 5 * 60_000
 
 const DONE = { done: true, value: undefined } as const
 
@@ -18,7 +18,7 @@ type Options = {
   tellsItsEnd: boolean
   /** Called once, however the stream ends. */
   onEnd: (end: AnswerEnd) => void
-  longestSilenceMs?: number | undefined
+  silenceTimeoutMs?: number | undefined
 }
 
 /**
@@ -43,7 +43,7 @@ export class AnswerStream implements AsyncIterableIterator<ChatCompletionChunk> 
     this.#chunks = source[Symbol.asyncIterator]()
     this.#options = options
     const onSilence = () => this.#stop(new Error(SILENT_TEXT))
-    this.#silence = setTimeout(onSilence, options.longestSilenceMs ?? LONGEST_SILENCE_MS).unref()
+    this.#silence = setTimeout(onSilence, options.silenceTimeoutMs ?? SILENCE_TIMEOUT_MS).unref()
     options.signal?.addEventListener('abort', this.#onAbort, { once: true })
   }
 

@@ -25,7 +25,7 @@ afterEach(() => {
 })
 
 /** Two providers serve gpt-5.4: A, which is tried first, and B. */
-function createTransport({ longestSilenceMs }: { longestSilenceMs?: number } = {}) {
+function createTransport({ silenceTimeoutMs }: { silenceTimeoutMs?: number } = {}) {
   const lines: string[] = []
   const log = (line: string) => lines.push(line)
   const providerManager = createProviderManager(folder, { log })
@@ -45,7 +45,7 @@ function createTransport({ longestSilenceMs }: { longestSilenceMs?: number } = {
       return true
     },
   }
-  const transport = new CompletionTransport({ providerManager, creditTracker, ollamaDaemon, log, longestSilenceMs })
+  const transport = new CompletionTransport({ providerManager, creditTracker, ollamaDaemon, log, silenceTimeoutMs })
   return { transport, creditTracker, lines, daemonStarts: () => daemonStarts }
 }
 
@@ -266,7 +266,7 @@ const endings: { rule: string; answer: Answer; end(first: StreamedCompletion, st
 ]
 for (const { rule, answer, end } of endings) {
   test(`the next call to Ollama's cloud is sent once the stream before it was ${rule}`, async () => {
-    const { transport } = createTransport({ longestSilenceMs: 300 })
+    const { transport } = createTransport({ silenceTimeoutMs: 300 })
     outside.on(OLLAMA, answer, chat(['two']))
     const stop = new AbortController()
     const first = await transport.streamChatCompletion(ask('qwen3.5:cloud', { signal: stop.signal }))

@@ -20,7 +20,7 @@ import { AnswerStream } from './answer-stream.ts'
 import type { Completion, CompletionRequest, StreamedCompletion } from './completion-request.ts'
 import { OllamaCallChain, usesOllamaCallChain } from './ollama-call-chain.ts'
 
-const MOST_ATTEMPTS = 4
+const MAX_ATTEMPTS = 4
 const DEFAULT_ANSWER_TOKENS = 4_096
 
 type Dependencies = {
@@ -28,7 +28,7 @@ type Dependencies = {
   creditTracker: CreditTracker
   ollamaDaemon: Pick<OllamaDaemon, 'ensureOllamaDaemon'>
   log: (message: string) => void
-  longestSilenceMs?: number
+  silenceTimeoutMs?: number
 }
 
 type Tools = CompletionRequest['tools']
@@ -84,7 +84,7 @@ export class CompletionTransport {
         this.#logShipping(provider, body)
         const stream = new AnswerStream(await client.chat.completions.create(body, { signal }), {
           signal,
-          longestSilenceMs: this.#dependencies.longestSilenceMs,
+          silenceTimeoutMs: this.#dependencies.silenceTimeoutMs,
           tellsItsEnd: this.#tellTheirEnd.has(nameOf(provider)),
           onEnd: ({ usage, isTold }) => {
             release()
@@ -108,7 +108,7 @@ export class CompletionTransport {
 
     const tried = new Set<string>()
     let failure: ProviderErrorInfo | undefined
-    for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
+    for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
       const found = providerManager.getClient(request.model, { skip: tried })
       if (!found) break
       const { providerId } = found

@@ -9,7 +9,7 @@ import type { UsageEntry, UsageFeature } from '../../../window-bridge/usage.ts'
 import { readJsonFile } from '../../files/read-json-file.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 
-const KEPT_MS = 30 * 24 * 60 * 60 * 1_000
+const MAX_ENTRY_AGE_MS = 30 * 24 * 60 * 60 * 1_000
 /** An earlier version counted a whole Gemini CLI session anew for each of its messages. */
 const IMPOSSIBLE_GEMINI_TOKENS = 2_000_000
 
@@ -61,7 +61,7 @@ export class UsageLedger {
     const known = isCurrent ? this.#loaded : this.#load()
     if (!known || !this.#hasChanged) return
     try {
-      const oldest = now() - KEPT_MS
+      const oldest = now() - MAX_ENTRY_AGE_MS
       const entries = known.filter(({ timestamp }) => timestamp > oldest)
       writeFileAtomically(path, JSON.stringify({ entries }))
       this.#version = versionOf(path)
@@ -98,7 +98,7 @@ export class UsageLedger {
 
   #readEntries(value: unknown): UsageEntry[] {
     const stored = isRecord(value) && Array.isArray(value['entries']) ? value['entries'] : []
-    const oldest = this.#dependencies.now() - KEPT_MS
+    const oldest = this.#dependencies.now() - MAX_ENTRY_AGE_MS
     const recent = stored.filter(isUsageEntry).filter(({ timestamp }) => timestamp > oldest)
     const entries = recent.filter((entry) => !isMiscounted(entry))
     if (entries.length < recent.length) this.#hasChanged = true
