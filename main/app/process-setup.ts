@@ -1,11 +1,14 @@
 /** What has to be settled in a process before anything of the app is loaded. */
 import { Console } from 'node:console'
-import { accessSync, constants, mkdirSync } from 'node:fs'
-import { resolve } from 'node:path'
+import { accessSync, constants, existsSync, mkdirSync, realpathSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join, resolve } from 'node:path'
 import type { AppHost } from '../../desktop/desktop-shell.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { isLoopback } from '../outside-address.ts'
 import { isToolMode, type RunMode, readFlagValue } from './run-mode.ts'
+
+const APP_FOLDER = resolve(import.meta.dirname, '../..')
 
 export function prepareProcess(mode: RunMode): void {
   if (isToolMode(mode)) {
@@ -24,14 +27,20 @@ export function prepareProcess(mode: RunMode): void {
 }
 
 /**
- * Variables that are already set keep their values. Tool modes read no such file: coding CLIs start them in the user's
- * projects, and a project must not decide where the app's keys and data are.
+ * Variables that are already set keep their values. The file counts only in the user's home folder and the app's own: in a
+ * downloaded one it could name programs for the app to run, or decide where its keys and data are. Tool modes read none, since
+ * coding CLIs start them in any project.
  */
 function readEnvironmentFile() {
+  if (!existsSync('.env')) return
   try {
-    process.loadEnvFile()
+    const folder = realpathSync('.')
+    if ([homedir(), APP_FOLDER].some((trusted) => existsSync(trusted) && realpathSync(trusted) === folder)) {
+      process.loadEnvFile()
+    } else {
+      console.error(`${join(folder, '.env')} is left out: only the one in your home folder or in Tarvio's own counts.`)
+    }
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return
     console.error(`The file .env is left out, because it cannot be read: ${errorMessage(error)}`)
   }
 }
