@@ -20,6 +20,7 @@ import { ClerkSessionBridge } from './sign-in/clerk-session-bridge.ts'
 import { createHostedSignIn, startHostedSignIn } from './sign-in/hosted-sign-in.ts'
 import { createAvailableModels } from './state/available-models.ts'
 import { playNotificationIfHidden } from './state/completion-sound.ts'
+import { createEditorStore } from './state/editor-store.ts'
 import { createLocalModels } from './state/local-models.ts'
 import { createNavigationStore } from './state/navigation-store.ts'
 import { createSessionStore } from './state/session-store.ts'
@@ -61,6 +62,7 @@ export const useRecentConversations = createRecentConversations(tarvio)
 export const useSpeech = createSpeech({ bridge: tarvio, createPlayer: (address) => new Audio(address) })
 export const useFeedback = createFeedback()
 export const useNavigationStore = createNavigationStore()
+export const useEditorStore = createEditorStore()
 export const useUpdateOffer = createUpdateOffer({ bridge: tarvio.update, now: Date.now })
 export const useApprovals = createApprovals({ bridge: tarvio, now: () => performance.now() })
 export const useAgentOutcomes = createAgentOutcomes({ bridge: tarvio, now: Date.now })

@@ -4,6 +4,7 @@
  */
 import { AnimatePresence } from 'motion/react'
 import { type ReactNode, useRef, useState } from 'react'
+import { BrainIcon, ChatsIcon } from '../dashboard/rail-icons.tsx'
 import tarvioLogo from '../onboarding/pictures/tarvio-logo-large.png'
 import { darkColors, lightColors } from '../state/design-tokens.ts'
 import { cssVariables } from '../state/theme-store.ts'
@@ -42,6 +43,7 @@ import {
   Note,
   OneLine,
   PageRoot,
+  PanelPage,
   PickerButton,
   Popover,
   Progress,
@@ -93,6 +95,7 @@ export function KitGallery() {
               <Waiting />
               <Small />
               <Surfaces />
+              <RailIcons />
               <Type />
               <Texts />
             </main>
@@ -113,6 +116,23 @@ function Section({ title, children }: { title: string; children: ReactNode }) {
 }
 
 const Row = ({ children }: { children: ReactNode }) => <div className="gallery-row">{children}</div>
+
+function RailIcons() {
+  return (
+    <Section title="PanelPage, and a rail of the dashboard">
+      <Surface look="panel">
+        <PanelPage>
+          {[icons.tiles, icons.office, icons.network, icons.people, ChatsIcon, icons.chrome, icons.mail, BrainIcon].map(
+            (icon, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: the icons never move.
+              <IconButton key={index} place="rail" icon={icon} label="A page" active={index === 1} />
+            ),
+          )}
+        </PanelPage>
+      </Surface>
+    </Section>
+  )
+}
 
 function Buttons() {
   const [busy, setBusy] = useState(false)

@@ -12,6 +12,7 @@
 
 export { focusHome } from './focus.ts'
 export { PageRoot } from './page-root.tsx'
+export { PanelPage } from './panel-page.tsx'
 export { PopoverLayerContext, PopoverLayerProvider, usePopoverLayer } from './popover-layer.tsx'
 export { ScrollArea } from './scroll-area.tsx'
 export { Still } from './still.tsx'
@@ -92,4 +93,5 @@ export { ZoomLayer } from './zoom-layer.tsx'
 export type { IconDrawing } from './icons.ts'
 export * as icons from './icons.ts'
 export { levels } from './levels.ts'
+export { LineDrawing } from './line-drawing.tsx'
 export * as appearances from './motion.ts'

@@ -17,5 +17,5 @@ export const surfaceMarks = { ...hitArea, ...interfacePointer }
 /** Pop-ups, dialogs and toasts. */
 export const floatingMarks = { ...surfaceMarks, ...stillMark }
 
-/** The layer of the pop-ups covers the whole window, so only the pop-ups themselves take the mouse. */
+/** A page that fills a panel, and the layer of the pop-ups: the panel and the pop-ups themselves take the mouse. */
 export const layerMarks = { ...interfacePointer, ...stillMark }

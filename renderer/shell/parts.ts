@@ -1,13 +1,15 @@
 /**
- * What other folders draw in the overlay. Each is loaded when it is first shown:
- * `lazy(async () => ({ default: (await import('../dashboard/dashboard-layout.tsx')).DashboardLayout }))`.
- * One that is still to be built is null here, and no button leads to it.
+ * What other folders draw in the overlay. Each is loaded when it is first shown. One that is still to be built is null here,
+ * and no button leads to it.
  */
-import type { ComponentType, RefObject } from 'react'
+import { type ComponentType, lazy, type RefObject } from 'react'
+import { PAGE_MAP } from '../dashboard/pages.ts'
 
 type Part<Props = object> = ComponentType<Props> | null
 
-export const DashboardLayout: Part<{ onClose: () => void }> = null
+export const DashboardLayout: Part<{ onClose: () => void }> = Object.values(PAGE_MAP).some((page) => page !== null)
+  ? lazy(async () => ({ default: (await import('../dashboard/dashboard-layout.tsx')).DashboardLayout }))
+  : null
 export const BrowserPanel: Part = null
 export const SkillsMarketplacePanel: Part = null
 export const ConnectorMarketplace: Part<{ onClose: () => void }> = null

@@ -1,5 +1,5 @@
-/** Line drawings on a square of 24 units, in the colour of the text around them. */
-import type { ReactNode } from 'react'
+/** The toolbar's own drawings. */
+import { LineDrawing } from '../kit/index.ts'
 
 type IconProps = { size?: number }
 
@@ -53,25 +53,5 @@ export function OrbIcon({ size, color }: IconProps & { color?: string }) {
       <ellipse cx="12" cy="12" rx="8.5" ry="3" />
       <path d="M6.75 8.25A6.5 6.5 0 0 1 9.5 6" />
     </LineDrawing>
-  )
-}
-
-type LineDrawingProps = { size: number | undefined; color?: string | undefined; stroke?: number; children: ReactNode }
-
-function LineDrawing({ size = 17, color = 'currentColor', stroke = 1.2, children }: LineDrawingProps) {
-  return (
-    <svg
-      width={size}
-      height={size}
-      viewBox="0 0 24 24"
-      fill="none"
-      stroke={color}
-      strokeWidth={stroke}
-      strokeLinecap="round"
-      strokeLinejoin="round"
-      aria-hidden="true"
-    >
-      {children}
-    </svg>
   )
 }

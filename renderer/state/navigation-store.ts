@@ -4,7 +4,7 @@
  */
 import { create } from 'zustand'
 
-type DashboardPage =
+export type DashboardPage =
   | 'overview'
   | 'office'
   | 'board'

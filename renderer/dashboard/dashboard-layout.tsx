@@ -1,0 +1,84 @@
+import { Suspense, useEffect, useState } from 'react'
+import { Button, IconButton, icons, Loading, PanelPage } from '../kit/index.ts'
+import type { DashboardPage } from '../state/navigation-store.ts'
+import { useEditorStore, useNavigationStore } from '../stores.ts'
+import { tellOfficeViewport } from './office-viewport.ts'
+import { EditorSidebar, OrgSwitcher, PAGE_MAP, pageToShow, RAIL_ITEMS, type RailItem, SETTINGS_ITEM } from './pages.ts'
+import './dashboard-layout.css'
+
+const EDITOR_SIDEBAR_WIDTH = 220
+
+/** The panel in which the user manages the workforce of agents: a rail of pages, and the one that is shown. */
+export function DashboardLayout({ onClose }: { onClose: () => void }) {
+  const activePage = useNavigationStore((state) => pageToShow(PAGE_MAP, state.activePage))
+  const editing = useEditorStore((state) => state.editing)
+  const [sidebarOpen, setSidebarOpen] = useState(true)
+  const mayShowSidebar = EditorSidebar !== null && editing && activePage === 'office'
+  const leftInset = mayShowSidebar && sidebarOpen ? EDITOR_SIDEBAR_WIDTH : 0
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the scene is told again whenever one of these changes.
+  useEffect(() => tellOfficeViewport(document, leftInset), [activePage, mayShowSidebar, leftInset])
+
+  const { office: Office, [activePage]: Page } = PAGE_MAP
+  return (
+    <PanelPage className="dashboard">
+      <header>
+        {mayShowSidebar && (
+          <Button
+            size="small"
+            icon={sidebarOpen ? icons.back : icons.closed}
+            title={sidebarOpen ? 'Hide editor panel' : 'Show editor panel'}
+            onClick={() => setSidebarOpen(!sidebarOpen)}
+          >
+            {sidebarOpen ? 'Hide Panel' : 'Show Panel'}
+          </Button>
+        )}
+        <div className="dashboard-switcher">{OrgSwitcher && <OrgSwitcher />}</div>
+        <IconButton place="header" icon={icons.close} label="Close dashboard" onClick={onClose} />
+      </header>
+      <Rail activePage={activePage} />
+      <main className="dashboard-page">
+        {Office && (
+          <Suspense>
+            <div className="dashboard-office" hidden={activePage !== 'office'}>
+              <Office />
+            </div>
+          </Suspense>
+        )}
+        {Page && activePage !== 'office' && (
+          <div className="dashboard-scroll">
+            <Suspense fallback={<Loading text="Loading…" />}>
+              <Page />
+            </Suspense>
+          </div>
+        )}
+        {mayShowSidebar && EditorSidebar && (
+          <div className="dashboard-sidebar" data-open={sidebarOpen} inert={!sidebarOpen}>
+            <EditorSidebar />
+          </div>
+        )}
+      </main>
+    </PanelPage>
+  )
+}
+
+function Rail({ activePage }: { activePage: DashboardPage }) {
+  const { setActivePage } = useNavigationStore.getState()
+  const button = ({ id, label, icon }: RailItem) =>
+    PAGE_MAP[id] && (
+      <IconButton
+        key={id}
+        place="rail"
+        icon={icon}
+        label={label}
+        active={id === activePage}
+        aria-current={id === activePage ? 'page' : undefined}
+        onClick={() => setActivePage(id)}
+      />
+    )
+  return (
+    <nav className="dashboard-rail" aria-label="Dashboard pages">
+      {RAIL_ITEMS.map(button)}
+      <div className="dashboard-rail-foot">{button(SETTINGS_ITEM)}</div>
+    </nav>
+  )
+}

@@ -1,0 +1,52 @@
+/**
+ * The dashboard's pages. Each is loaded when it is first shown:
+ * `lazy(async () => ({ default: (await import('../memory/memory-page.tsx')).MemoryPage }))`.
+ * One that is still to be built is null here, and nothing leads to it.
+ */
+import type { ComponentType } from 'react'
+import { type IconDrawing, icons } from '../kit/index.ts'
+import type { DashboardPage } from '../state/navigation-store.ts'
+import { BrainIcon, ChatsIcon } from './rail-icons.tsx'
+
+export type DashboardPages = Record<DashboardPage, ComponentType | null>
+export type RailItem = { id: DashboardPage; label: string; icon: IconDrawing }
+
+export const PAGE_MAP: DashboardPages = {
+  overview: null,
+  office: null,
+  board: null,
+  agents: null,
+  'agent-chat': null,
+  browser: null,
+  deliveries: null,
+  traces: null,
+  history: null,
+  departments: null,
+  memory: null,
+  integrations: null,
+  sops: null,
+  settings: null,
+}
+
+/** In the dashboard's header: the menu of organisations. */
+export const OrgSwitcher: ComponentType | null = null
+/** Over the Office page while its scene is edited. */
+export const EditorSidebar: ComponentType | null = null
+
+export const RAIL_ITEMS: RailItem[] = [
+  { id: 'overview', label: 'Overview', icon: icons.tiles },
+  { id: 'office', label: 'Office', icon: icons.office },
+  { id: 'board', label: 'Org Chart', icon: icons.network },
+  { id: 'agents', label: 'Agents', icon: icons.people },
+  { id: 'agent-chat', label: 'Chat', icon: ChatsIcon },
+  { id: 'browser', label: 'Browsers', icon: icons.chrome },
+  { id: 'deliveries', label: 'Deliveries', icon: icons.mail },
+  { id: 'memory', label: 'Memory', icon: BrainIcon },
+]
+export const SETTINGS_ITEM: RailItem = { id: 'settings', label: 'Settings', icon: icons.settings }
+
+/** The page that was chosen last, or the first one that there is. */
+export function pageToShow(pages: DashboardPages, activePage: DashboardPage): DashboardPage {
+  if (pages[activePage]) return activePage
+  return [...RAIL_ITEMS, SETTINGS_ITEM].find(({ id }) => pages[id])?.id ?? activePage
+}
