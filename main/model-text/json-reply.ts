@@ -3,7 +3,7 @@ export function parseJsonReply(text: string): unknown {
   const json = text
     .trim()
     .replace(/^```(?:json)?\s*/i, '')
-    .replace(/\s*```$/, '')
+    .replace(/```$/, '')
   try {
     return JSON.parse(json)
   } catch {

@@ -53,14 +53,15 @@ export class UserFacts {
   /** Answers once the notes are written. Linking what was imported takes a model, and goes on behind it. */
   async importMainChatMemoryText(text: string): Promise<{ success: boolean; sectionsImported: number }> {
     const { chatMemory, organisationMemories, log } = this.#dependencies
-    return importMemoryTextToNotes(chatMemory.mainChatMemory, text, ({ topics }) => {
-      const { memoryService } = organisationMemories
+    const { memoryService } = organisationMemories // of this account, whatever comes next
+    const storeTopics = ({ topics }: { topics: MemoryImportTopic[] }) => {
       setImmediate(() => {
         this.#importTopics(topics, memoryService).catch((error) =>
           log(`[memory-import] pipeline failed: ${errorMessage(error)}`),
         )
       })
-    })
+    }
+    return importMemoryTextToNotes(chatMemory.mainChatMemory, text, storeTopics, memoryService.closing)
   }
 
   #importTopics(topics: MemoryImportTopic[], memoryService: MemoryService): Promise<void> {
