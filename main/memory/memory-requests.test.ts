@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { existsSync } from 'node:fs'
 import { type TestContext, test } from 'node:test'
 import type { AppWindow } from '../../desktop/desktop-shell.ts'
 import { PageCallRegistry } from '../app/page-calls.ts'
@@ -51,6 +52,23 @@ test('an edit keeps what the page does not show: expiry, tags and learned links'
   assert.equal(service.getGraph().edges.length, 1)
   assert.partialDeepStrictEqual(await ask('update', { ...memory, value: 'new', tags: [] }), { tags: null })
   assert.partialDeepStrictEqual(await ask('update', { ...memory, key: 'k', value: '' }), { createdBy: 'graph-edit' })
+})
+
+test('a theme that the user rewrites is no longer one that may be deleted again', async (t) => {
+  const { service, ask } = createPage(t)
+  const memory = { scope: 'user', scopeId: 'user', key: 'theme' } as const
+  const tags = ['dream:staged', 'theme']
+  service.set('user', 'user', 'theme', 'old', { createdBy: 'dream', tags })
+  assert.partialDeepStrictEqual(await ask('update', { ...memory, value: 'old' }), { tags })
+  assert.partialDeepStrictEqual(await ask('update', { ...memory, value: 'new', tags }), { tags: ['theme'] })
+})
+
+test('reading what an agent knew does not bring back its file', async (t) => {
+  const { service, ask } = createPage(t)
+  const deleted = { scope: 'agent', scopeId: 'deleted' } as const
+  assert.equal(await ask('graph-node', { ...deleted, key: 'k' }), null)
+  assert.deepEqual(await ask('staging-list', deleted), [])
+  assert.equal(existsSync(service.resolvePath(deleted.scope, deleted.scopeId)), false)
 })
 
 test('staged memories are listed across scopes, the newest first', async (t) => {

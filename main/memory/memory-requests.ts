@@ -2,12 +2,14 @@
  * The pages' requests about memories. The pages show one organisation at a time, so each request looks up anew whose
  * memories are meant.
  */
+import { existsSync } from 'node:fs'
 import type {
   CrossRefReport,
   MemoryEntry,
   MemoryLintReport,
   MemoryRequests,
   MemoryScope,
+  ScopeInstance,
 } from '../../window-bridge/memory.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { isRecord, isText, listOf, orAbsent, orNull, recordOf } from '../../window-bridge/shapes.ts'
@@ -15,6 +17,7 @@ import type { AnswerRequest } from '../app/page-calls.ts'
 import { resolveDanglingEdges } from './edges.ts'
 import type { MemorySearchResult } from './memory-search.ts'
 import type { MemoryService } from './memory-service.ts'
+import { STAGED_THEME_TAG } from './memory-tags.ts'
 import type { OrganisationMemories } from './organisation-memories.ts'
 import { listScopeDatabases, scopeInstance } from './scopes.ts'
 import { slugify } from './slug.ts'
@@ -62,7 +65,7 @@ const areTags = orAbsent(orNull(listOf(isText)))
 
 const memoryGraphNode: Answer<'tarvio:memory-graph-node'> = ({ memoryService }, memory) => {
   if (!isMemoryName(memory)) throw new Error('tarvio:memory-graph-node requires {scope, scopeId, key}')
-  return memoryService.get(memory.scope, memory.scopeId, memory.key)
+  return hasFile(memoryService, memory) ? memoryService.get(memory.scope, memory.scopeId, memory.key) : null
 }
 
 const memoryCreateFrontier: Answer<'tarvio:memory-create-frontier'> = ({ memoryService }, page) => {
@@ -85,9 +88,12 @@ const memoryUpdate: Answer<'tarvio:memory-update'> = ({ memoryService }, memory)
   if (!isText(value)) throw new Error('tarvio:memory-update requires a string value')
   if (!areTags(tags)) throw new Error('tarvio:memory-update requires strings as tags')
   const existing = memoryService.get(scope, scopeId, key)
+  const keptTags = tags ?? existing?.tags
+  const isRewritten = value !== existing?.value
   return memoryService.set(scope, scopeId, key, value, {
     createdBy: existing?.createdBy ?? 'graph-edit',
-    tags: tags ?? existing?.tags,
+    // What the user has written is no theme that may be deleted again.
+    tags: isRewritten ? keptTags?.filter((tag) => tag !== STAGED_THEME_TAG) : keptTags,
     expiresAt: existing?.expiresAt,
     keepLearnedLinks: true,
   })
@@ -98,8 +104,11 @@ const memoryStagingList: Answer<'tarvio:memory-staging-list'> = (memories, which
   const scope = isEvery(which?.scope) ? null : which.scope
   const scopeId = isEvery(which?.scopeId) ? null : which.scopeId
   if (scope && scopeId) {
-    if (isText(scope) && isText(scopeId)) return stagedMemoryService.listStaged(scope as MemoryScope, scopeId)
-    throw new Error('tarvio:memory-staging-list requires {scope, scopeId} or {scope:"all"}')
+    if (!isText(scope) || !isText(scopeId)) {
+      throw new Error('tarvio:memory-staging-list requires {scope, scopeId} or {scope:"all"}')
+    }
+    const file = { scope: scope as MemoryScope, scopeId }
+    return hasFile(memoryService, file) ? stagedMemoryService.listStaged(file.scope, scopeId) : []
   }
   const files = listScopeDatabases(memoryService.baseDir).filter(
     (file) => (!scope || file.scope === scope) && (!scopeId || file.scopeId === scopeId),
@@ -113,6 +122,11 @@ const memoryStagingList: Answer<'tarvio:memory-staging-list'> = (memories, which
     }
   })
   return staged.sort((a, b) => b.createdAt - a.createdAt)
+}
+
+/** Reading must not bring back the file of an agent that was deleted while the page was open. */
+function hasFile(memories: MemoryService, { scope, scopeId }: ScopeInstance): boolean {
+  return existsSync(memories.resolvePath(scope, scopeId))
 }
 
 function isEvery(part: string | undefined): boolean {

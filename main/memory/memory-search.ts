@@ -4,6 +4,7 @@ import type { MemoryEntry, MemoryScope, ScopeInstance } from '../../window-bridg
 import type { StoredVectors } from './embedding/stored-vectors.ts'
 import type { Match } from './embedding/vector-table.ts'
 import { ENTRY_COLUMNS, type MemoryRow, rowToEntry } from './memory-rows.ts'
+import { ARCHIVED_TAG, STAGED_THEME_TAG } from './memory-tags.ts'
 
 /** A lower rank is the better hit, in both kinds of search. */
 export type MemorySearchResult = { entry: MemoryEntry; rank: number }
@@ -19,7 +20,7 @@ export type MemorySearchOptions = {
 }
 
 /** Found only by those who ask for the tag. */
-const SEARCH_EXCLUDED_TAGS = ['dream:staged', 'archived']
+const SEARCH_EXCLUDED_TAGS = [STAGED_THEME_TAG, ARCHIVED_TAG]
 
 /** The time for a search grows with their square: a pasted article would hold up the app for minutes. */
 const MOST_WORDS = 200

@@ -26,13 +26,12 @@ import {
   searchText,
   searchWords,
 } from './memory-search.ts'
-import { changeTags, moveMemory } from './memory-tags.ts'
+import { ARCHIVED_TAG, changeTags, moveMemory } from './memory-tags.ts'
 import { countRecall, type RecallSignals } from './recall.ts'
 import { openMemoryDatabase } from './schema.ts'
 import { scopeDatabasePath, scopeInstance } from './scopes.ts'
 
 const ARCHIVED_KEY = 'archive:'
-const ARCHIVED_TAG = 'archived'
 const SEARCH_LIMIT = 20
 /** The model may still be on its way from the network. */
 const LONGEST_WAIT_FOR_MODEL_MS = 3_000

@@ -3,6 +3,10 @@ import { inTransaction } from '../in-transaction.ts'
 import { renameKeyInEdges } from './edges.ts'
 import { joinTags, splitTags } from './memory-rows.ts'
 
+export const ARCHIVED_TAG = 'archived'
+/** On a theme that the app found by itself and that has not proved useful yet. It is deleted when it never does. */
+export const STAGED_THEME_TAG = 'dream:staged'
+
 /** Answers the same list when there is nothing to change. */
 type ChangeTags = (tags: string[]) => string[]
 
