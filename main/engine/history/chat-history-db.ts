@@ -5,50 +5,63 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import type { ChatConversation, ChatMessageRecord } from '../../../window-bridge/chat.ts'
-import { inTransaction } from '../../in-transaction.ts'
-import { openChatDatabase } from './chat-schema.ts'
+import { DatabaseFile } from '../../database-file.ts'
+import { createChatTables } from './chat-schema.ts'
 import { type MessageRow, messageColumns, rowToMessage } from './message-rows.ts'
 
+/** The pages send again what was refused. */
+const LOCK_TIMEOUT_MS = 200
+const MAX_TITLE_LENGTH = 80
 const CONVERSATION = 'id, title, model, created_at AS createdAt, updated_at AS updatedAt'
 
 type Dependencies = {
   /** The file of the mounted account. */
   locateFile: () => string
+  /** Brings back from elsewhere what a damaged file has lost. */
+  refill?: () => void
   now: () => number
   log: (message: string) => void
 }
 
 export class ChatHistoryDb {
-  readonly #dependencies: Dependencies
-  #openFile: DatabaseSync | undefined
+  readonly #file: DatabaseFile
+  readonly #now: () => number
 
-  constructor(dependencies: Dependencies) {
-    this.#dependencies = dependencies
+  constructor({ locateFile, refill, now, log }: Dependencies) {
+    this.#now = now
+    this.#file = new DatabaseFile({
+      locate: locateFile,
+      createTables: createChatTables,
+      refill: () => {
+        this.#addLostConversations()
+        refill?.()
+      },
+      lockTimeoutMs: LOCK_TIMEOUT_MS,
+      log,
+    })
   }
 
   openChatsDb(): DatabaseSync {
-    const { locateFile, log } = this.#dependencies
-    this.#openFile ??= openChatDatabase(locateFile(), log)
-    return this.#openFile
+    return this.#file.open()
   }
 
   /** The next call opens the file of whichever account is mounted by then. */
   closeChatsDb(): void {
-    const file = this.#openFile
-    this.#openFile = undefined
-    file?.close()
+    this.#file.close()
   }
 
   // ---- conversations
 
   /** One that is stored already keeps the time of its creation. */
   saveConversation({ id, title, model, createdAt, updatedAt }: ChatConversation): void {
-    this.openChatsDb()
-      .prepare(
-        `INSERT INTO conversations (id, title, model, created_at, updated_at) VALUES (?, ?, ?, ?, ?)
-         ON CONFLICT (id) DO UPDATE SET title = excluded.title, model = excluded.model, updated_at = excluded.updated_at`,
-      )
-      .run(id, title ?? null, model ?? null, createdAt, updatedAt)
+    this.#file.use((db) =>
+      db
+        .prepare(
+          `INSERT INTO conversations (id, title, model, created_at, updated_at) VALUES (?, ?, ?, ?, ?)
+           ON CONFLICT (id) DO UPDATE SET title = excluded.title, model = excluded.model, updated_at = excluded.updated_at`,
+        )
+        .run(id, title ?? null, model ?? null, createdAt, updatedAt),
+    )
   }
 
   getConversation(id: string): ChatConversation | null {
@@ -77,14 +90,13 @@ export class ChatHistoryDb {
   }
 
   updateConversationTitle(id: string, title: string): void {
-    this.openChatsDb()
-      .prepare('UPDATE conversations SET title = ?, updated_at = ? WHERE id = ?')
-      .run(title, this.#dependencies.now(), id)
+    this.#file.use((db) =>
+      db.prepare('UPDATE conversations SET title = ?, updated_at = ? WHERE id = ?').run(title, this.#now(), id),
+    )
   }
 
   deleteConversation(id: string): void {
-    const db = this.openChatsDb()
-    inTransaction(db, () => {
+    this.#file.change((db) => {
       db.prepare('DELETE FROM messages WHERE conversation_id = ?').run(id)
       db.prepare('DELETE FROM conversations WHERE id = ?').run(id)
     })
@@ -94,37 +106,40 @@ export class ChatHistoryDb {
 
   /** Oldest first. Tool calls that run side by side often share a millisecond, and stay as they were first stored. */
   getMessages(conversationId: string): ChatMessageRecord[] {
-    const rows = this.openChatsDb()
-      .prepare(
-        `SELECT id, role, content, tool_calls, metadata, created_at FROM messages
-         WHERE conversation_id = ? ORDER BY created_at, rowid`,
-      )
-      .all(conversationId)
+    const rows = this.#file.use((db) =>
+      db
+        .prepare(
+          `SELECT id, role, content, tool_calls, metadata, created_at FROM messages
+           WHERE conversation_id = ? ORDER BY created_at, rowid`,
+        )
+        .all(conversationId),
+    )
     return rows.map((row) => rowToMessage(row as MessageRow)).filter(({ isWithdrawn }) => !isWithdrawn)
   }
 
   /** The newest `count`, and what leads up to them from the prompt before. */
   getLatestMessages(conversationId: string, count: number): ChatMessageRecord[] {
-    const rows = this.openChatsDb()
-      .prepare(
-        `SELECT id, role, content, tool_calls, metadata, created_at FROM messages
-         WHERE conversation_id = ? ORDER BY created_at DESC, rowid DESC`,
-      )
-      .iterate(conversationId)
-    const latest: ChatMessageRecord[] = []
-    for (const row of rows) {
-      const message = rowToMessage(row as MessageRow)
-      if (!message.isWithdrawn) latest.push(message)
-      if (latest.length > count && message.role === 'user') break
-    }
-    return latest.reverse()
+    return this.#file.use((db) => {
+      const rows = db
+        .prepare(
+          `SELECT id, role, content, tool_calls, metadata, created_at FROM messages
+           WHERE conversation_id = ? ORDER BY created_at DESC, rowid DESC`,
+        )
+        .iterate(conversationId)
+      const latest: ChatMessageRecord[] = []
+      for (const row of rows) {
+        const message = rowToMessage(row as MessageRow)
+        if (!message.isWithdrawn) latest.push(message)
+        if (latest.length > count && message.role === 'user') break
+      }
+      return latest.reverse()
+    })
   }
 
   /** Creates the conversation when there is none. What is stored already and has not changed costs no writing. */
   saveMessage(conversationId: string, message: ChatMessageRecord): void {
-    const db = this.openChatsDb()
     const { role, content, timestamp } = message
-    inTransaction(db, () => {
+    this.#file.change((db) => {
       db.prepare(
         'INSERT INTO conversations (id, created_at, updated_at) VALUES (?, ?, ?) ON CONFLICT (id) DO NOTHING',
       ).run(conversationId, timestamp, timestamp)
@@ -140,13 +155,13 @@ export class ChatHistoryDb {
         )
         .run(id, conversationId, role, content ?? '', ...messageColumns(message), timestamp)
       if (changes === 0) return
-      db.prepare('UPDATE conversations SET updated_at = ? WHERE id = ?').run(this.#dependencies.now(), conversationId)
+      db.prepare('UPDATE conversations SET updated_at = ? WHERE id = ?').run(this.#now(), conversationId)
     })
   }
 
   /** Stores all of it or nothing. The conversation keeps the times that it is given. */
   saveMessages(conversation: ChatConversation, messages: ChatMessageRecord[]): void {
-    inTransaction(this.openChatsDb(), () => {
+    this.#file.change(() => {
       this.saveConversation(conversation)
       for (const message of messages) this.saveMessage(conversation.id, message)
       this.saveConversation(conversation)
@@ -154,7 +169,7 @@ export class ChatHistoryDb {
   }
 
   countChatMessages(): number {
-    return this.openChatsDb().prepare('SELECT count(*) AS count FROM messages').get()!['count'] as number
+    return this.#file.use((db) => db.prepare('SELECT count(*) AS count FROM messages').get()!['count'] as number)
   }
 
   // ---- of the file itself
@@ -169,8 +184,18 @@ export class ChatHistoryDb {
   }
 
   #conversations(condition: string, value: string | number): ChatConversation[] {
-    const rows = this.openChatsDb().prepare(`SELECT ${CONVERSATION} FROM conversations ${condition}`).all(value)
+    const rows = this.#file.use((db) => db.prepare(`SELECT ${CONVERSATION} FROM conversations ${condition}`).all(value))
     return rows.map((row) => ({ ...row }) as ChatConversation)
+  }
+
+  /** Messages without their conversation would never be shown again. */
+  #addLostConversations(): void {
+    const firstPrompt = `SELECT substr(content, 1, ${MAX_TITLE_LENGTH}) FROM messages AS prompts
+      WHERE role = 'user' AND prompts.conversation_id = messages.conversation_id ORDER BY created_at LIMIT 1`
+    this.openChatsDb().exec(`
+      INSERT INTO conversations (id, title, created_at, updated_at)
+      SELECT conversation_id, (${firstPrompt}), min(created_at), max(created_at) FROM messages
+      WHERE conversation_id NOT IN (SELECT id FROM conversations) GROUP BY conversation_id`)
   }
 }
 

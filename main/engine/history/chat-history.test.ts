@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import type { ChatMessageRecord } from '../../../window-bridge/chat.ts'
+import { damageDatabase } from '../../database-fixture.ts'
 import { FileMemory, MemorySync } from '../../memory/index.ts'
 import type { MainChatMessage } from '../main-chat-session.ts'
 import { ChatHistory } from './chat-history.ts'
@@ -150,6 +151,25 @@ for (const { rule, messages, texts, title = 'Table', startedAt = START, sessionI
     assert.deepEqual(history.db.getConversation('tab'), conversation)
   })
 }
+
+test('chats in a damaged file come back as far as possible, each once', () => {
+  const path = join(folder, account, 'tarvio-chats.db')
+  const list = () => history.db.listConversations().map(({ id, title }) => [id, title, ...textsOf(id)])
+  const time = START - MINUTE
+  keepSession('session', [PROMPT, 'Done'], time)
+  history.db.noteBackfillDone()
+  history.db.saveMessages({ id: 'tab', title: 'Dinner', model: null, createdAt: time, updatedAt: time }, [
+    stored('user', PROMPT),
+    stored('assistant', 'Done'),
+  ])
+  history.closeChatsDb()
+  damageDatabase(path, 'messages')
+  for (let start = 0; start < 2; start++) history.mount()
+  assert.deepEqual(list(), [['tab', 'Dinner', PROMPT, 'Done']])
+  history.closeChatsDb()
+  damageDatabase(path, 'conversations')
+  assert.deepEqual(list(), [['tab', PROMPT, PROMPT, 'Done']])
+})
 
 test('a chat that failed does not get the answer of the next one, which began with the same words', () => {
   keepSession('answered', ['Hi', 'Hello'], START + MINUTE)

@@ -13,6 +13,9 @@ import { LegacyMemoryFile } from './legacy-memory-file.ts'
 import { migrateLegacyMainChatMemory } from './migrate-legacy-memory.ts'
 import { repairChatHistory } from './repair-chat-history.ts'
 
+/** So soon pages have stored what is said. */
+const SAVED_WITHIN_MS = 2_000
+
 type Dependencies = {
   accounts: Pick<AccountProfiles, 'getAccountUserDataPath'>
   engine: Pick<TarvioEngine, 'setPersistence'>
@@ -24,17 +27,24 @@ type Dependencies = {
 export class ChatHistory {
   readonly db: ChatHistoryDb
   readonly #dependencies: Dependencies
+  #sessionFiles: ChatSessionFileStore | undefined
 
   constructor(dependencies: Dependencies) {
     const { accounts, now, log } = dependencies
     this.#dependencies = dependencies
-    this.db = new ChatHistoryDb({ locateFile: () => accounts.getAccountUserDataPath('tarvio-chats.db'), now, log })
+    this.db = new ChatHistoryDb({
+      locateFile: () => accounts.getAccountUserDataPath('tarvio-chats.db'),
+      refill: () => this.#refill(),
+      now,
+      log,
+    })
   }
 
   mount(): void {
     const { accounts, engine, chatMemory, now, log } = this.#dependencies
     const root = accounts.getAccountUserDataPath('tarvio')
     const sessionFiles = new ChatSessionFileStore({ root, log })
+    this.#sessionFiles = sessionFiles
     engine.setPersistence(sessionFiles)
     migrateLegacyMainChatMemory(new LegacyMemoryFile({ root, now }), chatMemory).catch((error) =>
       log(`Legacy main chat memory migration failed: ${errorMessage(error)}`),
@@ -45,6 +55,15 @@ export class ChatHistory {
 
   /** Before the account's folders change, and when the app ends. */
   closeChatsDb(): void {
+    this.#sessionFiles = undefined
     this.db.closeChatsDb()
+  }
+
+  /** Conversations that are still known get their messages back first: the backfill would store each a second time. */
+  #refill(): void {
+    if (!this.#sessionFiles) return
+    const histories = { db: this.db, sessionFiles: this.#sessionFiles, log: this.#dependencies.log }
+    repairChatHistory(histories, this.#dependencies.now() - SAVED_WITHIN_MS)
+    backfillChatHistory(histories)
   }
 }

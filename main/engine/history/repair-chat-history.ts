@@ -10,8 +10,10 @@ import type { SessionOpening } from './chat-session-file-store.ts'
 import { mapSessionToMessages } from './session-messages.ts'
 
 const LONGEST_APART_MS = 30 * 60 * 1_000
+const SAME_MOMENT_MS = 10_000
 
-export function repairChatHistory(histories: Histories): void {
+/** While the app runs, `until` leaves out what the pages are just about to store themselves. */
+export function repairChatHistory(histories: Histories, until = Infinity): void {
   const { db, sessionFiles, log } = histories
   try {
     const incomplete = db.listIncompleteConversations()
@@ -19,7 +21,7 @@ export function repairChatHistory(histories: Histories): void {
     const sessions = sessionFiles.listOpenings()
     const all = db.listAllConversations()
     const repaired = incomplete
-      .map((conversation) => repairConversation(histories, conversation, sessions, all))
+      .map((conversation) => repairConversation(histories, conversation, sessions, all, until))
       .filter((messages) => messages > 0)
     if (repaired.length === 0) return
     const messages = repaired.reduce((sum, count) => sum + count)
@@ -35,13 +37,15 @@ function repairConversation(
   conversation: ChatConversation,
   sessions: SessionOpening[],
   all: ChatConversation[],
+  until: number,
 ): number {
   try {
     const stored = db.getMessages(conversation.id)
     const opening = findSession(conversation, stored, sessions, all)
     const session = opening && sessionFiles.loadSessionRecord(opening.sessionId)
     if (!session) return 0
-    const missing = findMissing(stored, mapSessionToMessages(session))
+    const messages = mapSessionToMessages(session).filter(({ timestamp }) => timestamp < until)
+    const missing = findMissing(stored, messages)
     const recovered = missing.map(([index, message]) => ({
       ...message,
       id: `${conversation.id}:recovered:${message.role}:${index}`,
@@ -70,11 +74,14 @@ function findSession(
   const beginsAlike = ({ firstPrompt }: SessionOpening) =>
     firstPrompt !== null &&
     (titlesMatch(firstPrompt.text, conversation.title) || (prompt && holdsPrompt(firstPrompt.text, prompt.content)))
+  /** Of a damaged database the names may be all that is left, and many say less than the prompt. */
+  const beginsAtOnce = (session: SessionOpening) =>
+    stored.length === 0 && timeBetween(conversation, session) < SAME_MOMENT_MS
   const isNear = ({ createdAt, updatedAt }: SessionOpening) =>
     Math.abs(createdAt - conversation.createdAt) < LONGEST_APART_MS ||
     Math.abs(updatedAt - conversation.updatedAt) < LONGEST_APART_MS
   return sessions
-    .filter((session) => beginsAlike(session) && isNear(session))
+    .filter((session) => (beginsAlike(session) || beginsAtOnce(session)) && isNear(session))
     .filter((session) => all.every((other) => timeBetween(conversation, session) <= timeBetween(other, session)))
     .sort((one, other) => timeBetween(conversation, one) - timeBetween(conversation, other))
     .at(0)
