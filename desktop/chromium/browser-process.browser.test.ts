@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync, symlinkSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { BrowserProcess } from './browser-process.ts'
@@ -23,4 +25,32 @@ test('a program that is no browser tells why it does not start', async () => {
   assert.equal(await browser.version, null)
   assert.equal(await browser.ended, 2)
   assert.match(browser.errorOutput, /unrecognized option/)
+})
+
+test('a browser that waits for one that hangs ends it, but no other program that has its number by now', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'browser-'))
+  const waiting = join(folder, 'waiting')
+  writeFileSync(waiting, '#!/bin/sh\nexec sleep 1000\n', { mode: 0o755 })
+  t.after(() => rmSync(folder, { recursive: true }))
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  for (const { itsFolder, ends } of [
+    { itsFolder: folder, ends: true },
+    { itsFolder: '/another', ends: false },
+  ]) {
+    const hanging = spawn(process.execPath, [
+      '--eval',
+      'setInterval(() => {}, 1000)',
+      '--',
+      `--user-data-dir=${itsFolder}`,
+    ])
+    const ended = once(hanging, 'exit')
+    symlinkSync(`${hostname()}-${hanging.pid}`, join(folder, 'SingletonLock'))
+    const browser = start(waiting, folder)
+    t.mock.timers.tick(15_000)
+    assert.equal(await browser.version, null)
+    assert.equal(browser.endedHungBrowser, ends)
+    if (!ends) hanging.kill()
+    assert.deepEqual(await ended, [null, ends ? 'SIGKILL' : 'SIGTERM'])
+    rmSync(join(folder, 'SingletonLock'))
+  }
 })

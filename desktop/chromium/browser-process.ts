@@ -1,5 +1,5 @@
-import { type ChildProcess, spawn } from 'node:child_process'
-import { readlinkSync, rmSync } from 'node:fs'
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import { readFileSync, readlinkSync, rmSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
@@ -35,10 +35,15 @@ export class BrowserProcess {
   /** Resolves with the exit code, if there is one, when the process is gone; only then may another one use the folder. */
   readonly ended: Promise<number | null>
   readonly #child: ChildProcess
+  readonly #userDataFolder: string
+  /** The number of the process that had the folder before, if it still runs. */
+  readonly #lastOwner: number | null
   #errorOutput = ''
+  #endedHungBrowser = false
 
   constructor({ executable, userDataFolder, flags }: Options) {
-    removeLockOfOtherComputer(userDataFolder)
+    this.#userDataFolder = userDataFolder
+    this.#lastOwner = readLock(userDataFolder)
     const child = spawn(
       executable,
       [...COMMON_FLAGS, ...flagsForRoot(), `--user-data-dir=${userDataFolder}`, ...flags],
@@ -64,6 +69,11 @@ export class BrowserProcess {
     return this.#errorOutput
   }
 
+  /** The folder belonged to a browser that hung. That one has been ended, so another start finds the folder free. */
+  get endedHungBrowser(): boolean {
+    return this.#endedHungBrowser
+  }
+
   /** Resolves when the browser has saved its data and ended. */
   async close(): Promise<void> {
     const tooLate = setTimeout(() => this.#child.kill('SIGKILL'), LONGEST_END_MS)
@@ -76,6 +86,8 @@ export class BrowserProcess {
   async #greet(): Promise<string | null> {
     const tooLate = setTimeout(() => {
       this.#errorOutput += 'It does not answer.'
+      // It may wait for one that hangs, which has outlived its app and would keep every later one waiting too.
+      if (this.#lastOwner) this.#endedHungBrowser = endBrowser(this.#lastOwner, this.#userDataFolder)
       this.#child.kill('SIGKILL')
       this.connection.close()
     }, LONGEST_START_MS)
@@ -97,14 +109,31 @@ function flagsForRoot(): string[] {
 }
 
 /**
- * A browser that was killed leaves its lock behind. The next one takes it over only while the computer has the same name;
- * else it would wait for an end that never comes.
+ * Answers the process that the folder's lock names. A browser that was killed leaves its lock behind, and the next one takes it
+ * over only while the computer has the same name; else it would wait for an end that never comes.
  */
-function removeLockOfOtherComputer(userDataFolder: string) {
+function readLock(userDataFolder: string): number | null {
   const lock = join(userDataFolder, 'SingletonLock')
   try {
-    if (!readlinkSync(lock).startsWith(`${hostname()}-`)) rmSync(lock)
+    const [, computer, processId] = /^(.*)-(\d+)$/.exec(readlinkSync(lock)) ?? []
+    if (computer === hostname()) return Number(processId)
+    rmSync(lock)
   } catch {
     // There is none.
   }
+  return null
+}
+
+/** Answers whether it was one on this folder: by now the number may belong to another program. */
+function endBrowser(processId: number, userDataFolder: string): boolean {
+  try {
+    return commandLineOf(processId).includes(userDataFolder) && process.kill(processId, 'SIGKILL')
+  } catch {
+    return false // it has ended by itself
+  }
+}
+
+function commandLineOf(processId: number): string {
+  if (process.platform === 'linux') return readFileSync(`/proc/${processId}/cmdline`, 'utf8')
+  return execFileSync('ps', ['-ww', '-o', 'args=', '-p', `${processId}`], { encoding: 'utf8' })
 }

@@ -185,7 +185,7 @@ export class WindowBrowser {
       return
     }
     const exitCode = await started.ended
-    if (exitCode !== HANDED_OVER && exitCode !== PROFILE_IN_USE) {
+    if (exitCode !== HANDED_OVER && exitCode !== PROFILE_IN_USE && !started.endedHungBrowser) {
       throw new Error(`Chromium does not start. ${started.errorOutput}`.trim())
     }
   }
