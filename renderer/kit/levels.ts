@@ -4,11 +4,12 @@ export const levels = {
   openCard: 1,
   panel: 10,
   toast: 90,
-  toolApproval: 100,
-  browserConfirmation: 110,
   popovers: 9_999,
   dialog: 10_000,
   zoom: 10_010,
+  // These come by themselves and wait for a limited time, so whatever is open must not hide them.
+  toolApproval: 10_011,
+  browserConfirmation: 10_012,
   fileDrop: 10_020,
 } as const
 

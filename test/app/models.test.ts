@@ -22,6 +22,7 @@ test('a pasted key leads from the empty chat to a first answer, and nobody can r
   const first = await launch()
   const { page } = first
   await page.getByRole('button', { name: 'Add API' }).press('Enter')
+  await pushToPage(page, 'tarvio:window-shown') // from the browser, where the key was fetched
   await page.keyboard.type(KEY) // whoever uses no mouse finds the focus where it is wanted next
   await page.getByText('Detected: OpenAI').waitFor()
   await page.keyboard.press('Enter')
@@ -100,7 +101,7 @@ test('among sixty models one is chosen with the keyboard alone, in a low window'
 test('an agent gets one answer, after the user could read the whole command', async (t) => {
   const { launch } = await prepare(t)
   const { page } = await launch()
-  await page.getByRole('textbox', { name: 'Message' }).waitFor() // a page that is still loading hears nothing
+  await page.getByRole('button', { name: 'Add API' }).click() // the question must lie above whatever is open
   const heard = await hearPage(page)
   const command = `echo ${'x'.repeat(300)}; rm -r ~/letters`
   const agent = { agentId: 'ada', agentName: 'Ada', toolName: 'execute_command', timestamp: 1 }

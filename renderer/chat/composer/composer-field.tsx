@@ -17,10 +17,11 @@ export function ComposerField({ field }: { field: RefObject<HTMLTextAreaElement 
   const { edit, pressKey, pasteImage } = useComposer.getState()
 
   useLayoutEffect(() => {
+    if (isDialogOpen()) return
     field.current?.focus({ preventScroll: true })
     if (caret.at !== null) field.current?.setSelectionRange(caret.at, caret.at)
   }, [field, caret])
-  useEffect(() => tarvio.onWindowShown(() => field.current?.focus()), [field])
+  useEffect(() => tarvio.onWindowShown(() => isDialogOpen() || field.current?.focus()), [field])
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (pressKey(event.nativeEvent)) event.preventDefault()
@@ -54,6 +55,11 @@ export function ComposerField({ field }: { field: RefObject<HTMLTextAreaElement 
       />
     </div>
   )
+}
+
+/** It keeps the keyboard: an API key that the user means to write there must not end up in the chat. */
+function isDialogOpen() {
+  return document.querySelector('[aria-modal="true"]:not([inert] *)') !== null
 }
 
 /** Lies behind the field, whose own text is transparent then. */
