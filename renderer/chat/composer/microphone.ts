@@ -7,7 +7,7 @@ export type VoiceTake = {
 
 const OPUS = 'audio/webm;codecs=opus'
 
-/** Fails when the microphone is refused. */
+/** Fails when the microphone is refused, or when there is none. */
 export async function recordVoice(): Promise<VoiceTake> {
   const stream = await navigator.mediaDevices.getUserMedia({ audio: true })
   const type = MediaRecorder.isTypeSupported(OPUS) ? OPUS : 'audio/webm'

@@ -8,12 +8,13 @@ const words = new Blob(['words'])
 const hello: Transcription = { error: null, transcript: 'Hello' }
 
 /** A microphone whose takes hold what the test says; a take that is an error breaks the recorder. */
-function openMicrophone({ take = words as Blob | Error, answer = hello as Transcription } = {}) {
+function openMicrophone({ refusal = '', take = words as Blob | Error, answer = hello as Transcription } = {}) {
   const heard: string[] = []
   let started = 0
   const voice = createVoiceInput({
     async recordVoice() {
       started++
+      if (refusal) throw new DOMException('', refusal)
       const { promise: recording, resolve, reject } = Promise.withResolvers<Blob>()
       return { recording, stop: () => (take instanceof Error ? reject(take) : resolve(take)) }
     },
@@ -43,6 +44,8 @@ test('a take becomes text, and a second press while the system asks about the mi
 
 const missing: Transcription = { error: 'Whisper not found.', transcript: null }
 const outcomes: [outcome: string, microphone: Parameters<typeof openMicrophone>[0], error: string | null][] = [
+  ['the microphone is refused', { refusal: 'NotAllowedError' }, 'Microphone permission denied.'],
+  ['there is no microphone', { refusal: 'NotFoundError' }, 'No microphone was found.'],
   ['nothing was recorded', { take: new Blob([]) }, null],
   ['the recorder breaks', { take: new Error() }, 'Recording failed.'],
   ['there is no recogniser', { answer: missing }, 'Whisper not found.'],

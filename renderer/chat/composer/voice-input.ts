@@ -55,8 +55,9 @@ export function createVoiceInput({ recordVoice, toWavBase64, transcribeAudio, he
         set({ voiceError: null })
         try {
           take = await recordVoice()
-        } catch {
-          return end('Microphone permission denied.')
+        } catch (error) {
+          const isMissing = error instanceof Error && error.name === 'NotFoundError'
+          return end(isMissing ? 'No microphone was found.' : 'Microphone permission denied.')
         } finally {
           isStarting = false
         }
