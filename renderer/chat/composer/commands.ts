@@ -1,4 +1,6 @@
 /** The composer's own commands, such as `/cost`. What they tell stands in the tab. */
+import { isChatPickerKind } from '../../../window-bridge/models/model-kinds.ts'
+import { cliRouteOf } from '../../state/session/cli-routes.ts'
 import { activeTab } from '../../state/session-selectors.ts'
 import { costMessage, helpMessage, mcpMessage, modelMessage } from './command-answers.ts'
 import type { ComposerAccess, ComposerDependencies } from './composer.ts'
@@ -23,7 +25,13 @@ export function createCommandActions(
   /** The list is empty until somebody has asked for it. */
   async function knownModels() {
     await models.getState().refreshAvailableModels()
-    return models.getState().models
+    return models.getState().models.filter(({ kind }) => isChatPickerKind(kind))
+  }
+
+  function choose(modelId: string) {
+    sessions.getState().setPreferredModel(modelId)
+    const route = cliRouteOf(sessions.getState())
+    if (route && route !== 'ollama') sessions.getState().setChatMode('chat') // the coding CLI can't run this model
   }
 
   const run: Record<BuiltInCommand, () => void> = {
@@ -66,7 +74,7 @@ export function createCommandActions(
       const offered = await knownModels()
       const wanted = word.toLowerCase()
       const found = offered.find(({ id, label }) => [id, label].some((name) => name.toLowerCase().includes(wanted)))
-      if (found) sessions.getState().setPreferredModel(found.id)
+      if (found) choose(found.id)
       const labels = offered.map(({ label }) => label).join(', ')
       tell(found ? `Model switched to ${found.label}` : `Unknown model "${word}". Available: ${labels}`)
     },

@@ -172,6 +172,28 @@ test('the model can be switched by a part of its name, also while the tab is bus
   assert.match(shown()[2]!, /^system: Unknown model "Nope". Available: Qwen/i)
 })
 
+const modelSwitches = [
+  { from: 'codex', model: 'gpt-4o-mini', to: 'chat' },
+  { from: 'code', model: 'gpt-4o-mini', to: 'chat' },
+  { from: 'code', model: 'qwen3.5:9b', to: 'code' }, // Claude Code can run models of Ollama
+] as const
+
+for (const { from, model, to } of modelSwitches) {
+  test(`/model ${model} leads from "${from}" to "${to}", and no model that can't chat is taken`, async () => {
+    const own = (id: string) => ({ ...qwen, model: id, providerId: `custom-api:${id}` })
+    const models = [own('text-embedding-3-small'), own('gpt-4o-mini'), qwen]
+    const { type, press, store, shown } = openComposer({}, { 'dori:get-available-models': models })
+    store.setState({ chatMode: from })
+    for (const word of [model, 'embedding']) {
+      type(`/model ${word}`)
+      press('Enter')
+      await settled()
+    }
+    assert.partialDeepStrictEqual(store.getState(), { chatMode: to, preferredModel: model })
+    assert.match(shown().at(-1)!, /Unknown model "embedding"\. Available: (?!.*Embedding)/)
+  })
+}
+
 test('what the last run cost is told in one line', async () => {
   const { type, press, shown, report } = openComposer()
   const ended = { ...completeRun, costUsd: 0.01234, durationMs: 12_340, usage: { input_tokens: 1234 } }
