@@ -103,6 +103,31 @@ test('chosen files go with the conversation for which they were chosen, wherever
   assert.deepEqual(tab().attachments, [picture])
 })
 
+test('Enter waits for the files that are being chosen, and sends nothing in another tab', async () => {
+  const { composer, type, press, store, tab, link, shown } = openComposer()
+  const first = tab().id
+  const second = await store.getState().createTab()
+  let choose: ((files: TabAttachment[]) => void) | undefined
+  link.answer('tarvio:attach-files', () => new Promise((resolve) => (choose = resolve)))
+  const sendWhileChoosing = async (meanwhile: () => void) => {
+    const choosing = composer.getState().chooseFiles()
+    press('Enter')
+    await settled()
+    assert.equal(composer.getState().text, 'What is this?')
+    meanwhile()
+    choose!([picture])
+    await choosing
+    await settled()
+  }
+  type('What is this?')
+  await sendWhileChoosing(() => store.getState().selectTab(first))
+  assert.deepEqual(shown(), [])
+  assert.equal(composer.getState().text, 'What is this?')
+  store.getState().selectTab(second)
+  await sendWhileChoosing(() => {})
+  assert.equal(tab().messages[0]!.attachments?.length, 2)
+})
+
 test('Escape closes the list, then ends the reply, then hides the window', () => {
   const { team } = createTeam({ ...ada, replyingTo: { senderName: 'Ada', preview: 'Done' } })
   const { composer, type, press, sentOn } = openComposer({ team })

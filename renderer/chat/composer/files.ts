@@ -46,6 +46,14 @@ export function createFileActions(
     else setState({ fileProblem: 'The pasted picture could not be read, so it was not attached.' })
   }
 
+  async function attachChosen(): Promise<void> {
+    const { activeTabId, addAttachments } = sessions.getState()
+    const chosen = await settle(tarvio.attachFiles())
+    if (!chosen.ok) setState({ fileProblem: `The files could not be attached: ${chosen.error}` })
+    else if (chosen.value?.length) addAttachments(chosen.value, activeTabId)
+    getState().focusField()
+  }
+
   return {
     filesRead: Promise.resolve(),
     attachFiles: (files) => reading(attachAll(files)),
@@ -59,13 +67,7 @@ export function createFileActions(
       if (waiting.length) await sessions.getState().sendMessage(announcement(waiting))
     },
     pasteImage: (picture) => reading(attachPasted(picture)),
-    async chooseFiles() {
-      const { activeTabId, addAttachments } = sessions.getState()
-      const chosen = await settle(tarvio.attachFiles())
-      if (!chosen.ok) setState({ fileProblem: `The files could not be attached: ${chosen.error}` })
-      else if (chosen.value?.length) addAttachments(chosen.value, activeTabId)
-      getState().focusField()
-    },
+    chooseFiles: () => reading(attachChosen()),
   }
 }
 

@@ -45,7 +45,9 @@ export function createSendingActions(
       const word = MODEL_SWITCH.exec(getState().text.trim())?.[1]
       if (word) return switchModel(word)
 
-      await filesRead // what was just dropped goes along
+      const { activeTabId } = sessions.getState()
+      await filesRead // what was just dropped or chosen goes along
+      if (sessions.getState().activeTabId !== activeTabId) return // it was meant for the tab that has the files
       const { text, mentions, pill } = getState()
       const prompt = text.trim()
       const tab = currentTab()
