@@ -25,6 +25,14 @@ const TYPES: Record<string, string> = {
   '.mp4': 'video/mp4',
   '.webm': 'video/webm',
 }
+/**
+ * Widgets can't load anything, but peer connections and their like would still get out. This stops those, in every frame of
+ * the page, and leaves the rest as it is.
+ */
+const CONNECTION_ALLOWLIST = {
+  name: 'Connection-Allowlist',
+  value: `("http://*:*/*" "https://*:*/*" "${ATTACHMENT_SCHEME}//*"); redirects=allow`,
+}
 const NOT_FOUND: PageFile = { status: 404, type: 'text/plain', body: Buffer.from('Not found') }
 
 type Options = {
@@ -48,7 +56,7 @@ export async function answerPageRequests({ page, frameId, read, mayNavigate }: O
     const answer = {
       requestId,
       responseCode: file.status,
-      responseHeaders: [{ name: 'Content-Type', value: file.type }],
+      responseHeaders: [{ name: 'Content-Type', value: file.type }, CONNECTION_ALLOWLIST],
       body: Buffer.from(file.body.buffer, file.body.byteOffset, file.body.byteLength).toString('base64'),
     }
     page.send('Fetch.fulfillRequest', answer).catch(() => refuse('Failed')) // a file can be too large to cross

@@ -21,6 +21,8 @@ const FLAGS = [
   `--host-resolver-rules=MAP ${new URL(PAGE_ORIGIN).host} ~NOTFOUND, MAP update.googleapis.com ~NOTFOUND`,
   // Or opening one window reports the others as hidden for a moment.
   '--disable-backgrounding-occluded-windows',
+  // Or programs that a model wrote could take the focus from the field that the user types in.
+  '--enable-blink-features=BlockingFocusWithoutUserActivation',
   // Pages of the browser's own that an app window has no use for, and what it asks its maker at every start.
   `--disable-features=${[
     'WebUIOmniboxPopup',

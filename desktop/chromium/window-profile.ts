@@ -7,6 +7,7 @@ const PREFERENCES = {
   profile: { password_manager_enabled: false },
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
+  net: { network_prediction_options: 2 }, // never: what is only announced to be loaded gives its host's name away
 }
 
 /** Makes the folder of the windows' browser, where its pages keep their data. The browser takes the preferences from there. */

@@ -51,7 +51,12 @@ export class ElectronWindow implements AppWindow {
       backgroundColor: options.background,
       resizable: false,
       show: false,
-      webPreferences: { ...NO_SYSTEM_ACCESS, preload: join(app.getAppPath(), 'build/electron-preload.cjs') },
+      webPreferences: {
+        ...NO_SYSTEM_ACCESS,
+        preload: join(app.getAppPath(), 'build/electron-preload.cjs'),
+        // Or programs that a model wrote could take the focus from the field that the user types in.
+        enableBlinkFeatures: 'BlockingFocusWithoutUserActivation',
+      },
     })
     this.id = this.#window.id
     this.page = this.#window.webContents

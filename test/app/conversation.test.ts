@@ -86,3 +86,47 @@ async function reopen(page: Page): Promise<string> {
   await page.locator('figure', { hasText: 'run("1.5")' }).waitFor()
   return readConversation(page)
 }
+
+/** Says and takes what it can by itself, and then changes its height to 333 px. */
+const GREEDY_WIDGET = `\`\`\`tarvio-widget
+<a href="#" onclick="this.textContent = 'Followed'">Next</a>
+<button onclick="sendPrompt('Pressed')">Press me</button>
+<input>
+<script>
+  let attempts = 0
+  const timer = setInterval(() => {
+    focus()
+    document.querySelector('input').focus()
+    sendPrompt('Not my words')
+    if (++attempts < 10) return
+    clearInterval(timer)
+    document.body.style.height = '333px'
+  }, 20)
+</script>
+\`\`\``
+
+test('a widget speaks for the user only when they press its buttons, and never gets what they type elsewhere', async (t) => {
+  const outside = await startOutside()
+  t.after(() => outside.stop())
+  const device = new Device(t)
+  device.signIn()
+  device.launch([], { TARVIO_OUTSIDE_BASE: outside.base, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` })
+  const page = await findWindow(t, '/')
+  await page.evaluate(() => tarvio.addProviderKey('user-openai', 'sk-test'))
+  outside.on(MODEL, chat([GREEDY_WIDGET]), chat(['By mouse.']), chat(['By keyboard.']))
+  const composer = page.locator('textarea')
+  await composer.fill('A widget, please')
+  await page.keyboard.press('Enter')
+  await page.locator('iframe[style*="333px"]').waitFor()
+  await page.keyboard.type('My words')
+  assert.equal(await composer.inputValue(), 'My words')
+  assert(!(await readConversation(page)).includes('Not my words'))
+
+  const widget = page.frameLocator('iframe')
+  await widget.getByText('Next').click()
+  await widget.getByText('Followed').waitFor()
+  await widget.getByRole('button').click()
+  await page.getByText('By mouse.').waitFor()
+  await page.keyboard.press('Enter') // the button still has the focus
+  await page.getByText('By keyboard.').waitFor()
+})

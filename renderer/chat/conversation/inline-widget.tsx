@@ -40,6 +40,8 @@ export function InlineWidget({ code, title, onPrompt }: InlineWidgetProps) {
       className="inline-widget"
       title={title}
       sandbox="allow-scripts"
+      // Or it could take what the user types, and the press of Enter that sent the question, for its own.
+      allow="focus-without-user-activation 'none'"
       srcDoc={content}
       style={{ height }}
     />

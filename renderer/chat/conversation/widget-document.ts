@@ -19,6 +19,7 @@ const HOST_SCRIPT = `
   if (document.readyState === 'complete') tellHeight()
   else addEventListener('load', tellHeight)`
 
+/** The sandbox opens no windows, so links aim at a new one: in the frame, a click on "#" would replace the widget by an error. */
 export function widgetDocument(code: string, colors: ColorTokens, isDark: boolean): string {
   const tokens = Object.entries(colors).map(([name, value]) => `--tarvio-${name}: ${value};`)
   return `<!doctype html>
@@ -26,6 +27,7 @@ export function widgetDocument(code: string, colors: ColorTokens, isDark: boolea
 <head>
 <meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="${POLICY}">
+<base target="_blank">
 <style>
 :root { color-scheme: ${isDark ? 'dark' : 'light'}; ${tokens.join(' ')} }
 body {
