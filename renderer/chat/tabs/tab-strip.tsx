@@ -1,8 +1,10 @@
+import { useEffect } from 'react'
 import { ClosableTabs, IconButton, icons, Still } from '../../kit/index.ts'
 import { SettingsPopover } from '../../settings/settings-popover.tsx'
 import { isFramed } from '../../shell/window/framed.ts'
 import { useSessionStore } from '../../stores.ts'
 import { ActivityIcon } from './activity-icon.tsx'
+import { followCloseKey } from './close-key.ts'
 import { HistoryPicker } from './history-picker.tsx'
 import './tab-strip.css'
 
@@ -10,6 +12,7 @@ export function TabStrip() {
   const tabs = useSessionStore((state) => state.tabs)
   const activeTabId = useSessionStore((state) => state.activeTabId)
   const { selectTab, createTab, closeTab } = useSessionStore.getState()
+  useEffect(() => followCloseKey(useSessionStore, tarvio.platform === 'darwin'), [])
   /** The active tab folds the chat away to show what lies behind the window, if that can be seen. */
   const select = (id: string) => (id === activeTabId && isFramed() ? undefined : selectTab(id))
   return (
