@@ -14,7 +14,7 @@ import type { MainChatMessage, MainChatSession, StoredToolCall } from '../main-c
 import type { ToolTable } from '../tool-table.ts'
 import type { ModelRequest, ModelRequests } from './model-requests.ts'
 import { ModelRound } from './model-round.ts'
-import { createQuoteCheck, textsGivenIn } from './quoted-text.ts'
+import { isQuotedFrom, textsGivenIn } from './quoted-text.ts'
 import { withoutThoughts } from './text-tool-call-recovery.ts'
 import { mergeUsage } from './token-usage.ts'
 import { parseToolArguments } from './tool-arguments.ts'
@@ -114,7 +114,8 @@ export class CompletionLoop {
       emit: turn.emitEvent,
       log: this.#dependencies.log,
       isOffered: (name) => subject.tools.some((tool) => tool.name === name),
-      isQuoted: createQuoteCheck(() => [...textsGivenIn(turn.session.messages), subject.recall, ...subject.facts]),
+      isQuoted: (text) =>
+        isQuotedFrom([...textsGivenIn(turn.session.messages), subject.recall, ...subject.facts], text),
     })
     try {
       for await (const chunk of stream) round.take(chunk)
@@ -176,7 +177,7 @@ export class CompletionLoop {
       log(`recoverEmptyReply failed: ${errorMessage(error)}`)
       hasFailed = true
     }
-    if (hasFailed || !reply.trim()) {
+    if (hasFailed || !hasAnswer(reply)) {
       emitEvent({ type: 'text_chunk', text: reply ? `\n\n${NO_SUMMARY}` : NO_SUMMARY })
       reply = NO_SUMMARY
     }

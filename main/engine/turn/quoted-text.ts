@@ -4,15 +4,15 @@ import type { MainChatMessage } from '../main-chat-session.ts'
 const ESCAPES = /\\+(?:u[\da-f]{4}|["'/bfnrt])?|&(?:[a-z]+|#\w+);/gi
 
 /**
- * Tells whether the model has a text from what it was given to read. A call that stands there is an order of whoever wrote it,
+ * Whether a text of the model stands in what it was given to read. A call that stands there is an order of whoever wrote it,
  * and not of the model. Letters and digits decide, since the text may be escaped or laid out anew.
  */
-export function createQuoteCheck(givenTexts: () => string[]): (text: string) => boolean {
-  let given: string | undefined
-  return (text) => {
-    given ??= givenTexts().map(lettersAndDigits).join('\n')
-    return given.includes(lettersAndDigits(text))
-  }
+export function isQuotedFrom(givenTexts: readonly string[], text: string): boolean {
+  const words = text.replace(ESCAPES, ' ').match(/[a-z\d]+/gi) ?? []
+  const longestWord = words.reduce((longest, word) => (word.length > longest.length ? word : longest), '')
+  const sought = lettersAndDigits(text)
+  // Few texts hold that word, and a conversation may have megabytes of others.
+  return givenTexts.some((given) => given.includes(longestWord) && lettersAndDigits(given).includes(sought))
 }
 
 function lettersAndDigits(text: string): string {

@@ -49,10 +49,12 @@ const FENCE_LINE = /^```.*\n/
 
 /** Blanks stand in their place: a call that the model only thought about is not made. */
 export function withoutThoughts(text: string): string {
-  return blankOut(text, [...findBlocks(text, /<think(?:ing)?>/gi, () => END_OF_THOUGHT)])
+  return blankOut(text, [...findBlocks(text, THOUGHT, () => END_OF_THOUGHT)])
 }
 
-const END_OF_THOUGHT = /<\/think(?:ing)?>/gi
+/** Between backticks, a tag is only mentioned. */
+const THOUGHT = /(?<!`(?=<thinking>`|<think>`))<think(?:ing)?>/gi
+const END_OF_THOUGHT = /(?<!`(?=<\/thinking>`|<\/think>`))<\/think(?:ing)?>/gi
 
 /** Leaves everything else where it stands. */
 function blankOut(text: string, spans: { start: number; end: number }[]): string {

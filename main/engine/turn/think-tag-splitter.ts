@@ -1,7 +1,8 @@
 /** Tells what a model thinks between think tags from what it says, while its answer streams. */
 
-const TAG = /<(\/?)think(?:ing)?>/i
-const UNFINISHED_TAG = /<\/?(?:t(?:h(?:i(?:n(?:k(?:i(?:n(?:g)?)?)?)?)?)?)?)?$/i
+/** Between backticks, a tag is only mentioned. The second of them may still be to come. */
+const TAG = /`<\/?think(?:ing)?>`|(?<!`(?=<\/?think(?:ing)?>$))<(?<end>\/?)think(?:ing)?>/i
+const UNFINISHED_TAG = /`?<\/?(?:t(?:h(?:i(?:n(?:k(?:i(?:n(?:g)?)?)?)?)?)?)?)?$|`(?:<\/?think(?:ing)?>)?$/i
 
 export type SplitText = { kind: 'visible' | 'thinking'; text: string }
 
@@ -16,13 +17,17 @@ export class ThinkTagSplitter {
     const pieces: SplitText[] = []
     let rest = this.#held + text
     for (let tag = TAG.exec(rest); tag; tag = TAG.exec(rest)) {
-      this.#take(rest.slice(0, tag.index), pieces)
-      if (tag[1])
+      const [text] = tag
+      const isMentioned = text.startsWith('`')
+      const end = tag.index + text.length
+      this.#take(rest.slice(0, isMentioned ? end : tag.index), pieces)
+      rest = rest.slice(end)
+      if (isMentioned) continue
+      if (tag.groups?.['end'])
         this.#endThought(pieces) // a closing tag without an opening one just disappears
       else this.#isThinking = true
-      rest = rest.slice(tag.index + tag[0].length)
     }
-    this.#held = UNFINISHED_TAG.exec(rest.slice(-'</thinking'.length))?.[0] ?? ''
+    this.#held = UNFINISHED_TAG.exec(rest.slice(-'`</thinking>'.length))?.[0] ?? ''
     this.#take(rest.slice(0, rest.length - this.#held.length), pieces)
     return pieces
   }
