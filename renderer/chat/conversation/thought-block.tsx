@@ -51,7 +51,8 @@ function Narration({ content }: { content: string }) {
 }
 
 function ToolStep({ tool }: { tool: TabMessage }) {
-  const { toolName = 'Tool', toolInput } = tool
+  const { toolInput } = tool
+  const toolName = tool.toolName || 'Tool'
   const description = getToolDescription(toolName, toolInput)
   const detail = extractToolSubDetail(toolInput, description)
   return (
