@@ -29,7 +29,7 @@ const NO_SOURCES: readonly CitationSource[] = []
 
 export function AssistantMessage2(props: AssistantMessageProps) {
   const { message, skipMotion, citations = NO_SOURCES, isLast = false, isLive = false } = props
-  const { thinking, thinkingInProgress, openThought, suggestions, text, attachments } = useMemo(
+  const { thinking, thinkingInProgress, openThought, suggestions, text, writtenText, attachments } = useMemo(
     () => readAnswer(isLive ? closeLastLine(withoutOpenMark(message.content)) : message.content),
     [message.content, isLive],
   )
@@ -43,7 +43,7 @@ export function AssistantMessage2(props: AssistantMessageProps) {
       {text && <AnswerText text={text} citations={citations} />}
       <AttachmentPreviews attachments={attachments} />
       {citations.length > 0 && <SourcesRow sources={citations} answer={text} />}
-      {text && <AnswerActions messageId={message.id} text={text} canRegenerate={isLast} />}
+      {text && <AnswerActions messageId={message.id} text={writtenText} canRegenerate={isLast} />}
       {isLast && suggestions.length > 0 && <SuggestionList suggestions={suggestions} />}
     </motion.div>
   )
@@ -61,7 +61,7 @@ export const AssistantMessage = memo(
 )
 
 function readAnswer(content: string) {
-  const { visible, ...others } = parseThinking(stripMentionsTrailer(content))
+  const { visible, written, ...others } = parseThinking(stripMentionsTrailer(content))
   const { cleanText, attachments } = parseAttachmentMarkers(visible)
-  return { ...others, text: cleanText, attachments }
+  return { ...others, text: cleanText, writtenText: parseAttachmentMarkers(written).cleanText, attachments }
 }

@@ -2,7 +2,7 @@
  * Models write more than the answer: their reasoning in thinking tags, and follow-up questions in suggestion tags. Tags
  * that code quotes are text like any other.
  */
-import { repairModelText } from '../../kit/markdown/repair-model-text.ts'
+import { repairBothForms } from '../../kit/markdown/repair-model-text.ts'
 import { type CodeMarks, type ShieldedText, shieldCode, unshieldCode } from '../../kit/markdown/shielded-code.ts'
 import { extractSuggestionItems, SUGGESTION_END, SUGGESTION_START } from './suggestions.ts'
 
@@ -22,6 +22,8 @@ export type ParsedAnswer = {
   thinking: string[]
   /** Markdown, repaired. */
   visible: string
+  /** The same for those who copy or hear it. */
+  written: string
   suggestions: string[]
   thinkingInProgress: boolean
   /** What the block in progress says. Its end never comes when the run was stopped. */
@@ -58,9 +60,11 @@ function parseTags(shielded: ShieldedText): ParsedAnswer {
     .replace(OPEN_SUGGESTION_BLOCK, '')
     .replace(STRAY_SUGGESTION_END, '')
 
+  const { drawn, written } = repairBothForms(withCode(visible))
   return {
     thinking,
-    visible: repairModelText(withCode(visible)),
+    visible: drawn,
+    written,
     suggestions: suggestions.slice(0, MOST_SUGGESTIONS),
     thinkingInProgress: openThought !== undefined,
     openThought: openThought ?? '',

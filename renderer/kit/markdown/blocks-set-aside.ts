@@ -59,7 +59,10 @@ function setDefinitionsAside(text: string, asides: Asides): string {
   return text.replace(DEFINITIONS, (lines) => {
     const labels = Array.from(lines.matchAll(/^ *(\[[^\]]+\]):/gm), ([, label = '']) => label)
     const isListOfSources = labels.every((label) => /^\[\d+\]$/.test(label) && !text.includes(`]${label}`))
-    return isListOfSources ? lines.replace(/^ *(?=\[)/gm, '\\').replaceAll('\n', '  \n') : asides.take(lines, '```')
+    if (!isListOfSources) return asides.take(lines, '```')
+    return lines
+      .replace(/^ *(?=\[)/gm, () => asides.take('\\', '', ''))
+      .replaceAll('\n', () => asides.take('  \n', '', '\n'))
   })
 }
 

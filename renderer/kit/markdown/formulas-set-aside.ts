@@ -12,16 +12,19 @@ const PRICE_LEVEL = /(?<![$\\])(?:\${3,}|(?<=[(|][ \t]*)\$\$(?=[ \t]*[)|]))(?!\$
 const SIGNS = /(?<!\\)\$\$/g
 
 export function setFormulasAside(text: string, asides: Asides): string {
-  const takeSigns = (signs: string) => asides.take(signs.replaceAll('$', '\\$'))
+  const takeSigns = (signs: string) => asides.take(signs.replaceAll('$', '\\$'), '', signs)
+  const { marked, writtenForms } = markFormulas(text)
+  const takeFormula = (formula: string, drawn: string, guise: '' | '```') =>
+    asides.take(drawn, guise, writtenForms.get(formula) ?? formula)
   return (
-    markFormulas(text)
+    marked
       .replace(PRICE_LEVEL, takeSigns)
-      .replace(FORMULA_BLOCK, (formula) => asides.take(formula, '```'))
-      .replace(FORMULA_LINE, (_, indent: string, formula: string) => {
-        return indent + asides.take(['$$', formula, '$$'].join(`\n${indent}`), '```')
+      .replace(FORMULA_BLOCK, (formula) => takeFormula(formula, formula, '```'))
+      .replace(FORMULA_LINE, (line, indent: string, formula: string) => {
+        return indent + takeFormula(line.slice(indent.length), ['$$', formula, '$$'].join(`\n${indent}`), '```')
       })
       // One that is written over several lines but not alone on them would draw all that follows into it.
-      .replace(FORMULA, (formula) => asides.take(formula.replace(/\s*\n\s*/g, ' ')))
+      .replace(FORMULA, (formula) => takeFormula(formula, formula.replace(/\s*\n\s*/g, ' '), ''))
       .replace(OPEN_FORMULA_BLOCK, (formula) => asides.take(formula, '```'))
       // So would signs that have no partner.
       .replace(SIGNS, takeSigns)
@@ -32,10 +35,18 @@ export function setFormulasAside(text: string, asides: Asides): string {
 const MATHEMATICAL = /[\\^_=]|^(?=.*[A-Za-z])(?!.*[A-Za-z]{2})/
 
 /** Models write formulas in other ways too, and are told to: "$x^2$", "\(x^2\)" and "\[x^2\]". */
-function markFormulas(text: string): string {
-  const mark = (written: string, formula: string) => (MATHEMATICAL.test(formula) ? `$$${formula}$$` : written)
-  return text
-    .replace(/(?<!\\)\\\[((?:(?!\\[[\]]|\n[ \t]*\n)[\s\S])+)\\\]/g, mark)
-    .replace(/(?<!\\)\\\(((?:(?!\\[()])[^\n])+)\\\)/g, (_, formula: string) => `$$${formula}$$`)
-    .replace(/(?<![\w$\\])\$(?=\S)([^$\n]*[^\s$\\])\$(?![\w$])/g, mark)
+function markFormulas(text: string): { marked: string; writtenForms: ReadonlyMap<string, string> } {
+  const writtenForms = new Map<string, string>()
+  const mark = (written: string, formula: string) => {
+    const marked = `$$${formula}$$`
+    writtenForms.set(marked, written)
+    return marked
+  }
+  const markMathematical = (written: string, formula: string) =>
+    MATHEMATICAL.test(formula) ? mark(written, formula) : written
+  const marked = text
+    .replace(/(?<!\\)\\\[((?:(?!\\[[\]]|\n[ \t]*\n)[\s\S])+)\\\]/g, markMathematical)
+    .replace(/(?<!\\)\\\(((?:(?!\\[()])[^\n])+)\\\)/g, mark)
+    .replace(/(?<![\w$\\])\$(?=\S)([^$\n]*[^\s$\\])\$(?![\w$])/g, markMathematical)
+  return { marked, writtenForms }
 }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { repairModelText } from './repair-model-text.ts'
+import { repairBothForms, repairModelText } from './repair-model-text.ts'
 
 const code = '```js\nconst a = b.Then\n\n\nif (a--b) x["1.5"]\n```'
 
@@ -16,6 +16,9 @@ const untouched = {
   'a figure that numbers no list': 'It was founded in 2020. The rest (chapter 3) Is known since IPv6. See there.',
   'a formula': 'So $$a.B--c$$ holds.\n\n$$\n\\sum_{i=1}^n a.B\n\n** x\n$$\n\nDone.',
   'a paragraph that begins with bold text or a quote': 'Done.\n\n**Next** step.\n\n"Go!" she said.',
+  'paths, versions and names after a colon':
+    'C:\\Users\\Ada\\file.txt, nginx:1.25.3, node:20, doi:10.1000/182, host:/var/log/a.log and mailto:ada@example.com',
+  'paragraphs numbered with letters': '(a) one\n\n(b) two',
   'lines of verse': 'Roses are red,  \nViolets are blue,\\\n*And so on.*',
   'targets of links below a text': 'See [a][1] or [b][2].\n\n[1]: https://example.com/a.B\n[2]: b.md',
   rules: 'One\n\n***\n\nTwo\n\n-----\n\nThree',
@@ -87,6 +90,16 @@ const repairs = [
     written: '**注意：**请看**“🎉”**，**加粗**。',
     repaired: '**注意：**\u200A请看\u200A**“🎉”**，**加粗**。',
   },
+  {
+    what: 'the end of a letter',
+    written: 'Best regards,\nAda Lovelace\n**Head** of `R`\n+49 30 1234',
+    repaired: 'Best regards,  \nAda Lovelace  \n**Head** of `R`  \n+49 30 1234',
+  },
+  {
+    what: 'a text that was broken for its length',
+    written: `${'long '.repeat(15)}line\nOf words, and\nmore.`,
+    repaired: `${'long '.repeat(15)}line Of words, and more.`,
+  },
   { what: 'run-on sentences', written: 'done.Next at 10:30.Then', repaired: 'done. Next at 10:30. Then' },
   { what: 'a torn sentence', written: 'The answer is\n\n**42**.', repaired: 'The answer is **42**.' },
   { what: 'an underlined heading', written: 'One\n===\nTwo\n----\nThree', repaired: '# One\n\n## Two\n\nThree' },
@@ -102,4 +115,15 @@ test('a code block that is still being written is code already', () => {
   for (let end = 10; end <= whole.length; end++) {
     assert.equal(repairModelText(whole.slice(0, end)).trim(), `Look:\n\n${whole.slice(6, end)}`.trim())
   }
+})
+
+test('whoever copies a text gets no marks that only drawing needs', () => {
+  const written = [
+    'Dear Ada,\n2*3*4 is $x^2$ or \\(y\\), **here',
+    '\\[\na^2\n\\]',
+    '$$E = mc^2$$',
+    '**注意：**请访问https://example.com/a，很好 ($$)',
+    '[1]: https://a.com\n[2]: https://b.com',
+  ].join('\n\n')
+  assert.equal(repairBothForms(written).written, written)
 })

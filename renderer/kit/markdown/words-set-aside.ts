@@ -1,4 +1,4 @@
-import type { Asides } from './asides.ts'
+import { Asides } from './asides.ts'
 
 const ADDRESS_END = String.raw`[^\s<>"'\x60|\])]+(?<![.,;:!?*_~])`
 
@@ -39,10 +39,13 @@ const PRODUCT = /(?<=\d|(?<!\w)\w)\*(?=\d|\w(?!\w))|(?<=(?<!\w)\d{1,3})\*\*(?=\d
 /** What follows here would be taken for the rest of the sentence before it. */
 const BOUNDARIES = anyOf(
   String.raw`(?<=[.!?:])(?=["'](?:[\s.,;:!?)\]*_]|$))`, // a quote that closes
-  String.raw`(?<=\n\n)(?=[*_]{1,3}[^\s*_]|!\[)`,
+  String.raw`(?<=\n\n)(?=[*_]{1,3}[^\s*_]|!\[|\((?:\w|[ivx]+)\)\s)`, // also "(a)", which numbers it
   String.raw`(?<=[.!?:…"”’»)\]*_][ \t]*\n\n)(?=["'(–—-][^\s"'()–—-])`, // also a dash, with which somebody speaks
   String.raw`(?<=,)(?=\n\n\p{Lu})|(?<=(?:^|\n\n)(?:${GREETING}) [^\n]{0,60},(?:\n\n)?)(?=\n\n|\p{Ll})`, // letters
 )
+
+/** In "node:20", and before a word that was set aside, as in "C:\\Users". */
+const TIGHT_COLON = new RegExp(`(?<=\\S):(?=0${Asides.START}|\\d)`, 'g')
 
 function anyOf(...patterns: string[]): RegExp {
   return new RegExp(patterns.join('|'), 'gu')
@@ -52,8 +55,9 @@ function anyOf(...patterns: string[]): RegExp {
 export function setWordsAside(text: string, asides: Asides): string {
   return text
     .replace(FIXED, (part) => asides.take(part))
-    .replace(ADDRESS_IN_TEXT, (address) => asides.take(`<${address}>`, '0'))
+    .replace(ADDRESS_IN_TEXT, (address) => asides.take(`<${address}>`, '0', address))
     .replace(BOUNDARIES, () => asides.take(''))
     .replace(WORDS, (word) => asides.take(word, '0'))
-    .replace(PRODUCT, (stars) => asides.take(stars.replaceAll('*', '\\*')))
+    .replace(TIGHT_COLON, (colon) => asides.take(colon))
+    .replace(PRODUCT, (stars) => asides.take(stars.replaceAll('*', '\\*'), '', stars))
 }
