@@ -3,8 +3,8 @@
  * knows of an agent or a skill that came during the turn.
  */
 import type { AssistantMode } from '../../../window-bridge/chat.ts'
+import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
 import { cutText } from '../../cut-text.ts'
-import { textBetweenTags } from '../../model-text/text-between-tags.ts'
 import type { BuiltinTool } from '../builtin-tool.ts'
 import type { ConnectedContext } from '../main-chat-session.ts'
 import { DESKTOP_AGENT_PROMPT } from './desktop-agent-prompt.ts'
@@ -60,7 +60,7 @@ export class SystemPrompt {
     return [
       this.buildSystemPrompt(subject),
       tools.length > 0 && buildApiToolingPrimer(tools),
-      recall && textBetweenTags('recalled_memories', recall),
+      recall && `<recalled_memories>\n${withoutClosingTag('recalled_memories', recall)}\n</recalled_memories>`,
       facts.length > 0 && factsBlock(facts),
     ]
       .filter(Boolean)

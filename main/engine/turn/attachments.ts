@@ -2,7 +2,7 @@
 import type { ChatCompletionContentPartImage } from 'openai/resources/chat/completions'
 import type { ChatDocumentAttachment, ChatImageAttachment } from '../../../window-bridge/chat.ts'
 import { getModelCapabilities } from '../../../window-bridge/models/model-capabilities.ts'
-import { textBetweenTags } from '../../model-text/text-between-tags.ts'
+import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
 
 export const MAX_IMAGE_BYTES = 18 * 1024 * 1024
 
@@ -90,7 +90,7 @@ export function buildDocumentBlocks(documents: readonly ChatDocumentAttachment[]
     const { name, extractedText } = document
     if (extractedText?.trim()) {
       const filename = name ? ` filename="${name.replace(/[&"<>]/g, (character) => ENTITIES[character]!)}"` : ''
-      textBlocks.push(textBetweenTags('file_content', extractedText, filename))
+      textBlocks.push(`<file_content${filename}>\n${withoutClosingTag('file_content', extractedText)}\n</file_content>`)
       kept.push(document)
     } else {
       dropped.push({ name: name || 'document', reason: 'document could not be read' })

@@ -5,6 +5,7 @@
 import type { ChatImageAttachment, PromptAttachment } from '../../../window-bridge/chat.ts'
 import type { TabAttachment } from '../../../window-bridge/prompt-context.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
+import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
 import { answerOf } from './bridge-answer.ts'
 
 export type PromptReader = 'cli' | 'model-with-vision' | 'model-without-vision'
@@ -50,7 +51,7 @@ async function packFile(tarvio: TarvioBridge, file: TabAttachment, reader: Promp
   const text = (await answerOf(tarvio.extractFileText(path))) ?? ''
   if (reader === 'cli') {
     const block = text
-      ? `[Attached file: ${name} (path: ${path})]\n<file_content>\n${text}\n</file_content>`
+      ? `[Attached file: ${name} (path: ${path})]\n<file_content>\n${withoutClosingTag('file_content', text)}\n</file_content>`
       : `[Attached file: ${name} — available at: ${path}. Use your Read tool to view it.]`
     return { block, hint }
   }

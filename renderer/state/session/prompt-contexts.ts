@@ -2,6 +2,7 @@
 import type { ChatImageAttachment } from '../../../window-bridge/chat.ts'
 import type { BrowserTab, OpenWindow } from '../../../window-bridge/prompt-context.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
+import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
 import { answerOf } from './bridge-answer.ts'
 
 /** Stand for counting, which would cost more than it tells. */
@@ -18,10 +19,11 @@ export function packWindows(tarvio: TarvioBridge, windows: readonly OpenWindow[]
       const screenshot = capture?.screenshot
       const path = screenshot && (await answerOf(tarvio.saveScreenshotToTemp(screenshot, ownerName)))
       const name = `${ownerName} — ${title}`
+      const tree = capture?.a11yTree ?? '[Capture failed]'
       const lines = [
         `[Connected window: ${name}]`,
         path && `[Screenshot saved at: ${path}. Use your Read tool to view this image for visual context.]`,
-        `<window_content>\n${capture?.a11yTree ?? '[Capture failed]'}\n</window_content>`,
+        `<window_content>\n${withoutClosingTag('window_content', tree)}\n</window_content>`,
       ]
       return { block: lines.filter(Boolean).join('\n'), image: screenshot ? { name, dataUrl: screenshot } : undefined }
     }),
@@ -55,7 +57,8 @@ export async function packBrowserTabs(tarvio: TarvioBridge, tabs: readonly Brows
           : undefined
       if (!text && !path) return []
       const picture = path ? `[Tab screenshot saved at: ${path}. Use your Read tool to view this image.]` : ''
-      return `<attached_tab url="${url}" title="${title}">${picture}\n${text}${truncated ? ' (truncated)' : ''}\n</attached_tab>`
+      const tab = ` url="${url}" title="${title}">${picture}\n${text}${truncated ? ' (truncated)' : ''}`
+      return `<attached_tab${withoutClosingTag('attached_tab', tab)}\n</attached_tab>`
     }),
   )
   return blocks.flat()
