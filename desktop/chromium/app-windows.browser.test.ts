@@ -221,22 +221,33 @@ async function until(holds: () => unknown) {
   while (!(await holds())) await new Promise((resolve) => setTimeout(resolve, 10))
 }
 
-test('a right click offers to edit the text, and never the menu of the browser', async () => {
+test('a right click in a field or on its label offers to edit the text, and never the menu of the browser', async () => {
   const window = await windows.openLoaded()
   const { devtools } = pageOf(window)
   await inPage(
     window,
     `{
-      document.body.innerHTML = '<textarea style="position: fixed; inset: 0">Hello</textarea>'
-      document.querySelector('textarea').select()
+      document.body.innerHTML =
+        '<label style="position: fixed; inset: 0"><textarea style="margin: 100px">Hello</textarea></label>'
       addEventListener('contextmenu', (event) => { globalThis.wasKept = event.defaultPrevented })
     }`,
   )
-  const press = { x: 50, y: 50, button: 'right', clickCount: 1 }
-  await devtools.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...press })
-  await devtools.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...press })
-  for (const key of ['ArrowDown', 'Enter']) await devtools.send('Input.dispatchKeyEvent', { type: 'keyDown', key }) // Cut
-  await until(() => inPage(window, `document.querySelector('textarea').value === ''`))
+  for (const at of [110, 50]) {
+    await inPage(
+      window,
+      `{
+      const field = document.querySelector('textarea')
+      field.value = 'Hello'
+      field.select()
+      field.blur()
+    }`,
+    )
+    const press = { x: at, y: at, button: 'right', clickCount: 1 }
+    await devtools.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...press })
+    await devtools.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...press })
+    for (const key of ['ArrowDown', 'Enter']) await devtools.send('Input.dispatchKeyEvent', { type: 'keyDown', key }) // Cut
+    await until(() => inPage(window, `document.querySelector('textarea').value === ''`))
+  }
   assert.equal(await inPage(window, 'wasKept'), true)
 })
 

@@ -23,6 +23,10 @@ const STYLE = `
 const FROM_EDGE = 8
 const TEXT_FIELDS =
   'textarea, input:not([type=checkbox], [type=radio], [type=button], [type=submit], [type=file], [type=range])'
+/** Inside a label, these take the click for themselves. */
+const OWN_CLICKS = 'button, a[href], input, select, [tabindex]'
+
+type TextField = HTMLInputElement | HTMLTextAreaElement
 
 export function offerTextMenu(run: (command: EditCommand) => void) {
   let close = () => {}
@@ -30,14 +34,25 @@ export function offerTextMenu(run: (command: EditCommand) => void) {
     close()
     if (event.defaultPrevented) return
     event.preventDefault()
-    const items = itemsFor(event.composedPath()[0])
-    if (items.some(({ possible }) => possible)) close = openMenu(items, event, run)
+    const [target] = event.composedPath()
+    const element = target instanceof Element ? target : null
+    const field = element && fieldAt(element)
+    const items = itemsFor(element, field)
+    if (!items.some(({ possible }) => possible)) return
+    if (field !== document.activeElement) field?.focus({ preventScroll: true }) // the commands go to where the focus is
+    close = openMenu(items, event, run)
   })
 }
 
-function itemsFor(target: EventTarget | undefined): Item[] {
-  const element = target instanceof Element ? target : null
-  const field = element?.closest<HTMLInputElement | HTMLTextAreaElement>(TEXT_FIELDS)
+/** Also the one that a click here would lead to. */
+function fieldAt(element: Element): TextField | null {
+  const field = element.closest<TextField>(TEXT_FIELDS)
+  if (field || element.closest(OWN_CLICKS)) return field
+  const labelled = element.closest('label')?.control
+  return labelled?.matches(TEXT_FIELDS) ? (labelled as TextField) : null
+}
+
+function itemsFor(element: Element | null, field: TextField | null): Item[] {
   const isEditable = field
     ? !field.readOnly && !field.disabled
     : element instanceof HTMLElement && element.isContentEditable
