@@ -17,7 +17,9 @@ export function createSearchTool({ homeFolder, environment }: Dependencies) {
       const directory = expandPath(textOf(args['directory']) || '~', homeFolder, turn)
       // "-H" goes into the directory when it is a link, as Documents is where it lies on another disk.
       const search = ['-H', directory, '-maxdepth', DEEPEST_FOLDER]
-      const named = ['-iname', `*${query}*`, '-not', '-path', '*/.*']
+      // "*.pdf" is meant as it stands, but "[2024]" is a part of a name.
+      const pattern = `*${query.replace(/[\\[]/g, '\\$&')}*`
+      const named = ['-iname', pattern, '-not', '-path', '*/.*']
       // By itself, find holds back what it has found until there is a lot of it.
       const report = ['-exec', 'printf', '%s\\n', '{}', ';']
       const { output } = await captureProgram('find', [...search, ...named, ...report], {
