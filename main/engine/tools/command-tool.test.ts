@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -60,12 +60,12 @@ test('at its time limit a command ends with all that it has started', async (t) 
 test('a server that a command leaves running holds up nothing, and may go on printing', async (t) => {
   const device = createTestDevice(t)
   const { execute_command } = createCommandTool(device)
-  const server = '(sleep 0.6; echo ready; echo yes > alive; sleep 0.1) &'
-  const startedAt = performance.now()
+  const [stop, ended] = ['stop', 'ended'].map((name) => join(device.homeFolder, name))
+  const server = '(while [ ! -e stop ]; do sleep 0.05; done; echo ready; echo yes > ended) &'
   assert.partialDeepStrictEqual(await execute_command({ command: `${server} echo started` }, turn), {
     output: 'started\n',
   })
-  assert.ok(performance.now() - startedAt < 600)
-  await delay(500)
-  assert.ok(existsSync(join(device.homeFolder, 'alive')))
+  assert.ok(!existsSync(ended!))
+  writeFileSync(stop!, '')
+  while (!existsSync(ended!)) await delay(20)
 })
