@@ -40,6 +40,12 @@ test('a linked file is written where it lies', () => {
   assert.equal(readFileSync(join(folder, 'real.json'), 'utf8'), 'new')
 })
 
+test('a file may have the longest name that the system allows', () => {
+  const name = 'あ'.repeat(85)
+  writeFileAtomically(join(folder, name), 'text')
+  assert.deepEqual(readdirSync(folder), [name])
+})
+
 test('a failed write throws and leaves nothing behind', () => {
   mkdirSync(join(folder, 'taken'))
   assert.throws(() => writeFileAtomically(join(folder, 'taken'), 'text'))

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, realpathSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { removeLeftovers } from './remove-leftovers.ts'
 
 const TEMPORARY_NAME = /\.(\d+)-[0-9a-f-]{36}\.tmp$/
@@ -13,7 +13,8 @@ const tidiedFolders = new Set<string>()
 export function writeFileAtomically(path: string, content: string | Uint8Array, mode?: number): void {
   const existing = statSync(path, { throwIfNoEntry: false })
   const target = existing ? realpathSync(path) : path // a file that the user linked elsewhere stays a link
-  const temporary = `${target}.${process.pid}-${randomUUID()}.tmp`
+  const name = basename(target).slice(0, 60) // a name may have 255 bytes, and some letters take three
+  const temporary = join(dirname(target), `${name}.${process.pid}-${randomUUID()}.tmp`)
   mkdirSync(dirname(target), { recursive: true })
   tidyOnce(dirname(target))
   try {

@@ -1,6 +1,6 @@
 /** The user's files, with the user's own rights. What the system says of a failure goes to the model as it is. */
-import { existsSync } from 'node:fs'
-import { lstat, readdir, rename, rmdir, stat, unlink } from 'node:fs/promises'
+import { constants, existsSync } from 'node:fs'
+import { access, lstat, readdir, rename, rmdir, stat, unlink } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { extractPdfText } from '../../files/document-text.ts'
@@ -71,7 +71,10 @@ async function writeText(path: string, content: unknown): Promise<ToolOutput> {
   if (!path) throw new Error('No path provided')
   // Some models call it `text`, and the file that stands there would be emptied.
   if (content === undefined || content === null) throw new Error('No content provided')
-  if (existsSync(path)) await requireRegularFile(path)
+  if (existsSync(path)) {
+    await requireRegularFile(path)
+    await access(path, constants.W_OK) // it is replaced as a whole, which would get past a protection
+  }
   const text = contentOf(content)
   writeFileAtomically(path, text)
   const size = Buffer.byteLength(text)
@@ -84,8 +87,8 @@ async function readAsText(path: string, signal: AbortSignal): Promise<ToolOutput
   const { size } = await requireRegularFile(path)
   if (BINARY_ENDING.test(path)) throw binaryFile(path, size)
   const { start, length } = await readStart(path, signal)
+  if (start.includes('\0')) throw binaryFile(path, size)
   const content = cutWithNote(start, LONGEST_TEXT, '[... file truncated at 10000 chars]')
-  if (content.includes('\0')) throw binaryFile(path, size) // no text holds that
   return { success: true, path, content, size: length }
 }
 
@@ -94,12 +97,13 @@ function binaryFile(path: string, size: number): Error {
   return new Error(`Binary file (${kind}) — cannot display as text. Use execute_command to process it.`)
 }
 
-/** The file may be larger than memory. */
+/** The file may be larger than memory. One that is no text is not read to its end. */
 async function readStart(path: string, signal: AbortSignal) {
   let start = ''
   let length = 0
   for await (const chunk of readTextChunks(path, { highWaterMark: READ_AT_ONCE, signal })) {
-    if (length <= LONGEST_TEXT) start += chunk
+    if (length <= LONGEST_TEXT) start = (start + chunk).slice(0, LONGEST_TEXT + 1)
+    if (start.includes('\0')) break
     length += chunk.length
   }
   return { start, length }
