@@ -8,6 +8,16 @@ export function stripStoredContextPrefixes(text: string): string {
   return stripPrefixes(text, /\s*\n\s*/y)
 }
 
+/**
+ * For what the app remembers of the user. A page or a document that went with the prompt may say "I am" too, so its text is left
+ * out.
+ */
+export function wordsOfUser(prompt: string): string {
+  return stripStoredContextPrefixes(prompt.replace(TEXTS_OF_OTHERS, '')).trim()
+}
+
+const TEXTS_OF_OTHERS = /<(attached_tab|window_content|file_content)\b[\s\S]*?<\/\1>/g
+
 /** For texts that a page shows: the user's own first line keeps its indentation. */
 export function stripContextPrefixes(text: string): string {
   return stripPrefixes(text, /\s*\n/y)

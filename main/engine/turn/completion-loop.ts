@@ -5,7 +5,7 @@
  */
 import { randomUUID } from 'node:crypto'
 import type { AssistantPayload, TokenUsage } from '../../../window-bridge/chat.ts'
-import { stripStoredContextPrefixes } from '../../../window-bridge/context-prefixes.ts'
+import { wordsOfUser } from '../../../window-bridge/context-prefixes.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isText } from '../../../window-bridge/shapes.ts'
 import type { BuiltinTool, ToolTurn } from '../builtin-tool.ts'
@@ -69,7 +69,7 @@ export class CompletionLoop {
     const names = offered.map(({ name }) => name)
     log(`runCompletionLoop: model=${activeModel} mode=${session.assistantMode} tools=[${names.join(', ')}]`)
     const asked = session.messages.filter(({ role }) => role === 'user')
-    const questions = asked.map(({ content }) => stripStoredContextPrefixes(content ?? ''))
+    const questions = asked.map(({ content }) => wordsOfUser(content ?? ''))
     const question = questions.pop() ?? ''
     const subject = { tools: offered, recall: memory.recall(question, questions), facts: memory.listNewestFacts() }
 

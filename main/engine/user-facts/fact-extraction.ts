@@ -1,5 +1,5 @@
 /** Learns lasting facts about the user from what is said in the main chat. Runs behind the answers and never fails. */
-import { stripStoredContextPrefixes } from '../../../window-bridge/context-prefixes.ts'
+import { wordsOfUser } from '../../../window-bridge/context-prefixes.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { MemoryService } from '../../memory/index.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
@@ -48,7 +48,7 @@ export class FactExtraction {
   }
 
   async extractUserMemoryFromText(text: string): Promise<void> {
-    const typed = stripStoredContextPrefixes(text)
+    const typed = wordsOfUser(text)
     if (!MEMORY_HINT_RE.test(typed)) return
     await this.#attempt((memories) =>
       this.#extract(memories, typed.slice(-LONGEST_TEXT), {
@@ -119,6 +119,7 @@ export class FactExtraction {
 
 function writeTranscript(messages: readonly MainChatMessage[]): string {
   const said = messages.filter(({ role }) => role === 'user' || role === 'assistant')
-  const textOf = ({ content }: MainChatMessage) => withoutThoughts(stripStoredContextPrefixes(content ?? '')).trim()
+  const textOf = ({ role, content }: MainChatMessage) =>
+    role === 'user' ? wordsOfUser(content ?? '') : withoutThoughts(content ?? '').trim()
   return said.map((message) => `${message.role}: ${textOf(message)}`).join('\n\n')
 }
