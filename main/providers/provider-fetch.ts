@@ -7,6 +7,8 @@ const TOO_MUCH =
 const UNREADABLE_PICTURE = /\bimages?\b|image_url/i
 /** More than the account may send in a minute, so that waiting does not help. */
 const TOO_MUCH_FOR_A_MINUTE = /request too large/i
+/** Of the user's own computer. To try again would change nothing, which a status of 500 would suggest. */
+const TOO_LITTLE_MEMORY = /more system memory|out of memory/i
 const MAX_JUDGED_LENGTH = 10_000
 
 const MAX_REFUSAL_BYTES = 1_000_000
@@ -61,6 +63,7 @@ async function readRefusal({ body }: Response): Promise<string> {
 }
 
 function statusOf(given: number, text: string, hasPicture: boolean): number {
+  if (given === 500 && TOO_LITTLE_MEMORY.test(text)) return 400
   if (given !== 400 && given !== 429) return given
   if (given === 429) return TOO_MUCH_FOR_A_MINUTE.test(text) ? 413 : given
   if (REFUSED_KEY.test(text)) return 401

@@ -235,6 +235,14 @@ test("an endpoint of the user's is replaced like any provider, also when its mod
   assert.deepEqual(routesCalled(), [A, B, B])
 })
 
+test('a model on this machine says what it lacks', async () => {
+  const { transport } = createTransport()
+  outside.on(OLLAMA, failWith(500, 'model requires more system memory (5.6 GiB) than is available (3.1 GiB)'))
+  await assert.rejects(transport.streamChatCompletion(ask('llama3.1:8b')), {
+    message: 'Ollama refused the request: model requires more system memory (5.6 GiB) than is available (3.1 GiB)',
+  })
+})
+
 test('a model on this machine is never replaced; a daemon that is down is started', async () => {
   const { transport, daemonStarts } = createTransport()
   outside.on(OLLAMA, (_call, response) => void response.destroy())

@@ -78,6 +78,7 @@ test('a call costs what its tokens cost, unless its price is already known', () 
     [{ ...million, model: 'qwen3.5:cloud' }, 0],
     [{ ...million, model: 'gpt-oss:20b-cloud' }, 0],
     [{ ...million, model: 'llama3.1:8b' }, 0],
+    [{ ...million, model: 'devstral:24b', providerId: 'tarvio-ollama' }, 0],
     [{ ...million, costUsdOverride: 0.04 }, 0.04],
     [{ ...million, costUsdOverride: -1 }, 0],
   ]

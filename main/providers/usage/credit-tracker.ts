@@ -4,6 +4,7 @@
  */
 import { isOllamaModel } from '../../../window-bridge/models/model-ids.ts'
 import type { UsageEntry, UsageFeature, UsageSummary } from '../../../window-bridge/usage.ts'
+import { OLLAMA_PROVIDER_ID } from '../provider-entry.ts'
 import { type BudgetCheck, type BudgetPolicy, type BudgetReason, DEFAULT_BUDGET_POLICY } from './budget.ts'
 import type { ModelPricing } from './model-pricing.ts'
 import { startOfDay } from './start-of-day.ts'
@@ -69,7 +70,7 @@ export class CreditTracker {
 
   /** Answers what the call has cost, in US dollars. */
   record(input: UsageRecordInput): number {
-    const { costUsdOverride, priceListName, ...labels } = input
+    const { costUsdOverride, priceListName: _, ...labels } = input
     const tokens = {
       inputTokens: tokenCount(input.inputTokens),
       outputTokens: tokenCount(input.outputTokens),
@@ -77,7 +78,7 @@ export class CreditTracker {
     }
     const costUsd = Number.isFinite(costUsdOverride)
       ? roundUsd(Math.max(0, costUsdOverride!))
-      : this.#price(input.model, tokens, priceListName)
+      : this.#price(input, tokens)
     const totalTokens = tokens.inputTokens + tokens.outputTokens
     this.#ledger.add({ timestamp: this.#dependencies.now(), ...labels, ...tokens, totalTokens, costUsd })
     return costUsd
@@ -151,8 +152,9 @@ export class CreditTracker {
     return ledger
   }
 
-  #price(model: string, { inputTokens, outputTokens, cachedTokens }: TokenCounts, priceListName?: string): number {
-    if (isOllamaModel(model)) return 0
+  #price({ model, priceListName, providerId }: UsageRecordInput, tokens: TokenCounts): number {
+    if (isOllamaModel(model) || providerId === OLLAMA_PROVIDER_ID) return 0
+    const { inputTokens, outputTokens, cachedTokens } = tokens
     const price = this.#dependencies.pricing.getModelPricing(model, priceListName)
     const uncachedTokens = Math.max(0, inputTokens - cachedTokens)
     const cost = uncachedTokens * price.input + outputTokens * price.output + cachedTokens * price.cached
