@@ -235,8 +235,10 @@ test("an endpoint of the user's is replaced like any provider, also when its mod
   assert.deepEqual(routesCalled(), [A, B, B])
 })
 
-test('a model on this machine says what it lacks', async () => {
+test('a model on this machine says what it lacks, and when it is sent too much', async () => {
   const { transport } = createTransport()
+  outside.on(OLLAMA, failWith(400, 'prompt too long; exceeded max context length by 12 tokens'))
+  await assert.rejects(transport.streamChatCompletion(ask('llama3.1:8b')), { status: 413 })
   outside.on(OLLAMA, failWith(500, 'model requires more system memory (5.6 GiB) than is available (3.1 GiB)'))
   await assert.rejects(transport.streamChatCompletion(ask('llama3.1:8b')), {
     message: 'Ollama refused the request: model requires more system memory (5.6 GiB) than is available (3.1 GiB)',

@@ -159,6 +159,7 @@ export class CompletionTransport {
     const failure = new ProviderError(info, this.#endpointName(providerId))
     log(`[providers] ${providerId} → ${info.kind}`)
     if (info.kind === 'offline' && providerId === OLLAMA_PROVIDER_ID) this.#reviveOllama()
+    if (info.kind === 'unknown') throw error // its status may tell the caller what to leave out
     if (isLocalCall(providerId, model)) throw failure
 
     switch (info.kind) {
@@ -177,8 +178,6 @@ export class CompletionTransport {
       case 'subscription_required':
       case 'model_not_found':
         throw failure
-      case 'unknown':
-        throw error
     }
     return info
   }
