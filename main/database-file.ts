@@ -115,14 +115,7 @@ export class DatabaseFile {
     this.#isRecovering = true
     try {
       this.close()
-      const rescued = `${path}.rescued`
-      for (const ending of ENDINGS) rmSync(rescued + ending, { force: true })
-      const db = this.#openDatabase(rescued)
-      try {
-        copyReadableRows(path, db, log)
-      } finally {
-        db.close()
-      }
+      const rescued = this.#rescueRows(path)
       for (const ending of ENDINGS) if (existsSync(path + ending)) renameSync(path + ending, copy + ending)
       renameSync(rescued, path)
       this.#connect(path)
@@ -131,6 +124,27 @@ export class DatabaseFile {
       this.#isRecovering = false
     }
   }
+
+  /** Answers the path of a new file. On a full disk there is none, and the damaged one stays in place for the next call. */
+  #rescueRows(path: string): string {
+    const rescued = `${path}.rescued`
+    removeDatabase(rescued) // the app may have ended in the middle of it
+    let db: DatabaseSync | undefined
+    try {
+      db = this.#openDatabase(rescued)
+      copyReadableRows(path, db, this.#dependencies.log)
+      db.close()
+      return rescued
+    } catch (error) {
+      if (db?.isOpen) db.close()
+      removeDatabase(rescued)
+      throw error
+    }
+  }
+}
+
+function removeDatabase(path: string): void {
+  for (const ending of ENDINGS) rmSync(path + ending, { force: true })
 }
 
 function isDamage(error: unknown): boolean {
