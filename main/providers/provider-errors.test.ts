@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import OpenAI from 'openai'
 import { json, startOutside } from '../../test/fakes/outside.ts'
 import { describeProviderError, ProviderError } from './failure-texts.ts'
-import { classifyProviderError, refusesTools } from './provider-errors.ts'
+import { classifyProviderError, refusedExtra } from './provider-errors.ts'
 
 /** What the real client throws for an answer. */
 async function failureOf(status: number, message: string, headers = {}): Promise<unknown> {
@@ -105,7 +105,7 @@ test('a refusal of all tools is told from a complaint about one of them', async 
     [400, 'tools.3.name: String should match pattern', false],
   ]
   for (const [status, message, isOfAll] of refusals) {
-    assert.equal(refusesTools(await failureOf(status, message)), isOfAll, message)
+    assert.equal(refusedExtra(await failureOf(status, message)) === 'tools', isOfAll, message)
   }
 })
 

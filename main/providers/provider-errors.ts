@@ -98,10 +98,12 @@ export function classifyProviderError(error: unknown, providerId: string, model:
   return { kind: 'unknown', providerId, raw: error }
 }
 
-/** Whether the request was refused because it names tools at all. */
-export function refusesTools(error: unknown): boolean {
-  if (!NO_TOOLS_STATUSES.includes(getErrorStatus(error))) return false
-  return NO_TOOLS_WORDS.test(extractProviderErrorMessage(error).slice(0, MAX_JUDGED_LENGTH))
+/** What the model refuses altogether, so that it may answer the same request without. */
+export function refusedExtra(error: unknown): 'tools' | 'temperature' | null {
+  const status = getErrorStatus(error)
+  const text = extractProviderErrorMessage(error).slice(0, MAX_JUDGED_LENGTH)
+  if (NO_TOOLS_STATUSES.includes(status) && NO_TOOLS_WORDS.test(text)) return 'tools'
+  return status === 400 && /\btemperature\b/i.test(text) ? 'temperature' : null
 }
 
 // ---- reading an error, whoever threw it

@@ -118,7 +118,7 @@ const failures: Failure[] = [
   { a: failWith(400, 'tools.3: "image" is no type'), asked: [A, B], outcome: 'from B' },
   { a: endless(500), asked: [A, B], outcome: 'from B' },
   { a: endless(200), asked: [A], outcome: 'The provider sent an answer without an end.' },
-  { a: json('<html>'), asked: [A], outcome: 'user-openai did not answer with a chat completion.' },
+  { a: json('<html>'), asked: [A], outcome: /sent no answer/ },
 ]
 
 test('each failure of a provider decides whether the next one is asked, and none is asked twice', async () => {
@@ -211,17 +211,27 @@ test('a request holds what the model can take, and the routed model becomes a re
   }
 })
 
-test('a model that takes no tools is asked without them, and from then on at once', async () => {
+test('a model is asked again without what it refuses, and from then on at once', async () => {
   const { transport } = createTransport()
   const tools = [{ type: 'function' as const, function: { name: 'look' } }]
-  outside.on(A, failWith(404, 'No endpoints found that support tool use'), chat(['Hello']))
-  for (const _call of [1, 2])
-    assert.equal(await read(await transport.streamChatCompletion(ask('gpt-5.4', { tools }))), 'Hello')
-  const sent = outside.calls.map(({ route, body }) => [route, 'tools' in (body as object)])
+  const noTemperature = "Unsupported value: 'temperature' does not support 0 with this model."
+  outside.on(
+    A,
+    failWith(404, 'No endpoints found that support tool use'),
+    failWith(400, noTemperature),
+    chat(['Hello']),
+  )
+  for (const _call of [1, 2]) await transport.resilientCompletion(ask('gpt-5.4', { tools, temperature: 0 }))
+  const sent = outside.calls.map(({ route, body }) => [
+    route,
+    'tools' in (body as object),
+    'temperature' in (body as object),
+  ])
   assert.deepEqual(sent, [
-    [A, true],
-    [A, false],
-    [A, false],
+    [A, true, true],
+    [A, false, true],
+    [A, false, false],
+    [A, false, false],
   ])
 })
 

@@ -8,10 +8,10 @@ import { getModelCapabilities, isKnownModel } from '../../../window-bridge/model
 import { isY4Model } from '../../../window-bridge/models/model-ids.ts'
 import { resolveY4Model } from '../../../window-bridge/models/y4-routing.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
-import { describeProviderError, ModelUnavailableError, ProviderError } from '../failure-texts.ts'
+import { describeProviderError, ModelUnavailableError, NO_ANSWER_TEXT, ProviderError } from '../failure-texts.ts'
 import type { OllamaDaemon } from '../ollama/ollama-daemon.ts'
 import { isCustomEndpoint, isLocalCall, OLLAMA_PROVIDER_ID, type ProviderClient } from '../provider-entry.ts'
-import { classifyProviderError, type ProviderErrorInfo, refusesTools } from '../provider-errors.ts'
+import { classifyProviderError, type ProviderErrorInfo, refusedExtra } from '../provider-errors.ts'
 import type { ProviderManager } from '../provider-manager.ts'
 import { BudgetExceededError } from '../usage/budget.ts'
 import type { CreditTracker } from '../usage/credit-tracker.ts'
@@ -31,16 +31,17 @@ type Dependencies = {
   silenceTimeoutMs?: number
 }
 
-type Tools = CompletionRequest['tools']
-/** Sends the request to one provider, with these tools. */
-type Call<Answer> = (provider: ProviderClient, tools: Tools) => Promise<Answer>
+/** What some models refuse, and can answer without. */
+type Extras = Pick<CompletionRequest, 'tools' | 'temperature'>
+/** Sends the request to one provider, with these extras. */
+type Call<Answer> = (provider: ProviderClient, extras: Extras) => Promise<Answer>
 
 export class CompletionTransport {
   readonly #dependencies: Dependencies
   readonly #ollamaCalls = new OllamaCallChain()
   /** Both by provider and model, for this run of the app. */
   readonly #tellTheirEnd = new Set<string>()
-  readonly #takeNoTools = new Set<string>()
+  readonly #refused = new Map<string, Set<keyof Extras>>()
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -48,23 +49,23 @@ export class CompletionTransport {
 
   /** Waits for the whole answer. */
   resilientCompletion(request: CompletionRequest): Promise<Completion> {
-    const { signal, temperature, response_format, max_completion_tokens = DEFAULT_ANSWER_TOKENS } = request
-    return this.#tryProviders(request, 'non-stream attempt', async (provider, tools) => {
+    const { signal, response_format, max_completion_tokens = DEFAULT_ANSWER_TOKENS } = request
+    return this.#tryProviders(request, 'non-stream attempt', async (provider, extras) => {
       const { model, providerId } = provider
       const client = await provider.client()
       const release = await this.#waitForTurn(provider, signal)
       try {
         const response = await client.chat.completions.create(
           {
-            ...commonBody(request, provider, tools),
+            ...commonBody(request, provider, extras),
             max_completion_tokens,
-            ...(temperature !== undefined && { temperature }),
+            ...(extras.temperature !== undefined && { temperature: extras.temperature }),
             ...(response_format && { response_format }),
           },
           { signal },
         )
         this.#recordUsage(request, provider, response?.usage)
-        if (!Array.isArray(response?.choices)) throw new Error(`${providerId} did not answer with a chat completion.`)
+        if (!Array.isArray(response?.choices)) throw new Error(NO_ANSWER_TEXT)
         return { response, model, providerId }
       } finally {
         release()
@@ -75,12 +76,12 @@ export class CompletionTransport {
   /** Resolves when the answer begins. A failure on the way reaches the reader; no other provider is tried then. */
   streamChatCompletion(request: CompletionRequest): Promise<StreamedCompletion> {
     const { signal, stream_options } = request
-    return this.#tryProviders(request, 'attempt', async (provider, tools) => {
+    return this.#tryProviders(request, 'attempt', async (provider, extras) => {
       const { model, providerId } = provider
       const client = await provider.client()
       const release = await this.#waitForTurn(provider, signal)
       try {
-        const body = { ...commonBody(request, provider, tools), stream: true as const, stream_options }
+        const body = { ...commonBody(request, provider, extras), stream: true as const, stream_options }
         this.#logShipping(provider, body)
         const stream = new AnswerStream(await client.chat.completions.create(body, { signal }), {
           signal,
@@ -119,7 +120,7 @@ export class CompletionTransport {
           `tools=${describeTools(request.tools)}`,
       )
       try {
-        const answer = await this.#callWithOrWithoutTools({ ...found, model }, request.tools, call)
+        const answer = await this.#callWithoutRefused({ ...found, model }, request, call)
         providerManager.reportSuccess(providerId)
         return answer
       } catch (error) {
@@ -132,17 +133,23 @@ export class CompletionTransport {
     throw new ModelUnavailableError(describeProviderError(failure, this.#endpointName(failure.providerId)))
   }
 
-  /** Some models refuse every request that names tools. A refused one costs nothing, so the same provider is asked again. */
-  async #callWithOrWithoutTools<Answer>(provider: ProviderClient, tools: Tools, call: Call<Answer>): Promise<Answer> {
+  /** A refused request costs nothing, so the same provider is asked again without what it refuses. */
+  async #callWithoutRefused<Answer>(provider: ProviderClient, wanted: Extras, call: Call<Answer>): Promise<Answer> {
+    const { tools, temperature } = wanted
     const model = nameOf(provider)
-    if (!tools?.length || !takesTools(provider) || this.#takeNoTools.has(model)) return call(provider, undefined)
+    const refused = this.#refused.get(model) ?? new Set()
+    const extras = {
+      ...(tools?.length && takesTools(provider) && !refused.has('tools') && { tools }),
+      ...(temperature !== undefined && !refused.has('temperature') && { temperature }),
+    }
     try {
-      return await call(provider, tools)
+      return await call(provider, extras)
     } catch (error) {
-      if (!refusesTools(error)) throw error
-      this.#takeNoTools.add(model)
-      this.#dependencies.log(`[providers] ${model} takes no tools`)
-      return call(provider, undefined)
+      const extra = refusedExtra(error)
+      if (!extra || !(extra in extras)) throw error
+      this.#refused.set(model, refused.add(extra))
+      this.#dependencies.log(`[providers] ${model} refuses ${extra}`)
+      return this.#callWithoutRefused(provider, wanted, call)
     }
   }
 
@@ -228,13 +235,13 @@ export class CompletionTransport {
   }
 }
 
-function commonBody({ messages }: CompletionRequest, { model, providerId }: ProviderClient, tools: Tools) {
+function commonBody({ messages }: CompletionRequest, { model, providerId }: ProviderClient, { tools }: Extras) {
   const { contextWindow } = getModelCapabilities(model)
   return {
     model,
     messages,
     ...(providerId === OLLAMA_PROVIDER_ID && { think: false, num_ctx: contextWindow }),
-    ...(tools && { tools }),
+    ...(tools?.length && { tools }),
   }
 }
 
