@@ -98,7 +98,7 @@ async function searchNotes(folder: string): Promise<Figure> {
   const common = { now: Date.now, log: console.log }
   const notes = new FileMemory({ dir, memorySync: new MemorySync(common), ...common })
   for (let number = 0; number < NOTES; number++) {
-    const header = `name: ${sentence(number).slice(0, 60)}\ndescription: Main chat exchange\ntype: user`
+    const header = `name: "${sentence(number).slice(0, 60)}"\ndescription: Main chat exchange\ntype: user`
     writeFileSync(join(dir, `${number}.md`), `---\n${header}\n---\n\n${sentence(number).repeat(25)}`)
   }
   const [measured, yardstickMeasured] = await timeInTurns(

@@ -9,7 +9,7 @@ const MIN_WORDS_SHARED = 2
 /** The beginning of a longer text tells what it is about. Some scripts take a second for a million characters. */
 const MAX_CHARACTERS_READ = 100_000
 
-/** What is kept of a note's text to tell which words it holds: a hash of each. */
+/** What is kept of a note's text to tell which words it holds: a hash of each, once. */
 export type WordTrace = Int32Array
 
 /** `text` is in lower case, as all texts here. */
@@ -19,7 +19,8 @@ export function traceWords(text: string): WordTrace {
   forEachWord(text, (start, end) => {
     hashes[count++] = hashOf(text, start, end)
   })
-  return hashes.slice(0, count)
+  const sorted = hashes.subarray(0, count).sort()
+  return sorted.filter((hash, place) => hash !== sorted[place - 1])
 }
 
 export type SharedWords<Note> = {
@@ -70,7 +71,8 @@ const IS_UNSPACED = /[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Thai}\p{scx=Laoo
 
 /** For each UTF-16 unit, 0 where it stands between words. Patterns take several times as long to read thousands of notes. */
 let kindOfUnit: Uint8Array | undefined
-const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
+/** Made for the first text that needs it: that takes 40 ms. */
+let segmenter: Intl.Segmenter | undefined
 
 function forEachWord(text: string, take: (start: number, end: number) => void) {
   kindOfUnit ??= Uint8Array.from({ length: 0x1_0000 }, (_, unit) => kindOf(String.fromCharCode(unit)))
@@ -85,6 +87,7 @@ function forEachWord(text: string, take: (start: number, end: number) => void) {
     }
     if (kinds === LETTER) take(start, end)
     else if (kinds > 0) {
+      segmenter ??= new Intl.Segmenter(undefined, { granularity: 'word' })
       for (const { segment, index, isWordLike } of segmenter.segment(text.slice(start, end))) {
         if (isWordLike) take(start + index, start + index + segment.length)
       }
