@@ -7,6 +7,7 @@ import { createVoiceInput } from './chat/composer/voice-input.ts'
 import { blobToWavBase64 } from './chat/composer/wav.ts'
 import { createFeedback } from './chat/conversation/feedback.ts'
 import { createSpeech } from './chat/conversation/speech.ts'
+import { turnPage } from './chat/conversation/turn-page.ts'
 import { createModelChoice } from './chat/models/model-choice.ts'
 import { createRecentConversations } from './chat/tabs/recent-conversations.ts'
 import { createCliAccounts } from './onboarding/cli-accounts.ts'
@@ -47,6 +48,7 @@ export const useComposer = createComposer({
   sessions: useSessionStore,
   models: useAvailableModels,
   storage: () => sessionStorage,
+  turnPage,
   team: null, // until the pages know of agents and channels
   listSkills: null, // until there are skills
   offersPlanMode: false, // until the coding CLIs can be used

@@ -15,6 +15,7 @@ export function openComposer(options: Partial<ComposerDependencies> = {}, answer
     sessions: overlay.store,
     models: createAvailableModels(overlay.tarvio),
     storage: () => ({ getItem: (key) => kept.get(key) ?? null, setItem: (key, value) => void kept.set(key, value) }),
+    turnPage: () => false,
     team: null,
     listSkills: null,
     offersPlanMode: false,

@@ -22,6 +22,8 @@ export type ComposerDependencies = {
   sessions: SessionStore
   models: AvailableModelsStore
   storage: OpenStorage
+  /** Scrolls the conversation; answers whether it did. */
+  turnPage: (direction: 1 | -1) => boolean
   /** What the app does not have yet is null or false here, and nothing leads to it. */
   team: Team | null
   listSkills: (() => Promise<SkillEntry[]>) | null

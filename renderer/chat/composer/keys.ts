@@ -16,7 +16,7 @@ const OF_INPUT_METHOD = 229
 
 export function createKeyActions(
   { getState }: ComposerAccess,
-  { tarvio, sessions, offersPlanMode }: Pick<ComposerDependencies, 'tarvio' | 'sessions' | 'offersPlanMode'>,
+  { tarvio, sessions, offersPlanMode, turnPage }: ComposerDependencies,
 ): KeyActions {
   function togglePlanMode() {
     const { togglePlanMode, ...state } = sessions.getState()
@@ -44,6 +44,8 @@ export function createKeyActions(
         if (open) closeTypeahead()
         else if (replyingTo) cancelReply()
         else tarvio.hideWindow()
+      } else if ((key === 'PageUp' || key === 'PageDown') && !shiftKey && !ctrlKey && !metaKey) {
+        return turnPage(key === 'PageUp' ? -1 : 1)
       } else return false
       return true
     },

@@ -1,6 +1,6 @@
 import { AnimatePresence, motion } from 'motion/react'
 import { useEffect } from 'react'
-import { appearances, IconButton, icons, Spinner } from '../../kit/index.ts'
+import { appearances, IconButton, icons, Spinner, StatusDot } from '../../kit/index.ts'
 import { activeTab } from '../../state/session-selectors.ts'
 import { useComposer, useSessionStore, useVoiceInput } from '../../stores.ts'
 
@@ -16,7 +16,7 @@ export function VoiceButtons() {
   }
   return (
     <AnimatePresence initial={false} mode="wait">
-      <motion.span key={voiceState} {...appearances.smallControl}>
+      <motion.span key={voiceState} className="composer-voice" {...appearances.smallControl}>
         {voiceState === 'idle' && (
           <IconButton
             place="composer"
@@ -28,6 +28,10 @@ export function VoiceButtons() {
         )}
         {voiceState === 'recording' && (
           <>
+            <span role="status">
+              <StatusDot state="error" size={8} pulsing />
+              Recording...
+            </span>
             <IconButton
               place="composer"
               icon={icons.close}
@@ -44,7 +48,12 @@ export function VoiceButtons() {
             />
           </>
         )}
-        {voiceState === 'transcribing' && <IconButton place="composer" icon={Spinner} label="Transcribing" disabled />}
+        {voiceState === 'transcribing' && (
+          <>
+            <span role="status">Transcribing...</span>
+            <IconButton place="composer" icon={Spinner} label="Transcribing" disabled />
+          </>
+        )}
       </motion.span>
     </AnimatePresence>
   )

@@ -1,7 +1,7 @@
 import { AnimatePresence, motion } from 'motion/react'
 import { appearances, Button, icons } from '../../kit/index.ts'
 import { isBusy, type SessionTab, sentFiles } from '../../state/session-tab.ts'
-import { useSessionStore } from '../../stores.ts'
+import { useComposer, useSessionStore } from '../../stores.ts'
 import { ThinkingIndicator } from './thinking-indicator.tsx'
 import './status-strip.css'
 
@@ -38,9 +38,12 @@ export function StatusStrip({ id, status, currentActivity, messages }: StatusStr
 }
 
 export function InterruptButton({ tabId }: { tabId: string }) {
-  const stopTab = useSessionStore((state) => state.stopTab)
+  const interrupt = () => {
+    useSessionStore.getState().stopTab(tabId)
+    useComposer.getState().focusField() // the button goes, and the next words are for the field
+  }
   return (
-    <Button kind="accent" size="small" icon={icons.stop} title="Stop current task" onClick={() => stopTab(tabId)}>
+    <Button kind="accent" size="small" icon={icons.stop} title="Stop current task" onClick={interrupt}>
       Interrupt
     </Button>
   )
