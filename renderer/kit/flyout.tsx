@@ -1,14 +1,14 @@
 import { type ReactNode, useContext, useEffect, useRef, useState } from 'react'
 import { CloseMenuContext, Menu } from './menu.tsx'
 import { MenuRow, type MenuRowProps } from './menu-row.tsx'
-import type { Place } from './place-pop-up.ts'
+import { FLYOUT_GAP, type Place } from './place-pop-up.ts'
 
 /** Long enough for the pointer to cross from the row into what it opened. */
 const GRACE_MS = 150
 
-const besideMenu: Place = { side: 'right', align: 'end', gap: 4 }
+const besideMenu: Place = { side: 'right', align: 'end', gap: FLYOUT_GAP }
 /** The menu's edge is 7 px beyond the row's; the first row of the flyout lines up with the row. */
-const besideRow: Place = { side: 'right', align: 'start', gap: 11, shift: -7 }
+const besideRow: Place = { side: 'right', align: 'start', gap: FLYOUT_GAP + 7, shift: -7 }
 
 type RowProps = Pick<MenuRowProps, 'icon' | 'hint' | 'trailing' | 'checked' | 'title' | 'disabledBecause' | 'action'>
 
@@ -60,6 +60,7 @@ export function Flyout(props: FlyoutProps) {
         keepsOpen={!onChoose}
         aria-haspopup="menu"
         aria-expanded={open}
+        data-flyout-width={width}
         onChoose={onChoose ?? show}
         onPointerEnter={show}
         onPointerLeave={hideSoon}

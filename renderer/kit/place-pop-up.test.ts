@@ -51,10 +51,18 @@ const places = [
     trigger: at(400, 600),
     stands: { bottom: 256 },
   },
-] satisfies { rule: string; place: Place; trigger: object; stands: object }[]
+  {
+    rule: 'farther to the left where its flyout would lack room on both sides',
+    place: above,
+    trigger: at(500, 600),
+    flyout: 600,
+    stands: { left: 348 },
+  },
+  { rule: 'in its place where its flyout has room on the left', place: above, trigger: at(900, 600), flyout: 600 },
+] satisfies { rule: string; place: Place; trigger: object; stands?: object; flyout?: number }[]
 
-for (const { rule, place, trigger, stands } of places) {
+for (const { rule, place, trigger, flyout, stands = { left: trigger.left - 8 } } of places) {
   test(`a pop-up stands ${rule}`, () => {
-    assert.partialDeepStrictEqual(placePopUp(place, trigger, popUp, window), stands)
+    assert.partialDeepStrictEqual(placePopUp(place, trigger, popUp, window, flyout), stands)
   })
 }

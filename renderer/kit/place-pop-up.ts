@@ -19,10 +19,24 @@ type Position = { left: number; maxHeight: number; width?: number } & ({ top: nu
 
 const MARGIN = 8
 const LEAST_WIDTH = 180
+/** Between a menu and its flyout. */
+export const FLYOUT_GAP = 4
 
-export function placePopUp(place: Place, trigger: Edges, popUp: Size, window: Size): Position {
-  const position = place.side === 'right' ? besideTrigger : overTrigger
-  return position(place, trigger, popUp, window)
+/** `flyout` is the width of the widest menu that opens beside the pop-up. */
+export function placePopUp(place: Place, trigger: Edges, popUp: Size, window: Size, flyout = 0): Position {
+  if (place.side === 'right') return besideTrigger(place, trigger, popUp, window)
+  const position = overTrigger(place, trigger, popUp, window)
+  return { ...position, left: leftWithRoom(position.left, popUp.width, window.width, flyout) }
+}
+
+/**
+ * Farther to the left where a flyout would have too little room on both sides. The pop-up stands there from the beginning:
+ * if it moved when the flyout opens, the pointer would be on something else.
+ */
+function leftWithRoom(left: number, width: number, windowWidth: number, flyout: number): number {
+  const needed = flyout + FLYOUT_GAP + MARGIN
+  if (!flyout || left >= needed) return left
+  return Math.max(MARGIN, Math.min(left, windowWidth - needed - width))
 }
 
 function overTrigger(place: Place, trigger: Edges, popUp: Size, window: Size): Position {

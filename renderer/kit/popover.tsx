@@ -17,6 +17,7 @@ import { OpenedFromContext, useOpenThing, usePageFrame } from './page-frame.ts'
 import { type Place, placePopUp } from './place-pop-up.ts'
 import { usePopoverLayer } from './popover-layer.tsx'
 import { ScrollArea } from './scroll-area.tsx'
+import { watchPlace } from './watch-place.ts'
 import './popover.css'
 
 export type PopoverProps = {
@@ -92,7 +93,7 @@ function PopoverFrame(props: PopoverProps & KindProps & { frame: RefObject<HTMLD
   const { role = 'dialog', onKeyDown = keepTabInside, onPointerEnter, onPointerLeave } = props
   const content = useRef<HTMLDivElement>(null)
   const isPresent = useIsPresent()
-  useEachFrame(() => {
+  useEachFrame(frame, beside, () => {
     if (!frame.current || !content.current || !beside.current?.isConnected) return
     const { style, offsetWidth, offsetHeight } = frame.current
     const scrolledAway = content.current.scrollHeight - content.current.clientHeight
@@ -102,6 +103,7 @@ function PopoverFrame(props: PopoverProps & KindProps & { frame: RefObject<HTMLD
       beside.current.getBoundingClientRect(),
       { width: width ?? offsetWidth, height: Math.min(offsetHeight + scrolledAway, highest) },
       { width: innerWidth, height: innerHeight },
+      widestFlyout(content.current),
     )
     style.left = `${position.left}px`
     style.top = 'top' in position ? `${position.top}px` : ''
@@ -127,7 +129,11 @@ function PopoverFrame(props: PopoverProps & KindProps & { frame: RefObject<HTMLD
       {...appearances.popUp[place.side]}
       {...floatingMarks}
     >
-      {heading && <div className="kit-popover-heading">{heading}</div>}
+      {heading && (
+        <div className="kit-popover-heading" data-text={typeof heading === 'string'}>
+          {heading}
+        </div>
+      )}
       <ScrollArea ref={content} className="kit-popover-content">
         {children}
       </ScrollArea>
@@ -136,16 +142,46 @@ function PopoverFrame(props: PopoverProps & KindProps & { frame: RefObject<HTMLD
   )
 }
 
-/** From before the first drawing on, since the trigger may move with the card that holds it. */
-function useEachFrame(work: () => void) {
+function widestFlyout(menu: Element): number {
+  const rows = [...menu.querySelectorAll<HTMLElement>('[data-flyout-width]')]
+  return Math.max(0, ...rows.map(({ dataset }) => Number(dataset.flyoutWidth)))
+}
+
+/**
+ * From before the first drawing on, since the trigger may move with the card that holds it, and as long as something
+ * moves. It then rests until the trigger, the pop-up or the window changes its place or size.
+ */
+function useEachFrame(frame: RefObject<HTMLElement | null>, trigger: RefObject<HTMLElement | null>, work: () => void) {
   const latestWork = useEffectEvent(work)
   useLayoutEffect(() => {
     let request = 0
+    let seen = ''
+    let unwatch: (() => void) | undefined
     const run = () => {
       latestWork()
+      const places = JSON.stringify([frame, trigger].map(({ current }) => current?.getBoundingClientRect()))
+      if (places === seen) {
+        request = 0
+        if (trigger.current) unwatch ??= watchPlace(trigger.current, wake)
+        return
+      }
+      seen = places
+      unwatch?.()
+      unwatch = undefined
       request = requestAnimationFrame(run)
     }
+    const wake = () => {
+      request ||= requestAnimationFrame(run)
+    }
     run()
-    return () => cancelAnimationFrame(request)
-  }, [])
+    const sizes = new ResizeObserver(wake)
+    sizes.observe(frame.current!)
+    addEventListener('resize', wake)
+    return () => {
+      cancelAnimationFrame(request)
+      unwatch?.()
+      sizes.disconnect()
+      removeEventListener('resize', wake)
+    }
+  }, [frame, trigger])
 }
