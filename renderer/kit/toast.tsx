@@ -13,20 +13,22 @@ type ToastProps = {
   label?: string
   icon?: ReactNode
   title: string
+  /** How it went, in a word or two. It stays readable beside a long title. */
+  outcome?: string
   children?: ReactNode
   actions?: ReactNode
   onClose?: () => void
 }
 
 /** Stands in `Toasts`. */
-export function Toast({ ref, label, icon, title, children, actions, onClose }: ToastProps) {
+export function Toast({ ref, label, icon, title, outcome, children, actions, onClose }: ToastProps) {
   return (
     <motion.div
       ref={ref}
       layout="position"
       className="kit-toast"
       role={actions ? 'dialog' : 'status'}
-      aria-label={label ?? title}
+      aria-label={label ?? [title, outcome].filter(Boolean).join(' · ')}
       {...appearance}
       {...floatingMarks}
     >
@@ -34,6 +36,7 @@ export function Toast({ ref, label, icon, title, children, actions, onClose }: T
       <div className="kit-toast-text">
         <div className="kit-toast-title">
           <OneLine>{title}</OneLine>
+          {outcome && <OneLine>&nbsp;· {outcome}</OneLine>}
         </div>
         {children && <div className="kit-toast-message">{children}</div>}
         {actions && <div className="kit-toast-actions">{actions}</div>}

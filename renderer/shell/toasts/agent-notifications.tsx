@@ -18,7 +18,8 @@ export function AgentNotifications() {
               <icons.check size={14} weight="bold" color="var(--tarvio-status-complete)" />
             )
           }
-          title={`${outcome.agentName} · ${outcomeLabel(outcome)}`}
+          title={outcome.agentName}
+          outcome={outcomeLabel(outcome)}
           onClose={() => dismiss(outcome.id)}
         >
           {summarize(outcome.output, SUMMARY_LENGTH)}
