@@ -23,7 +23,7 @@ export function SettingsPopover() {
         {...popUp}
         label="Menu"
         heading={<Account closeMenu={popUp.onClose} />}
-        width={244}
+        width={260}
         place={{ side: isExpanded ? 'below' : 'above', align: 'end', gap: 6, room: 380 }}
       >
         {canChatBeWider() && (

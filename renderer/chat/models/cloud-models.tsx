@@ -21,7 +21,7 @@ export function CloudModelsSection() {
       trailing={chosen?.label}
       checked={chosen !== undefined}
       onChoose={() => modelChoice.pick({ chatMode: 'chat', modelId: FIRST_CLOUD_MODEL })}
-      width={260}
+      width={276}
       maxHeight={360}
     >
       <MenuGroup label="Free">{free.map(cloudModelRow)}</MenuGroup>

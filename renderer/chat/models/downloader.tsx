@@ -40,7 +40,7 @@ export function DownloaderSection() {
         label="Download local models"
         trailing={
           <>
-            — Free
+            <span className="downloader-free">— Free</span>
             <Arrow size={12} />
           </>
         }
@@ -106,7 +106,6 @@ function ModelToDownload({ model }: { model: RecommendedLocalModel }) {
         ) : (
           <small>{sizeLabel}</small>
         )}
-        {failure && <small role="alert">{failure}</small>}
       </div>
       {!download && (
         <Button
@@ -121,6 +120,7 @@ function ModelToDownload({ model }: { model: RecommendedLocalModel }) {
           Get
         </Button>
       )}
+      {failure && <small role="alert">{failure}</small>}
     </div>
   )
 }

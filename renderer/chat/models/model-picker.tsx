@@ -77,7 +77,9 @@ function BackendButton({ trigger }: TriggerProps) {
   const accounts = useCliAccounts()
   const cliAccounts = modelChoice.cliAccounts && accounts
   const { label, ...backend } = describeBackend({ session, models, unlistedModel, localModels, cliAccounts })
-  return <PickerButton {...trigger} picture={<BackendLogo {...backend} />} label={label} title="Switch model" />
+  return (
+    <PickerButton {...trigger} picture={<BackendLogo {...backend} />} label={label} flexible title="Switch model" />
+  )
 }
 
 function BackendLogo({ cli, modelId }: Omit<ShownBackend, 'label'>) {

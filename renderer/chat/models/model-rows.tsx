@@ -46,7 +46,7 @@ export function CliModelsRow(props: CliModelsRowProps) {
       disabledBecause={isConnected ? undefined : wayToConnect}
       onChoose={() => onPick({ chatMode, modelId: chosenModel })}
       heading="Model"
-      width={240}
+      width={280}
     >
       {models.map(({ id, label, desc }) => (
         <MenuRow
