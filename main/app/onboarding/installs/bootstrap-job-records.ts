@@ -64,9 +64,10 @@ export class BootstrapJobRecords {
     })
   }
 
-  reconcile(detection: DependencyDetection) {
+  /** Failed jobs are queued again only for somebody who then starts what is queued; else they keep their error. */
+  reconcile(detection: DependencyDetection, { queuesFailed }: { queuesFailed: boolean }) {
     this.#state.detection = detection
-    for (const job of BOOTSTRAP_JOBS) this.#reconcile(job)
+    for (const job of BOOTSTRAP_JOBS) this.#reconcile(job, queuesFailed)
   }
 
   save() {
@@ -79,14 +80,14 @@ export class BootstrapJobRecords {
   }
 
   /** A job at work is left alone: it decides for itself when it has ended. */
-  #reconcile(job: BootstrapJob) {
+  #reconcile(job: BootstrapJob, queuesFailed: boolean) {
     const record = this.of(job)
     if (record.status === 'running' || record.status === 'waiting-terminal') return
     if (isSatisfied(job, this.detection)) {
       if (!isDone(record)) this.end(job, { status: 'skipped', message: `${job.title} already satisfied` })
     } else if (isDone(record)) {
       this.#queue(job, `${job.title} is needed again`)
-    } else if (record.status !== 'queued') {
+    } else if (record.status !== 'queued' && (record.status !== 'failed' || queuesFailed)) {
       if (this.waitsFor(job).length > 0) this.block(job)
       else this.#queue(job, `${job.title} is queued`)
     }

@@ -129,6 +129,33 @@ test('on a bare Mac each tool is installed once what it needs is there', async (
   assert.equal(jobOf(runner, 'install-ollama').status, 'queued') // only when the user asks for it
 })
 
+test('elsewhere, whoever installs Node.js as they are asked to gets the rest, without being an administrator', async () => {
+  installAllBut('brew', 'node', 'npm', 'codex')
+  const runner = createRunner()
+  await runner.start()
+  await until(() => jobOf(runner, 'install-homebrew').status === 'failed')
+  assert.match(jobOf(runner, 'install-homebrew').error!, /^Please install Node\.js/)
+
+  programs.install('node')
+  const refusal = `echo 'npm error code EACCES' >&2; exit 243`
+  programs.install('npm', `case "$*" in *' --prefix=~/.npm-global') ${adds('codex')};; *) ${refusal};; esac`)
+  assert.equal((await runner.startJob('install-homebrew')).status, 'skipped')
+  await until(() => jobOf(runner, 'install-codex').status === 'completed')
+})
+
+test('one look is taken after the other, so that what was there before an install never wins', async () => {
+  installAllBut()
+  let looks = 0
+  mock.method(programs, 'findWithLoginShell', async (program: string) => {
+    if (program === 'codex') assert.equal(++looks, 1)
+    await new Promise(setImmediate)
+    if (program === 'codex') looks--
+    return programs.find(program)
+  })
+  const runner = createRunner()
+  await Promise.all([runner.rerunDetectors(), runner.rerunDetectors()])
+})
+
 const failures = [
   {
     rule: 'an installer that arrives only in part is not run',
@@ -138,11 +165,15 @@ const failures = [
     }) satisfies Answer,
     error: /^curl: /,
   },
-  { rule: 'a failed installer says why', answer: script('echo "disk is full" >&2; exit 1'), error: /^disk is full$/ },
+  {
+    rule: 'a failed installer says why',
+    answer: script(`printf '3 warnings\\nError: disk is full\\n%02000d' 1 >&2; exit 1`),
+    error: /^Error: disk is full\n0+$/,
+  },
   { rule: 'an installer that installs nothing fails', answer: script('exit 0'), error: /^bun detector did not pass/ },
 ]
 for (const { rule, answer, error } of failures) {
-  test(`${rule}, and can be started again`, async () => {
+  test(`${rule}, also after another look, and can be started again`, async () => {
     installAllBut('bun')
     outside.on('GET bun.sh/install', answer, script(adds('bun')))
     const runner = createRunner()
@@ -150,6 +181,8 @@ for (const { rule, answer, error } of failures) {
     assert.equal(failed.status, 'failed')
     assert.match(failed.error ?? '', error)
     assert.equal(again, failed)
+    await runner.rerunDetectors()
+    assert.equal(jobOf(runner, 'install-bun'), failed)
     assert.equal((await runner.startJob('install-bun')).status, 'completed')
   })
 }

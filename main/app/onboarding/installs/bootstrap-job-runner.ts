@@ -8,6 +8,7 @@ import timers from 'node:timers/promises'
 import type { BootstrapJobId } from '../../../../window-bridge/onboarding.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import type { LocalPrograms } from '../../../programs/local-programs.ts'
+import type { ProgramResult } from '../../../programs/run-program.ts'
 import { BootstrapJobRecords } from './bootstrap-job-records.ts'
 import { BOOTSTRAP_JOBS, type BootstrapJob, isSatisfied } from './bootstrap-jobs.ts'
 import { BootstrapLock } from './bootstrap-lock.ts'
@@ -18,7 +19,9 @@ import type { OllamaModels, OllamaPullProgress } from './ollama-models.ts'
 
 const KEPT_EVENTS = 200
 const LOCK_RETRY_MS = 60_000
-const LONGEST_ERROR = 1_000
+const MAX_ERROR_LENGTH = 1_000
+/** Where a user may not write into npm's own folder. The programs of this one are found like all others. */
+const USERS_OWN_NPM_FOLDER = '--prefix=~/.npm-global'
 const TERMINAL_OPENS_WITHIN_MS = 3 * 60_000 // macOS may ask the user first
 const TERMINAL_WATCH_INTERVAL_MS = 2_000
 const TERMINAL_WATCH_MS = 30 * 60_000
@@ -61,6 +64,8 @@ export class BootstrapJobRunner {
   readonly #runs = new Map<BootstrapJobId, Promise<BootstrapJobRecord>>()
   readonly #listeners = new Set<Listener>()
   readonly #quit = new AbortController()
+  /** One look is taken after the other: a slow one that ended last would tell what was there before an install. */
+  #lastLook: Promise<unknown> = Promise.resolve()
   /** While another process holds the lock, or one that crashed has left it. */
   #nextTry: NodeJS.Timeout | undefined
   #recentEvents: BootstrapRunnerEvent[] = []
@@ -89,7 +94,7 @@ export class BootstrapJobRunner {
       return this.getSnapshot()
     }
     try {
-      await this.rerunDetectors()
+      await this.#lookAgain({ queuesFailed: true })
       this.#emit({ type: 'snapshot', snapshot: this.getSnapshot() })
     } finally {
       this.#lock.release()
@@ -114,13 +119,8 @@ export class BootstrapJobRunner {
     return run
   }
 
-  async rerunDetectors(): Promise<DependencyDetection> {
-    this.#emit({ type: 'detection-start', message: 'Checking developer tools' })
-    const detection = await this.#dependencies.detectors.detectDependencies()
-    this.#records.reconcile(detection)
-    this.#save()
-    this.#emit({ type: 'detection-complete', message: 'Developer tool check complete', detection })
-    return detection
+  rerunDetectors(): Promise<DependencyDetection> {
+    return this.#lookAgain({ queuesFailed: false })
   }
 
   async startAutoJobs(): Promise<void> {
@@ -144,6 +144,19 @@ export class BootstrapJobRunner {
     this.#quit.abort()
     clearTimeout(this.#nextTry)
     this.#lock.close()
+  }
+
+  #lookAgain(options: { queuesFailed: boolean }): Promise<DependencyDetection> {
+    this.#emit({ type: 'detection-start', message: 'Checking developer tools' })
+    const look = this.#lastLook.then(async () => {
+      const detection = await this.#dependencies.detectors.detectDependencies()
+      this.#records.reconcile(detection, options)
+      this.#save()
+      this.#emit({ type: 'detection-complete', message: 'Developer tool check complete', detection })
+      return detection
+    })
+    this.#lastLook = look.catch(() => {}) // whoever asked for it is told
+    return look
   }
 
   #startAgain() {
@@ -181,12 +194,7 @@ export class BootstrapJobRunner {
 
   async #runInBackground(job: BootstrapJob<'background'>) {
     this.#begin(job, { status: 'running', progress: 5, message: `Running ${job.title}` })
-    const { programs } = this.#dependencies
-    const { run, timeoutMs } = job
-    const result =
-      'address' in run
-        ? await programs.run('/bin/bash', ['-lc', `set -e; ${installerCommand(run)}`], timeoutMs)
-        : await programs.run((await programs.findWithLoginShell(run.program)) ?? run.program, run.args, timeoutMs)
+    const result = await this.#runInstaller(job)
     if (!result.ok) return this.#fail(job, `${job.title} failed`, result.error)
 
     if (isSatisfied(job, await this.rerunDetectors())) return this.#complete(job)
@@ -195,17 +203,30 @@ export class BootstrapJobRunner {
     this.#fail(job, `${job.title} finished, but ${target} is still missing`, error)
   }
 
+  async #runInstaller({ run, timeoutMs }: BootstrapJob<'background'>): Promise<ProgramResult> {
+    const { programs } = this.#dependencies
+    if ('address' in run) return programs.run('/bin/bash', ['-lc', `set -e; ${installerCommand(run)}`], timeoutMs)
+    const program = (await programs.findWithLoginShell(run.program)) ?? run.program
+    const result = await programs.run(program, run.args, timeoutMs)
+    const mayNotWrite = run.program === 'npm' && !result.ok && result.error.includes('EACCES')
+    return mayNotWrite ? programs.run(program, [...run.args, USERS_OWN_NPM_FOLDER], timeoutMs) : result
+  }
+
   async #runInTerminal(job: BootstrapJob<'terminal'>) {
     const { platform, programs } = this.#dependencies
+    if (platform !== 'darwin') return this.#askForInstall(job)
     const notOpened = `${job.title} could not open Terminal`
-    if (platform !== 'darwin') {
-      return this.#fail(job, notOpened, 'Visible Terminal installs are currently implemented for macOS only')
-    }
     this.#begin(job, { status: 'waiting-terminal', progress: 10, message: `${job.title} is waiting in Terminal` })
     const script = terminalAppleScript(buildTerminalScript(job))
     const opened = await programs.runAppleScript(script, TERMINAL_OPENS_WITHIN_MS)
     if (!opened.ok) return this.#fail(job, notOpened, opened.error)
     this.#watchTerminal(job).catch((error) => this.#log(`${job.id} is no longer watched`, error))
+  }
+
+  /** Only a Mac's Terminal can be told what to run. Elsewhere the user installs it, then starts the job again. */
+  async #askForInstall(job: BootstrapJob<'terminal'>) {
+    if (isSatisfied(job, await this.rerunDetectors())) return this.#startAutoJobsSoon()
+    this.#fail(job, `${job.title} failed`, job.byHand)
   }
 
   /** What happens in the window stays there, so the installed tool is the only sign of success. */
@@ -255,7 +276,7 @@ export class BootstrapJobRunner {
   #fail(job: BootstrapJob, message: string, error: string) {
     if (this.#quit.signal.aborted) return // what the quit has cut off did not fail
     this.#dependencies.log(`${message}: ${error}`)
-    this.#records.end(job, { status: 'failed', message, error: error.slice(-LONGEST_ERROR) })
+    this.#records.end(job, { status: 'failed', message, error: fromFirstError(error).slice(0, MAX_ERROR_LENGTH) })
     this.#save()
   }
 
@@ -286,4 +307,11 @@ export class BootstrapJobRunner {
   #log(message: string, error: unknown) {
     if (!this.#quit.signal.aborted) this.#dependencies.log(`${message}: ${errorMessage(error)}`)
   }
+}
+
+/** Installers warn and report at length before they say what went wrong. */
+function fromFirstError(output: string): string {
+  const lines = output.split('\n')
+  const first = lines.findIndex((line) => /error/i.test(line))
+  return lines.slice(Math.max(first, 0)).join('\n')
 }

@@ -25,7 +25,13 @@ type Job = {
       timeoutMs: number
     }
   /** In a visible window, because the installer may ask for an administrator's password. */
-  | { mode: 'terminal'; installs: ToolId[]; run: InstallerScript }
+  | {
+      mode: 'terminal'
+      installs: ToolId[]
+      run: InstallerScript
+      /** What the user is asked to do where no such window can be opened. */
+      byHand: string
+    }
   | { mode: 'ollama' }
 )
 export type BootstrapJob<Mode extends Job['mode'] = Job['mode']> = Extract<Job, { mode: Mode }>
@@ -40,6 +46,7 @@ export const BOOTSTRAP_JOBS: BootstrapJob[] = [
     autoStart: true,
     mode: 'terminal',
     run: { address: 'https://raw.githubusercontent.com/Homebrew/install/HEAD/install.sh', shell: '/bin/bash' },
+    byHand: 'Please install Node.js with npm yourself, then start this again.',
   },
   {
     id: 'install-node',
@@ -105,6 +112,7 @@ export const BOOTSTRAP_JOBS: BootstrapJob[] = [
     autoStart: false,
     mode: 'terminal',
     run: { address: 'https://ollama.com/install.sh', shell: 'sh' },
+    byHand: 'Please install Ollama from ollama.com yourself, then try again.',
   },
   {
     id: 'pull-ollama-default-model',
