@@ -10,6 +10,15 @@ const cases = [
   { granted: ['accessibility', 'screenRecording', 'automation'], lit: 'secure-storage', next: null },
 ] as const
 
+test('a permission that cannot be read is asked for last and holds nobody', () => {
+  const permissions = unknownPermissions()
+  permissions.accessibility.required = permissions.screenRecording.required = false
+  assert.equal(nextRequiredPermission(permissions), 'automation')
+  permissions.automation.state = 'granted'
+  assert.equal(nextRequiredPermission(permissions), null)
+  assert.equal(listPermissions(permissions).find((row) => row.lit)?.kind, 'accessibility')
+})
+
 for (const { granted, lit, next } of cases) {
   test(`with ${granted.join(', ') || 'nothing'} granted, the user is led to ${next ?? 'the next step'}`, () => {
     const permissions = unknownPermissions()

@@ -1,7 +1,7 @@
 /** Which permission the user is asked for next. */
 import type { PermissionKind, PermissionState } from '../../window-bridge/onboarding.ts'
 
-/** In the order in which they are asked for. The last one is never waited for. */
+/** In the order in which they are asked for. */
 const FIELDS = [
   ['accessibility', 'accessibility'],
   ['screen-recording', 'screenRecording'],
@@ -12,13 +12,14 @@ const FIELDS = [
 export type PermissionRow = { kind: PermissionKind; granted: boolean /** It is this one's turn. */; lit: boolean }
 
 export function listPermissions(permissions: PermissionState | undefined): PermissionRow[] {
-  const granted = FIELDS.map(([, field]) => permissions?.[field].state === 'granted')
-  const next = granted.indexOf(false)
-  return FIELDS.map(([kind], index) => ({ kind, granted: granted[index]!, lit: index === next }))
+  const missing = FIELDS.filter(([, field]) => permissions?.[field].state !== 'granted').map(([kind]) => kind)
+  const next = nextRequiredPermission(permissions) ?? missing[0]
+  return FIELDS.map(([kind]) => ({ kind, granted: !missing.includes(kind), lit: kind === next }))
 }
 
-/** Null when the step may be left. */
+/** Null when the step may be left. Until the main process has told them, all but the last are required. */
 export function nextRequiredPermission(permissions: PermissionState | undefined): PermissionKind | null {
-  const missing = listPermissions(permissions).find(({ lit }) => lit)
-  return missing && missing.kind !== 'secure-storage' ? missing.kind : null
+  const isWaitedFor = ([kind, field]: (typeof FIELDS)[number]) =>
+    kind !== 'secure-storage' && permissions?.[field].required !== false && permissions?.[field].state !== 'granted'
+  return FIELDS.find(isWaitedFor)?.[0] ?? null
 }

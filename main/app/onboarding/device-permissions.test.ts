@@ -53,7 +53,10 @@ test('outside macOS everything is granted, and asking opens nothing', async () =
 
 test('macOS is not made to ask before the user has pressed the button', async () => {
   const { permissions, system, runAppleScript } = createPermissions('darwin')
-  assert.equal((await permissions.probePermissionState()).automation.state, 'unknown')
+  const { accessibility, screenRecording, automation } = await permissions.probePermissionState()
+  assert.equal(automation.state, 'unknown')
+  // This host cannot read the first two, so nobody has to wait for them.
+  assert.deepEqual([accessibility.required, screenRecording.required, automation.required], [false, false, true])
   assert.equal(runAppleScript.mock.callCount(), 0)
 
   await permissions.openPrivacySettingsPane('automation')

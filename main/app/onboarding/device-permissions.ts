@@ -53,9 +53,16 @@ export class DevicePermissions {
   async probePermissionState(): Promise<PermissionState> {
     const updatedAt = this.#dependencies.now()
     const automation = await this.probeAutomationPermission({ prompt: false })
+    // Not every host can read the first two. A step that waited for them there could never be finished.
+    const entry = <Kind extends PermissionKind>(kind: Kind, state: Grant) => ({
+      kind,
+      state,
+      required: state !== 'unknown',
+      updatedAt,
+    })
     return {
-      accessibility: { kind: 'accessibility', state: this.#accessibility(), required: true, updatedAt },
-      screenRecording: { kind: 'screen-recording', state: this.#screenRecording(), required: true, updatedAt },
+      accessibility: entry('accessibility', this.#accessibility()),
+      screenRecording: entry('screen-recording', this.#screenRecording()),
       automation: { kind: 'automation', state: automation, required: true, updatedAt },
       secureStorage: { kind: 'secure-storage', state: 'granted', required: false, updatedAt },
       updatedAt,
