@@ -101,7 +101,12 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   const messaging = createMessagingServices()
 
   // ---- the user and the chat engine
-  const account = createAccountServices({ frame, queueProfileSwitch, gate: () => gate })
+  const account = createAccountServices({
+    frame,
+    queueProfileSwitch,
+    gate: () => gate,
+    showWizard: () => onboardingWindow.getOnboardingWindow()?.show(),
+  })
   const onboarding = createOnboardingServices({
     ...browsers,
     ...computerUse,

@@ -27,7 +27,7 @@ export const SIGN_IN_PATH = '/desktop-auth.html'
 
 export const SIGNED_IN_PAGE: BrowserPage = {
   title: 'Signed in to Tarvio',
-  content: '<h1>You’re signed in</h1><p>You can return to Tarvio.</p>',
+  content: '<h1>You’re signed in</h1><p>You can return to Tarvio. You can close this page.</p>',
 }
 
 export const EXPIRED_PAGE: BrowserPage = {

@@ -14,9 +14,10 @@ type Dependencies = {
   queueProfileSwitch: QueueProfileSwitch
   /** A function, because the gate needs some of these services. */
   gate: () => OnboardingGate
+  showWizard: () => void
 }
 
-export function createAccountServices({ frame, queueProfileSwitch, gate }: Dependencies) {
+export function createAccountServices({ frame, queueProfileSwitch, gate, showWizard }: Dependencies) {
   const { accounts, logMain } = frame
   const { secrets, fetch } = frame.shell.system
   const common = { homeFolder: homedir(), environment: process.env, fetch, now: Date.now, logMain }
@@ -27,7 +28,7 @@ export function createAccountServices({ frame, queueProfileSwitch, gate }: Depen
     log: logMain,
   })
   const machineToken = new MachineToken({ accounts, secrets, log: logMain })
-  const signIn = new SignIn({ ...common, accounts, queueProfileSwitch, accountRecord, machineToken, gate })
+  const signIn = new SignIn({ ...common, accounts, queueProfileSwitch, accountRecord, machineToken, gate, showWizard })
   const googleSignIn = new TarvioGoogleSignIn({
     ...common,
     openAccount: (userId, profile) => signIn.openAccount(userId, profile, 'google sign-in'),

@@ -22,12 +22,15 @@ let announced: (TarvioAccount | null)[]
 let worker: (sessionJwt: string) => Response
 /** What happens while the profiles are being switched. */
 let duringSwitch: () => void
+/** How often the wizard was brought to the front. */
+let shownWizard: number
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'tarvio-sign-in-'))
   now = 1_000_000
   announced = []
   worker = (sessionJwt) => Response.json({ token: `token for ${sessionJwt}` })
   duringSwitch = () => {}
+  shownWizard = 0
   const log = () => {}
   accounts = new AccountProfiles({ shellUserDataFolder: () => folder, homeFolder: folder, environment: {}, log })
   machineToken = new MachineToken({ accounts, secrets: new FakeSystem().secrets, log })
@@ -53,6 +56,9 @@ beforeEach(() => {
         return newOnboardingState()
       },
     }),
+    showWizard: () => {
+      shownWizard++
+    },
     fetch: async (_address, init) => worker(new Headers(init?.headers).get('authorization')!.replace('Bearer ', '')),
     now: () => now,
     logMain: log,
@@ -75,6 +81,7 @@ test('a user who signs in while another is signed in signs that one out first', 
   assert.deepEqual(await tell('bob'), { ok: true })
   assert.deepEqual(readdirSync(fileOf('ada', 'auth')), [])
   assert.equal(machineToken.readMachineToken(), `token for ${jwtOf('bob')}`)
+  assert.equal(shownWizard, 2)
   assert.deepEqual(
     announced.map((account) => account?.email),
     ['ada@example.com', undefined, 'bob@example.com'],
@@ -85,6 +92,7 @@ test("a session that a page merely finds never takes another user's place", asyn
   assert.deepEqual(await tell('bob', { isEarlierSession: true }), { ok: true })
   assert.deepEqual(await tell('ada', { isEarlierSession: true }), { ok: false, error: 'other_user_signed_in' })
   assert.equal(accounts.getActiveProfile()?.clerkUserId, 'bob')
+  assert.equal(shownWizard, 0)
 })
 
 test('the token is encrypted and nobody else can read its file', async () => {

@@ -24,6 +24,8 @@ type Dependencies = {
   machineToken: MachineToken
   /** A function, because the gate signs out through `forgetAccount`. */
   gate: () => Pick<OnboardingGate, 'notifyAccountChanged' | 'markOnboardingSignedIn' | 'signOutToOnboarding'>
+  /** Brings the wizard back to the front, where it is open. */
+  showWizard: () => void
   fetch: typeof globalThis.fetch
   now: () => number
   logMain: (message: string) => void
@@ -57,6 +59,7 @@ export class SignIn {
     const refusal = this.#limit.refuse(userId)
     if (refusal) return { ok: false, error: refusal }
 
+    if (!notice.isEarlierSession) this.#dependencies.showWizard() // the browser's page lies in front of it
     this.#wantedUserId = userId
     const minted = await mintMachineToken({ sessionJwt: notice.jwt, workerBaseUrl }, fetch)
     if (this.#wantedUserId !== userId) return { ok: false, error: SUPERSEDED }

@@ -16,7 +16,8 @@ export async function startSignIn(frame: Frame, services: Services, mode: AppMod
   const accountService = mode === 'desktop' ? await startAccountService(frame) : null
 
   pageCalls.answer('tarvio:open-external', (url) => {
-    accountService?.expectSignIn(url)
+    // Only the wizard leads to the sign-in page. In an answer of the chat, a link to it would sign in for a stranger.
+    if (onboardingWindow.getOnboardingWindow()) accountService?.expectSignIn(url)
     return openInDefaultBrowser(shell.system, url, (message) => logMain(`openExternal failed: ${message}`))
   })
   const workerBaseUrl = accountService?.address ?? getWorkerBaseUrl()
