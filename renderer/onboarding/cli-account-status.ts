@@ -17,7 +17,7 @@ const { status: texts, button: buttons } = cliAuthTexts
 
 export function describeAccount(account: CliAccount, job: BootstrapJobView | undefined): AccountStatus {
   const { installed, authenticated, busy } = account
-  const install = job && isLeftToTheUser(job) ? undefined : job
+  const install = job && (isLeftToTheUser(job) || (installed && job.status === 'failed')) ? undefined : job
   const isInstalling = install !== undefined && isActiveBootstrapStatus(install.status)
   return {
     ...describe(account, install, isInstalling),

@@ -67,6 +67,14 @@ for (const { what, installs = true, signIn, says } of failures) {
   })
 }
 
+test('a program that comes after all is no longer spoken of as missing', async () => {
+  installSucceeds = false
+  await useAccounts.getState().connect('codex')
+  codex = { installed: true, authenticated: false }
+  await useAccounts.getState().check()
+  assert.equal(useAccounts.getState().accounts.codex.error, null)
+})
+
 test('an account that is connected stays so when the user breaks off another sign-in', async () => {
   codex = { installed: true, authenticated: true }
   await useAccounts.getState().connect('codex')
@@ -95,6 +103,12 @@ const rows: Row[] = [
   { account: { installed: true, authenticated: true }, says: 'Connected', button: 'Reconnect' },
   { account: { installed: true }, says: 'Not connected yet', button: 'Log in' },
   { account: { installed: true, error: 'Refused' }, says: 'Refused', button: 'Log in' },
+  {
+    account: { installed: true }, // by the user, after the install had failed
+    install: { status: 'failed', error: 'No space left' },
+    says: 'Not connected yet',
+    button: 'Log in',
+  },
   {
     account: { installed: false },
     install: { status: 'running', progress: 40 },

@@ -63,9 +63,10 @@ export function createCliAccounts(bridge: Bridge, startJob: StartJob) {
     const change = (provider: CliProvider, fields: Partial<CliAccount>) =>
       set(({ accounts }) => ({ accounts: { ...accounts, [provider]: { ...accounts[provider], ...fields } } }))
 
-    /** An error of an earlier try stays until the account is connected after all. */
+    /** An error of an earlier try stays until the account is connected after all, or what it says is no longer true. */
     function takeCheck(provider: CliProvider, { installed, authenticated = false }: CliCheckResult) {
-      change(provider, { installed, authenticated, ...(authenticated && { error: null }) })
+      const isOver = authenticated || (installed && get().accounts[provider].error === cliAuthTexts.stillSettingUp)
+      change(provider, { installed, authenticated, ...(isOver && { error: null }) })
     }
 
     async function checkOne(provider: CliProvider) {
@@ -111,7 +112,8 @@ export function createCliAccounts(bridge: Bridge, startJob: StartJob) {
       if (!found.installed) {
         const job = await startJob(CLI_INSTALL_JOBS[provider])
         found = await checkOne(provider)
-        if (!found.installed) return job.status === 'failed' ? null : cliAuthTexts.stillSettingUp
+        const isToldByInstall = job.status === 'failed' || job.status === 'waiting-for-user'
+        if (!found.installed) return isToldByInstall ? null : cliAuthTexts.stillSettingUp
       }
       if (found.authenticated && !wasConnected) return null // the user has signed in elsewhere meanwhile
       const answer = await programs[provider].signIn()

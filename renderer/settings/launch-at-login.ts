@@ -6,6 +6,8 @@ type LaunchAtLogin = {
   /** Null until it was asked. */
   enabled: boolean | null
   busy: boolean
+  /** Not every system can do it; that shows only when it is tried. */
+  isImpossible: boolean
   read(): Promise<void>
   set(enabled: boolean): Promise<void>
   /** For the wizard, which recommends it. */
@@ -16,6 +18,7 @@ export function createLaunchAtLogin(bridge: UpdatesBridge['autoLaunch']) {
   return create<LaunchAtLogin>((set, get) => ({
     enabled: null,
     busy: false,
+    isImpossible: false,
     async read() {
       set({ enabled: await bridge.get() })
     },
@@ -23,7 +26,8 @@ export function createLaunchAtLogin(bridge: UpdatesBridge['autoLaunch']) {
       if (get().busy) return
       set({ enabled, busy: true })
       const answer = await bridge.set(enabled)
-      set({ enabled: answer.ok ? answer.enabled : !enabled, busy: false })
+      const isOn = answer.ok ? answer.enabled : !enabled
+      set({ enabled: isOn, busy: false, isImpossible: enabled && !isOn })
     },
     async turnOn() {
       await get().read()

@@ -81,14 +81,17 @@ function Account({ closeMenu }: { closeMenu: () => void }) {
   )
 }
 
+const NOT_POSSIBLE = 'Not possible on this system'
+
 /** Stands here as long as there is no page of settings: the app opens at login unless the user turns it off. */
 function LaunchAtLoginRow() {
-  const { enabled, read, set } = useLaunchAtLogin()
+  const { enabled, isImpossible, read, set } = useLaunchAtLogin()
   useEffect(() => void read(), [read])
   return (
     <MenuRow
       icon={icons.screen}
       label="Launch at login"
+      hint={isImpossible && NOT_POSSIBLE}
       switched={enabled === true}
       onChoose={() => void set(!enabled)}
     />
@@ -117,7 +120,7 @@ function GhostModeRow() {
           ? 'Tarvio is hidden from screenshots and screen shares.'
           : 'Hide Tarvio from screenshots and screen shares.'
       }
-      hint={isImpossible && 'Not possible on this system'}
+      hint={isImpossible && NOT_POSSIBLE}
       switched={ghostMode}
       onChoose={() => void change()}
     />
