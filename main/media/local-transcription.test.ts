@@ -21,10 +21,8 @@ function addModel(name: string) {
   writeFileSync(join(folder, name), '')
 }
 
-test('what is missing is named with the command that installs it', async () => {
-  assert.partialDeepStrictEqual(await transcribe(), {
-    error: 'Whisper not found. Install with: brew install whisper-cpp',
-  })
+test('what is missing is named with the way to install it', async () => {
+  assert.match((await transcribe()).error!, /^Whisper not found\. Install /)
   programs.install('whisper-cli')
   const { error } = await transcribe()
   assert.match(error!, /^Whisper model not found\. Download with:\nmkdir -p ~\/\.local\/share\/whisper && curl -L -o /)

@@ -8,6 +8,10 @@ import { errorMessage } from '../../window-bridge/result.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 
 const TIMEOUT_MS = 30_000
+const NOT_FOUND =
+  process.platform === 'darwin'
+    ? 'Whisper not found. Install with: brew install whisper-cpp'
+    : 'Whisper not found. Install whisper.cpp to use your voice.'
 const MODEL_ADDRESS = 'https://huggingface.co/ggerganov/whisper.cpp/resolve/main/ggml-tiny.bin'
 const MODEL_DOWNLOAD = `mkdir -p ~/.local/share/whisper && curl -L -o ~/.local/share/whisper/ggml-tiny.bin ${MODEL_ADDRESS}`
 const MODEL_FOLDERS = ['~/.local/share/whisper', '/opt/homebrew/share/whisper-cpp/models']
@@ -29,7 +33,7 @@ type Model = { path: string | null; isEnglishOnly: boolean }
 export async function transcribeAudioLocally(wavBase64: string, dependencies: Dependencies): Promise<Transcription> {
   const { homeFolder, programs, log } = dependencies
   const recogniser = await findRecogniser(programs)
-  if (!recogniser) return failed('Whisper not found. Install with: brew install whisper-cpp')
+  if (!recogniser) return failed(NOT_FOUND)
   const isWhisperCpp = basename(recogniser) === 'whisper-cli'
   const model = findModel(homeFolder)
   const language = model.isEnglishOnly ? 'en' : 'auto'

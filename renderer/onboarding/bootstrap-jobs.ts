@@ -1,5 +1,6 @@
 /** The installs of the developer tools, as the screens count and name them. */
 import type { BootstrapJobId, BootstrapJobs, BootstrapJobView } from '../../window-bridge/onboarding.ts'
+import { IS_MAC } from '../is-mac.ts'
 
 /** What Tarvio needs, as it stands in the list until the main process reports on it. */
 const REQUIRED_JOBS: (BootstrapJobView & { id: BootstrapJobId })[] = [
@@ -12,7 +13,10 @@ const REQUIRED_JOBS: (BootstrapJobView & { id: BootstrapJobId })[] = [
 ]
 
 export function requiredBootstrapJobs(jobs: BootstrapJobs): BootstrapJobView[] {
-  return REQUIRED_JOBS.map((job) => jobs[job.id] ?? job)
+  const required = REQUIRED_JOBS.map((job) => jobs[job.id] ?? job)
+  // Elsewhere than on a Mac, Homebrew is there only for Node.js.
+  const hasNode = isCompleteBootstrapStatus(jobs['install-node']?.status ?? 'idle')
+  return IS_MAC || !hasNode ? required : required.filter(({ id }) => id !== 'install-homebrew')
 }
 
 export function isCompleteBootstrapStatus(status: BootstrapJobView['status']): boolean {

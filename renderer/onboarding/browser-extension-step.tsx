@@ -4,7 +4,7 @@ import { NextButton } from './next-button.tsx'
 import macCli from './pictures/tarvio-mac-cli.png'
 import tabsPopup from './pictures/tarvio-tabs-popup.png'
 import { StepColumns } from './step-columns.tsx'
-import { browserExtensionTexts as texts, wizardTexts } from './texts.ts'
+import { pictureTexts, browserExtensionTexts as texts, wizardTexts } from './texts.ts'
 import { useRefresh } from './use-refresh.ts'
 import './browser-extension-step.css'
 
@@ -52,7 +52,7 @@ export function BrowserExtensionStep() {
 function Pictures() {
   return (
     <>
-      <img className="extension-mac" src={macCli} alt="Tarvio running on a Mac" draggable={false} />
+      <img className="extension-mac" src={macCli} alt={pictureTexts.laptop} draggable={false} />
       <svg className="extension-arrow" viewBox="0 0 90 130" aria-hidden="true">
         <path d="M20 4 C 74 18, 84 62, 48 118" />
         <path d="M45 102 L 46 121 L 63 111" />

@@ -10,6 +10,7 @@ import './closing-steps.css'
 /** Opening at login is the default; whoever does not want it turns it off here. */
 export function LaunchAtLoginStep() {
   const completeStep = useOnboardingController((controller) => controller.completeStep)
+  const isImpossible = useLaunchAtLogin((state) => state.isImpossible)
   const [defaultApplied, setDefaultApplied] = useState(false)
   useEffect(() => {
     useLaunchAtLogin
@@ -29,8 +30,14 @@ export function LaunchAtLoginStep() {
       <div className="launch-setting">
         <AutoLaunchToggle />
         <div className="launch-setting-state" role="status">
-          {defaultApplied ? <icons.check size={14} weight="bold" /> : <Spinner size={14} />}
-          {defaultApplied ? texts.ready : texts.applying}
+          {!defaultApplied ? (
+            <Spinner size={14} />
+          ) : isImpossible ? (
+            <icons.failed size={14} />
+          ) : (
+            <icons.check size={14} weight="bold" />
+          )}
+          {!defaultApplied ? texts.applying : isImpossible ? texts.impossible : texts.ready}
         </div>
       </div>
       <NextButton onClick={() => completeStep('launch-at-login')}>{wizardTexts.continue}</NextButton>

@@ -1,13 +1,15 @@
 import { useState } from 'react'
 import type { PermissionKind } from '../../window-bridge/onboarding.ts'
+import { IS_MAC } from '../is-mac.ts'
 import { type IconDrawing, icons, Spinner, SwitchTrack } from '../kit/index.ts'
 import { useOnboardingController } from '../stores.ts'
 import { NextButton } from './next-button.tsx'
 import { listPermissions, nextRequiredPermission, type PermissionRow as Permission } from './permissions.ts'
 import accessibilityPanel from './pictures/perm-accessibility-panel.png'
 import privacyDialog from './pictures/perm-privacy-dialog.png'
+import laptop from './pictures/tarvio-mac-mock.png'
 import { StepColumns } from './step-columns.tsx'
-import { PERMISSION_DISPLAY, permissionsTexts as texts, wizardTexts } from './texts.ts'
+import { PERMISSION_DISPLAY, pictureTexts, permissionsTexts as texts, wizardTexts } from './texts.ts'
 import { useRefresh } from './use-refresh.ts'
 import './permissions-step.css'
 
@@ -31,7 +33,7 @@ export function PermissionsStep() {
   }
 
   const missing = nextRequiredPermission(state.permissions)
-  const pictures = (
+  const pictures = IS_MAC ? (
     <>
       <img className="permissions-dialog" src={privacyDialog} alt="Privacy & Security dialog" draggable={false} />
       <img
@@ -41,6 +43,8 @@ export function PermissionsStep() {
         draggable={false}
       />
     </>
+  ) : (
+    <img className="permissions-laptop" src={laptop} alt={pictureTexts.laptop} draggable={false} />
   )
   return (
     <StepColumns headline={texts.headline} text={texts.text} pictures={pictures}>

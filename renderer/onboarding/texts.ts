@@ -1,5 +1,8 @@
 /** All that the wizard says, one table for each screen. The sign-in has a table of its own beside it. */
 import type { PermissionKind } from '../../window-bridge/onboarding.ts'
+import { IS_MAC } from '../is-mac.ts'
+
+const COMPUTER = IS_MAC ? 'Mac' : 'computer'
 
 export const errorTexts = {
   refresh: 'Onboarding state is unavailable',
@@ -22,9 +25,16 @@ export const welcomeTexts = {
   tagline: 'An AI team, right on your desktop.',
 }
 
+/** What pictures show, for those who listen. */
+export const pictureTexts = {
+  laptop: IS_MAC ? 'Tarvio running on a Mac' : 'Tarvio running on a laptop',
+}
+
 export const permissionsTexts = {
   headline: 'Let’s get you set up.',
-  text: 'Tarvio needs these permissions before it can start working on your Mac. Click each item and approve it in macOS before continuing.',
+  text: IS_MAC
+    ? 'Tarvio needs these permissions before it can start working on your Mac. Click each item and approve it in macOS before continuing.'
+    : 'This computer asks for no permissions, so there is nothing to approve. Everything is ready.',
   openSettings: 'Open System Settings',
   enableSecureStorage: 'Enable Secure Storage',
   granted: 'Granted',
@@ -32,7 +42,7 @@ export const permissionsTexts = {
 
 export const PERMISSION_DISPLAY: Record<PermissionKind, { title: string; detail: string }> = {
   accessibility: {
-    title: 'Allow Tarvio to control your Mac',
+    title: `Allow Tarvio to control your ${COMPUTER}`,
     detail: 'Lets Tarvio type, click, and drive other apps so it can do work for you.',
   },
   'screen-recording': {
@@ -41,7 +51,7 @@ export const PERMISSION_DISPLAY: Record<PermissionKind, { title: string; detail:
   },
   automation: {
     title: 'Allow Tarvio to automate other apps',
-    detail: 'Lets Tarvio trigger trusted AppleScript actions for deeper app control.',
+    detail: `Lets Tarvio trigger trusted ${IS_MAC ? 'AppleScript actions' : 'actions'} for deeper app control.`,
   },
   'secure-storage': {
     title: 'Allow Tarvio to use Secure Storage',
@@ -90,7 +100,7 @@ export const dependenciesTexts = {
 
 export const bootstrapQueueTexts = {
   label: 'Bootstrap queue',
-  headline: 'Setup is already checking your Mac.',
+  headline: `Setup is already checking your ${COMPUTER}.`,
   noDetail: 'Waiting for detector',
   start: 'Start',
   progress: 'progress',
@@ -132,9 +142,10 @@ export const cliAuthTexts = {
 export const launchAtLoginTexts = {
   label: 'Startup',
   headline: 'Keep Tarvio awake.',
-  text: 'Tarvio can start quietly with your Mac so agents, browser work, and notifications are ready when you need them.',
+  text: `Tarvio can start quietly with your ${COMPUTER} so agents, browser work, and notifications are ready when you need them.`,
   applying: 'Applying the recommended startup setting...',
   ready: 'Ready. You can change this later in the menu.',
+  impossible: 'Not possible on this system',
 }
 
 export const doneTexts = {

@@ -3,7 +3,7 @@ import wordmark from './pictures/calyxo-wordmark.png'
 import logo from './pictures/tarvio-logo-large.png'
 import macMock from './pictures/tarvio-mac-mock.png'
 import { StepHeadline } from './step-headline.tsx'
-import { welcomeTexts as texts } from './texts.ts'
+import { pictureTexts, welcomeTexts as texts } from './texts.ts'
 import { WelcomeContinue } from './welcome-continue.tsx'
 import './welcome-step.css'
 
@@ -29,7 +29,7 @@ export function WelcomeStep() {
         </Still>
       </section>
       <section className="paper welcome-pictures">
-        <img src={macMock} alt="Tarvio running on a Mac" draggable={false} />
+        <img src={macMock} alt={pictureTexts.laptop} draggable={false} />
         <p>{texts.tagline}</p>
       </section>
     </main>

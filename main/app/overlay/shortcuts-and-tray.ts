@@ -9,7 +9,11 @@ export function installShortcutsAndTray(
   logMain: (message: string) => void,
 ) {
   if (!system.shortcut('Alt+Space', () => overlay.toggleWindow('shortcut Alt+Space'))) {
-    logMain('Alt+Space shortcut registration failed — macOS input sources may claim it')
+    logMain(
+      process.platform === 'darwin'
+        ? 'Alt+Space shortcut registration failed — macOS input sources may claim it'
+        : 'Alt+Space is not available as a shortcut',
+    )
   }
   system.shortcut('CommandOrControl+Shift+K', () => overlay.toggleWindow('shortcut Cmd/Ctrl+Shift+K'))
   system.tray({

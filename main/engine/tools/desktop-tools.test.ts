@@ -26,10 +26,10 @@ test('what the system opens and shows is told as it went', async (t) => {
   assert.deepEqual(system.handedOver, [url])
 
   programs.install('open', '[ "$*" = "-a Text Edit" ] || { echo "Unable to find application" >&2; exit 1; }')
-  assert.deepEqual(await onMac.open_app({ name: 'Text Edit' }), { success: true, app: 'Text Edit' })
+  assert.deepEqual(await onMac.open_app!({ name: 'Text Edit' }), { success: true, app: 'Text Edit' })
   const notFound = { success: false, error: 'Unable to find application' }
-  assert.deepEqual(await onMac.open_app({ name: 'Nothing' }), notFound)
-  assert.match(String((await onLinux.open_app({ name: 'Notes' })).error), /macOS only/)
+  assert.deepEqual(await onMac.open_app!({ name: 'Nothing' }), notFound)
+  assert.equal(onLinux.open_app, undefined)
 
   assert.deepEqual(await onLinux.send_notification({ title: 'Hi', message: 5 }), { success: true })
   assert.deepEqual(system.notifications, [{ title: 'Hi', body: '5' }])

@@ -39,13 +39,15 @@ export function createDesktopTools({ system, captureScreen, programs, platform }
       }
     },
 
-    async open_app(args) {
-      const app = textOf(args['name'])
-      if (!isMac) return { success: false, error: 'Tarvio can open applications by name on macOS only.' }
-      const opening = programs.run('open', ['-a', app], LONGEST_START_MS)
-      const outcome = await Promise.race([opening, wait(OPENED_WITHIN_MS, undefined, { ref: false })])
-      return outcome?.ok === false ? { success: false, error: outcome.error } : { success: true, app }
-    },
+    /** Only a Mac has a command for it. Elsewhere the model isn't offered the tool. */
+    open_app: isMac
+      ? async (args) => {
+          const app = textOf(args['name'])
+          const opening = programs.run('open', ['-a', app], LONGEST_START_MS)
+          const outcome = await Promise.race([opening, wait(OPENED_WITHIN_MS, undefined, { ref: false })])
+          return outcome?.ok === false ? { success: false, error: outcome.error } : { success: true, app }
+        }
+      : undefined,
 
     async send_notification({ title, message }) {
       const isShown = system.notify({ title: textOf(title), body: textOf(message) })

@@ -1,4 +1,5 @@
 import { withoutWaiting } from '../../../window-bridge/bridge-transport.ts'
+import { IS_MAC } from '../../is-mac.ts'
 import { Button, Chip, icons, ToolIcon } from '../../kit/index.ts'
 import { DecisionCard } from './decision-card.tsx'
 import { deniedToolNames } from './denied-tools.ts'
@@ -12,7 +13,7 @@ type PermissionDeniedCardProps = {
   onDismiss: () => void
 }
 
-/** A run of a coding CLI ended without tools that it could not ask for. The user can go on in a terminal. */
+/** A run of a coding CLI ended without tools that it could not ask for. On a Mac the user can go on in a terminal. */
 export function PermissionDeniedCard({ tools, sessionId, projectPath, onDismiss }: PermissionDeniedCardProps) {
   const names = deniedToolNames(tools)
   const goOnInTerminal = (id: string) => {
@@ -38,7 +39,7 @@ export function PermissionDeniedCard({ tools, sessionId, projectPath, onDismiss 
         </div>
       )}
       <div className="decision-card-actions">
-        {sessionId && (
+        {IS_MAC && sessionId && (
           <Button icon={icons.terminal} onClick={() => goOnInTerminal(sessionId)}>
             Open in CLI
           </Button>

@@ -2,6 +2,7 @@
 import { isChatPickerKind } from '../../../window-bridge/models/model-kinds.ts'
 import type { ModelsBridge } from '../../../window-bridge/models-bridge.ts'
 import type { CustomApi } from '../../../window-bridge/providers.ts'
+import { IS_MAC } from '../../is-mac.ts'
 import type { AvailableModel } from '../../state/available-models.ts'
 import { answerOf } from '../../state/session/bridge-answer.ts'
 
@@ -39,13 +40,15 @@ export function countModels({ length }: readonly unknown[]): string {
   return `${length} ${length === 1 ? 'model' : 'models'}`
 }
 
+const KEY_STORE = IS_MAC ? 'the keychain' : 'this computer'
+
 /** What the user is asked about before it goes. */
 export type Removal = { question: string; loss: string; isRemoved: (endpoint: CustomApi) => boolean }
 
 export function removalOfModel({ label, providerId }: AvailableModel): Removal {
   return {
     question: `Remove "${label}"?`,
-    loss: "This disconnects the API and deletes its key from the keychain. You'll need to paste the key again to reconnect.",
+    loss: `This disconnects the API and deletes its key from ${KEY_STORE}. You'll need to paste the key again to reconnect.`,
     isRemoved: ({ id }) => id === providerId,
   }
 }
@@ -55,7 +58,7 @@ export function removalOfBrand({ name, models }: { name: string; models: readonl
   const connected = `${models.length} ${name} ${models.length === 1 ? 'model' : 'models'}`
   return {
     question: `Remove "${name}"?`,
-    loss: `This disconnects all ${connected} and deletes the key from the keychain. You'll need to paste it again to reconnect.`,
+    loss: `This disconnects all ${connected} and deletes the key from ${KEY_STORE}. You'll need to paste it again to reconnect.`,
     isRemoved: (endpoint) => endpoint.name === name,
   }
 }

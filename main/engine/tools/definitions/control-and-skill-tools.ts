@@ -1,5 +1,7 @@
 import type { ToolDefinition } from './tool-definition.ts'
 
+const NATIVE_APPS = process.platform === 'darwin' ? 'native macOS apps' : 'native apps'
+
 export const CONTROL_AND_SKILL_TOOLS = {
   control_computer: {
     description:
@@ -15,8 +17,7 @@ export const CONTROL_AND_SKILL_TOOLS = {
     required: ['task'],
   },
   control_screen: {
-    description:
-      "Operates native macOS apps on the user's screen through screenshots and accessibility. Not for browsers: anything in a web browser goes to `control_browser`.",
+    description: `Operates ${NATIVE_APPS} on the user's screen through screenshots and accessibility. Not for browsers: anything in a web browser goes to \`control_browser\`.`,
     parameters: {
       instruction: { type: 'string', description: 'What to do, in plain words.' },
       max_steps: { type: 'number', description: 'By default 30.' },

@@ -1,9 +1,10 @@
 import type { ToolDefinition } from './tool-definition.ts'
 
+const REAL_DESKTOP = process.platform === 'darwin' ? 'real macOS desktop' : 'real desktop'
+
 export const DEVICE_TOOLS = {
   see_screen: {
-    description:
-      'Captures the user\'s real macOS desktop, without Tarvio\'s own window, and shows it to you as an image. Use it for "look at my screen", "what\'s on my screen", "what do you see" and "describe my desktop". Do not confuse it with `browser_screenshot`, which only captures the browser tab inside Tarvio.',
+    description: `Captures the user's ${REAL_DESKTOP}, without Tarvio's own window, and shows it to you as an image. Use it for "look at my screen", "what's on my screen", "what do you see" and "describe my desktop". Do not confuse it with \`browser_screenshot\`, which only captures the browser tab inside Tarvio.`,
   },
   read_window: {
     description:
