@@ -11,8 +11,8 @@ const PATTERN_TYPES = ['targeting', 'mutation_trigger', 'autocomplete_behavior',
 /** From the least to the most certain. */
 const CONFIDENCES = ['low', 'medium', 'high'] as const
 const TAG = 'browser-domain-pattern'
-const PATTERNS_KEPT = 50
-const MOST_MEMORIES_READ = 1_000
+const MAX_PATTERNS_KEPT = 50
+const MAX_MEMORIES_READ = 1_000
 
 export type BrowserDomainPattern = {
   domain: string
@@ -85,7 +85,7 @@ export function listBrowserDomainPatterns(
   memories: MemoryService,
   orgId: string,
   domain: string,
-  { limit = PATTERNS_KEPT }: { limit?: number } = {},
+  { limit = MAX_PATTERNS_KEPT }: { limit?: number } = {},
 ): BrowserDomainPattern[] {
   return readPatterns(memories, normalizeSegment(orgId || 'default-org'), normalizeDomain(domain))
     .map(({ pattern }) => pattern)
@@ -136,7 +136,7 @@ function forgetWeakest(memories: MemoryService, org: string, domain: string) {
     ({ pattern: a }, { pattern: b }) =>
       certainty(a) - certainty(b) || confirmedAt(a) - confirmedAt(b) || a.created_at - b.created_at,
   )
-  for (const { key } of weakestFirst.slice(0, Math.max(0, patterns.length - PATTERNS_KEPT))) {
+  for (const { key } of weakestFirst.slice(0, Math.max(0, patterns.length - MAX_PATTERNS_KEPT))) {
     memories.delete('user', 'user', key)
   }
 }
@@ -144,7 +144,7 @@ function forgetWeakest(memories: MemoryService, org: string, domain: string) {
 function readPatterns(memories: MemoryService, org: string, domain: string): StoredPattern[] {
   const prefix = keyPrefix(org, domain)
   return memories
-    .list('user', 'user', { prefix, limit: MOST_MEMORIES_READ })
+    .list('user', 'user', { prefix, limit: MAX_MEMORIES_READ })
     .filter(({ key }) => key.startsWith(prefix)) // to the list, "_" stands for any character
     .flatMap(({ key, value }) => {
       const pattern = parsePattern(value)

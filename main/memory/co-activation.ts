@@ -7,7 +7,7 @@ import type { MemoryService } from './memory-service.ts'
 const STEP = 0.1
 const FIRST_WEIGHT = 0.3
 const GREATEST_WEIGHT = 5
-const LEAST_WEIGHT = 0.02
+const MIN_WEIGHT = 0.02
 
 type MemoryFile = { service: MemoryService; scope: MemoryScope; scopeId: string }
 
@@ -52,7 +52,7 @@ export function decayEdges({
   scope,
   scopeId,
   factor,
-  floor = LEAST_WEIGHT,
+  floor = MIN_WEIGHT,
 }: MemoryFile & { factor: number; floor?: number }): void {
   const db = service.getDb(scope, scopeId)
   inTransaction(db, () => {

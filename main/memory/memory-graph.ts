@@ -15,7 +15,7 @@ import { listScopeDatabases, SCOPE_PREFERENCE, scopeDatabasePath } from './scope
 import { slugify } from './slug.ts'
 
 const DAY_MS = 86_400_000
-const LONGEST_TITLE = 60
+const MAX_TITLE_LENGTH = 60
 
 type StoredNode = { key: string; preview: string; tags: string | null; updated_at: number }
 type StoredEdge = {
@@ -147,6 +147,6 @@ export function memoryNodeTitle(key: string, preview: string): string {
     /^(conversation|dream|flush|archive|archived|memory):/.test(key)
   if (!madeByMachine) return key
   const firstLine = preview.split('\n', 1)[0]!.trim()
-  if (firstLine.length <= LONGEST_TITLE) return firstLine || key
-  return `${cutText(firstLine, LONGEST_TITLE - 3)}…`
+  if (firstLine.length <= MAX_TITLE_LENGTH) return firstLine || key
+  return `${cutText(firstLine, MAX_TITLE_LENGTH - 3)}…`
 }

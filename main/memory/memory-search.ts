@@ -23,14 +23,14 @@ export type MemorySearchOptions = {
 const SEARCH_EXCLUDED_TAGS = [STAGED_THEME_TAG, ARCHIVED_TAG]
 
 /** The time for a search grows with their square: a pasted article would hold up the app for minutes. */
-const MOST_WORDS = 200
-/** Of a text of which any word counts. The longest ones say most about it. */
-const WORDS_OF_TEXT = 30
-const LONGEST_WORD = 300 // a web address
+const MAX_WORDS = 200
+/** The words that are looked for where any word counts. The longest ones say most about a text. */
+const MAX_TELLING_WORDS = 30
+const MAX_WORD_LENGTH = 300 // a web address
 /** How far into a memory its words are counted. */
-const CHARACTERS_COUNTED = 100_000
+const MAX_CHARACTERS_COUNTED = 100_000
 
-const LEAST_SIMILARITY = 0.3
+const MIN_SIMILARITY = 0.3
 const TEXT_WEIGHT = 0.3
 const MEANING_WEIGHT = 0.7
 
@@ -47,7 +47,7 @@ type TextHit = MemorySearchResult & {
 
 /** `query` is an FTS5 expression; throws when it is none. */
 export function searchWords(files: SearchedFile[], query: string, filter: Filter): TextHit[] {
-  if ((query.match(/[\p{L}\p{N}]+/gu)?.length ?? 0) > MOST_WORDS) throw new Error('too many words for one search')
+  if ((query.match(/[\p{L}\p{N}]+/gu)?.length ?? 0) > MAX_WORDS) throw new Error('too many words for one search')
   return findMatches(files, query, filter)
 }
 
@@ -59,16 +59,16 @@ export function searchText(files: SearchedFile[], query: string, filter: Filter)
   const hits = searchExpression(files, query, filter)
   if (hits.length > 0) return hits
   const words = query.replace(/["\0]|['’]s\b/g, '').split(/\s+/) // "Ann's" would not find "Ann"
-  const distinct = [...new Set(words)].filter((word) => /[\p{L}\p{N}]/u.test(word) && word.length <= LONGEST_WORD)
+  const distinct = [...new Set(words)].filter((word) => /[\p{L}\p{N}]/u.test(word) && word.length <= MAX_WORD_LENGTH)
   if (distinct.length === 0) return []
-  const telling = distinct.sort((a, b) => b.length - a.length).slice(0, WORDS_OF_TEXT)
+  const telling = distinct.sort((a, b) => b.length - a.length).slice(0, MAX_TELLING_WORDS)
   const anyWord = findMatches(files, telling.map((word) => `"${word}"`).join(' OR '), filter)
   return anyWord.map((hit) => ({ ...hit, share: shareHeld(telling, hit.entry) }))
 }
 
 /** At least one word, since the index also finds "café" by "cafe". */
 function shareHeld(words: string[], { key, value, tags }: MemoryEntry): number {
-  const held = new Set(tokensOf([key, ...(tags ?? []), value].join(' ').slice(0, CHARACTERS_COUNTED)))
+  const held = new Set(tokensOf([key, ...(tags ?? []), value].join(' ').slice(0, MAX_CHARACTERS_COUNTED)))
   const count = words.filter((word) => tokensOf(word).every((token) => held.has(token))).length
   return Math.max(1, count) / words.length
 }
@@ -106,7 +106,7 @@ export function searchMeaning(files: SearchedFile[], vector: Float32Array, textH
   const strongest = Math.abs(textHits[0]?.rank ?? 0) || 1
   for (const { entry, rank, row, file, share } of textHits) {
     const similarity = file.vectors.similarity(row, vector)
-    const meaning = similarity >= LEAST_SIMILARITY ? similarity : 0
+    const meaning = similarity >= MIN_SIMILARITY ? similarity : 0
     const words = (share * Math.abs(rank)) / strongest
     scores.set(entry.id, { entry, score: TEXT_WEIGHT * words + MEANING_WEIGHT * meaning })
   }
@@ -129,7 +129,7 @@ function nearestFindable(db: DatabaseSync, vectors: StoredVectors, vector: Float
     `SELECT rowid AS row FROM memories WHERE rowid IN (SELECT value FROM json_each(?)) AND ${condition}`,
   )
   for (let count = filter.limit * 2; ; count *= 8) {
-    const nearest = vectors.nearest(vector, LEAST_SIMILARITY, count)
+    const nearest = vectors.nearest(vector, MIN_SIMILARITY, count)
     const rows = select.all(JSON.stringify(nearest.map(({ row }) => row)), ...values) as { row: number }[]
     const allowed = new Set(rows.map(({ row }) => row))
     if (allowed.size >= filter.limit || nearest.length < count) {

@@ -32,9 +32,9 @@ import { openMemoryDatabase } from './schema.ts'
 import { scopeDatabasePath, scopeInstance } from './scopes.ts'
 
 const ARCHIVED_KEY = 'archive:'
-const SEARCH_LIMIT = 20
+const DEFAULT_SEARCH_LIMIT = 20
 /** The model may still be on its way from the network. */
-const LONGEST_WAIT_FOR_MODEL_MS = 3_000
+const MODEL_TIMEOUT_MS = 3_000
 
 type SetOptions = {
   createdBy: string
@@ -241,7 +241,7 @@ export class MemoryService {
   async #embedQuery(query: string): Promise<Float32Array | null> {
     if (!this.#embedFn || this.#isModelLate) return null
     const embedding = this.#embedFn(query)
-    const tooLate = new Promise<null>((resolve) => setTimeout(resolve, LONGEST_WAIT_FOR_MODEL_MS, null).unref())
+    const tooLate = new Promise<null>((resolve) => setTimeout(resolve, MODEL_TIMEOUT_MS, null).unref())
     try {
       const vector = await Promise.race([embedding, tooLate])
       if (vector) return new Float32Array(vector)
@@ -265,7 +265,7 @@ export class MemoryService {
     return [...new Set(scopes.map((instance) => this.#file(instance.scope, instance.scopeId)))]
   }
 
-  #filter({ tags, limit = SEARCH_LIMIT }: MemorySearchOptions) {
+  #filter({ tags, limit = DEFAULT_SEARCH_LIMIT }: MemorySearchOptions) {
     return { tags, limit, now: this.now() }
   }
 

@@ -4,7 +4,7 @@ import { dirname } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { errorMessage } from '../../window-bridge/result.ts'
 
-const LONGEST_WAIT_FOR_OTHER_WRITERS_MS = 5_000
+const BUSY_TIMEOUT_MS = 5_000
 
 /** Links between memories. `idx_edges_weight` is missing here, since old files lack its column when this runs. */
 export const EDGES_SCHEMA_SQL = `
@@ -90,7 +90,7 @@ export function openMemoryDatabase(path: string): DatabaseSync {
   let db: DatabaseSync | undefined
   try {
     mkdirSync(dirname(path), { recursive: true })
-    db = new DatabaseSync(path, { timeout: LONGEST_WAIT_FOR_OTHER_WRITERS_MS })
+    db = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS })
     // Without recursive triggers, a row that is replaced would stay in the full-text index.
     db.exec('PRAGMA foreign_keys = ON; PRAGMA recursive_triggers = ON')
     switchToWriteAheadLog(db)

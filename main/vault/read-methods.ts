@@ -7,8 +7,8 @@ import { listScopeDatabases, type MemoryService, scopeInstance } from '../memory
 import { readScope, readText, type VaultParams } from './vault-parameters.ts'
 import type { VaultRpcServer } from './vault-rpc-server.ts'
 
-const USUAL_HITS = 8
-const MOST_HITS = 50
+const DEFAULT_HITS_LIMIT = 8
+const MAX_HITS = 50
 const SNIPPET_LENGTH = 160
 
 type Log = (message: string) => void
@@ -44,8 +44,8 @@ async function vaultSearch(memories: MemoryService, params: VaultParams, log: Lo
 }
 
 function readLimit(limit: unknown): number {
-  if (typeof limit !== 'number' || !(limit > 0)) return USUAL_HITS
-  return Math.min(Math.max(Math.floor(limit), 1), MOST_HITS)
+  if (typeof limit !== 'number' || !(limit > 0)) return DEFAULT_HITS_LIMIT
+  return Math.min(Math.max(Math.floor(limit), 1), MAX_HITS)
 }
 
 /** One damaged file must not hide the memories of all others. */

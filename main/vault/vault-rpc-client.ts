@@ -5,7 +5,7 @@ import { isRecord } from '../../window-bridge/shapes.ts'
 import { ByteLines } from '../byte-lines.ts'
 import { VAULT_RPC_ERROR_CODES, VaultRpcClientError } from './rpc-errors.ts'
 
-const LONGEST_WAIT_MS = 30_000
+const REPLY_TIMEOUT_MS = 30_000
 
 export class VaultRpcClient {
   readonly #socketPath: string
@@ -13,7 +13,7 @@ export class VaultRpcClient {
   #connection: Promise<Connection> | undefined
   #lastId = 0
 
-  constructor({ socketPath, timeoutMs = LONGEST_WAIT_MS }: { socketPath: string; timeoutMs?: number }) {
+  constructor({ socketPath, timeoutMs = REPLY_TIMEOUT_MS }: { socketPath: string; timeoutMs?: number }) {
     this.#socketPath = socketPath
     this.#timeoutMs = timeoutMs
   }

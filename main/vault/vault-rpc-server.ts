@@ -25,7 +25,7 @@ type Budget = { left: number; refilledAt: number }
 type Response = { id: unknown; result: unknown } | { id: unknown; error: { code: number; message: string } }
 
 const RATE_LIMIT = { windowMs: 60_000, max: 100 }
-const LONGEST_REQUEST_BYTES = 16 * 1024 * 1024
+const MAX_REQUEST_BYTES = 16 * 1024 * 1024
 
 export class VaultRpcServer {
   readonly #options: Options
@@ -92,7 +92,7 @@ export class VaultRpcServer {
     socket.on('data', (bytes) => {
       if (socket.writableEnded) return // the rest of a request that was too long
       for (const line of lines.add(bytes)) if (line.trim()) answer(line)
-      if (lines.unfinishedLength > LONGEST_REQUEST_BYTES) {
+      if (lines.unfinishedLength > MAX_REQUEST_BYTES) {
         this.#writeResponse(socket, malformed(null))
         socket.end()
       }

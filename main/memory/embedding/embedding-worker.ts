@@ -9,7 +9,7 @@ import { EMBEDDING_MODEL } from './embedding-model.ts'
 import { coerceEmbeddingVector } from './vectors.ts'
 
 /** The model reads about the first 500 words and leaves out the rest. */
-const LONGEST_TEXT = 20_000
+const MAX_TEXT_LENGTH = 20_000
 /** The runtime's name for a file that it is still fetching. */
 const UNFINISHED_NAME = /\.tmp\.(\d+)\.-?[0-9a-z]+$/
 
@@ -36,7 +36,7 @@ async function embed(id: number, text: string): Promise<EmbeddingReply> {
     return { id, error: errorMessage(error), missing: true }
   }
   try {
-    const output = await loaded(text.slice(0, LONGEST_TEXT), { pooling: 'mean', normalize: true })
+    const output = await loaded(text.slice(0, MAX_TEXT_LENGTH), { pooling: 'mean', normalize: true })
     return { id, vector: coerceEmbeddingVector(output) }
   } catch (error) {
     return { id, error: errorMessage(error), missing: false }

@@ -11,8 +11,8 @@ import {
   StructuredMemory,
 } from './structured-memory.ts'
 
-const LONGEST_NAME = 60
-const LONGEST_SLUG = 40
+const MAX_NAME_LENGTH = 60
+const MAX_SLUG_LENGTH = 40
 
 type NoteOptions = { description?: string; type?: MemoryNoteType }
 
@@ -167,7 +167,7 @@ export class FileMemory {
       .toLowerCase()
       .replace(/[^a-z0-9]+/g, '-')
       .replace(/^-|-$/g, '')
-      .slice(0, LONGEST_SLUG)
+      .slice(0, MAX_SLUG_LENGTH)
     const name = slug || `${type}-memory`
     let filename = `${name}.md`
     for (let number = 2; this.#notes.has(filename); number++) filename = `${name}-${number}.md`
@@ -182,7 +182,7 @@ function nameOfNote(name: string): string {
 
 /** Masked before it is cut, since half a key no longer looks like one. The body keeps the key. */
 function nameFor(text: string): string {
-  return cutText(redactMemorySecrets(text), LONGEST_NAME)
+  return cutText(redactMemorySecrets(text), MAX_NAME_LENGTH)
 }
 
 function linesOf(text: string): string[] {

@@ -24,9 +24,9 @@ import { findSharedWords, traceWords, type WordTrace } from './shared-words.ts'
 import { TextTrace } from './text-trace.ts'
 
 const INDEX_FILE = 'MEMORY.md'
-const LONGEST_INDEX_LINE = 150
-const INDEX_LINES_READ = 200
-const MOST_TIMES_COUNTED = 5
+const MAX_INDEX_LINE_LENGTH = 150
+const MAX_INDEX_LINES_READ = 200
+const MAX_TIMES_COUNTED = 5
 const DAY_MS = 86_400_000
 
 const NOTE_TYPES = ['user', 'feedback', 'project', 'reference'] as const
@@ -131,7 +131,7 @@ export class StructuredMemory {
   #find(notes: ReadNote[], wanted: string[], limit: number): MemoryNoteHit[] {
     const candidates = notes
       .filter(({ trace }) => wanted.every((part) => trace.mayHold(part)))
-      .map(({ header }) => ({ header, score: scoreOfHeader(header, wanted) + MOST_TIMES_COUNTED }))
+      .map(({ header }) => ({ header, score: scoreOfHeader(header, wanted) + MAX_TIMES_COUNTED }))
       .sort(bestFirst)
     const most = Math.max(1, limit)
     const hits: MemoryNoteHit[] = []
@@ -150,7 +150,7 @@ export class StructuredMemory {
 
   /** For a model's instructions; empty while there are no notes. */
   buildContextBlock(): string {
-    const index = this.#readIndex().slice(0, INDEX_LINES_READ).join('\n').trimEnd()
+    const index = this.#readIndex().slice(0, MAX_INDEX_LINES_READ).join('\n').trimEnd()
     if (!index.trim()) return ''
     // Only of notes that the model sees listed.
     const stale = this.list().filter(
@@ -230,7 +230,7 @@ function holdsAll(text: string, wanted: string[]): boolean {
 }
 
 function timesIn(body: string, wanted: string): number {
-  return body.toLowerCase().split(wanted, MOST_TIMES_COUNTED + 1).length - 1
+  return body.toLowerCase().split(wanted, MAX_TIMES_COUNTED + 1).length - 1
 }
 
 type Scored = { header: MemoryNoteHeader; score: number }
@@ -262,8 +262,8 @@ function noteText({ name, description, type, content }: MemoryNote): string {
 /** The link stays whole, whatever is cut: the line is recognised by it. */
 function indexLine({ filename, name, description }: MemoryNote): string {
   const link = (text: string) => `- [${text}](${filename})`
-  const linked = link(cutText(name, Math.max(0, LONGEST_INDEX_LINE - link('').length)))
-  const line = cutText(`${linked} — ${description}`, Math.max(LONGEST_INDEX_LINE, linked.length))
+  const linked = link(cutText(name, Math.max(0, MAX_INDEX_LINE_LENGTH - link('').length)))
+  const line = cutText(`${linked} — ${description}`, Math.max(MAX_INDEX_LINE_LENGTH, linked.length))
   return line.replace(/\s*[\r\n]+\s*/g, ' ')
 }
 

@@ -1,5 +1,5 @@
-const FEWEST_BITS = 256
-const MOST_BITS = 65_536
+const MIN_BITS = 256
+const MAX_BITS = 65_536
 
 /**
  * What is kept of a text to tell, without reading it again, that it does not hold another: a bit for each run of three
@@ -10,7 +10,7 @@ export class TextTrace {
   readonly #lastPlace: number
 
   constructor(text: string) {
-    const size = 2 ** Math.ceil(Math.log2(Math.min(Math.max(text.length, FEWEST_BITS), MOST_BITS)))
+    const size = 2 ** Math.ceil(Math.log2(Math.min(Math.max(text.length, MIN_BITS), MAX_BITS)))
     this.#bits = new Uint32Array(size / 32)
     this.#lastPlace = size - 1
     for (let end = 2; end < text.length; end++) {

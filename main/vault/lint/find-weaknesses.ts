@@ -18,7 +18,7 @@ type StoredLink = { source_id: string; target_title: string; target_id: string |
 
 const DAY_MS = 86_400_000
 const DUPLICATE_SIMILARITY = 0.92
-const MOST_DUPLICATES = 100
+const MAX_DUPLICATES = 100
 
 const { path, now, staleThresholdMs } = workerData as LintTask
 parentPort!.postMessage(findWeaknesses())
@@ -30,7 +30,7 @@ function findWeaknesses(): Weaknesses {
   return {
     ...checkLinks(items, links),
     stale: findStale(items),
-    duplicates: findNearDuplicates(vectors, DUPLICATE_SIMILARITY, MOST_DUPLICATES),
+    duplicates: findNearDuplicates(vectors, DUPLICATE_SIMILARITY, MAX_DUPLICATES),
   }
 }
 

@@ -8,7 +8,7 @@ import type { LintTask, Weaknesses } from './find-weaknesses.ts'
 type Dependencies = { environment: NodeJS.ProcessEnv; log: (message: string) => void }
 
 const DAY_MS = 86_400_000
-const USUAL_STALE_DAYS = 90
+const DEFAULT_STALE_DAYS = 90
 const SLOW_MS = 1_000
 
 export type VaultLint = (memories: MemoryService) => Promise<MemoryLintReport>
@@ -54,7 +54,7 @@ async function findWeaknesses(memories: MemoryService, task: LintTask): Promise<
 
 /** Infinity when the user wants no memory to become stale. */
 function readStaleThreshold({ TARVIO_STALE_THRESHOLD_DAYS: setting }: NodeJS.ProcessEnv): number {
-  const days = setting?.trim() ? Number(setting) : USUAL_STALE_DAYS
+  const days = setting?.trim() ? Number(setting) : DEFAULT_STALE_DAYS
   if (days === 0) return Infinity
-  return (Number.isFinite(days) && days > 0 ? days : USUAL_STALE_DAYS) * DAY_MS
+  return (Number.isFinite(days) && days > 0 ? days : DEFAULT_STALE_DAYS) * DAY_MS
 }
