@@ -1,5 +1,6 @@
 import { readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { isProcessRunning } from '../programs/is-process-running.ts'
 
 /**
  * A process that is killed while it writes leaves its temporary file, perhaps with the text of a chat that the user deletes
@@ -18,10 +19,6 @@ export function removeLeftovers(folder: string, temporaryName: RegExp): void {
 }
 
 function isOtherRunningProcess(pid: number) {
-  if (pid === process.pid) return false // an earlier process had the same number: this one has not begun to write
-  try {
-    return process.kill(pid, 0)
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
-  }
+  // An earlier process may have had the number of this one, which has not begun to write.
+  return pid !== process.pid && isProcessRunning(pid)
 }

@@ -4,7 +4,7 @@ import type { MemoryEntry, MemoryScope, ScopeInstance } from '../../window-bridg
 import type { StoredVectors } from './embedding/stored-vectors.ts'
 import type { Match } from './embedding/vector-table.ts'
 import { ENTRY_COLUMNS, type MemoryRow, rowToEntry } from './memory-rows.ts'
-import { ARCHIVED_TAG, STAGED_THEME_TAG } from './memory-tags.ts'
+import { SEARCH_EXCLUDED_TAGS } from './memory-tags.ts'
 
 /** A lower rank is the better hit, in both kinds of search. */
 export type MemorySearchResult = { entry: MemoryEntry; rank: number }
@@ -18,9 +18,6 @@ export type MemorySearchOptions = {
   /** Each must occur within the tags of a hit. */
   tags?: string[]
 }
-
-/** Found only by those who ask for the tag. */
-const SEARCH_EXCLUDED_TAGS = [STAGED_THEME_TAG, ARCHIVED_TAG]
 
 /** The time for a search grows with their square: a pasted article would hold up the app for minutes. */
 const MAX_WORDS = 200

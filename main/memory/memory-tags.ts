@@ -6,6 +6,8 @@ import { joinTags, splitTags } from './memory-rows.ts'
 export const ARCHIVED_TAG = 'archived'
 /** On a theme that the app found by itself and that has not proved useful yet. It is deleted when it never does. */
 export const STAGED_THEME_TAG = 'dream:staged'
+/** Memories whose tags hold one of these are found only by those who ask for it. */
+export const SEARCH_EXCLUDED_TAGS = [STAGED_THEME_TAG, ARCHIVED_TAG]
 
 /** Answers the same list when there is nothing to change. */
 type ChangeTags = (tags: string[]) => string[]

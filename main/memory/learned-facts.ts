@@ -1,0 +1,32 @@
+/** What models find worth remembering, as they answer when asked for a list of facts in JSON. */
+import { isRecord, isText } from '../../window-bridge/shapes.ts'
+import { cutText } from '../cut-text.ts'
+import { parseJsonReply } from '../model-text/json-reply.ts'
+import { SEARCH_EXCLUDED_TAGS } from './memory-tags.ts'
+
+const LONGEST_KEY = 100
+const LONGEST_VALUE = 500
+const MOST_TAGS = 5
+
+export type DreamFact = { key: string; value: string; tags?: string[] }
+
+/** The facts of an answer that is a list, or holds one in a code fence. Null when it is neither. */
+export function parseDreamFacts(text: string): DreamFact[] | null {
+  const fenced = /```(?:json)?([\s\S]*?)```/i.exec(text)?.[1] ?? ''
+  const list = [text, fenced].map(parseJsonReply).find(Array.isArray)
+  return list ? list.flatMap((item) => readFact(item) ?? []) : null
+}
+
+function readFact(item: unknown): DreamFact | null {
+  if (!isRecord(item) || !isText(item.key) || !isText(item.value)) return null
+  const key = cutText(item.key.replace(/[\s[\]|]+/g, ' ').trim(), LONGEST_KEY) // others link to it with [[key]]
+  const value = cutText(item.value, LONGEST_VALUE)
+  if (!key || !value.trim()) return null
+  return Array.isArray(item.tags) ? { key, value, tags: readTags(item.tags) } : { key, value }
+}
+
+/** A model's word must not hide the memory from the search. */
+function readTags(tags: unknown[]): string[] {
+  const words = tags.filter(isText).map((tag) => tag.replace(/[\s,]+/g, ' ').trim())
+  return words.filter((tag) => tag && !SEARCH_EXCLUDED_TAGS.some((hidden) => tag.includes(hidden))).slice(0, MOST_TAGS)
+}
