@@ -71,6 +71,47 @@ test('an answer is readable while it is written, and all of it is there again af
   await third.getByText('Interrupted before the answer was complete.').waitFor()
 })
 
+test('after an edit and a return to the earlier wording, a restart changes nothing, neither here nor for the model', async (t) => {
+  const outside = await startOutside()
+  t.after(() => outside.stop())
+  const device = new Device(t)
+  device.signIn()
+  const environment = { TARVIO_OUTSIDE_BASE: outside.base, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` }
+  const app = device.launch([], environment)
+  const page = await findWindow(t, '/')
+  await page.evaluate(() => tarvio.addProviderKey('user-openai', 'sk-test'))
+  const answers = async (write: () => Promise<void>, answer: string) => {
+    outside.on(MODEL, chat([answer]))
+    await write()
+    await page.keyboard.press('Enter')
+    await page.getByText(answer).waitFor()
+    await page.getByRole('button', { name: 'Regenerate response' }).waitFor()
+  }
+  await answers(() => page.locator('textarea').fill('What is pi?'), 'A figure.')
+  await answers(async () => {
+    await page.getByRole('button', { name: 'Edit message' }).click()
+    await page.getByRole('textbox', { name: 'Edit message' }).fill('What is a pie?')
+  }, 'A cake.')
+  await page.getByRole('button', { name: 'Previous version' }).click()
+  await answers(() => page.locator('textarea').fill('How large?'), 'Above three.')
+  const said = await readConversation(page)
+  assert.equal(said, 'What is pi? 1/2 A figure. How large? Above three.')
+  await app.terminate()
+
+  device.launch([], environment)
+  const restarted = await findWindow(t, '/')
+  await pickConversation(restarted)
+  await restarted.getByText('Above three.').waitFor()
+  assert.equal(await readConversation(restarted), said)
+  outside.on(MODEL, chat(['Nobody knows.']))
+  await restarted.locator('textarea').fill('Exactly?')
+  await restarted.keyboard.press('Enter')
+  await restarted.getByText('Nobody knows.').waitFor()
+  const request = JSON.stringify(outside.calls.at(-1)!.body)
+  assert.match(request, /What is pi\?.*A figure\..*How large\?.*Above three\..*Exactly\?/)
+  assert.doesNotMatch(request, /pie|cake/)
+})
+
 async function readConversation(page: Page): Promise<string> {
   const items = await page.locator('.conversation-item').allInnerTexts()
   return items.join(' ').replace(/\s+/g, ' ').replace('Copied', 'Copy')

@@ -38,6 +38,13 @@ test('an edited message starts anew, and the user can go back and forth between 
   assert.partialDeepStrictEqual(places, [{ after: null }, { after: first!.id }, { after: null }, {}])
   assert.equal(next!.after, places[2]!.id)
   assert.notEqual(next!.after, first!.id)
+
+  overlay.report(beginRun, completeRun)
+  editAndResend(one.id, 'Un')
+  assert.deepEqual(
+    overlay.tab().messages[0]?.branches?.map(({ content }) => content),
+    ['One', 'Uno'],
+  )
 })
 
 test('while an answer is coming, neither an edit nor another version touches it', async () => {

@@ -3,7 +3,7 @@ import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import { activeTab } from '../session-selectors.ts'
 import type { SendingActions } from '../session-store-types.ts'
 import { isBusy, type SessionTab, type TabMessage } from '../session-tab.ts'
-import { changeTab, type SessionAccess, workingFolder } from './changes.ts'
+import { changeTab, type SessionAccess, UNDATED, workingFolder } from './changes.ts'
 import type { CliProblem, CliRoute } from './cli-routes.ts'
 import { deliverPrompt, isStillWanted, packPrompt } from './outgoing-prompt.ts'
 import { ALREADY_RUNNING, failRequest } from './run-state.ts'
@@ -43,8 +43,8 @@ export function createBranchActions(
       const found = findMessage(messageId)
       if (!found) return
       const { tab, message, before, after } = found
-      const branches = [...(message.branches ?? []), { content: message.content, continuation: after }]
-      const edited = { ...message, content: newContent, branches, activeBranch: branches.length, timestamp: Date.now() }
+      const branches = versionsWithShown(message, after)
+      const edited = { ...message, content: newContent, branches, activeBranch: branches.length, timestamp: UNDATED }
       changeTab(access, tab.id, () => ({
         messages: [...before, edited],
         status: 'connecting',
@@ -60,16 +60,22 @@ export function createBranchActions(
       const found = findMessage(messageId)
       if (!found) return
       const { tab, message, before, after } = found
-      const stored = message.branches ?? []
-      const current = message.activeBranch ?? stored.length
-      const shown = { content: message.content, continuation: after }
-      const branches = current < stored.length ? stored.with(current, shown) : [...stored, shown]
+      const branches = versionsWithShown(message, after)
       const chosen = branches[index]
-      if (index === current || !chosen) return
+      if (index === (message.activeBranch ?? message.branches?.length ?? 0) || !chosen) return
       const switched = { ...message, content: chosen.content, branches, activeBranch: index }
       changeTab(access, tab.id, () => ({ messages: [...before, switched, ...chosen.continuation] }))
     },
   }
+}
+
+/** The shown version takes its own place among the versions where it has one, else the last. */
+function versionsWithShown(
+  { content, branches = [], activeBranch = branches.length }: TabMessage,
+  after: TabMessage[],
+) {
+  const shown = { content, continuation: after }
+  return activeBranch < branches.length ? branches.with(activeBranch, shown) : [...branches, shown]
 }
 
 const REFUSALS: Record<CliRoute, string> = {

@@ -7,6 +7,9 @@ export type SessionAccess = Pick<StoreApi<SessionState>, 'getState' | 'setState'
 
 type TabChange = (tab: SessionTab) => Partial<SessionTab>
 
+/** Of a message that is new: `changeTab` gives it its time. */
+export const UNDATED = 0
+
 /**
  * Changes one tab, and other fields with it. An answer that is being written goes into its message first, so whatever
  * happens in a tab comes after the text before it. Nothing happens to a tab that was closed.
@@ -22,12 +25,23 @@ export function changeTab(
     const tab = state.tabs[index]
     if (!tab) return alsoChange
     const settled = { ...tab, messages: settledMessages(tab, state.liveAnswers) }
+    const changed = { ...settled, ...change(settled) }
     return {
-      tabs: state.tabs.with(index, { ...settled, ...change(settled) }),
+      tabs: state.tabs.with(index, { ...changed, messages: dated(changed.messages, settled.messages) }),
       liveAnswers: withoutAnswerOf(tab, state.liveAnswers),
       ...alsoChange,
     }
   })
+}
+
+/** Messages are stored by their time, so a new one is younger than all before it, even when the clock was set back. */
+function dated(messages: TabMessage[], before: readonly TabMessage[]): TabMessage[] {
+  const newAt = messages.findLastIndex(({ timestamp }) => timestamp !== UNDATED) + 1
+  if (newAt === messages.length) return messages
+  const earlier = [...before, ...messages.slice(0, newAt)]
+  const latest = earlier.reduce((time, { timestamp }) => Math.max(time, timestamp), 0)
+  const first = Math.max(Date.now(), latest + 1)
+  return messages.map((message, at) => (at < newAt ? message : { ...message, timestamp: first + at - newAt }))
 }
 
 export function changeActiveTab(access: SessionAccess, change: TabChange, alsoChange?: Partial<SessionState>): void {
@@ -63,5 +77,5 @@ export function workingFolder({ staticInfo }: Pick<SessionState, 'staticInfo'>, 
 }
 
 export function newMessage(role: TabMessage['role'], content: string, fields: Partial<TabMessage> = {}): TabMessage {
-  return { id: `msg-${crypto.randomUUID()}`, role, content, timestamp: Date.now(), ...fields }
+  return { id: `msg-${crypto.randomUUID()}`, role, content, timestamp: UNDATED, ...fields }
 }

@@ -13,6 +13,7 @@ import { withMissedAnswers } from './missed-answers.ts'
 import { CLOSED_PANEL_STATE } from './panels.ts'
 import { finished, withInterruption } from './run-state.ts'
 import type { ConversationSaver } from './saving.ts'
+import { shownConversation } from './shown-conversation.ts'
 
 const HYDRATION_DELAY_MS = 100
 const RECENT_CONVERSATIONS = 10
@@ -62,11 +63,11 @@ export class ConversationLoader implements Omit<ConversationActions, 'persistAll
 
     const health = await answerOf(this.#tarvio.tabHealth())
     const session = health?.tabs.find(({ tabId }) => tabId === conversationId)
-    const tab = await this.#reopen(conversationId, title, projectPath, session)
+    const { tab, hasOlder } = await this.#reopen(conversationId, title, projectPath, session)
     if (!findTab(this.#access, conversationId)) this.#access.setState(({ tabs }) => ({ tabs: [...tabs, tab] }))
     show()
     if (session) await this.#bringBackMissed(session)
-    else if (tab.messages.length > INITIAL_RENDER_CAP) void this.#bringOlder(tab)
+    else if (hasOlder) void this.#bringOlder(tab)
     return conversationId
   }
 
@@ -99,15 +100,17 @@ export class ConversationLoader implements Omit<ConversationActions, 'persistAll
     title: string | null,
     projectPath: string | undefined,
     session: TabHealth | undefined,
-  ): Promise<SessionTab> {
+  ): Promise<{ tab: SessionTab; hasOlder: boolean }> {
     const workingDirectory = projectPath || this.#access.getState().staticInfo?.homePath || '~'
     const isRunning = session?.alive ?? false
     if (!isRunning) await answerOf(this.#tarvio.createSession(id))
     const isRestored = !isRunning && (await answerOf(this.#tarvio.restoreSession(id, id)))
-    const stored = await this.#loadMessages(id, session ? undefined : INITIAL_RENDER_CAP)
-    const messages = stored?.length ? asLeft(stored, session) : await this.#loadTimeline(id, workingDirectory)
+    const rows = (await this.#loadRows(id, session ? undefined : INITIAL_RENDER_CAP)) ?? []
+    const messages = rows.length
+      ? asLeft(this.#shown(id, rows), session)
+      : await this.#loadTimeline(id, workingDirectory)
     this.#hydratedTabs.add(id)
-    return makeLocalTab({
+    const tab = makeLocalTab({
       id,
       claudeSessionId: isRestored ? id : null,
       title: title || 'Resumed Session',
@@ -116,6 +119,7 @@ export class ConversationLoader implements Omit<ConversationActions, 'persistAll
       ...reopened(messages),
       ...(isRunning && joinedRun(session!, messages)),
     })
+    return { tab, hasOlder: !session && rows.length > INITIAL_RENDER_CAP }
   }
 
   /** After a page was loaded anew in the middle of a run. */
@@ -129,22 +133,46 @@ export class ConversationLoader implements Omit<ConversationActions, 'persistAll
   }
 
   /**
-   * A conversation opens with the messages that it shows at first. The others are asked for before the user can send
-   * anything in it, so the answer finds them here.
+   * A conversation opens with its newest messages. The others are asked for before the user can send anything in it, so the
+   * answer finds them here. Only with all of them is it certain which ones belong to a version that is not shown.
    */
-  async #bringOlder({ id, messages: [oldest] }: SessionTab): Promise<void> {
-    const all = (await this.#loadMessages(id)) ?? []
-    const end = all.findIndex((message) => message.id === oldest?.id)
-    const isStillOldest = findTab(this.#access, id)?.messages[0]?.id === oldest?.id
-    if (end <= 0 || !isStillOldest) return
-    changeTab(this.#access, id, ({ messages }) => ({ messages: [...all.slice(0, end), ...messages] }))
+  async #bringOlder({ id, messages: opened }: SessionTab): Promise<void> {
+    const rows = await this.#loadRows(id)
+    if (!rows || findTab(this.#access, id)?.messages[0]?.id !== opened[0]?.id) return
+    const known = new Map(opened.map((message) => [message.id, message]))
+    changeTab(this.#access, id, ({ messages }) => {
+      const changedAt = opened.findIndex((message, at) => message !== messages[at]) // the user has edited one already
+      const later = messages.slice(changedAt < 0 ? opened.length : changedAt)
+      const added = new Set(later.map((message) => message.id).filter((laterId) => !known.has(laterId)))
+      const all = withInterruption(
+        this.#shown(
+          id,
+          rows.filter((row) => !added.has(row.id)),
+        ),
+      )
+      const end = changedAt < 0 ? all.length : all.findIndex((message) => message.id === opened[changedAt]!.id)
+      if (end < 0) return {}
+      const before = all
+        .slice(0, end)
+        .map((message) => (message.branches ? message : (known.get(message.id) ?? message)))
+      return { messages: [...before, ...later] }
+    })
   }
 
   /** Undefined when the database did not answer. */
-  async #loadMessages(conversationId: string, latest?: number): Promise<TabMessage[] | undefined> {
+  async #loadMessages(conversationId: string): Promise<TabMessage[] | undefined> {
+    const rows = await this.#loadRows(conversationId)
+    return rows && this.#shown(conversationId, rows)
+  }
+
+  async #loadRows(conversationId: string, latest?: number): Promise<TabMessage[] | undefined> {
     const records = await answerOf(this.#tarvio.chatGetMessages(conversationId, latest))
-    const messages = records?.map(fromRecord)
-    this.#saver.markStored(messages ?? [])
+    return records?.map(fromRecord)
+  }
+
+  #shown(conversationId: string, rows: TabMessage[]): TabMessage[] {
+    const messages = shownConversation(conversationId, rows)
+    this.#saver.markStored(messages)
     return messages
   }
 
