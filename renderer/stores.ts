@@ -1,5 +1,4 @@
 /** The composition root of the pages: what they know and do is made here, once for each page, and drawn elsewhere. */
-import { withoutWaiting } from '../window-bridge/bridge-transport.ts'
 import { createApprovals } from './chat/approvals/approvals.ts'
 import { createComposer } from './chat/composer/composer.ts'
 import { recordVoice } from './chat/composer/microphone.ts'
@@ -36,12 +35,7 @@ export const useAvailableModels = createAvailableModels(tarvio)
 export const useLocalModels = createLocalModels({
   bridge: tarvio,
   refreshAvailableModels: useAvailableModels.getState().refreshAvailableModels,
-  modelDeleted(name) {
-    const { preferredModel, setPreferredModel } = useSessionStore.getState()
-    if (preferredModel !== name) return
-    withoutWaiting(tarvio.saveSelectedModel('')) // or it would be the next default too
-    setPreferredModel(null)
-  },
+  modelDeleted: useSessionStore.getState().forgetModel,
 })
 export const useComposer = createComposer({
   tarvio,

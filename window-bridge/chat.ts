@@ -206,6 +206,8 @@ export type ChatMessageRecord = {
   activeBranch?: number
   /** Belongs to a run that has not ended; when nothing is at work any more, it was cut off. */
   isUnfinished?: boolean
+  /** A plan that the user approved: whoever takes the conversation over is told all of it. */
+  isPlan?: boolean
   /** No longer part of the conversation. It stays stored, and nobody gets it back. */
   isWithdrawn?: boolean
 }

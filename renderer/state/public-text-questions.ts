@@ -18,19 +18,29 @@ const PROMPT_LEAK_REQUEST_RE = pattern(
   ),
 )
 
+const QUESTION_END = String.raw`\s*(?:[?.!]|$)`
+
+/** "What model is this?" and "What model is this chat using?", but not "What model is this car?". */
+const ABOUT_ASSISTANT = [
+  ...['you', 'your', 'this', 'that', 'it', 'my', 'me', 'here', 'now', 'tarvio', 'answer', 'answering'],
+  ...['app', 'assistant', 'chat', 'use', 'using', 'run', 'running'],
+]
+
 /**
  * "Which model of car is cheapest?" and "Which model do you recommend?" are about other things: the question must end here
  * or go on about the assistant itself.
  */
 const DIRECT_MODEL_PROVIDER_REQUEST_RE = pattern(
   String.raw`\b(?:which|what)\s+(?:model|provider|router|route|backend|cli)\b`,
-  String.raw`(?:\s*(?:[?.!]|$)|`,
-  String.raw`(?:['’]s|\s+(?:is|are|was|were|do|does|did|has|have|been|currently|actually|really))*\s+`,
+  `(?:${QUESTION_END}|`,
+  String.raw`(?:['’]s|\s+(?:is|are|was|were|do|does|did|has|have|been|currently|actually|really))*\s+(?:`,
   anyOf(
     String.raw`you(?!\s+(?:recommend|suggest|advise|prefer|think|mean|like|want|need|know)\b)`,
-    ...['your', 'this', 'tarvio', 'answer', 'answered', 'answering', 'running', 'using', 'used'],
+    ...['your', 'tarvio'],
   ),
-  String.raw`|(?:\s+is)?\s+(?:powers|behind)\b)`,
+  '|',
+  anyOf('this', 'answer', 'answered', 'answering', 'running', 'using', 'used', 'powers', 'behind'),
+  String.raw`(?:${QUESTION_END}|(?:\s+for)?\s+${anyOf(...ABOUT_ASSISTANT)})))`,
 )
 
 const INTERNAL_TECH_TERM = anyOf(

@@ -140,12 +140,18 @@ export class PublicAnswer {
 const LINE_MARK = /^\s*(?:>\s*)*(?:(?:[-*+]|\d+[.)])\s+(?:\[[ xX]\]\s+)?|#{1,6}\s+)?/
 const CODE_SPAN = /(`+)[^`]*(?:\1|$)/g
 const CODE = '\u0000'
+const TABLE_CELL = /(?:\\.|[^|\\])+/g
 
-/** A sentence with code in it stays, because code is never cut. */
+/** A sentence with code in it stays, because code is never cut. A row of a table only loses words, or the table would end. */
 function withoutDisclosures(line: string, disclosure: RegExp): string | undefined {
   if (!disclosure.test(line)) return line
   const mark = LINE_MARK.exec(line)?.[0] ?? ''
-  const prose = line.slice(mark.length).replace(CODE_SPAN, (code) => CODE.repeat(code.length))
+  const rest = line.slice(mark.length)
+  if (rest.startsWith('|')) {
+    const isSecret = (cell: string) => disclosure.test(cell) && !cell.includes('`')
+    return mark + rest.replace(TABLE_CELL, (cell) => (isSecret(cell) ? ' ' : cell))
+  }
+  const prose = rest.replace(CODE_SPAN, (code) => CODE.repeat(code.length))
   let kept = ''
   let at = mark.length
   for (const [sentence] of prose.matchAll(/[\s\S]+?(?:[.!?]+["'”’)\]*_]*(?=\s|$)|$)\s*/g)) {

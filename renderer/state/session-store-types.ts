@@ -83,6 +83,8 @@ export type TabActions = {
   setChatMode(mode: ChatMode): void
   buildYourOwn(): void
   setPreferredModel(model: string | null): void
+  /** For a model that is gone: no tab asks it again. */
+  forgetModel(model: string): void
   setAssistantMode(mode: AssistantMode): void
   togglePlanMode(tabId: string): void
   setPlanMode(tabId: string, planMode: SessionTab['planMode']): void

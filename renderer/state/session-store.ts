@@ -39,7 +39,7 @@ export function createSessionStore({ tarvio, activeOrgId, runCompleted }: Depend
       sendMessage: createSendMessage(access, { tarvio, persistTabTail, persistMessage, activeOrgId }),
       ...createBranchActions(access, { tarvio, persistTabTail }),
       ...createRunActions(access, { tarvio, persistTabTail, runCompleted }),
-      resolvePendingPlan: createPlanDecision(access, tarvio),
+      resolvePendingPlan: createPlanDecision(access, { tarvio, persistTabTail }),
       resumeSession: loader.resumeSession,
       reopenRunning: loader.reopenRunning,
       loadPersistedConversations: loader.loadPersistedConversations,

@@ -30,7 +30,13 @@ const kept: ChatMessageRecord[] = [
   message('plain', { content: 'half a \u{1F600} and a \0 byte' }),
   message('sent', { attachments: [{ name: 'a.png' }], connectedWindows: [{ name: 'Mail' }], timestamp: 1_001 }),
   message('edited', { branches: [['first'], ['second']], activeBranch: 0, timestamp: 1_002 }),
-  message('announcing', { role: 'assistant', toolName: 'read_file', isUnfinished: true, timestamp: 1_003 }),
+  message('announcing', {
+    role: 'assistant',
+    toolName: 'read_file',
+    isUnfinished: true,
+    isPlan: true,
+    timestamp: 1_003,
+  }),
   message('tool', {
     role: 'tool',
     toolName: 'read_file',

@@ -29,6 +29,7 @@ export function rowToMessage(row: MessageRow): ChatMessageRecord {
   if (kept.branches) message.branches = kept.branches
   if (isNumber(kept.activeBranch)) message.activeBranch = kept.activeBranch
   if (kept.isUnfinished === true) message.isUnfinished = true
+  if (kept.isPlan === true) message.isPlan = true
   if (kept.isWithdrawn === true) message.isWithdrawn = true
   if (kept.toolName) message.toolName ??= kept.toolName
   return message
@@ -36,13 +37,15 @@ export function rowToMessage(row: MessageRow): ChatMessageRecord {
 
 /** The columns `tool_calls`, `tool_call_id` and `metadata`. */
 export function messageColumns(message: ChatMessageRecord): [string | null, string | null, string | null] {
-  const { role, toolName, attachments, connectedWindows, branches, activeBranch, isUnfinished, isWithdrawn } = message
+  const { role, toolName, attachments, connectedWindows, branches, activeBranch } = message
+  const { isUnfinished, isPlan, isWithdrawn } = message
   const metadata = {
     ...(attachments?.length && { attachments }),
     ...(connectedWindows?.length && { connectedWindows }),
     ...(branches?.length && { branches }),
     ...(isNumber(activeBranch) && { activeBranch }),
     ...(isUnfinished && { isUnfinished }),
+    ...(isPlan && { isPlan }),
     ...(isWithdrawn && { isWithdrawn }),
     ...(role === 'assistant' && toolName && { toolName }),
   }

@@ -31,13 +31,13 @@ export function buildContextRecoveryPreamble(messages: readonly TabMessage[]): s
   return lines.length ? [RECOVERED_HEADER, ...lines].join('\n') : undefined
 }
 
-/** The last messages, shortened, one a line; none for a single message. */
+/** The last messages, shortened but for a plan, one a line; none for a single message. */
 export function recentLines(messages: readonly TabMessage[]): string[] {
   const recent = messages.slice(-20)
   if (recent.length < 2) return []
-  return recent.flatMap(({ role, content, toolName }) => {
+  return recent.flatMap(({ role, content, toolName, isPlan }) => {
     if (role === 'user') return `User: ${stripContextPrefixes(content).slice(0, 400)}`
-    if (role === 'assistant') return `Assistant: ${content.slice(0, 400)}`
+    if (role === 'assistant') return `Assistant: ${isPlan ? content : content.slice(0, 400)}`
     if (role !== 'tool' || !toolName) return []
     return content ? `[Tool ${toolName}: ${content.slice(0, 150)}]` : `[Tool ${toolName}]`
   })

@@ -1,16 +1,22 @@
 /** What follows the user's decision on a plan of Claude Code. */
+import type { PlanProposal } from '../../../window-bridge/chat.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import type { RunActions, SessionState } from '../session-store-types.ts'
-import type { ChatMode } from '../session-tab.ts'
-import { changeTab, findTab, type SessionAccess, workingFolder } from './changes.ts'
+import type { ChatMode, SessionTab, TabMessage } from '../session-tab.ts'
+import { changeTab, findTab, newMessage, type SessionAccess, workingFolder } from './changes.ts'
 import { cliRouteOf, promptCli } from './cli-routes.ts'
 import { buildConversationContextDigest } from './conversation-digest.ts'
 
 const PROCEED = 'Approved. Proceed with the plan.'
 const EXECUTE = 'Execute the approved plan above. Do NOT re-plan.'
 
-export function createPlanDecision(access: SessionAccess, tarvio: TarvioBridge): RunActions['resolvePendingPlan'] {
+type Dependencies = { tarvio: TarvioBridge; persistTabTail: (tabId: string, when?: 'now') => void }
+
+export function createPlanDecision(
+  access: SessionAccess,
+  { tarvio, persistTabTail }: Dependencies,
+): RunActions['resolvePendingPlan'] {
   const fail = (tabId: string, message: string) =>
     access.getState().handleError(tabId, { message, stderrTail: [], exitCode: null, elapsedMs: 0, toolCallCount: 0 })
 
@@ -21,13 +27,15 @@ export function createPlanDecision(access: SessionAccess, tarvio: TarvioBridge):
     changeTab(
       access,
       tabId,
-      () => ({
+      ({ messages }) => ({
         pendingPlan: null,
         currentActivity: '',
         ...(choice && { preferredModel: choice.preferredModel, lastHandledChatMode: choice.chatMode }),
+        ...(choice && isForChat(choice) && withPlan(messages, plan)),
       }),
       choice,
     )
+    persistTabTail(tabId, 'now')
     if (decision === 'approved') {
       const isSent = await tarvio.claudeCodeSend(PROCEED, tabId).catch(errorMessage)
       if (isSent !== true) fail(tabId, isSent || 'Failed to send message to Claude.')
@@ -49,14 +57,21 @@ export function createPlanDecision(access: SessionAccess, tarvio: TarvioBridge):
   }
 }
 
+/** The chat engine has not seen this conversation: the next question tells it of the plan. */
+const withPlan = (messages: TabMessage[], { planMarkdown }: PlanProposal): Partial<SessionTab> => ({
+  messages: [...messages, newMessage('assistant', planMarkdown, { isPlan: true })],
+  needsContextRecovery: true,
+})
+
+const isForChat = ({ chatMode }: Pick<SessionState, 'chatMode'>) => chatMode === 'chat' || chatMode === 'build'
+
 function choiceOf(
   chatMode: ChatMode,
   model: string | undefined,
-): Partial<SessionState> & { preferredModel: string | null } {
-  const isChat = chatMode === 'chat' || chatMode === 'build'
+): Partial<SessionState> & Pick<SessionState, 'chatMode' | 'preferredModel'> {
   return {
     chatMode,
-    preferredModel: isChat ? (model ?? null) : null,
+    preferredModel: isForChat({ chatMode }) ? (model ?? null) : null,
     ...(model && chatMode === 'code' && { claudeCodeModel: model }),
     ...(model && chatMode === 'codex' && { codexModel: model }),
     ...(model && chatMode === 'gemini' && { geminiModel: model }),

@@ -175,6 +175,32 @@ Now in blue`,
   )
 })
 
+test('a plan that a chat model shall carry out stays in the conversation, and the next question holds all of it', async () => {
+  const overlay = openOverlay()
+  const { setChatMode, resolvePendingPlan, sendMessage } = overlay.store.getState()
+  setChatMode('code')
+  await sendMessage('Plan a page')
+  const planMarkdown = `# Plan\n${'Draw a box.\n'.repeat(50)}Paint it blue.`
+  const plan = { id: '1', planMarkdown, authorModel: 'opus', authorChatMode: 'code', proposedAt: 1 }
+  overlay.report(beginRun, { type: 'plan_proposed', plan: { ...plan, toolUseId: '1', source: '' } }, completeRun)
+  await resolvePendingPlan(overlay.tab().id, 'switched', { targetChatMode: 'chat', targetModel: 'gpt-5.4' })
+  assert.equal(promptOf(overlay), undefined)
+  assert.partialDeepStrictEqual(overlay.sentOn('tarvio:chat-save-message').at(-1)?.[1], { content: planMarkdown })
+  await sendMessage('Go on')
+  assert.ok(promptOf(overlay)?.prompt.includes(planMarkdown))
+})
+
+test('a question is stored after the answer before it, also when the clock was set back meanwhile', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: 7_200_000 })
+  const overlay = openOverlay()
+  await overlay.store.getState().sendMessage('One')
+  overlay.report(beginRun, say('First'), completeRun)
+  t.mock.timers.setTime(0)
+  await overlay.store.getState().sendMessage('Two')
+  const times = overlay.tab().messages.map(({ timestamp }) => timestamp)
+  assert.deepEqual(times, [7_200_000, 7_200_001, 7_200_002])
+})
+
 test('browser tabs that are gone drop out, and the rest stand above the prompt', async () => {
   const [open, closed] = [
     { tabId: 1, url: 'https://a.example/', title: 'A' },

@@ -68,6 +68,18 @@ test('a tab goes on with the model that it has asked, also one that was chosen i
   assert.equal(store.getState().preferredModel, 'gpt-5.4')
 })
 
+test('no tab asks a model that was deleted', async () => {
+  const { store, tab } = openOverlay({ 'tarvio:create-tab': { tabId: 'other' } })
+  const { createTab, selectTab, setPreferredModel, forgetModel } = store.getState()
+  const first = tab().id
+  setPreferredModel('qwen3:8b')
+  await createTab()
+  forgetModel('qwen3:8b')
+  assert.equal(store.getState().preferredModel, null)
+  selectTab(first)
+  assert.equal(store.getState().preferredModel, null)
+})
+
 test('each tab brings back its mode and its model', async () => {
   const { store, tab } = openOverlay({ 'tarvio:create-tab': { tabId: 'other' } })
   const { createTab, selectTab, setChatMode, setPreferredModel } = store.getState()

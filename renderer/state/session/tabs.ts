@@ -179,6 +179,14 @@ export function createTabActions(
       if (preferredModel !== null) withoutWaiting(tarvio.saveSelectedModel(preferredModel))
       prewarmActiveTabBackend()
     },
+    forgetModel(model) {
+      setState(({ tabs }) => ({
+        tabs: tabs.map((tab) => (tab.preferredModel === model ? { ...tab, preferredModel: null } : tab)),
+      }))
+      if (getState().preferredModel !== model) return
+      withoutWaiting(tarvio.saveSelectedModel('')) // or it would be the next default too
+      getState().setPreferredModel(null)
+    },
     setAssistantMode: (assistantMode) => setState({ assistantMode }),
     togglePlanMode(tabId) {
       changeTab(access, tabId, ({ planMode }) => ({ planMode: planMode === 'plan' ? 'execute' : 'plan' }))
