@@ -69,21 +69,22 @@ test('a post that its channel refuses comes back in front of what was written si
   assert.partialDeepStrictEqual(composer.getState(), { text: '', channelSendError: null })
 })
 
-test('files only go to the main chat: elsewhere they stay, and the user is told', async () => {
-  const { team, sent } = createTeam(ada)
+test('files only go to the main chat: a text leaves them behind, and the user is told', async () => {
+  const { team, sent } = createTeam({ selectedChannelId: 'c1' })
   const { composer, type, press, store, tab, sentOn } = openComposer({ team })
   store.getState().addAttachments([picture])
   press('Enter')
   await settled()
   assert.match(composer.getState().fileProblem!, /main chat/)
+  team.chat.setState(ada)
   type('Look')
   press('Enter')
   await settled()
   assert.deepEqual(sent, ['Look'])
+  assert.match(composer.getState().fileProblem!, /main chat/)
   assert.deepEqual(tab().attachments, [picture])
   assert.deepEqual(sentOn('tarvio:prompt'), [])
 
-  composer.getState().clearDestination()
   press('Enter')
   await settled()
   const [request] = sentOn('tarvio:prompt')[0] as [PromptRequest]

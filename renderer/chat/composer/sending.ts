@@ -52,15 +52,16 @@ export function createSendingActions(
       const prompt = text.trim()
       const tab = currentTab()
       if (!tab || isBusy(tab) || !(prompt || tab.attachments.length)) return
-      const filesStay = pill.pillKind !== null && tab.attachments.length > 0
+      const isForMainChat = !pill.pillKind || (pill.pillKind === 'agent' && !prompt) // an agent takes no files
+      const filesStay = !isForMainChat && tab.attachments.length > 0
       setState({ fileProblem: filesStay ? FILES_STAY : null })
-      if (pill.pillKind && !prompt) return
+      if (!isForMainChat && !prompt) return
 
       setState({ ...EMPTY_DRAFT, caret: { at: 0 }, typeahead: null })
       const outgoing = serializeForSend(prompt, mentions)
       if (pill.pillKind === 'channel') await postToChannel(pill.pillId, { text, mentions }, outgoing)
-      else if (pill.pillKind === 'agent') await team!.chat.getState().sendAgentMessage(outgoing)
-      else await sessions.getState().sendMessage(outgoing || 'See attached files')
+      else if (isForMainChat) await sessions.getState().sendMessage(outgoing || 'See attached files')
+      else await team!.chat.getState().sendAgentMessage(outgoing)
     },
     async stop() {
       const { activeTabId, stopTab } = sessions.getState()
