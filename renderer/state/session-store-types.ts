@@ -97,6 +97,8 @@ export type SendingActions = {
    * its message. How it goes shows in the tab.
    */
   sendMessage(prompt: string, projectPath?: string, attachments?: TabAttachment[]): Promise<void>
+  /** Sends the active tab's last prompt once more. */
+  retryPrompt(): Promise<void>
   /** These two do nothing but say so while the active tab is busy. */
   editAndResend(messageId: string, newContent: string): void
   switchBranch(messageId: string, index: number): void

@@ -12,7 +12,7 @@ import { createPlanDecision } from './session/plans.ts'
 import { ConversationLoader } from './session/reopening.ts'
 import { createRunActions } from './session/run-events.ts'
 import { ConversationSaver } from './session/saving.ts'
-import { createSendMessage } from './session/sending.ts'
+import { createRetryPrompt, createSendMessage } from './session/sending.ts'
 import { createTabActions, initialTabState } from './session/tabs.ts'
 import type { SessionState } from './session-store-types.ts'
 
@@ -37,6 +37,7 @@ export function createSessionStore({ tarvio, activeOrgId, runCompleted }: Depend
       ...initialTabState(),
       ...createTabActions(access, { tarvio, hydrateWhenEmpty: loader.hydrateWhenEmpty, persistTabTail }),
       sendMessage: createSendMessage(access, { tarvio, persistTabTail, persistMessage, activeOrgId }),
+      retryPrompt: createRetryPrompt(access),
       ...createBranchActions(access, { tarvio, persistTabTail }),
       ...createRunActions(access, { tarvio, persistTabTail, runCompleted }),
       resolvePendingPlan: createPlanDecision(access, { tarvio, persistTabTail }),

@@ -56,7 +56,9 @@ test('a pasted key leads from the empty chat to a first answer, and nobody can r
   await later.getByText('Detected: OpenAI').waitFor()
   await later.keyboard.press('Enter')
   await later.getByText('gpt-4o').click()
+  outside.on('POST api.openai.com/v1/chat/completions', chat(['Here I am.']))
   await later.getByRole('button', { name: 'Save 1 model' }).click()
+  await later.getByText('Here I am.').waitFor() // to the question that had failed
   await later.getByText('Your API key was refused').waitFor({ state: 'detached' })
 })
 

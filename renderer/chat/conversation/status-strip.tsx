@@ -1,6 +1,6 @@
 import { AnimatePresence, motion } from 'motion/react'
 import { appearances, Button, icons } from '../../kit/index.ts'
-import { isBusy, type SessionTab, sentFiles } from '../../state/session-tab.ts'
+import { isBusy, type SessionTab } from '../../state/session-tab.ts'
 import { useComposer, useSessionStore } from '../../stores.ts'
 import { ThinkingIndicator } from './thinking-indicator.tsx'
 import './status-strip.css'
@@ -11,9 +11,6 @@ type StatusStripProps = Pick<SessionTab, 'id' | 'status' | 'currentActivity' | '
 export function StatusStrip({ id, status, currentActivity, messages }: StatusStripProps) {
   const isTabBusy = isBusy({ status })
   const prompt = messages.findLast(({ role }) => role === 'user')
-  const retry = () => {
-    if (prompt) void useSessionStore.getState().sendMessage(prompt.content, undefined, sentFiles(prompt))
-  }
   return (
     <div className="status-strip">
       {isTabBusy && <ThinkingIndicator label={currentActivity || 'Thinking'} />}
@@ -21,7 +18,7 @@ export function StatusStrip({ id, status, currentActivity, messages }: StatusStr
       {status === 'failed' && (
         <>
           <span data-failed="true">Failed</span>
-          <Button kind="text" size="small" onClick={retry}>
+          <Button kind="text" size="small" onClick={() => useSessionStore.getState().retryPrompt()}>
             Retry
           </Button>
         </>

@@ -35,6 +35,11 @@ export function FirstModel() {
     const { isExpanded, toggleExpanded } = useSessionStore.getState()
     if (isMissing && !isExpanded) toggleExpanded()
   }, [isMissing])
+  /** A prompt that failed for want of a model or a key is answered after all. */
+  const goOn = () => {
+    modelChoice.dropUnserved()
+    if (isMissing && status === 'failed') void useSessionStore.getState().retryPrompt()
+  }
   return (
     <>
       {isMissing && (
@@ -48,7 +53,7 @@ export function FirstModel() {
           }
         />
       )}
-      <AddModels open={isAddingApi} onClose={() => setAddingApi(false)} onAdded={modelChoice.dropUnserved} />
+      <AddModels open={isAddingApi} onClose={() => setAddingApi(false)} onAdded={goOn} />
     </>
   )
 }

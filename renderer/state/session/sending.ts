@@ -1,7 +1,7 @@
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import { activeTab, openPanel } from '../session-selectors.ts'
 import type { SendingActions } from '../session-store-types.ts'
-import type { SessionTab, TabMessage } from '../session-tab.ts'
+import { type SessionTab, sentFiles, type TabMessage } from '../session-tab.ts'
 import { answerOf } from './bridge-answer.ts'
 import { changeTab, newMessage, type SessionAccess, workingFolder } from './changes.ts'
 import { type CliProblem, type CliRoute, cliRouteOf } from './cli-routes.ts'
@@ -81,6 +81,14 @@ export function createSendMessage(
     if (!failure) return
     failRequest(access, tabId, requestId, failure)
     persistTabTail(tabId)
+  }
+}
+
+export function createRetryPrompt({ getState }: SessionAccess): SendingActions['retryPrompt'] {
+  return async () => {
+    const state = getState()
+    const prompt = activeTab(state)?.messages.findLast(({ role }) => role === 'user')
+    if (prompt) await state.sendMessage(prompt.content, undefined, sentFiles(prompt))
   }
 }
 
