@@ -1,5 +1,6 @@
 /** Links grow stronger when memories are recalled together, and weaker with time. */
 
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { MemoryScope } from '../../window-bridge/memory.ts'
 import { inTransaction } from '../in-transaction.ts'
 import type { MemoryService } from './memory-service.ts'
@@ -8,6 +9,7 @@ const STEP = 0.1
 const FIRST_WEIGHT = 0.3
 const GREATEST_WEIGHT = 5
 const MIN_WEIGHT = 0.02
+const EDGES_AT_ONCE = 1_000
 
 type MemoryFile = { service: MemoryService; scope: MemoryScope; scopeId: string }
 
@@ -46,18 +48,38 @@ export function reinforceCoActivation({
   })
 }
 
-/** One step of forgetting. Links that came from use alone vanish in the end; those that somebody wrote stay. */
-export function decayEdges({
+/**
+ * One step of forgetting. Links that came from use alone vanish in the end; those that somebody wrote stay. There may be
+ * hundreds of thousands, so the rest of the app gets its turn in between.
+ */
+export async function decayEdges({
   service,
   scope,
   scopeId,
   factor,
   floor = MIN_WEIGHT,
-}: MemoryFile & { factor: number; floor?: number }): void {
+}: MemoryFile & { factor: number; floor?: number }): Promise<void> {
   const db = service.getDb(scope, scopeId)
-  inTransaction(db, () => {
-    db.prepare('UPDATE edges SET weight = weight * ?').run(factor)
-    db.prepare("DELETE FROM edges WHERE created_by_phase IN ('co-activation', 'cross-ref') AND weight < ?").run(floor)
-    db.prepare("UPDATE edges SET weight = ? WHERE created_by_phase = 'wikilink' AND weight < ?").run(floor, floor)
-  })
+  const findEnd = db.prepare(
+    'SELECT max(row) AS "end" FROM (SELECT rowid AS row FROM edges WHERE rowid > ? ORDER BY rowid LIMIT ?)',
+  )
+  const forget = db.prepare(
+    `DELETE FROM edges WHERE rowid > ? AND rowid <= ?
+     AND created_by_phase IN ('co-activation', 'cross-ref') AND weight * ? < ?`,
+  )
+  const weaken = db.prepare(
+    `UPDATE edges SET weight = iif(created_by_phase = 'wikilink', max(weight * ?3, ?4), weight * ?3)
+     WHERE rowid > ?1 AND rowid <= ?2`,
+  )
+  let start = -1
+  while (!service.closed) {
+    const end = findEnd.get(start, EDGES_AT_ONCE)!.end as number | null
+    if (end === null) return
+    inTransaction(db, () => {
+      forget.run(start, end, factor, floor)
+      weaken.run(start, end, factor, floor)
+    })
+    start = end
+    await nextTurn()
+  }
 }

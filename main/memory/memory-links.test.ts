@@ -42,7 +42,7 @@ test('titles in any script get keys of their own', () => {
   assert.equal(slugify('Москва'), slugify(' москва'))
 })
 
-test('links grow with use up to a limit, and fade unless somebody wrote them', (t) => {
+test('links grow with use up to a limit, and fade unless somebody wrote them', async (t) => {
   const { service } = createTestMemories(t)
   const db = service.getDb('user', 'user')
   const weights = () => {
@@ -56,7 +56,7 @@ test('links grow with use up to a limit, and fade unless somebody wrote them', (
   assert.deepEqual(weights(), ['a b 5.000', 'b a 5.000'])
 
   service.insertInferredEdge('user', 'user', 'a', 'c', { weight: 0.6, createdByPhase: 'import-llm' })
-  decayEdges({ ...userFile(service), factor: 0.002 })
+  await decayEdges({ ...userFile(service), factor: 0.002 })
   assert.deepEqual(weights(), ['a b 0.020', 'a c 0.001'])
 })
 

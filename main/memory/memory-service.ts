@@ -26,12 +26,11 @@ import {
   searchText,
   searchWords,
 } from './memory-search.ts'
-import { ARCHIVED_TAG, changeTags, moveMemory } from './memory-tags.ts'
+import { ARCHIVED_KEY, ARCHIVED_TAG, changeTags, moveMemory, withTag } from './memory-tags.ts'
 import { countRecall, type RecallSignals } from './recall.ts'
 import { openMemoryDatabase } from './schema.ts'
 import { scopeDatabasePath, scopeInstance } from './scopes.ts'
 
-const ARCHIVED_KEY = 'archive:'
 const DEFAULT_SEARCH_LIMIT = 20
 /** The model may still be on its way from the network. */
 const MODEL_TIMEOUT_MS = 3_000
@@ -399,10 +398,6 @@ export class MemoryService {
     }
     return file
   }
-}
-
-function withTag(tags: string[], tag: string): string[] {
-  return tags.includes(tag) ? tags : [...tags, tag]
 }
 
 function withoutPlaces(results: MemorySearchResult[]): MemorySearchResult[] {

@@ -4,6 +4,8 @@ import { renameKeyInEdges } from './edges.ts'
 import { joinTags, splitTags } from './memory-rows.ts'
 
 export const ARCHIVED_TAG = 'archived'
+/** What the keys of archived memories begin with. */
+export const ARCHIVED_KEY = 'archive:'
 /** On a theme that the app found by itself and that has not proved useful yet. It is deleted when it never does. */
 export const STAGED_THEME_TAG = 'dream:staged'
 /** Memories whose tags hold one of these are found only by those who ask for it. */
@@ -42,4 +44,8 @@ export function moveMemory(db: DatabaseSync, from: string, to: string, now: numb
 function readTags(db: DatabaseSync, key: string): string[] | null {
   const row = db.prepare('SELECT tags FROM memories WHERE key = ?').get(key)
   return row ? (splitTags(row.tags as string | null) ?? []) : null
+}
+
+export function withTag(tags: string[], tag: string): string[] {
+  return tags.includes(tag) ? tags : [...tags, tag]
 }
