@@ -127,7 +127,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   // The agent manager takes the organisations' memories over when it comes; until then they are opened by the start-up.
   const memories = createMemoryServices(frame)
   const { memorySync, organisationMemories } = memories
-  const memorySweeps = createMemorySweeps()
+  const memorySweeps = createMemorySweeps({ frame, models, memories })
   const vaultLint = createVaultLint({ environment: process.env, log: logMain })
   const vaultRpc = new VaultRpc({
     ...device,
