@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { toFriendlyErrorMessage } from './failure-texts.ts'
+import { describeModelErrorForUser, toFriendlyErrorMessage } from './failure-texts.ts'
 
 const withStatus = (status: number, message: string) => Object.assign(new Error(message), { status })
 const isDown = 'AI service is temporarily unavailable. Try again.'
@@ -16,4 +16,14 @@ const failures: [error: Error, text: string][] = [
 
 test('users read a sentence about a failure, and never the web page that a broken service sends', () => {
   for (const [error, text] of failures) assert.equal(toFriendlyErrorMessage(error), text)
+})
+
+const agentFailures: [error: string, text: RegExp][] = [
+  ['429 You exceeded your current quota', /^You hit the rate limit on \*\*gpt-5\*\*\./],
+  ['Insufficient_Quota', /^\*\*gpt-5\*\* is out of credits/],
+  ['HTTP 401', /^The API key for \*\*gpt-5\*\* isn't working\. .* Settings → AI Providers/],
+  ['something else', /^\*\*gpt-5\*\* couldn't generate a reply\./],
+]
+test("an agent's chat says why its model did not answer", () => {
+  for (const [error, text] of agentFailures) assert.match(describeModelErrorForUser(error, 'gpt-5'), text)
 })

@@ -205,6 +205,48 @@ function names(entries: ProviderEntry[]): string {
   return entries.map((entry) => entry.name).join(', ')
 }
 
+// ---- an agent that did not answer
+
+/** The first group with a word that the error holds tells why. */
+const AGENT_FAILURES: [words: string[], text: (model: string) => string][] = [
+  [
+    ['rate limit', 'rate_limit', '429', 'too many requests'],
+    (model) =>
+      `You hit the rate limit on ${model}. Wait a minute and try again, or switch this agent to a different model in the picker.`,
+  ],
+  [
+    ['quota', 'insufficient_quota', 'out of credit', 'billing', 'payment'],
+    (model) =>
+      `${model} is out of credits or quota. Top up the provider account, or pick a different model from the picker.`,
+  ],
+  [
+    ['unauthorized', 'invalid api key', 'invalid_api_key', '401', 'authentication'],
+    (model) => `The API key for ${model} isn't working. Update it in Settings → AI Providers, or switch models.`,
+  ],
+  [['timeout', 'timed out', 'etimedout'], (model) => `${model} timed out. Try again, or pick a faster model.`],
+  [
+    ['context length', 'context_length', 'too long', 'maximum context'],
+    (model) =>
+      `This conversation is too long for ${model}. Start a new chat, or switch to a model with a larger context window.`,
+  ],
+  [
+    ['not found', 'does not exist', '404'],
+    (model) => `Model ${model} isn't available right now. Pick another model from the picker.`,
+  ],
+  [
+    ['overloaded', '503', '502', 'unavailable'],
+    (model) => `${model}'s servers are overloaded. Try again in a moment, or pick a different model.`,
+  ],
+]
+
+/** Stands as the agent's reply in its chat, in markdown. */
+export function describeModelErrorForUser(error: string, modelName: string): string {
+  const message = error.toLowerCase()
+  const model = `**${modelName}**`
+  const [, describe] = AGENT_FAILURES.find(([words]) => words.some((word) => message.includes(word))) ?? []
+  return describe?.(model) ?? `${model} couldn't generate a reply. Try again, or switch models in the picker.`
+}
+
 // ---- any other failure
 
 const MAX_MESSAGE_LENGTH = 300

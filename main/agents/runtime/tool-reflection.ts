@@ -1,0 +1,63 @@
+/**
+ * A tool that throws does not end an agent's turn: the model is told what went wrong and thinks again. After the third failure
+ * of a tool within a run it is told to go another way.
+ */
+import { errorMessage } from '../../../window-bridge/result.ts'
+
+const MOST_ATTEMPTS = 3
+
+type FailedCall = { content: { type: 'text'; text: string }[]; details: object; isError: true }
+
+/** What is asked of a tool here; the agent loop knows more about it. */
+type WrappedTool<Arguments extends unknown[], Answer> = {
+  name: string
+  execute(...args: Arguments): Promise<Answer>
+}
+
+/** The trace of the run in progress. */
+type RunSpan = { addEvent(name: string, attributes: Record<string, string | number | boolean>): void }
+
+export class ToolReflection {
+  readonly #failures = new Map<string, number>()
+  #runSpan: RunSpan | undefined
+
+  /** For the start of a run. */
+  resetRunState(): void {
+    this.#failures.clear()
+    this.#runSpan = undefined
+  }
+
+  setRunSpan(span: RunSpan): void {
+    this.#runSpan = span
+  }
+
+  /** Only what is thrown counts as a failure, not an answer that speaks of one. */
+  wrap<Arguments extends unknown[], Answer, Tool extends WrappedTool<Arguments, Answer>>(
+    tool: Tool & WrappedTool<Arguments, Answer>,
+  ): Omit<Tool, 'execute'> & WrappedTool<Arguments, Answer | FailedCall> {
+    const execute = async (...args: Arguments) => {
+      try {
+        return await tool.execute(...args)
+      } catch (error) {
+        return this.#reflect(tool.name, errorMessage(error))
+      }
+    }
+    return { ...tool, execute }
+  }
+
+  #reflect(name: string, message: string): FailedCall {
+    const attempt = (this.#failures.get(name) ?? 0) + 1
+    this.#failures.set(name, attempt)
+    this.#runSpan?.addEvent('tool_retry', {
+      'tool.name': name,
+      'tool.retry.attempt': attempt,
+      'tool.retry.max': MOST_ATTEMPTS,
+      'tool.retry.error': message,
+    })
+    const text =
+      attempt < MOST_ATTEMPTS
+        ? `Tool '${name}' failed: ${message}. Attempt ${attempt}/${MOST_ATTEMPTS}. Reflect on what went wrong and try again with corrected parameters.`
+        : `Tool '${name}' failed after ${MOST_ATTEMPTS} attempts: ${message}. Move on to an alternative approach.`
+    return { content: [{ type: 'text', text }], details: {}, isError: true }
+  }
+}
