@@ -7,7 +7,7 @@ const SECRETS = [
   /\b[A-Za-z0-9]{40,}\b/g,
 ]
 
-/** For texts that leave this computer. */
+/** For texts that leave this computer or reach the log. */
 export function redactMemorySecrets(text: string): string {
   return SECRETS.reduce((masked, secret) => masked.replace(secret, '<redacted>'), text)
 }

@@ -1,0 +1,110 @@
+/**
+ * An agent's ledgers are notes among its others: one block for each run, the newest first. They are for models that begin
+ * afresh, and the user may edit them.
+ */
+import { existsSync, readFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import type { MemoryService } from '../memory-service.ts'
+import { stripFrontmatter } from '../notes/front-matter.ts'
+import type { MemorySync } from '../notes/memory-sync.ts'
+import { StructuredMemory } from '../notes/structured-memory.ts'
+import type { AgentDescription } from './agent-description.ts'
+import { fold, joinParts } from './shortened.ts'
+
+/** A run that has ended, as the writers of the ledgers are told of it. */
+export type LedgerRun = {
+  agentDir: string
+  agentId: string
+  agentName: string
+  runId: string
+  task: string
+  output: string
+  startedAt: number
+  /** Now, when absent. */
+  completedAt?: number
+  status?: string
+  /** What started it, and who asked for it. */
+  source?: string
+  requestedBy?: string
+  config?: AgentDescription
+  /** Only runs of local command line tools have them. */
+  events?: NormalizedEvent[]
+  /** Without it, the run is in the ledger alone. */
+  memoryService?: MemoryService | null
+  memorySync: MemorySync
+  now: () => number
+}
+
+export type Ledger = {
+  /** Begins the keys of its memories, and names its file. */
+  key: string
+  name: string
+  description: string
+  introduction: string
+  mostRuns: number
+  /** Stands between time and name in a run's heading. */
+  dash: '—' | '-'
+  createdBy: string
+  /** A tag of its memories. */
+  subject: string
+}
+
+/** Markdown of the runs themselves has headings too. */
+const RUN_HEADING = /^(?=### \d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(?:\.\d+)?Z [—-] )/m
+
+/** For prompts: empty when there is no ledger, or none that can be read. */
+export function readRuns(agentDir: string, ledger: Ledger): string[] {
+  try {
+    return splitRuns(readFileSync(ledgerPath(agentDir, ledger), 'utf8'))
+  } catch {
+    return []
+  }
+}
+
+/**
+ * Puts a run on top, in place of an earlier entry of the same run, and lets the agent find it among its memories. False when the
+ * agent was deleted meanwhile: then nothing brings its folder back.
+ */
+export function enterRun(ledger: Ledger, run: LedgerRun, parts: (string | false)[], tags: string[]): boolean {
+  const { agentDir, agentId, agentName, runId, memoryService, memorySync, now } = run
+  if (!existsSync(agentDir)) return false
+  const { key, name, description, introduction, mostRuns, dash, createdBy, subject } = ledger
+
+  const completedAt = new Date(run.completedAt ?? now()).toISOString()
+  const body = joinParts([`Run: ${runId}`, ...parts])
+    .split(RUN_HEADING)
+    .join(' ') // a quoted heading begins no run
+  const block = `### ${completedAt} ${dash} ${fold(agentName)}\n\n${body}`
+  const path = ledgerPath(agentDir, ledger)
+  // One that is there but can't be read is not replaced: the earlier runs would be lost.
+  const earlier = existsSync(path) ? splitRuns(readFileSync(path, 'utf8')) : []
+  const runs = [block, ...earlier.filter((other) => runIdOf(other) !== runId)].slice(0, mostRuns)
+  const content = `${introduction}\n\n## Runs\n${runs.join('\n\n')}\n`
+  const notes = new StructuredMemory({ dir: join(agentDir, 'memory'), memorySync, now })
+  notes.save({ filename: basename(path), name, description, type: 'project', content })
+
+  try {
+    const allTags = [key, subject, `agent:${agentId}`, ...tags]
+    memoryService?.set('agent', agentId, `${key}:${runId}`, block, { createdBy, tags: allTags })
+  } catch (error) {
+    memoryService?.log(`[memory] ${key} of ${agentId} not stored as a memory: ${errorMessage(error)}`)
+  }
+  return true
+}
+
+function splitRuns(text: string): string[] {
+  return stripFrontmatter(text)
+    .split(RUN_HEADING)
+    .filter((block) => RUN_HEADING.test(block))
+    .map((block) => block.trim())
+}
+
+function runIdOf(block: string): string | undefined {
+  return /^Run: (.*)$/m.exec(block)?.[1]?.trim()
+}
+
+function ledgerPath(agentDir: string, { key }: Ledger): string {
+  return join(agentDir, 'memory', `${key}.md`)
+}

@@ -1,0 +1,83 @@
+/** The memories that match what an agent is or does, and the rules by which agents use and write them. */
+import type { MemoryEntry } from '../../../window-bridge/memory.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import type { MemoryService } from '../memory-service.ts'
+import { type AgentDescription, accessibleScopes } from './agent-description.ts'
+import { fold, shorten } from './shortened.ts'
+
+const MOST_MEMORIES = 6
+const LONGEST_VALUE = 900
+const LONGEST_SEARCH_TEXT = 4_000
+const MOST_TERMS = 18
+/** Of a term with hyphens. The search takes 200 words in all. */
+const MOST_PARTS = 10
+
+const STOP_WORDS = new Set(
+  'about above after again agent agents also always before being build could deliver delivery every from have into make must need needs only prompt reply role run runs scheduled should task that their there these this with what when where which while will work would your'.split(
+    ' ',
+  ),
+)
+
+/** For a prompt; empty when nothing matches. `text` is the task at hand, or empty for what the agent is in general. */
+export function searchWikiMemory(memories: MemoryService, agent: AgentDescription, text: string, heading?: string) {
+  const { name, role, goal, promptToFollow, description, systemPrompt } = agent
+  const texts = [text, name, role, goal, promptToFollow, description, systemPrompt]
+  const terms = findTerms(
+    fold(
+      texts
+        .map((part) => part?.trim())
+        .filter(Boolean)
+        .join('\n'),
+    ).slice(0, LONGEST_SEARCH_TEXT),
+  )
+  if (terms.length === 0) return ''
+  const query = terms.map((term) => `"${term}"`).join(' OR ')
+  try {
+    const hits = memories.search(query, { accessibleScopes: accessibleScopes(agent), limit: MOST_MEMORIES })
+    return buildWikiMemoryBlock(
+      hits.map(({ entry }) => entry),
+      heading,
+    )
+  } catch (error) {
+    memories.log(`[memory] no memories found for ${agent.id}: ${errorMessage(error)}`)
+    return ''
+  }
+}
+
+function findTerms(text: string): string[] {
+  const terms = new Map<string, string>()
+  for (const [term] of text.matchAll(/\p{L}[\p{L}\p{M}\p{N}_-]{2,}/gu)) {
+    const word = term.toLowerCase()
+    if (term.split(/[-_]+/).length > MOST_PARTS) continue
+    if (!STOP_WORDS.has(word) && !terms.has(word)) terms.set(word, term)
+  }
+  return [...terms.values()].slice(0, MOST_TERMS)
+}
+
+function buildWikiMemoryBlock(entries: MemoryEntry[], heading = 'Relevant Wiki Memory'): string {
+  if (entries.length === 0) return ''
+  const memories = entries.map(({ scope, scopeId, key, tags, value }) => {
+    const labels = tags?.length ? ` tags=${tags.join(',')}` : ''
+    return `### ${scope}:${scopeId}:${key}${labels}\n${shorten(value.trim(), LONGEST_VALUE)}`
+  })
+  return `## ${heading}
+These memories come from Tarvio's shared wiki/vault. Treat them as persistent context, but verify stale operational facts when needed.
+
+${memories.join('\n\n')}`
+}
+
+/** For agents with the app's own memory tools. */
+export const SHARED_MEMORY_RULES = `## Wiki Memory Rules
+Use shared memory as the durable source of truth for facts that should survive future runs.
+- Search with memory_search when a task depends on prior user/company/project context.
+- When the user corrects you, defines a durable fact, names their company/client/project, or clarifies what something means, immediately call memory_write.
+- Prefer the user or global wiki/vault for user-wide facts when that tool is available; otherwise write to your agent scope.
+- Do not keep asking the user for the same durable fact after it has been written or recalled.`
+
+/** For agents that reach the memories through the vault's MCP server. */
+export const VAULT_MEMORY_RULES = `## Wiki Memory Rules
+You have access to Tarvio's shared wiki/vault memory through the tarvio_vault MCP tools.
+- Search it with vault_search when the task depends on prior user/company/project context.
+- When the user corrects you, defines a durable fact, names their company/client/project, or clarifies what something means, immediately write that fact with vault_write.
+- Use stable titles and [[wikilinks]] for named entities when useful. Example: title "Calyxo Company Context", content "[[Calyxo]] is the user's company..."
+- Do not keep asking the user for the same durable fact after it has been written or recalled.`
