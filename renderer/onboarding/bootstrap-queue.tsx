@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import type { BootstrapJobId, BootstrapJobView } from '../../window-bridge/onboarding.ts'
+import { IS_MAC } from '../is-mac.ts'
 import { IconButton, icons, OneLine, Progress, ScrollArea, Spinner } from '../kit/index.ts'
 import { ClaudeLogoMark, GeminiLogoMark, OpenAILogoMark } from '../logos/index.ts'
 import { canStartJob, isCompleteBootstrapStatus } from './bootstrap-jobs.ts'
@@ -61,7 +62,7 @@ function JobRow({ job, onStart }: { job: BootstrapJobView; onStart: () => void }
       {canStartJob(job) && (
         <IconButton
           place="row"
-          icon={requiresTerminal ? icons.terminal : icons.start}
+          icon={requiresTerminal && IS_MAC ? icons.terminal : icons.start}
           label={`${texts.start} ${label}`}
           onClick={onStart}
         />

@@ -57,13 +57,13 @@ export function CliAuthStep() {
             : texts.connectOne}
       </p>
       {/* The wizard installs these programs itself, but not everybody has an account for one. */}
-      {checked && !mayGoOn && (
-        <p className="cli-accounts-hint">
-          <Button kind="text" size="small" onClick={goOn}>
+      <div className="cli-accounts-none">
+        {checked && !mayGoOn && (
+          <Button size="large" onClick={goOn}>
             {texts.useKey}
           </Button>
-        </p>
-      )}
+        )}
+      </div>
     </StepColumns>
   )
 }

@@ -7,6 +7,12 @@ import { StepHeadline } from './step-headline.tsx'
 import { launchAtLoginTexts as texts, wizardTexts } from './texts.ts'
 import './closing-steps.css'
 
+const glyphs = {
+  applying: <Spinner size={14} />,
+  ready: <icons.check size={14} weight="bold" />,
+  impossible: <icons.failed size={14} />,
+}
+
 /** Opening at login is the default; whoever does not want it turns it off here. */
 export function LaunchAtLoginStep() {
   const completeStep = useOnboardingController((controller) => controller.completeStep)
@@ -19,6 +25,7 @@ export function LaunchAtLoginStep() {
       .finally(() => setDefaultApplied(true))
   }, [])
 
+  const state = !defaultApplied ? 'applying' : isImpossible ? 'impossible' : 'ready'
   return (
     <div className="closing-step">
       <div className="closing-step-badge">
@@ -29,15 +36,8 @@ export function LaunchAtLoginStep() {
       <p>{texts.text}</p>
       <div className="launch-setting">
         <AutoLaunchToggle />
-        <div className="launch-setting-state" role="status">
-          {!defaultApplied ? (
-            <Spinner size={14} />
-          ) : isImpossible ? (
-            <icons.failed size={14} />
-          ) : (
-            <icons.check size={14} weight="bold" />
-          )}
-          {!defaultApplied ? texts.applying : isImpossible ? texts.impossible : texts.ready}
+        <div className="launch-setting-state" data-state={state} role="status">
+          {glyphs[state]} {texts[state]}
         </div>
       </div>
       <NextButton onClick={() => completeStep('launch-at-login')}>{wizardTexts.continue}</NextButton>

@@ -78,6 +78,7 @@ function PermissionRow({ permission: { kind, granted, lit }, busy, onRequest }: 
       data-dimmed={!granted && !lit}
       aria-pressed={granted}
       aria-label={`${title}. ${action}`}
+      disabled={!IS_MAC}
       aria-disabled={busy}
       onClick={() => !busy && onRequest(kind)}
     >

@@ -43,6 +43,10 @@ test('a new user comes to their own account, straight there the next time, and o
 
   device.launch([], environment)
   const overlay = await findWindow(t, '/')
+  // A stranger who made this link could ask for the outcome of the sign-in.
+  const link = 'http://127.0.0.1:18790/desktop-auth.html?session=chosen'
+  await overlay.evaluate(`tarvio.openExternal('${link}')`)
+  assert.match(await (await fetch(link)).text(), /This page has expired/)
   await overlay.getByRole('button', { name: 'Menu' }).click()
   await overlay.getByRole('menuitem', { name: 'Log out' }).click()
   const welcome = await findWindow(t, '/?window=onboarding')
