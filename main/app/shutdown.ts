@@ -3,7 +3,6 @@
  * process started is stopped at once.
  */
 import type { DesktopShell } from '../../desktop/desktop-shell.ts'
-import { isBuilt } from '../not-built-yet.ts'
 import type { Services } from '../services.ts'
 import type { Attempt } from './attempt.ts'
 import type { AppMode } from './run-mode.ts'
@@ -118,7 +117,7 @@ export class Shutdown {
   /** What agents have told each other lately may not have reached the memory yet. */
   #hasDistillWork() {
     const { distillSweep } = this.#dependencies.services()
-    return !this.#distillFlushStarted && isBuilt(distillSweep) && distillSweep.isRunning()
+    return !this.#distillFlushStarted && distillSweep.isRunning()
   }
 
   #flushDistillSweep() {

@@ -8,6 +8,10 @@ export const ARCHIVED_TAG = 'archived'
 export const ARCHIVED_KEY = 'archive:'
 /** On a theme that the app found by itself and that has not proved useful yet. It is deleted when it never does. */
 export const STAGED_THEME_TAG = 'dream:staged'
+/** On a theme that has. */
+export const PROMOTED_THEME_TAG = 'dream:promoted'
+/** On the notes that a theme was made of. */
+export const THEME_SOURCE_TAG = 'rem:source'
 /** Memories whose tags hold one of these are found only by those who ask for it. */
 export const SEARCH_EXCLUDED_TAGS = [STAGED_THEME_TAG, ARCHIVED_TAG]
 

@@ -5,13 +5,20 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { splitTags } from '../memory-rows.ts'
 import type { MemoryService } from '../memory-service.ts'
-import { ARCHIVED_KEY, ARCHIVED_TAG, STAGED_THEME_TAG, withTag } from '../memory-tags.ts'
+import {
+  ARCHIVED_KEY,
+  ARCHIVED_TAG,
+  PROMOTED_THEME_TAG,
+  STAGED_THEME_TAG,
+  THEME_SOURCE_TAG,
+  withTag,
+} from '../memory-tags.ts'
 import { readSweepSetting } from './sweep-settings.ts'
 
 const DAY_MS = 86_400_000
 /** So many are read before the rest of the app gets its turn. */
 const MEMORIES_AT_ONCE = 2_000
-const PROTECTED_TAGS = ['important', 'dream:promoted', STAGED_THEME_TAG, 'rem:source', ARCHIVED_TAG]
+const PROTECTED_TAGS = ['important', PROMOTED_THEME_TAG, STAGED_THEME_TAG, THEME_SOURCE_TAG, ARCHIVED_TAG]
 
 export type ArchiveConfig = {
   /** A memory must be older. */
