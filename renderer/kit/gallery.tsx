@@ -513,6 +513,7 @@ function Notices() {
             key={title}
             icon={<icons.check size={14} weight="bold" />}
             title={title}
+            outcome="Done"
             onClose={() => setToasts(toasts.filter((other) => other !== title))}
           >
             The report is ready. It names three risks and what each would cost.

@@ -56,6 +56,27 @@ test('an answer goes on when the page is loaded anew, and no word of it is missi
   await page.getByText(words.join('').trim(), { exact: true }).waitFor()
 })
 
+test('a long answer is read, and ended, without the next words going astray', async (t) => {
+  const { page, field, outside } = await openOverlay(t)
+  const paragraphs = Array.from({ length: 60 }, (_, index) => `Paragraph ${index}.\n\n`)
+  outside.on(MODEL, chat(paragraphs, { endsAfter: new Promise(() => {}) }))
+  await field.fill('Tell a story')
+  await field.press('Enter')
+  const [early, last] = [page.getByText('Paragraph 40.'), page.getByText('Paragraph 59.')]
+  await last.waitFor()
+  const isInView = async (text: Locator) => {
+    const { y, height } = (await page.getByRole('region', { name: 'Chat' }).boundingBox())!
+    const at = (await text.boundingBox())!.y
+    return at > y && at < y + height
+  }
+  while (!(await isInView(early))) await field.press('PageUp')
+  assert.equal(await isInView(last), false)
+  while (!(await isInView(last))) await field.press('PageDown')
+  await page.getByRole('button', { name: 'Interrupt' }).click()
+  await page.keyboard.type('Go on')
+  assert.equal(await field.inputValue(), 'Go on')
+})
+
 test('each file ends as a chip or in a sentence, and the model gets what the chips show', async (t) => {
   const { device, page, field, outside } = await openOverlay(t)
   const inHome = (name: string) => join(device.home, name)
