@@ -11,7 +11,6 @@ import { createSystemHost } from './system-host.ts'
 const LAUNCH = { command: '/opt/node', args: ['/My Apps/50%/$main.ts'], env: {} }
 const EXEC = 'Exec=/opt/node "/My Apps/50%%/\\\\$main.ts"'
 
-const environment = { ...process.env }
 const home = mkdtempSync(join(tmpdir(), 'programs-'))
 const notes = join(home, 'notes')
 const pages: Partial<AppPages> = { hear: () => () => {} }
@@ -23,10 +22,7 @@ before(() => {
   delete process.env.XDG_CONFIG_HOME
   delete process.env.XDG_DATA_HOME
 })
-after(() => {
-  process.env = environment
-  rmSync(home, { recursive: true })
-})
+after(() => rmSync(home, { recursive: true }))
 
 test('addresses and files go to the system, whose refusal is told', async () => {
   installProgram('xdg-open', 0)
