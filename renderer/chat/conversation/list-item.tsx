@@ -4,9 +4,10 @@ import type { NearItems } from './near-items.ts'
 /** Of an item that was never drawn. */
 const EXPECTED_HEIGHT = 120
 
+const LABELS = { user: 'You', 'assistant-turn': 'Tarvio', system: 'Notice' }
+
 type ListItemProps = {
-  /** Whose words they are, for those who listen. */
-  label: string
+  kind: keyof typeof LABELS
   list: RefObject<Element | null>
   nearItems: NearItems
   /** It is to be seen at once. */
@@ -16,7 +17,7 @@ type ListItemProps = {
 }
 
 /** Holds the place of what is out of view. */
-export function ListItem({ label, list, nearItems, isInView, children }: ListItemProps) {
+export function ListItem({ kind, list, nearItems, isInView, children }: ListItemProps) {
   const item = useRef<HTMLElement>(null)
   const [drawing, setDrawing] = useState({ isDrawn: isInView, isReturning: !isInView, height: EXPECTED_HEIGHT })
   useEffect(() => {
@@ -27,7 +28,13 @@ export function ListItem({ label, list, nearItems, isInView, children }: ListIte
   }, [list, nearItems])
   const { isDrawn, isReturning, height } = drawing
   return (
-    <article ref={item} className="conversation-item" aria-label={label} style={isDrawn ? undefined : { height }}>
+    <article
+      ref={item}
+      className="conversation-item"
+      aria-label={LABELS[kind]}
+      data-kind={kind}
+      style={isDrawn ? undefined : { height }}
+    >
       {isDrawn && children(isReturning)}
     </article>
   )

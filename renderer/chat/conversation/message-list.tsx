@@ -15,8 +15,6 @@ const MOVING_MESSAGES = 20
 /** As many items at the end fill the view. */
 const FIRST_ITEMS = 6
 
-const LABELS = { user: 'You', 'assistant-turn': 'Tarvio', system: 'Notice' }
-
 type MessageListProps = Pick<SessionTab, 'messages' | 'status'> & { list: RefObject<HTMLElement | null> }
 
 /** The newest messages of a tab, and a way to the older ones. */
@@ -53,7 +51,7 @@ export function MessageList({ messages, status, list }: MessageListProps) {
         return (
           <ListItem
             key={keyOf(item, messages, start)}
-            label={LABELS[item.kind]}
+            kind={item.kind}
             list={list}
             nearItems={nearItems}
             isInView={index >= items.length - FIRST_ITEMS || end > firstBefore - FIRST_ITEMS}
