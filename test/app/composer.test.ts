@@ -108,6 +108,8 @@ test('each file ends as a chip or in a sentence, and the model gets what the chi
   await field.press('Enter')
   await page.getByText('A week in May.').waitFor()
   assert.equal(await chips.count(), 0)
+  const question = page.getByRole('article', { name: 'You' })
+  for (const file of ['letter.txt', 'poster.png', 'plan.md']) await question.getByText(file, { exact: true }).waitFor()
   const lastPrompt = () => {
     const { messages } = outside.calls.at(-1)!.body as { messages: { content: { text?: string }[] }[] }
     return messages.at(-1)!.content

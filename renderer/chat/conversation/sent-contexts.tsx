@@ -1,4 +1,4 @@
-import { OneLine } from '../../kit/index.ts'
+import { icons, OneLine } from '../../kit/index.ts'
 import type { MessageAttachment, TabMessage } from '../../state/session-tab.ts'
 import { SiteIcon } from './site-button.tsx'
 import './sent-contexts.css'
@@ -6,15 +6,12 @@ import './sent-contexts.css'
 const DRIVE = 'https://drive.google.com'
 const CLASSROOM = 'https://classroom.google.com'
 
-/** What went with a prompt: windows, browser tabs, files of online services and pictures. */
+/** What went with a prompt: windows, browser tabs, files and pictures. */
 export function SentContexts({ message }: { message: TabMessage }) {
   const { connectedWindows = [], connectedTabs = [], attachments = [] } = message
-  const onlineFiles = attachments.flatMap((file) => {
-    const site = siteOf(file)
-    return site === undefined ? [] : [{ ...file, site }]
-  })
   const images = attachments.filter(({ type, dataUrl }) => type === 'image' && dataUrl)
-  const chips = connectedWindows.length + connectedTabs.length + onlineFiles.length
+  const files = attachments.filter((attachment) => !images.includes(attachment))
+  const chips = connectedWindows.length + connectedTabs.length + files.length
   return (
     <>
       {chips > 0 && (
@@ -37,10 +34,12 @@ export function SentContexts({ message }: { message: TabMessage }) {
               <OneLine>{title || url}</OneLine>
             </span>
           ))}
-          {onlineFiles.map(({ id, name, site }) => (
-            <span key={id}>
-              <SiteIcon url={site} />
-              <OneLine>{name}</OneLine>
+          {files.map((file) => (
+            <span key={file.id} title={file.name}>
+              <SiteIcon url={siteOf(file)}>
+                <icons.file size={14} />
+              </SiteIcon>
+              <OneLine>{file.name}</OneLine>
             </span>
           ))}
         </div>
@@ -56,10 +55,9 @@ export function SentContexts({ message }: { message: TabMessage }) {
   )
 }
 
-/** Of a file that lies with an online service; empty when it has no icon of its own. */
-function siteOf({ type, dataUrl = '', mimeType }: MessageAttachment): string | undefined {
-  if (type !== 'file') return undefined
+/** Of the service where the file lies, if that has an icon. */
+function siteOf({ type, dataUrl = '', mimeType }: MessageAttachment): string {
+  if (type !== 'file') return ''
   if (mimeType === 'application/classroom') return CLASSROOM
-  if (dataUrl.startsWith('drive:')) return DRIVE
-  return dataUrl.startsWith('classroom:') ? '' : undefined
+  return dataUrl.startsWith('drive:') ? DRIVE : ''
 }
