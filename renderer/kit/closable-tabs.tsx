@@ -5,6 +5,7 @@ import * as icons from './icons.ts'
 import { tab as appearance, TRANSITION } from './motion.ts'
 import { moveFocus, tabKeys } from './move-focus.ts'
 import { OneLine } from './one-line.tsx'
+import { RoleOwner } from './role-owner.tsx'
 import { ScrollArea } from './scroll-area.tsx'
 import './closable-tabs.css'
 
@@ -59,17 +60,15 @@ export function ClosableTabs({ label, tabs, activeId, onSelect, onClose }: Closa
       axis="horizontal"
       hideBar
       className="kit-closable-tabs"
-      role="tablist"
-      aria-label={label}
       onKeyDown={onKeyDown}
       onBlur={() => setFocusedId(null)}
     >
+      <RoleOwner role="tablist" label={label} owns='[role="tab"]' />
       <AnimatePresence initial={false} mode="popLayout">
         {tabs.map(({ id, title, glyph, unread }) => (
           <motion.div
             key={id}
             className="kit-closable-tab"
-            role="presentation"
             layout="position"
             layoutDependency={tabs.length} // when the whole strip moves, the tabs must not lag behind
             onFocus={() => setFocusedId(id)}

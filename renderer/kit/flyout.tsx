@@ -39,7 +39,7 @@ export function Flyout(props: FlyoutProps) {
   const show = () => {
     if (rowProps.disabledBecause) return
     clearTimeout(closing.current)
-    menu.current = row.current!.closest<HTMLElement>('[role="menu"]')
+    menu.current = row.current!.closest<HTMLElement>('.kit-popover')
     setOpen(true)
   }
   const hideSoon = () => {

@@ -14,7 +14,7 @@ export { focusHome } from './focus.ts'
 export { PageRoot } from './page-root.tsx'
 export { PanelPage } from './panel-page.tsx'
 export { PopoverLayerContext, PopoverLayerProvider, usePopoverLayer } from './popover-layer.tsx'
-export { ScrollArea } from './scroll-area.tsx'
+export { ScrollArea, scrollByKeyboard } from './scroll-area.tsx'
 export { Still } from './still.tsx'
 export { Surface } from './surface.tsx'
 

@@ -1,6 +1,7 @@
 import { createContext, type KeyboardEvent, useRef } from 'react'
 import { menuKeys, moveFocus } from './move-focus.ts'
 import { Popover, type PopoverProps } from './popover.tsx'
+import { RoleOwner } from './role-owner.tsx'
 
 /** Closes the menu that a row stands in, with all that it was opened from. */
 export const CloseMenuContext = createContext(() => {})
@@ -29,7 +30,8 @@ export function Menu({ closeAll, children, ...props }: MenuProps) {
     else moveFocus(event, '[role^="menuitem"], input', menuKeys)
   }
   return (
-    <Popover {...props} role="menu" onKeyDown={onKeyDown}>
+    <Popover {...props} role="group" onKeyDown={onKeyDown}>
+      <RoleOwner role="menu" label={props.label} owns='[role^="menuitem"]' />
       <CloseMenuContext value={closeAll ?? onClose}>{children}</CloseMenuContext>
     </Popover>
   )

@@ -8,6 +8,22 @@ type ScrollAreaProps = ComponentPropsWithRef<'div'> & {
   hideBar?: boolean
 }
 
+/**
+ * For a text in a `ScrollArea`: where it is larger than the area, the keyboard leads there too, or nobody could read its end
+ * without a mouse.
+ */
+export function scrollByKeyboard(area: HTMLElement | null) {
+  if (!area) return
+  const look = () => {
+    const isLarger = area.scrollWidth > area.clientWidth || area.scrollHeight > area.clientHeight
+    if (isLarger) area.tabIndex = 0
+    else area.removeAttribute('tabindex')
+  }
+  const sizes = new ResizeObserver(look)
+  for (const element of [area, ...area.children]) sizes.observe(element)
+  return () => sizes.disconnect()
+}
+
 /** Fades at the edges beyond which there is more. A press in it never moves the window. */
 export function ScrollArea({ axis = 'vertical', hideBar, className = '', ...rest }: ScrollAreaProps) {
   return (

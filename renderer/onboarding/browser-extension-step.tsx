@@ -36,7 +36,7 @@ export function BrowserExtensionStep() {
           <div className="extension-note">
             <strong>{texts.noteTitle}</strong>
             {texts.note}
-            <NextButton aria-label={texts.skipLabel} onClick={() => skipStep('browser-extension')}>
+            <NextButton aria-description={texts.skipLabel} onClick={() => skipStep('browser-extension')}>
               {texts.skip}
             </NextButton>
           </div>

@@ -77,7 +77,7 @@ function PermissionRow({ permission: { kind, granted, lit }, busy, onRequest }: 
       className="permission"
       data-dimmed={!granted && !lit}
       aria-pressed={granted}
-      aria-label={`${title}. ${action}`}
+      aria-description={action}
       disabled={!IS_MAC}
       aria-disabled={busy}
       onClick={() => !busy && onRequest(kind)}

@@ -27,8 +27,8 @@ type ThemeState = ThemeSettings & {
 /** Opened at each use, because a page may be refused its local storage. */
 type OpenStorage = () => Pick<Storage, 'getItem' | 'setItem'>
 type RootElement = {
-  classList: Pick<DOMTokenList, 'toggle'>
-  style: Pick<CSSStyleDeclaration, 'setProperty'>
+  classList: { toggle(name: string, isOn: boolean): void }
+  style: { setProperty(name: string, value: string): void }
 }
 
 export function createThemeStore({ storage, root }: { storage: OpenStorage; root: RootElement }) {

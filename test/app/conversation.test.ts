@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import type { Page } from 'playwright-core'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import { chat, startOutside } from '../fakes/outside.ts'
+import { expectAccessible } from './accessibility.ts'
 import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
 import { Device } from './device.ts'
 
@@ -46,6 +47,7 @@ test('an answer is readable while it is written, and all of it is there again af
   await page.getByRole('button', { name: 'Interrupt' }).click()
   await page.getByText('Stopped.').waitFor()
   const said = await readConversation(page)
+  await expectAccessible(page)
   assert.match(said, /^What is pi\? Pi is 3\.14.*run\("1\.5"\) Stopped\.$/)
 
   await page.reload()

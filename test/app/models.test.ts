@@ -6,6 +6,7 @@ import type { Page } from 'playwright-core'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import { FakePrograms } from '../fakes/local-programs.ts'
 import { chat, json, startOutside } from '../fakes/outside.ts'
+import { expectAccessible } from './accessibility.ts'
 import { DEVTOOLS_PORT, findWindow, hearPage, pushToPage } from './app-window.ts'
 import { Device } from './device.ts'
 
@@ -25,6 +26,7 @@ test('a pasted key leads from the empty chat to a first answer, and nobody can r
   await pushToPage(page, 'tarvio:window-shown') // from the browser, where the key was fetched
   await page.keyboard.type(KEY) // whoever uses no mouse finds the focus where it is wanted next
   await page.getByText('Detected: OpenAI').waitFor()
+  await expectAccessible(page)
   await page.keyboard.press('Enter')
   await page.getByLabel('gpt-4o').press('Enter')
   await page.getByRole('button', { name: 'Save 1 model' }).press('Enter')
@@ -94,6 +96,7 @@ test('among sixty models one is chosen with the keyboard alone, in a low window'
   await press('Escape', 'd', 'Enter', 'ArrowDown')
   await page.keyboard.type('mistral')
   await page.getByRole('menuitem', { name: 'Get' }).waitFor()
+  await expectAccessible(page)
   assert.equal(await page.getByRole('menuitem', { name: 'Get' }).count(), 1)
   await expectInWindow(page, 1)
   await press('Escape')
@@ -117,6 +120,7 @@ test('an agent gets one answer, after the user could read the whole command', as
   assert.equal(await question.getByText('rm -r ~/letters').count(), 0)
   await question.getByRole('button', { name: 'Show all' }).click()
   await question.getByText('rm -r ~/letters').waitFor()
+  await expectAccessible(page)
 
   const approve = question.getByRole('button', { name: 'Approve' })
   await approve.click({ trial: true })
@@ -153,10 +157,11 @@ async function prepare(t: TestContext) {
 
 /** So many menus are open, and no edge of one lies outside. */
 async function expectInWindow(page: Page, count: number) {
-  const latest = page.getByRole('menu').nth(count - 1)
+  const openMenus = page.locator('.kit-popover:not([inert])')
+  const latest = openMenus.nth(count - 1)
   await latest.waitFor()
   await (await latest.elementHandle())!.waitForElementState('stable')
-  const menus = await page.getByRole('menu').all()
+  const menus = await openMenus.all()
   assert.equal(menus.length, count)
   const { width, height } = page.viewportSize()!
   for (const menu of menus) {

@@ -5,6 +5,7 @@ import { test } from 'node:test'
 import { chromium } from 'playwright-core'
 import { findInstalledBrowser } from '../../desktop/chromium/installed-browser.ts'
 import { FakePrograms } from '../fakes/local-programs.ts'
+import { expectAccessible } from './accessibility.ts'
 import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
 import { Device } from './device.ts'
 
@@ -23,6 +24,7 @@ test('a new user comes to their own account, straight there the next time, and o
   const first = device.launch([], environment)
   const wizard = await findWindow(t, '/?window=onboarding')
   const press = (name: string) => wizard.getByRole('button', { name }).click()
+  await expectAccessible(wizard, ['light'])
   await press('Continue')
   await wizard.getByText('Waiting for sign-in').waitFor()
   await signInWithBrowser(readFileSync(join(device.home, 'opened'), 'utf8').trim())
@@ -36,6 +38,7 @@ test('a new user comes to their own account, straight there the next time, and o
     ["You're good to go.", 'Open Tarvio'],
   ] as const) {
     await wizard.getByRole('heading', { name: headline }).and(wizard.locator(':focus')).waitFor()
+    await expectAccessible(wizard, ['light'])
     await press(button)
   }
   await findWindow(t, '/')

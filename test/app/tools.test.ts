@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import { chat, startOutside } from '../fakes/outside.ts'
 import { strict } from '../fakes/strict-history.ts'
+import { expectAccessible } from './accessibility.ts'
 import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
 import { Device } from './device.ts'
 
@@ -34,6 +35,7 @@ test('tools tell what they do while they run, fold away when the answer comes, a
   for (const output of ['first', 'second']) await page.getByText(output, { exact: true }).waitFor()
   assert.equal(await page.getByText('exit 0').count(), 2)
   await page.waitForTimeout(500) // until they have their full height
-  const [top, bottomOfTabs] = [await opener.boundingBox(), await page.getByRole('tablist').boundingBox()]
+  const [top, bottomOfTabs] = [await opener.boundingBox(), await page.getByRole('tab').boundingBox()]
   assert(top!.y > bottomOfTabs!.y + bottomOfTabs!.height, 'what was opened is read from its beginning')
+  await expectAccessible(page)
 })

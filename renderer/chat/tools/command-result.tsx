@@ -1,4 +1,4 @@
-import { OneLine, ScrollArea, ToolCard } from '../../kit/index.ts'
+import { OneLine, ScrollArea, scrollByKeyboard, ToolCard } from '../../kit/index.ts'
 import { parseCommandOutcome, withHomeAsTilde } from './tool-results.ts'
 import './result-cards.css'
 
@@ -9,7 +9,7 @@ export function CommandResult({ content }: { content: string }) {
   return (
     <ToolCard
       head={
-        <ScrollArea className="command-head">
+        <ScrollArea className="command-head" ref={scrollByKeyboard}>
           {folder && <OneLine>{withHomeAsTilde(folder)}</OneLine>}
           <span>$ </span>
           {command}
@@ -26,7 +26,7 @@ export function CommandResult({ content }: { content: string }) {
 function Output({ text, outcome }: { text: string; outcome: 'plain' | 'bad' }) {
   return (
     <div className="command-output" data-outcome={outcome}>
-      <ScrollArea>{text}</ScrollArea>
+      <ScrollArea ref={scrollByKeyboard}>{text}</ScrollArea>
     </div>
   )
 }

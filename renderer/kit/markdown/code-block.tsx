@@ -1,6 +1,6 @@
 import { lazy, Suspense } from 'react'
 import { CopyButton } from '../copy-button.tsx'
-import { ScrollArea } from '../scroll-area.tsx'
+import { ScrollArea, scrollByKeyboard } from '../scroll-area.tsx'
 import type { Code } from './markdown-blocks.ts'
 import './code-block.css'
 
@@ -17,7 +17,7 @@ export function CodeBlock({ language, code }: Code) {
         <span>{language ?? 'code'}</span>
         <CopyButton text={text} label="Copy" kind="text" />
       </figcaption>
-      <ScrollArea axis="horizontal">
+      <ScrollArea axis="horizontal" ref={scrollByKeyboard}>
         <pre>
           <code>
             {language && text.length < LONGEST_COLOURED ? (

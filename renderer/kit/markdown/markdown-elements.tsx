@@ -1,5 +1,5 @@
 import { lazy, Suspense } from 'react'
-import { ScrollArea } from '../scroll-area.tsx'
+import { ScrollArea, scrollByKeyboard } from '../scroll-area.tsx'
 import { ImageCard } from './image-card.tsx'
 import { Link } from './link.tsx'
 import type { MarkdownElements } from './markdown.tsx'
@@ -20,7 +20,7 @@ export const BASIC_ELEMENTS: MarkdownElements = {
   a: ({ href = '', children }) => <Link address={href}>{children}</Link>,
   img: ({ src, alt }) => <ImageCard src={typeof src === 'string' ? src : undefined} alt={alt} />,
   table: ({ node: _, ...table }) => (
-    <ScrollArea axis="horizontal" className="kit-markdown-table">
+    <ScrollArea axis="horizontal" ref={scrollByKeyboard} className="kit-markdown-table">
       <table {...table} />
     </ScrollArea>
   ),
