@@ -2,7 +2,7 @@
 import { listWorkspaceFiles, readTextFiles, readTranscriptEnd, type TranscriptEntry } from './agent-files.ts'
 import { enterRun, type Ledger, type LedgerRun, readRuns } from './ledger-file.ts'
 import { findArtifactPaths, findOpenQuestions, findUrls } from './run-traces.ts'
-import { cleanLine, firstDistinct, joinParts, listLines, shorten, shortenBlock } from './shortened.ts'
+import { cleanLine, firstDistinct, joinParts, listLines, opening, shorten, shortenBlock } from './shortened.ts'
 import { readToolUse } from './tool-use.ts'
 
 const LEDGER: Ledger = {
@@ -35,7 +35,7 @@ const LONGEST_SECTION = 7_500
 
 export type ContinuityEntry = {
   wrote: boolean
-  reason?: 'empty_run' | 'agent_deleted'
+  reason?: 'empty_run' | 'agent_closed'
   urls: string[]
   artifacts: string[]
   openQuestions: string[]
@@ -74,7 +74,7 @@ export function writeContinuityLedger(run: LedgerRun): ContinuityEntry {
     parts,
     tags.filter((tag) => tag !== false),
   )
-  return { wrote, ...(!wrote && { reason: 'agent_deleted' }), urls, artifacts, openQuestions }
+  return { wrote, ...(!wrote && { reason: 'agent_closed' }), urls, artifacts, openQuestions }
 }
 
 /** For the agent's prompt; empty when there is nothing to say. Without a ledger, its files tell of earlier runs. */
@@ -82,10 +82,11 @@ export function buildContinuityMemorySection(agentDir: string, task: string): st
   const runs = readRuns(agentDir, LEDGER).slice(0, RUNS_SHOWN)
   const { questions, artifacts, urls, said } = runs.length > 0 ? readEntries(runs.join('\n\n')) : readFiles(agentDir)
   if (runs.length + questions.length + artifacts.length + urls.length + said.length === 0) return ''
+  const currentTask = shorten(cleanLine(opening(task)), 280)
   const buildSection = (shownRuns: string[]) =>
     joinParts([
       INTRODUCTION,
-      cleanLine(task) && `Current task: ${shorten(cleanLine(task), 280)}`,
+      currentTask && `Current task: ${currentTask}`,
       questions.length > 0 && `### Open Questions From Recent Runs\n${listLines(questions)}`,
       artifacts.length > 0 && `### Recent Files / Artifacts\n${listLines(artifacts)}`,
       urls.length > 0 && `### Referenced URLs\n${listLines(urls)}`,

@@ -2,10 +2,11 @@
  * An agent's ledgers are notes among its others: one block for each run, the newest first. They are for models that begin
  * afresh, and the user may edit them.
  */
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { readTextStart } from '../../files/read-text-part.ts'
 import type { MemoryService } from '../memory-service.ts'
 import { stripFrontmatter } from '../notes/front-matter.ts'
 import type { MemorySync } from '../notes/memory-sync.ts'
@@ -51,25 +52,24 @@ export type Ledger = {
   subject: string
 }
 
+/** More than forty runs take. */
+const LONGEST_LEDGER = 1_000_000
+
 /** Markdown of the runs themselves has headings too. */
 const RUN_HEADING = /^(?=### \d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(?:\.\d+)?Z [—-] )/m
 
 /** For prompts: empty when there is no ledger, or none that can be read. */
 export function readRuns(agentDir: string, ledger: Ledger): string[] {
-  try {
-    return splitRuns(readFileSync(ledgerPath(agentDir, ledger), 'utf8'))
-  } catch {
-    return []
-  }
+  return splitRuns(readTextStart(ledgerPath(agentDir, ledger), LONGEST_LEDGER))
 }
 
 /**
  * Puts a run on top, in place of an earlier entry of the same run, and lets the agent find it among its memories. False when the
- * agent was deleted meanwhile: then nothing brings its folder back.
+ * agent was deleted or its account left meanwhile: then nothing is written any more.
  */
 export function enterRun(ledger: Ledger, run: LedgerRun, parts: (string | false)[], tags: string[]): boolean {
   const { agentDir, agentId, agentName, runId, memoryService, memorySync, now } = run
-  if (!existsSync(agentDir)) return false
+  if (!existsSync(agentDir) || memoryService?.closed) return false
   const { key, name, description, introduction, mostRuns, dash, createdBy, subject } = ledger
 
   const completedAt = new Date(run.completedAt ?? now()).toISOString()
@@ -79,7 +79,9 @@ export function enterRun(ledger: Ledger, run: LedgerRun, parts: (string | false)
   const block = `### ${completedAt} ${dash} ${fold(agentName)}\n\n${body}`
   const path = ledgerPath(agentDir, ledger)
   // One that is there but can't be read is not replaced: the earlier runs would be lost.
-  const earlier = existsSync(path) ? splitRuns(readFileSync(path, 'utf8')) : []
+  const isThere = statSync(path, { throwIfNoEntry: false })
+  if (isThere && !isThere.isFile()) throw new Error(`${path} is not a regular file`)
+  const earlier = isThere ? splitRuns(readFileSync(path, 'utf8')) : []
   const runs = [block, ...earlier.filter((other) => runIdOf(other) !== runId)].slice(0, mostRuns)
   const content = `${introduction}\n\n## Runs\n${runs.join('\n\n')}\n`
   const notes = new StructuredMemory({ dir: join(agentDir, 'memory'), memorySync, now })

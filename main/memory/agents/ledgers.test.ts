@@ -83,7 +83,7 @@ test('each run has one entry, whatever its texts hold, and the oldest leave', (t
   writeFileSync(path, '')
   assert.equal(buildContinuityMemorySection(agentDir, ''), '')
   rmSync(agentDir, { recursive: true })
-  assert.equal(writeContinuityLedger(run({ output: 'late' })).reason, 'agent_deleted')
+  assert.equal(writeContinuityLedger(run({ output: 'late' })).reason, 'agent_closed')
   assert.equal(existsSync(agentDir), false)
 })
 

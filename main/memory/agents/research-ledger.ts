@@ -9,7 +9,7 @@ import {
 } from './agent-files.ts'
 import { enterRun, type Ledger, type LedgerRun, readRuns } from './ledger-file.ts'
 import { findArtifactPaths, findReviewFeedback, findUrls } from './run-traces.ts'
-import { firstDistinct, fold, joinParts, listLines, shorten, shortenBlock } from './shortened.ts'
+import { firstDistinct, fold, joinParts, listLines, opening, shorten, shortenBlock } from './shortened.ts'
 import { readToolUse } from './tool-use.ts'
 
 const LEDGER: Ledger = {
@@ -42,7 +42,7 @@ const LONGEST_SECTION = 6_500
 
 export type ResearchEntry = {
   wrote: boolean
-  reason?: 'not_research_like' | 'agent_deleted'
+  reason?: 'not_research_like' | 'agent_closed'
   urls: string[]
   artifacts: string[]
   feedback: string[]
@@ -62,7 +62,7 @@ export function writeResearchLedger(run: LedgerRun): ResearchEntry {
   const foundNothing = urls.length + artifacts.length + feedback.length === 0
   if (foundNothing && !isResearchLikeAgent(config, task)) return { wrote: false, reason: 'not_research_like', ...found }
   const parts = [
-    `Task: ${shorten(fold(task), 800) || '[empty task]'}`,
+    `Task: ${shorten(fold(opening(task)), 800) || '[empty task]'}`,
     feedback.length > 0 && `Review feedback:\n${listLines(feedback)}`,
     urls.length > 0 && `Source URLs:\n${listLines(urls)}`,
     artifacts.length > 0 && `Artifacts:\n${listLines(artifacts)}`,
@@ -71,7 +71,7 @@ export function writeResearchLedger(run: LedgerRun): ResearchEntry {
     'Next-run guardrail: consult this ledger before browsing; avoid repeating prior URLs unless checking freshness, and address any review feedback before submitting.',
   ]
   const wrote = enterRun(LEDGER, run, parts, feedback.length > 0 ? ['review-feedback'] : [])
-  return { wrote, ...(!wrote && { reason: 'agent_deleted' }), ...found }
+  return { wrote, ...(!wrote && { reason: 'agent_closed' }), ...found }
 }
 
 function* urlsOf(actions: RecordedAction[], texts: Iterable<string>): Generator<string> {
@@ -110,7 +110,7 @@ export function buildResearchMemorySection(agentDir: string, task: string): stri
     '- Search the prior source coverage before opening new pages.',
     '- Do not re-use already-covered URLs unless you are checking freshness or verifying a changed fact.',
     '- Read prior review feedback before generating or submitting another artifact.',
-    fold(task) && `Current task: ${shorten(fold(task), 240)}`,
+    task.trim() && `Current task: ${shorten(fold(opening(task)), 240)}`,
     feedback.length > 0 && `### Latest Review Feedback\n${listLines(feedback)}`,
     urls.length > 0 && `### Prior Source Coverage\n${listLines(urls)}`,
     artifacts.length > 0 && `### Prior Research Artifacts\n${listLines(artifacts)}`,

@@ -27,6 +27,6 @@ const remarks: [text: string, remarks: string[]][] = [
 test('the texts of a run tell of addresses, files, questions and reviews', () => {
   for (const [text, found] of urls) assert.deepEqual([...findUrls([text])], found, text)
   for (const [text, found] of paths) assert.deepEqual([...findArtifactPaths([text])], found, text)
-  for (const [text, found] of questions) assert.deepEqual(findOpenQuestions(text), found, text)
+  for (const [text, found] of questions) assert.deepEqual([...findOpenQuestions(text)], found, text)
   for (const [text, found] of remarks) assert.deepEqual(findReviewFeedback(text).filter(Boolean), found, text)
 })

@@ -68,11 +68,9 @@ const ASKS_THE_USER =
 const LONGEST_QUESTION = 500
 
 /** The lines that end with a question to the user. Of a long one the end remains, where the question stands. */
-export function findOpenQuestions(text: string): string[] {
-  return text
-    .split('\n')
-    .filter((line) => line.includes('?'))
-    .map(cleanLine)
-    .filter((line) => line.endsWith('?') && ASKS_THE_USER.test(line))
-    .map((line) => line.slice(-LONGEST_QUESTION))
+export function* findOpenQuestions(text: string): Generator<string> {
+  for (const line of text.split('\n')) {
+    const question = line.includes('?') ? cleanLine(line) : ''
+    if (question.endsWith('?') && ASKS_THE_USER.test(question)) yield question.slice(-LONGEST_QUESTION)
+  }
 }

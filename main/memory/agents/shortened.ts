@@ -17,6 +17,11 @@ export function shorten(text: string, length: number): string {
   return text.length > length ? `${cutText(text, length).trimEnd()}${CUT_MARK}` : text
 }
 
+/** Tasks may hold whole documents, of which a line shows only how they begin. */
+export function opening(text: string): string {
+  return text.trimStart().slice(0, 10_000)
+}
+
 /** For texts of several lines. */
 export function shortenBlock(text: string, length: number): string {
   const block = text.trim()

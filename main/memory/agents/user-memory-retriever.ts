@@ -7,6 +7,8 @@ import { redactMemorySecrets } from '../notes/redact-secrets.ts'
 import type { AgentDescription } from './agent-description.ts'
 
 const SHORTEST_MESSAGE = 20
+/** Of a pasted document the rest would only take time. */
+const LONGEST_QUERY = 20_000
 const MOST_HITS = 10
 const MOST_NOTES = 5
 const MOST_TOKENS = 1_500
@@ -48,7 +50,7 @@ export async function retrieveUserMemory(options: Options): Promise<RetrievalRes
   }
   const startedAt = performance.now()
   const inUser = { scope: 'user', scopeId: 'user' } as const
-  const hits = await memoryService.search(userMessage, {
+  const hits = await memoryService.search(cutText(userMessage, LONGEST_QUERY), {
     ...inUser,
     tags: ['distill'],
     semantic: true,

@@ -3,7 +3,7 @@ import type { MemoryEntry } from '../../../window-bridge/memory.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { MemoryService } from '../memory-service.ts'
 import { type AgentDescription, accessibleScopes } from './agent-description.ts'
-import { fold, shorten } from './shortened.ts'
+import { fold, opening, shorten } from './shortened.ts'
 
 const MOST_MEMORIES = 6
 const LONGEST_VALUE = 900
@@ -21,15 +21,8 @@ const STOP_WORDS = new Set(
 /** For a prompt; empty when nothing matches. `text` is the task at hand, or empty for what the agent is in general. */
 export function searchWikiMemory(memories: MemoryService, agent: AgentDescription, text: string, heading?: string) {
   const { name, role, goal, promptToFollow, description, systemPrompt } = agent
-  const texts = [text, name, role, goal, promptToFollow, description, systemPrompt]
-  const terms = findTerms(
-    fold(
-      texts
-        .map((part) => part?.trim())
-        .filter(Boolean)
-        .join('\n'),
-    ).slice(0, LONGEST_SEARCH_TEXT),
-  )
+  const texts = [text, name, role, goal, promptToFollow, description, systemPrompt].map((part) => part?.trim())
+  const terms = findTerms(fold(opening(texts.filter(Boolean).join('\n'))).slice(0, LONGEST_SEARCH_TEXT))
   if (terms.length === 0) return ''
   const query = terms.map((term) => `"${term}"`).join(' OR ')
   try {
