@@ -63,6 +63,14 @@ test('a theme that the user rewrites is no longer one that may be deleted again'
   assert.partialDeepStrictEqual(await ask('update', { ...memory, value: 'new', tags }), { tags: ['theme'] })
 })
 
+test('a fact that the user puts right is theirs from then on', async (t) => {
+  const { service, ask } = createPage(t)
+  const memory = { scope: 'user', scopeId: 'user', key: 'dream:cat' } as const
+  service.set('user', 'user', memory.key, 'Mia', { createdBy: 'memory-dreamer' })
+  assert.partialDeepStrictEqual(await ask('update', { ...memory, value: 'Mia' }), { createdBy: 'memory-dreamer' })
+  assert.partialDeepStrictEqual(await ask('update', { ...memory, value: 'Mio' }), { createdBy: 'graph-edit' })
+})
+
 test('reading what an agent knew does not bring back its file', async (t) => {
   const { service, ask } = createPage(t)
   const deleted = { scope: 'agent', scopeId: 'deleted' } as const

@@ -18,6 +18,7 @@ import { resolveDanglingEdges } from './edges.ts'
 import type { MemorySearchResult } from './memory-search.ts'
 import type { MemoryService } from './memory-service.ts'
 import { STAGED_THEME_TAG } from './memory-tags.ts'
+import { isKeptUpToDate, PAGE_WRITER } from './memory-writers.ts'
 import type { OrganisationMemories } from './organisation-memories.ts'
 import { listScopeDatabases, scopeInstance } from './scopes.ts'
 import { slugify } from './slug.ts'
@@ -91,7 +92,7 @@ const memoryUpdate: Answer<'tarvio:memory-update'> = ({ memoryService }, memory)
   const keptTags = tags ?? existing?.tags
   const isRewritten = value !== existing?.value
   return memoryService.set(scope, scopeId, key, value, {
-    createdBy: existing?.createdBy ?? 'graph-edit',
+    createdBy: existing && !(isRewritten && isKeptUpToDate(existing)) ? existing.createdBy : PAGE_WRITER,
     // What the user has written is no theme that may be deleted again.
     tags: isRewritten ? keptTags?.filter((tag) => tag !== STAGED_THEME_TAG) : keptTags,
     expiresAt: existing?.expiresAt,

@@ -1,21 +1,13 @@
 /** What works on the memories by itself, while nobody asks. */
-import type { CrossRefReport } from '../../window-bridge/memory.ts'
 import type { Frame } from '../app/frame.ts'
-import type { MemoryService } from '../memory/index.ts'
+import { createCrossRefSynthesis } from '../memory/sweeps/cross-references.ts'
+import { DailyMemory } from '../memory/sweeps/daily-memory.ts'
 import { DistillSweep } from '../memory/sweeps/distill-sweep.ts'
 import { DreamScheduler } from '../memory/sweeps/dream-scheduler.ts'
+import { MemoryDreamer } from '../memory/sweeps/memory-dreamer.ts'
 import { createDistillModelClient } from '../memory/sweeps/model-client.ts'
-import { notBuiltYet } from '../not-built-yet.ts'
 import type { createMemoryServices } from './memory-services.ts'
 import type { createModelServices } from './model-services.ts'
-
-export interface DailyMemory {
-  startDailyMemoryTimers(): void
-  stopDailyMemoryTimers(): void
-}
-
-/** Links memories that speak of the same things. */
-export type SynthesizeCrossRefs = (memories: MemoryService) => Promise<CrossRefReport>
 
 type Dependencies = {
   frame: Frame
@@ -46,10 +38,22 @@ export function createMemorySweeps({ frame, models, memories }: Dependencies) {
     now: Date.now,
     log: (message) => log(`[dream] ${message}`),
   })
+  const memoryDreamer = new MemoryDreamer({
+    agentsDir: () => accounts.getAccountTarvioPath('agents'),
+    now: Date.now,
+    log,
+  })
+  const dailyMemory = new DailyMemory({
+    organisationMemories,
+    memoryDreamer,
+    model: createDistillModelClient(models, { max_completion_tokens: 800, feature: 'chat', taskKey: 'user-dream' }),
+    log,
+  })
   return {
-    dailyMemory: notBuiltYet<DailyMemory>('dailyMemory'),
+    dailyMemory,
     distillSweep,
     dreamScheduler,
-    synthesizeCrossRefs: notBuiltYet<SynthesizeCrossRefs>('synthesizeCrossRefs'),
+    memoryDreamer,
+    synthesizeCrossRefs: createCrossRefSynthesis(),
   }
 }
