@@ -22,7 +22,13 @@ const KEPT_ERROR_OUTPUT = 4_000
 const LONGEST_START_MS = 15_000
 const LONGEST_END_MS = 4_000
 
-type Options = { executable: string; userDataFolder: string; flags: string[] }
+type Options = {
+  executable: string
+  userDataFolder: string
+  flags: string[]
+  /** What the browser draws itself is dark, on systems that leave it to a program: empty windows and the search bar. */
+  dark?: boolean
+}
 
 /**
  * One Chromium on a user-data folder of its own. It is not signalled unless it hangs, since that loses cookies: it saves
@@ -41,14 +47,18 @@ export class BrowserProcess {
   #errorOutput = ''
   #endedHungBrowser = false
 
-  constructor({ executable, userDataFolder, flags }: Options) {
+  constructor({ executable, userDataFolder, flags, dark = false }: Options) {
     this.#userDataFolder = userDataFolder
     this.#lastOwner = readLock(userDataFolder)
     const child = spawn(
       executable,
       [...COMMON_FLAGS, ...flagsForRoot(), `--user-data-dir=${userDataFolder}`, ...flags],
       // In a process group of its own, or Ctrl-C in a terminal would end it before the app has finished its quit.
-      { detached: true, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },
+      {
+        detached: true,
+        stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+        env: { ...(dark && { GTK_THEME: 'Adwaita:dark' }), ...process.env },
+      },
     )
     this.#child = child
     this.#keepErrorOutput(child)

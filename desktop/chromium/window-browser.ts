@@ -143,7 +143,7 @@ export class WindowBrowser {
     try {
       for (let attempt = 1; attempt <= MOST_ATTEMPTS; attempt++) {
         if (isHeadless() && this.#process) await this.#createWindow(this.#process, address, place)
-        else await this.#startWithWindow(executable, address, place)
+        else await this.#startWithWindow(executable, address, place, isDark(background))
         const window = await this.#whileBrowserRuns(arrival)
         if (window) return window
         await delay(RETRY_AFTER_MS)
@@ -173,12 +173,12 @@ export class WindowBrowser {
    * Started again on the same profile, the browser hands the address to the process that runs there and ends. When that one is
    * just ending, the address is lost with it.
    */
-  async #startWithWindow(executable: string, url: string, place: Rect | null) {
+  async #startWithWindow(executable: string, url: string, place: Rect | null, dark: boolean) {
     const flags = [...FLAGS, ...(isHeadless() ? HEADLESS_FLAGS : []), ...devToolsPort(), `--app=${url}`]
     if (place) flags.push(`--window-position=${place.x},${place.y}`, `--window-size=${place.width},${place.height}`)
     const userDataFolder = this.#options.profileFolder()
     prepareProfile(userDataFolder)
-    const started = new BrowserProcess({ executable, userDataFolder, flags })
+    const started = new BrowserProcess({ executable, userDataFolder, flags, dark })
     this.#followTargets(started.connection)
     const version = await started.version
     if (version) {
@@ -247,4 +247,9 @@ function devToolsPort(): string[] {
 
 function escapeHtml(text: string): string {
   return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')
+}
+
+function isDark(color: string): boolean {
+  const [red = 0, green = 0, blue = 0] = Buffer.from(color.slice(1), 'hex')
+  return red + green + blue < 3 * 128
 }
