@@ -36,6 +36,8 @@ test('facts are saved before a conversation leaves the view, and each text is pa
   assert.partialDeepStrictEqual(staged.listStaged('agent', 'ann-1'), [
     { key: 'flush:pet', value: 'a cat', createdBy: 'pre-compaction-flush', tags: ['pre-compaction', 'staged'] },
   ])
+  service.set('agent', 'ann-1', 'flush:city', 'Porto', { createdBy: 'graph-edit' }) // by the user
+  assert.equal(await save('five', answer([facts[0]])), 0)
   const closing = async () => {
     service.closeAll()
     return JSON.stringify(facts)

@@ -3,7 +3,7 @@
  * mails: in a prompt they stand between tags that they cannot close.
  */
 export { type AgentDescription, accessibleScopes } from './agent-description.ts'
-export { ContextFlush, FLUSH_WRITER } from './context-flush.ts'
+export { ContextFlush } from './context-flush.ts'
 export { buildContinuityMemorySection, type ContinuityEntry, writeContinuityLedger } from './continuity-ledger.ts'
 export { rememberDeliveryMessage } from './delivery-memory.ts'
 export { buildImplementationPlanPrompt, extractPlanSection } from './implementation-plan.ts'

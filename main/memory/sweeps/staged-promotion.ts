@@ -2,9 +2,8 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { MemoryEntry, MemoryScope } from '../../../window-bridge/memory.ts'
 import { inTransaction } from '../../in-transaction.ts'
-import { FLUSH_WRITER } from '../agents/context-flush.ts'
 import type { MemoryService } from '../memory-service.ts'
-import { PAGE_WRITER, PROMOTED } from '../memory-writers.ts'
+import { FLUSH_WRITER, PAGE_WRITER, PROMOTED } from '../memory-writers.ts'
 import type { StagedMemoryService } from '../staged-memory-service.ts'
 
 type Rejection = 'low-quality-title' | 'no-incoming' | 'short-and-undersourced' | 'written-by-user'
