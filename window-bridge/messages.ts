@@ -4,8 +4,11 @@
  * answers `unknown`, so its first user is led to write the type down.
  */
 import type { AccountPushes, AccountRequests } from './account.ts'
+import type { AgentEventRequests } from './agent-events.ts'
 import type { AgentPushes, AgentRequests } from './agents.ts'
 import type { BrowserPushes, BrowserRequests } from './browser.ts'
+import type { ChannelFilePushes, ChannelFileRequests } from './channel-files.ts'
+import type { ChannelPushes, ChannelRequests } from './channels.ts'
 import type { ChatMessages, ChatPushes, ChatRequests } from './chat.ts'
 import type { CliSessionRequests } from './cli-sessions.ts'
 import type { ConnectorPushes, ConnectorRequests } from './connectors.ts'
@@ -30,6 +33,9 @@ import type { UsageRequests } from './usage.ts'
 export type Requests = OverlayRequests &
   AccountRequests &
   AgentRequests &
+  AgentEventRequests &
+  ChannelRequests &
+  ChannelFileRequests &
   DesktopServiceRequests &
   SignInRequests &
   OnboardingRequests &
@@ -56,6 +62,8 @@ export type Pushes = OverlayPushes &
   UpdatePushes &
   SyncPushes &
   AgentPushes &
+  ChannelPushes &
+  ChannelFilePushes &
   BrowserPushes &
   OrbPushes &
   ConnectorPushes &

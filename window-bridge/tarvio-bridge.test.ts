@@ -17,7 +17,7 @@ const click = { type: 'click' }
 const sent: { rule: string; call: () => unknown; sends: unknown[][] }[] = [
   {
     rule: 'a request forwards its own arguments and no more',
-    call: () => tarvio.channelsAddMember('general', 'agent', 'user', click),
+    call: () => (tarvio.channelsAddMember as (...args: unknown[]) => unknown)('general', 'agent', 'user', click),
     sends: [['tarvio:channels-add-member', 'general', 'agent', 'user']],
   },
   {

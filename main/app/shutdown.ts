@@ -89,6 +89,8 @@ export class Shutdown {
     stop('programs', () => services.programs.close())
     stop('main chat', () => services.tarvioEngine.resetForAccountProfile())
     stop('chat database', () => services.chatHistory.closeChatsDb())
+    stop('channel database', () => services.channelDatabase.close())
+    stop('event bus', () => services.agentEventBuses.closeAgentEventBus())
     stop('memories', () => services.organisationMemories.close())
     stop('usage ledger', () => services.creditTracker.destroy())
     this.#dependencies.logMain('[app] everything is stopped')

@@ -1,11 +1,17 @@
 /** The agents: who they are, what they run on and how the computer stays awake for them. */
 import type { Result } from '../../window-bridge/result.ts'
 import type { ServerModeStatus } from '../../window-bridge/server-mode.ts'
+import type { MembershipChange } from '../channels/index.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
 import type { ConnectorToken, RefreshToken } from './connector-services.ts'
 
+export interface AgentRuntime {
+  onChannelMembershipChanged(channelId: string, change: MembershipChange): void
+}
+
 export interface AgentManager {
   getAgentConfig(agentId: string): { name: string; orgId?: string } | undefined
+  getRuntime(agentId: string): AgentRuntime | undefined
   setConnectorTokenGetter(get: (connectorId: string) => Promise<ConnectorToken>): void
   setConnectorTokenRefresher(refresh: RefreshToken): void
   setListConnectedConnectors(list: () => string[]): void

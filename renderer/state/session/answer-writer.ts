@@ -1,5 +1,5 @@
 /** Writes the answers of all tabs as they stream in. */
-import { PublicAnswer } from '../public-text.ts'
+import { PublicAnswer } from '../../../window-bridge/public-text.ts'
 import type { SessionTab } from '../session-tab.ts'
 import { changeTab, findTab, latestAnswerAt, newMessage, type SessionAccess } from './changes.ts'
 import type { ConversationRules } from './conversation-rules.ts'

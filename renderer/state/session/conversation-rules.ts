@@ -1,4 +1,9 @@
-import { type PublicTextRules, publicTextRules, subjectsOf, type UserSubjects } from '../public-text.ts'
+import {
+  type PublicTextRules,
+  publicTextRules,
+  subjectsOf,
+  type UserSubjects,
+} from '../../../window-bridge/public-text.ts'
 import type { TabMessage } from '../session-tab.ts'
 
 /** Which words of an answer are public depends on all that the user wrote before it. Each message is read once. */

@@ -1,4 +1,4 @@
-import { type PublicTextRules, sanitizePublicAssistantText } from '../public-text.ts'
+import { type PublicTextRules, sanitizePublicAssistantText } from '../../../window-bridge/public-text.ts'
 import type { TabMessage } from '../session-tab.ts'
 import { publicResult } from './tool-cards.ts'
 

@@ -10,8 +10,12 @@ import {
   type NormalizedEventType,
   USAGE_COUNTERS,
 } from '../../../window-bridge/chat.ts'
+import {
+  PUBLIC_INTERNAL_ANSWER,
+  type PublicTextRules,
+  sanitizePublicAssistantText,
+} from '../../../window-bridge/public-text.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
-import { PUBLIC_INTERNAL_ANSWER, type PublicTextRules, sanitizePublicAssistantText } from '../public-text.ts'
 import type { RunActions } from '../session-store-types.ts'
 import { isBusy, type SessionTab } from '../session-tab.ts'
 import { AnswerWriter } from './answer-writer.ts'

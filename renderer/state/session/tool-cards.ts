@@ -1,7 +1,7 @@
 /** The messages that show what tools do. Calls are told apart by their place in the model's answer, or by their id. */
 import type { AssistantContentBlock, EventOfType, ToolAttachment } from '../../../window-bridge/chat.ts'
 import type { MediaType } from '../../../window-bridge/media.ts'
-import { type PublicTextRules, sanitizePublicAssistantText } from '../public-text.ts'
+import { type PublicTextRules, sanitizePublicAssistantText } from '../../../window-bridge/public-text.ts'
 import type { TabMessage, ToolMedia } from '../session-tab.ts'
 import { newMessage } from './changes.ts'
 
