@@ -18,7 +18,7 @@ export class ContextFlush {
 
   /**
    * Saves up to five hundred characters for each fact that `llmCall` finds in the text, and says how many facts are new. The
-   * same text is not asked about twice in a row, unless the call failed. It must fail when the agent is deleted meanwhile.
+   * same text is not asked about twice in a row, unless `llmCall` rejected, as it must once the agent is deleted.
    */
   async flush(
     text: string,
