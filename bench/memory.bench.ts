@@ -2,6 +2,8 @@ import { mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { FileMemory, MemoryService, MemorySync } from '../main/memory/index.ts'
+import { synthesizeCrossRefEdges } from '../main/memory/sweeps/cross-references.ts'
+import { findKeywords } from '../main/memory/sweeps/keywords.ts'
 import { type Figure, timeInTurns } from './figure.ts'
 
 const MEMORIES = 100_000
@@ -25,7 +27,8 @@ export async function measure(): Promise<Figure[]> {
     fill(memories, vectors)
     const words = await searchByWords(memories)
     const meaning = await searchByMeaning(memories, vectors, query)
-    return [words, ...meaning, await write(memories), await searchNotes(folder)]
+    const crossReferences = [await crossReference(folder, 1_000), await crossReference(folder, MEMORIES)]
+    return [words, ...meaning, await write(memories), await searchNotes(folder), ...crossReferences]
   } finally {
     memories.closeAll()
     rmSync(folder, { recursive: true })
@@ -112,6 +115,41 @@ async function searchNotes(folder: string): Promise<Figure> {
     yardstick: 'a look at their files',
     yardstickMeasured: yardstickMeasured!,
   }
+}
+
+/** As after every fifth run of an agent. */
+async function crossReference(folder: string, count: number): Promise<Figure> {
+  const memories = new MemoryService({ baseDir: join(folder, `linked ${count}`), now: Date.now, log: console.log })
+  const db = memories.getDb('user', 'user')
+  const insert = db.prepare(
+    `INSERT INTO memories (id, key, value, scope, scope_id, created_by, created_at, updated_at)
+     VALUES (?1, ?1, ?2, 'user', 'user', 'bench', 1, 1)`,
+  )
+  db.exec('BEGIN')
+  for (let number = 0; number < count; number++) insert.run(`memory ${number}`, randomWords(60))
+  db.exec('COMMIT')
+  const read = db.prepare('SELECT value FROM memories')
+  const [measured, yardstickMeasured] = await timeInTurns(
+    3,
+    () => synthesizeCrossRefEdges({ service: memories, ...inUser, maxPairs: 50 }),
+    () => Array.from(read.iterate(), ({ value }) => findKeywords(value as string).size),
+  )
+  memories.closeAll()
+  return {
+    figure: `links found among ${count} memories`,
+    measured: measured!,
+    yardstick: 'collecting their keywords once',
+    yardstickMeasured: yardstickMeasured!,
+  }
+}
+
+/** Some words stand nearly everywhere, and most are rare. */
+function randomWords(count: number): string {
+  const word = () =>
+    Math.floor(50_000 * Math.random() ** 3)
+      .toString(26)
+      .replace(/\d/g, (digit) => 'qrstuvwxyz'[+digit]!)
+  return Array.from({ length: count }, () => `word${word()}`).join(' ')
 }
 
 function nearest(vectors: Float32Array, query: Float32Array): number {

@@ -9,45 +9,51 @@ type Pair = [first: number, second: number]
  */
 export function* findCoOccurrences(texts: readonly Keywords[], vocabularySize: number): Generator<Pair> {
   const sorted = texts.map((keywords) => keywords.toSorted())
-  const commonest = findCommonest(sorted, vocabularySize)
-  // Of two shared keywords, the rarer is the commonest of neither text. So that one can be left out, and with it the words
-  // that nearly all texts have.
-  const textsWith = new Map<number, number[]>()
-  for (const [text, keywords] of sorted.entries()) {
-    for (const keyword of keywords) {
-      if (keyword === commonest[text]) continue
-      const others = textsWith.get(keyword)
-      if (others) others.push(text)
-      else textsWith.set(keyword, [text])
-    }
-  }
+  const counts = countTexts(sorted, vocabularySize)
+  // Of two shared keywords, the rarer is the commonest of neither text. So that one can be left out of the table, and with it
+  // the words that nearly all texts have.
+  const commonest = sorted.map((keywords) => findCommonest(keywords, counts))
+  const telling = sorted.map((keywords, text) => keywords.filter((keyword) => keyword !== commonest[text]))
+  const { textsWith, ends } = listTexts(telling, counts)
 
   const timesMet = new Uint32Array(texts.length)
-  for (const [first, keywords] of sorted.entries()) {
+  for (const [first, keywords] of telling.entries()) {
     const met: number[] = []
     for (const keyword of keywords) {
-      if (keyword === commonest[first]) continue
-      const others = textsWith.get(keyword)!
-      for (let place = others.length - 1; others[place]! > first; place--) {
-        const other = others[place]!
-        if (timesMet[other]!++ === 0) met.push(other)
+      for (let place = ends[keyword]! - 1; textsWith[place]! > first; place--) {
+        const second = textsWith[place]!
+        if (timesMet[second]!++ === 0) met.push(second)
       }
     }
     const found = met.filter(
-      (other) => timesMet[other]! > 1 || has(keywords, commonest[other]!) || has(sorted[other]!, commonest[first]!),
+      (second) =>
+        timesMet[second]! > 1 || has(sorted[first]!, commonest[second]!) || has(sorted[second]!, commonest[first]!),
     )
-    for (const other of met) timesMet[other] = 0
+    for (const second of met) timesMet[second] = 0
     for (const second of found.sort((a, b) => a - b)) yield [first, second]
   }
 }
 
-/** Of each text, the keyword that most texts have. Of several, the same one everywhere. */
-function findCommonest(texts: readonly Keywords[], vocabularySize: number): Uint32Array {
+function countTexts(texts: Keywords[], vocabularySize: number): Uint32Array {
   const counts = new Uint32Array(vocabularySize)
   for (const keywords of texts) for (const keyword of keywords) counts[keyword]!++
-  return Uint32Array.from(texts, (keywords) =>
-    keywords.reduce((commonest, keyword) => (counts[keyword]! >= counts[commonest]! ? keyword : commonest)),
-  )
+  return counts
+}
+
+/** The keyword that most texts have. Where several are as common, all texts agree on one. */
+function findCommonest(keywords: Keywords, counts: Uint32Array): number {
+  return keywords.reduce((commonest, keyword) => (counts[keyword]! >= counts[commonest]! ? keyword : commonest))
+}
+
+/** The texts with each keyword, in their order, one keyword behind the other. `ends` says where those of a keyword end. */
+function listTexts(texts: Keywords[], counts: Uint32Array) {
+  const ends = new Uint32Array(counts.length)
+  for (let keyword = 1; keyword < counts.length; keyword++) ends[keyword] = ends[keyword - 1]! + counts[keyword - 1]!
+  const textsWith = new Uint32Array(counts.reduce((sum, count) => sum + count, 0))
+  for (const [text, keywords] of texts.entries()) {
+    for (const keyword of keywords) textsWith[ends[keyword]!++] = text
+  }
+  return { textsWith, ends }
 }
 
 function has(sorted: Keywords, keyword: number): boolean {
