@@ -16,7 +16,17 @@ import type { ConversationSaver } from './saving.ts'
 import { shownConversation } from './shown-conversation.ts'
 
 const HYDRATION_DELAY_MS = 100
+const OLDER_MESSAGES_DELAY_MS = 100
 const RECENT_CONVERSATIONS = 10
+
+type StoredConversation = {
+  id: string
+  title: string | null
+  projectPath: string | undefined
+  /** Where the engine still knows of it. */
+  session: TabHealth | undefined
+  rows: TabMessage[]
+}
 
 export class ConversationLoader implements Omit<ConversationActions, 'persistAll'> {
   readonly #access: SessionAccess
@@ -61,13 +71,17 @@ export class ConversationLoader implements Omit<ConversationActions, 'persistAll
       return conversationId
     }
 
-    const health = await answerOf(this.#tarvio.tabHealth())
+    const [health, latest] = await Promise.all([
+      answerOf(this.#tarvio.tabHealth()),
+      this.#loadRows(conversationId, INITIAL_RENDER_CAP),
+    ])
     const session = health?.tabs.find(({ tabId }) => tabId === conversationId)
-    const { tab, hasOlder } = await this.#reopen(conversationId, title, projectPath, session)
+    const rows = session ? await this.#loadRows(conversationId) : latest
+    const tab = await this.#reopen({ id: conversationId, title, projectPath, session, rows: rows ?? [] })
     if (!findTab(this.#access, conversationId)) this.#access.setState(({ tabs }) => ({ tabs: [...tabs, tab] }))
     show()
     if (session) await this.#bringBackMissed(session)
-    else if (hasOlder) void this.#bringOlder(tab)
+    else if (latest && latest.length > INITIAL_RENDER_CAP) setTimeout(this.#bringOlder, OLDER_MESSAGES_DELAY_MS, tab)
     return conversationId
   }
 
@@ -95,22 +109,16 @@ export class ConversationLoader implements Omit<ConversationActions, 'persistAll
   }
 
   /** The engine gets its own memory of the conversation back, where it has one. That would end a run which still goes on. */
-  async #reopen(
-    id: string,
-    title: string | null,
-    projectPath: string | undefined,
-    session: TabHealth | undefined,
-  ): Promise<{ tab: SessionTab; hasOlder: boolean }> {
+  async #reopen({ id, title, projectPath, session, rows }: StoredConversation): Promise<SessionTab> {
     const workingDirectory = projectPath || this.#access.getState().staticInfo?.homePath || '~'
     const isRunning = session?.alive ?? false
-    if (!isRunning) await answerOf(this.#tarvio.createSession(id))
+    if (!isRunning) void answerOf(this.#tarvio.createSession(id))
     const isRestored = !isRunning && (await answerOf(this.#tarvio.restoreSession(id, id)))
-    const rows = (await this.#loadRows(id, session ? undefined : INITIAL_RENDER_CAP)) ?? []
     const messages = rows.length
       ? asLeft(this.#shown(id, rows), session)
       : await this.#loadTimeline(id, workingDirectory)
     this.#hydratedTabs.add(id)
-    const tab = makeLocalTab({
+    return makeLocalTab({
       id,
       claudeSessionId: isRestored ? id : null,
       title: title || 'Resumed Session',
@@ -119,7 +127,6 @@ export class ConversationLoader implements Omit<ConversationActions, 'persistAll
       ...reopened(messages),
       ...(isRunning && joinedRun(session!, messages)),
     })
-    return { tab, hasOlder: !session && rows.length > INITIAL_RENDER_CAP }
   }
 
   /** After a page was loaded anew in the middle of a run. */
@@ -133,10 +140,10 @@ export class ConversationLoader implements Omit<ConversationActions, 'persistAll
   }
 
   /**
-   * A conversation opens with its newest messages. The others are asked for before the user can send anything in it, so the
-   * answer finds them here. Only with all of them is it certain which ones belong to a version that is not shown.
+   * A conversation opens with its newest messages, and the others come once these are drawn. Only with all of them is it
+   * certain which ones belong to a version that is not shown.
    */
-  async #bringOlder({ id, messages: opened }: SessionTab): Promise<void> {
+  #bringOlder = async ({ id, messages: opened }: SessionTab): Promise<void> => {
     const rows = await this.#loadRows(id)
     if (!rows || findTab(this.#access, id)?.messages[0]?.id !== opened[0]?.id) return
     const known = new Map(opened.map((message) => [message.id, message]))
@@ -144,12 +151,8 @@ export class ConversationLoader implements Omit<ConversationActions, 'persistAll
       const changedAt = opened.findIndex((message, at) => message !== messages[at]) // the user has edited one already
       const later = messages.slice(changedAt < 0 ? opened.length : changedAt)
       const added = new Set(later.map((message) => message.id).filter((laterId) => !known.has(laterId)))
-      const all = withInterruption(
-        this.#shown(
-          id,
-          rows.filter((row) => !added.has(row.id)),
-        ),
-      )
+      const storedBefore = rows.filter((row) => !added.has(row.id))
+      const all = withInterruption(this.#shown(id, storedBefore))
       const end = changedAt < 0 ? all.length : all.findIndex((message) => message.id === opened[changedAt]!.id)
       if (end < 0) return {}
       const before = all

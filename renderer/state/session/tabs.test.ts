@@ -148,7 +148,8 @@ test('a reopened conversation is the stored one, and the next prompt tells the b
   assert.deepEqual(saved, ['When?'])
 })
 
-test('a long conversation opens with its latest messages, and the others join those that have come since', async () => {
+test('a long conversation opens with its latest messages, and the others join those that have come since', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] })
   const overlay = openOverlay()
   const stored = Array.from({ length: 300 }, (_, at) => ({
     id: `${at}`,
@@ -162,6 +163,7 @@ test('a long conversation opens with its latest messages, and the others join th
   assert.equal(overlay.tab().messages.length, 150)
   await overlay.store.getState().sendMessage('New')
   const [prompt] = overlay.tab().messages.slice(-1)
+  t.mock.timers.tick(100)
   all.resolve([...stored, prompt])
   await settled()
   assert.deepEqual(
