@@ -228,8 +228,10 @@ export class ChromiumWindow implements AppWindow {
     else this.#surroundings.told(subject, value, page)
   }
 
-  #learn({ focused, hidden, dark, pointer, ...bounds }: WindowState) {
-    if (hidden === this.#visible || !isDeepStrictEqual(bounds, this.#bounds)) this.#askBrowser()
+  #learn({ focused, hidden, dark, closing, pointer, ...bounds }: WindowState) {
+    const mayHaveChanged = hidden === this.#visible || !isDeepStrictEqual(bounds, this.#bounds)
+    if (mayHaveChanged && !closing) this.#askBrowser()
+    if (closing && this.#visible) this.#bounds = bounds // the browser would answer too late
     this.#setFocused(focused)
     this.#surroundings.screen.learn({ dark, pointer })
   }

@@ -3,6 +3,9 @@ import { cutIntoPieces, joinPieces } from '../text-pieces.ts'
 import type { PageSetup, WindowState } from './page-setup.ts'
 import { offerTextMenu } from './text-menu.ts'
 
+/** The user closes the window; the app ends, which tells the page so itself. */
+const ENDS = ['beforeunload', 'pagehide']
+
 /** The two ways to the app, which the browser puts into this world alone. */
 declare const callApp: (call: string) => void
 declare const callHost: (told: string) => void
@@ -65,11 +68,12 @@ function reportWindowState() {
       focused: document.hasFocus(),
       hidden: document.hidden,
       dark: darkScheme.matches,
+      closing: event !== undefined && ENDS.includes(event.type),
       pointer: event instanceof PointerEvent ? { x: event.screenX, y: event.screenY } : null,
     }
     tellHost('window-state', state)
   }
-  for (const name of ['pointermove', 'pointerdown', 'focus', 'blur', 'resize']) {
+  for (const name of ['pointermove', 'pointerdown', 'focus', 'blur', 'resize', ...ENDS]) {
     addEventListener(name, report, { capture: true, passive: true })
   }
   document.addEventListener('visibilitychange', report)

@@ -34,6 +34,8 @@ export interface WindowState {
   focused: boolean
   hidden: boolean
   dark: boolean
+  /** The page goes, and perhaps the window with it. */
+  closing: boolean
   pointer: { x: number; y: number } | null
 }
 

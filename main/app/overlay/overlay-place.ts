@@ -1,5 +1,9 @@
 /** Where the overlay stands on the screen, and how far it moves to keep what it shows inside the work area. */
+import { isDeepStrictEqual } from 'node:util'
 import type { Display, Point, Rect, ScreenHost } from '../../../desktop/desktop-shell.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import { readJsonFile } from '../../files/read-json-file.ts'
+import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import { nearestDisplay } from '../nearest-display.ts'
 
 /** Most of it is see-through. */
@@ -19,6 +23,49 @@ export function placeOverlay(screen: ScreenHost, floats: boolean): Rect {
     width,
     height,
   }
+}
+
+/** Where the user has put an overlay with a frame, and how large it was. It outlasts the app. */
+export class KeptPlace {
+  readonly #locateFile: () => string
+  readonly #log: (message: string) => void
+  #kept: Rect | null = null
+
+  constructor(locateFile: () => string, log: (message: string) => void) {
+    this.#locateFile = locateFile
+    this.#log = log
+  }
+
+  keep({ x, y, width, height }: Rect) {
+    const place = { x, y, width, height }
+    if (isDeepStrictEqual(place, this.#kept)) return
+    this.#kept = place
+    try {
+      writeFileAtomically(this.#locateFile(), JSON.stringify(place))
+    } catch (error) {
+      this.#log(`[window] its place is not kept: ${errorMessage(error)}`)
+    }
+  }
+
+  /** null when there is none, or when it does not fit these displays. */
+  find(displays: Display[]): Rect | null {
+    const file = readJsonFile(this.#locateFile())
+    if (!file.ok || !isRect(file.value)) return null
+    const place = file.value
+    return displays.some(({ workArea }) => fits(place, workArea)) ? place : null
+  }
+}
+
+function isRect(value: unknown): value is Rect {
+  const { x, y, width, height } = (value ?? {}) as Rect
+  return [x, y, width, height].every(Number.isFinite)
+}
+
+/** Some users push a window partly out at the side; the middle of its upper edge, where one drags it, must be in reach. */
+function fits({ x, y, width, height }: Rect, area: Rect): boolean {
+  const middle = x + width / 2
+  const isInReach = middle >= area.x && middle < right(area) && y >= area.y && y < bottom(area)
+  return isInReach && width <= area.width && height <= area.height
 }
 
 /** The shift that brings `content` into the work area of its display; all in screen coordinates. */

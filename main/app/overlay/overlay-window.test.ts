@@ -1,4 +1,7 @@
 import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { beforeEach, mock, test } from 'node:test'
 import { createAppWindows } from '../../../test/fakes/app-windows.ts'
 import { PageCallRegistry } from '../page-calls.ts'
@@ -62,6 +65,30 @@ test('an overlay with a frame opens no larger than a chat needs, and stays where
   overlay.hideIfFloating()
   assert.equal(window.visible, true)
 })
+
+const lastPlaces = [
+  { place: 'where the user left it', left: { x: 100, y: 200 }, found: { x: 100, y: 200 } },
+  { place: 'at its usual place when it would be out of reach', left: { x: 1800, y: 200 }, found: { x: 680, y: 296 } },
+]
+
+for (const { place, left, found } of lastPlaces) {
+  test(`after a restart an overlay with a frame opens ${place}`, (t) => {
+    const folder = mkdtempSync(join(tmpdir(), 'overlay-'))
+    t.after(() => rmSync(folder, { recursive: true }))
+    const open = () => {
+      const { overlay, shell } = createAppWindows()
+      shell.windows.floatingOverlays = false
+      shell.app.staysReachable = false
+      shell.app.userDataFolder = folder
+      overlay.createMainWindow()
+      return shell.windows.latest
+    }
+    const window = open()
+    window.moveTo(left.x, left.y)
+    window.close()
+    assert.partialDeepStrictEqual(open().bounds(), found)
+  })
+}
 
 const closings = [
   { when: 'only hides it', isQuitting: false, staysReachable: true, gone: false },

@@ -3,7 +3,7 @@
  * when it is gone it is forgotten, and the next toggle opens another.
  */
 import { join } from 'node:path'
-import type { AppWindow, DesktopShell } from '../../../desktop/desktop-shell.ts'
+import type { AppWindow, DesktopShell, Rect } from '../../../desktop/desktop-shell.ts'
 import type { ContentBounds } from '../../../window-bridge/overlay.ts'
 import type { Attempt } from '../attempt.ts'
 import { CrashLimit } from '../crash-limit.ts'
@@ -12,7 +12,7 @@ import { pushToWindow } from '../page-pushes.ts'
 import { isBlankPopupUrl, isSignInProviderUrl, signInPopupWindowOptions } from '../sign-in/sign-in-addresses.ts'
 import { openInDefaultBrowser } from '../web-addresses.ts'
 import { OVERLAY_LOOK } from '../window-looks.ts'
-import { placeOverlay, shiftIntoWorkArea } from './overlay-place.ts'
+import { KeptPlace, placeOverlay, shiftIntoWorkArea } from './overlay-place.ts'
 import { SpacesTrace } from './spaces-trace.ts'
 
 const FIRST_SHOW_FALLBACK_MS = 4000
@@ -48,6 +48,7 @@ export class OverlayWindow {
   readonly #dependencies: OverlayWindowDependencies
   readonly #trace: SpacesTrace | null
   readonly #crashLimit = new CrashLimit()
+  readonly #keptPlace: KeptPlace
   #window: AppWindow | null = null
   #ghostMode = false
   #installedBeforeQuitSteps = false
@@ -57,6 +58,7 @@ export class OverlayWindow {
   constructor(dependencies: OverlayWindowDependencies) {
     this.#dependencies = dependencies
     const { shell, logMain, spacesDebug } = dependencies
+    this.#keptPlace = new KeptPlace(() => join(shell.app.userDataFolder, 'chromium', 'window-place'), logMain)
     this.#trace = spacesDebug
       ? new SpacesTrace({ screen: shell.screen, logMain, mainWindow: () => this.mainWindow })
       : null
@@ -88,7 +90,7 @@ export class OverlayWindow {
       kind: 'overlay',
       ...OVERLAY_LOOK,
       icon: join(shell.app.resourcesFolder, 'icon.icns'),
-      place: () => placeOverlay(shell.screen, shell.windows.floatingOverlays),
+      place: () => this.#findPlace(),
       devAddress,
       popup: (url, own) => {
         if (isSignInProviderUrl(url) || isBlankPopupUrl(url)) return signInPopupWindowOptions()
@@ -106,6 +108,7 @@ export class OverlayWindow {
     this.#installBeforeQuitStepsOnce()
     this.#trace?.followWindow(window)
     this.#showWhenReady(window)
+    this.#keepPlaceOf(window)
     onceLoaded(window, () => {
       logMain('[connectors] startup MCP reconnect deferred until first use')
       this.#dependencies.broadcastConnectorStates()
@@ -212,6 +215,19 @@ export class OverlayWindow {
     if (!window) return
     this.#forget(window)
     window.destroy()
+  }
+
+  #findPlace(): Rect {
+    const { screen, windows } = this.#dependencies.shell
+    const kept = windows.floatingOverlays ? null : this.#keptPlace.find(screen.displays())
+    return kept ?? placeOverlay(screen, windows.floatingOverlays)
+  }
+
+  /** Also whenever the user turns to another program, since the app may be killed. */
+  #keepPlaceOf(window: AppWindow) {
+    if (this.#dependencies.shell.windows.floatingOverlays) return
+    window.on('blur', () => this.#keptPlace.keep(window.bounds()))
+    window.on('closed', () => this.#keptPlace.keep(window.bounds()))
   }
 
   #showWhenReady(window: AppWindow) {
