@@ -61,6 +61,7 @@ async function signInWithBrowser(address: string) {
   try {
     const page = await browser.newPage()
     await page.goto(address)
+    await expectAccessible(page, ['light'])
     await page.getByLabel('E-mail').fill('ada@example.com')
     await page.getByRole('button', { name: 'Continue' }).click()
     await page.getByText('You can return to Tarvio').waitFor()

@@ -3,6 +3,7 @@ import { focusHome } from '../../kit/index.ts'
 import { activeTab } from '../../state/session-selectors.ts'
 import { useComposer, useSessionStore, useVoiceInput } from '../../stores.ts'
 import type { MentionRange } from './mentions.ts'
+import { highlightedRow } from './typeahead.ts'
 import { HIGHLIGHTED_ROW_ID } from './typeahead-menu.tsx'
 
 export const FIELD_ID = 'composer-field'
@@ -12,7 +13,7 @@ export function ComposerField({ field }: { field: RefObject<HTMLTextAreaElement 
   const text = useComposer((state) => state.text)
   const mentions = useComposer((state) => state.mentions)
   const caret = useComposer((state) => state.caret)
-  const isChoosing = useComposer((state) => state.typeahead !== null)
+  const isChoosing = useComposer(({ typeahead }) => typeahead !== null && highlightedRow(typeahead) !== undefined)
   const placeholder = usePlaceholder()
   const { edit, pressKey, pasteImage } = useComposer.getState()
 

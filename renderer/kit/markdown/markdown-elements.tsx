@@ -19,6 +19,9 @@ export function Formula({ source, isBlock }: { source: string; isBlock: boolean 
 export const BASIC_ELEMENTS: MarkdownElements = {
   a: ({ href = '', children }) => <Link address={href}>{children}</Link>,
   img: ({ src, alt }) => <ImageCard src={typeof src === 'string' ? src : undefined} alt={alt} />,
+  input: ({ checked = false }) => (
+    <input type="checkbox" checked={checked} disabled aria-label={checked ? 'Done' : 'To do'} />
+  ),
   table: ({ node: _, ...table }) => (
     <ScrollArea axis="horizontal" ref={scrollByKeyboard} className="kit-markdown-table">
       <table {...table} />
