@@ -23,6 +23,12 @@ import { SideBackends } from './app/side-backends.ts'
 import { AutoUpdates, type AutoUpdatesDependencies } from './app/updates/auto-updates.ts'
 import { LaunchAtLogin } from './app/updates/launch-at-login.ts'
 import { DocumentTexts } from './attachments/document-texts.ts'
+import {
+  answerAgentEventRequests,
+  answerChannelFileRequests,
+  answerChannelRequests,
+  answerReadStateRequests,
+} from './channels/index.ts'
 import { answerCliAccountRequests } from './cli/cli-account-requests.ts'
 import { CliAccounts } from './cli/cli-accounts.ts'
 import { answerChatHistoryRequests } from './engine/index.ts'
@@ -97,6 +103,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     agentManager,
     hasMainWindow: () => overlay.mainWindow !== null,
     pushToOverlay: sendToMainWindow,
+    broadcastToWindows,
   })
   const messaging = createMessagingServices()
 
@@ -262,6 +269,15 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   answerCliAccountRequests(pageCalls.answer, { ...models, cliAccounts })
   answerChatHistoryRequests(pageCalls.answer, { ...chat, logMain })
   answerUsageRequests(pageCalls.answer, { ...models, now: Date.now })
+  answerChannelRequests(pageCalls.answer, {
+    ...channels,
+    getActiveOrgIdHint: () => chat.tarvioEngine.getActiveOrgIdHint(),
+    broadcastToWindows,
+    logMain,
+  })
+  answerChannelFileRequests(pageCalls, { ...channels, pickedPaths })
+  answerReadStateRequests(pageCalls.answer, channels.chatReadStateStore)
+  answerAgentEventRequests(pageCalls.answer, channels.agentEventBuses)
 
   return {
     programs,

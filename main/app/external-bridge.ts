@@ -1,8 +1,8 @@
+import type { ExternalChannels } from '../channels/index.ts'
 import type { TarvioEngine } from '../engine/index.ts'
 import type { ExternalBridgeServer, MessagingDaemon } from '../services/messaging-services.ts'
 import type { Attempt } from './attempt.ts'
 import type { CliDispatcher } from './cli-dispatcher.ts'
-import type { ExternalChannels } from './external-channel-watcher.ts'
 import type { AppMode } from './run-mode.ts'
 
 type Dependencies = {

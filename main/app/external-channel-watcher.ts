@@ -1,14 +1,8 @@
+import type { ExternalChannels } from '../channels/index.ts'
 import type { Attempt } from './attempt.ts'
-
-export interface ExternalChannels {
-  hasExternalChannelAccounts(): boolean
-  /** Calls back when the messaging daemon has stored something new, until the returned function is called. */
-  watchForChanges(databasePath: string, onChange: () => void): () => void
-}
 
 type Dependencies = {
   externalChannels: ExternalChannels
-  locateDatabase: () => string
   hasMainWindow: () => boolean
   onChange: () => void
   attempt: Attempt
@@ -24,11 +18,11 @@ export class ExternalChannelWatcher {
   }
 
   startExternalChannelWatcher(): void {
-    const { externalChannels, locateDatabase, hasMainWindow, onChange, attempt } = this.#dependencies
+    const { externalChannels, hasMainWindow, onChange, attempt } = this.#dependencies
     this.stopExternalChannelWatcher()
     if (!hasMainWindow()) return
     attempt('[external-channel] failed to start watcher', () => {
-      this.#close = externalChannels.watchForChanges(locateDatabase(), onChange)
+      this.#close = externalChannels.watchForChanges(onChange)
     })
   }
 

@@ -4,6 +4,12 @@
  * missing here take no arguments, or answer a mistake in words of their own.
  */
 import type {
+  ChannelMessageSelection,
+  ChannelPatch,
+  NewChannel,
+  NewChannelMessage,
+} from '../../window-bridge/channels.ts'
+import type {
   ChatConversation,
   ChatImageAttachment,
   ChatMessageRecord,
@@ -64,6 +70,31 @@ const isMessage = recordOf<Pick<ChatMessageRecord, 'id' | 'role' | 'content' | '
 
 const isSessionName = recordOf<{ sessionId: string }>({ sessionId: isText })
 
+const CHANNEL_LOOKS = { name: optional(isText), topic: optional(isText), icon: optional(isText) }
+
+const isNewChannel = recordOf<NewChannel>({
+  ...CHANNEL_LOOKS,
+  name: isText,
+  createdBy: isText,
+  initialMemberAgentIds: optional(listOf(isText)),
+  orgId: optional(isText),
+  divisionId: optional(isText),
+  seedKind: optional(oneOf('main', 'division')),
+})
+
+const isChannelPost = recordOf<Pick<NewChannelMessage, 'channelId' | 'body' | 'parentMessageId'>>({
+  channelId: isText,
+  body: isText,
+  parentMessageId: optional(isText),
+})
+
+const isMessageSelection = recordOf<ChannelMessageSelection>({
+  limit: optional(isNumber),
+  beforeCreatedAt: optional(isNumber),
+  topLevelOnly: optional(isBoolean),
+  newestFirst: optional(isBoolean),
+})
+
 const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   // Chat tabs
   'tarvio:create-session': [isText],
@@ -88,6 +119,34 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'tarvio:chat-get-messages': [isText, optional(isNumber)],
   'tarvio:chat-get-conversation': [isText],
   'tarvio:chat-list-conversations': [optional(isNumber)],
+
+  // Channels
+  'tarvio:channels-create': [isNewChannel],
+  'tarvio:channels-list-for-agent': [isText],
+  'tarvio:channels-get': [isText],
+  'tarvio:channels-update': [isText, recordOf<ChannelPatch>(CHANNEL_LOOKS)],
+  'tarvio:channels-delete': [isText, optional(isRecord)],
+  'tarvio:channels-add-member': [isText, isText, isText],
+  'tarvio:channels-remove-member': [isText, isText],
+  'tarvio:channels-list-members': [isText],
+  'tarvio:channels-post-message': [isChannelPost],
+  'tarvio:channels-list-messages': [isText, optional(isMessageSelection)],
+  'tarvio:channels-list-thread': [isText],
+  'tarvio:channels-edit-message': [isText, isText],
+  'tarvio:channels-delete-message': [isText],
+  'tarvio:channels-add-reaction': [
+    recordOf<{ messageId: string; emoji: string }>({ messageId: isText, emoji: isText }),
+  ],
+  'tarvio:channels-remove-reaction': [isText, optional(isText), isText],
+  'tarvio:channels-list-reactions': [isText],
+  'tarvio:channels-list-channel-reactions': [isText],
+  'tarvio:channels-list-deliberations': [isText, optional(isRecord)],
+  'tarvio:channels-pause-deliberation': [isText],
+  'tarvio:channels-resume-deliberation': [isText],
+  'tarvio:channels-close-deliberation': [isText],
+  'chat:read-state-mark-channel': [isText],
+  'chat:read-state-mark-dm': [isText],
+  'dori:agent-events-history': [isText],
 
   // Memories
   'dori:import-memory-text': [isText],

@@ -36,6 +36,8 @@ type Dependencies = {
   file: DatabaseFile
   /** Called after every change of an agent's membership, whoever made it, once it is stored. */
   onMembershipChanged: (agentId: string, channelId: string, change: MembershipChange) => void
+  /** Called once a channel is gone, for what it has outside of the file. */
+  onChannelDeleted: (channelId: string) => void
   now: () => number
 }
 
@@ -54,8 +56,8 @@ export class ProtectedChannelError extends Error {
 
 export class ChannelStore {
   readonly #dependencies: Dependencies
-  /** Told once the outermost transaction is through. */
-  #membershipChanges: [agentId: string, channelId: string, change: MembershipChange][] = []
+  /** What others are told once the outermost transaction is through. */
+  readonly #news: (() => void)[] = []
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -69,7 +71,7 @@ export class ChannelStore {
   // ---- channels
 
   /** The user is a member of every channel. */
-  createChannel({ initialMemberAgentIds = [], ...channel }: NewChannel): Channel {
+  createChannel({ initialMemberAgentIds, ...channel }: NewChannel): Channel {
     const { now } = this.#dependencies
     const created: Channel = {
       id: randomUUID(),
@@ -88,7 +90,7 @@ export class ChannelStore {
         `INSERT INTO channels (id, name, topic, icon, created_at, created_by, org_id, division_id, seed_kind)
          VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
       ).run(id, name, topic, icon, createdAt, createdBy, orgId, divisionId, seedKind)
-      for (const agentId of [USER_MEMBER_ID, ...initialMemberAgentIds])
+      for (const agentId of [USER_MEMBER_ID, ...(initialMemberAgentIds ?? [])])
         this.#addMember(db, { channelId: id, agentId, addedAt: createdAt, addedBy: createdBy })
     })
     return created
@@ -144,13 +146,14 @@ export class ChannelStore {
   deleteChannelForSync(channelId: string): void {
     this.#change((db) => {
       for (const { agentId } of this.listChannelMembers(channelId)) {
-        this.#membershipChanges.push([agentId, channelId, 'removed'])
+        this.#noteMembership(agentId, channelId, 'removed')
       }
       // The database follows a chain of replies for only a thousand messages.
       db.prepare(
         'UPDATE channel_messages SET parent_message_id = NULL WHERE channel_id = ? AND parent_message_id IS NOT NULL',
       ).run(channelId)
-      db.prepare('DELETE FROM channels WHERE id = ?').run(channelId)
+      const { changes } = db.prepare('DELETE FROM channels WHERE id = ?').run(channelId)
+      if (changes > 0) this.#news.push(() => this.#dependencies.onChannelDeleted(channelId))
     })
   }
 
@@ -183,7 +186,7 @@ export class ChannelStore {
   removeChannelMemberForSync(channelId: string, agentId: string): void {
     this.#change((db) => {
       const member = db.prepare('DELETE FROM channel_members WHERE channel_id = ? AND agent_id = ?')
-      if (member.run(channelId, agentId).changes > 0) this.#membershipChanges.push([agentId, channelId, 'removed'])
+      if (member.run(channelId, agentId).changes > 0) this.#noteMembership(agentId, channelId, 'removed')
     })
   }
 
@@ -345,7 +348,7 @@ export class ChannelStore {
        ON CONFLICT (channel_id, agent_id) DO NOTHING`,
     )
     const { changes } = member.run(channelId, agentId, addedAt, addedBy)
-    if (changes > 0) this.#membershipChanges.push([agentId, channelId, 'added'])
+    if (changes > 0) this.#noteMembership(agentId, channelId, 'added')
   }
 
   #requireChannel(channelId: string): Channel {
@@ -366,19 +369,23 @@ export class ChannelStore {
     return rows.map((row) => ({ ...row }) as Row)
   }
 
+  #noteMembership(agentId: string, channelId: string, change: MembershipChange) {
+    if (agentId === USER_MEMBER_ID) return
+    this.#news.push(() => this.#dependencies.onMembershipChanged(agentId, channelId, change))
+  }
+
   #change<Value>(work: (db: DatabaseSync) => Value): Value {
-    const { file, onMembershipChanged } = this.#dependencies
-    const earlier = this.#membershipChanges.length
+    const { file } = this.#dependencies
+    const earlier = this.#news.length
+    let value: Value
     try {
-      const value = file.change(work)
-      if (!file.open().isTransaction) {
-        for (const change of this.#membershipChanges.splice(0)) onMembershipChanged(...change)
-      }
-      return value
+      value = file.change(work)
     } catch (error) {
-      this.#membershipChanges.length = earlier
+      this.#news.length = earlier
       throw error
     }
+    if (!file.open().isTransaction) for (const tell of this.#news.splice(0)) tell()
+    return value
   }
 }
 

@@ -26,6 +26,11 @@ export function writeFileAtomically(path: string, content: string | Uint8Array, 
   }
 }
 
+/** Whether a file of this name is only there until it takes the place of another. */
+export function isTemporaryFile(name: string): boolean {
+  return TEMPORARY_NAME.test(name)
+}
+
 function tidyOnce(folder: string) {
   if (tidiedFolders.has(folder)) return
   tidiedFolders.add(folder)

@@ -1,14 +1,20 @@
 /** Where the user and the agents talk, and what reaches Tarvio from outside channels. */
 import type { ChannelMessage, DeliberationSession } from '../../window-bridge/channels.ts'
 import type { PushToPages } from '../../window-bridge/messages.ts'
-import { type ExternalChannels, ExternalChannelWatcher } from '../app/external-channel-watcher.ts'
+import { ExternalChannelWatcher } from '../app/external-channel-watcher.ts'
 import type { Frame } from '../app/frame.ts'
 import {
   AgentActiveTaskStore,
   AgentEventBuses,
+  ChannelFileBridge,
+  ChannelFileStore,
+  ChannelFileWatcher,
+  ChannelFolders,
   ChannelStore,
+  ChatReadStateStore,
   createChannelTables,
   DeliberationStore,
+  ExternalChannels,
 } from '../channels/index.ts'
 import { DatabaseFile } from '../database-file.ts'
 import { isBuilt, notBuiltYet } from '../not-built-yet.ts'
@@ -30,23 +36,16 @@ export interface ChannelDeliberationEngine {
   closeSession(sessionId: string): DeliberationSession
 }
 
-export interface ChatReadStateStore {
-  onChange(run: (state: unknown) => void): void
-  reset(): void
-}
-
-export interface ChannelFileWatcher {
-  closeAll(): void
-}
-
 type Dependencies = {
   frame: Frame
   agentManager: AgentManager
   hasMainWindow: () => boolean
   pushToOverlay: PushToPages
+  broadcastToWindows: PushToPages
 }
 
-export function createChannelServices({ frame, agentManager, hasMainWindow, pushToOverlay }: Dependencies) {
+export function createChannelServices(dependencies: Dependencies) {
+  const { frame, agentManager, hasMainWindow, pushToOverlay, broadcastToWindows } = dependencies
   const { accounts, attempt, logMain: log } = frame
   const now = Date.now
   // Until the agents are built, there are none.
@@ -58,12 +57,17 @@ export function createChannelServices({ frame, agentManager, hasMainWindow, push
     createTables: createChannelTables,
     log,
   })
+  const channelFolders = new ChannelFolders({
+    locateRoot: () => accounts.getAccountUserDataPath('channel-files'),
+    log,
+  })
   const channelStore = new ChannelStore({
     file: channelDatabase,
     onMembershipChanged: (agentId, channelId, change) =>
       void attempt('[channel-observer] membership not told', () =>
         agentManager.getRuntime(agentId)?.onChannelMembershipChanged(channelId, change),
       ),
+    onChannelDeleted: (channelId) => void channelFolders.removeFolder(channelId),
     now,
   })
   const deliberationStore = new DeliberationStore({ file: channelDatabase, now })
@@ -74,11 +78,30 @@ export function createChannelServices({ frame, agentManager, hasMainWindow, push
     log,
   })
 
-  const chatReadStateStore = notBuiltYet<ChatReadStateStore>('chatReadStateStore')
-  const externalChannels = notBuiltYet<ExternalChannels>('externalChannels')
+  const channelFileStore = new ChannelFileStore({ file: channelDatabase, now })
+  const channelFileWatcher = new ChannelFileWatcher({ now, log })
+  const channelFileBridge = new ChannelFileBridge({
+    channelStore,
+    channelFileStore,
+    channelFileWatcher,
+    channelFolders,
+    broadcastToWindows,
+    now,
+  })
+
+  const chatReadStateStore = new ChatReadStateStore({
+    locateFile: () => accounts.getAccountUserDataPath('chat-read-state.json'),
+    onChange: (state) => pushToOverlay('chat:read-state-changed', state),
+    now,
+    log,
+  })
+  const externalChannels = new ExternalChannels({
+    locateFile: () => accounts.getAccountUserDataPath('external-channels.sqlite'),
+    now,
+    log,
+  })
   const externalChannelWatcher = new ExternalChannelWatcher({
     externalChannels,
-    locateDatabase: () => accounts.getAccountUserDataPath('external-channels.sqlite'),
     hasMainWindow,
     onChange: () => pushToOverlay('external-channel-updated'),
     attempt,
@@ -91,11 +114,13 @@ export function createChannelServices({ frame, agentManager, hasMainWindow, push
     deliberationStore,
     agentActiveTaskStore,
     agentEventBuses,
+    channelFileStore,
+    channelFileWatcher,
+    channelFileBridge,
     chatReadStateStore,
     channelDispatch: notBuiltYet<ChannelDispatch>('channelDispatch'),
     channelDeliberationEngine: notBuiltYet<ChannelDeliberationEngine>('channelDeliberationEngine'),
     channelSeeder: notBuiltYet<ChannelSeeder>('channelSeeder'),
-    channelFileWatcher: notBuiltYet<ChannelFileWatcher>('channelFileWatcher'),
     externalChannels,
     externalChannelWatcher,
   }

@@ -67,6 +67,7 @@ export class ProfileSwitch {
     this.#stepAtOnce('usage ledger close', () => services.creditTracker.destroy())
     this.#stepAtOnce('memories close', () => services.organisationMemories.close())
     this.#stepAtOnce('chat database close', () => services.chatHistory.closeChatsDb())
+    this.#stepAtOnce('channel files close', () => services.channelFileWatcher.closeAll())
     this.#stepAtOnce('channel database close', () => services.channelDatabase.close())
     services.externalChannelWatcher.stopExternalChannelWatcher()
     this.#stepAtOnce('event bus close', () => services.agentEventBuses.closeAgentEventBus())

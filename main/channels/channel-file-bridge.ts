@@ -1,0 +1,296 @@
+/**
+ * What the members of a channel do with its files: the user from the pages, agents through their tools. Who is no member
+ * learns nothing, and what fails is answered with a sentence for the member.
+ */
+import { randomUUID } from 'node:crypto'
+import { realpathSync, statSync } from 'node:fs'
+import { readdir, rm, stat } from 'node:fs/promises'
+import { basename, extname, join } from 'node:path'
+import type {
+  ChannelFile,
+  ChannelFileChange,
+  ChannelFileText,
+  FolderEntry,
+  FolderListing,
+} from '../../window-bridge/channel-files.ts'
+import { USER_MEMBER_ID } from '../../window-bridge/channels.ts'
+import type { PushToPages } from '../../window-bridge/messages.ts'
+import { errorMessage, type Result } from '../../window-bridge/result.ts'
+import { cutText } from '../cut-text.ts'
+import { writeFileAtomically } from '../files/write-file-atomically.ts'
+import { resolveBlobPath, resolveSubPath, subPathIn } from './channel-file-paths.ts'
+import type { ChannelFileStore } from './channel-file-store.ts'
+import { readFileText } from './channel-file-text.ts'
+import type { ChannelFolders } from './channel-folders.ts'
+import type { ChannelStore } from './channel-store.ts'
+import { extensionOf, requireRegularFile, SKIPPED_FOLDERS, writtenOf } from './file-facts.ts'
+
+const MAX_LISTED_ENTRIES = 5_000
+const MAX_NAME_LENGTH = 200
+const MAX_EXTENSION_LENGTH = 32
+
+type Member = { agentId: string; channelId: string }
+type Written = { size: number; modifiedAt: number }
+
+type Dependencies = {
+  channelStore: Pick<ChannelStore, 'isChannelMember'>
+  channelFileStore: ChannelFileStore
+  channelFileWatcher: { recordSelfWrite(path: string, channelId: string): void }
+  channelFolders: Pick<ChannelFolders, 'locateFolder'>
+  broadcastToWindows: PushToPages
+  now: () => number
+}
+
+export class ChannelFileBridge {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  listFiles(member: Member): Promise<Result<{ files: ChannelFile[] }>> {
+    return this.#asMember(member, () => ({
+      files: this.#dependencies.channelFileStore.listChannelFiles(member.channelId),
+    }))
+  }
+
+  readFile(input: Member & { fileId: string; maxBytes?: number }): Promise<Result<ChannelFileText>> {
+    return this.#asMember(input, () => {
+      const file = this.#requireFile(input, input.fileId)
+      if (file.mode === 'linked-folder') {
+        throw new Error(
+          'This entry is a linked folder. Use list_channel_folder to enumerate it, then read individual entries with sub_path.',
+        )
+      }
+      return readFileText(this.#pathOf(file), input.maxBytes)
+    })
+  }
+
+  writeFile(input: Member & { fileId: string; content: string }): Promise<Result<{ file: ChannelFile }>> {
+    return this.#asMember(input, () => {
+      const file = this.#requireFile(input, input.fileId)
+      if (file.mode === 'linked-folder') {
+        throw new Error('This entry is a linked folder. Write one of its entries with sub_path.')
+      }
+      const written = this.#write(input, { file, path: this.#pathOf(file), subPath: null })
+      const updated = this.#dependencies.channelFileStore.noteWritten(file.id, written)
+      if (!updated) throw new Error('Failed to update channel file metadata after write.')
+      return { file: updated }
+    })
+  }
+
+  readFolderEntry(
+    input: Member & { folderId: string; subPath: string; maxBytes?: number },
+  ): Promise<Result<ChannelFileText>> {
+    return this.#asMember(input, () => {
+      const folder = this.#requireFolder(
+        input,
+        'Target is not a linked folder. Use read_channel_file with file_id instead.',
+      )
+      return readFileText(this.#entryPath(folder, input.subPath, 'reads'), input.maxBytes)
+    })
+  }
+
+  writeFolderEntry(
+    input: Member & { folderId: string; subPath: string; content: string },
+  ): Promise<Result<Written & { absPath: string }>> {
+    return this.#asMember(input, () => {
+      const folder = this.#requireFolder(input)
+      const path = this.#entryPath(folder, input.subPath, 'writes')
+      const written = this.#write(input, { file: folder, path, subPath: subPathIn(folder.linkPath, path) })
+      return { ...written, absPath: path }
+    })
+  }
+
+  listFolderEntries(input: Member & { folderId: string; subPath?: string }): Promise<Result<FolderListing>> {
+    return this.#asMember(input, () => {
+      const folder = this.#requireFolder(input)
+      return listFolder(resolveSubPath(folder.linkPath, input.subPath ?? ''))
+    })
+  }
+
+  /** Stores a text as a new file of the channel. */
+  attachFile(input: Member & { name: string; content: string }): Promise<Result<{ file: ChannelFile }>> {
+    return this.#asMember(input, () => {
+      const { channelFileStore, channelFolders, now } = this.#dependencies
+      const { channelId, agentId, content } = input
+      const name = checkName(input.name)
+      requireText(content)
+      const ext = extensionOf(name)
+      const blobPath = randomUUID() + (ext && ext.length < MAX_EXTENSION_LENGTH ? ext : '')
+      writeFileAtomically(resolveBlobPath(channelFolders.locateFolder(channelId), blobPath), content)
+      const size = Buffer.byteLength(content)
+      const file = { channelId, name, ext, size, modifiedAt: now(), blobPath, createdBy: agentId }
+      return { file: channelFileStore.createUploadedChannelFile(file) }
+    })
+  }
+
+  /** A linked file or folder stays where it is. */
+  unlinkFile(input: Member & { fileId: string }): Promise<Result<{ file: ChannelFile }>> {
+    return this.#asMember(input, async () => {
+      const file = this.#requireFile(input, input.fileId)
+      if (!this.#dependencies.channelFileStore.deleteChannelFile(file.id)) {
+        throw new Error('Failed to delete channel file row.')
+      }
+      if (file.mode === 'uploaded') await this.#removeCopy(file)
+      return { file }
+    })
+  }
+
+  /** Shows the channel what an agent has written elsewhere for it. */
+  autoLinkAgentFile(
+    input: Member & { absolutePath: string; displayName?: string },
+  ): Promise<Result<{ alreadyLinked: boolean; file: ChannelFile }>> {
+    return this.#asMember(input, () => {
+      const { channelFileStore, broadcastToWindows } = this.#dependencies
+      const { channelId, agentId, absolutePath } = input
+      if (typeof absolutePath !== 'string' || !absolutePath) throw new Error('absolutePath is required.')
+      const linkPath = orFail('Auto-link target does not exist on disk', () => realpathSync(absolutePath))
+      const stats = orFail('Failed to stat auto-link target', () => statSync(linkPath))
+      if (!stats.isFile()) throw new Error('Auto-link target must be a regular file.')
+
+      const linked = channelFileStore
+        .listChannelFiles(channelId)
+        .find((file) => file.mode === 'linked-file' && file.linkPath === linkPath)
+      if (linked) return { alreadyLinked: true, file: linked }
+
+      const name = input.displayName?.trim() || basename(linkPath)
+      const ext = extensionOf(name) ?? extensionOf(linkPath)
+      const written = writtenOf(stats)
+      const link = { channelId, mode: 'linked-file', name, ext, ...written, linkPath, createdBy: agentId } as const
+      const file = channelFileStore.createLinkedChannelFile(link)
+      const place = { channelId, fileId: file.id, changedRealPath: linkPath, changedSubPath: null }
+      broadcastToWindows('tarvio:channel-files-changed', { ...place, kind: 'add', ...written })
+      return { alreadyLinked: false, file }
+    })
+  }
+
+  async #asMember<Value extends object>(
+    { agentId, channelId }: Member,
+    run: () => Value | Promise<Value>,
+  ): Promise<Result<Value>> {
+    try {
+      const isKnown = typeof agentId === 'string' && typeof channelId === 'string'
+      if (!isKnown || !this.#dependencies.channelStore.isChannelMember(channelId, agentId)) {
+        return { ok: false, error: 'You are not a member of that channel.' }
+      }
+      return { ok: true, ...(await run()) }
+    } catch (error) {
+      return { ok: false, error: errorMessage(error) }
+    }
+  }
+
+  #requireFile({ channelId }: Member, fileId: string): ChannelFile {
+    const file = this.#findFile(channelId, fileId)
+    if (!file) throw new Error(`Channel file "${fileId}" not found in this channel.`)
+    return file
+  }
+
+  #requireFolder(
+    { channelId, folderId }: Member & { folderId: string },
+    otherwise = 'Target is not a linked folder.',
+  ): ChannelFile & { linkPath: string } {
+    const folder = this.#findFile(channelId, folderId)
+    if (!folder) throw new Error(`Linked folder "${folderId}" not found in this channel.`)
+    if (folder.mode !== 'linked-folder') throw new Error(otherwise)
+    const { linkPath } = folder
+    if (!linkPath) throw new Error('Linked folder has no link path.')
+    return { ...folder, linkPath }
+  }
+
+  #findFile(channelId: string, fileId: unknown): ChannelFile | null {
+    const file = typeof fileId === 'string' ? this.#dependencies.channelFileStore.getChannelFile(fileId) : null
+    return file?.channelId === channelId ? file : null
+  }
+
+  #pathOf({ mode, channelId, blobPath, linkPath }: ChannelFile): string {
+    if (mode === 'uploaded') {
+      if (!blobPath) throw new Error('Channel file has no blob path on disk.')
+      return resolveBlobPath(this.#dependencies.channelFolders.locateFolder(channelId), blobPath)
+    }
+    if (!linkPath) throw new Error('Linked file has no link path.')
+    return linkPath
+  }
+
+  async #removeCopy(file: ChannelFile) {
+    try {
+      await rm(this.#pathOf(file), { force: true })
+    } catch {
+      // Nothing leads to it any more, and it goes with the channel at the latest.
+    }
+  }
+
+  #entryPath({ linkPath }: { linkPath: string }, subPath: unknown, purpose: 'reads' | 'writes'): string {
+    if (subPath === undefined || (typeof subPath === 'string' && !subPath.trim())) {
+      throw new Error(`sub_path is required for folder entry ${purpose}.`)
+    }
+    return resolveSubPath(linkPath, subPath)
+  }
+
+  /** The user's own writes are known to the page that made them. Those of an agent would be overwritten unseen. */
+  #write(
+    { agentId, channelId, content }: Member & { content: string },
+    { file, path, subPath }: { file: ChannelFile; path: string; subPath: string | null },
+  ): Written {
+    const { channelFileWatcher, broadcastToWindows, now } = this.#dependencies
+    requireText(content)
+    const existing = statSync(path, { throwIfNoEntry: false })
+    if (existing) requireRegularFile(existing)
+    writeFileAtomically(path, content)
+    const written = { size: Buffer.byteLength(content), modifiedAt: now() }
+    if (file.mode !== 'uploaded') channelFileWatcher.recordSelfWrite(path, channelId)
+    if (agentId !== USER_MEMBER_ID) {
+      const change: ChannelFileChange = {
+        channelId,
+        fileId: file.id,
+        changedRealPath: path,
+        changedSubPath: subPath,
+        kind: existing ? 'change' : 'add',
+        ...written,
+      }
+      broadcastToWindows('tarvio:channel-files-changed', change)
+    }
+    return written
+  }
+}
+
+function requireText(content: unknown): asserts content is string {
+  if (typeof content !== 'string') throw new Error('content must be a string.')
+}
+
+function checkName(name: unknown): string {
+  if (typeof name !== 'string') throw new Error('name must be a string.')
+  const trimmed = name.trim()
+  if (!trimmed) throw new Error('name is required (non-empty after trim).')
+  if (/[/\\]/.test(trimmed)) throw new Error('name must not contain path separators.')
+  if (trimmed.includes('..')) throw new Error('name must not contain "..".')
+  if (trimmed.length <= MAX_NAME_LENGTH) return trimmed
+  const extension = extname(trimmed)
+  const kept = extension.length < MAX_EXTENSION_LENGTH ? extension : ''
+  return cutText(trimmed, MAX_NAME_LENGTH - kept.length) + kept
+}
+
+function orFail<Value>(text: string, run: () => Value): Value {
+  try {
+    return run()
+  } catch (error) {
+    throw new Error(`${text}: ${errorMessage(error)}`)
+  }
+}
+
+async function listFolder(path: string): Promise<FolderListing> {
+  const stats = await stat(path).catch(() => null)
+  if (!stats) throw new Error('Folder path does not exist on disk.')
+  if (!stats.isDirectory()) throw new Error('sub_path is not a directory.')
+  const found = await readdir(path, { withFileTypes: true })
+  const listed = found.filter(({ name }) => !SKIPPED_FOLDERS.includes(name)).slice(0, MAX_LISTED_ENTRIES)
+  const entries = await Promise.all(
+    listed.map(async (entry): Promise<FolderEntry> => {
+      const written = await stat(join(path, entry.name)).then(writtenOf, () => ({ size: 0, modifiedAt: 0 }))
+      return { name: entry.name, isDirectory: entry.isDirectory(), ...written }
+    }),
+  )
+  const { compare } = new Intl.Collator()
+  entries.sort((a, b) => Number(b.isDirectory) - Number(a.isDirectory) || compare(a.name, b.name))
+  return { entries, totalCount: found.length, truncated: found.length > MAX_LISTED_ENTRIES }
+}

@@ -1,0 +1,49 @@
+/** Where a channel's files lie. Nothing that a member names may lead out of the channel's folder, or of a linked one. */
+import { lstatSync, readlinkSync, realpathSync } from 'node:fs'
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+
+/** The path of an uploaded file's copy. Throws what to tell the member. */
+export function resolveBlobPath(channelFolder: string, blobPath: string): string {
+  if (!blobPath) throw new Error('Invalid blob path: empty.')
+  if (blobPath.includes('..')) throw new Error('Invalid blob path: ".." not allowed.')
+  if (/^[/\\]/.test(blobPath)) throw new Error('Invalid blob path: must be relative to the channel dir.')
+  const path = resolve(channelFolder, blobPath)
+  if (!isInside(channelFolder, path)) throw new Error('Invalid blob path: escapes channel directory.')
+  return path
+}
+
+/** The real path of something in a linked folder, which need not exist yet. Throws what to tell the member. */
+export function resolveSubPath(folder: string, subPath: unknown): string {
+  if (typeof subPath !== 'string') throw new Error('subPath must be a string.')
+  const trimmed = subPath.trim()
+  if (/^[/\\]/.test(trimmed)) throw new Error(String.raw`subPath must be relative (no leading "/" or "\\").`)
+  const segments = trimmed.split('/').join(sep).split(sep)
+  if (segments.includes('..')) throw new Error('subPath must not contain ".." segments.')
+  const path = findRealPath(resolve(folder, ...segments))
+  if (!isInside(findRealPath(folder), path)) throw new Error('subPath escapes the linked folder.')
+  return path
+}
+
+/** How the pages name a path in a linked folder. */
+export function subPathIn(folder: string, path: string): string {
+  return relative(folder, path).split(sep).join('/')
+}
+
+function isInside(folder: string, path: string): boolean {
+  const way = relative(folder, path)
+  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)
+}
+
+/** What does not exist yet is created where the nearest folder above really lies, or where a link to it points. */
+function findRealPath(path: string): string {
+  try {
+    return realpathSync(path)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ELOOP') throw error
+  }
+  const parent = dirname(path)
+  if (parent === path) return path
+  const folder = findRealPath(parent)
+  const isLink = lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()
+  return isLink ? findRealPath(resolve(folder, readlinkSync(path))) : join(folder, basename(path))
+}
