@@ -99,8 +99,10 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     attempt,
   })
   const channels = createChannelServices({
+    ...agents,
+    ...clis,
     frame,
-    agentManager,
+    models,
     hasMainWindow: () => overlay.mainWindow !== null,
     pushToOverlay: sendToMainWindow,
     broadcastToWindows,

@@ -89,6 +89,7 @@ export class Shutdown {
     stop('programs', () => services.programs.close())
     stop('main chat', () => services.tarvioEngine.resetForAccountProfile())
     stop('chat database', () => services.chatHistory.closeChatsDb())
+    stop('deliberations', () => services.channelDeliberationEngine.close())
     stop('channel database', () => services.channelDatabase.close())
     stop('event bus', () => services.agentEventBuses.closeAgentEventBus())
     stop('memories', () => services.organisationMemories.close())

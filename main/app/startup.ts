@@ -8,6 +8,7 @@ import type { RefreshToken } from '../services/connector-services.ts'
 import { type AppControl, createServices, type Services } from '../services.ts'
 import { ProfileSwitch } from './accounts/profile-switch.ts'
 import { handleAttachmentProtocol } from './attachments.ts'
+import { backfillChannels } from './channel-backfill.ts'
 import { startComputerUse } from './computer-use.ts'
 import { startExternalBridge } from './external-bridge.ts'
 import type { Frame } from './frame.ts'
@@ -46,7 +47,7 @@ export async function startApp(frame: Frame, { services, shutdown }: App, mode: 
   await startFrameServices(frame, services, mode)
   startModelsAndMemory(frame, services)
   startLocalPrograms(frame, services)
-  startChatsAndChannels(frame, services)
+  startChats(frame, services)
   connectAgents(frame, services)
   startAgents(frame, services)
   startSkillsAndOrbs(frame, services)
@@ -145,14 +146,8 @@ function startLocalPrograms(frame: Frame, services: Services) {
   })
 }
 
-function startChatsAndChannels({ logMain, attempt }: Frame, services: Services) {
+function startChats({ attempt }: Frame, services: Services) {
   attempt('[chats] history not opened', () => services.chatHistory.mount())
-  attempt('[channel-seeder] backfill failed', async () => {
-    const { ran, orgsSeeded, divisionsSeeded, agentsJoined } = await services.channelSeeder.runBackfillIfNeeded()
-    if (!ran) return
-    const counts = `orgs:${orgsSeeded} divisions:${divisionsSeeded} agentsJoined:${agentsJoined}`
-    logMain(`[channel-seeder] backfill complete — ${counts}`)
-  })
 }
 
 /** What the agents and the coding CLIs need of the connectors. */
@@ -177,7 +172,9 @@ function startAgents({ shell, logMain, attempt }: Frame, services: Services) {
     )
   }
   attempt('[subscription-service] init failed', () => services.subscriptionTools.initSubscriptionService('startup'))
-  attempt('[agents] not loaded', () => services.agentManager.loadAll())
+  attempt('[agents] not loaded', () => services.agentManager.loadAll()).then(() =>
+    backfillChannels({ ...services, attempt, log: logMain }),
+  )
   attempt('[health] not started', () => services.healthDaemon.start())
   attempt('[custom-mcp] startup hydrate failed', async () => {
     await services.customMcpServers.hydrateCustomMcpServers()

@@ -252,6 +252,21 @@ export class ChannelStore {
     )
   }
 
+  /** All that came after the message, the oldest first. Whoever stops early has not read the rest. */
+  *listMessagesAfter({ channelId, id }: Pick<ChannelMessage, 'channelId' | 'id'>): Generator<ChannelMessage> {
+    for (let lastId: string | undefined = id; lastId !== undefined; ) {
+      const page: ChannelMessage[] = this.#rows<ChannelMessage>(
+        `SELECT ${MESSAGE} FROM channel_messages
+         WHERE channel_id = ? AND (created_at, rowid) > (SELECT created_at, rowid FROM channel_messages WHERE id = ?)
+         ORDER BY created_at, rowid LIMIT 100`,
+        channelId,
+        lastId,
+      )
+      yield* page
+      lastId = page.at(-1)?.id
+    }
+  }
+
   /** Direct replies, the oldest first. */
   listThreadReplies(messageId: string): ChannelMessage[] {
     return this.#rows<ChannelMessage>(

@@ -24,6 +24,11 @@ export class JsonRecordFile {
     return this.#load() ?? {}
   }
 
+  /** Whether an update would keep all that the file holds. */
+  isReadable(): boolean {
+    return this.#load() !== null
+  }
+
   update(changes: Record<string, unknown>): void {
     const path = this.#dependencies.locate()
     const record = this.#load()

@@ -1,7 +1,7 @@
 /** The agents: who they are, what they run on and how the computer stays awake for them. */
 import type { Result } from '../../window-bridge/result.ts'
 import type { ServerModeStatus } from '../../window-bridge/server-mode.ts'
-import type { MembershipChange } from '../channels/index.ts'
+import type { DeliberationRunOptions, LocalCliRunner, MembershipChange } from '../channels/index.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
 import type { ConnectorToken, RefreshToken } from './connector-services.ts'
 
@@ -12,6 +12,11 @@ export interface AgentRuntime {
 export interface AgentManager {
   getAgentConfig(agentId: string): { name: string; orgId?: string } | undefined
   getRuntime(agentId: string): AgentRuntime | undefined
+  listAgents(): { id: string; name: string; status: string }[]
+  /** Queues a run and waits for its end. */
+  executeAgent(agentId: string, task: string, options: DeliberationRunOptions): Promise<unknown>
+  scheduleTaskCheckin(taskId: string): void
+  cancelTaskCheckin(taskId: string): void
   setConnectorTokenGetter(get: (connectorId: string) => Promise<ConnectorToken>): void
   setConnectorTokenRefresher(refresh: RefreshToken): void
   setListConnectedConnectors(list: () => string[]): void
@@ -37,6 +42,7 @@ export interface ServerMode {
 export function createAgentServices() {
   return {
     agentManager: notBuiltYet<AgentManager>('agentManager'),
+    localCliRunner: notBuiltYet<LocalCliRunner>('localCliRunner'),
     sopManager: notBuiltYet<object>('sopManager'),
     mainProcessToolServer: notBuiltYet<MainProcessToolServer>('mainProcessToolServer'),
     serverMode: notBuiltYet<ServerMode>('serverMode'),

@@ -1,5 +1,4 @@
 /** Where the user and the agents talk, and what reaches Tarvio from outside channels. */
-import type { ChannelMessage, DeliberationSession } from '../../window-bridge/channels.ts'
 import type { PushToPages } from '../../window-bridge/messages.ts'
 import { ExternalChannelWatcher } from '../app/external-channel-watcher.ts'
 import type { Frame } from '../app/frame.ts'
@@ -10,35 +9,27 @@ import {
   ChannelFileStore,
   ChannelFileWatcher,
   ChannelFolders,
+  ChannelSeeder,
   ChannelStore,
   ChatReadStateStore,
+  type CliOutputParsers,
   createChannelTables,
   DeliberationStore,
   ExternalChannels,
+  type LocalCliRunner,
 } from '../channels/index.ts'
 import { DatabaseFile } from '../database-file.ts'
-import { isBuilt, notBuiltYet } from '../not-built-yet.ts'
+import { isBuilt } from '../not-built-yet.ts'
 import type { AgentManager } from './agent-services.ts'
-
-export interface ChannelSeeder {
-  runBackfillIfNeeded(): Promise<{ ran: boolean; orgsSeeded: number; divisionsSeeded: number; agentsJoined: number }>
-}
-
-/** Hands a stored message on to the agents and to the deliberation of its channel, before it returns. */
-export interface ChannelDispatch {
-  dispatchChannelMessage(message: ChannelMessage): void
-}
-
-/** What the user does to a deliberation in the pages. */
-export interface ChannelDeliberationEngine {
-  pauseSession(sessionId: string, reason: string): DeliberationSession
-  resumeSession(sessionId: string, reason: string): DeliberationSession
-  closeSession(sessionId: string): DeliberationSession
-}
+import { createAgentsInChannels } from './agents-in-channels.ts'
+import type { ModelServices } from './model-services.ts'
 
 type Dependencies = {
   frame: Frame
   agentManager: AgentManager
+  localCliRunner: LocalCliRunner
+  cliOutputParsers: CliOutputParsers
+  models: ModelServices
   hasMainWindow: () => boolean
   pushToOverlay: PushToPages
   broadcastToWindows: PushToPages
@@ -107,6 +98,24 @@ export function createChannelServices(dependencies: Dependencies) {
     attempt,
   })
 
+  const channelSeeder = new ChannelSeeder({
+    channelStore,
+    locateChart: () => accounts.getAccountTarvioPath(),
+    preferences: dependencies.models.preferences,
+  })
+  const agentsInChannels = createAgentsInChannels({
+    ...dependencies,
+    channelStore,
+    deliberationStore,
+    agentActiveTaskStore,
+    agentEventBuses,
+    channelFileBridge,
+    getAgentConfig,
+    environment: process.env,
+    now,
+    log,
+  })
+
   return {
     getAgentConfig,
     channelDatabase,
@@ -118,9 +127,8 @@ export function createChannelServices(dependencies: Dependencies) {
     channelFileWatcher,
     channelFileBridge,
     chatReadStateStore,
-    channelDispatch: notBuiltYet<ChannelDispatch>('channelDispatch'),
-    channelDeliberationEngine: notBuiltYet<ChannelDeliberationEngine>('channelDeliberationEngine'),
-    channelSeeder: notBuiltYet<ChannelSeeder>('channelSeeder'),
+    channelSeeder,
+    ...agentsInChannels,
     externalChannels,
     externalChannelWatcher,
   }

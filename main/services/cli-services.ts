@@ -1,6 +1,7 @@
 /** The coding CLIs of this computer, as partners of a chat tab and as workers. */
 import type { AppWindow } from '../../desktop/desktop-shell.ts'
 import { type CliDaemon, CliDispatcher } from '../app/cli-dispatcher.ts'
+import type { CliOutputParsers } from '../channels/index.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
 import type { ConnectorsService } from './connector-services.ts'
 
@@ -45,6 +46,7 @@ export function createCliServices({ logMain }: { logMain: (message: string) => v
     geminiManager: notBuiltYet<InterruptibleCliSessions>('geminiManager'),
     cliDispatcher: new CliDispatcher({ ...daemons, log: logMain }),
     windowTexts: notBuiltYet<WindowTexts>('windowTexts'),
+    cliOutputParsers: notBuiltYet<CliOutputParsers>('cliOutputParsers'),
     cliProcesses: notBuiltYet<CliProcesses>('cliProcesses'),
   }
 }

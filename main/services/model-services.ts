@@ -20,6 +20,8 @@ import { ModelPricing } from '../providers/usage/model-pricing.ts'
 
 type Dependencies = { frame: Frame; programs: LocalPrograms; signIns: CliSignIns }
 
+export type ModelServices = ReturnType<typeof createModelServices>
+
 export function createModelServices({ frame, programs, signIns }: Dependencies) {
   const { accounts, logMain: log } = frame
   const { system } = frame.shell

@@ -5,6 +5,7 @@
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { Services } from '../../services.ts'
 import type { Attempt } from '../attempt.ts'
+import { backfillChannels } from '../channel-backfill.ts'
 import { PROFILE_SWITCH_NOTE, type QueueProfileSwitch } from './account-profile.ts'
 import type { AccountProfiles } from './account-profiles.ts'
 
@@ -68,6 +69,7 @@ export class ProfileSwitch {
     this.#stepAtOnce('memories close', () => services.organisationMemories.close())
     this.#stepAtOnce('chat database close', () => services.chatHistory.closeChatsDb())
     this.#stepAtOnce('channel files close', () => services.channelFileWatcher.closeAll())
+    this.#stepAtOnce('deliberations stop', () => services.channelDeliberationEngine.close())
     this.#stepAtOnce('channel database close', () => services.channelDatabase.close())
     services.externalChannelWatcher.stopExternalChannelWatcher()
     this.#stepAtOnce('event bus close', () => services.agentEventBuses.closeAgentEventBus())
@@ -131,6 +133,7 @@ export class ProfileSwitch {
       services.subscriptionTools.initSubscriptionService(`profile switch: ${reason}`),
     )
     await this.#step('agent reload', () => services.agentManager.reloadForCurrentProfile())
+    await backfillChannels({ ...services, ...this.#dependencies })
     this.#step('distill start', () => services.distillSweep.bootDistillSweep())
     this.#step('dream start', () => services.dreamScheduler.startDreamScheduler())
     this.#step('vault start', () => services.vaultRpc.startVaultRpc())

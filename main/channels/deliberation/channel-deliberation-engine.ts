@@ -1,0 +1,420 @@
+/**
+ * Lets the agents of a channel decide something together. The user's question opens a deliberation; in rounds, each agent is
+ * asked for a contribution, until nobody objects any more and one of them writes the conclusion. The stores hold all of it:
+ * after a restart, the next message sets it going again.
+ */
+import {
+  type ChannelMessage,
+  type DeliberationPosition,
+  type DeliberationSession,
+  type DeliberationTurnKind,
+  USER_MEMBER_ID,
+} from '../../../window-bridge/channels.ts'
+import type { PushToPages } from '../../../window-bridge/messages.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import { cutText } from '../../cut-text.ts'
+import type { ChannelStore } from '../channel-store.ts'
+import type { DeliberationStore } from '../deliberation-store.ts'
+import { toPlainWords } from '../plain-words.ts'
+import { hasDeliberationConsensus, withoutPause, withPosition } from './consensus.ts'
+import type { DeliberationSettings } from './deliberation-settings.ts'
+import { buildConclusionTask, buildRoundTasks, type DeliberationBriefing } from './deliberation-tasks.ts'
+import {
+  classifyDeliberationStance,
+  isDeliberationPauseIntent,
+  isDeliberationStartIntent,
+  isDeliberationStopIntent,
+  looksLikeContinuation,
+} from './intents.ts'
+
+const LONGEST_GOAL = 2_000
+const LONGEST_BLOCKING_ISSUE = 300
+const SESSIONS_TO_RESUME = 5
+const MESSAGES_TO_SHOW = 30
+const EXPIRED = '24h deliberation window elapsed'
+const UNABLE = ['stopped', 'paused', 'pending_approval']
+
+export type DeliberatingAgent = { id: string; name: string; status: string }
+export type DeliberationRunOptions = {
+  source: 'channel_deliberation'
+  requestedBy: 'channel'
+  priority: number
+  /** Keeps an agent from being run twice for the same round. */
+  dedupeKey: string
+  metadata: {
+    channelContext: {
+      channelId: string
+      messageId: string
+      parentMessageId: null
+      channelName: string
+      deliberationSessionId: string
+    }
+  }
+}
+
+type Dependencies = {
+  channelStore: Pick<ChannelStore, 'getChannel' | 'listChannelMembers' | 'listMessages' | 'runInChannelTransaction'>
+  deliberationStore: DeliberationStore
+  listAgents: () => readonly DeliberatingAgent[]
+  executeAgent: (agentId: string, task: string, options: DeliberationRunOptions) => Promise<unknown>
+  broadcastToWindows: PushToPages
+  settings: DeliberationSettings
+  now: () => number
+  log: (message: string) => void
+}
+
+type Round = { reason: string; isConclusion?: boolean }
+type Contribution = {
+  agentId: string
+  position: DeliberationPosition
+  blockingIssue: string | null
+  messageId: string | null
+  kind: DeliberationTurnKind
+}
+/** What an agent was asked to do and has not finished yet. */
+type Run = {
+  sessionId: string
+  agentId: string
+  isConclusion: boolean
+  /** There was a round meanwhile. */
+  hasMissedRound: boolean
+}
+
+export class ChannelDeliberationEngine {
+  readonly #dependencies: Dependencies
+  /** By session. */
+  readonly #timers = new Map<string, NodeJS.Timeout>()
+  readonly #runs = new Set<Run>()
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  // ---- what is said in the channel
+
+  handleMessage(message: ChannelMessage, { authorDisplayName }: { authorDisplayName: string }): void {
+    if (!message.body.trim()) return
+    const session = this.#dependencies.deliberationStore.getActiveDeliberationSession(message.channelId)
+    if (message.authorKind === 'agent') {
+      if (session?.consensusState.participants.includes(message.authorId)) this.#hearParticipant(session, message)
+      return
+    }
+    const words = toPlainWords(message.body)
+    const paused = session ? null : this.#findPausedSession(message.channelId)
+    if (session) this.#steer(session, words)
+    else if (paused) this.#resumeIfAsked(paused, words)
+    else if (message.parentMessageId === null && isDeliberationStartIntent(words))
+      this.#open(message, authorDisplayName)
+  }
+
+  #steer(session: DeliberationSession, words: string): void {
+    if (isDeliberationStopIntent(words)) this.closeSession(session.id)
+    else if (isDeliberationPauseIntent(words)) this.pauseSession(session.id, 'paused by user request')
+    else this.#startRound(session, { reason: looksLikeContinuation(words) ? 'user-follow-up' : 'user-contribution' })
+  }
+
+  #resumeIfAsked(session: DeliberationSession, words: string): void {
+    if (isDeliberationStopIntent(words)) this.closeSession(session.id)
+    else if (looksLikeContinuation(words) || isDeliberationStartIntent(words)) {
+      this.resumeSession(session.id, 'user-follow-up')
+    }
+  }
+
+  #open({ id, channelId, body }: ChannelMessage, authorDisplayName: string): void {
+    const { deliberationStore, settings, now } = this.#dependencies
+    const participantAgentIds = this.#eligibleAgentIds(channelId)
+    if (participantAgentIds.length === 0) return
+    const session = deliberationStore.createDeliberationSession({
+      channelId,
+      rootMessageId: id,
+      goal: cutText(body.trim(), LONGEST_GOAL),
+      participantAgentIds,
+      expiresAt: now() + settings.maxDurationMs,
+    })
+    this.#broadcast(session)
+    this.#startRound(session, { reason: `started-by-${authorDisplayName}` })
+  }
+
+  #hearParticipant(session: DeliberationSession, { id, authorId, body }: ChannelMessage): void {
+    if (session.status === 'concluding') {
+      this.markConclusionPosted(session.id, authorId, id)
+      return
+    }
+    const { position, kind } = classifyDeliberationStance(toPlainWords(body))
+    const blockingIssue = position === 'block' ? cutText(body.trim(), LONGEST_BLOCKING_ISSUE) : null
+    this.#record(session, { agentId: authorId, messageId: id, position, blockingIssue, kind })
+  }
+
+  // ---- what the agents report
+
+  recordPositionFromAgent({
+    sessionId,
+    agentId,
+    position,
+    blockingIssue = null,
+    messageId = null,
+    kind = 'stance',
+  }: Pick<Contribution, 'agentId' | 'position'> & Partial<Contribution> & { sessionId: string }): DeliberationSession {
+    const session = this.#requireSession(sessionId)
+    if (!isUnderWay(session)) return session
+    this.#record(session, { agentId, position, blockingIssue, messageId, kind })
+    return this.#requireSession(sessionId)
+  }
+
+  /** Also ends a deliberation that has not come to a consensus, or was paused. */
+  markConclusionPosted(sessionId: string, agentId: string, messageId: string): DeliberationSession {
+    const session = this.#requireSession(sessionId)
+    if (isOver(session)) return session
+    const { deliberationStore, channelStore, now } = this.#dependencies
+    this.#clearTimer(sessionId)
+    return channelStore.runInChannelTransaction(() => {
+      deliberationStore.addDeliberationTurn({ sessionId, agentId, messageId, kind: 'conclusion', position: 'support' })
+      const position = { position: 'support', blockingIssue: null, messageId, updatedAt: now() } as const
+      return this.#update(sessionId, {
+        status: 'concluded',
+        conclusionMessageId: messageId,
+        consensusState: withPosition(session.consensusState, agentId, position),
+      })
+    })
+  }
+
+  #record(session: DeliberationSession, { agentId, ...contribution }: Contribution): void {
+    const { channelStore, deliberationStore, now, settings } = this.#dependencies
+    const { kind, ...position } = contribution
+    const { participants } = session.consensusState
+    const consensusState = withPosition(
+      { ...session.consensusState, participants: [...new Set([...participants, agentId])] },
+      agentId,
+      { ...position, updatedAt: now() },
+    )
+    const recorded = channelStore.runInChannelTransaction(() => {
+      deliberationStore.addDeliberationTurn({ sessionId: session.id, agentId, kind, ...position })
+      return this.#update(session.id, { consensusState })
+    })
+
+    if (now() >= session.expiresAt) this.#expire(recorded)
+    else if (consensusState.turnCount >= settings.maxTurns) {
+      this.pauseSession(session.id, `safety pause after ${settings.maxTurns} deliberation turns`)
+    } else if (hasDeliberationConsensus(consensusState)) {
+      const concluding = this.#update(session.id, { status: 'concluding' })
+      this.#startRound(concluding, { reason: `consensus-after-${agentId}`, isConclusion: true })
+    } else {
+      this.#startRoundSoon(recorded, { reason: `continue-after-${agentId}` })
+    }
+  }
+
+  // ---- what the user does
+
+  pauseSession(sessionId: string, reason = 'paused'): DeliberationSession {
+    const { consensusState } = this.#requireSession(sessionId)
+    this.#clearTimer(sessionId)
+    return this.#update(sessionId, { status: 'paused', consensusState: { ...consensusState, pausedReason: reason } })
+  }
+
+  resumeSession(sessionId: string, reason = 'user-resume'): DeliberationSession {
+    const session = this.#requireSession(sessionId)
+    if (isOver(session)) return session
+    const resumed = this.#update(sessionId, {
+      status: 'active',
+      consensusState: withoutPause(session.consensusState),
+    })
+    this.#startRound(resumed, { reason })
+    return this.#requireSession(sessionId)
+  }
+
+  closeSession(sessionId: string): DeliberationSession {
+    this.#requireSession(sessionId)
+    this.#clearTimer(sessionId)
+    return this.#update(sessionId, { status: 'closed' })
+  }
+
+  /** Starts no further rounds, as when another user signs in. The deliberations themselves stay as they are. */
+  close(): void {
+    for (const sessionId of [...this.#timers.keys()]) this.#clearTimer(sessionId)
+    this.#runs.clear()
+  }
+
+  // ---- rounds
+
+  /** In place of a round that was to come later. */
+  #startRound(session: DeliberationSession, round: Round): void {
+    this.#schedule(session, round, 0)
+  }
+
+  /** Several posts in a short time lead to one round. */
+  #startRoundSoon(session: DeliberationSession, round: Round): void {
+    if (!this.#timers.has(session.id)) this.#schedule(session, round, this.#dependencies.settings.debounceMs)
+  }
+
+  #schedule(session: DeliberationSession, round: Round, delayMs: number): void {
+    if (!isUnderWay(session)) return
+    if (this.#dependencies.now() >= session.expiresAt) {
+      this.#expire(session)
+      return
+    }
+    this.#clearTimer(session.id)
+    const timer = setTimeout(() => {
+      this.#timers.delete(session.id)
+      try {
+        this.#runRound(session.id, round)
+      } catch (error) {
+        this.#dependencies.log(`[channel-deliberation] schedule failed: ${errorMessage(error)}`)
+      }
+    }, delayMs)
+    this.#timers.set(session.id, timer)
+  }
+
+  #runRound(sessionId: string, round: Round): void {
+    const { deliberationStore, now } = this.#dependencies
+    const session = deliberationStore.getDeliberationSession(sessionId)
+    if (!session || !isUnderWay(session)) return
+    if (now() >= session.expiresAt) {
+      this.#expire(session)
+      return
+    }
+    const eligible = this.#eligibleAgentIds(session.channelId, session.consensusState.participants)
+    if (eligible.length === 0) {
+      this.pauseSession(sessionId, 'no eligible channel agents available')
+    } else if (round.isConclusion) {
+      this.#askForConclusion(session, eligible, round)
+    } else if (session.consensusState.participants.length > 1 && eligible.length < 2) {
+      this.pauseSession(sessionId, 'only one eligible participant remains; pausing to avoid a one-agent loop')
+    } else {
+      this.#askParticipants(session, eligible, round)
+    }
+  }
+
+  #askForConclusion(session: DeliberationSession, eligible: string[], { reason }: Round): void {
+    // The last supporter posts, and then also records its position: both times there is consensus.
+    if (this.#runsOf(session).some(({ isConclusion }) => isConclusion)) return
+    const { positions } = session.consensusState
+    const synthesizer = eligible.find((agentId) => positions[agentId]?.position === 'support') ?? eligible[0]!
+    const briefing = this.#beginRound(session, reason)
+    void this.#run(briefing, synthesizer, buildConclusionTask(briefing), true)
+  }
+
+  /** An agent that still works for an earlier round is not asked again: its runs would queue up, and go on after a stop. */
+  #askParticipants(session: DeliberationSession, eligible: string[], { reason }: Round): void {
+    const unfinished = this.#runsOf(session)
+    for (const run of unfinished) run.hasMissedRound = true
+    const free = eligible.filter((agentId) => !unfinished.some((run) => run.agentId === agentId))
+    if (free.length === 0) return
+    const briefing = this.#beginRound(session, reason)
+    const taskOf = buildRoundTasks(briefing)
+    for (const agentId of free) void this.#run(briefing, agentId, taskOf(agentId), false)
+  }
+
+  #beginRound({ id, channelId, round, consensusState }: DeliberationSession, reason: string): DeliberationBriefing {
+    const { channelStore, listAgents, now, settings } = this.#dependencies
+    const session = this.#update(id, {
+      round: round + 1,
+      consensusState: { ...consensusState, lastScheduledAt: now() },
+    })
+    const names = new Map(listAgents().map((agent) => [agent.id, agent.name]))
+    return {
+      session,
+      channelName: channelStore.getChannel(channelId)?.name ?? channelId,
+      reason,
+      getName: (agentId) => names.get(agentId) ?? agentId,
+      messages: channelStore.listMessages(channelId, { limit: MESSAGES_TO_SHOW, newestFirst: true }).reverse(),
+      settings,
+    }
+  }
+
+  async #run({ session, channelName }: DeliberationBriefing, agentId: string, task: string, isConclusion: boolean) {
+    const { executeAgent, log } = this.#dependencies
+    const { id, channelId, rootMessageId, round } = session
+    const run: Run = { sessionId: id, agentId, isConclusion, hasMissedRound: false }
+    this.#runs.add(run)
+    try {
+      await executeAgent(agentId, task, {
+        source: 'channel_deliberation',
+        requestedBy: 'channel',
+        priority: isConclusion ? 5 : 2,
+        dedupeKey: `deliberation:${id}:${round}:${agentId}:${isConclusion ? 'conclude' : 'round'}`,
+        metadata: {
+          channelContext: {
+            channelId,
+            messageId: rootMessageId,
+            parentMessageId: null,
+            channelName,
+            deliberationSessionId: id,
+          },
+        },
+      })
+    } catch (error) {
+      log(`[channel-deliberation] executeAgent ${agentId} failed: ${errorMessage(error)}`)
+    }
+    if (this.#runs.delete(run) && run.hasMissedRound) this.#makeUpFor(run)
+  }
+
+  #makeUpFor({ sessionId, agentId }: Run): void {
+    const { deliberationStore, log } = this.#dependencies
+    try {
+      const session = deliberationStore.getDeliberationSession(sessionId)
+      if (session?.status === 'active') this.#startRoundSoon(session, { reason: `continue-after-${agentId}` })
+    } catch (error) {
+      log(`[channel-deliberation] schedule failed: ${errorMessage(error)}`)
+    }
+  }
+
+  #runsOf({ id }: DeliberationSession): Run[] {
+    return [...this.#runs].filter(({ sessionId }) => sessionId === id)
+  }
+
+  #clearTimer(sessionId: string): void {
+    clearTimeout(this.#timers.get(sessionId))
+    this.#timers.delete(sessionId)
+  }
+
+  // ---- below
+
+  /** Members of the channel that can work, in the order of the agents' list; with participants, only these. */
+  #eligibleAgentIds(channelId: string, participants?: readonly string[]): string[] {
+    const { channelStore, listAgents } = this.#dependencies
+    const members = new Set(channelStore.listChannelMembers(channelId).map(({ agentId }) => agentId))
+    return listAgents()
+      .filter(({ id, status }) => id !== USER_MEMBER_ID && members.has(id) && !UNABLE.includes(status))
+      .map(({ id }) => id)
+      .filter((id) => participants?.includes(id) ?? true)
+  }
+
+  #findPausedSession(channelId: string): DeliberationSession | undefined {
+    const sessions = this.#dependencies.deliberationStore.listDeliberationSessions(channelId, {
+      limit: SESSIONS_TO_RESUME,
+    })
+    return sessions.find(({ status }) => status === 'paused')
+  }
+
+  #requireSession(sessionId: string): DeliberationSession {
+    const session = this.#dependencies.deliberationStore.getDeliberationSession(sessionId)
+    if (!session) throw new Error(`deliberation session not found: ${sessionId}`)
+    return session
+  }
+
+  #expire({ id, consensusState }: DeliberationSession): void {
+    this.#clearTimer(id)
+    this.#update(id, { status: 'expired', consensusState: { ...consensusState, pausedReason: EXPIRED } })
+  }
+
+  #update(
+    sessionId: string,
+    patch: Parameters<DeliberationStore['updateDeliberationSession']>[1],
+  ): DeliberationSession {
+    const session = this.#dependencies.deliberationStore.updateDeliberationSession(sessionId, patch)
+    this.#broadcast(session)
+    return session
+  }
+
+  #broadcast(session: DeliberationSession): void {
+    this.#dependencies.broadcastToWindows('channel:deliberation-updated', session)
+  }
+}
+
+function isUnderWay({ status }: DeliberationSession): boolean {
+  return status === 'active' || status === 'concluding'
+}
+
+function isOver({ status }: DeliberationSession): boolean {
+  return status === 'concluded' || status === 'closed' || status === 'expired'
+}

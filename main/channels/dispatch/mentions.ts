@@ -1,0 +1,42 @@
+/** Members are mentioned by a handle: "@anna", or "@anna-meier", "@anna_meier" and "@annameier" for a longer name. */
+import type { ChannelMember } from '../../../window-bridge/channels.ts'
+
+/** What follows a letter or digit belongs to an e-mail address. */
+const HANDLE = /(?<![\p{L}\p{N}])@([A-Za-z0-9_][A-Za-z0-9_.-]{0,63})/gu
+
+/** The handles that mean everybody. */
+const ROOM_HANDLES = ['channel', 'here', 'everyone', 'all', 'team']
+
+export type GetAgentName = (agentId: string) => string | null
+
+/** In lower case and each once, in the order of the text. A full stop or hyphen behind them still belongs to them. */
+export function extractMentionHandles(text: string): string[] {
+  return [...new Set(Array.from(text.matchAll(HANDLE), ([, handle]) => handle!.toLowerCase()))]
+}
+
+export function isRoomHandle(handle: string): boolean {
+  return ROOM_HANDLES.includes(handle) || ROOM_HANDLES.includes(withoutSentenceEnd(handle))
+}
+
+/** In the order of the members, each once. */
+export function resolveMentionedAgentIds(
+  handles: readonly string[],
+  members: readonly ChannelMember[],
+  getAgentName: GetAgentName,
+): string[] {
+  if (handles.length === 0) return []
+  const keys = new Map(members.map(({ agentId }) => [agentId, handlesOf(agentId, getAgentName(agentId))]))
+  const known = new Set([...keys.values()].flat())
+  const meant = new Set(handles.map((handle) => (known.has(handle) ? handle : withoutSentenceEnd(handle))))
+  return members.map(({ agentId }) => agentId).filter((agentId) => keys.get(agentId)!.some((key) => meant.has(key)))
+}
+
+function handlesOf(agentId: string, name: string | null): string[] {
+  const lowerName = (name ?? '').toLowerCase()
+  return [agentId.toLowerCase(), lowerName, ...['', '_', '-'].map((joint) => lowerName.replace(/\s+/g, joint))]
+}
+
+/** "Can you check this, @anna." ends a sentence, not a name. */
+function withoutSentenceEnd(handle: string): string {
+  return handle.replace(/[.-]+$/, '')
+}

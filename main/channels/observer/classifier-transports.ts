@@ -1,0 +1,158 @@
+/** Puts the question what an agent does about a message to a model, inside the app or through one of the coding CLIs. */
+import type { AgentAdapterType } from '../../providers/agent-models.ts'
+import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
+import type { CreditTracker } from '../../providers/usage/credit-tracker.ts'
+
+export type ClassifierTransport = { adapterType: AgentAdapterType; model: string }
+export type ClassifierPrompt = { system: string; user: string }
+type Agent = { id: string; name: string }
+
+/** With which a run of a coding CLI fails. Its message is a sentence that may be logged. */
+export class ClassifierCliError extends Error {
+  override readonly name = 'ClassifierCliError'
+}
+
+/** Runs one of the coding CLIs for a single prompt, and answers what it wrote. */
+export interface LocalCliRunner {
+  buildLocalCliEnv(adapterType: AgentAdapterType, agent: { agentId: string; agentName: string }): NodeJS.ProcessEnv
+  spawnCliWithInput(
+    command: string,
+    args: string[],
+    input: string,
+    signal: AbortSignal,
+    stdinMode: 'stdin',
+    environment: NodeJS.ProcessEnv,
+  ): Promise<string>
+}
+
+/** What is read of the output of a CLI's run. */
+export type CliRunReport = {
+  model: string
+  usage: { inputTokens: number; outputTokens: number; cachedInputTokens: number } | null
+  finalAnswer: string
+  summary: string
+  result: string | null
+}
+export interface CliOutputParsers {
+  parseClaudeStreamJson(output: string): CliRunReport
+  parseCodexJsonl(output: string): CliRunReport
+  parseGeminiJsonl(output: string): CliRunReport
+}
+
+const DECISION_TOKENS = 300
+/** For models that think before they answer: their thoughts count, too. */
+const THINKING_TOKENS = 4_000
+const ANSWERS_AT_ONCE = /^(?:claude-|gpt-[34]|gemini-(?:1\.|2\.0)|llama|mistral|mixtral|gemma|phi)/i
+
+type CliTransport = {
+  command: string
+  /** A CLI must not act here. The prompt holds what others have written, and whoever wrote it could give it orders. */
+  args: (model: string) => string[]
+  parse: keyof CliOutputParsers
+  providerId: string
+}
+
+const CLI_TRANSPORTS: Partial<Record<AgentAdapterType, CliTransport>> = {
+  claude_local: {
+    command: 'claude',
+    args: (model) => [
+      ...['--print', '-', '--output-format', 'stream-json', '--verbose'],
+      ...['--model', model, '--max-turns', '1', '--tools', '', '--strict-mcp-config'],
+    ],
+    parse: 'parseClaudeStreamJson',
+    providerId: 'user-anthropic',
+  },
+  codex_local: {
+    command: 'codex',
+    // Outside a repository it refuses to start without the last flag.
+    args: (model) => ['exec', '--json', '--model', model, '--sandbox', 'read-only', '--skip-git-repo-check', '-'],
+    parse: 'parseCodexJsonl',
+    providerId: 'user-openai',
+  },
+  gemini_local: {
+    command: 'gemini',
+    args: (model) => ['--output-format', 'stream-json', '--model', model, '--no-sandbox'],
+    parse: 'parseGeminiJsonl',
+    providerId: 'user-google',
+  },
+}
+
+type Dependencies = {
+  completionTransport: Pick<CompletionTransport, 'resilientCompletion'>
+  creditTracker: Pick<CreditTracker, 'record'>
+  localCliRunner: LocalCliRunner
+  cliOutputParsers: CliOutputParsers
+}
+
+export class ClassifierTransports {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** An empty text when the model says nothing. */
+  async ask(
+    { adapterType, model }: ClassifierTransport,
+    prompt: ClassifierPrompt,
+    agent: Agent,
+    signal: AbortSignal,
+  ): Promise<string> {
+    if (adapterType === 'openai_inprocess') return this.#complete(model, prompt, agent, signal)
+    return this.#runClassifierCli(adapterType, model, `${prompt.system}\n\n${prompt.user}`, agent, signal)
+  }
+
+  async #complete(model: string, { system, user }: ClassifierPrompt, agent: Agent, signal: AbortSignal) {
+    const answersAtOnce = ANSWERS_AT_ONCE.test(model)
+    const { response } = await this.#dependencies.completionTransport.resilientCompletion({
+      model,
+      messages: [
+        { role: 'system', content: system },
+        { role: 'user', content: user.toWellFormed() },
+      ],
+      max_completion_tokens: answersAtOnce ? DECISION_TOKENS : THINKING_TOKENS,
+      ...(answersAtOnce && { temperature: 0 }),
+      signal,
+      feature: 'agent',
+      agentId: agent.id,
+      taskKey: 'channel-classifier',
+    })
+    return response.choices[0]?.message?.content?.trim() ?? ''
+  }
+
+  async #runClassifierCli(
+    adapterType: AgentAdapterType,
+    model: string,
+    prompt: string,
+    agent: Agent,
+    signal: AbortSignal,
+  ): Promise<string> {
+    const cli = CLI_TRANSPORTS[adapterType]
+    if (!cli) throw new ClassifierCliError(`unsupported classifier adapter: ${adapterType}`)
+    const { localCliRunner, cliOutputParsers, creditTracker } = this.#dependencies
+    const environment = localCliRunner.buildLocalCliEnv(adapterType, { agentId: agent.id, agentName: agent.name })
+    const output = await localCliRunner.spawnCliWithInput(
+      cli.command,
+      cli.args(model),
+      prompt,
+      signal,
+      'stdin',
+      environment,
+    )
+    const { usage, finalAnswer, summary, result, ...report } = cliOutputParsers[cli.parse](output)
+    if (usage) {
+      creditTracker.record({
+        feature: 'channel-classifier',
+        model: report.model || model,
+        providerId: cli.providerId,
+        inputTokens: usage.inputTokens,
+        outputTokens: usage.outputTokens,
+        cachedTokens: usage.cachedInputTokens,
+        agentId: agent.id,
+      })
+    }
+    const answer = (finalAnswer || summary || (adapterType === 'claude_local' && result) || '').trim()
+    if (!answer) throw new ClassifierCliError(`${cli.command} CLI returned empty output`)
+    return answer
+  }
+}

@@ -1,0 +1,19 @@
+/** Agents like to tell a channel that they still wait for it, again and again. Nobody needs to read that. */
+
+const LONGEST_CHATTER = 600
+
+const CHANNEL = 'in (?:the )?#?[\\w -]+\\bchannel\\b'
+const STILL_WAITING = 'still waiting for (?:a )?response'
+const CHATTER = [
+  /^(?:okay,? )?i have asked (?:in|on) the channel\b.*\bi will (?:now )?wait for (?:a )?response\.?$/,
+  new RegExp(`^(?:i am |i'm )?${STILL_WAITING}\\.?$`),
+  new RegExp(`\\b${STILL_WAITING} ${CHANNEL}`),
+  /\bi will (?:now )?(?:continue to )?wait for (?:user input|(?:a )?response)\b/,
+  /\bcontinue to wait for (?:user input|(?:a )?response)\b/,
+  /\bwaiting for user input\b/,
+]
+
+export function isInternalWaitStatus(text: string): boolean {
+  const words = text.trim().replace(/[‘’]/g, "'").replace(/\s+/g, ' ').toLowerCase()
+  return words.length <= LONGEST_CHATTER && CHATTER.some((pattern) => pattern.test(words))
+}

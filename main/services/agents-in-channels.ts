@@ -1,0 +1,99 @@
+/** How agents take part in the channels: what they hear and may post, when they answer, and how they decide together. */
+import type { PushToPages } from '../../window-bridge/messages.ts'
+import {
+  type AgentActiveTaskStore,
+  AgentChannelPosting,
+  type AgentEventBuses,
+  ChannelDeliberationEngine,
+  ChannelDispatch,
+  type ChannelFileBridge,
+  ChannelObserver,
+  type ChannelStore,
+  ChannelWaitStore,
+  ClassifierTransports,
+  ClassifierTurns,
+  type CliOutputParsers,
+  createChannelBridgeMethods,
+  createReasoningClassifier,
+  type DeliberationStore,
+  type LocalCliRunner,
+  ObservedMessages,
+  type ObserverServices,
+  type ObservingAgent,
+  ResponseCoordinator,
+  readChannelClassifierSettings,
+  readDeliberationSettings,
+} from '../channels/index.ts'
+import { isBuilt } from '../not-built-yet.ts'
+import type { AgentManager } from './agent-services.ts'
+import type { ModelServices } from './model-services.ts'
+
+type Dependencies = {
+  channelStore: ChannelStore
+  deliberationStore: DeliberationStore
+  agentActiveTaskStore: AgentActiveTaskStore
+  agentEventBuses: AgentEventBuses
+  channelFileBridge: ChannelFileBridge
+  agentManager: AgentManager
+  getAgentConfig: (agentId: string) => { name: string; orgId?: string } | undefined
+  localCliRunner: LocalCliRunner
+  cliOutputParsers: CliOutputParsers
+  models: Pick<ModelServices, 'providerManager' | 'completionTransport' | 'creditTracker'>
+  environment: NodeJS.ProcessEnv
+  broadcastToWindows: PushToPages
+  now: () => number
+  log: (message: string) => void
+}
+
+export function createAgentsInChannels(dependencies: Dependencies) {
+  const { agentManager, agentEventBuses, models, environment, log } = dependencies
+  const getAgentName = (agentId: string) => dependencies.getAgentConfig(agentId)?.name ?? null
+  const getAgentEventBus = () => agentEventBuses.getAgentEventBus()
+  const common = { ...dependencies, getAgentName, getAgentEventBus }
+
+  const channelDeliberationEngine = new ChannelDeliberationEngine({
+    ...common,
+    listAgents: () => (isBuilt(agentManager) ? agentManager.listAgents() : []),
+    executeAgent: (agentId, task, options) => agentManager.executeAgent(agentId, task, options),
+    settings: readDeliberationSettings(environment),
+  })
+  const channelDispatch = new ChannelDispatch({ ...common, channelDeliberationEngine })
+  const agentChannelPosting = new AgentChannelPosting({
+    ...common,
+    dispatchChannelMessage: (message) => channelDispatch.dispatchChannelMessage(message),
+  })
+  const channelWaitStore = new ChannelWaitStore(common)
+
+  const settings = readChannelClassifierSettings(environment)
+  const observerServices: ObserverServices = {
+    ...common,
+    agentChannelPosting,
+    observedMessages: new ObservedMessages(common),
+    responseCoordinator: new ResponseCoordinator(dependencies.now),
+    classifierTurns: new ClassifierTurns(),
+    classifyChannelMessage: createReasoningClassifier({
+      transports: new ClassifierTransports({ ...dependencies, ...models }),
+      classifierModel: settings.classifierModel,
+      hasModel: (model) => models.providerManager.hasModel(model),
+      getAgentName,
+    }),
+    settings,
+  }
+
+  return {
+    channelDeliberationEngine,
+    channelDispatch,
+    agentChannelPosting,
+    channelWaitStore,
+    /** Each agent's runtime has one. */
+    createChannelObserver: (agent: ObservingAgent) => new ChannelObserver(agent, observerServices),
+    channelBridgeMethods: createChannelBridgeMethods({
+      ...common,
+      agentChannelPosting,
+      channelWaitStore,
+      scheduleTaskCheckin: (taskId) => agentManager.scheduleTaskCheckin(taskId),
+      cancelTaskCheckin: (taskId) => agentManager.cancelTaskCheckin(taskId),
+      log,
+    }),
+  }
+}
