@@ -151,8 +151,12 @@ export class ConversationLoader implements Omit<ConversationActions, 'persistAll
       const changedAt = opened.findIndex((message, at) => message !== messages[at]) // the user has edited one already
       const later = messages.slice(changedAt < 0 ? opened.length : changedAt)
       const added = new Set(later.map((message) => message.id).filter((laterId) => !known.has(laterId)))
-      const storedBefore = rows.filter((row) => !added.has(row.id))
-      const all = withInterruption(this.#shown(id, storedBefore))
+      const stored = rows.filter((row) => !added.has(row.id))
+      const note = opened.filter(({ role }, at) => role === 'system' && at === opened.length - 1)
+      const all = [
+        ...this.#shown(id, stored),
+        ...note.filter((message) => !stored.some((row) => row.id === message.id)),
+      ]
       const end = changedAt < 0 ? all.length : all.findIndex((message) => message.id === opened[changedAt]!.id)
       if (end < 0) return {}
       const before = all
