@@ -53,9 +53,9 @@ export function answerChannelFileRequests(calls: PageCallRegistry, dependencies:
 
   const subscriptions = new ChannelFileSubscriptions(dependencies)
   answerWindow('tarvio:channel-files-subscribe', (window, channelId) =>
-    orError(() => {
+    orError(async () => {
       requireText(channelId, 'channelId is required.')
-      subscriptions.subscribe(window, channelId)
+      await subscriptions.subscribe(window, channelId)
       return {}
     }),
   )
@@ -113,15 +113,18 @@ class ChannelFileSubscriptions {
     this.#dependencies = dependencies
   }
 
-  subscribe(window: AppWindow, channelId: string): void {
+  /** Resolves when no change is missed any more. */
+  async subscribe(window: AppWindow, channelId: string): Promise<void> {
     const { channelFileStore, channelFileWatcher } = this.#dependencies
-    this.unsubscribe(window, channelId)
-    const subscriptions = channelFileStore.listChannelFiles(channelId).map((file) =>
+    const files = channelFileStore.listChannelFiles(channelId)
+    const subscriptions = files.map((file) =>
       channelFileWatcher.subscribe(file, (change) => {
         if (!window.gone) pushToWindow(window, 'tarvio:channel-files-changed', change)
       }),
     )
+    this.unsubscribe(window, channelId) // only now, so that what both hold is watched on
     this.#channelsOf(window).set(channelId, subscriptions)
+    await Promise.all(files.map(({ id }) => channelFileWatcher.whenReady(id)))
   }
 
   unsubscribe(window: AppWindow, channelId: string): void {
@@ -147,9 +150,9 @@ function requireText(value: unknown, otherwise: string): void {
   if (typeof value !== 'string' || !value) throw new Error(otherwise)
 }
 
-function orError<Value extends object>(run: () => Value): Result<Value> {
+async function orError<Value extends object>(run: () => Value | Promise<Value>): Promise<Result<Value>> {
   try {
-    return { ok: true, ...run() }
+    return { ok: true, ...(await run()) }
   } catch (error) {
     return { ok: false, error: errorMessage(error) }
   }

@@ -18,7 +18,13 @@ const MAX_SELF_WRITES = 256
 const SELF_WRITE_LIFE_MS = 5_000
 
 type Listener = (change: ChannelFileChange) => void
-type Watch = { watcher: Promise<FSWatcher>; listeners: Map<symbol, Listener> }
+type Watch = {
+  watcher: Promise<FSWatcher>
+  /** Whether it has looked through the folder, or is over. */
+  isReady: Promise<void>
+  endWaiting: () => void
+  listeners: Map<symbol, Listener>
+}
 
 type Dependencies = { now: () => number; log: (message: string) => void }
 
@@ -47,6 +53,11 @@ export class ChannelFileWatcher {
     }
   }
 
+  /** Resolves when no change of it is missed any more. */
+  async whenReady(fileId: string): Promise<void> {
+    await this.#watches.get(fileId)?.isReady
+  }
+
   /** To be called right after the app has written the path for the channel. */
   recordSelfWrite(path: string, channelId: string): void {
     const time = this.#dependencies.now()
@@ -67,8 +78,15 @@ export class ChannelFileWatcher {
   }
 
   #start(file: ChannelFile, linkPath: string): Watch {
-    const watch = { watcher: this.#watch(file, linkPath), listeners: new Map() }
-    watch.watcher.catch((error) => this.#logFailure(linkPath, error))
+    const { promise: isReady, resolve: endWaiting } = Promise.withResolvers<void>()
+    const watcher = this.#watch(file, linkPath)
+    watcher
+      .then((started) => started.once('ready', endWaiting))
+      .catch((error) => {
+        endWaiting()
+        this.#logFailure(linkPath, error)
+      })
+    const watch = { watcher, isReady, endWaiting, listeners: new Map() }
     this.#watches.set(file.id, watch)
     return watch
   }
@@ -115,7 +133,8 @@ export class ChannelFileWatcher {
     return false
   }
 
-  #close({ watcher }: Watch) {
+  #close({ watcher, endWaiting }: Watch) {
+    endWaiting()
     watcher.then((started) => started.close()).catch(() => {}) // one that never started is in the log already
   }
 

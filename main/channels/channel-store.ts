@@ -213,25 +213,23 @@ export class ChannelStore {
   // ---- messages
 
   postMessage({ channelId, authorKind, authorId, body, parentMessageId = null }: NewChannelMessage): ChannelMessage {
-    const message: ChannelMessage = {
-      id: randomUUID(),
-      channelId,
-      authorKind,
-      authorId,
-      body: authorKind === 'agent' ? publicReply(body) : body,
-      createdAt: this.#dependencies.now(),
-      parentMessageId,
-      editedAt: null,
-    }
-    this.#change((db) =>
-      db
-        .prepare(
-          `INSERT INTO channel_messages (id, channel_id, author_kind, author_id, body, created_at, parent_message_id)
-           VALUES (?, ?, ?, ?, ?, ?, ?)`,
-        )
-        .run(message.id, channelId, authorKind, authorId, message.body, message.createdAt, parentMessageId),
-    )
-    return message
+    return this.#change((db) => {
+      const message: ChannelMessage = {
+        id: randomUUID(),
+        channelId,
+        authorKind,
+        authorId,
+        body: authorKind === 'agent' ? publicReply(body) : body,
+        createdAt: findFreeTime(db, channelId, this.#dependencies.now()),
+        parentMessageId,
+        editedAt: null,
+      }
+      db.prepare(
+        `INSERT INTO channel_messages (id, channel_id, author_kind, author_id, body, created_at, parent_message_id)
+         VALUES (?, ?, ?, ?, ?, ?, ?)`,
+      ).run(message.id, channelId, authorKind, authorId, message.body, message.createdAt, parentMessageId)
+      return message
+    })
   }
 
   getMessage(messageId: string): ChannelMessage | null {
@@ -402,6 +400,14 @@ export class ChannelStore {
     if (!file.open().isTransaction) for (const tell of this.#news.splice(0)) tell()
     return value
   }
+}
+
+/** Whoever reads page by page goes on before the time of the oldest message, and would miss another one of that time. */
+function findFreeTime(db: DatabaseSync, channelId: string, earliest: number): number {
+  const isTaken = db.prepare('SELECT 1 FROM channel_messages WHERE channel_id = ? AND created_at = ?')
+  let time = earliest
+  while (isTaken.get(channelId, time)) time++
+  return time
 }
 
 const NOTHING_ASKED = publicTextRules('')

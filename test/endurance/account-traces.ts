@@ -18,11 +18,15 @@ export async function findInPage(page: Page, word: string): Promise<string | nul
     const conversations = await tarvio.chatListConversations(10_000)
     const sessions = await tarvio.listSessions()
     const graph = await tarvio.memoryGraph()
+    const channels = await tarvio.channelsList()
     const known = {
       conversations,
       sessions,
       graph,
       messages: await Promise.all(conversations.map(({ id }) => tarvio.chatGetMessages(id))),
+      channels,
+      channelMessages: await Promise.all(channels.map(({ id }) => tarvio.channelsListMessages(id))),
+      events: await tarvio.listAgentEvents(),
       timelines: await Promise.all(sessions.map(({ sessionId }) => tarvio.loadSession(sessionId))),
       memories: await Promise.all(graph.nodes.map((node) => tarvio.memoryGraphNode(node))),
       staged: await tarvio.memoryStagingList(),

@@ -35,6 +35,26 @@ export const KINDS: Kind[] = [
       }, keys),
   },
   {
+    name: 'channel-message',
+    keys: 1_000_000, // hardly one of them is posted twice
+    save: (page, key, value) =>
+      page.evaluate(
+        async ([name, text]) => {
+          const [known] = await tarvio.channelsList()
+          const { id } = known ?? (await tarvio.channelsCreate({ name: 'Kept', createdBy: 'user' }))
+          return tarvio.channelsPostMessage({ channelId: id, body: `${name}: ${text}` })
+        },
+        [key, value] as const,
+      ),
+    read: (page, keys) =>
+      page.evaluate(async (names) => {
+        const [channel] = await tarvio.channelsList()
+        const messages = channel ? await tarvio.channelsListMessages(channel.id) : []
+        const texts = new Map(messages.map(({ body }) => body.split(': ', 2) as [string, string]))
+        return names.map((name) => texts.get(name))
+      }, keys),
+  },
+  {
     name: 'memory',
     keys: 100,
     save: (page, key, value) =>

@@ -1,0 +1,37 @@
+/** The stores of one account in a folder of its own, for tests. */
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { TestContext } from 'node:test'
+import { DatabaseFile } from '../database-file.ts'
+import { ChannelFolders } from './channel-folders.ts'
+import { ChannelStore } from './channel-store.ts'
+import { DeliberationStore } from './deliberation-store.ts'
+import { createChannelTables } from './schema.ts'
+
+export function createChannelStores(t: TestContext) {
+  const folder = mkdtempSync(join(tmpdir(), 'tarvio-channels-'))
+  const clock = { time: 1_000 }
+  const now = () => clock.time
+  const log = () => {}
+  const file = new DatabaseFile({
+    locate: () => join(folder, 'tarvio-channels.db'),
+    createTables: createChannelTables,
+    log,
+  })
+  t.after(() => {
+    file.close()
+    rmSync(folder, { recursive: true })
+  })
+  const channelFolders = new ChannelFolders({ locateRoot: () => join(folder, 'channel-files'), log })
+  /** `<agent> <change>` */
+  const memberships: string[] = []
+  const channelStore = new ChannelStore({
+    file,
+    onMembershipChanged: (agentId, _channelId, change) => memberships.push(`${agentId} ${change}`),
+    onChannelDeleted: (channelId) => void channelFolders.removeFolder(channelId),
+    now,
+  })
+  const deliberationStore = new DeliberationStore({ file, now })
+  return { folder, file, clock, now, channelFolders, memberships, channelStore, deliberationStore }
+}

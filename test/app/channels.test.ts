@@ -1,0 +1,108 @@
+import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { test } from 'node:test'
+import type { Page } from 'playwright-core'
+import type { ChannelFileChange } from '../../window-bridge/channel-files.ts'
+import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
+import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
+import { Device } from './device.ts'
+
+/** Of the page. */
+declare const tarvio: TarvioBridge
+declare let changes: ChannelFileChange[]
+
+const environment = { TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` }
+
+test('what was said in a channel survives a killed app, threads and reactions included', async (t) => {
+  const device = new Device(t)
+  device.signIn()
+  const app = device.launch([], environment)
+  const posted = await (await findWindow(t, '/')).evaluate(async () => {
+    const channel = await tarvio.channelsCreate({ name: 'Garden', createdBy: 'user' })
+    const question = await tarvio.channelsPostMessage({ channelId: channel.id, body: 'What grows here? 🌷' })
+    const reply = await tarvio.channelsPostMessage({
+      channelId: channel.id,
+      body: 'Tulips',
+      parentMessageId: question.id,
+    })
+    const reaction = await tarvio.channelsAddReaction({ messageId: question.id, emoji: '❤️' })
+    return { channels: [channel], messages: [question, reply], thread: [reply], reactions: [reaction] }
+  })
+  await app.terminate('SIGKILL')
+
+  device.launch([], environment)
+  const stored = await (await findWindow(t, '/')).evaluate(async () => {
+    const channels = await tarvio.channelsList()
+    const messages = await tarvio.channelsListMessages(channels[0]!.id)
+    const thread = await tarvio.channelsListThread(messages[0]!.id)
+    return { channels, messages, thread, reactions: await tarvio.channelsListReactions(messages[0]!.id) }
+  })
+  assert.deepEqual(stored, posted)
+})
+
+test('a page hears once of a picked file that another program changes, and not of what it saves itself', async (t) => {
+  const device = new Device(t)
+  device.signIn()
+  device.launch([], environment)
+  const page = await findWindow(t, '/')
+  const { id } = await page.evaluate(() => tarvio.channelsCreate({ name: 'Garden', createdBy: 'user' }))
+  const paths = ['plan.txt', 'seeds.txt'].map((name) => join(device.home, name))
+  for (const path of paths) writeFileSync(path, 'Tulips')
+  const [plan, seeds] = [await linkFile(page, id, paths[0]!), await linkFile(page, id, paths[1]!)]
+  await page.evaluate(async (channelId) => {
+    Object.assign(globalThis, { changes: [] })
+    tarvio.onChannelFilesChanged((change) => changes.push(change))
+    await tarvio.channelFilesSubscribe(channelId)
+  }, id)
+
+  const changeOutside = async (path: string, count: number) => {
+    writeFileSync(path, 'Tulips and asters')
+    await page.waitForFunction((expected) => changes.length >= expected, count)
+  }
+  await changeOutside(paths[0]!, 1)
+  const saved = await page.evaluate(([channelId, fileId]) => tarvio.channelFilesWrite(channelId, fileId, 'Asters'), [
+    id,
+    plan.id,
+  ] as const)
+  assert.equal(saved.ok, true)
+  await changeOutside(paths[1]!, 2)
+  const heard = await page.evaluate(() => changes.map(({ fileId, kind, size }) => [fileId, kind, size]))
+  assert.deepEqual(heard, [
+    [plan.id, 'change', 17],
+    [seeds.id, 'change', 17],
+  ])
+})
+
+test('the overlay hears of a message that another program has stored', async (t) => {
+  const device = new Device(t)
+  device.signIn()
+  device.launch([], environment)
+  const page = await findWindow(t, '/')
+  await page.evaluate(
+    'void (globalThis.told = new Promise((resolve) => tarvioDaemon.onExternalChannelUpdate(resolve)))',
+  )
+  const db = new DatabaseSync(join(device.home, '.config/Tarvio/profiles/user_1/external-channels.sqlite'))
+  db.exec(`INSERT INTO external_channel_message (id, account_id, peer_id, thread_key, direction, received_at)
+    VALUES ('1', 'telegram:default', 'ada', 'ada', 'in', 1)`)
+  db.close()
+  await page.evaluate('told')
+})
+
+/** Picks the file in the page, as the user does. */
+async function linkFile(page: Page, channelId: string, path: string) {
+  await page.evaluate(`document.body.prepend(Object.assign(document.createElement('input'), { type: 'file' }))`)
+  const devtools = await page.context().newCDPSession(page)
+  const { root } = await devtools.send('DOM.getDocument')
+  const { nodeId } = await devtools.send('DOM.querySelector', { nodeId: root.nodeId, selector: 'body > input' })
+  await devtools.send('DOM.setFileInputFiles', { nodeId, files: [path] })
+  await devtools.detach()
+  const picked: string = await page.evaluate(`tarvioFiles.pathOf(document.querySelector('body > input').files[0])`)
+  const linked = await page.evaluate(([id, file]) => tarvio.channelFilesLinkFile(id, file), [
+    channelId,
+    picked,
+  ] as const)
+  assert.ok(linked.ok)
+  return linked.file
+}
