@@ -92,6 +92,10 @@ export type SessionTab = {
   lastHandledChatMode?: ChatMode
   /** Reopened from storage, and its backend has not seen the conversation yet. */
   needsContextRecovery?: boolean
+  /**
+   * The prompts that the main chat engine remembers, where it began later than the conversation. Elsewhere it knows them all.
+   */
+  rememberedPrompts?: readonly string[]
   /** Reopened in the middle of an answer, a piece of which nobody noted. */
   hasMissedText?: boolean
   /** Cleared in the middle of an answer, of which the rest is not shown. */

@@ -47,6 +47,40 @@ test('an edited message starts anew, and the user can go back and forth between 
   )
 })
 
+test('in a reopened conversation the model is told of the version that is shown, and of no other', async () => {
+  const said = (id: string, content: string, timestamp: number) => {
+    return { id, role: id === 'q' ? 'user' : 'assistant', content, timestamp }
+  }
+  const versions = [
+    { content: 'Capital of France?', continuation: [said('a1', 'Paris', 2)] },
+    { content: 'Capital of Italy?', continuation: [said('a2', 'Rome', 4)] },
+  ]
+  const question = { ...said('q', 'Capital of Italy?', 3), branches: versions, activeBranch: 1 }
+  const overlay = openOverlay({ 'tarvio:chat-get-messages': [question, said('a2', 'Rome', 4)] })
+  const { resumeSession, sendMessage, switchBranch, editAndResend } = overlay.store.getState()
+  const told = () => (overlay.sentOn('tarvio:prompt').at(-1)![0] as PromptRequest).options.prompt
+  await resumeSession('talk', 'Capitals')
+  await sendMessage('How old?')
+  overlay.report(beginRun, say('Old'), completeRun)
+  assert.match(told(), /Italy.*Rome.*How old/s)
+  await sendMessage('How large?')
+  overlay.report(beginRun, say('Large'), completeRun)
+  assert.equal(told(), 'How large?')
+  assert.deepEqual(overlay.sentOn('tarvio:delete-session'), [])
+
+  switchBranch('q', 0)
+  await sendMessage('And its river?')
+  overlay.report(beginRun, say('The Seine'), completeRun)
+  assert.match(told(), /France.*Paris.*river/s)
+  assert.doesNotMatch(told(), /Rome/)
+  assert.deepEqual(overlay.sentOn('tarvio:delete-session'), [['talk']])
+
+  switchBranch('q', 1)
+  editAndResend(overlay.tab().messages.at(-2)!.id, 'How wide?')
+  await settled()
+  assert.match(told(), /Italy.*Rome.*How old.*How wide/s)
+})
+
 test('while an answer is coming, neither an edit nor another version touches it', async () => {
   const overlay = await talk()
   const { editAndResend, sendMessage, switchBranch } = overlay.store.getState()

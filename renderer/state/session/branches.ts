@@ -4,8 +4,8 @@ import { activeTab } from '../session-selectors.ts'
 import type { SendingActions } from '../session-store-types.ts'
 import { isBusy, type SessionTab, type TabMessage } from '../session-tab.ts'
 import { changeTab, type SessionAccess, UNDATED, workingFolder } from './changes.ts'
-import type { CliProblem, CliRoute } from './cli-routes.ts'
-import { deliverPrompt, isStillWanted, packPrompt } from './outgoing-prompt.ts'
+import { type CliProblem, type CliRoute, cliRouteOf } from './cli-routes.ts'
+import { deliverPrompt, isStillWanted, packPrompt, prepareMemory } from './outgoing-prompt.ts'
 import { ALREADY_RUNNING, failRequest } from './run-state.ts'
 
 type Dependencies = { tarvio: TarvioBridge; persistTabTail: (tabId: string, when?: 'now') => void }
@@ -26,10 +26,13 @@ export function createBranchActions(
     return undefined
   }
 
-  /** `before` is the tab without the message and what followed it. */
-  async function resend(before: SessionTab, message: TabMessage) {
+  /** `tab` is without the message and what followed it. */
+  async function resend(tab: SessionTab, message: TabMessage) {
     const requestId = crypto.randomUUID()
     const chosen = { ...access.getState(), selectedWindowContexts: [], selectedTabContexts: [] }
+    const prepared = prepareMemory(tarvio, chosen, tab)
+    const isNewToEngine = !prepared.claudeSessionId && !cliRouteOf(chosen)
+    const before = { ...prepared, needsContextRecovery: prepared.needsContextRecovery || isNewToEngine }
     const outgoing = { chosen, before, requestId, folder: workingFolder(chosen, before), message }
     const packed = await packPrompt(tarvio, outgoing)
     if (!isStillWanted(access, outgoing)) return

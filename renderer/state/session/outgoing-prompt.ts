@@ -1,4 +1,5 @@
 /** A prompt between the user's Enter and the backend: what goes with it, and who gets it. */
+import { withoutWaiting } from '../../../window-bridge/bridge-transport.ts'
 import type { ChatImageAttachment, PromptAttachment, PromptPlace } from '../../../window-bridge/chat.ts'
 import type { BrowserTab } from '../../../window-bridge/prompt-context.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
@@ -7,7 +8,7 @@ import { getModelContextWindow } from '../model-labels.ts'
 import type { SessionState } from '../session-store-types.ts'
 import { type SessionTab, sentFiles, type TabMessage } from '../session-tab.ts'
 import { answerOf } from './bridge-answer.ts'
-import { findTab, type SessionAccess } from './changes.ts'
+import { changeTab, findTab, type SessionAccess } from './changes.ts'
 import { applyCliModeInstruction, type CliProblem, cliRouteOf, promptCli } from './cli-routes.ts'
 import { buildContextRecoveryPreamble, buildConversationContextDigest } from './conversation-digest.ts'
 import { type PromptReader, packAttachments } from './prompt-attachments.ts'
@@ -57,6 +58,19 @@ export async function packPrompt(tarvio: TarvioBridge, outgoing: OutgoingPrompt)
   }
 }
 
+/**
+ * Makes the tab ready for a prompt. Where the main chat engine does not remember what the prompt follows, as after a return to
+ * an earlier version in a reopened conversation, it would tell the model of another one: it forgets that and is told anew.
+ */
+export function prepareMemory(tarvio: TarvioBridge, chosen: SessionState, before: SessionTab): SessionTab {
+  const { id, messages, rememberedPrompts, claudeSessionId } = before
+  const previous = messages.findLast(({ role }) => role === 'user')
+  const isRemembered = !rememberedPrompts || !previous || rememberedPrompts.includes(versionId(previous))
+  if (isRemembered || !claudeSessionId || cliRouteOf(chosen)) return before
+  withoutWaiting(tarvio.deleteSession(id))
+  return { ...before, claudeSessionId: null, rememberedPrompts: [] }
+}
+
 /** False when the tab was closed, or the prompt stopped, while it was being put together. */
 export function isStillWanted(access: SessionAccess, { before, message }: OutgoingPrompt): boolean {
   const tab = findTab(access, before.id)
@@ -94,11 +108,16 @@ export async function deliverPrompt(
   { text, images, imagePaths, documents }: PackedPrompt,
 ): Promise<CliProblem | undefined> {
   const { assistantMode, preferredModel } = chosen
+  const { rememberedPrompts } = before
   const route = cliRouteOf(chosen)
   if (route) {
     const digest = buildConversationContextDigest(before.messages)
     const prompt = { text: applyCliModeInstruction(text, assistantMode), typed: message.content, imagePaths }
     return promptCli(tarvio, route, { tab: before, folder, digest, models: chosen }, prompt)
+  }
+  const place = placeOf(message, before.messages)
+  if (rememberedPrompts) {
+    changeTab(access, before.id, () => ({ rememberedPrompts: [...rememberedPrompts, place.id] }))
   }
   const options = {
     prompt: text,
@@ -109,7 +128,7 @@ export async function deliverPrompt(
     addDirs: before.additionalDirs.length ? before.additionalDirs : undefined,
     imageAttachments: images.length ? images : undefined,
     attachments: documents.length ? documents : undefined,
-    place: placeOf(message, before.messages),
+    place,
   }
   // Not awaited: it answers when the whole turn has ended.
   tarvio.prompt(before.id, requestId, options).catch((error) => {
@@ -118,8 +137,9 @@ export async function deliverPrompt(
   return undefined
 }
 
+const versionId = ({ id, activeBranch = 0 }: TabMessage) => `${id}/${activeBranch}`
+
 function placeOf(message: TabMessage, earlier: TabMessage[]): PromptPlace {
-  const versionId = ({ id, activeBranch = 0 }: TabMessage) => `${id}/${activeBranch}`
   const previous = earlier.findLast(({ role }) => role === 'user')
   return { id: versionId(message), after: previous ? versionId(previous) : null }
 }

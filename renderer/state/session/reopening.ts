@@ -98,7 +98,13 @@ export class ConversationLoader implements Omit<ConversationActions, 'persistAll
     const loaded = await Promise.all(
       listed.map(async ({ id, title, model }) => {
         const messages = withInterruption((await this.#loadMessages(id)) ?? [])
-        return makeLocalTab({ id, title: title || DEFAULT_TAB_TITLE, sessionModel: model, ...reopened(messages) })
+        return makeLocalTab({
+          id,
+          title: title || DEFAULT_TAB_TITLE,
+          sessionModel: model,
+          rememberedPrompts: [],
+          ...reopened(messages),
+        })
       }),
     )
     const tabs = loaded.filter(({ messages }) => messages.length)
@@ -125,6 +131,7 @@ export class ConversationLoader implements Omit<ConversationActions, 'persistAll
       workingDirectory,
       hasChosenDirectory: Boolean(projectPath),
       ...reopened(messages),
+      ...(!session && !isRestored && { rememberedPrompts: [] }),
       ...(isRunning && joinedRun(session!, messages)),
     })
   }

@@ -6,7 +6,7 @@ import { answerOf } from './bridge-answer.ts'
 import { changeTab, newMessage, type SessionAccess, workingFolder } from './changes.ts'
 import { type CliProblem, type CliRoute, cliRouteOf } from './cli-routes.ts'
 import { promptForEngine } from './engine-request.ts'
-import { deliverPrompt, isStillWanted, packPrompt } from './outgoing-prompt.ts'
+import { deliverPrompt, isStillWanted, packPrompt, prepareMemory } from './outgoing-prompt.ts'
 import { ALREADY_RUNNING, failRequest } from './run-state.ts'
 import { deriveTabTitle } from './tab-title.ts'
 
@@ -29,7 +29,7 @@ export function createSendMessage(
     if (tab.status === 'running') return chosen.addSystemMessage(ALREADY_RUNNING)
 
     const unanswered = sentAgain && unansweredPrompt(tab.messages)
-    const before = unanswered ? { ...tab, messages: unanswered.earlier } : tab
+    const before = prepareMemory(tarvio, chosen, unanswered ? { ...tab, messages: unanswered.earlier } : tab)
     const tabId = before.id
     const requestId = crypto.randomUUID()
     const folder = projectPath || workingFolder(chosen, before)

@@ -142,6 +142,7 @@ export function createTabActions(
         workingDirectory,
         hasChosenDirectory: true,
         claudeSessionId: null,
+        rememberedPrompts: [],
         additionalDirs: [],
       }))
     },
