@@ -3,22 +3,17 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
-import { DatabaseFile } from '../database-file.ts'
+import { createChannelDatabase } from './channel-database.ts'
 import { ChannelFolders } from './channel-folders.ts'
 import { ChannelStore } from './channel-store.ts'
 import { DeliberationStore } from './deliberation-store.ts'
-import { createChannelTables } from './schema.ts'
 
 export function createChannelStores(t: TestContext) {
   const folder = mkdtempSync(join(tmpdir(), 'tarvio-channels-'))
   const clock = { time: 1_000 }
   const now = () => clock.time
   const log = () => {}
-  const file = new DatabaseFile({
-    locate: () => join(folder, 'tarvio-channels.db'),
-    createTables: createChannelTables,
-    log,
-  })
+  const file = createChannelDatabase({ locate: () => join(folder, 'tarvio-channels.db'), log })
   t.after(() => {
     file.close()
     rmSync(folder, { recursive: true })

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import type { Channel, ChannelSeedKind } from '../../window-bridge/channels.ts'
+import { damageDatabase } from '../database-fixture.ts'
 import { createChannelStores } from './channel-fixture.ts'
 import type { ChannelStore } from './channel-store.ts'
 
@@ -148,4 +150,18 @@ test('what an agent writes keeps its form, but for sentences about the inner wor
   assert.equal(channelStore.editMessage(id, 'The daemon is down.').body, "I can't share internal routing details.")
   assert.equal(post('user', report).body, report)
   assert.equal(channelStore.getMessage(id)!.body, "I can't share internal routing details.")
+})
+
+test('messages whose channel a damaged file has lost are found again', (t) => {
+  const { channelStore, file, folder } = createChannelStores(t)
+  const { id: channelId } = channelStore.createChannel({ name: 'Garden', createdBy: 'user' })
+  const message = channelStore.postMessage({ channelId, authorKind: 'user', authorId: 'user', body: 'Tulips' })
+  file.close()
+  damageDatabase(join(folder, 'tarvio-channels.db'), 'channels')
+  assert.deepEqual(
+    channelStore.listChannels().map(({ id }) => id),
+    [channelId],
+  )
+  assert.deepEqual(channelStore.listMessages(channelId), [message])
+  assert.equal(channelStore.isChannelMember(channelId, 'user'), true)
 })

@@ -346,8 +346,9 @@ export class ChannelStore {
   }
 
   listChannelReactions(channelId: string): ChannelReaction[] {
+    // A cross join keeps this order: left alone, the database goes through all messages of the channel first.
     return this.#rows<ChannelReaction>(
-      `SELECT ${REACTION} FROM channel_messages JOIN channel_reactions ON message_id = channel_messages.id
+      `SELECT ${REACTION} FROM channel_reactions CROSS JOIN channel_messages ON message_id = channel_messages.id
        WHERE channel_id = ? ORDER BY channel_reactions.created_at, channel_reactions.rowid`,
       channelId,
     )

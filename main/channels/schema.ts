@@ -107,10 +107,20 @@ const SCHEMA = `
   CREATE INDEX IF NOT EXISTS idx_agent_active_tasks_agent_channel_status
     ON agent_active_tasks(agent_id, channel_id, status);
   CREATE INDEX IF NOT EXISTS idx_agent_active_tasks_last_activity
-    ON agent_active_tasks(agent_id, status, last_activity_at);`
+    ON agent_active_tasks(agent_id, status, last_activity_at);
+
+  -- When agents wrote last, without a look at all that the user has written since.
+  CREATE INDEX IF NOT EXISTS idx_channel_messages_agent_created
+    ON channel_messages(channel_id, created_at) WHERE author_kind <> 'user';
+  -- For each message that is deleted, the database looks up what refers to it.
+  CREATE INDEX IF NOT EXISTS idx_channel_deliberations_root ON channel_deliberation_sessions(root_message_id);
+  CREATE INDEX IF NOT EXISTS idx_channel_deliberations_conclusion
+    ON channel_deliberation_sessions(conclusion_message_id);
+  CREATE INDEX IF NOT EXISTS idx_channel_deliberation_turns_message ON channel_deliberation_turns(message_id);`
 
 /** Brings the file to its present form, whichever version of the app has written it. */
 export function createChannelTables(db: DatabaseSync): void {
+  db.exec('PRAGMA synchronous = FULL') // nobody sends a message again that a power cut has taken
   db.exec(SCHEMA)
   addOrganisationChart(db)
 }

@@ -13,12 +13,11 @@ import {
   ChannelStore,
   ChatReadStateStore,
   type CliOutputParsers,
-  createChannelTables,
+  createChannelDatabase,
   DeliberationStore,
   ExternalChannels,
   type LocalCliRunner,
 } from '../channels/index.ts'
-import { DatabaseFile } from '../database-file.ts'
 import { isBuilt } from '../not-built-yet.ts'
 import type { AgentManager } from './agent-services.ts'
 import { createAgentsInChannels } from './agents-in-channels.ts'
@@ -42,10 +41,8 @@ export function createChannelServices(dependencies: Dependencies) {
   // Until the agents are built, there are none.
   const getAgentConfig = (agentId: string) => (isBuilt(agentManager) ? agentManager.getAgentConfig(agentId) : undefined)
 
-  /** One connection for all that stands in the file: a second one would wait for the transaction of the first. */
-  const channelDatabase = new DatabaseFile({
+  const channelDatabase = createChannelDatabase({
     locate: () => accounts.getAccountUserDataPath('tarvio-channels.db'),
-    createTables: createChannelTables,
     log,
   })
   const channelFolders = new ChannelFolders({
