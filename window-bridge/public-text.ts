@@ -32,7 +32,7 @@ const INTERNAL_TERMS: readonly { said: string; asked?: string }[] = [
   { said: 'backend implementation' },
   { said: 'osascript', asked: 'osascript|applescript' },
   { said: 'shell shortcut' },
-  { said: String.raw`screenshots?\s*\+?\s*(?:and\s*)?click` },
+  { said: String.raw`screenshots?\s*(?:\+\s*)?(?:and\s*)?click` },
   { said: 'click/type' },
   { said: 'sub-?agent' },
   { said: 'stream-json' },
