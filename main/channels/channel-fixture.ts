@@ -4,9 +4,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { createChannelDatabase } from './channel-database.ts'
-import { ChannelFolders } from './channel-folders.ts'
 import { ChannelStore } from './channel-store.ts'
 import { DeliberationStore } from './deliberation-store.ts'
+import { ChannelFolders } from './files/channel-folders.ts'
 
 export function createChannelStores(t: TestContext) {
   const folder = mkdtempSync(join(tmpdir(), 'tarvio-channels-'))

@@ -4,8 +4,8 @@
  */
 import { type ChannelMessage, USER_MEMBER_ID } from '../../../window-bridge/channels.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
-import type { AgentEventBus } from '../agent-event-bus.ts'
 import type { ChannelStore } from '../channel-store.ts'
+import type { AgentEventBus } from '../events/agent-event-bus.ts'
 import { extractMentionHandles, type GetAgentName, resolveMentionedAgentIds } from './mentions.ts'
 
 type Dependencies = {

@@ -1,8 +1,8 @@
 /** Lets an agent wait until somebody has answered in a channel. */
 import type { AgentBusEvent } from '../../../window-bridge/agent-events.ts'
 import { type AuthorKind, USER_MEMBER_ID } from '../../../window-bridge/channels.ts'
-import type { AgentEventBus } from '../agent-event-bus.ts'
 import type { ChannelStore } from '../channel-store.ts'
+import type { AgentEventBus } from '../events/agent-event-bus.ts'
 import type { GetAgentName } from './mentions.ts'
 
 export type ChannelWaitPredicate = {

@@ -1,7 +1,7 @@
-import type { AgentBusEvent } from '../../window-bridge/agent-events.ts'
-import { errorMessage } from '../../window-bridge/result.ts'
-import { isNumber } from '../../window-bridge/shapes.ts'
-import type { AnswerRequest } from '../app/page-calls.ts'
+import type { AgentBusEvent } from '../../../window-bridge/agent-events.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import { isNumber } from '../../../window-bridge/shapes.ts'
+import type { AnswerRequest } from '../../app/page-calls.ts'
 import type { AgentEventBuses } from './agent-event-buses.ts'
 
 /** What is no number leaves the choice to the bus. */

@@ -4,7 +4,7 @@
  */
 import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
-import type { AgentBusEvent, AgentBusEventContent } from '../../window-bridge/agent-events.ts'
+import type { AgentBusEvent, AgentBusEventContent } from '../../../window-bridge/agent-events.ts'
 import { EventStore } from './event-store.ts'
 
 /** More of them for one thing are a sign of listeners that nobody removes. */

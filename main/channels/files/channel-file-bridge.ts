@@ -12,17 +12,17 @@ import type {
   ChannelFileText,
   FolderEntry,
   FolderListing,
-} from '../../window-bridge/channel-files.ts'
-import { USER_MEMBER_ID } from '../../window-bridge/channels.ts'
-import type { PushToPages } from '../../window-bridge/messages.ts'
-import { errorMessage, type Result } from '../../window-bridge/result.ts'
-import { cutText } from '../cut-text.ts'
-import { writeFileAtomically } from '../files/write-file-atomically.ts'
+} from '../../../window-bridge/channel-files.ts'
+import { USER_MEMBER_ID } from '../../../window-bridge/channels.ts'
+import type { PushToPages } from '../../../window-bridge/messages.ts'
+import { errorMessage, type Result } from '../../../window-bridge/result.ts'
+import { cutText } from '../../cut-text.ts'
+import { writeFileAtomically } from '../../files/write-file-atomically.ts'
+import type { ChannelStore } from '../channel-store.ts'
 import { resolveBlobPath, resolveSubPath, subPathIn } from './channel-file-paths.ts'
 import type { ChannelFileStore } from './channel-file-store.ts'
 import { readFileText } from './channel-file-text.ts'
 import type { ChannelFolders } from './channel-folders.ts'
-import type { ChannelStore } from './channel-store.ts'
 import { extensionOf, requireRegularFile, SKIPPED_FOLDERS, writtenOf } from './file-facts.ts'
 
 const MAX_LISTED_ENTRIES = 5_000

@@ -3,7 +3,7 @@
  * write to Tarvio there, and what was written. The daemon writes it while the app reads.
  */
 import type { SQLInputValue } from 'node:sqlite'
-import { DatabaseFile } from '../database-file.ts'
+import { DatabaseFile } from '../../database-file.ts'
 
 /** The app looks into the file again and again, and stands still while it waits. */
 const LOCK_TIMEOUT_MS = 200

@@ -1,5 +1,5 @@
-import { isNumber } from '../../window-bridge/shapes.ts'
-import type { AnswerRequest } from '../app/page-calls.ts'
+import { isNumber } from '../../../window-bridge/shapes.ts'
+import type { AnswerRequest } from '../../app/page-calls.ts'
 import type { ChatReadStateStore } from './chat-read-state-store.ts'
 
 /** What is no time counts as now. */

@@ -1,4 +1,4 @@
-import { errorMessage } from '../../window-bridge/result.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
 import { ExternalChannelStore } from './external-channel-store.ts'
 
 const CHECK_INTERVAL_MS = 2_000

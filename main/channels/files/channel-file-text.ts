@@ -1,5 +1,5 @@
 import { open, stat } from 'node:fs/promises'
-import type { ChannelFileText } from '../../window-bridge/channel-files.ts'
+import type { ChannelFileText } from '../../../window-bridge/channel-files.ts'
 import { requireRegularFile } from './file-facts.ts'
 
 const DEFAULT_READ_BYTES = 65_536

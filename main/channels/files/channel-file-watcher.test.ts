@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import type { ChannelFileChange } from '../../window-bridge/channel-files.ts'
+import type { ChannelFileChange } from '../../../window-bridge/channel-files.ts'
 import { ChannelFileWatcher } from './channel-file-watcher.ts'
 
 test('a linked folder is watched for all who subscribe, but for packages in it and what the app writes itself', async (t) => {

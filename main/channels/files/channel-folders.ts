@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { errorMessage } from '../../window-bridge/result.ts'
-import { isFileName } from '../files/is-file-name.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import { isFileName } from '../../files/is-file-name.ts'
 
 type Dependencies = {
   /** The folder that holds one folder for each channel of the mounted account. */

@@ -12,11 +12,11 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
-import type { ChannelFileChange } from '../../window-bridge/channel-files.ts'
-import type { PushToPages } from '../../window-bridge/messages.ts'
+import type { ChannelFileChange } from '../../../window-bridge/channel-files.ts'
+import type { PushToPages } from '../../../window-bridge/messages.ts'
+import { createChannelStores } from '../channel-fixture.ts'
 import { ChannelFileBridge } from './channel-file-bridge.ts'
 import { ChannelFileStore } from './channel-file-store.ts'
-import { createChannelStores } from './channel-fixture.ts'
 
 /** A channel of the user and Ada into which a folder is linked. */
 function openChannel(t: TestContext) {

@@ -1,9 +1,9 @@
 /** Until when the user has read each channel and each chat with an agent. These times only move forward. */
-import type { ChatReadState } from '../../window-bridge/channels.ts'
-import { errorMessage } from '../../window-bridge/result.ts'
-import { isNumber, isRecord } from '../../window-bridge/shapes.ts'
-import { readJsonFile } from '../files/read-json-file.ts'
-import { writeFileAtomically } from '../files/write-file-atomically.ts'
+import type { ChatReadState } from '../../../window-bridge/channels.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import { isNumber, isRecord } from '../../../window-bridge/shapes.ts'
+import { readJsonFile } from '../../files/read-json-file.ts'
+import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 
 const WRITE_DELAY_MS = 200
 

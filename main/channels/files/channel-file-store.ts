@@ -1,7 +1,7 @@
 /** Which files belong to the channels. The files themselves are the bridge's business. */
 import { randomUUID } from 'node:crypto'
-import type { ChannelFile } from '../../window-bridge/channel-files.ts'
-import type { DatabaseFile } from '../database-file.ts'
+import type { ChannelFile } from '../../../window-bridge/channel-files.ts'
+import type { DatabaseFile } from '../../database-file.ts'
 
 const FILE = `id, channel_id AS channelId, parent_file_id AS parentFileId, mode, name, ext, size,
   modified_at AS modifiedAt, blob_path AS blobPath, link_path AS linkPath, created_at AS createdAt,

@@ -1,7 +1,7 @@
 /** The latest of what agents have told each other, so that the pages can look it up. */
 import type { DatabaseSync } from 'node:sqlite'
-import type { AgentBusEvent } from '../../window-bridge/agent-events.ts'
-import { DatabaseFile } from '../database-file.ts'
+import type { AgentBusEvent } from '../../../window-bridge/agent-events.ts'
+import { DatabaseFile } from '../../database-file.ts'
 
 const PRUNE_EVERY_INSERTS = 500
 const MAX_EVENTS_PER_SENDER = 1_000

@@ -2,9 +2,9 @@
 import { statSync } from 'node:fs'
 import { relative, sep } from 'node:path'
 import type { FSWatcher } from 'chokidar'
-import type { ChannelFile, ChannelFileChange } from '../../window-bridge/channel-files.ts'
-import { errorMessage } from '../../window-bridge/result.ts'
-import { isTemporaryFile } from '../files/write-file-atomically.ts'
+import type { ChannelFile, ChannelFileChange } from '../../../window-bridge/channel-files.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import { isTemporaryFile } from '../../files/write-file-atomically.ts'
 import { subPathIn } from './channel-file-paths.ts'
 import { SKIPPED_FOLDERS, writtenOf } from './file-facts.ts'
 

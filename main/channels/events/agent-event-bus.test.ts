@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
-import type { AgentBusEventContent } from '../../window-bridge/agent-events.ts'
+import type { AgentBusEventContent } from '../../../window-bridge/agent-events.ts'
 import { AgentEventBuses } from './agent-event-buses.ts'
 
 function openBuses(t: TestContext) {
