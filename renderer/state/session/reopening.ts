@@ -131,7 +131,7 @@ export class ConversationLoader implements Omit<ConversationActions, 'persistAll
       workingDirectory,
       hasChosenDirectory: Boolean(projectPath),
       ...reopened(messages),
-      ...(!session && !isRestored && { rememberedPrompts: [] }),
+      ...(!isRunning && !isRestored && { rememberedPrompts: [] }),
       ...(isRunning && joinedRun(session!, messages)),
     })
   }
