@@ -108,16 +108,13 @@ const text = (value: unknown): string | null => (typeof value === 'string' ? val
 /** One sender after the other, by its index: all at once takes fifteen times as long. */
 function pruneEachSender(db: DatabaseSync): void {
   const nextSender = db.prepare('SELECT min(from_agent_id) AS sender FROM events WHERE from_agent_id > ?')
-  const oldestKept = db.prepare(
-    'SELECT timestamp FROM events WHERE from_agent_id = ? ORDER BY timestamp DESC LIMIT 1 OFFSET ?',
-  )
   const remove = db.prepare(`
     DELETE FROM events WHERE rowid IN (
-      SELECT rowid FROM events WHERE from_agent_id = ? ORDER BY timestamp DESC, rowid DESC LIMIT -1 OFFSET ?
+      SELECT rowid FROM events WHERE from_agent_id = ? ORDER BY timestamp DESC LIMIT -1 OFFSET ?
     )`)
   let sender = nextSender.get('')!['sender'] as string | null
   while (sender !== null) {
-    if (oldestKept.get(sender, MAX_EVENTS_PER_SENDER)) remove.run(sender, MAX_EVENTS_PER_SENDER)
+    remove.run(sender, MAX_EVENTS_PER_SENDER)
     sender = nextSender.get(sender)!['sender'] as string | null
   }
 }
