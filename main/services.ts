@@ -81,7 +81,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   const providerStart = new ProviderStart({ providerManager, customApiStore, attempt, log: logMain })
 
   // ---- subsystems
-  const clis = createCliServices({ logMain })
+  const clis = createCliServices({ frame, programs })
   const computerUse = createComputerUseServices()
   const extensions = createExtensionServices({ attempt, logMain })
   const organisation = createOrganisationServices()

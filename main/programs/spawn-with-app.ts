@@ -15,7 +15,7 @@ const GUARDED = `
 exec "$@" 3<&-`
 
 type Options = Omit<SpawnOptions, 'stdio' | 'detached'> & {
-  stdio: ['ignore', 'pipe' | 'ignore' | number, 'pipe' | 'ignore' | number]
+  stdio: ['pipe' | 'ignore', 'pipe' | 'ignore' | number, 'pipe' | 'ignore' | number]
 }
 
 /**

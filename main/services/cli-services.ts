@@ -1,8 +1,17 @@
 /** The coding CLIs of this computer, as partners of a chat tab and as workers. */
+import { homedir } from 'node:os'
+import { join } from 'node:path'
 import type { AppWindow } from '../../desktop/desktop-shell.ts'
 import { type CliDaemon, CliDispatcher } from '../app/cli-dispatcher.ts'
-import type { CliOutputParsers } from '../channels/index.ts'
+import type { Frame } from '../app/frame.ts'
+import { ExternalBridgeContext } from '../cli/external-bridge-context.ts'
+import { CliMcpConfig } from '../cli/mcp-config.ts'
+import { parseClaudeStreamJson, parseCodexJsonl, parseGeminiJsonl } from '../cli/output/cli-run-parser.ts'
+import { CliProcesses } from '../cli/processes/cli-processes.ts'
+import { CliShims } from '../cli/processes/cli-shims.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
+import type { LocalPrograms } from '../programs/local-programs.ts'
+import { isVaultMcpEnabled } from '../vault/vault-settings.ts'
 import type { ConnectorsService } from './connector-services.ts'
 
 export interface CliSessions {
@@ -26,14 +35,26 @@ export interface WindowTexts {
   extractAccessibilityTree(appName: string, pid?: number, longestText?: number): Promise<string>
 }
 
-export interface CliProcesses {
-  startOrphanReaper(): void
-  stopOrphanReaper(): void
-  cleanupAll(): void
-  clearExternalBridgeContext(): void
-}
+type Dependencies = { frame: Frame; programs: LocalPrograms }
 
-export function createCliServices({ logMain }: { logMain: (message: string) => void }) {
+export function createCliServices({ frame, programs }: Dependencies) {
+  const { accounts, logMain, shell } = frame
+  const cliProcesses = new CliProcesses({
+    programs,
+    shims: new CliShims(() => accounts.getAccountUserDataRoot()),
+    notesFolder: join(shell.app.userDataFolder, 'cli-processes'),
+    log: logMain,
+  })
+  const cliMcpConfig = new CliMcpConfig({
+    app: shell.app,
+    vaultEnabled: isVaultMcpEnabled(process.env),
+    environment: process.env,
+    homeFolder: homedir(),
+  })
+  const externalBridgeContext = new ExternalBridgeContext({
+    locateFile: () => accounts.getAccountTarvioPath('external-bridge-context.json'),
+    now: Date.now,
+  })
   const daemons = {
     claudeDaemon: notBuiltYet<CliDaemon>('claudeDaemon'),
     codexDaemon: notBuiltYet<CliDaemon>('codexDaemon'),
@@ -46,7 +67,9 @@ export function createCliServices({ logMain }: { logMain: (message: string) => v
     geminiManager: notBuiltYet<InterruptibleCliSessions>('geminiManager'),
     cliDispatcher: new CliDispatcher({ ...daemons, log: logMain }),
     windowTexts: notBuiltYet<WindowTexts>('windowTexts'),
-    cliOutputParsers: notBuiltYet<CliOutputParsers>('cliOutputParsers'),
-    cliProcesses: notBuiltYet<CliProcesses>('cliProcesses'),
+    cliOutputParsers: { parseClaudeStreamJson, parseCodexJsonl, parseGeminiJsonl },
+    cliProcesses,
+    cliMcpConfig,
+    externalBridgeContext,
   }
 }

@@ -73,7 +73,7 @@ export class ProfileSwitch {
     this.#stepAtOnce('channel database close', () => services.channelDatabase.close())
     services.externalChannelWatcher.stopExternalChannelWatcher()
     this.#stepAtOnce('event bus close', () => services.agentEventBuses.closeAgentEventBus())
-    this.#stepAtOnce('external context removal', () => services.cliProcesses.clearExternalBridgeContext())
+    this.#stepAtOnce('external context removal', () => services.externalBridgeContext.clearExternalBridgeContext())
     this.#stepAtOnce('orb reset', () => services.orbHost.resetOrbHostState())
     services.pickedPaths.forgetPickedPaths()
     services.documentTexts.forgetTexts()

@@ -1,0 +1,158 @@
+/** Turns all that a coding CLI prints in one run into the outcome of the run, while it is being printed or afterwards. */
+import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
+import { ClaudeTranslator, errorTexts, turnCostUsd } from './claude-translator.ts'
+import { type CliTranslator, firstNumber, firstText, recordOf } from './cli-line.ts'
+import { type CliTokenUsage, hasTokens } from './cli-token-usage.ts'
+import { CodexTranslator } from './codex-translator.ts'
+import { GeminiTranslator } from './gemini-translator.ts'
+import { answerFrom } from './plan-and-answer.ts'
+
+export type CliParseResult = {
+  /** By which the program goes on with the conversation. */
+  sessionId: string | null
+  /** Empty when the program did not tell. */
+  model: string
+  /** In US dollars; null when the program did not tell. */
+  costUsd: number | null
+  usage: CliTokenUsage | null
+  /** All that the model said. */
+  summary: string
+  finalAnswer: string
+  /** What it said on the way to the answer. */
+  narration: string
+  result: string | null
+  errorMessage: string | null
+  errors: string[]
+  events: NormalizedEvent[]
+  hasCalledTool: boolean
+}
+
+export abstract class CliRunParser<Translator extends CliTranslator = CliTranslator> {
+  protected readonly translator: Translator
+  readonly #events: NormalizedEvent[] = []
+  readonly #texts: string[] = []
+
+  constructor(translator: Translator) {
+    this.translator = translator
+  }
+
+  /** The events of this line, for those who show the run while it goes on. */
+  add(line: string): NormalizedEvent[] {
+    return this.#keep(this.translator.translate(line))
+  }
+
+  finish(): CliParseResult {
+    this.#keep(this.translator.end())
+    const { sessionId, model, hasCalledTool } = this.translator
+    return { ...this.outcome(), sessionId, model, hasCalledTool, events: this.#events }
+  }
+
+  protected abstract outcome(): Omit<CliParseResult, 'sessionId' | 'model' | 'hasCalledTool' | 'events'>
+
+  protected answerTextIn(event: NormalizedEvent): string {
+    return event.type === 'text_chunk' ? event.text : ''
+  }
+
+  protected get saidText(): string {
+    return this.#texts.join('\n\n').trim()
+  }
+
+  #keep(events: NormalizedEvent[]) {
+    for (const event of events) {
+      this.#events.push(event)
+      const text = this.answerTextIn(event)
+      if (!text) continue
+      if (this.translator.continuesText) this.#texts.push((this.#texts.pop() ?? '') + text)
+      else this.#texts.push(text)
+    }
+    return events
+  }
+}
+
+export class ClaudeRunParser extends CliRunParser<ClaudeTranslator> {
+  constructor() {
+    super(new ClaudeTranslator())
+  }
+
+  protected outcome() {
+    const said = this.saidText
+    const line = this.translator.result
+    const unknown = { costUsd: null, usage: null, narration: '', errorMessage: null }
+    if (!line) return { ...unknown, summary: said, finalAnswer: said, result: null, errors: [] }
+    const usage = recordOf(line.usage)
+    const text = (firstText(line.result) || said).trim()
+    return {
+      ...unknown,
+      costUsd: turnCostUsd(line),
+      usage: {
+        inputTokens: firstNumber(usage.input_tokens),
+        outputTokens: firstNumber(usage.output_tokens),
+        cachedInputTokens: firstNumber(usage.cache_read_input_tokens),
+      },
+      summary: text,
+      finalAnswer: firstText(line.result).trim() || said,
+      result: text,
+      errors: errorTexts(line),
+    }
+  }
+}
+
+export class CodexRunParser extends CliRunParser<CodexTranslator> {
+  constructor(usedBefore?: CliTokenUsage) {
+    super(new CodexTranslator({ usedBefore }))
+  }
+
+  /** What the thread has used with this run. */
+  get threadUsage(): CliTokenUsage | null {
+    return this.translator.threadUsage
+  }
+
+  /** Older versions say the answer only in their result. */
+  protected override answerTextIn(event: NormalizedEvent): string {
+    return event.type === 'task_complete' ? event.result : super.answerTextIn(event)
+  }
+
+  protected outcome() {
+    const { usage, errors } = this.translator
+    const said = this.saidText
+    return {
+      costUsd: null,
+      usage: hasTokens(usage) ? usage : null,
+      summary: said,
+      finalAnswer: said,
+      narration: '',
+      result: said || null,
+      errorMessage: errors[0] ?? null,
+      errors,
+    }
+  }
+}
+
+export class GeminiRunParser extends CliRunParser<GeminiTranslator> {
+  constructor() {
+    super(new GeminiTranslator())
+  }
+
+  protected outcome() {
+    const { blocks, usage, costUsd, errors, hasCalledTool } = this.translator
+    const summary = blocks.join('\n\n').trim()
+    return {
+      ...answerFrom(blocks, hasCalledTool),
+      costUsd,
+      usage: hasTokens(usage) ? usage : null,
+      summary,
+      result: summary || null,
+      errorMessage: errors.at(-1) ?? null,
+      errors,
+    }
+  }
+}
+
+export const parseClaudeStreamJson = (stdout: string) => parseRun(new ClaudeRunParser(), stdout)
+export const parseCodexJsonl = (stdout: string) => parseRun(new CodexRunParser(), stdout)
+export const parseGeminiJsonl = (stdout: string) => parseRun(new GeminiRunParser(), stdout)
+
+function parseRun(parser: CliRunParser, stdout: string): CliParseResult {
+  for (const line of stdout.split('\n')) parser.add(line)
+  return parser.finish()
+}

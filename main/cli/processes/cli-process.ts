@@ -1,0 +1,159 @@
+/**
+ * One run of a coding CLI: lines in, lines out. It ends with the app, whatever ends the app. Nothing here throws: a program that
+ * could not be started has ended, and says why.
+ */
+import type { ChildProcess } from 'node:child_process'
+import type { Socket } from 'node:net'
+import { StringDecoder } from 'node:string_decoder'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import { ByteLines } from '../../byte-lines.ts'
+import { stopProcessGroup } from '../../programs/run-program.ts'
+import { spawnWithApp } from '../../programs/spawn-with-app.ts'
+
+/** A line may hold pictures. One beyond this is no line, and not kept in memory. */
+const LONGEST_LINE_BYTES = 128 * 1024 * 1024
+const KEPT_ERROR_CHARACTERS = 100_000
+const LAST_OUTPUT_WITHIN_MS = 1_000
+/** What a shell answers for a program that is not there, or is none. */
+const NOT_STARTED_CODES = [126, 127]
+
+export type CliCommand = {
+  /** A path, as `LocalPrograms` finds it. */
+  program: string
+  args: string[]
+  folder: string
+  environment: NodeJS.ProcessEnv
+}
+
+export type CliReaders = {
+  /** A line of the output, without its end; the last one may have none. */
+  onLine(line: string): void
+  onErrorLine?(line: string): void
+  /** Everything as it comes, for those who show it. */
+  onOutput?(stream: 'stdout' | 'stderr', text: string): void
+}
+
+export type CliEnd = {
+  /** null when a signal has ended it, or when it was not started. */
+  exitCode: number | null
+  signal: NodeJS.Signals | null
+  /** Why it could not be started. */
+  startFailure?: string
+  /** The end of what it printed as errors. */
+  errorText: string
+}
+
+export class CliProcess {
+  /** Comes after the last line. */
+  readonly ended: Promise<CliEnd>
+  readonly pid: number | undefined
+  readonly #child: ChildProcess | undefined
+  #hasEnded = false
+
+  constructor({ program, args, folder, environment }: CliCommand, readers: CliReaders) {
+    let startFailure: string | undefined
+    try {
+      this.#child = spawnWithApp(program, args, { cwd: folder, env: environment, stdio: ['pipe', 'pipe', 'pipe'] })
+      this.pid = this.#child.pid
+    } catch (error) {
+      startFailure = errorMessage(error) // for instance an argument that is too long
+    }
+    this.ended = this.#watch(readers, startFailure).finally(() => {
+      this.#hasEnded = true
+    })
+  }
+
+  get isRunning(): boolean {
+    return !this.#hasEnded && this.#child?.exitCode === null && this.#child.signalCode === null
+  }
+
+  /** Whether the program can still read it. */
+  write(text: string): boolean {
+    const input = this.#child?.stdin
+    if (!this.isRunning || !input?.writable) return false
+    input.write(text)
+    return true
+  }
+
+  endInput(): void {
+    this.#child?.stdin?.end()
+  }
+
+  /** Asks the program to end, with all that it has started, and ends it after three seconds. */
+  stop(): void {
+    if (!this.#child || this.#hasEnded) return
+    this.endInput()
+    stopProcessGroup(this.#child)
+  }
+
+  async #watch(readers: CliReaders, startFailure: string | undefined): Promise<CliEnd> {
+    const child = this.#child
+    if (!child) return notStarted(startFailure!)
+    child.stdin?.on('error', () => {}) // it may end without reading all
+    const failure = new Promise<string>((resolve) => child.once('error', (error) => resolve(error.message)))
+    if (!child.pid) return notStarted(await failure)
+
+    const errors = new EndOfText()
+    const output = child.stdout as Socket
+    const errorOutput = child.stderr as Socket
+    let hasPrinted = false
+    const restOfOutput = readLines(output, 'stdout', readers, (line) => {
+      hasPrinted = true
+      readers.onLine(line)
+    })
+    const restOfErrors = readLines(errorOutput, 'stderr', readers, (line) => {
+      errors.add(`${line}\n`)
+      readers.onErrorLine?.(line)
+    })
+    child.once('exit', () => {
+      // What it has left running may hold the output open. What has already arrived is read before `setImmediate`.
+      const giveUp = setTimeout(() => {
+        setImmediate(() => {
+          output.destroy()
+          errorOutput.destroy()
+        })
+      }, LAST_OUTPUT_WITHIN_MS)
+      child.once('close', () => clearTimeout(giveUp))
+    })
+    const [exitCode, signal] = await new Promise<[number | null, NodeJS.Signals | null]>((resolve) =>
+      child.once('close', (...end) => resolve(end)),
+    )
+    restOfOutput()
+    restOfErrors()
+    const errorText = errors.text
+    const isMissing = !hasPrinted && NOT_STARTED_CODES.includes(exitCode!)
+    return isMissing ? notStarted(errorText.trim() || `code ${exitCode}`) : { exitCode, signal, errorText }
+  }
+}
+
+function notStarted(startFailure: string): CliEnd {
+  return { exitCode: null, signal: null, startFailure, errorText: startFailure }
+}
+
+/** Answers what hands over the last line when the stream has ended. */
+function readLines(
+  stream: Socket,
+  name: 'stdout' | 'stderr',
+  { onOutput }: CliReaders,
+  onLine: (line: string) => void,
+): () => void {
+  const decoder = new StringDecoder('utf8')
+  let lines = new ByteLines()
+  stream.on('data', (bytes: Buffer) => {
+    onOutput?.(name, decoder.write(bytes))
+    for (const line of lines.add(bytes)) onLine(line)
+    if (lines.unfinishedLength > LONGEST_LINE_BYTES) lines = new ByteLines()
+  })
+  return () => {
+    const rest = lines.takeRest()
+    if (rest) onLine(rest)
+  }
+}
+
+class EndOfText {
+  text = ''
+
+  add(text: string) {
+    this.text = (this.text + text).slice(-KEPT_ERROR_CHARACTERS)
+  }
+}
