@@ -11,7 +11,7 @@ import { type Cleanup, Device } from '../test/app/device.ts'
 import { type Figure, medianOf, timeInTurns } from './figure.ts'
 
 const LAUNCHES = 9
-const LONGEST_LAUNCH_MS = 20_000
+const MAX_LAUNCH_MS = 20_000
 const START_WORKER = `{
   const worker = new Worker(URL.createObjectURL(new Blob(['onmessage = () => postMessage(true)'])))
   const waiting = []
@@ -81,7 +81,7 @@ async function launchBrowser({ home }: Device): Promise<number> {
 }
 
 async function findDrawnPage(profile: string): Promise<{ page: Page; drawnAt: number }> {
-  const deadline = Date.now() + LONGEST_LAUNCH_MS
+  const deadline = Date.now() + MAX_LAUNCH_MS
   const portFile = join(profile, 'DevToolsActivePort')
   while (!existsSync(portFile) || !readFileSync(portFile, 'utf8')) {
     if (Date.now() > deadline) throw new Error('The browser never started')

@@ -10,7 +10,7 @@ const ANSWERED_AFTER_CRASH = [
   'Page.navigateToHistoryEntry',
 ]
 const SWAP_RETRY_MS = 10
-const LONGEST_SWAP_MS = 2_000
+const MAX_SWAP_MS = 2_000
 
 type Dependencies = {
   id: number
@@ -105,7 +105,7 @@ export class OffscreenPage implements AgentPage {
   }
 
   async #send(method: string, params?: object) {
-    const giveUpAt = performance.now() + LONGEST_SWAP_MS
+    const giveUpAt = performance.now() + MAX_SWAP_MS
     while (true) {
       if (this.#state === 'crashed' && !ANSWERED_AFTER_CRASH.includes(method))
         throw new Error(`${method}: the page crashed`)

@@ -15,7 +15,7 @@ import {
 import { type AppMode, isToolMode, readRunMode } from './app/run-mode.ts'
 import { ONBOARDING_LOOK, OVERLAY_LOOK } from './app/window-looks.ts'
 
-const LONGEST_TIMER_MS = 2 ** 31 - 1
+const MAX_TIMER_MS = 2 ** 31 - 1
 
 const mode = readRunMode(process.argv)
 prepareProcess(mode)
@@ -71,7 +71,7 @@ async function createFrame(): Promise<Frame> {
 async function runApp(mode: AppMode, frame: Frame) {
   logUncaughtErrors(logMain)
   requireUserDataFolder(frame.shell.app.userDataFolder)
-  setInterval(() => {}, LONGEST_TIMER_MS) // the app runs until it is told to quit, also when it has nothing to do
+  setInterval(() => {}, MAX_TIMER_MS) // the app runs until it is told to quit, also when it has nothing to do
   // Before any service is loaded, or one would read the files of nobody's account and later save them over the user's.
   frame.accounts.restoreActiveProfileAtBoot('boot')
   // A browser takes as long to start as all the services, so the two do it side by side.

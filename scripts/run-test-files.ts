@@ -7,13 +7,13 @@ import { resolve } from 'node:path'
 import { after, mock, suite } from 'node:test'
 import { pathToFileURL } from 'node:url'
 
-const LONGEST_MS = 300_000 // for a test that waits for what never comes
+const MAX_MS = 300_000 // for a test that waits for what never comes
 const ENDS_WITHIN_MS = 30_000
 const environment = { ...process.env }
 const untilTheEnd = setInterval(() => {}, 60_000) // nothing else may keep the process alive while a test waits
 
 for (const file of process.argv.slice(2)) {
-  await suite(file, { timeout: LONGEST_MS }, async () => {
+  await suite(file, { timeout: MAX_MS }, async () => {
     after(putBack)
     await import(pathToFileURL(resolve(file)).href)
   })

@@ -184,6 +184,7 @@ export type RuntimeInfo = {
 // ---- conversations that the pages keep; their id is the tab's
 
 export type ChatConversation = {
+  /** The id of its tab, not the engine's name of the chat. See ARCHITECTURE.md. */
   id: string
   title: string | null
   model: string | null

@@ -2,7 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { AppHost } from '../desktop-shell.ts'
 
 /** Browsers need a moment to save their data; one that hangs ends with this process all the same. */
-const LONGEST_CLOSING_MS = 5_000
+const MAX_CLOSING_MS = 5_000
 
 type QuitListener = Parameters<AppHost['onBeforeQuit']>[0]
 
@@ -43,7 +43,7 @@ export class AppLife {
     for (const run of this.#beforeQuit) attempt(() => run({ hold }))
     if (held) return
     const closed = this.#closeWindows().catch((error) => console.error(error))
-    await Promise.race([closed, delay(LONGEST_CLOSING_MS)])
+    await Promise.race([closed, delay(MAX_CLOSING_MS)])
     for (const run of this.#willQuit) attempt(run)
     process.exit()
   }

@@ -13,7 +13,7 @@ import type { ChromiumScreen } from './screen.ts'
 import type { WindowBrowser } from './window-browser.ts'
 import type { WindowGround } from './window-ground.ts'
 
-const LONGEST_SAVING_MS = 2_000
+const MAX_SAVING_MS = 2_000
 
 type Options = {
   browser: WindowBrowser
@@ -99,7 +99,7 @@ export class ChromiumWindows implements WindowHost, AppPages {
   /** The browser tells a page of its end only when the window has gone, and with it the page's way to the app. */
   async #letPagesSave() {
     const told = this.#windows.map(({ page }) => page?.evaluate("dispatchEvent(new Event('pagehide'))"))
-    await Promise.race([Promise.allSettled(told), delay(LONGEST_SAVING_MS)])
+    await Promise.race([Promise.allSettled(told), delay(MAX_SAVING_MS)])
   }
 
   current(): AppPage | null {

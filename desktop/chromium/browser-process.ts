@@ -19,8 +19,8 @@ const COMMON_FLAGS = [
   '--test-type',
 ]
 const KEPT_ERROR_OUTPUT = 4_000
-const LONGEST_START_MS = 15_000
-const LONGEST_END_MS = 4_000
+const MAX_START_MS = 15_000
+const MAX_END_MS = 4_000
 
 type Options = {
   executable: string
@@ -86,7 +86,7 @@ export class BrowserProcess {
 
   /** Resolves when the browser has saved its data and ended. */
   async close(): Promise<void> {
-    const tooLate = setTimeout(() => this.#child.kill('SIGKILL'), LONGEST_END_MS)
+    const tooLate = setTimeout(() => this.#child.kill('SIGKILL'), MAX_END_MS)
     await this.connection.browser.send('Browser.close').catch(() => this.connection.close())
     await this.ended
     clearTimeout(tooLate)
@@ -100,7 +100,7 @@ export class BrowserProcess {
       if (this.#lastOwner) this.#endedHungBrowser = endBrowser(this.#lastOwner, this.#userDataFolder)
       this.#child.kill('SIGKILL')
       this.connection.close()
-    }, LONGEST_START_MS)
+    }, MAX_START_MS)
     const answer = await this.connection.browser.send('Browser.getVersion').catch(() => null)
     clearTimeout(tooLate)
     return answer?.product ?? null

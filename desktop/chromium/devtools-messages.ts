@@ -5,7 +5,7 @@
  */
 const ENVELOPE = [0xd8, 0x18, 0x5a] as const
 /** Chromium may leave out the one in the middle. */
-const SHORTEST_ENVELOPE = 2
+const MIN_ENVELOPE_LENGTH = 2
 const LENGTH_BYTES = 4
 const [RECORD, LIST, END] = [0xbf, 0x9f, 0xff]
 const [FALSE, TRUE, NULL, DOUBLE] = [0xf4, 0xf5, 0xf6, 0xfb]
@@ -97,7 +97,7 @@ export function lengthOfMessage(start: Buffer): number | null {
 }
 
 function lengthOfEnvelope(bytes: Buffer, at: number): number {
-  return (bytes[at + 1] === ENVELOPE[1] ? ENVELOPE.length : SHORTEST_ENVELOPE) + LENGTH_BYTES
+  return (bytes[at + 1] === ENVELOPE[1] ? ENVELOPE.length : MIN_ENVELOPE_LENGTH) + LENGTH_BYTES
 }
 
 export function readMessage(bytes: Buffer): object {

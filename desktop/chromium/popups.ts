@@ -2,7 +2,7 @@ import type { PopupOptions } from '../desktop-shell.ts'
 import type { WindowTarget } from './window-browser.ts'
 
 /** A new window that loads nothing, such as one for a mail address, is closed after this time. */
-const FIRST_REQUEST_WITHIN_MS = 1_000
+const FIRST_REQUEST_TIMEOUT_MS = 1_000
 
 type DecidePopup = (url: string) => PopupOptions | null
 type PausedRequest = { requestId: string; request: { url: string } }
@@ -44,7 +44,7 @@ async function settlePopup(opener: WindowTarget, popup: WindowTarget, requestedU
 function resumeUntilFirstRequest({ page }: WindowTarget): Promise<PausedRequest | null> {
   return new Promise((resolve, reject) => {
     page.on('Fetch.requestPaused', resolve)
-    setTimeout(resolve, FIRST_REQUEST_WITHIN_MS, null).unref()
+    setTimeout(resolve, FIRST_REQUEST_TIMEOUT_MS, null).unref()
     const started = [
       page.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
       page.send('Runtime.runIfWaitingForDebugger'),

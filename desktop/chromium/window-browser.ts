@@ -39,9 +39,9 @@ const NO_BROWSER =
 /** Exit codes of Chromium. */
 const HANDED_OVER = 0
 const PROFILE_IN_USE = 21
-const MOST_ATTEMPTS = 20
+const MAX_ATTEMPTS = 20
 const RETRY_AFTER_MS = 100
-const WINDOW_EXPECTED_WITHIN_MS = 15_000
+const EXPECTED_WINDOW_TIMEOUT_MS = 15_000
 
 export interface WindowTargetEvents {
   /** A page that this one opened; it waits until `Runtime.runIfWaitingForDebugger`. */
@@ -141,7 +141,7 @@ export class WindowBrowser {
     const { promise: arrival, resolve } = Promise.withResolvers<WindowTarget>()
     this.#expected.set(mark, resolve)
     try {
-      for (let attempt = 1; attempt <= MOST_ATTEMPTS; attempt++) {
+      for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
         if (isHeadless() && this.#process) await this.#createWindow(this.#process, address, place)
         else await this.#startWithWindow(executable, address, place, isDark(background))
         const window = await this.#whileBrowserRuns(arrival)
@@ -157,7 +157,7 @@ export class WindowBrowser {
   /** null when the browser has ended before the window came, so that another has to open it. */
   async #whileBrowserRuns(arrival: Promise<WindowTarget>): Promise<WindowTarget | null> {
     const ended = this.#process?.connection.closed.then(() => null) ?? null
-    const late = delay(WINDOW_EXPECTED_WITHIN_MS, 'late' as const, { ref: false })
+    const late = delay(EXPECTED_WINDOW_TIMEOUT_MS, 'late' as const, { ref: false })
     const outcome = await Promise.race([arrival, ended, late])
     if (outcome === 'late') throw new Error('Chromium runs but opens no window')
     return outcome

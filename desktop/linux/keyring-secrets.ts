@@ -22,7 +22,7 @@ const NONCE_START = 8
 const TAG_START = NONCE_START + 12
 const TEXT_START = TAG_START + 16
 /** Usually a few milliseconds, since nothing is unlocked for it; but the keyring may have to be started first. */
-const LONGEST_SEARCH_MS = 2_000
+const MAX_SEARCH_MS = 2_000
 
 type Secrets = SystemHost['secrets']
 
@@ -74,7 +74,7 @@ export class KeyringSecrets implements Secrets {
   /** Answers whether secrets can be encrypted. */
   #readKeys(): boolean {
     if (existsSync(this.#newKeyFile)) this.#learnKeys(readFileSync(this.#newKeyFile, 'utf8'))
-    const options = { encoding: 'utf8', timeout: LONGEST_SEARCH_MS } as const
+    const options = { encoding: 'utf8', timeout: MAX_SEARCH_MS } as const
     const { status, stdout } = spawnSync('secret-tool', UNLOCKED_KEYS, options)
     this.#learnKeys(stdout)
     return status === 0 || this.#keys.length > 0

@@ -14,12 +14,12 @@ import { Worker } from 'node:worker_threads'
 const LOCKED = 5
 const NOT_A_DATABASE = 26
 /** How long a start waits for an app that is just ending: it no longer listens but still has the lock. */
-const LONGEST_ENDING_MS = 5_000
+const MAX_ENDING_MS = 5_000
 const RETRY_MS = 50
 /** Only for a computer so busy that the other thread does not come to run: sending itself waits for nobody. */
-const LONGEST_HAND_OVER_MS = 30_000
+const MAX_HAND_OVER_MS = 30_000
 /** Systems allow little more for the path of a socket. */
-const LONGEST_SOCKET_PATH = 100
+const MAX_SOCKET_PATH_LENGTH = 100
 
 /** `outcome` holds whether the matter is settled, and then whether the arguments were delivered. */
 export type HandOver = { address: string; argv: string[]; outcome: Int32Array<SharedArrayBuffer> }
@@ -37,7 +37,7 @@ export class SingleInstance {
   hold(): boolean {
     if (this.#held) return true
     const folder = this.#dependencies.locateFolder()
-    const giveUpAt = Date.now() + LONGEST_ENDING_MS
+    const giveUpAt = Date.now() + MAX_ENDING_MS
     while (true) {
       const lock = takeLock(folder)
       if (lock) {
@@ -112,7 +112,7 @@ function handOver(folder: string, argv: string[]): boolean {
     const outcome = new Int32Array(new SharedArrayBuffer(8))
     const workerData: HandOver = { address, argv, outcome }
     new Worker(new URL('./hand-over-worker.ts', import.meta.url), { workerData }).unref()
-    Atomics.wait(outcome, 0, 0, LONGEST_HAND_OVER_MS)
+    Atomics.wait(outcome, 0, 0, MAX_HAND_OVER_MS)
     return outcome[1] === 1
   })
 }
@@ -122,7 +122,7 @@ function reachSocket<Answer>(folder: string, use: (address: string) => Answer): 
     return use(`\\\\.\\pipe\\tarvio-${createHash('sha256').update(folder).digest('hex').slice(0, 32)}`)
   }
   const path = join(folder, 'instance.sock')
-  if (Buffer.byteLength(path) <= LONGEST_SOCKET_PATH) return use(path)
+  if (Buffer.byteLength(path) <= MAX_SOCKET_PATH_LENGTH) return use(path)
   const shortcut = join(tmpdir(), `tarvio-${randomUUID()}`)
   symlinkSync(folder, shortcut)
   try {

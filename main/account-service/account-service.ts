@@ -12,8 +12,8 @@ import { SessionTokens } from './session-tokens.ts'
 import { EXPIRED_PAGE, SIGN_IN_PATH, SIGNED_IN_PAGE, SLACK_PAGE, signInPage } from './sign-in-pages.ts'
 
 const HOST = '127.0.0.1'
-const LONGEST_FORM = 10_000
-const LONGEST_EMAIL = 254
+const MAX_FORM_LENGTH = 10_000
+const MAX_EMAIL_LENGTH = 254
 /** The app's own page asks for these, and its origin may be any. */
 const ROUTES_FOR_PAGES = /^\/(public\/config$|poll\/|fapi\/)/
 
@@ -107,7 +107,7 @@ export class AccountService {
 
     const email = form.get('email')?.trim() ?? ''
     const name = form.get('name')?.trim() ?? ''
-    if (!/^[^\s@]+@[^\s@]+$/.test(email) || email.length > LONGEST_EMAIL) {
+    if (!/^[^\s@]+@[^\s@]+$/.test(email) || email.length > MAX_EMAIL_LENGTH) {
       const error = 'Please enter an e-mail address, such as ada@example.com.'
       return sendBrowserPage(response, signInPage(pending, { email, name, error }), 400)
     }
@@ -158,7 +158,7 @@ async function readForm(request: IncomingMessage): Promise<URLSearchParams> {
   let text = ''
   for await (const piece of request.setEncoding('utf8')) {
     text += piece
-    if (text.length > LONGEST_FORM) throw new Error('Too long for the sign-in form')
+    if (text.length > MAX_FORM_LENGTH) throw new Error('Too long for the sign-in form')
   }
   return new URLSearchParams(text)
 }

@@ -1,6 +1,6 @@
 import type { Attempt } from './attempt.ts'
 
-const LONGEST_AGE_MS = 10_000
+const MAX_AGE_MS = 10_000
 
 type Dependencies = {
   connectorManager: { listStates(): { id: string; connected: boolean }[] }
@@ -26,7 +26,7 @@ export class ConnectedApps {
     const { connectorManager, getCurrentAccountId, now } = this.#dependencies
     const { apps, accountId, fetchedAt } = this.#pipedreamAppsCache
     const ofThisAccount = accountId === getCurrentAccountId()
-    if (!ofThisAccount || now() - fetchedAt > LONGEST_AGE_MS) this.refresh()
+    if (!ofThisAccount || now() - fetchedAt > MAX_AGE_MS) this.refresh()
     const connectors = connectorManager.listStates().filter(({ connected }) => connected)
     return [...new Set([...connectors.map(({ id }) => id), ...(ofThisAccount ? apps : [])])]
   }

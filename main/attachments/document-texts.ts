@@ -9,9 +9,9 @@ import { readTextChunks } from '../files/read-text-chunks.ts'
 import { requireRegularFile } from '../files/regular-file.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 
-const LONGEST_TEXT = 8_000
+const MAX_TEXT_LENGTH = 8_000
 /** No character takes more. */
-const LONGEST_TEXT_BYTES = LONGEST_TEXT * 4
+const MAX_TEXT_BYTES = MAX_TEXT_LENGTH * 4
 const KNOWN_TEXTS = 200
 
 const TEXT_ENDINGS = [
@@ -33,7 +33,7 @@ try:
     text = "\\n".join(pages[number].extract_text() for number in range(min(20, len(pages))))
 except Exception:
     text = subprocess.run(["textutil", "-convert", "txt", "-stdout", path], capture_output=True, text=True).stdout
-print(text[:${LONGEST_TEXT + 1}])`,
+print(text[:${MAX_TEXT_LENGTH + 1}])`,
 }
 const DOCX_FALLBACK: Fallback = {
   name: 'python-docx',
@@ -43,7 +43,7 @@ import docx, sys, zipfile
 if any(file.file_size > 100_000_000 for file in zipfile.ZipFile(sys.argv[1]).infolist()):
     sys.exit("The document is too large")
 text = "\\n".join(paragraph.text for paragraph in docx.Document(sys.argv[1]).paragraphs)
-print(text[:${LONGEST_TEXT + 1}])`,
+print(text[:${MAX_TEXT_LENGTH + 1}])`,
 }
 
 type Dependencies = {
@@ -100,7 +100,7 @@ export class DocumentTexts {
     if (ending === '.pdf') return this.#extract(path, extractPdfText, PDF_FALLBACK)
     if (ending === '.docx') return this.#extract(path, extractDocxText, DOCX_FALLBACK)
     if (!TEXT_ENDINGS.includes(ending)) return null
-    const text = (await Array.fromAsync(readTextChunks(path, { end: LONGEST_TEXT_BYTES }))).join('')
+    const text = (await Array.fromAsync(readTextChunks(path, { end: MAX_TEXT_BYTES }))).join('')
     return text.includes('\0') ? null : cutLongText(text) // whatever the file is called, no text holds that
   }
 
@@ -119,5 +119,5 @@ export class DocumentTexts {
 }
 
 function cutLongText(text: string): string {
-  return text.length > LONGEST_TEXT ? `${cutText(text, LONGEST_TEXT)}\n[truncated]` : text
+  return text.length > MAX_TEXT_LENGTH ? `${cutText(text, MAX_TEXT_LENGTH)}\n[truncated]` : text
 }

@@ -43,7 +43,7 @@ export type ConnectedContext = {
 
 export type MainChatSession = {
   readonly tabId: string
-  /** Names the session's file, and is the `sessionId` of its events. */
+  /** The engine's own name of the chat: names the session's file, and is the `sessionId` of its events. See ARCHITECTURE.md. */
   readonly conversationId: string
   readonly createdAt: number
   /** Oldest first; only ever added to. */

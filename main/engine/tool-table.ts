@@ -3,7 +3,7 @@ import type { BuiltinTool } from './builtin-tool.ts'
 import type { MainChatSession } from './main-chat-session.ts'
 
 /** Some services refuse a request with more. */
-const MOST_TOOLS = 128
+const MAX_TOOLS = 128
 
 /** Their answer is a picture. */
 const SCREENSHOT_TOOLS = [
@@ -33,7 +33,7 @@ export class ToolTable {
   /** Each name once. Asked anew for every call, since connected apps come and go. */
   getToolsForSession(session: MainChatSession): BuiltinTool[] {
     const { builtinTools, getConnectorTools } = this.#dependencies
-    const room = Math.max(0, MOST_TOOLS - builtinTools.length)
+    const room = Math.max(0, MAX_TOOLS - builtinTools.length)
     const canSee = getModelCapabilities(session.model ?? '').supportsVision
     const names = new Set(canSee ? [] : SCREENSHOT_TOOLS)
     return [...getConnectorTools(session).slice(0, room), ...builtinTools].filter(({ name }) => {

@@ -5,7 +5,7 @@ import { errorMessage } from '../../window-bridge/result.ts'
 import type { Document } from './document-text.ts'
 
 const PAGES = Array.from({ length: 20 }, (_, index) => index + 1)
-const LONGEST_FILE = 100_000_000
+const MAX_FILE_LENGTH = 100_000_000
 
 const READERS = {
   async pdf(path: string) {
@@ -29,7 +29,7 @@ function requireModestFiles(archive: Buffer) {
     const [isPacked, length] = [archive.readUInt16LE(entry + 10) !== 0, archive.readUInt32LE(entry + 20)]
     const file = archive.readUInt32LE(entry + 42)
     const content = file + 30 + archive.readUInt16LE(file + 26) + archive.readUInt16LE(file + 28)
-    if (isPacked) inflateRawSync(archive.subarray(content, content + length), { maxOutputLength: LONGEST_FILE })
+    if (isPacked) inflateRawSync(archive.subarray(content, content + length), { maxOutputLength: MAX_FILE_LENGTH })
     entry += 46 + [28, 30, 32].reduce((sum, field) => sum + archive.readUInt16LE(entry + field), 0)
   }
 }

@@ -3,8 +3,8 @@ import { Worker } from 'node:worker_threads'
 import { requireRegularFile } from './regular-file.ts'
 
 const TIMEOUT_MS = 15_000
-const MOST_BYTES = 300_000_000
-const MOST_MEMORY_MB = 2_000
+const MAX_BYTES = 300_000_000
+const MAX_MEMORY_MB = 2_000
 
 export type Document = { kind: 'pdf' | 'docx'; path: string }
 
@@ -20,11 +20,11 @@ export function extractDocxText(path: string): Promise<string> {
 /** Reads in a thread of its own, which can be stopped: a broken file may keep the reader busy for ever. */
 async function extractText(document: Document): Promise<string> {
   const { size } = await requireRegularFile(document.path)
-  if (size > MOST_BYTES) throw new Error(`${document.path} is too large to be read`)
+  if (size > MAX_BYTES) throw new Error(`${document.path} is too large to be read`)
   const signal = AbortSignal.timeout(TIMEOUT_MS)
   const thread = new Worker(new URL('./document-text-thread.ts', import.meta.url), {
     workerData: document,
-    resourceLimits: { maxOldGenerationSizeMb: MOST_MEMORY_MB },
+    resourceLimits: { maxOldGenerationSizeMb: MAX_MEMORY_MB },
   })
   try {
     const [text] = await once(thread, 'message', { signal })

@@ -1,7 +1,7 @@
 import { closeSync, openSync, readSync, statSync } from 'node:fs'
 
 /** Of one UTF-16 unit in UTF-8. */
-const MOST_BYTES = 3
+const MAX_BYTES = 3
 
 /** How the text of a file begins, without reading more of it. Empty for what cannot be read. */
 export function readTextStart(path: string, length: number): string {
@@ -10,7 +10,7 @@ export function readTextStart(path: string, length: number): string {
 
 /** How the text of a file ends, without reading more of it. Empty for what cannot be read. */
 export function readTextEnd(path: string, length: number): string {
-  return readPart(path, (size) => Math.max(0, size - length * MOST_BYTES), length).slice(-length)
+  return readPart(path, (size) => Math.max(0, size - length * MAX_BYTES), length).slice(-length)
 }
 
 function readPart(path: string, startIn: (size: number) => number, length: number): string {
@@ -20,7 +20,7 @@ function readPart(path: string, startIn: (size: number) => number, length: numbe
     if (!stats.isFile()) return '' // a named pipe would keep the app waiting
     file = openSync(path, 'r')
     const start = startIn(stats.size)
-    const bytes = Buffer.alloc(Math.min(length * MOST_BYTES, stats.size - start))
+    const bytes = Buffer.alloc(Math.min(length * MAX_BYTES, stats.size - start))
     return bytes.toString('utf8', 0, readSync(file, bytes, 0, bytes.length, start))
   } catch {
     return ''

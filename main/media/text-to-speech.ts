@@ -7,8 +7,8 @@ import { outsideAddress } from '../outside-address.ts'
 const SPEECH_ADDRESS = 'https://texttospeech.googleapis.com/v1/text:synthesize'
 const VOICE = { languageCode: 'en-US', name: 'en-US-Wavenet-D' }
 const AUDIO = { audioEncoding: 'MP3', speakingRate: 1, pitch: 0 }
-const LONGEST_TEXT = 5_000
-const LONGEST_WAIT_MS = 60_000
+const MAX_TEXT_LENGTH = 5_000
+const MAX_WAIT_MS = 60_000
 
 type Dependencies = { environment: NodeJS.ProcessEnv; fetch: typeof globalThis.fetch }
 
@@ -23,7 +23,7 @@ export async function textToSpeech(text: string, { environment, fetch }: Depende
     method: 'POST',
     headers: { 'content-type': 'application/json' },
     body: JSON.stringify({ input: { text: speakable }, voice: VOICE, audioConfig: AUDIO }),
-    signal: AbortSignal.timeout(LONGEST_WAIT_MS),
+    signal: AbortSignal.timeout(MAX_WAIT_MS),
   })
   if (!response.ok) throw new Error(describeRefusal(response.status, await response.text()))
   const answer: unknown = await response.json()
@@ -41,7 +41,7 @@ function toSpeakableText(markdown: string): string {
     .replace(/#{1,6}\s/g, '')
     .replace(/[*_~]/g, '')
     .replace(/\n{3,}/g, '\n\n')
-  return cutText(text.trim(), LONGEST_TEXT)
+  return cutText(text.trim(), MAX_TEXT_LENGTH)
 }
 
 function describeRefusal(status: number, answer: string): string {

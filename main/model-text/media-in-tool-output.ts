@@ -4,8 +4,8 @@ import { basename, extname, join, normalize, sep } from 'node:path'
 import type { MediaAttachment, MediaType } from '../../window-bridge/media.ts'
 
 /** For all files of one text: a search for photos names hundreds of them, and the conversation keeps what is shown. */
-const MOST_FILES = 4
-const MOST_BYTES = 20 * 1024 * 1024
+const MAX_FILES = 4
+const MAX_BYTES = 20 * 1024 * 1024
 
 const MEDIA_EXTENSION_TYPES: Record<string, [type: MediaType, mimeType: string]> = {
   '.png': ['image', 'image/png'],
@@ -56,9 +56,9 @@ export class MediaInToolOutput {
   /** The first media files in the allowed folders that the text names, each once. */
   async collectMediaAttachments(text: string): Promise<MediaAttachment[]> {
     const attachments: MediaAttachment[] = []
-    let room = MOST_BYTES
+    let room = MAX_BYTES
     for (const path of new Set(extractMediaPaths(text).map((found) => normalize(found)))) {
-      if (attachments.length === MOST_FILES) break
+      if (attachments.length === MAX_FILES) break
       const file = this.isAllowedMediaPath(path) && (await readAttachment(path, room))
       if (!file) continue
       attachments.push(file.attachment)

@@ -8,8 +8,8 @@ import { errorMessage } from '../../window-bridge/result.ts'
 import { stopProcessGroup } from './run-program.ts'
 import { spawnWithApp } from './spawn-with-app.ts'
 
-const MOST_OUTPUT_BYTES = 1_048_576
-const LAST_OUTPUT_WITHIN_MS = 300
+const MAX_OUTPUT_BYTES = 1_048_576
+const LAST_OUTPUT_TIMEOUT_MS = 300
 
 type Options = {
   folder?: string
@@ -55,7 +55,7 @@ export async function captureProgram(program: string, args: string[], options: O
       clearTimeout(timeout)
       if (signal) failure ??= `The program was ended by ${signal}`
       const finish = () => resolve({ output: output(), errors: errors(), exitCode: failure ? null : code, failure })
-      const giveUp = setTimeout(finish, LAST_OUTPUT_WITHIN_MS) // what it has left running holds the output open
+      const giveUp = setTimeout(finish, LAST_OUTPUT_TIMEOUT_MS) // what it has left running holds the output open
       child.once('close', () => {
         clearTimeout(giveUp)
         finish()
@@ -74,11 +74,11 @@ function keepStart(stream: Socket, onTooMuch: () => void, onText?: (text: string
   let bytes = 0
   stream.unref()
   stream.setEncoding('utf8').on('data', (chunk: string) => {
-    if (bytes > MOST_OUTPUT_BYTES) return
+    if (bytes > MAX_OUTPUT_BYTES) return
     bytes += Buffer.byteLength(chunk)
     text += chunk
     onText?.(text)
-    if (bytes > MOST_OUTPUT_BYTES) onTooMuch()
+    if (bytes > MAX_OUTPUT_BYTES) onTooMuch()
   })
   return () => text
 }

@@ -6,7 +6,7 @@ import { spawnWithApp } from './spawn-with-app.ts'
 
 const KEPT_CHARACTERS = 200_000
 const FORCE_AFTER_MS = 3_000
-const LAST_OUTPUT_WITHIN_MS = 1_000
+const LAST_OUTPUT_TIMEOUT_MS = 1_000
 /** What a shell answers for a program that is not there, or is none. */
 const NOT_STARTED_CODES = [126, 127]
 
@@ -57,7 +57,7 @@ export async function runProgram(program: string, args: string[], options: Optio
     const [output, errors] = [keepEnd(streams[0]), keepEnd(streams[1])]
     child.once('exit', () => {
       // A server that the program has left running keeps the output open for ever.
-      const giveUp = setTimeout(() => streams.map((stream) => stream.destroy()), LAST_OUTPUT_WITHIN_MS)
+      const giveUp = setTimeout(() => streams.map((stream) => stream.destroy()), LAST_OUTPUT_TIMEOUT_MS)
       child.once('close', () => clearTimeout(giveUp))
     })
     child.once('close', (code) => {

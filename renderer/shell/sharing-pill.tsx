@@ -3,7 +3,7 @@ import { useSessionStore } from '../stores.ts'
 import { sharingPillLabel } from './sharing-label.ts'
 import './sharing-pill.css'
 
-const MOST_PICTURES = 3
+const MAX_PICTURES = 3
 
 export const useIsSharing = () =>
   useSessionStore((state) => state.selectedWindowContexts.length + state.selectedTabContexts.length > 0)
@@ -25,7 +25,7 @@ export function SharingPill({ on }: { on: 'card' | 'composer' }) {
       name: URL.parse(url)?.hostname.replace(/^www\./, '') || title,
       picture: favIconUrl,
     })),
-  ].slice(0, MOST_PICTURES)
+  ].slice(0, MAX_PICTURES)
   const stopSharing = () => {
     clearWindowContexts()
     clearTabContexts()

@@ -3,7 +3,7 @@ import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import type { SignInBridge } from '../../window-bridge/sign-in-bridge.ts'
 
 /** Some networks accept a connection and never answer. */
-const LONGEST_WAIT_MS = 5_000
+const MAX_WAIT_MS = 5_000
 
 export type SignInKey = {
   publishableKey: string
@@ -17,7 +17,7 @@ type Dependencies = { auth: Pick<SignInBridge['auth'], 'getConfig'>; fetch: type
 export async function loadSignInKey({ auth, fetch }: Dependencies): Promise<SignInKey | null> {
   const { workerBaseUrl } = await auth.getConfig()
   try {
-    const signal = AbortSignal.timeout(LONGEST_WAIT_MS)
+    const signal = AbortSignal.timeout(MAX_WAIT_MS)
     const response = await fetch(`${workerBaseUrl}/public/config`, { credentials: 'omit', signal })
     const config: unknown = response.ok ? await response.json() : null
     if (!isRecord(config) || !isText(config.clerkPublishableKey)) return null

@@ -3,10 +3,10 @@ import { isRecord, isText, oneOf, orAbsent, recordOf } from '../../window-bridge
 import type { AccountProfile } from './account-profile.ts'
 import { wait } from './waiting.ts'
 
-const LONGEST_WAIT_MS = 120_000
+const MAX_WAIT_MS = 120_000
 const PAUSE_MS = 1_000
 /** Some networks accept a connection and never answer. */
-const LONGEST_POLL_MS = 10_000
+const MAX_POLL_MS = 10_000
 
 export type SignInTicket = {
   kind: 'desktop-auth'
@@ -45,7 +45,7 @@ export async function pollDesktopSignInTicket(
   signal: AbortSignal,
 ): Promise<SignInTicket> {
   const address = `${workerBaseUrl}/poll/${sessionId}`
-  const deadline = Date.now() + LONGEST_WAIT_MS
+  const deadline = Date.now() + MAX_WAIT_MS
   while (Date.now() < deadline) {
     const answer = await poll(fetch, address, signal)
     if (isTicket(answer)) return answer
@@ -59,7 +59,7 @@ export async function pollDesktopSignInTicket(
 
 /** Null when nothing could be learned this time; rejects when the worker cannot be reached. */
 async function poll(fetch: typeof globalThis.fetch, address: string, signal: AbortSignal): Promise<unknown> {
-  const timeout = AbortSignal.timeout(LONGEST_POLL_MS)
+  const timeout = AbortSignal.timeout(MAX_POLL_MS)
   try {
     const response = await fetch(address, {
       headers: { accept: 'application/json' },

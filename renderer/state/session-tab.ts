@@ -53,7 +53,7 @@ export type RunResult = {
 export type SessionTab = {
   /** Names the main process's session of the tab and its stored conversation too. */
   id: string
-  /** The backend's own name of its session, null while none is known. */
+  /** What the engine or the coding CLI calls this chat, null while that is not known. See ARCHITECTURE.md. */
   claudeSessionId: string | null
   status: TabStatus
   activeRequestId: string | null

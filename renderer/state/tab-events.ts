@@ -6,8 +6,8 @@ import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import type { SessionStore } from './session-store.ts'
 
 /** A hidden window draws no frames, and what is said meanwhile has to be stored all the same. */
-const LONGEST_FRAME_MS = 250
-const LONGEST_DRAWING_MS = 1_000
+const MAX_FRAME_MS = 250
+const MAX_DRAWING_MS = 1_000
 
 /**
  * Waits for the next frame, and until the text before is drawn: on a slow computer, one that came in the middle of a drawing
@@ -18,11 +18,11 @@ function createScreen() {
   return async (run: () => void) => {
     const frame = new Promise((resolve) => {
       requestAnimationFrame(resolve)
-      setTimeout(resolve, LONGEST_FRAME_MS)
+      setTimeout(resolve, MAX_FRAME_MS)
     })
     await Promise.all([frame, drawn])
     run()
-    drawn = new Promise((resolve) => requestIdleCallback(resolve, { timeout: LONGEST_DRAWING_MS }))
+    drawn = new Promise((resolve) => requestIdleCallback(resolve, { timeout: MAX_DRAWING_MS }))
   }
 }
 

@@ -2,13 +2,13 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { chromium, type Page } from 'playwright-core'
 import { cutIntoPieces } from '../../desktop/chromium/text-pieces.ts'
-import { type Cleanup, LONGEST_WAIT_MS } from './device.ts'
+import { type Cleanup, MAX_WAIT_MS } from './device.ts'
 
 export const DEVTOOLS_PORT = 9_333
 
 /** Waits until this is the app's only window, or one of these. */
 export async function findWindow(t: Cleanup, ...addresses: string[]): Promise<Page> {
-  const deadline = Date.now() + LONGEST_WAIT_MS
+  const deadline = Date.now() + MAX_WAIT_MS
   let seen: string[] = []
   while (Date.now() < deadline) {
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${DEVTOOLS_PORT}`).catch(() => null)
@@ -16,7 +16,7 @@ export async function findWindow(t: Cleanup, ...addresses: string[]): Promise<Pa
     seen = pages.map((page) => page.url())
     if (browser && seen.length === 1 && addresses.some((address) => seen[0] === `http://tarvio.localhost${address}`)) {
       t.after(() => browser.close())
-      pages[0]!.setDefaultTimeout(LONGEST_WAIT_MS)
+      pages[0]!.setDefaultTimeout(MAX_WAIT_MS)
       return pages[0]!
     }
     await browser?.close()

@@ -8,7 +8,7 @@ import { newOnboardingState } from '../../window-bridge/onboarding-defaults.ts'
 
 export const TARVIO = join(import.meta.dirname, '../../bin/tarvio')
 /** So slowly an app starts on a computer that runs ten others at the same time. */
-export const LONGEST_WAIT_MS = 120_000
+export const MAX_WAIT_MS = 120_000
 
 /** Runs what it is given at its end, as a test does. */
 export type Cleanup = { after(run: () => unknown): void }
@@ -68,7 +68,7 @@ export class Device {
   }
 
   async waitForLog(text: string): Promise<void> {
-    const deadline = Date.now() + LONGEST_WAIT_MS
+    const deadline = Date.now() + MAX_WAIT_MS
     while (!this.log.includes(text)) {
       if (Date.now() > deadline) throw new Error(`"${text}" never came into the log:\n${this.log}`)
       await wait(20)
@@ -81,7 +81,7 @@ async function stop(process: ChildProcess) {
   if (process.exitCode !== null || process.signalCode !== null) return
   const ended = once(process, 'exit')
   process.kill()
-  const force = setTimeout(() => process.kill('SIGKILL'), LONGEST_WAIT_MS)
+  const force = setTimeout(() => process.kill('SIGKILL'), MAX_WAIT_MS)
   await ended
   clearTimeout(force)
 }

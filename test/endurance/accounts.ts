@@ -22,9 +22,9 @@ import { Work } from './work.ts'
 /** Of the page. */
 declare const tarvio: TarvioBridge
 
-const LONGEST_WORK_MS = 4_000
+const MAX_WORK_MS = 4_000
 /** An endpoint is asked before it is saved, and the user may be gone when it answers. */
-const LONGEST_TEST_MS = 1_000
+const MAX_TEST_MS = 1_000
 const LATEST = 10
 const NOTES_TRIED = 5
 
@@ -96,7 +96,7 @@ export async function run(trial: Trial): Promise<string> {
     if (!(await page.evaluate(() => tarvio.customApiList())).length) await addEndpoint(page, user, user.ownModel)
     await user.work.check(page, { latest: LATEST, endedInOrder: !wasKilled })
     const ended = user.work.run(page)
-    await wait(random.below(LONGEST_WORK_MS))
+    await wait(random.below(MAX_WORK_MS))
     await search(page, other)
     for (const text of await bridge.takeSeen()) trial.found('a page is told of the other account', text)
     addEndpoint(page, user, `${user.word}-${trial.round}`).catch(() => {}) // the user leaves before it is answered
@@ -156,7 +156,7 @@ async function startModels(trial: Trial, users: User[]) {
   }
   for (const route of [MODEL_ROUTE, 'POST endpoint/chat/completions']) outside.on(route, answer)
   outside.on('GET endpoint/models', async (call, response) => {
-    await wait(trial.random.below(LONGEST_TEST_MS))
+    await wait(trial.random.below(MAX_TEST_MS))
     return json({ data: [{ id: findUser(call)?.ownModel }] })(call, response)
   })
   return outside

@@ -32,7 +32,7 @@ const AT_ONCE = 40
 const CHECK_EVERY = 20
 const NO_CHANNELS = ['', '__proto__', 'constructor', 'toString', 'tarvio:unknown']
 /** Much of what it gets is megabytes long. */
-const LONGEST_PAUSE_MS = 2_000
+const MAX_PAUSE_MS = 2_000
 /** They close the window or open a dialog, whatever they are given. */
 const NOT_ASKED =
   /sign(ed)?-out$|logout|onboarding:(finish|complete|skip|step)|install-now|select-directory|attach-files/
@@ -146,7 +146,7 @@ class Attacks {
     for (const text of await this.#bridge.takeSeen()) this.#trial.found('a page is told the secret', text)
     const pause = await this.#pauses.takeLongest()
     const latest = this.#latest.splice(0)
-    if (pause > LONGEST_PAUSE_MS) this.#trial.found('the app stands still', `${pause} ms, with\n${latest.join('\n')}`)
+    if (pause > MAX_PAUSE_MS) this.#trial.found('the app stands still', `${pause} ms, with\n${latest.join('\n')}`)
   }
 
   async #attackBridge() {

@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { unpack } from './hostile-values.ts'
 
 const ANSWERED_WITHIN_MS = 1_000
-const LONGEST_ERROR = 1_000
+const MAX_ERROR_LENGTH = 1_000
 
 /** The page's part. The key stands in the name of every event between the page and the app. */
 const OPEN = `(async () => {
@@ -22,7 +22,7 @@ const OPEN = `(async () => {
   document.addEventListener(key + '<', ({ detail }) => {
     const at = watchedWord ? detail.indexOf(watchedWord) : -1
     if (at >= 0) seen.push(detail.slice(Math.max(0, at - 100), at + 100))
-    for (const { request, error } of JSON.parse(detail)) waiting.get(request)?.(error?.slice(0, ${LONGEST_ERROR}) ?? null)
+    for (const { request, error } of JSON.parse(detail)) waiting.get(request)?.(error?.slice(0, ${MAX_ERROR_LENGTH}) ?? null)
   })
   let last = 1_000_000_000 // the page's own requests have lower numbers
   return {

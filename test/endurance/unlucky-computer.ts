@@ -22,9 +22,9 @@ export type Moment = 'starting' | 'signing in' | 'working' | 'signing out' | 'qu
 const WIZARD = '/?window=onboarding'
 const BROWSER = '--remote-debugging-pipe'
 const API_KEY = 'sk-test'
-const LONGEST_WORK_MS = 6_000
+const MAX_WORK_MS = 6_000
 /** The longest time that the app is given before it is killed. */
-const LONGEST_MS = { starting: 2_000, 'signing in': 1_500, working: 0, 'signing out': 500, quitting: 1_000 }
+const MAX_MS = { starting: 2_000, 'signing in': 1_500, working: 0, 'signing out': 500, quitting: 1_000 }
 const GONE_WITHIN_MS = 30_000
 const CHANCE_OF_OLDER_DATA = 0.08
 
@@ -84,7 +84,7 @@ export class UnluckyComputer extends CleanupList {
     const page = await findWindow(round, '/')
     await this.work.check(page, { latest, endedInOrder: this.#endedInOrder })
     const ended = this.work.run(page)
-    await wait(random.below(LONGEST_WORK_MS))
+    await wait(random.below(MAX_WORK_MS))
     this.work.interrupt()
     const moment = random.pick<Moment>(['working', 'working', 'only the browser', 'signing out', 'quitting'])
     if (moment === 'signing out') page.evaluate(() => void tarvio.auth.notifySignedOut()).catch(() => {})
@@ -103,8 +103,8 @@ export class UnluckyComputer extends CleanupList {
     return [...faults, ...processes.map((command) => `left running: ${command}`), ...findDamage(home)]
   }
 
-  async #killWhile<Killed extends keyof typeof LONGEST_MS>(moment: Killed): Promise<Killed> {
-    await wait(this.#random.below(LONGEST_MS[moment]))
+  async #killWhile<Killed extends keyof typeof MAX_MS>(moment: Killed): Promise<Killed> {
+    await wait(this.#random.below(MAX_MS[moment]))
     const { exitCode } = await this.#app!.terminate('SIGKILL')
     this.#app = null
     this.#endedInOrder = exitCode === 0

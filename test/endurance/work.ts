@@ -20,7 +20,7 @@ const CHATS_AT_ONCE = 3
 const SEARCH_EVERY_MS = 50
 const LOOK_AT_COSTS_EVERY_MS = 200
 const AGAIN_AFTER_MS = 50
-const LONGEST_FILE = 5_000
+const MAX_FILE_LENGTH = 5_000
 
 type Options = {
   random: Random
@@ -143,7 +143,7 @@ export class Work {
   }
 
   #nextFileText() {
-    return 'Tulips. '.repeat(this.#options.random.below(LONGEST_FILE / 8)) + END_OF_FILE
+    return 'Tulips. '.repeat(this.#options.random.below(MAX_FILE_LENGTH / 8)) + END_OF_FILE
   }
 
   #nextText() {

@@ -1,4 +1,4 @@
-const LONGEST_CAPTURE_MS = 1_000
+const MAX_CAPTURE_MS = 1_000
 
 type Dependencies = {
   /** Answers a picture of the page as base64 text. */
@@ -40,7 +40,7 @@ export class FrameCapture {
   /** Some captures begun during a navigation are never answered, and a crashed page refuses them: the next one counts. */
   async #takePictureInTime(): Promise<string | null> {
     const { promise: tooLate, resolve } = Promise.withResolvers<null>()
-    const timer = setTimeout(resolve, LONGEST_CAPTURE_MS, null).unref()
+    const timer = setTimeout(resolve, MAX_CAPTURE_MS, null).unref()
     const picture = this.#dependencies.takePicture().catch(() => null)
     return Promise.race([picture, tooLate]).finally(() => clearTimeout(timer))
   }

@@ -8,7 +8,7 @@ import { createBridgeValues } from '../bridge-values.ts'
 import type { FromPage, PageSetup, ToPage } from './page-setup.ts'
 
 /** A function takes only so many arguments. */
-const MOST_ARGUMENTS = 0x8000
+const MAX_ARGUMENTS = 0x8000
 
 export function startPageWorld(setup: PageSetup) {
   const { link, pathOf } = connect(setup)
@@ -78,8 +78,8 @@ function freezeAll<Value extends object>(value: Value): Value {
 
 function toBase64(bytes: Uint8Array): string {
   const texts: string[] = []
-  for (let start = 0; start < bytes.length; start += MOST_ARGUMENTS) {
-    texts.push(String.fromCharCode(...bytes.subarray(start, start + MOST_ARGUMENTS)))
+  for (let start = 0; start < bytes.length; start += MAX_ARGUMENTS) {
+    texts.push(String.fromCharCode(...bytes.subarray(start, start + MAX_ARGUMENTS)))
   }
   return btoa(texts.join(''))
 }

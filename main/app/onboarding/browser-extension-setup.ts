@@ -7,7 +7,7 @@ import type { BrowserExtensionFiles, ChromeExtensionBridge } from '../../service
 
 const EXTENSIONS_PAGE = 'chrome://extensions/'
 const WEB_STORE = 'https://chromewebstore.google.com/'
-const RECONNECT_WITHIN_MS = 15_000
+const RECONNECT_TIMEOUT_MS = 15_000
 
 type Dependencies = {
   system: SystemHost
@@ -70,7 +70,7 @@ export class BrowserExtensionSetup {
         await system.openAddress(EXTENSIONS_PAGE)
         break
       case 'reconnect':
-        await chromeExtensionBridge.restart(RECONNECT_WITHIN_MS)
+        await chromeExtensionBridge.restart(RECONNECT_TIMEOUT_MS)
         break
     }
   }

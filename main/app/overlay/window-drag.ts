@@ -1,7 +1,7 @@
 import type { AppWindow, ScreenHost } from '../../../desktop/desktop-shell.ts'
 
 const FOLLOW_MS = 16
-const LONGEST_DRAG_MS = 60_000
+const MAX_DRAG_MS = 60_000
 
 /** Moves a window with the pointer, because the overlay has no title bar to take hold of. */
 export class WindowDrag {
@@ -27,7 +27,7 @@ export class WindowDrag {
       last = now
       window.moveTo(place.x + now.x - pointer.x, place.y + now.y - pointer.y)
     }, FOLLOW_MS)
-    this.#giveUp = setTimeout(() => this.stop(), LONGEST_DRAG_MS) // the page may never report the release
+    this.#giveUp = setTimeout(() => this.stop(), MAX_DRAG_MS) // the page may never report the release
   }
 
   stop() {

@@ -5,7 +5,7 @@ import type { ChatHistoryDb } from './chat-history-db.ts'
 import type { ChatSessionFileStore, SessionOpening } from './chat-session-file-store.ts'
 import { mapSessionToMessages } from './session-messages.ts'
 
-const LONGEST_TITLE = 80
+const MAX_TITLE_LENGTH = 80
 
 export type Histories = { db: ChatHistoryDb; sessionFiles: ChatSessionFileStore; log: (message: string) => void }
 
@@ -52,5 +52,5 @@ function backfillSession({ db, sessionFiles, log }: Histories, opening: SessionO
 
 function titleOf({ firstPrompt }: SessionOpening): string {
   const text = firstPrompt?.text || 'Restored Session'
-  return text.length > LONGEST_TITLE ? `${cutText(text, LONGEST_TITLE - 3).trimEnd()}...` : text
+  return text.length > MAX_TITLE_LENGTH ? `${cutText(text, MAX_TITLE_LENGTH - 3).trimEnd()}...` : text
 }

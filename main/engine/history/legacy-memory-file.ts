@@ -8,9 +8,9 @@ import { cutText } from '../../cut-text.ts'
 import { readJsonFile } from '../../files/read-json-file.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 
-const MOST_ENTRIES = 500
-const LONGEST_KEY = 120
-const MOST_HITS = 8
+const MAX_ENTRIES = 500
+const MAX_KEY_LENGTH = 120
+const MAX_HITS = 8
 
 export type LegacyMemoryEntry = { id: string; key: string; content: string; createdAt: number }
 type Memory = Omit<LegacyMemoryEntry, 'id'>
@@ -25,9 +25,9 @@ export class LegacyMemoryFile {
   }
 
   appendMemory(key: string, content: string): Memory {
-    const name = cutText(oneLine(key), LONGEST_KEY)
+    const name = cutText(oneLine(key), MAX_KEY_LENGTH)
     const entry = { id: randomUUID(), key: name, content: content.trim(), createdAt: this.#now() }
-    const entries = [entry, ...this.readMemoryEntries()].slice(0, MOST_ENTRIES)
+    const entries = [entry, ...this.readMemoryEntries()].slice(0, MAX_ENTRIES)
     writeFileAtomically(this.#path, JSON.stringify(entries, null, 2))
     return withoutId(entry)
   }
@@ -38,7 +38,7 @@ export class LegacyMemoryFile {
     const hits = this.readMemoryEntries().filter(({ key, content }) =>
       `${key}\n${content}`.toLowerCase().includes(wanted),
     )
-    return hits.slice(0, MOST_HITS).map(withoutId)
+    return hits.slice(0, MAX_HITS).map(withoutId)
   }
 
   /** Oldest first. */

@@ -9,7 +9,7 @@ import type { Histories } from './backfill-chat-history.ts'
 import type { SessionOpening } from './chat-session-file-store.ts'
 import { mapSessionToMessages } from './session-messages.ts'
 
-const LONGEST_APART_MS = 30 * 60 * 1_000
+const MAX_APART_MS = 30 * 60 * 1_000
 const SAME_MOMENT_MS = 10_000
 
 /** While the app runs, `until` leaves out what the pages are just about to store themselves. */
@@ -78,8 +78,8 @@ function findSession(
   const beginsAtOnce = (session: SessionOpening) =>
     stored.length === 0 && timeBetween(conversation, session) < SAME_MOMENT_MS
   const isNear = ({ createdAt, updatedAt }: SessionOpening) =>
-    Math.abs(createdAt - conversation.createdAt) < LONGEST_APART_MS ||
-    Math.abs(updatedAt - conversation.updatedAt) < LONGEST_APART_MS
+    Math.abs(createdAt - conversation.createdAt) < MAX_APART_MS ||
+    Math.abs(updatedAt - conversation.updatedAt) < MAX_APART_MS
   return sessions
     .filter((session) => (beginsAlike(session) || beginsAtOnce(session)) && isNear(session))
     .filter((session) => all.every((other) => timeBetween(conversation, session) <= timeBetween(other, session)))

@@ -18,7 +18,7 @@ import {
 } from './guidance.ts'
 import { buildApiToolingPrimer } from './tooling-primer.ts'
 
-const LONGEST_ROLE = 80
+const MAX_ROLE_LENGTH = 80
 
 /** Who works for the user, and where. */
 export type Organisations = {
@@ -132,7 +132,7 @@ function describeAgents(agents: Organisations['agents'], activeOrgId: string | n
     'Match "the X agent" and similar references fuzzily against this list and use the exact id. Never ask what a name means ' +
       'when there is a reasonable match.',
     ...visible.map(({ id, name, status, role }) => {
-      const shortRole = cutText((role ?? '').replace(/\s+/g, ' ').trim(), LONGEST_ROLE) // one line for each agent
+      const shortRole = cutText((role ?? '').replace(/\s+/g, ' ').trim(), MAX_ROLE_LENGTH) // one line for each agent
       return `- id=${id} name="${name}" status=${status || 'idle'}${shortRole ? ` role="${shortRole}"` : ''}`
     }),
     '</current_agents>',

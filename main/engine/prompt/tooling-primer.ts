@@ -15,7 +15,7 @@ const FIRST_TOOLS = [
 ]
 const TOOLS_LISTED = 60
 const PARAMETERS_LISTED = 8
-const LONGEST_DESCRIPTION = 180
+const MAX_DESCRIPTION_LENGTH = 180
 
 export function buildApiToolingPrimer(tools: readonly BuiltinTool[]): string {
   const first = FIRST_TOOLS.flatMap((name) => tools.find((tool) => tool.name === name) ?? [])
@@ -41,5 +41,5 @@ function describeTool({ name, description, parameters: { properties, required } 
   const names = Object.keys(properties)
   const parameters = names.length > 0 ? names.map((name) => (required.includes(name) ? name : `${name}?`)) : required
   const listed = parameters.slice(0, PARAMETERS_LISTED).join(', ')
-  return `- ${name}({${listed}}): ${cutText(description.replace(/\s+/g, ' '), LONGEST_DESCRIPTION)}`
+  return `- ${name}({${listed}}): ${cutText(description.replace(/\s+/g, ' '), MAX_DESCRIPTION_LENGTH)}`
 }

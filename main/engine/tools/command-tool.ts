@@ -8,7 +8,7 @@ import { expandPath } from './expand-path.ts'
 import { isRefusedCommand } from './refused-commands.ts'
 
 const USUAL_TIMEOUT_SECONDS = 30
-const LONGEST_TIMEOUT_SECONDS = 300
+const MAX_TIMEOUT_SECONDS = 300
 const SECRET_NAMES = /api.key|secret|token|password/i
 const REFUSAL = 'This command is too dangerous to execute. It could destroy system files.'
 
@@ -23,7 +23,7 @@ export function createCommandTool({ homeFolder, environment, platform }: Depende
       if (isRefusedCommand(command)) return { success: false, error: REFUSAL, command, blocked: true }
 
       const cwd = expandPath(textOf(args['working_directory']) || '~', homeFolder, turn)
-      const seconds = Math.min(positiveNumberOf(args['timeout'], USUAL_TIMEOUT_SECONDS), LONGEST_TIMEOUT_SECONDS)
+      const seconds = Math.min(positiveNumberOf(args['timeout'], USUAL_TIMEOUT_SECONDS), MAX_TIMEOUT_SECONDS)
       const { output, errors, exitCode, failure } = await captureProgram(shell, ['-c', command], {
         folder: cwd,
         environment: withoutSecrets(environment),

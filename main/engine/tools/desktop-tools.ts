@@ -6,8 +6,8 @@ import { textOf } from './argument-values.ts'
 import type { ToolExecutors } from './define-tools.ts'
 
 /** An application that takes longer to open is on its way. */
-const OPENED_WITHIN_MS = 3_000
-const LONGEST_START_MS = 60_000
+const OPENING_TIMEOUT_MS = 3_000
+const MAX_START_MS = 60_000
 
 type Dependencies = {
   system: Pick<SystemHost, 'openAddress' | 'notify'>
@@ -43,8 +43,8 @@ export function createDesktopTools({ system, captureScreen, programs, platform }
     open_app: isMac
       ? async (args) => {
           const app = textOf(args['name'])
-          const opening = programs.run('open', ['-a', app], LONGEST_START_MS)
-          const outcome = await Promise.race([opening, wait(OPENED_WITHIN_MS, undefined, { ref: false })])
+          const opening = programs.run('open', ['-a', app], MAX_START_MS)
+          const outcome = await Promise.race([opening, wait(OPENING_TIMEOUT_MS, undefined, { ref: false })])
           return outcome?.ok === false ? { success: false, error: outcome.error } : { success: true, app }
         }
       : undefined,

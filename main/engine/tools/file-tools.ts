@@ -13,7 +13,7 @@ import { cutWithNote } from './cut-with-note.ts'
 import type { ToolExecutors } from './define-tools.ts'
 import { expandPath } from './expand-path.ts'
 
-const LONGEST_TEXT = 10_000
+const MAX_TEXT_LENGTH = 10_000
 const ENTRIES_LISTED = 100
 const READ_AT_ONCE = 1_048_576
 const BINARY_ENDING = /\.(png|jpg|jpeg|gif|webp|zip|gz|tar|exe|dmg|mp3|mp4|mov|wav|ico|woff|woff2|ttf|otf)$/i
@@ -88,7 +88,7 @@ async function readAsText(path: string, signal: AbortSignal): Promise<ToolOutput
   if (BINARY_ENDING.test(path)) throw binaryFile(path, size)
   const { start, length } = await readStart(path, signal)
   if (start.includes('\0')) throw binaryFile(path, size)
-  const content = cutWithNote(start, LONGEST_TEXT, '[... file truncated at 10000 chars]')
+  const content = cutWithNote(start, MAX_TEXT_LENGTH, '[... file truncated at 10000 chars]')
   return { success: true, path, content, size: length }
 }
 
@@ -102,7 +102,7 @@ async function readStart(path: string, signal: AbortSignal) {
   let start = ''
   let length = 0
   for await (const chunk of readTextChunks(path, { highWaterMark: READ_AT_ONCE, signal })) {
-    if (length <= LONGEST_TEXT) start = (start + chunk).slice(0, LONGEST_TEXT + 1)
+    if (length <= MAX_TEXT_LENGTH) start = (start + chunk).slice(0, MAX_TEXT_LENGTH + 1)
     if (start.includes('\0')) break
     length += chunk.length
   }
@@ -113,7 +113,7 @@ async function readPdf(path: string): Promise<ToolOutput> {
   const text = await extractPdfText(path).catch((error) => {
     throw new Error(`Could not extract PDF text: ${errorMessage(error)}`)
   })
-  const content = cutWithNote(text, LONGEST_TEXT, '[... truncated at 10000 chars]') || '(no text extracted from PDF)'
+  const content = cutWithNote(text, MAX_TEXT_LENGTH, '[... truncated at 10000 chars]') || '(no text extracted from PDF)'
   return { success: true, path, content, size: text.length, format: 'pdf-extracted' }
 }
 

@@ -2,7 +2,7 @@ import type { ChatMemory } from '../chat-memory.ts'
 import { contentOf, textOf } from './argument-values.ts'
 import type { ToolExecutors } from './define-tools.ts'
 
-const MOST_ENTRIES = 8
+const MAX_ENTRIES = 8
 
 /** `memory` belongs to whichever account is signed in when a tool is called. */
 export function createMemoryTools(memory: Pick<ChatMemory, 'mainChatMemory' | 'userMemory'>) {
@@ -10,7 +10,7 @@ export function createMemoryTools(memory: Pick<ChatMemory, 'mainChatMemory' | 'u
     async memory_read(args) {
       const query = textOf(args['query']).trim()
       if (!query) return { entries: [], message: 'Missing memory query.' }
-      const entries = memory.mainChatMemory.searchEntries(query, MOST_ENTRIES)
+      const entries = memory.mainChatMemory.searchEntries(query, MAX_ENTRIES)
       return entries.length > 0 ? { query, entries } : { query, entries, message: 'No matching memories found.' }
     },
 

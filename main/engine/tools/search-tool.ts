@@ -3,7 +3,7 @@ import { textOf } from './argument-values.ts'
 import type { ToolExecutors } from './define-tools.ts'
 import { expandPath } from './expand-path.ts'
 
-const MOST_RESULTS = 20
+const MAX_RESULTS = 20
 const DEEPEST_FOLDER = '5'
 const TIMEOUT_MS = 10_000
 
@@ -25,9 +25,9 @@ export function createSearchTool({ homeFolder, environment }: Dependencies) {
       const { output } = await captureProgram('find', [...search, ...named, ...report], {
         environment,
         timeoutMs: TIMEOUT_MS,
-        isEnough: (found) => wholeLines(found).length >= MOST_RESULTS,
+        isEnough: (found) => wholeLines(found).length >= MAX_RESULTS,
       })
-      const results = wholeLines(output).slice(0, MOST_RESULTS)
+      const results = wholeLines(output).slice(0, MAX_RESULTS)
       return { query, directory, results, count: results.length }
     },
   } satisfies ToolExecutors

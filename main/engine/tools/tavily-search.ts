@@ -5,8 +5,8 @@ import type { ToolOutput } from '../builtin-tool.ts'
 import { textOf } from './argument-values.ts'
 
 const NEWS = /\b(?:news|latest|today|current|recent)\b/i
-const MOST_RESULTS = 5
-const LONGEST_CONTENT = 400
+const MAX_RESULTS = 5
+const MAX_CONTENT_LENGTH = 400
 
 type Options = { fetch: typeof fetch; apiKey: string | undefined; signal: AbortSignal }
 
@@ -20,7 +20,7 @@ export async function runTavilySearch(query: string, { fetch, apiKey, signal }: 
       query,
       topic: NEWS.test(query) ? 'news' : 'general',
       search_depth: 'basic',
-      max_results: MOST_RESULTS,
+      max_results: MAX_RESULTS,
       include_answer: true,
       include_raw_content: false,
       include_images: true,
@@ -40,14 +40,14 @@ export async function runTavilySearch(query: string, { fetch, apiKey, signal }: 
 }
 
 function firstOf(list: unknown): unknown[] {
-  return Array.isArray(list) ? list.slice(0, MOST_RESULTS) : []
+  return Array.isArray(list) ? list.slice(0, MAX_RESULTS) : []
 }
 
 function describeResult({ title, url, content, score, published_date }: Record<string, unknown>) {
   return {
     title: textOf(title),
     url: textOf(url),
-    content: cutText(textOf(content), LONGEST_CONTENT),
+    content: cutText(textOf(content), MAX_CONTENT_LENGTH),
     score,
     published_date,
   }

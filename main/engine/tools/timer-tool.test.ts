@@ -4,7 +4,7 @@ import { FakeDesktopShell } from '../../../test/fakes/desktop-shell.ts'
 import { createTimerTool } from './timer-tool.ts'
 
 const MINUTE_MS = 60_000
-const LONGEST_WAIT_MS = 2 ** 31 - 1
+const MAX_WAIT_MS = 2 ** 31 - 1
 const timers = [
   { minutes: 0.5, label: 'Tea', answer: { minutes: 0.5, label: 'Tea' }, ringsAfter: 0.5 },
   { minutes: 'soon', answer: { minutes: 1, label: 'Timer' }, ringsAfter: 1 },
@@ -25,7 +25,7 @@ test('a timer rings when its time is up, also after a month and whatever the clo
     assert.partialDeepStrictEqual(await set_timer(args), { success: true, ...answer })
     const shown = system.notifications.length
     let left = ringsAfter * MINUTE_MS - 1
-    for (; left > LONGEST_WAIT_MS; left -= LONGEST_WAIT_MS) t.mock.timers.tick(LONGEST_WAIT_MS)
+    for (; left > MAX_WAIT_MS; left -= MAX_WAIT_MS) t.mock.timers.tick(MAX_WAIT_MS)
     t.mock.timers.tick(left)
     assert.equal(system.notifications.length, shown)
     t.mock.timers.tick(1)

@@ -3,9 +3,9 @@ import { textOf } from './argument-values.ts'
 import type { ToolExecutors } from './define-tools.ts'
 
 const MINUTE_MS = 60_000
-const SHORTEST_MINUTES = 0.1
+const MIN_MINUTES = 0.1
 /** The platform rings at once when it is asked to wait longer. */
-const LONGEST_WAIT_MS = 2 ** 31 - 1
+const MAX_WAIT_MS = 2 ** 31 - 1
 
 type Dependencies = {
   notify: SystemHost['notify']
@@ -17,7 +17,7 @@ type Dependencies = {
 export function createTimerTool({ notify, getAccountId, log }: Dependencies) {
   return {
     async set_timer(args) {
-      const minutes = Math.max(Number(args['minutes']) || 1, SHORTEST_MINUTES)
+      const minutes = Math.max(Number(args['minutes']) || 1, MIN_MINUTES)
       const label = textOf(args['label']) || 'Timer'
       const ringsAt = new Date(Date.now() + minutes * MINUTE_MS)
       if (Number.isNaN(ringsAt.getTime())) return { success: false, error: 'No timer can run that long.' }
@@ -34,6 +34,6 @@ export function createTimerTool({ notify, getAccountId, log }: Dependencies) {
 
 /** Waits for the time itself: the clock may be set back by hours meanwhile. */
 function runAfter(ms: number, run: () => void) {
-  const wait = Math.min(ms, LONGEST_WAIT_MS)
+  const wait = Math.min(ms, MAX_WAIT_MS)
   setTimeout(() => (ms > wait ? runAfter(ms - wait, run) : run()), wait).unref()
 }

@@ -7,8 +7,8 @@ import { readableText } from './readable-text.ts'
 import { runTavilySearch } from './tavily-search.ts'
 
 const TIMEOUT_MS = 15_000
-const LONGEST_TEXT = 6_000
-const MOST_BYTES = 5_000_000
+const MAX_TEXT_LENGTH = 6_000
+const MAX_BYTES = 5_000_000
 const NO_PAGE = /^(image|audio|video|font)\/(?!svg)|\/(pdf|zip|octet-stream|vnd\.(ms|openxml|oasis))/i
 const CHARSET = /charset\s*=\s*["']?([\w-]+)/i
 const DECLARED_WITHIN_BYTES = 1_024
@@ -61,7 +61,7 @@ async function fetchPage(url: string, fetchIt: typeof fetch, signal: AbortSignal
     return { error: `This is a file (${type}), not a web page. Use execute_command to download it.` }
   }
   const text = readableText(decodePage(await readStart(response), type))
-  const content = text.length > LONGEST_TEXT ? `${cutText(text, LONGEST_TEXT)}\n[truncated]` : text
+  const content = text.length > MAX_TEXT_LENGTH ? `${cutText(text, MAX_TEXT_LENGTH)}\n[truncated]` : text
   return { url, content, length: text.length }
 }
 
@@ -72,7 +72,7 @@ async function readStart(response: Response): Promise<Buffer> {
   for await (const chunk of response.body ?? []) {
     chunks.push(chunk)
     bytes += chunk.length
-    if (bytes >= MOST_BYTES) break
+    if (bytes >= MAX_BYTES) break
   }
   return Buffer.concat(chunks)
 }

@@ -28,7 +28,7 @@ const CUT_OFF_CALL = "This call was cut off at the model's length limit. Send it
 const SUMMARY_REQUEST =
   "Briefly tell me what you just did, in 1-2 plain-language sentences. Cover what worked, what didn't (if anything), and " +
   'the outcome. Do not call any more tools.'
-const LONGEST_SUMMARY = 10_000
+const MAX_SUMMARY_LENGTH = 10_000
 const NO_SUMMARY =
   "I ran some actions for you but couldn't compose a reply. Open Tarvio to see exactly what happened — the tool history is there."
 
@@ -171,7 +171,7 @@ export class CompletionLoop {
         if (!isText(text) || !text) continue
         reply += text
         emitEvent({ type: 'text_chunk', text })
-        if (reply.length > LONGEST_SUMMARY) break
+        if (reply.length > MAX_SUMMARY_LENGTH) break
       }
     } catch (error) {
       log(`recoverEmptyReply failed: ${errorMessage(error)}`)

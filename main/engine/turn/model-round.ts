@@ -9,8 +9,8 @@ import { mapUsage } from './token-usage.ts'
 import { ToolMarkupFilter } from './tool-markup-filter.ts'
 
 /** Twice what any model writes that has not lost its way. */
-const LONGEST_ANSWER = 1_000_000
-const MOST_CALLS = 200
+const MAX_ANSWER_LENGTH = 1_000_000
+const MAX_CALLS = 200
 const LOGGED_PIECES = 3
 
 /** Services have different names for the text in which a model reasons, and none of them is in the official type. */
@@ -130,7 +130,7 @@ export class ModelRound {
   /** A model that repeats itself for ever would fill the memory, and then the conversation. */
   #grow(length: number) {
     this.#length += length
-    if (this.#length > LONGEST_ANSWER || this.toolCalls.count > MOST_CALLS) {
+    if (this.#length > MAX_ANSWER_LENGTH || this.toolCalls.count > MAX_CALLS) {
       throw new Error('The model did not come to an end. Try again, or pick a different model.')
     }
   }

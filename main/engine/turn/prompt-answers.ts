@@ -7,7 +7,7 @@ import { buildDocumentBlocks, describeDroppedAttachments, type ImageBlocks } fro
 import type { CompletionLoop, LoopResult, LoopTurn } from './completion-loop.ts'
 import type { Prompt } from './prompt.ts'
 
-const LONGEST_WAIT_FOR_APPS_MS = 2_000
+const MAX_WAIT_FOR_APPS_MS = 2_000
 
 type Dependencies = { images: ImageBlocks; loop: CompletionLoop; now: () => number; log: (message: string) => void }
 
@@ -84,6 +84,6 @@ function withEarlierContext({ text, place }: Prompt, messages: readonly MainChat
 async function refreshConnectedApps(prompt: Prompt, signal: AbortSignal): Promise<void> {
   if (!prompt.refreshConnectedApps) return
   const refreshed = settle(Promise.resolve().then(prompt.refreshConnectedApps))
-  await Promise.race([refreshed, delay(LONGEST_WAIT_FOR_APPS_MS, undefined, { signal, ref: false })])
+  await Promise.race([refreshed, delay(MAX_WAIT_FOR_APPS_MS, undefined, { signal, ref: false })])
   signal.throwIfAborted()
 }

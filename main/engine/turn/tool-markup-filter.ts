@@ -1,18 +1,18 @@
 /** Hides tool calls that a model writes as markup in its answer, while the answer streams. */
 
-const LONGEST_TAG = 500
+const MAX_TAG_LENGTH = 500
 const TAGS = 'tool_call|tool_use|function_calls|control_screen|control_browser|control_computer'
 const MARKERS = [...TAGS.split('|').map((tag) => `<${tag}`), '<|tool|>', '<|start|>assistant<|channel|>commentary to=']
-const LONGEST_MARKER = Math.max(...MARKERS.map(({ length }) => length))
+const MAX_MARKER_LENGTH = Math.max(...MARKERS.map(({ length }) => length))
 
 /** A tag may have attributes. Without its ">" it is still to come, or it is none. */
 const OPENING = new RegExp(
-  `<(${TAGS})\\b[^<>\\n]{0,${LONGEST_TAG}}(>?)|<\\|tool\\|>|<\\|start\\|>assistant<\\|channel\\|>commentary\\s+to=`,
+  `<(${TAGS})\\b[^<>\\n]{0,${MAX_TAG_LENGTH}}(>?)|<\\|tool\\|>|<\\|start\\|>assistant<\\|channel\\|>commentary\\s+to=`,
   'i',
 )
 /** Behind a tag that the answer only mentions. Three of them begin a code block, which may be a call's content. */
 const SINGLE_BACKTICK = /^`[^`]/
-const LONGEST_ENDING = '</control_computer>'.length
+const MAX_ENDING_LENGTH = '</control_computer>'.length
 
 /** `isQuoted` tells of a call whether the model only repeats it, as part of a text that the user asked for. */
 type Dependencies = { isQuoted: (call: string) => boolean }
@@ -38,7 +38,7 @@ export class ToolMarkupFilter {
     while (rest) {
       if (this.#ending) {
         const ending = this.#ending.exec(rest)
-        const read = ending ? ending.index + ending[0].length : Math.max(0, rest.length + 1 - LONGEST_ENDING)
+        const read = ending ? ending.index + ending[0].length : Math.max(0, rest.length + 1 - MAX_ENDING_LENGTH)
         this.#hidden += rest.slice(0, read)
         rest = rest.slice(read)
         if (!ending) {
@@ -56,7 +56,7 @@ export class ToolMarkupFilter {
       rest = rest.slice(visible)
       const isComplete = opening && (!opening[1] || opening[2])
       const behind = opening ? rest.slice(opening[0].length, opening[0].length + 2) : ''
-      const mayGoOn = isComplete ? behind === '' || behind === '`' : behind === '' && rest.length < LONGEST_TAG
+      const mayGoOn = isComplete ? behind === '' || behind === '`' : behind === '' && rest.length < MAX_TAG_LENGTH
       if (mayGoOn) {
         this.#held = rest
         break
@@ -89,7 +89,7 @@ function endingOf([marker, tag]: RegExpExecArray): RegExp {
 
 /** How much of the text's end may be the beginning of a marker. */
 function heldBackLength(text: string): number {
-  const tail = text.slice(1 - LONGEST_MARKER).toLowerCase()
+  const tail = text.slice(1 - MAX_MARKER_LENGTH).toLowerCase()
   for (let start = tail.indexOf('<'); start >= 0; start = tail.indexOf('<', start + 1)) {
     const candidate = tail.slice(start)
     if (MARKERS.some((marker) => marker.startsWith(candidate))) return candidate.length

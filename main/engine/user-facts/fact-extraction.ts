@@ -18,7 +18,7 @@ const EXTRACTION_MODELS = [
   'claude-haiku-4-5',
   'claude-sonnet-4-6',
 ]
-const LONGEST_TEXT = 1_024
+const MAX_TEXT_LENGTH = 1_024
 /** Counted in messages. */
 const DREAM_FIRST_TURN = 10
 const DREAM_INTERVAL = 20
@@ -51,7 +51,7 @@ export class FactExtraction {
     const typed = wordsOfUser(text)
     if (!MEMORY_HINT_RE.test(typed)) return
     await this.#attempt((memories) =>
-      this.#extract(memories, typed.slice(-LONGEST_TEXT), {
+      this.#extract(memories, typed.slice(-MAX_TEXT_LENGTH), {
         system: USER_FACT_EXTRACTION_PROMPT,
         max_completion_tokens: 200,
         taskKey: 'memory-extraction',

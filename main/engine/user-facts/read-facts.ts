@@ -4,8 +4,8 @@ import { parseJsonReply } from '../../model-text/json-reply.ts'
 export type UserFact = { key: string; value: string }
 
 const KEY = /^[a-z]+:[a-z0-9-]{1,60}$/
-const SHORTEST_VALUE = 10
-const LONGEST_VALUE = 500
+const MIN_VALUE_LENGTH = 10
+const MAX_VALUE_LENGTH = 500
 
 /** The usable facts of a model's reply. */
 export function readFacts(reply: string): UserFact[] {
@@ -20,5 +20,5 @@ export function readFacts(reply: string): UserFact[] {
 
 /** Models also answer settings and constants, which say nothing about the user. */
 function isSentence(value: string): boolean {
-  return value.length >= SHORTEST_VALUE && value.length <= LONGEST_VALUE && /\s/.test(value)
+  return value.length >= MIN_VALUE_LENGTH && value.length <= MAX_VALUE_LENGTH && /\s/.test(value)
 }

@@ -5,7 +5,7 @@ import { useFeedback, useSessionStore, useSpeech } from '../../stores.ts'
 import './answer-actions.css'
 
 /** Shorter texts are read faster than they are spoken. */
-const SHORTEST_SPEECH = 20
+const MIN_SPEECH_LENGTH = 20
 
 type AnswerActionsProps = { messageId: string; text: string; canRegenerate: boolean }
 
@@ -13,7 +13,7 @@ type AnswerActionsProps = { messageId: string; text: string; canRegenerate: bool
 export function AnswerActions({ messageId, text, canRegenerate }: AnswerActionsProps) {
   return (
     <div className="answer-actions">
-      {text.length >= SHORTEST_SPEECH && <SpeakButton messageId={messageId} text={text} />}
+      {text.length >= MIN_SPEECH_LENGTH && <SpeakButton messageId={messageId} text={text} />}
       <FeedbackButtons messageId={messageId} />
       <CopyButton text={text} />
       {canRegenerate && (

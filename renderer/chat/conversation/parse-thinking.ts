@@ -15,7 +15,7 @@ const SUGGESTION_BLOCK = new RegExp(`${SUGGESTION_START}([\\s\\S]*?)${SUGGESTION
 const OPEN_SUGGESTION_BLOCK = new RegExp(`${SUGGESTION_START}[\\s\\S]*$`, 'i')
 const STRAY_SUGGESTION_END = new RegExp(SUGGESTION_END, 'gi')
 
-const MOST_SUGGESTIONS = 3
+const MAX_SUGGESTIONS = 3
 
 export type ParsedAnswer = {
   /** The complete thinking blocks, in order. */
@@ -65,7 +65,7 @@ function parseTags(shielded: ShieldedText): ParsedAnswer {
     thinking,
     visible: drawn,
     written,
-    suggestions: suggestions.slice(0, MOST_SUGGESTIONS),
+    suggestions: suggestions.slice(0, MAX_SUGGESTIONS),
     thinkingInProgress: openThought !== undefined,
     openThought: openThought ?? '',
   }

@@ -4,7 +4,7 @@ const PINNED_DISTANCE = 60
 const REST_MS = 200
 /** By then, what the user opened has its full height. It gets there frame by frame, and on a slow computer those are rare. */
 const OPENED_MS = 300
-const LONGEST_FRAME_MS = 40
+const MAX_FRAME_MS = 40
 
 /**
  * Keeps a list at its end while it grows, until the user scrolls away from there. Only the user's own scrolling counts, and
@@ -61,7 +61,7 @@ export function pinToEnd(list: HTMLElement, content: Element): () => void {
   }
   const awaitHeight = (left: number, lastFrame: number) => {
     opening = requestAnimationFrame((now) => {
-      if (left > 0) return awaitHeight(left - Math.min(now - lastFrame, LONGEST_FRAME_MS), now)
+      if (left > 0) return awaitHeight(left - Math.min(now - lastFrame, MAX_FRAME_MS), now)
       opening = 0
       isPinned = distance() < PINNED_DISTANCE
       hold()

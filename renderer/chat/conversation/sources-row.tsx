@@ -2,7 +2,7 @@ import { type CitationSource, citedSources } from './citation-sources.ts'
 import { SiteButton } from './site-button.tsx'
 import './sources-row.css'
 
-const MOST_ICONS = 5
+const MAX_ICONS = 5
 
 /** The sites that an answer rests on. */
 export function SourcesRow({ sources, answer }: { sources: readonly CitationSource[]; answer: string }) {
@@ -10,7 +10,7 @@ export function SourcesRow({ sources, answer }: { sources: readonly CitationSour
   return (
     <div className="sources">
       <span>
-        {cited.slice(0, MOST_ICONS).map(({ title, url }, index) => (
+        {cited.slice(0, MAX_ICONS).map(({ title, url }, index) => (
           <SiteButton key={url} place="stack" title={title} url={url}>
             {index + 1}
           </SiteButton>

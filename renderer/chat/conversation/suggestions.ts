@@ -11,7 +11,7 @@ const SENTENCE_ENDS = /(?<=[?!])\s+(?=[A-Z0-9"'])/
 const BEGINNINGS =
   /\s+(?=(?:What|How|Why|Where|When|Who|Which|Can|Could|Should|Would|Do|Does|Did|Is|Are|Will|Tell|Show|Help|Create|Make|Find|List|Open|Run|Check|Summarize|Explain)\b)/
 
-const MOST_ITEMS = 3
+const MAX_ITEMS = 3
 
 /** What stands in a suggestions block: one on each line, or all on one. */
 export function extractSuggestionItems(raw: string): string[] {
@@ -22,7 +22,7 @@ export function extractSuggestionItems(raw: string): string[] {
     .flatMap((line) => line.split(SENTENCE_ENDS))
     .flatMap((sentence) => sentence.split(BEGINNINGS))
     .flatMap((item) => cleanSuggestionItem(item) || [])
-    .slice(0, MOST_ITEMS)
+    .slice(0, MAX_ITEMS)
 }
 
 /** Without the mark of its list and its quotes. */

@@ -3,8 +3,8 @@ import { parseAttachmentMarkers } from './attachment-markers.ts'
 import type { TurnSegment } from './display-items.ts'
 import { parseThinking } from './parse-thinking.ts'
 
-const LONGEST_TITLE = 80
-const LONGEST_DETAIL = 119
+const MAX_TITLE_LENGTH = 80
+const MAX_DETAIL_LENGTH = 119
 const PATH_FIELDS = ['file_path', 'filePath', 'path', 'target_file', 'target']
 
 /** Markdown. Reasoning counts too: it belongs here like everything else before the answer. */
@@ -35,12 +35,12 @@ function linesOf(content: string): string[] {
 }
 
 function cut(title: string): string {
-  return title.length > LONGEST_TITLE ? `${title.slice(0, LONGEST_TITLE - 1)}…` : title
+  return title.length > MAX_TITLE_LENGTH ? `${title.slice(0, MAX_TITLE_LENGTH - 1)}…` : title
 }
 
 /** The file of a call, unless its description names it already. */
 export function extractToolSubDetail(input: Record<string, unknown> | undefined, description: string) {
-  const isDetail = (value: unknown) => typeof value === 'string' && value !== '' && value.length <= LONGEST_DETAIL
+  const isDetail = (value: unknown) => typeof value === 'string' && value !== '' && value.length <= MAX_DETAIL_LENGTH
   const path = PATH_FIELDS.map((field) => input?.[field]).find(isDetail)
   return typeof path === 'string' && !description.includes(path) ? path : undefined
 }

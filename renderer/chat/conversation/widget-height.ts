@@ -1,4 +1,4 @@
-const MOST_ANSWERS = 8
+const MAX_ANSWERS = 8
 /** A report that comes this soon may only answer the last change of the frame. */
 const ANSWER_MS = 250
 
@@ -20,7 +20,7 @@ export class WidgetHeight {
     if (this.#last === 'told' && isAnswer) return
     clearTimeout(this.#last === 'told' ? undefined : this.#last)
     this.#last = undefined
-    if (this.#answers <= MOST_ANSWERS) this.#set(height)
+    if (this.#answers <= MAX_ANSWERS) this.#set(height)
     else {
       this.#last = setTimeout(() => {
         this.#last = 'told'

@@ -8,7 +8,7 @@ import type { SessionState } from '../../state/session-store-types.ts'
 import type { SessionTab } from '../../state/session-tab.ts'
 
 const MOST = 30
-const LONGEST_TITLE = 30
+const MAX_TITLE_LENGTH = 30
 
 type RecentConversations = {
   /** Latest first. */
@@ -41,5 +41,5 @@ export function folderName(path: string): string | null {
 
 export function resumedTitle(title: string | null, folder: string | null): string {
   if (!title) return folder ?? 'Resumed'
-  return title.length > LONGEST_TITLE ? `${cutTitle(title, LONGEST_TITLE - 3)}...` : title
+  return title.length > MAX_TITLE_LENGTH ? `${cutTitle(title, MAX_TITLE_LENGTH - 3)}...` : title
 }

@@ -7,7 +7,7 @@ import './code-block.css'
 const ColouredCode = lazy(() => import('./coloured-code.tsx'))
 
 /** A text this long stays plain, since nobody reads it for its colours. */
-const LONGEST_COLOURED = 60_000
+const MAX_COLOURED_LENGTH = 60_000
 
 export function CodeBlock({ language, code }: Code) {
   const text = code.replace(/\n$/, '')
@@ -20,7 +20,7 @@ export function CodeBlock({ language, code }: Code) {
       <ScrollArea axis="horizontal" ref={scrollByKeyboard}>
         <pre>
           <code>
-            {language && text.length < LONGEST_COLOURED ? (
+            {language && text.length < MAX_COLOURED_LENGTH ? (
               <Suspense fallback={text}>
                 <ColouredCode language={language} code={text} />
               </Suspense>

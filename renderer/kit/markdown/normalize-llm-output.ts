@@ -24,7 +24,7 @@ const COMMON_TLD_RE =
   /^(?:com|org|net|io|ai|co|edu|gov|dev|app|site|xyz|me|us|uk|ca|au|de|fr|jp|tv|ly|gg|fm|info|biz|online|store|agency|studio|design|cloud|tech|email|software|marketing|media|digital|consulting|systems|solutions)\b/i
 
 /** A paragraph longer than this is complete, even where its emphasis is not. */
-const LONGEST_TORN_PARAGRAPH = 260
+const MAX_TORN_PARAGRAPH_LENGTH = 260
 
 export function normalizeLlmOutput(raw: string | null | undefined): string {
   const shielded = shieldCode(raw ?? '', CODE_MARKS)
@@ -84,7 +84,7 @@ function joinTornParagraphs(text: string): string[] {
 
 function continues(previous: string, candidate: string): boolean {
   if (isStructuredBlock(candidate)) return false
-  const isTorn = previous.trim().length < LONGEST_TORN_PARAGRAPH && hasUnmatchedEmphasis(previous)
+  const isTorn = previous.trim().length < MAX_TORN_PARAGRAPH_LENGTH && hasUnmatchedEmphasis(previous)
   if (isTorn && candidate.includes('**')) return true
   return (
     !isStructuredBlock(previous) &&

@@ -1,14 +1,14 @@
 /** An agent's output in few words. */
 
-const SHORTEST_LABEL = 6
-const LONGEST_LABEL = 60
+const MIN_LABEL_LENGTH = 6
+const MAX_LABEL_LENGTH = 60
 /** A text is not cut at a sentence that ends earlier. */
-const SHORTEST_CUT = 20
+const MIN_CUT_LENGTH = 20
 
 export function outcomeLabel({ hasFailed, output }: { hasFailed: boolean; output: string }): string {
   if (hasFailed) return 'Failed'
   const firstSentence = output.trim().split(/[.!?]/, 1)[0]!.trim()
-  const isLabel = firstSentence.length >= SHORTEST_LABEL && firstSentence.length <= LONGEST_LABEL
+  const isLabel = firstSentence.length >= MIN_LABEL_LENGTH && firstSentence.length <= MAX_LABEL_LENGTH
   return isLabel ? firstSentence : 'Done'
 }
 
@@ -20,5 +20,5 @@ export function summarize(text: string, maxLen: number): string {
   if (trimmed.length <= maxLen) return trimmed
   const cut = trimmed.slice(0, maxLen)
   const lastEnd = Math.max(...['.', '!', '?'].map((mark) => cut.lastIndexOf(mark)))
-  return lastEnd > SHORTEST_CUT ? cut.slice(0, lastEnd + 1) : `${cut.trimEnd()}...`
+  return lastEnd > MIN_CUT_LENGTH ? cut.slice(0, lastEnd + 1) : `${cut.trimEnd()}...`
 }

@@ -23,7 +23,7 @@ export type Wanted = {
   extensions: string[] | null
 }
 
-const MOST_ENTRIES = 1_000
+const MAX_ENTRIES = 1_000
 const ANY_EXTENSION = '*'
 const ERRORS: Record<string, string> = {
   EACCES: 'You do not have permission to open this folder.',
@@ -41,7 +41,7 @@ export async function viewFolder(folder: string, wanted: Wanted): Promise<Folder
     const sorted = entries
       .filter((entry) => entry.isFolder || hasWantedExtension(entry.name, wanted))
       .sort((one, other) => Number(other.isFolder) - Number(one.isFolder) || names.compare(one.name, other.name))
-    view.entries = await Promise.all(sorted.slice(0, MOST_ENTRIES).map(addDetails))
+    view.entries = await Promise.all(sorted.slice(0, MAX_ENTRIES).map(addDetails))
     view.more = sorted.length - view.entries.length
   } catch (error) {
     const { code = '', message } = error as NodeJS.ErrnoException

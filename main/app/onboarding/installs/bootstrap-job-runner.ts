@@ -22,7 +22,7 @@ const LOCK_RETRY_MS = 60_000
 const MAX_ERROR_LENGTH = 1_000
 /** Where a user may not write into npm's own folder. The programs of this one are found like all others. */
 const USERS_OWN_NPM_FOLDER = '--prefix=~/.npm-global'
-const TERMINAL_OPENS_WITHIN_MS = 3 * 60_000 // macOS may ask the user first
+const TERMINAL_TIMEOUT_MS = 3 * 60_000 // macOS may ask the user first
 const TERMINAL_WATCH_INTERVAL_MS = 2_000
 const TERMINAL_WATCH_MS = 30 * 60_000
 
@@ -218,7 +218,7 @@ export class BootstrapJobRunner {
     const notOpened = `${job.title} could not open Terminal`
     this.#begin(job, { status: 'waiting-terminal', progress: 10, message: `${job.title} is waiting in Terminal` })
     const script = terminalAppleScript(buildTerminalScript(job))
-    const opened = await programs.runAppleScript(script, TERMINAL_OPENS_WITHIN_MS)
+    const opened = await programs.runAppleScript(script, TERMINAL_TIMEOUT_MS)
     if (!opened.ok) return this.#fail(job, notOpened, opened.error)
     this.#watchTerminal(job).catch((error) => this.#log(`${job.id} is no longer watched`, error))
   }

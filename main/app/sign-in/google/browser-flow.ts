@@ -11,7 +11,7 @@ import { sendBrowserPage } from '../../browser-page.ts'
 const TIMEOUT_MS = 300_000
 const CALLBACK_PATH = '/oauth2callback'
 /** An error may come as a whole web page, for example from a proxy. */
-const LONGEST_ERROR = 200
+const MAX_ERROR_LENGTH = 200
 
 export type BrowserFlow<Value extends object> = {
   buildAddress(redirectUri: string, state: string): string
@@ -92,7 +92,7 @@ export function runBrowserFlow<Value extends object>(
 }
 
 function failure(error: string) {
-  return { success: false as const, error: error.slice(0, LONGEST_ERROR) }
+  return { success: false as const, error: error.slice(0, MAX_ERROR_LENGTH) }
 }
 
 function page(content: string) {
