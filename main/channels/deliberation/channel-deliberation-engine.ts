@@ -286,7 +286,11 @@ export class ChannelDeliberationEngine {
 
   #askForConclusion(session: DeliberationSession, eligible: string[], { reason }: Round): void {
     // The last supporter posts, and then also records its position: both times there is consensus.
-    if (this.#runsOf(session).some(({ isConclusion }) => isConclusion)) return
+    const unfinished = this.#runsOf(session).find(({ isConclusion }) => isConclusion)
+    if (unfinished) {
+      unfinished.hasMissedRound = true
+      return
+    }
     const { positions } = session.consensusState
     const synthesizer = eligible.find((agentId) => positions[agentId]?.position === 'support') ?? eligible[0]!
     const briefing = this.#beginRound(session, reason)
@@ -348,11 +352,14 @@ export class ChannelDeliberationEngine {
     if (this.#runs.delete(run) && run.hasMissedRound) this.#makeUpFor(run)
   }
 
-  #makeUpFor({ sessionId, agentId }: Run): void {
+  /** By then the conclusion stands in the channel, unless the agent has failed to write one. */
+  #makeUpFor({ sessionId, agentId, isConclusion }: Run): void {
     const { deliberationStore, log } = this.#dependencies
     try {
       const session = deliberationStore.getDeliberationSession(sessionId)
-      if (session?.status === 'active') this.#startRoundSoon(session, { reason: `continue-after-${agentId}` })
+      const reason = `continue-after-${agentId}`
+      if (session?.status === 'active') this.#startRoundSoon(session, { reason })
+      else if (session && isConclusion) this.#startRoundSoon(session, { reason, isConclusion })
     } catch (error) {
       log(`[channel-deliberation] schedule failed: ${errorMessage(error)}`)
     }

@@ -18,11 +18,15 @@ const EACH = wholeWords('each, every, everyone, all, department, team')
 const ACTION = wholeWords('run, research, pull, find, check, look up, bring, respond, weigh in')
 
 const STOP = wholeWords('stop, end, close, quit, cancel, drop')
-const STOPPED = wholeWords('talking, discussing, debate, deliberation, conversation, thread, topic, this, it')
+const STOPPED = wholeWords(
+  'talking, discussing, discussion, debate, deliberation, conversation, thread, topic, this, it',
+)
+const STOP_ALONE = asWholeText('stop|end|close|quit|cancel|drop')
 const ENOUGH = /^(?:ok |okay )?(?:enough|thats enough|we are done|were done|no more)(?![\p{L}\p{N}_])/u
 
 const PAUSE = wholeWords('pause, hold, park, table')
 const PAUSED = wholeWords('discussion, debate, deliberation, conversation, thread, topic, this, it')
+const PAUSE_ALONE = asWholeText('pause')
 const HOLD_OFF = wholeWords('hold off')
 
 const CONTINUATION = wholeWords(
@@ -50,11 +54,11 @@ export function isDeliberationStartIntent(words: string): boolean {
 }
 
 export function isDeliberationStopIntent(words: string): boolean {
-  return isFollowedBy(words, STOP, STOPPED) || ENOUGH.test(words)
+  return isFollowedBy(words, STOP, STOPPED) || STOP_ALONE.test(words) || ENOUGH.test(words)
 }
 
 export function isDeliberationPauseIntent(words: string): boolean {
-  return isFollowedBy(words, PAUSE, PAUSED) || HOLD_OFF.test(words)
+  return isFollowedBy(words, PAUSE, PAUSED) || PAUSE_ALONE.test(words) || HOLD_OFF.test(words)
 }
 
 export function looksLikeContinuation(words: string): boolean {
@@ -70,4 +74,10 @@ export function classifyDeliberationStance(words: string): {
   if (STAND_ASIDE.test(words)) return { position: 'stand_aside', kind: 'vote' }
   if (SUPPORT.test(words)) return { position: 'support', kind: 'stance' }
   return { position: 'open', kind: 'reply' }
+}
+
+/** "Stop!" would otherwise count as one more contribution, for which all agents are asked again. */
+function asWholeText(verbs: string): RegExp {
+  const aside = 'please|ok|okay|now|everyone|everybody|all|team|guys'
+  return new RegExp(`^(?:(?:${aside})[, ]+)*(?:${verbs})(?:[, ]+(?:${aside}))*[.!]*$`)
 }

@@ -10,8 +10,8 @@ import {
 } from './classifier-transports.ts'
 
 const LONGEST_HISTORY_TEXT = 400
-/** Of the message to judge. Its beginning tells what it is about, and every agent of the channel pays for reading it. */
-const LONGEST_OBSERVED_TEXT = 20_000
+/** The beginning of a message tells what it is about, and every agent of the channel pays for reading it. */
+const LONGEST_READ_TEXT = 20_000
 const LONGEST_REASON = 80
 const LONGEST_LOGGED_ANSWER = 200
 
@@ -75,12 +75,12 @@ export function isClassifierFailure({ reason }: ClassifierDecision): boolean {
 
 /** As it stands in a prompt. */
 export function observedText({ body }: ChannelMessage): string {
-  return stripObservedTags(cutText(body, LONGEST_OBSERVED_TEXT)).trim()
+  return stripObservedTags(cutText(body, LONGEST_READ_TEXT)).trim()
 }
 
 /** One line of a prompt. */
 export function historyText({ body }: ChannelMessage): string {
-  const text = body.replace(/\s+/g, ' ').trim()
+  const text = cutText(body, LONGEST_READ_TEXT).replace(/\s+/g, ' ').trim()
   return text.length > LONGEST_HISTORY_TEXT ? `${cutText(text, LONGEST_HISTORY_TEXT)}…` : text
 }
 

@@ -1,0 +1,182 @@
+import assert from 'node:assert/strict'
+import { beforeEach, mock, test } from 'node:test'
+import { openOffice, settle } from '../office-fixture.ts'
+import { toPlainWords } from '../plain-words.ts'
+import {
+  classifyDeliberationStance,
+  isDeliberationPauseIntent,
+  isDeliberationStartIntent,
+  isDeliberationStopIntent,
+} from './intents.ts'
+
+const ROUND_MS = 12_000
+const THREE = ['Anna', 'Bruno', 'Carla']
+
+beforeEach(() => {
+  mock.timers.reset()
+  mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1_000_000_000 })
+})
+
+/** The runs end when the test says so. */
+function startDeliberation(names = THREE) {
+  const runs: { agentId: string; task: string; end: () => void }[] = []
+  const office = openOffice({
+    names,
+    execute: (agentId, task) => new Promise<void>((resolve) => runs.push({ agentId, task, end: resolve })),
+  })
+  office.say('Team, what should we do about pricing?')
+  const session = () =>
+    office.deliberationStore.listDeliberationSessions(office.channel.id, { includeClosed: true })[0]!
+  const pass = async (milliseconds: number) => {
+    await settle()
+    mock.timers.tick(milliseconds)
+    await settle()
+  }
+  /** Who was asked since the last call. */
+  const asked = () =>
+    runs.splice(0).map(({ agentId, task }) => `${agentId}${task.includes('Write the final') ? ' concludes' : ''}`)
+  return { ...office, runs, session, pass, asked }
+}
+
+test('three agents come from an objection to one conclusion, with a pause in between', async () => {
+  const { channel, channelStore, deliberationStore, post, say, session, runs, pass, asked } = startDeliberation()
+  const endRuns = () => runs.forEach(({ end }) => void end())
+  await pass(0)
+  endRuns()
+  assert.deepEqual(asked(), ['anna', 'bruno', 'carla'])
+  post('anna', 'I support a higher price.')
+  post('bruno', 'I disagree, we lose the small shops.')
+  post('carla', 'No objection.')
+
+  say("Let's pause this")
+  await pass(10 * ROUND_MS)
+  assert.deepEqual([session().status, session().consensusState.pausedReason], ['paused', 'paused by user request'])
+  say('Thanks')
+  await pass(ROUND_MS)
+  assert.deepEqual(asked(), [])
+  say('Keep going')
+  await pass(0)
+  assert.match(runs[0]!.task, /- Bruno: BLOCK — I disagree, we lose the small shops\.\n- Carla: STAND_ASIDE/)
+  endRuns()
+  assert.deepEqual(asked(), ['anna', 'bruno', 'carla'])
+
+  post('bruno', 'I agree if small shops keep the old price.')
+  await pass(0)
+  assert.equal(session().status, 'concluding')
+  assert.deepEqual(asked(), ['anna concludes'])
+  const conclusion = post('anna', 'Higher price, but not for small shops.')
+  assert.ok(conclusion.ok)
+  await pass(10 * ROUND_MS)
+  assert.deepEqual([session().status, session().conclusionMessageId], ['concluded', conclusion.message.id])
+  assert.deepEqual(asked(), [])
+  const turns = deliberationStore.listDeliberationTurns(session().id)
+  assert.deepEqual(
+    turns.map(({ kind }) => kind),
+    ['stance', 'challenge', 'vote', 'stance', 'conclusion'],
+  )
+  assert.equal(channelStore.listMessages(channel.id).length, 9)
+})
+
+test('an agent that still works is not asked again, so after a stop nothing more is queued', async () => {
+  const { post, say, runs, pass, asked, session } = startDeliberation()
+  await pass(0)
+  const [anna, bruno] = runs
+  assert.equal(asked().length, 3)
+  for (let round = 0; round < 5; round++) {
+    post('anna', `Here is fact ${round}`)
+    say(`Think of customer ${round}`)
+    await pass(ROUND_MS)
+  }
+  assert.deepEqual(asked(), [])
+  assert.equal(session().round, 1)
+
+  anna!.end()
+  await pass(ROUND_MS)
+  assert.deepEqual(asked(), ['anna'])
+  say('Stop discussing this')
+  bruno!.end()
+  await pass(10 * ROUND_MS)
+  assert.deepEqual([session().status, ...asked()], ['closed'])
+})
+
+test('one conclusion is asked for, although the last supporter also records its position', async () => {
+  const { post, channelDeliberationEngine, runs, pass, asked, session } = startDeliberation(['Anna', 'Bruno'])
+  await pass(0)
+  asked()
+  post('anna', 'I support it')
+  post('bruno', 'I agree')
+  await pass(0)
+  const [conclusion] = runs
+  channelDeliberationEngine.recordPositionFromAgent({ sessionId: session().id, agentId: 'bruno', position: 'support' })
+  await pass(ROUND_MS)
+  assert.deepEqual(asked(), ['anna concludes'])
+
+  conclusion!.end() // without having written one
+  await pass(ROUND_MS)
+  assert.deepEqual(asked(), ['anna concludes'])
+})
+
+test('a deliberation ends with its time, its turns and its agents', async () => {
+  const alone = startDeliberation(['Anna', 'Bruno'])
+  alone.agents[0]!.status = 'stopped'
+  await alone.pass(0)
+  assert.match(alone.session().consensusState.pausedReason!, /^only one eligible participant remains/)
+  alone.agents[1]!.status = 'stopped'
+  alone.channelDeliberationEngine.resumeSession(alone.session().id)
+  await alone.pass(0)
+  assert.equal(alone.session().consensusState.pausedReason, 'no eligible channel agents available')
+
+  const { channelDeliberationEngine, session, say, pass } = startDeliberation()
+  await pass(0)
+  const record = () =>
+    channelDeliberationEngine.recordPositionFromAgent({ sessionId: session().id, agentId: 'anna', position: 'open' })
+  for (let turn = 0; turn < 120; turn++) record()
+  assert.equal(session().consensusState.pausedReason, 'safety pause after 120 deliberation turns')
+  await pass(86_400_000)
+  say('Keep going')
+  assert.equal(session().status, 'expired')
+})
+
+test('no round starts after the account was left', async () => {
+  const { channelDeliberationEngine, pass, asked } = startDeliberation()
+  channelDeliberationEngine.close()
+  await pass(ROUND_MS)
+  assert.deepEqual(asked(), [])
+})
+
+const intents: [text: string, ...meant: string[]][] = [
+  ['Team, let’s DISCUSS options', 'start'],
+  ['Each department should research this', 'start'],
+  ['all plans', ...[]],
+  ['Please stop the whole discussion', 'stop'],
+  ['OK enough', 'stop'],
+  ['Stop!', 'stop'],
+  ['Pause, please.', 'pause'],
+  ['This has to stop', ...[]],
+  ['Could you park that topic', 'pause'],
+  ['Hold off', 'pause'],
+  [`${'end '.repeat(60_000)}`, ...[]],
+]
+for (const [text, ...meant] of intents) {
+  test(`"${text.slice(0, 40)}" means ${meant.join(', ') || 'nothing special'}`, () => {
+    const words = toPlainWords(text)
+    const found = [
+      isDeliberationStartIntent(words) && 'start',
+      isDeliberationStopIntent(words) && 'stop',
+      isDeliberationPauseIntent(words) && 'pause',
+    ]
+    assert.deepEqual(found.filter(Boolean), meant)
+  })
+}
+
+const stances: [text: string, position: string][] = [
+  ["I can't support that, though I agree in part", 'block'],
+  ['No objection, looks right', 'stand_aside'],
+  ["I'm aligned", 'support'],
+  ['Here is more data', 'open'],
+]
+for (const [text, position] of stances) {
+  test(`an agent that says "${text}" is at ${position}`, () => {
+    assert.equal(classifyDeliberationStance(toPlainWords(text)).position, position)
+  })
+}

@@ -1,0 +1,162 @@
+import assert from 'node:assert/strict'
+import { beforeEach, mock, test } from 'node:test'
+import { IGNORE, openOffice, RESPOND, settle } from '../office-fixture.ts'
+
+const FIVE = ['Anna', 'Bruno', 'Carla', 'Dan', 'Eva']
+
+beforeEach(() => {
+  mock.timers.reset()
+  mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1_000_000_000 })
+})
+
+test('a question to the room wakes at most two of many agents, draws at most four reactions, and then asks no model', async () => {
+  const names = Array.from({ length: 30 }, (_, index) => `Agent${index}`)
+  const { say, wakes, prompts, channelStore } = openOffice({ names, judge: () => RESPOND })
+  const { id } = say('What do you think of the new logo?')
+  await settle()
+  assert.equal(wakes.length, 2)
+  assert.equal(channelStore.listReactions(id).length, 4)
+  assert.ok(prompts.length < 12, `${prompts.length} were asked`)
+})
+
+test('the agent that is spoken to by its name is woken alone, without a model, with what was said before', async () => {
+  const { say, wakes, prompts, channel } = openOffice({ names: FIVE })
+  say('The logo is blue now')
+  await settle()
+  prompts.length = 0
+  const { id } = say('Hi Bruno, do you like it?')
+  await settle()
+  assert.deepEqual(prompts, [])
+  assert.deepEqual(wakes, [
+    {
+      agentId: 'bruno',
+      text: `[#main] Activity you may want to weigh in on (channel):
+
+Recent channel history (oldest → newest):
+[User]: The logo is blue now
+
+Latest message:
+User: Hi Bruno, do you like it?
+
+channelId: ${channel.id}
+messageId: ${id}`,
+      channelContext: { channelId: channel.id, messageId: id, parentMessageId: null, channelName: 'main' },
+    },
+  ])
+})
+
+test('no model is asked about a mention, a repeated text, or anything while agents deliberate or have just acted', async () => {
+  const { say, prompts } = openOffice({
+    names: ['Anna'],
+    judge: (_agent, prompt) => (prompt.includes('!') ? RESPOND : IGNORE),
+  })
+  const askedAbout = async (text: string) => {
+    prompts.length = 0
+    say(text)
+    await settle()
+    return prompts.length
+  }
+  assert.equal(await askedAbout('@anna look'), 0)
+  assert.equal(await askedAbout('The door is open'), 1)
+  assert.equal(await askedAbout('The door is open'), 0)
+  assert.equal(await askedAbout('Anybody there!'), 1)
+  assert.equal(await askedAbout('The door is shut'), 0)
+  mock.timers.tick(30_000)
+  assert.equal(await askedAbout('We need to find a new name'), 1)
+  assert.equal(await askedAbout('It should be short'), 0)
+})
+
+test('an agent hears of a channel as soon as it joins, and of nothing after it left or was stopped', async () => {
+  const { say, prompts, channel, channelStore, observers } = openOffice({ names: ['Anna', 'Bruno'] })
+  channelStore.removeChannelMember(channel.id, 'anna')
+  say('one')
+  await settle()
+  channelStore.addChannelMember(channel.id, 'anna', 'user')
+  observers.get('bruno')!.stop()
+  say('two')
+  await settle()
+  assert.deepEqual(
+    prompts.map(({ agentId }) => agentId),
+    ['bruno', 'anna'],
+  )
+})
+
+test('what a model answers after the agent was stopped wakes nobody', async () => {
+  const answer = Promise.withResolvers<string>()
+  const { say, wakes, observers } = openOffice({ names: ['Anna'], judge: () => answer.promise })
+  say('Anybody there?')
+  await settle()
+  observers.get('anna')!.stop()
+  answer.resolve(RESPOND)
+  await settle()
+  assert.deepEqual(wakes, [])
+})
+
+const failures: [what: string, judge: () => string | Promise<string>][] = [
+  ['never answers', () => new Promise(() => {})],
+  ['fails', () => Promise.reject(new Error('no key'))],
+  ['says nothing', () => ''],
+  ['talks on and on', () => 'well '.repeat(100_000)],
+]
+for (const [what, judge] of failures) {
+  test(`when the model ${what}, a question gets one sign of life, and a status line none`, async () => {
+    const { say, post, channelStore } = openOffice({ names: ['Anna', 'Bruno'], judge })
+    const { id } = say('Is the door shut?')
+    await settle()
+    mock.timers.tick(10_000)
+    await settle()
+    assert.ok(channelStore.listReactions(id).length > 0)
+    mock.timers.tick(60_000)
+    const status = post('anna', 'The door is shut')
+    await settle()
+    mock.timers.tick(10_000)
+    await settle()
+    assert.ok(status.ok)
+    assert.deepEqual(channelStore.listReactions(status.message.id), [])
+  })
+}
+
+test('the own model judges where nobody serves the common one, and one that thinks gets room for it', async () => {
+  const requests: object[] = []
+  const judge = (_agent: string, _prompt: string, request: object) => {
+    requests.push(request)
+    return IGNORE
+  }
+  const ask = async (model: string) => {
+    openOffice({ names: ['Anna'], judge, model }).say('Anybody there?')
+    await settle()
+    return requests.pop()
+  }
+  assert.partialDeepStrictEqual(await ask('gpt-4o'), { model: 'gpt-4o', temperature: 0, max_completion_tokens: 300 })
+  const thinking = await ask('gpt-5.5')
+  assert.partialDeepStrictEqual(thinking, { model: 'gpt-5.5', max_completion_tokens: 4_000 })
+  assert.ok(!('temperature' in thinking!))
+})
+
+const clis: [adapterType: string, command: string, ...args: string[]][] = [
+  [
+    'claude_local',
+    ...['claude', '--print', '-', '--output-format', 'stream-json', '--verbose', '--model', 'claude-haiku-4-5'],
+    ...['--max-turns', '1', '--tools', '', '--strict-mcp-config'],
+  ],
+  [
+    'codex_local',
+    ...['codex', 'exec', '--json', '--model', 'gpt-5.4-mini', '--sandbox', 'read-only', '--skip-git-repo-check', '-'],
+  ],
+  ['gemini_local', ...['gemini', '--output-format', 'stream-json', '--model', 'gemini-2.5-flash', '--no-sandbox']],
+] as [string, string, ...string[]][]
+for (const [adapterType, ...commandLine] of clis) {
+  test(`${commandLine[0]} judges a message without being able to do anything`, async () => {
+    const runs: string[][] = []
+    const spawnCliWithInput = async (command: string, args: string[], input: string) => {
+      runs.push([command, ...args])
+      assert.match(input, /multi-agent channel.*Anybody there\?/s)
+      return RESPOND
+    }
+    const { say, wakes } = openOffice({ names: ['Anna'], adapterType, spawnCliWithInput })
+    say('Anybody there?')
+    await settle()
+    assert.deepEqual(runs, [commandLine])
+    assert.equal(wakes.length, 1)
+  })
+}
