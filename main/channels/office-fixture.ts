@@ -1,17 +1,16 @@
 /** A channel with the user and stand-in agents, on the real stores, under the clock of the test. */
 import type { ChannelMessage } from '../../window-bridge/channels.ts'
 import type { PushToPages } from '../../window-bridge/messages.ts'
-import { DatabaseFile } from '../database-file.ts'
 import type { CompletionRequest } from '../providers/completions/completion-request.ts'
 import { createAgentsInChannels } from '../services/agents-in-channels.ts'
 import { AgentActiveTaskStore } from './active-task-store.ts'
-import { AgentEventBuses } from './agent-event-buses.ts'
-import { ChannelFileBridge } from './channel-file-bridge.ts'
-import { ChannelFileStore } from './channel-file-store.ts'
+import { createChannelDatabase } from './channel-database.ts'
 import { ChannelStore } from './channel-store.ts'
 import { DeliberationStore } from './deliberation-store.ts'
+import { AgentEventBuses } from './events/agent-event-buses.ts'
+import { ChannelFileBridge } from './files/channel-file-bridge.ts'
+import { ChannelFileStore } from './files/channel-file-store.ts'
 import type { ChannelContext, ChannelObserver } from './observer/channel-observer.ts'
-import { createChannelTables } from './schema.ts'
 
 type Office = {
   /** Their ids are their names in lower case. */
@@ -41,7 +40,7 @@ export function openOffice({ names, judge = () => IGNORE, execute = async () => 
   const wakes: { agentId: string; text: string; channelContext: ChannelContext }[] = []
   const prompts: { agentId: string; prompt: string }[] = []
 
-  const file = new DatabaseFile({ locate: () => ':memory:', createTables: createChannelTables, log })
+  const file = createChannelDatabase({ locate: () => ':memory:', log })
   const channelStore = new ChannelStore({
     file,
     onMembershipChanged: (agentId, channelId, change) => observers.get(agentId)?.onMembershipChanged(channelId, change),
