@@ -7,8 +7,7 @@ import type { Socket } from 'node:net'
 import { StringDecoder } from 'node:string_decoder'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { ByteLines } from '../../byte-lines.ts'
-import { stopProcessGroup } from '../../programs/run-program.ts'
-import { spawnWithApp } from '../../programs/spawn-with-app.ts'
+import { endWithGuard, spawnWithApp } from '../../programs/spawn-with-app.ts'
 
 /** A line may hold pictures. One beyond this is no line, and not kept in memory. */
 const LONGEST_LINE_BYTES = 128 * 1024 * 1024
@@ -53,7 +52,12 @@ export class CliProcess {
   constructor({ program, args, folder, environment }: CliCommand, readers: CliReaders) {
     let startFailure: string | undefined
     try {
-      this.#child = spawnWithApp(program, args, { cwd: folder, env: environment, stdio: ['pipe', 'pipe', 'pipe'] })
+      this.#child = spawnWithApp(program, args, {
+        leadsGroups: true,
+        cwd: folder,
+        env: environment,
+        stdio: ['pipe', 'pipe', 'pipe'],
+      })
       this.pid = this.#child.pid
     } catch (error) {
       startFailure = errorMessage(error) // for instance an argument that is too long
@@ -81,9 +85,9 @@ export class CliProcess {
 
   /** Asks the program to end, with all that it has started, and ends it after three seconds. */
   stop(): void {
-    if (!this.#child || this.#hasEnded) return
+    if (!this.#child || !this.isRunning) return
     this.endInput()
-    stopProcessGroup(this.#child)
+    endWithGuard(this.#child)
   }
 
   async #watch(readers: CliReaders, startFailure: string | undefined): Promise<CliEnd> {
