@@ -126,15 +126,18 @@ test('a deliberation ends with its time, its turns and its agents', async () => 
   await alone.pass(0)
   assert.equal(alone.session().consensusState.pausedReason, 'no eligible channel agents available')
 
-  const { channelDeliberationEngine, session, say, pass } = startDeliberation()
+  const { channelDeliberationEngine, session, say, pass, prompts } = startDeliberation()
   await pass(0)
   const record = () =>
     channelDeliberationEngine.recordPositionFromAgent({ sessionId: session().id, agentId: 'anna', position: 'open' })
   for (let turn = 0; turn < 120; turn++) record()
   assert.equal(session().consensusState.pausedReason, 'safety pause after 120 deliberation turns')
+  channelDeliberationEngine.resumeSession(session().id)
   await pass(86_400_000)
-  say('Keep going')
+  say('Good morning')
   assert.equal(session().status, 'expired')
+  await settle()
+  assert.match(prompts.at(-1)!.prompt, /Good morning/)
 })
 
 test('no round starts after the account was left', async () => {

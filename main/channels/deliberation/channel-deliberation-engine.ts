@@ -94,7 +94,7 @@ export class ChannelDeliberationEngine {
 
   handleMessage(message: ChannelMessage, { authorDisplayName }: { authorDisplayName: string }): void {
     if (!message.body.trim()) return
-    const session = this.#dependencies.deliberationStore.getActiveDeliberationSession(message.channelId)
+    const session = this.#findActiveSession(message.channelId)
     if (message.authorKind === 'agent') {
       if (session?.consensusState.participants.includes(message.authorId)) this.#hearParticipant(session, message)
       return
@@ -384,6 +384,14 @@ export class ChannelDeliberationEngine {
       .filter(({ id, status }) => id !== USER_MEMBER_ID && members.has(id) && !UNABLE.includes(status))
       .map(({ id }) => id)
       .filter((id) => participants?.includes(id) ?? true)
+  }
+
+  /** One whose time is over ends here: it must not swallow what the user says days later. */
+  #findActiveSession(channelId: string): DeliberationSession | null {
+    const session = this.#dependencies.deliberationStore.getActiveDeliberationSession(channelId)
+    if (!session || this.#dependencies.now() < session.expiresAt) return session
+    this.#expire(session)
+    return null
   }
 
   #findPausedSession(channelId: string): DeliberationSession | undefined {

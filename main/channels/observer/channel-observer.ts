@@ -100,8 +100,9 @@ export class ChannelObserver {
     if (this.#isStopped) return
     const { id, orgId } = this.#agent.config
     try {
-      const channels = this.#services.channelStore.listChannelsForAgent(id, orgId || DEFAULT_ORG_ID)
-      for (const channel of channels) this.#follow(channel.id)
+      for (const channel of this.#services.channelStore.listChannelsForAgent(id)) {
+        if ((channel.orgId || DEFAULT_ORG_ID) === (orgId || DEFAULT_ORG_ID)) this.#follow(channel.id)
+      }
     } catch (error) {
       this.#log(`listChannelsForAgent failed: ${errorMessage(error)}`)
     }

@@ -42,7 +42,7 @@ export class ObservedMessages {
     return this.#latest.message
   }
 
-  #observe({ channelId, messageId, authorKind, content }: ObservedEvent): ObservedMessage {
+  #observe({ channelId, messageId, authorKind, content, timestamp }: ObservedEvent): ObservedMessage {
     const { channelStore, deliberationStore, getAgentName } = this.#dependencies
     const members = once(() => channelStore.listChannelMembers(channelId))
     const memberIds = once(() => new Set(members().map(({ agentId }) => agentId)))
@@ -53,7 +53,10 @@ export class ObservedMessages {
         .filter(({ id }) => id !== messageId)
     return {
       isMember: (agentId) => memberIds().has(agentId),
-      isDeliberated: once(() => deliberationStore.getActiveDeliberationSession(channelId) !== null),
+      isDeliberated: once(() => {
+        const session = deliberationStore.getActiveDeliberationSession(channelId)
+        return session !== null && timestamp < session.expiresAt
+      }),
       address: once(() =>
         authorKind === 'user'
           ? resolveContextualAddress({ body: content, members: members(), getAgentName, readRecentMessages })
