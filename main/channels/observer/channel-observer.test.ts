@@ -105,7 +105,10 @@ for (const [what, judge] of failures) {
     await settle()
     mock.timers.tick(10_000)
     await settle()
-    assert.ok(channelStore.listReactions(id).length > 0)
+    assert.deepEqual(
+      channelStore.listReactions(id).map(({ emoji }) => emoji),
+      ['👀'],
+    )
     mock.timers.tick(60_000)
     const status = post('anna', 'The door is shut')
     await settle()

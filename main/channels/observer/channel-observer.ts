@@ -217,11 +217,17 @@ export class ChannelObserver {
   async #classify(event: ObservedEvent, attention: Attention): Promise<void> {
     const { channelName } = event
     const recentMessages = this.#recentMessages(event.channelId)
-    const decision = withFallbackAck(event, await this.#decide(event, recentMessages))
+    const decision = await this.#decide(event, recentMessages)
     if (this.#channels.get(event.channelId) !== attention) return
+    const { responseCoordinator } = this.#services
+    const { id } = this.#agent.config
+    if (isFailedAnswer(event, decision) && responseCoordinator.claimAcknowledgement(claimed(event), id)) {
+      const reason = `fallback-ack-after-${decision.reason}`
+      return this.#react(event, attention, { decision: 'react', emoji: '👀', reason }, recentMessages)
+    }
     if (decision.decision === 'ignore') return this.#log(`ignore (${channelName}): ${decision.reason}`)
 
-    const claim = this.#services.responseCoordinator.claim(claimed(event), this.#agent.config.id, decision)
+    const claim = responseCoordinator.claim(claimed(event), id, decision)
     const policy = `policy=${claim.policy.kind}`
     if (!claim.ok) return this.#log(`coordinator drop (${channelName}, ${policy}): ${claim.reason}`)
     if (claim.downgraded) this.#log(`coordinator downgraded respond→react (${channelName}, ${policy})`)
@@ -350,11 +356,8 @@ function claimed({ channelId, messageId, authorKind, content }: ObservedEvent) {
 }
 
 /** A user who asked something should not think that nobody is there, only because no model could be asked. */
-function withFallbackAck(event: ObservedEvent, decision: ClassifierDecision): ClassifierDecision {
-  const { authorKind, content, parentMessageId } = event
-  if (!isClassifierFailure(decision) || !needsFallbackAck({ authorKind, body: content, parentMessageId }))
-    return decision
-  return { decision: 'react', emoji: '👀', reason: `fallback-ack-after-${decision.reason}` }
+function isFailedAnswer({ authorKind, content }: ObservedEvent, decision: ClassifierDecision): boolean {
+  return isClassifierFailure(decision) && needsFallbackAck({ authorKind, body: content })
 }
 
 function shorten(text: string): string {

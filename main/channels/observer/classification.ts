@@ -69,8 +69,8 @@ export async function askForDecision(
   return ignore('classifier-parse-failed')
 }
 
-export function isClassifierFailure({ reason }: ClassifierDecision): boolean {
-  return reason.startsWith('classifier-failed') || reason === 'classifier-parse-failed'
+export function isClassifierFailure({ decision, reason }: ClassifierDecision): boolean {
+  return decision === 'ignore' && (reason.startsWith('classifier-failed') || reason === 'classifier-parse-failed')
 }
 
 /** As it stands in a prompt. */

@@ -44,7 +44,7 @@ export function classifyChannelMessageKind(message: Words): ChannelReplyPolicy {
 }
 
 /** Whether the user should at least see that somebody has noticed the message. */
-export function needsFallbackAck(message: Words & { parentMessageId: string | null }): boolean {
+export function needsFallbackAck(message: Words): boolean {
   return ['direct_mention', 'user_room_prompt', 'user_social'].includes(kindOf(message))
 }
 

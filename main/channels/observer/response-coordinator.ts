@@ -39,6 +39,14 @@ export class ResponseCoordinator {
     return responses.size < policy.maxResponses || reactions.size < policy.maxReactions
   }
 
+  /** For a sign of life that says nothing else: one is enough, and none is needed where others have acted. */
+  claimAcknowledgement(message: ClaimedMessage, agentId: string): boolean {
+    const { responses, reactions } = this.#stateOf(message)
+    if (responses.size + reactions.size > 0) return false
+    reactions.add(agentId)
+    return true
+  }
+
   claim(message: ClaimedMessage, agentId: string, decision: ClassifierDecision): CoordinatorClaim {
     const { policy, responses, reactions } = this.#stateOf(message)
     const refuse = (reason: string): CoordinatorClaim => ({ ok: false, reason, policy })
