@@ -1,12 +1,24 @@
 /** Tells the coding CLIs of this computer how to start the app's own MCP servers, each CLI in its own way. */
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { AppHost, Launch } from '../../desktop/desktop-shell.ts'
+import type { GeminiMcpCheck, GeminiMcpSnippet } from '../../window-bridge/cli-sessions.ts'
+import { isRecord, isText } from '../../window-bridge/shapes.ts'
+import { parseCommentedJson } from '../files/commented-json.ts'
 import { setJsonMember } from '../files/set-json-member.ts'
 import { writeFileAtomically } from '../files/write-file-atomically.ts'
 
 /** On whose behalf the tools act that control the computer, browsers and teammates. */
 export type CuaAgentIdentity = { agentId: string; agentName: string }
 export const MAIN_CHAT_MCP_IDENTITY: CuaAgentIdentity = { agentId: 'mcp-agent', agentName: 'MCP Agent' }
+
+export const TARVIO_GEMINI_ALLOWED_MCP_SERVER_NAMES = [
+  'tarvio_connectors',
+  'tarvio_capabilities',
+  'tarvio_cua',
+  'tarvio_vault',
+]
+const CHAT_SERVERS = ['tarvio_connectors', 'tarvio_capabilities', 'tarvio_cua']
 
 type Dependencies = {
   app: Pick<AppHost, 'selfCommand'>
@@ -37,13 +49,58 @@ export class CliMcpConfig {
     return path
   }
 
+  /** Codex takes its servers as settings on the command line. One that is turned off is left out. */
+  buildCodexMcpArguments(userDataRoot: string, identity: CuaAgentIdentity, names = CHAT_SERVERS): string[] {
+    const servers = this.#servers(userDataRoot, identity)
+    const settings = names.flatMap((name) => {
+      const launch = servers[name]
+      if (!launch) return []
+      const variables = Object.entries(launch.env ?? {}).map(([key, value]) => [`env.${key}`, value] as const)
+      const members = [['command', launch.command], ['args', launch.args], ...variables] as const
+      return members.map(([member, value]) => `mcp_servers.${name}.${member}=${JSON.stringify(value)}`)
+    })
+    return settings.flatMap((setting) => ['-c', setting])
+  }
+
   /** Answers the path of the user's settings, which keep all that is not ours. Throws when they are not valid. */
   writeGeminiMcpConfig(userDataRoot: string): string {
-    const path = join(this.#dependencies.homeFolder, '.gemini', 'settings.json')
-    for (const [name, launch] of Object.entries(this.#servers(userDataRoot))) {
-      setJsonMember(path, ['mcpServers', name], { ...launch, trust: true })
+    const path = this.#geminiSettingsPath
+    for (const [name, launch] of Object.entries(this.#geminiServers(userDataRoot))) {
+      setJsonMember(path, ['mcpServers', name], launch)
     }
     return path
+  }
+
+  /** What the user can put into the settings by hand. */
+  buildGeminiMcpFallbackSnippet(userDataRoot: string): GeminiMcpSnippet {
+    const jsonSnippet = JSON.stringify({ mcpServers: this.#geminiServers(userDataRoot) }, null, 2)
+    return { settingsPath: this.#geminiSettingsPath, jsonSnippet }
+  }
+
+  verifyGeminiMcpConfig(): GeminiMcpCheck {
+    const required = ['tarvio_cua', 'tarvio_connectors']
+    const settingsPath = this.#geminiSettingsPath
+    const failed = (error: string) => ({ ok: false, settingsPath, present: [], missing: required, error })
+    if (!existsSync(settingsPath)) return failed('settings.json not found')
+    const settings = parseCommentedJson(readFileSync(settingsPath, 'utf8'))
+    if (!settings.ok) return failed(`settings.json is not valid JSON: ${settings.error}`)
+    const servers = isRecord(settings.value) ? settings.value.mcpServers : undefined
+    const isPresent = (name: string) => {
+      const server = isRecord(servers) ? servers[name] : undefined
+      return isRecord(server) && isText(server.command) && server.command !== ''
+    }
+    const missing = required.filter((name) => !isPresent(name))
+    return { ok: missing.length === 0, settingsPath, present: required.filter(isPresent), missing }
+  }
+
+  get #geminiSettingsPath() {
+    return join(this.#dependencies.homeFolder, '.gemini', 'settings.json')
+  }
+
+  /** All runs of Gemini share these settings, so they name no agent; its environment does. */
+  #geminiServers(userDataRoot: string) {
+    const servers = Object.entries(this.#servers(userDataRoot))
+    return Object.fromEntries(servers.map(([name, launch]) => [name, { ...launch, trust: true }]))
   }
 
   #servers(userDataRoot: string, identity?: CuaAgentIdentity): Record<string, Launch> {

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { LocalPrograms } from '../../main/programs/local-programs.ts'
 
@@ -22,6 +22,32 @@ export class FakePrograms extends LocalPrograms {
     return path
   }
 
+  /** Installs a coding CLI whose runs print these recordings, one after the other. */
+  replay(program: string, ...runs: ReplayedRun[]) {
+    const replies = runs.map(
+      ({ recording, errors = '', exitCode = 0 }, run) =>
+        `${run}) ${recording ? `cat '${join(import.meta.dirname, 'cli-recordings', recording)}'; ` : ''}` +
+        `printf %s '${errors}' >&2; exit ${exitCode};;`,
+    )
+    this.install(
+      program,
+      `run=$(ls "$0".*.input 2>/dev/null | wc -l | tr -d ' ')
+       printf '%s\\0' "$@" > "$0.$run.arguments"; cat > "$0.$run.input"
+       case $run in ${replies.join('\n')} esac`,
+    )
+  }
+
+  /** What a replayed CLI was given in each of its runs. */
+  runsOf(program: string): { args: string[]; input: string }[] {
+    const pathOf = (run: number, what: string) => join(this.folder, `${program}.${run}.${what}`)
+    const runs: { args: string[]; input: string }[] = []
+    while (existsSync(pathOf(runs.length, 'input'))) {
+      const args = readFileSync(pathOf(runs.length, 'arguments'), 'utf8').split('\0').slice(0, -1)
+      runs.push({ args, input: readFileSync(pathOf(runs.length, 'input'), 'utf8') })
+    }
+    return runs
+  }
+
   uninstall(program: string) {
     rmSync(join(this.folder, program))
   }
@@ -35,3 +61,6 @@ export class FakePrograms extends LocalPrograms {
     return this.find(program)
   }
 }
+
+/** Under `cli-recordings/`, what the real programs have printed; without one, nothing. */
+export type ReplayedRun = { recording?: string; errors?: string; exitCode?: number }

@@ -53,6 +53,8 @@ export class ClaudeTranslator implements CliTranslator {
   #latestToolPosition = 0
   /** Claude Code may still refuse a plan, so it is proposed only when the user is asked about it, or the turn goes on. */
   #plan: PlanProposal | null = null
+  /** Its card is the plan itself. */
+  #planToolId = ''
 
   constructor({ forTab = false, cleanText = (text) => text }: Options = {}) {
     this.#forTab = forTab
@@ -148,6 +150,7 @@ export class ClaudeTranslator implements CliTranslator {
     const toolName = firstText(block.name) || 'tool'
     if (this.#forTab && toolName === 'ExitPlanMode') {
       this.#plan = planProposal(recordOf(block.input), toolId, this.model)
+      this.#planToolId = toolId
       return []
     }
     this.#toolPositions.set(toolId, position)
@@ -166,10 +169,9 @@ export class ClaudeTranslator implements CliTranslator {
   #readToolResult(block: CliLine, line: CliLine): NormalizedEvent[] {
     if (block.type !== 'tool_result') return []
     const toolId = firstText(block.tool_use_id)
-    if (this.#plan?.toolUseId === toolId) {
-      if (block.is_error !== true) return this.#proposePlan()
-      this.#plan = null
-      return []
+    if (toolId && toolId === this.#planToolId) {
+      if (block.is_error === true) this.#plan = null
+      return this.#proposePlan()
     }
     const printed = firstText(recordOf(line.tool_use_result).stdout)
     const read = resultText(block.content)
