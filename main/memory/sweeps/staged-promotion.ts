@@ -27,8 +27,8 @@ export async function promoteStagedMemories(options: Promotion): Promise<Promoti
   const outcome: PromotionOutcome = { promoted: [], rejected: [] }
   for (const [key, versions] of Map.groupBy(waiting, (entry) => entry.key)) {
     const newest = versions[0]! // the older ones are outdated
-    const isOfUser = memory.get(scope, scopeId, key)?.createdBy === PAGE_WRITER
-    const reason = isOfUser ? 'written-by-user' : findRejection(newest, incoming.get(key) ?? 0, options)
+    const isOfUser = () => memory.get(scope, scopeId, key)?.createdBy === PAGE_WRITER
+    const reason = findRejection(newest, incoming.get(key) ?? 0, options) ?? (isOfUser() && 'written-by-user')
     if (reason) {
       outcome.rejected.push({ key, reason })
       continue
@@ -57,7 +57,7 @@ function countIncomingLinks(waiting: MemoryEntry[]): Map<string, number> {
 }
 
 /** As they stand, also in code, and as often as they stand there. */
-export function extractWikilinks(text: string): string[] {
+function extractWikilinks(text: string): string[] {
   return Array.from(text.matchAll(/\[\[([^[\]|]+)(?:\|[^[\]]*)?\]\]/g), ([, target = '']) => target.trim())
 }
 
