@@ -139,17 +139,17 @@ test('a useless answer is paid for once, until the agent says more', async (t) =
 test('a long history is read in parts that a model can take', async (t) => {
   const answers: unknown[] = [NOTE, NOTHING, NOTE, NOTE]
   const { say, lookLater, asked, cursor, transcript } = createAgent(t, { answer: () => answers.shift() })
-  const long = line('a'.repeat(150_000))
-  say(long, line('b'.repeat(60_000)), line('c'.repeat(60_000)), ...talk)
+  const long = line('a '.repeat(75_000))
+  say(long, line('b '.repeat(30_000)), line('c '.repeat(30_000)), ...talk)
   await lookLater()
   assert.deepEqual([asked[0]!.length, Number(cursor())], [100_000, long.length + 1])
   await lookLater()
-  assert.match(asked[1]!, /^user: b+$/)
+  assert.match(asked[1]!, /^user: [b ]+$/)
   await lookLater()
   assert.equal(asked.length, 2)
   say(...talk)
   await lookLater()
-  assert.match(asked[2]!, /^user: c+\n/, 'what led to nothing is passed over')
+  assert.match(asked[2]!, /^user: [c ]+\n/, 'what led to nothing is passed over')
   assert.equal(Number(cursor()), readFileSync(transcript).length)
 })
 

@@ -8,6 +8,7 @@ import { errorMessage } from '../../../window-bridge/result.ts'
 import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import type { MemoryService } from '../memory-service.ts'
+import { redactMemorySecrets } from '../notes/redact-secrets.ts'
 import { WorkLock } from '../work-lock.ts'
 import { parseDistillReply } from './distill-reply.ts'
 import { DISTILLER_PROMPT } from './distiller-prompt.ts'
@@ -77,8 +78,8 @@ export class TranscriptDistiller {
     }
 
     const memories = this.#dependencies.findMemories()
-    const conversation = `<conversation>\n${withoutClosingTag('conversation', batch.text)}\n</conversation>`
-    const prompt = `${DISTILLER_PROMPT}${conversation}\n\nJSON output:\n`
+    const text = withoutClosingTag('conversation', redactMemorySecrets(batch.text))
+    const prompt = `${DISTILLER_PROMPT}<conversation>\n${text}\n</conversation>\n\nJSON output:\n`
     let reply: string
     try {
       reply = await this.#dependencies.model.complete(prompt, memories.closing)
