@@ -5,7 +5,7 @@ import { cutText } from '../../cut-text.ts'
 
 const LONGEST_TEXT = 100_000
 /** A longer line is passed over: the app would stand still while it is parsed. */
-const LONGEST_LINE_BYTES = 16_000_000
+const LONGEST_LINE_BYTES = 8_000_000
 const LINE_BREAK = 0x0a
 
 export type TranscriptBatch = {
@@ -32,8 +32,10 @@ export async function readTranscriptSince(path: string, offset: number): Promise
       batch.isFull = true
       break
     }
-    if (text) texts.push(cutText(text, room))
-    room -= text.length + 1
+    if (text) {
+      texts.push(cutText(text, room))
+      room -= text.length + 1
+    }
     batch.cursorEnd = line.end
     if (!record) continue
     batch.lineCount++
@@ -85,7 +87,7 @@ function parseRecord(line: Buffer): TranscriptRecord | null {
 
 /** Empty when there is nothing to read in it. */
 function writeRecord(record: TranscriptRecord): string {
-  const content = contentOf(record).trim()
+  const content = cutText(contentOf(record).trim(), LONGEST_TEXT)
   const role = isText(record.role) ? record.role.toLowerCase() : ''
   if (!content || !role) return ''
   const toolName = isText(record.toolName) ? record.toolName.trim() : ''
