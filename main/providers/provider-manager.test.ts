@@ -88,6 +88,7 @@ test('a rate limit lasts as long as the provider asks, else longer each time, bu
   const { manager, log } = createManager({ keys: ['user-openai'] })
   for (const seconds of [10, 20, 40, 60, 60]) {
     manager.reportRateLimit('user-openai', {})
+    manager.reportRateLimit('user-openai', {}) // another call that was under way
     time += seconds * SECOND - 1
     assert.equal(pick(manager), null)
     time += 1
@@ -168,8 +169,8 @@ test('the user reads why no provider can serve a model', () => {
   )
   time += 24 * 60 * 60 * SECOND
   manager.reportRateLimit('user-openai', {})
-  assert.match(messageFor('gpt-5.4'), /Retry in 40 seconds/)
-  time += 39 * SECOND
+  assert.match(messageFor('gpt-5.4'), /Retry in 20 seconds/)
+  time += 19 * SECOND
   assert.match(messageFor('gpt-5.4'), /Retry in 1 second,/)
   manager.reportRateLimit('user-openai', { creditSpent: true })
   assert.match(messageFor('gpt-5.4'), /^Your quota on OpenAI is used up/)

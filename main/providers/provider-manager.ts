@@ -233,7 +233,8 @@ export class ProviderManager {
     const entry = this.#providers.get(id)?.entry
     if (!entry || isLocalCall(id, model)) return
     const { now, log } = this.#dependencies
-    const failCount = entry.failCount + 1
+    // Calls that were under way together fail together, and count once.
+    const failCount = this.#isRateLimited(entry) ? Math.max(entry.failCount, 1) : entry.failCount + 1
     const backOff = FIRST_RATE_LIMIT_MS * 2 ** (failCount - 1)
     const limitMs = quotaExhausted
       ? QUOTA_LIMIT_MS

@@ -10,7 +10,7 @@ const LONGEST_ANSWER = 100_000
 export type DistillModelClient = { complete(prompt: string, signal: AbortSignal): Promise<string> }
 
 type Dependencies = {
-  providerManager: Pick<ProviderManager, 'getClient'>
+  providerManager: Pick<ProviderManager, 'getDefaultModel'>
   completionTransport: Pick<CompletionTransport, 'resilientCompletion'>
 }
 
@@ -25,7 +25,7 @@ export function createDistillModelClient(
     async complete(prompt, signal) {
       const { response } = await completionTransport.resilientCompletion({
         ...options,
-        model: providerManager.getClient()?.model ?? 'claude-sonnet-4-6',
+        model: providerManager.getDefaultModel() ?? 'claude-sonnet-4-6',
         messages: [{ role: 'user', content: prompt.toWellFormed() }],
         temperature: 0.3,
         signal,
