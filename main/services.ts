@@ -29,8 +29,10 @@ import {
   answerChannelRequests,
   answerReadStateRequests,
 } from './channels/index.ts'
+import { answerCliChatRequests } from './cli/chat/cli-chat-requests.ts'
 import { answerCliAccountRequests } from './cli/cli-account-requests.ts'
 import { CliAccounts } from './cli/cli-accounts.ts'
+import { answerCliDaemonRequests } from './cli/daemons/cli-daemon-requests.ts'
 import { answerChatHistoryRequests } from './engine/index.ts'
 import { answerMemoryRequests } from './memory/memory-requests.ts'
 import { CliSignIns } from './programs/cli-sign-ins.ts'
@@ -46,6 +48,7 @@ import { createBrowserServices } from './services/browser-services.ts'
 import { createChannelServices } from './services/channel-services.ts'
 import { serveChatPages } from './services/chat-pages.ts'
 import { createChatServices } from './services/chat-services.ts'
+import { createCliChatServices } from './services/cli-chat-services.ts'
 import { createCliServices } from './services/cli-services.ts'
 import { createComputerUseServices } from './services/computer-use-services.ts'
 import { createConnectorServices } from './services/connector-services.ts'
@@ -86,10 +89,23 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   const extensions = createExtensionServices({ attempt, logMain })
   const organisation = createOrganisationServices()
   const connectors = createConnectorServices({ accounts, broadcastToWindows, attempt, logMain })
+  // The agent manager takes the organisations' memories over when it comes; until then they are opened by the start-up.
+  const memories = createMemoryServices(frame)
+  const cliChats = createCliChatServices({
+    ...connectors,
+    frame,
+    programs,
+    signIns,
+    clis,
+    models,
+    memories,
+    control: computerUse,
+    pushToOverlay: sendToMainWindow,
+  })
   const connectorUpdates = createConnectorUpdates({
     ...connectors,
     ...extensions,
-    cliManagers: [clis.claudeCodeManager, clis.geminiManager, clis.codexManager],
+    cliManagers: [cliChats.claudeCodeManager, cliChats.geminiManager, cliChats.codexManager],
     attempt,
   })
   const agents = createAgentServices()
@@ -133,8 +149,6 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     openExternal: (url) => shell.system.openAddress(url),
     logMain,
   })
-  // The agent manager takes the organisations' memories over when it comes; until then they are opened by the start-up.
-  const memories = createMemoryServices(frame)
   const { memorySync, organisationMemories } = memories
   const memorySweeps = createMemorySweeps({ frame, models, memories })
   const vaultLint = createVaultLint({ environment: process.env, log: logMain })
@@ -165,11 +179,8 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     attempt,
     gate: () => gate,
     windowHolders: [
-      (window) => clis.claudeCodeManager.setWindow(window),
-      (window) => clis.geminiManager.setWindow(window),
       (window) => computerUse.computerUse.setComputerUseOverlayWindow(window),
       (window) => browsers.embeddedBrowserManager.setMainWindow(window),
-      (window) => clis.codexManager.setWindow(window),
       () => channels.externalChannelWatcher.startExternalChannelWatcher(),
     ],
     broadcastConnectorStates: connectors.broadcastConnectorStates,
@@ -257,6 +268,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     ...agents,
     ...chat,
     ...clis,
+    ...cliChats,
     ...computerUse,
     ...connectors,
     frame,
@@ -269,6 +281,8 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     programs,
   })
   answerCliAccountRequests(pageCalls.answer, { ...models, cliAccounts })
+  answerCliChatRequests(pageCalls.answer, { ...chat, ...clis, ...cliChats, accounts, pickedPaths, logMain })
+  answerCliDaemonRequests(pageCalls.answer, { ...cliChats, pushToOverlay: sendToMainWindow, logMain })
   answerChatHistoryRequests(pageCalls.answer, { ...chat, logMain })
   answerUsageRequests(pageCalls.answer, { ...models, now: Date.now })
   answerChannelRequests(pageCalls.answer, {
@@ -287,6 +301,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     ...models,
     providerStart,
     ...clis,
+    ...cliChats,
     ...computerUse,
     ...extensions,
     ...organisation,

@@ -45,7 +45,7 @@ export const useComposer = createComposer({
   turnPage,
   team: null, // until the pages know of agents and channels
   listSkills: null, // until there are skills
-  offersPlanMode: false, // until the coding CLIs can be used
+  offersPlanMode: true,
   offersScreen: false, // until the main chat can see the screen, which it will on macOS alone
 })
 export const useVoiceInput = createVoiceInput({
@@ -70,7 +70,7 @@ export const modelChoice = createModelChoice({
   bridge: tarvio,
   sessions: useSessionStore,
   models: useAvailableModels,
-  cliAccounts: null, // until the coding CLIs can be used
+  cliAccounts: useCliAccounts,
 })
 export const useLaunchAtLogin = createLaunchAtLogin(tarvio.autoLaunch)
 

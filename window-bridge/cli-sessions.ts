@@ -3,8 +3,13 @@
  * answers at once, and the run reports in the tab's events. The digest tells a fresh session what was said before; it is
  * empty when nothing was. Each CLI takes its arguments in an order of its own.
  */
+import type { NormalizedEvent } from './chat.ts'
+
 type CliStartReply = { sessionId: string } | { error: string }
 type CodexSendReply = true | { ok: false; reason: 'not_installed' | 'busy' | 'no_auth' }
+
+/** Answers all that has happened, when it is over. Without a session id, a new conversation begins. */
+type DaemonSend = (text: string, sessionId?: string, tabId?: string) => NormalizedEvent[]
 
 export type CliSessionRequests = {
   'dori:claude-code-start': (
@@ -30,6 +35,17 @@ export type CliSessionRequests = {
     model?: string,
   ) => CliStartReply
   'dori:ollama-code-send': (prompt: string) => boolean
+  'dori:claude-code-stop': (tabId: string) => void
+  'dori:codex-stop': (tabId: string) => void
+  'dori:gemini-stop': (tabId: string) => void
+  'dori:ollama-code-stop': () => void
+  /** These six ask the CLIs that answer messages from outside. A tab that is named shows the answer too. */
+  'dori:claude-daemon-status': () => { alive: boolean }
+  'dori:codex-daemon-status': () => { alive: boolean }
+  'dori:gemini-daemon-status': () => { alive: boolean }
+  'dori:claude-daemon-send': DaemonSend
+  'dori:codex-daemon-send': DaemonSend
+  'dori:gemini-daemon-send': DaemonSend
   /** Lets the Gemini CLI use Tarvio's own MCP servers. */
   'dori:gemini-mcp-enable': () => { ok: true; settingsPath: string } | { ok: false; error: string }
   'dori:gemini-mcp-verify': () => GeminiMcpCheck
@@ -41,3 +57,6 @@ export type GeminiMcpCheck = { ok: boolean; settingsPath: string; present: strin
 
 /** What the user can add to those settings by hand. The page may open the file for a while. */
 export type GeminiMcpSnippet = { settingsPath: string; jsonSnippet: string }
+
+/** What the user's approval says to Claude Code. It then works in the mode that the tab had before it planned. */
+export const PROCEED_WITH_PLAN = 'Approved. Proceed with the plan.'

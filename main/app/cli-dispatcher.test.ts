@@ -1,22 +1,16 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { CliDaemon } from './cli-dispatcher.ts'
+import type { NormalizedEvent } from '../../window-bridge/chat.ts'
+import { DEFAULT_EXTERNAL_CONTEXT } from '../engine/index.ts'
 import { CliDispatcher } from './cli-dispatcher.ts'
 
-const daemonThatSays = (...texts: string[]): CliDaemon => ({
+const say = (text: string): NormalizedEvent => ({ type: 'text_chunk', text })
+const daemonThatReports = (...events: NormalizedEvent[]) => ({
   async *send() {
-    yield { type: 'tool_call', text: 'not for the user' }
-    for (const text of texts) yield { type: 'text_chunk', text }
+    yield* events
   },
   stop() {},
 })
-const failing: CliDaemon = {
-  // biome-ignore lint/correctness/useYield: it fails before its first event
-  async *send() {
-    throw new Error('not signed in')
-  },
-  stop() {},
-}
 
 const answers = [
   { model: 'claude-code', answer: { text: ' Hello there ' } },
@@ -29,13 +23,13 @@ for (const { model, answer } of answers) {
   test(`${model} answers a message from outside with ${JSON.stringify(answer)}`, async () => {
     const lines: string[] = []
     const dispatcher = new CliDispatcher({
-      claudeDaemon: daemonThatSays(' Hello', ' there '),
-      codexDaemon: daemonThatSays(' ', '\n'),
-      geminiDaemon: failing,
+      claudeDaemon: daemonThatReports(say(' Hello'), say(' there ')),
+      codexDaemon: daemonThatReports(say(' '), say('\n')),
+      geminiDaemon: daemonThatReports(say('Not signed in'), { type: 'error', message: 'not signed in', isError: true }),
       log: (line) => lines.push(line),
     })
     assert.equal(dispatcher.isCliModel(model), model !== 'gpt-5')
-    assert.deepEqual(await dispatcher.send(model, 'Hi', 'thread', null), answer)
+    assert.deepEqual(await dispatcher.send(model, 'Hi', 'thread', DEFAULT_EXTERNAL_CONTEXT), answer)
     assert.deepEqual(lines, model === 'gemini' ? ['[external-bridge] CLI dispatch (gemini) failed: not signed in'] : [])
   })
 }

@@ -1,21 +1,19 @@
 import { errorMessage } from '../../window-bridge/result.ts'
+import type { CliDaemon } from '../cli/daemons/cli-daemon.ts'
+import type { ExternalContext } from '../engine/index.ts'
 
-/** One answer of a coding CLI that stays warm between messages. */
-export interface CliDaemon {
-  send(prompt: string, threadKey: string, externalContext: unknown): AsyncIterable<{ type: string; text?: string }>
-  stop(): void
-}
+type Daemon = Pick<CliDaemon, 'send' | 'stop'>
 
 type Dependencies = {
-  claudeDaemon: CliDaemon
-  codexDaemon: CliDaemon
-  geminiDaemon: CliDaemon
+  claudeDaemon: Daemon
+  codexDaemon: Daemon
+  geminiDaemon: Daemon
   log: (message: string) => void
 }
 
 /** Lets messages that arrive from outside channels be answered by a coding CLI on this computer. */
 export class CliDispatcher {
-  readonly #daemons: Map<string, CliDaemon>
+  readonly #daemons: Map<string, Daemon>
   readonly #log: (message: string) => void
 
   constructor({ claudeDaemon, codexDaemon, geminiDaemon, log }: Dependencies) {
@@ -37,14 +35,16 @@ export class CliDispatcher {
     model: string,
     prompt: string,
     threadKey: string,
-    externalContext: unknown,
+    externalContext: ExternalContext,
   ): Promise<{ text: string } | null> {
     const daemon = this.#daemons.get(model)
     if (!daemon) return null
     let text = ''
     try {
-      for await (const event of daemon.send(prompt, threadKey, externalContext)) {
-        if (event.type === 'text_chunk') text += event.text ?? ''
+      for await (const event of daemon.send({ text: prompt, threadKey, externalContext })) {
+        if (event.type === 'text_chunk') text += event.text
+        if (event.type === 'error') throw new Error(event.message)
+        if (event.type === 'session_dead') throw new Error(`it ended with ${event.signal ?? `code ${event.exitCode}`}`)
       }
     } catch (error) {
       this.#log(`[external-bridge] CLI dispatch (${model}) failed: ${errorMessage(error)}`)
@@ -53,8 +53,9 @@ export class CliDispatcher {
     return text.trim() ? { text } : null
   }
 
-  abort(model: string): void {
+  /** Only for this thread: others may be waiting, or being answered. */
+  abort(model: string, threadKey: string): void {
     this.#log(`[external-bridge] aborting stalled CLI dispatch (${model})`)
-    this.#daemons.get(model)?.stop()
+    this.#daemons.get(model)?.stop(threadKey)
   }
 }

@@ -53,6 +53,15 @@ const isPromptRequest = recordOf<PromptRequest>({
   }),
 })
 
+const isPermissionAnswer = recordOf<{ tabId: string; questionId: string; optionId: string }>({
+  tabId: isText,
+  questionId: isText,
+  optionId: isText,
+})
+
+/** What may follow the tab. */
+const OPTIONAL_TEXTS = Array(4).fill(optional(isText))
+
 const isConversation = recordOf<ChatConversation>({
   id: isText,
   title: optional(isText) as Check<string | null>,
@@ -110,6 +119,23 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'tarvio:restore-session': [recordOf<{ tabId: string; sessionId: string }>({ tabId: isText, sessionId: isText })],
   'tarvio:load-session': [isSessionName],
   'tarvio:list-sessions': [optional(isText)],
+  'tarvio:respond-permission': [isPermissionAnswer],
+
+  // Coding CLIs
+  'dori:claude-code-start': [isText, ...OPTIONAL_TEXTS],
+  'dori:claude-code-send': [isText, isText],
+  'dori:claude-code-stop': [isText],
+  'dori:codex-start': [isText, ...OPTIONAL_TEXTS],
+  'dori:codex-send': [isText, isText, optional(recordOf<{ images: string[] }>({ images: listOf(isText) }))],
+  'dori:codex-stop': [isText],
+  'dori:gemini-start': [isText, ...OPTIONAL_TEXTS],
+  'dori:gemini-send': [isText, isText],
+  'dori:gemini-stop': [isText],
+  'dori:ollama-code-start': [isText, ...OPTIONAL_TEXTS],
+  'dori:ollama-code-send': [isText],
+  'dori:claude-daemon-send': [isText, ...OPTIONAL_TEXTS],
+  'dori:codex-daemon-send': [isText, ...OPTIONAL_TEXTS],
+  'dori:gemini-daemon-send': [isText, ...OPTIONAL_TEXTS],
 
   // Stored chats
   'tarvio:chat-save-message': [isText, isMessage],

@@ -78,6 +78,7 @@ export class Shutdown {
     stop('Claude Code sessions', () => services.claudeCodeManager.endAllSessions())
     stop('Codex sessions', () => services.codexManager.endAllSessions())
     stop('Gemini sessions', () => services.geminiManager.endAllSessions())
+    stop('Ollama bridge', () => services.ollamaClaudeBridge.stop())
     stop('embedded browsers', () => services.embeddedBrowserManager.destroyAll())
     stop('browser extension bridge', () => services.chromeExtensionBridge.stop())
     stop('agents', () => services.agentManager.shutdown())

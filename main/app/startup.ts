@@ -150,18 +150,15 @@ function startChats({ attempt }: Frame, services: Services) {
   attempt('[chats] history not opened', () => services.chatHistory.mount())
 }
 
-/** What the agents and the coding CLIs need of the connectors. */
-function connectAgents({ accounts, attempt }: Frame, services: Services) {
-  const { agentManager, connectorManager, connectorsService, connectedApps } = services
+/** What the agents need of the connectors. */
+function connectAgents({ attempt }: Frame, services: Services) {
+  const { agentManager, connectorManager, connectedApps } = services
   const refreshToken: RefreshToken = async (connectorId) =>
     (await services.refreshConnectorToken(connectorId)).accessToken
   const wire = (step: () => void) => void attempt('[agents] not wired', step)
   wire(() => agentManager.setConnectorTokenGetter((id) => connectorManager.ensureFreshAccessToken(id)))
   wire(() => agentManager.setListConnectedConnectors(() => connectedApps.list()))
   wire(() => agentManager.setConnectorTokenRefresher(refreshToken))
-  for (const manager of [services.claudeCodeManager, services.geminiManager, services.codexManager]) {
-    wire(() => manager.setConnectorContext(connectorsService, accounts.getAccountUserDataRoot()))
-  }
 }
 
 function startAgents({ shell, logMain, attempt }: Frame, services: Services) {

@@ -18,14 +18,17 @@ const INTERRUPTED: EventOfType<'task_complete'> = {
 }
 
 type Sessions = Pick<CliSessions, 'hasRunningSession' | 'endSession'>
+/** Claude Code asks the user before it does something. */
+type AskingSessions = Sessions & { answerQuestion(tabId: string, questionId: string, isAllowed: boolean): boolean }
 type InterruptibleSessions = Sessions & Pick<InterruptibleCliSessions, 'interrupt'>
 
 type Dependencies = {
   tarvioEngine: Pick<TarvioEngine, 'abort' | 'abortAll'>
   computerUse: Pick<ComputerUse, 'getComputerUseDispatcher' | 'stopAllAutomation'>
-  claudeCodeManager: Sessions
+  claudeCodeManager: AskingSessions
   codexManager: InterruptibleSessions
   geminiManager: InterruptibleSessions
+  ollamaClaudeBridge: AskingSessions
   pushToOverlay: PushToPages
   attempt: Attempt
 }
@@ -53,15 +56,22 @@ export class TabWork {
         isInterrupted = true
       })
     await stop(clis.claudeCodeManager, () => clis.claudeCodeManager.endSession(tabId))
+    await stop(clis.ollamaClaudeBridge, () => clis.ollamaClaudeBridge.endSession(tabId))
     await stop(clis.codexManager, () => clis.codexManager.interrupt(tabId))
     await stop(clis.geminiManager, () => clis.geminiManager.interrupt(tabId))
     if (isInterrupted) pushToOverlay('tarvio:event', tabId, INTERRUPTED)
   }
 
+  /** Whether the answer has reached the one who asked. */
+  answerQuestion(tabId: string, questionId: string, isAllowed: boolean): boolean {
+    const { claudeCodeManager, ollamaClaudeBridge } = this.#dependencies
+    return [claudeCodeManager, ollamaClaudeBridge].some((asker) => asker.answerQuestion(tabId, questionId, isAllowed))
+  }
+
   /** Also forgets what the coding CLIs know of the tab. */
   async endCliSessions(tabId: string): Promise<void> {
-    const { claudeCodeManager, codexManager, geminiManager, attempt } = this.#dependencies
-    for (const sessions of [claudeCodeManager, codexManager, geminiManager]) {
+    const { claudeCodeManager, ollamaClaudeBridge, codexManager, geminiManager, attempt } = this.#dependencies
+    for (const sessions of [claudeCodeManager, ollamaClaudeBridge, codexManager, geminiManager]) {
       await attempt(`[main] a coding CLI of tab ${tabId} was not ended`, () => sessions.endSession(tabId))
     }
   }

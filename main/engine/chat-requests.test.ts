@@ -25,6 +25,7 @@ async function createChatPage(t: TestContext) {
     hasRunningSession: isRunning,
     endSession: (tabId: string) => void done.push(`end ${name} of ${tabId}`),
     interrupt: (tabId: string) => void done.push(`interrupt ${name} of ${tabId}`),
+    answerQuestion: () => false,
   })
   const fail = () => assert.fail('computer use is broken')
   const running = { claude: false, gemini: false }
@@ -36,6 +37,7 @@ async function createChatPage(t: TestContext) {
       throw new Error('codex is broken')
     }),
     geminiManager: sessions('gemini', () => running.gemini),
+    ollamaClaudeBridge: sessions('ollama', () => false),
     pushToOverlay: (...push: unknown[]) => void pushed.push(push),
     attempt: createAttempt((line) => logged.push(line)),
   })
@@ -125,6 +127,6 @@ test('a tab keeps its conversation until it is reset or closed, and the coding C
   assert.notEqual(await conversation(), first)
   await ask('tarvio:close-tab', tabId)
   assert.deepEqual((await ask('tarvio:status')).tabs, [])
-  const ended = ['claude', 'codex', 'gemini'].map((name) => `end ${name} of ${tabId}`)
+  const ended = ['claude', 'ollama', 'codex', 'gemini'].map((name) => `end ${name} of ${tabId}`)
   assert.deepEqual(done.toSorted(), [...ended, ...ended].toSorted())
 })

@@ -85,9 +85,12 @@ export function answerChatRequests({ answer, listen }: PageCalls, dependencies: 
     return tabWork.stopAutomation()
   })
 
+  answer('tarvio:respond-permission', ({ tabId, questionId, optionId }) =>
+    tabWork.answerQuestion(tabId, questionId, optionId === 'allow'),
+  )
+
   // ---- what pages still ask though nothing depends on it
   answer('tarvio:cancel', () => false)
-  answer('tarvio:respond-permission', () => false)
   answer('tarvio:set-chat-mode', () => {})
   listen('tarvio:set-permission-mode', () => logMain('IPC SET_PERMISSION_MODE: ignored in OpenAI mode'))
 }

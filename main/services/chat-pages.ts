@@ -15,11 +15,13 @@ import { TabWork } from '../app/tab-work.ts'
 import { answerAttachmentRequests } from '../attachments/attachment-requests.ts'
 import type { DocumentTexts } from '../attachments/document-texts.ts'
 import { PastedImages } from '../attachments/pasted-images.ts'
+import type { ClaudeCodeManager } from '../cli/chat/claude-code-manager.ts'
+import type { OllamaClaudeBridge } from '../cli/chat/ollama-claude-bridge.ts'
 import { answerChatRequests, type TarvioEngine } from '../engine/index.ts'
 import { isBuilt } from '../not-built-yet.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 import type { ServerMode } from './agent-services.ts'
-import type { CliSessions, InterruptibleCliSessions, WindowTexts } from './cli-services.ts'
+import type { InterruptibleCliSessions, WindowTexts } from './cli-services.ts'
 import type { ComputerUse } from './computer-use-services.ts'
 import type { ConnectorManager, ConnectorsService } from './connector-services.ts'
 
@@ -39,7 +41,8 @@ type Dependencies = {
   connectorsService: ConnectorsService
   computerUse: ComputerUse
   windowTexts: WindowTexts
-  claudeCodeManager: CliSessions
+  claudeCodeManager: ClaudeCodeManager
+  ollamaClaudeBridge: OllamaClaudeBridge
   codexManager: InterruptibleCliSessions
   geminiManager: InterruptibleCliSessions
   serverMode: ServerMode

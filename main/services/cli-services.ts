@@ -1,8 +1,6 @@
 /** The coding CLIs of this computer, as partners of a chat tab and as workers. */
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import type { AppWindow } from '../../desktop/desktop-shell.ts'
-import { type CliDaemon, CliDispatcher } from '../app/cli-dispatcher.ts'
 import type { Frame } from '../app/frame.ts'
 import { ExternalBridgeContext } from '../cli/external-bridge-context.ts'
 import { CliMcpConfig } from '../cli/mcp-config.ts'
@@ -12,15 +10,12 @@ import { CliShims } from '../cli/processes/cli-shims.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 import { isVaultMcpEnabled } from '../vault/vault-settings.ts'
-import type { ConnectorsService } from './connector-services.ts'
 
 export interface CliSessions {
-  setConnectorContext(service: ConnectorsService, userDataRoot: string): void
   notifyConnectorStateChanged(): void
   endAllSessions(): void
-  setWindow(window: AppWindow | null): void
   resetForAccountProfile(): void
-  /** Of a tab. Claude Code lives on between two answers; the others run only while they answer. */
+  /** Claude Code lives on between two answers; the others run only while they answer. */
   hasRunningSession(tabId: string): boolean
   endSession(tabId: string): void
 }
@@ -55,17 +50,7 @@ export function createCliServices({ frame, programs }: Dependencies) {
     locateFile: () => accounts.getAccountTarvioPath('external-bridge-context.json'),
     now: Date.now,
   })
-  const daemons = {
-    claudeDaemon: notBuiltYet<CliDaemon>('claudeDaemon'),
-    codexDaemon: notBuiltYet<CliDaemon>('codexDaemon'),
-    geminiDaemon: notBuiltYet<CliDaemon>('geminiDaemon'),
-  }
   return {
-    ...daemons,
-    claudeCodeManager: notBuiltYet<CliSessions>('claudeCodeManager'),
-    codexManager: notBuiltYet<InterruptibleCliSessions>('codexManager'),
-    geminiManager: notBuiltYet<InterruptibleCliSessions>('geminiManager'),
-    cliDispatcher: new CliDispatcher({ ...daemons, log: logMain }),
     windowTexts: notBuiltYet<WindowTexts>('windowTexts'),
     cliOutputParsers: { parseClaudeStreamJson, parseCodexJsonl, parseGeminiJsonl },
     cliProcesses,

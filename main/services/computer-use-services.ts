@@ -1,5 +1,6 @@
 /** Control of the programs on the user's screen. */
 import type { AppWindow } from '../../desktop/desktop-shell.ts'
+import type { EventOfType, NormalizedEvent } from '../../window-bridge/chat.ts'
 import type { OpenWindow } from '../../window-bridge/prompt-context.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
 
@@ -18,6 +19,8 @@ export interface ComputerUse {
   /** Answers how many it has stopped. */
   stopAllAutomation(reason: string): number
   captureScreenshot(): Promise<string>
+  /** The program that prints what the front window shows; null while it is not there. */
+  getAccessibilityReader(): string | null
   /** The windows of other programs, the front one first. */
   listWindows(exceptOwnerPID: number): Promise<OpenWindow[]>
   bringProcessToFront(pid: number): Promise<void>
@@ -38,6 +41,40 @@ export interface ComputerUseDispatcher {
   on(run: (event: unknown) => void): void
 }
 
+/** What was learnt of each program while controlling it. */
+export interface AppPatternMemory {
+  /** Empty while nothing is known. */
+  buildMemoryBlock(limit: number): string
+}
+
+/** What a run was asked to do with the desktop or a browser. */
+export type AutomationTraceRequest = {
+  source: 'control_screen' | 'control_browser'
+  instruction: string
+  model: string
+  assistantMode: string
+  requestId?: string
+  ownerKind?: string
+  agentId?: string
+  agentName?: string
+  tabId?: string
+}
+
+export interface AutomationTraces {
+  /** Notes a run of a coding CLI from its events. */
+  begin(request: AutomationTraceRequest, runner: 'claude_code' | 'codex' | 'gemini_cli'): AutomationRecording
+}
+
+export interface AutomationRecording {
+  record(event: NormalizedEvent): void
+  /** Once, at the end of the run. */
+  save(result: string): EventOfType<'automation_trace'>
+}
+
 export function createComputerUseServices() {
-  return { computerUse: notBuiltYet<ComputerUse>('computerUse') }
+  return {
+    computerUse: notBuiltYet<ComputerUse>('computerUse'),
+    appPatternMemory: notBuiltYet<AppPatternMemory>('appPatternMemory'),
+    automationTraces: notBuiltYet<AutomationTraces>('automationTraces'),
+  }
 }

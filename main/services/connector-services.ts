@@ -39,6 +39,8 @@ export interface ConnectorsService {
   setMcpClient(client: McpClient): void
   /** The connectors as the pages show them. */
   listForPages(): ConnectorState[]
+  /** Names them for a model; empty while there are none. */
+  getConnectedServicesSummary(): string
   resetForAccountProfile(): void
   listDriveFiles(options: { connectorId: string }): Promise<{ files: object[] }>
   listClassroomCourses(options: { connectorId: string }): Promise<{ courses: object[] }>

@@ -54,6 +54,10 @@ export class ProfileSwitch {
   async #stopWork(reason: string) {
     const services = this.#dependencies.services()
     await this.#step('daemon stop', () => services.messagingDaemon.stopDaemonForProfileSwitch(reason))
+    // Whoever comes next must not be answered out of these conversations.
+    await this.#step('Claude daemon stop', () => services.claudeDaemon.stop())
+    await this.#step('Codex daemon stop', () => services.codexDaemon.stop())
+    await this.#step('Gemini daemon stop', () => services.geminiDaemon.stop())
     await this.#step('vault stop', () => services.vaultRpc.stopVaultRpc())
     await this.#step('distill stop', () => services.distillSweep.stopDistillSweep())
     await this.#step('dream stop', () => services.dreamScheduler.stopDreamScheduler())
@@ -118,11 +122,7 @@ export class ProfileSwitch {
     this.#stepAtOnce('Claude reset', () => claudeCodeManager.resetForAccountProfile())
     this.#stepAtOnce('Codex reset', () => codexManager.resetForAccountProfile())
     this.#stepAtOnce('Gemini reset', () => geminiManager.resetForAccountProfile())
-    for (const manager of [claudeCodeManager, geminiManager, codexManager]) {
-      this.#stepAtOnce('CLI connectors', () =>
-        manager.setConnectorContext(services.connectorsService, accounts.getAccountUserDataRoot()),
-      )
-    }
+    this.#stepAtOnce('Ollama bridge stop', () => services.ollamaClaudeBridge.stop())
     services.providerStart.forget()
     services.providerStart.initProvidersOnce(`profile switch: ${reason}`)
   }

@@ -2,9 +2,10 @@
 import { PublicAnswer } from '../../../window-bridge/public-text.ts'
 import type { SessionTab } from '../session-tab.ts'
 import { changeTab, findTab, latestAnswerAt, newMessage, type SessionAccess } from './changes.ts'
+import { cliRouteOf } from './cli-routes.ts'
 import type { ConversationRules } from './conversation-rules.ts'
 
-/** The main chat engine sends the next piece each time; other backends may send all of it so far. */
+/** As the main chat engine tells it. */
 export const ENGINE_VERSION = 'openai-chat-completions'
 
 /** `raw` is what the backend sent, of which `text` shows the public part. */
@@ -26,8 +27,7 @@ export class AnswerWriter {
     if (!tab) return
     const answer = this.#openAnswer(tab) ?? this.#goOn(tab) ?? this.#begin(tab)
 
-    const isNextPiece = tab.sessionVersion === ENGINE_VERSION
-    const piece = isNextPiece ? chunk : mergeAssistantTextChunk(answer.raw, chunk).slice(answer.raw.length)
+    const piece = sendsNextPieces(tab) ? chunk : mergeAssistantTextChunk(answer.raw, chunk).slice(answer.raw.length)
     answer.raw += piece
     answer.text.append(piece)
 
@@ -100,6 +100,12 @@ export class AnswerWriter {
       state.liveAnswers[messageId] === text ? state : { liveAnswers: { ...state.liveAnswers, [messageId]: text } },
     )
   }
+}
+
+/** The main chat engine and the coding CLIs do; other backends may send all of the answer so far. */
+function sendsNextPieces({ sessionVersion, lastHandledChatMode }: SessionTab): boolean {
+  const chatMode = lastHandledChatMode ?? 'chat'
+  return sessionVersion === ENGINE_VERSION || cliRouteOf({ chatMode, preferredModel: null }) !== undefined
 }
 
 export function mergeAssistantTextChunk(current: string, incoming: string): string {

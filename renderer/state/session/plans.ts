@@ -1,5 +1,6 @@
 /** What follows the user's decision on a plan of Claude Code. */
 import type { PlanProposal } from '../../../window-bridge/chat.ts'
+import { PROCEED_WITH_PLAN } from '../../../window-bridge/cli-sessions.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import type { RunActions, SessionState } from '../session-store-types.ts'
@@ -8,7 +9,6 @@ import { changeTab, findTab, newMessage, type SessionAccess, workingFolder } fro
 import { cliRouteOf, promptCli } from './cli-routes.ts'
 import { buildConversationContextDigest } from './conversation-digest.ts'
 
-const PROCEED = 'Approved. Proceed with the plan.'
 const EXECUTE = 'Execute the approved plan above. Do NOT re-plan.'
 
 type Dependencies = { tarvio: TarvioBridge; persistTabTail: (tabId: string, when?: 'now') => void }
@@ -37,7 +37,7 @@ export function createPlanDecision(
     )
     persistTabTail(tabId, 'now')
     if (decision === 'approved') {
-      const isSent = await tarvio.claudeCodeSend(PROCEED, tabId).catch(errorMessage)
+      const isSent = await tarvio.claudeCodeSend(PROCEED_WITH_PLAN, tabId).catch(errorMessage)
       if (isSent !== true) fail(tabId, isSent || 'Failed to send message to Claude.')
       return
     }

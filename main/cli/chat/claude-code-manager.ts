@@ -1,0 +1,273 @@
+/** The chat tabs that Claude Code serves, each with a session of its own. */
+import { randomUUID } from 'node:crypto'
+import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
+import { PROCEED_WITH_PLAN } from '../../../window-bridge/cli-sessions.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
+import { cutText } from '../../cut-text.ts'
+import type { LocalPrograms } from '../../programs/local-programs.ts'
+import type { CliSessions } from '../../services/cli-services.ts'
+import { claudeEnvironment } from '../claude-environment.ts'
+import { type CliMcpConfig, MAIN_CHAT_MCP_IDENTITY } from '../mcp-config.ts'
+import { ClaudeTranslator } from '../output/claude-translator.ts'
+import type { CliProcesses } from '../processes/cli-processes.ts'
+import { buildCliBrainPrompt } from '../prompts/cli-brain-prompt.ts'
+import { readSentPrompt } from '../prompts/sent-prompt.ts'
+import { priorConversation } from '../prompts/silent-context.ts'
+import { describeGitContext, readProjectName } from '../prompts/working-folder.ts'
+import { ClaudeCodeSession, claudeStreamArguments, cutOff } from './claude-code-session.ts'
+import type { ClaudeContext } from './claude-context.ts'
+import { Exchange, type ExchangeDependencies } from './exchange.ts'
+import { KnownConversation } from './known-conversation.ts'
+import { resolveFolder } from './resolve-folder.ts'
+import type { CliSendOptions } from './send-options.ts'
+import type { TabPacers } from './tab-pacers.ts'
+
+const DISALLOWED_TOOLS = ['mcp__chrome__*', 'mcp__claude-in-chrome__*', 'Task']
+const NOTES_RECALLED = 4
+const TASKS_TOLD = 5
+const TASK_LENGTH = 150
+const LOGGED_LENGTH = 80
+
+/** The pages' names for what Claude Code may do without asking, and its own. */
+const PERMISSION_MODES: Record<string, string> = {
+  ask: 'default',
+  'accept-edits': 'acceptEdits',
+  bypass: 'bypassPermissions',
+}
+
+export type ClaudeStart = {
+  tabId: string
+  folder?: string
+  /** What was said in the tab so far. */
+  digest?: string
+  model?: string
+  permissionMode?: string
+}
+
+type Dependencies = ExchangeDependencies & {
+  programs: LocalPrograms
+  cliProcesses: CliProcesses
+  cliMcpConfig: CliMcpConfig
+  accounts: Pick<AccountProfiles, 'getAccountUserDataRoot'>
+  context: ClaudeContext
+  pacers: TabPacers
+  getConnectedServices: () => string
+  getBrowserExamples: () => string
+  environment: NodeJS.ProcessEnv
+  homeFolder: string
+}
+
+type Tab = {
+  folder: string
+  permissionMode: string
+  model: string | undefined
+  digest: string
+  known: KnownConversation
+  /** Answers why the session could not begin. */
+  started: Promise<string | undefined>
+  /** Absent while it is being started. */
+  session?: ClaudeCodeSession
+  /** In which the session works by now. */
+  liveMode: string
+  exchange?: Exchange
+  /** Short summaries, oldest first. */
+  recentTasks: string[]
+}
+
+export class ClaudeCodeManager implements CliSessions {
+  readonly #dependencies: Dependencies
+  readonly #tabs = new Map<string, Tab>()
+  /** In which each tab worked last when it was not planning. */
+  readonly #workingModes = new Map<string, string>()
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  // ---- the sessions of the tabs
+
+  /** Answers "reuse" when the tab's session goes on. It may take a message as soon as this has answered. */
+  async startSession(start: ClaudeStart): Promise<{ sessionId: string } | { error: string }> {
+    const { tabId, digest = '', model } = start
+    const folder = resolveFolder(start.folder, this.#dependencies.homeFolder)
+    const permissionMode = PERMISSION_MODES[start.permissionMode || 'bypass'] ?? start.permissionMode!
+    if (permissionMode !== 'plan') this.#workingModes.set(tabId, permissionMode)
+
+    const current = this.#tabs.get(tabId)
+    const lives = current && (!current.session || current.session.isAlive)
+    if (lives && current.folder === folder && current.permissionMode === permissionMode) {
+      const error = await current.started
+      if (error) return { error }
+      current.digest = digest
+      if (model && model !== current.model) current.session?.setModel(model)
+      current.model = model || current.model
+      return { sessionId: 'reuse' }
+    }
+    if (current) this.endSession(tabId)
+
+    const tab: Tab = {
+      folder,
+      permissionMode,
+      model,
+      digest,
+      known: new KnownConversation(digest),
+      started: Promise.resolve(undefined),
+      liveMode: permissionMode,
+      recentTasks: [],
+    }
+    this.#tabs.set(tabId, tab)
+    tab.started = this.#begin(tabId, tab).catch(errorMessage)
+    const error = await tab.started
+    if (!error) return { sessionId: randomUUID() }
+    if (this.#tabs.get(tabId) === tab) this.#tabs.delete(tabId)
+    return { error }
+  }
+
+  endSession(tabId: string): void {
+    const tab = this.#tabs.get(tabId)
+    if (!tab) return
+    this.#dependencies.log(`Destroying active session for tab=${tabId}`)
+    this.#tabs.delete(tabId)
+    tab.session?.destroy()
+    this.#dependencies.pacers.dispose(tabId)
+  }
+
+  endAllSessions(): void {
+    for (const tabId of this.#tabs.keys()) this.endSession(tabId)
+  }
+
+  resetForAccountProfile(): void {
+    this.endAllSessions()
+    this.#workingModes.clear()
+    this.#dependencies.notes.leaveAccount()
+  }
+
+  /** For sessions to come: those that live have read the file. */
+  notifyConnectorStateChanged(): void {
+    this.#writeMcpConfig()
+  }
+
+  /** Also while it is being started, so that it can be stopped. */
+  hasRunningSession(tabId: string): boolean {
+    const tab = this.#tabs.get(tabId)
+    return tab !== undefined && (!tab.session || tab.session.isAlive)
+  }
+
+  /** Of a tab, or of any. */
+  isActive(tabId?: string): boolean {
+    return tabId === undefined ? this.findIdleTabId() !== undefined : this.#tabs.get(tabId)?.session?.isAlive === true
+  }
+
+  /** The first tab that could take a message. It may turn out to be busy. */
+  findIdleTabId(): string | undefined {
+    return Array.from(this.#tabs.keys()).find((tabId) => this.isActive(tabId))
+  }
+
+  // ---- messages
+
+  /** False, and nothing has happened, when the tab has no live session or is being answered. */
+  sendMessage(prompt: string, tabId: string, options: CliSendOptions = {}): boolean {
+    const { log } = this.#dependencies
+    const tab = this.#tabs.get(tabId)
+    const session = tab?.session
+    if (!tab || !session?.isAlive) {
+      log(`sendMessage called but no active session for tab=${tabId}`)
+      return false
+    }
+    if (session.isAnswering) return false
+    const { text } = readSentPrompt(prompt)
+    log(`Forwarding message to session tab=${tabId}: ${shortened(text, LOGGED_LENGTH)}`)
+
+    const isApproval = text === PROCEED_WITH_PLAN
+    this.#workIn(tab, isApproval ? (this.#workingModes.get(tabId) ?? 'default') : tab.permissionMode)
+    const isFromPage = !isApproval && options.memoryInput === undefined
+    const news = isFromPage ? priorConversation(tab.known.takeNews(tab.digest)) : ''
+    tab.exchange = new Exchange(this.#dependencies, { ...options, tabId, prompt })
+    const message = this.#dependencies.context
+      .build(prompt, tab.recentTasks)
+      .catch(() => '')
+      .then((context) => [context, news, prompt].filter(Boolean).join('\n\n'))
+    return session.send(message)
+  }
+
+  /** Whether the answer has reached Claude Code. */
+  answerQuestion(tabId: string, questionId: string, isAllowed: boolean): boolean {
+    return this.#tabs.get(tabId)?.session?.answerQuestion(questionId, isAllowed) ?? false
+  }
+
+  #workIn(tab: Tab, mode: string) {
+    if (tab.liveMode !== mode) tab.session?.setPermissionMode(mode)
+    tab.liveMode = mode
+  }
+
+  async #begin(tabId: string, tab: Tab): Promise<string | undefined> {
+    const { programs, notes, getConnectedServices, getBrowserExamples, environment, log } = this.#dependencies
+    const [program, gitContext, projectName] = await Promise.all([
+      programs.findWithLoginShell('claude'),
+      describeGitContext(programs, tab.folder),
+      readProjectName(tab.folder),
+    ])
+    if (this.#tabs.get(tabId) !== tab) return undefined // it was ended meanwhile
+    if (!program) return 'Claude setup is still finishing in Tarvio.'
+    const brain = {
+      workingFolder: tab.folder,
+      projectName,
+      gitContext,
+      conversation: tab.digest,
+      recalledMemories: notes.recall(tab.digest.slice(0, 200) || tab.folder, NOTES_RECALLED),
+      connectedServices: getConnectedServices(),
+      browserExamples: getBrowserExamples(),
+    }
+    const systemPrompt = buildCliBrainPrompt(brain, { platform: process.platform, environment })
+    const args = this.#argumentsFor(tabId, tab, systemPrompt)
+    const command = { program, folder: tab.folder, args, environment: claudeEnvironment() }
+    const session = new ClaudeCodeSession({
+      startProcess: (readers) => this.#dependencies.cliProcesses.start('claude-code-session', command, readers),
+      createTranslator: () => new ClaudeTranslator({ forTab: true }),
+      onEvent: (event) => this.#handle(tabId, tab, event),
+      onErrorLine: (line) => log(`stderr: ${line}`),
+      describeEnd: (end, { isAnswering }) => (isAnswering ? [cutOff(end)] : []),
+    })
+    tab.session = session
+    return session.start()
+  }
+
+  #argumentsFor(tabId: string, { permissionMode, model }: Tab, systemPrompt: string): string[] {
+    // After the plan, the same process works without asking, which it may only when it was allowed at its start.
+    const mayStopAsking = permissionMode === 'plan' && this.#workingModes.get(tabId) === 'bypassPermissions'
+    return [
+      ...claudeStreamArguments(DISALLOWED_TOOLS),
+      ...(model ? ['--model', model] : []),
+      ...['--permission-mode', permissionMode],
+      ...(mayStopAsking ? ['--allow-dangerously-skip-permissions'] : []),
+      ...['--append-system-prompt', systemPrompt],
+      ...['--mcp-config', this.#writeMcpConfig()],
+    ]
+  }
+
+  #writeMcpConfig(): string {
+    const { cliMcpConfig, accounts } = this.#dependencies
+    return cliMcpConfig.writeClaudeMcpConfig(accounts.getAccountUserDataRoot(), MAIN_CHAT_MCP_IDENTITY)
+  }
+
+  #handle(tabId: string, tab: Tab, event: NormalizedEvent) {
+    const { pacers } = this.#dependencies
+    const { exchange } = tab
+    exchange?.add(event)
+    if (event.type === 'task_complete') {
+      const summary = event.result || exchange?.answer
+      if (summary) tab.recentTasks = [...tab.recentTasks, cutText(summary, TASK_LENGTH)].slice(-TASKS_TOLD)
+    }
+    if (event.type === 'task_complete' || event.type === 'error') {
+      tab.exchange = undefined
+      const trace = exchange?.finish(event)
+      if (trace) pacers.push(tabId, trace)
+    }
+    pacers.push(tabId, event)
+  }
+}
+
+function shortened(text: string, length: number): string {
+  return text.length > length ? `${cutText(text, length)}...` : text
+}

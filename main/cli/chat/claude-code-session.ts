@@ -1,0 +1,133 @@
+/**
+ * One conversation with Claude Code. Its process lives on between two messages, of which it takes one at a time. Whatever comes of
+ * a message that was taken, the tab hears of its end.
+ */
+import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
+import { humanizeCliError } from '../cli-errors.ts'
+import { claudeApproval, claudeControl, claudeMessage, claudeRefusal } from '../output/claude-input.ts'
+import type { ClaudeTranslator } from '../output/claude-translator.ts'
+import type { CliEnd, CliProcess, CliReaders } from '../processes/cli-process.ts'
+
+/** Claude Code asks for what it may not do, and shows its answer while it writes. */
+export function claudeStreamArguments(disallowedTools: string[]): string[] {
+  return [
+    ...['-p', '--input-format', 'stream-json', '--output-format', 'stream-json', '--verbose', '--no-chrome'],
+    // No page can answer `AskUserQuestion`.
+    ...['--disallowed-tools', [...disallowedTools, 'AskUserQuestion'].join(' ')],
+    ...['--include-partial-messages', '--permission-prompt-tool', 'stdio'],
+  ]
+}
+
+const REFUSED = 'The user does not allow this.'
+const PLAN_IN_REVIEW = 'The user is looking at the plan. Wait for what they say about it.'
+
+type Options = {
+  startProcess: (readers: CliReaders) => CliProcess
+  createTranslator: () => ClaudeTranslator
+  /** Nothing more comes once the session was destroyed. */
+  onEvent: (event: NormalizedEvent) => void
+  onErrorLine: (line: string) => void
+  /** What there is to say about the end of the process. */
+  describeEnd: (end: CliEnd, state: { isAnswering: boolean; hasReported: boolean }) => NormalizedEvent[]
+}
+
+export class ClaudeCodeSession {
+  readonly #options: Options
+  /** What Claude Code wants to do and may not yet, by the question's id. */
+  readonly #questions = new Map<string, Record<string, unknown>>()
+  #process: CliProcess | undefined
+  #sessionId: string | null = null
+  #isDestroyed = false
+  /** Stands for the message that is being answered. */
+  #message: symbol | null = null
+
+  constructor(options: Options) {
+    this.#options = options
+  }
+
+  get isAlive(): boolean {
+    return !this.#isDestroyed && this.#process !== undefined && this.#process.isRunning
+  }
+
+  get isAnswering(): boolean {
+    return this.#message !== null
+  }
+
+  /** Takes messages at once. Answers why the program could not be started. */
+  async start(): Promise<string | undefined> {
+    if (this.#isDestroyed || this.isAlive) return undefined
+    const translator = this.#options.createTranslator()
+    let hasReported = false
+    const report = (events: NormalizedEvent[]) => {
+      hasReported ||= events.length > 0
+      this.#sessionId = translator.sessionId ?? this.#sessionId
+      for (const event of events) this.#report(event)
+    }
+    const process = this.#options.startProcess({
+      onLine: (line) => report(translator.translate(line)),
+      onErrorLine: (line) => this.#isDestroyed || this.#options.onErrorLine(line),
+    })
+    this.#process = process
+    process.ended.then((end) => {
+      if (this.#process !== process) return
+      report(translator.end())
+      const { isAnswering } = this
+      for (const event of this.#options.describeEnd(end, { isAnswering, hasReported })) this.#report(event)
+    })
+    return process.isRunning ? undefined : (await process.ended).startFailure
+  }
+
+  /** False, and nothing has happened, while another message is being answered. */
+  send(text: string | Promise<string>): boolean {
+    if (this.#isDestroyed || this.#message) return false
+    const message = Symbol()
+    this.#message = message
+    this.start()
+    Promise.resolve(text).then((line) => {
+      if (this.#message !== message || this.#process?.write(claudeMessage(line, this.#sessionId))) return
+      if (this.isAlive) this.#report({ type: 'error', message: 'Claude session has no live stdin', isError: true })
+    })
+    return true
+  }
+
+  /** Whether the answer has reached Claude Code. */
+  answerQuestion(questionId: string, isAllowed: boolean): boolean {
+    const input = this.#questions.get(questionId)
+    if (!input || !this.isAlive) return false
+    this.#questions.delete(questionId)
+    return this.#process!.write(isAllowed ? claudeApproval(questionId, input) : claudeRefusal(questionId, REFUSED))
+  }
+
+  setModel(model: string): void {
+    this.#process?.write(claudeControl({ subtype: 'set_model', model }))
+  }
+
+  setPermissionMode(mode: string): void {
+    this.#process?.write(claudeControl({ subtype: 'set_permission_mode', mode }))
+  }
+
+  destroy(): void {
+    this.#isDestroyed = true
+    this.#message = null
+    this.#process?.stop()
+  }
+
+  #report(event: NormalizedEvent) {
+    if (this.#isDestroyed) return
+    if (event.type === 'permission_request') this.#questions.set(event.questionId, event.toolInput)
+    // The refusal ends the turn, so that the user can talk about the plan.
+    if (event.type === 'plan_proposed') {
+      this.#process?.write(claudeRefusal(event.plan.id, PLAN_IN_REVIEW, { interrupt: true }))
+    }
+    if (event.type === 'task_complete' || event.type === 'error' || event.type === 'session_dead') {
+      this.#message = null
+      this.#questions.clear()
+    }
+    this.#options.onEvent(event)
+  }
+}
+
+/** For a tab that waits for an answer. */
+export function cutOff({ errorText }: CliEnd): NormalizedEvent {
+  return { type: 'error', message: humanizeCliError(errorText, 'Claude Code').message, isError: true }
+}

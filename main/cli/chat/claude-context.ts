@@ -1,0 +1,116 @@
+/** What stands before each message to Claude Code: how the user's desktop looks at this moment. */
+import { writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
+import { isBuilt } from '../../not-built-yet.ts'
+import type { LocalPrograms } from '../../programs/local-programs.ts'
+import type { AppPatternMemory, ComputerUse } from '../../services/computer-use-services.ts'
+
+const PATTERNS_TOLD = 20
+const READER_TIMEOUT_MS = 3_000
+const SHORTEST_SNAPSHOT = 10
+const LONGEST_SNAPSHOT = 4_000
+const RUNNING_APPS_TIMEOUT_MS = 2_000
+const FRONT_APP_TIMEOUT_MS = 1_000
+
+const ASKS_FOR_SCREEN =
+  /\b(?:screen|screenshot|monitor|display)\b|\bwhat\b.{0,20}on (?:my|the) screen|look at (?:my|the) screen/i
+const HOLDS_PICTURE = /\[Attached image:|<screenshot>/i
+
+type Dependencies = {
+  programs: LocalPrograms
+  computerUse: ComputerUse
+  appPatternMemory: AppPatternMemory
+  platform: NodeJS.Platform
+  now: () => number
+  log: (message: string) => void
+}
+
+export class ClaudeContext {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** Empty when there is nothing to say. */
+  async build(prompt: string, recentTasks: string[]): Promise<string> {
+    const wantsScreen = ASKS_FOR_SCREEN.test(prompt) && !HOLDS_PICTURE.test(prompt)
+    const sections = await Promise.all([
+      this.#describePatterns(),
+      this.#readFrontWindow(),
+      this.#describePrograms(recentTasks),
+      wantsScreen ? this.#captureScreen() : '',
+    ])
+    const context = sections.filter(Boolean).join('\n')
+    return context && `<tarvio-context>\n${withoutClosingTag('tarvio-context', context)}\n</tarvio-context>`
+  }
+
+  #describePatterns(): string {
+    const { appPatternMemory, log } = this.#dependencies
+    if (!isBuilt(appPatternMemory)) return ''
+    try {
+      const patterns = appPatternMemory.buildMemoryBlock(PATTERNS_TOLD)
+      return patterns && block('memory', patterns.replace(/^/gm, '  '))
+    } catch (error) {
+      log(`[tarvio-context] what is known of programs was not read: ${errorMessage(error)}`)
+      return ''
+    }
+  }
+
+  async #readFrontWindow(): Promise<string> {
+    const { programs, computerUse } = this.#dependencies
+    const reader = isBuilt(computerUse) && computerUse.getAccessibilityReader()
+    if (!reader) return ''
+    const args = ['--format', 'llm-text', '--focused-app', '--exclude-apps', 'Tarvio']
+    const answer = await programs.run(reader, args, READER_TIMEOUT_MS)
+    const text = answer.ok ? answer.output.trim() : ''
+    if (text.length <= SHORTEST_SNAPSHOT) return ''
+    const isLong = text.length > LONGEST_SNAPSHOT
+    return block('a11y-snapshot', isLong ? `${text.slice(0, LONGEST_SNAPSHOT)}\n[truncated]` : text)
+  }
+
+  async #describePrograms(recentTasks: string[]): Promise<string> {
+    const { programs, platform } = this.#dependencies
+    if (platform !== 'darwin') return ''
+    const ask = (what: string, timeoutMs: number) =>
+      programs.runAppleScript([`tell application "System Events" to get name of ${what}`], timeoutMs)
+    const [running, front] = await Promise.all([
+      ask('every process whose background only is false', RUNNING_APPS_TIMEOUT_MS),
+      ask('first process whose frontmost is true', FRONT_APP_TIMEOUT_MS),
+    ])
+    if (!running.ok || !front.ok) return ''
+    const lines = [
+      front.output.trim() && `Frontmost app: ${front.output.trim()}`,
+      running.output.trim() && `Running apps: ${running.output.trim()}`,
+      recentTasks.length && ['Recent tasks:', ...recentTasks.map((task, at) => `  ${at + 1}. ${task}`)].join('\n'),
+    ]
+    const text = lines.filter(Boolean).join('\n')
+    return text && block('session', text)
+  }
+
+  async #captureScreen(): Promise<string> {
+    const { computerUse, now, log } = this.#dependencies
+    if (!isBuilt(computerUse)) return ''
+    try {
+      const dataUrl = await computerUse.captureScreenshot()
+      const path = join(tmpdir(), `tarvio-screen-${now()}.jpg`)
+      const picture = Buffer.from(dataUrl.slice(dataUrl.indexOf(',') + 1), 'base64')
+      await writeFile(path, picture, { mode: 0o600, flag: 'wx' }) // others use that folder too
+      return block(
+        'screenshot',
+        `A screenshot of the user's current screen has been saved at: ${path}
+You can view it using your Read tool to see exactly what the user sees. Tarvio's own overlay window has been excluded from the capture.`,
+      )
+    } catch (error) {
+      log(`[tarvio-context] screenshot failed: ${errorMessage(error)}`)
+      return ''
+    }
+  }
+}
+
+function block(tag: string, text: string): string {
+  return `<${tag}>\n${withoutClosingTag(tag, text)}\n</${tag}>`
+}

@@ -1,0 +1,107 @@
+/** The pages' requests about chat tabs that a coding CLI serves. Each CLI takes its arguments in an order of its own. */
+import { errorMessage } from '../../../window-bridge/result.ts'
+import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
+import type { AnswerRequest } from '../../app/page-calls.ts'
+import type { PickedPaths } from '../../app/picked-paths.ts'
+import type { FactExtraction, UserFacts } from '../../engine/index.ts'
+import type { CliMcpConfig } from '../mcp-config.ts'
+import { readSentPrompt } from '../prompts/sent-prompt.ts'
+import type { ClaudeCodeManager } from './claude-code-manager.ts'
+import type { MessageSessions } from './message-sessions.ts'
+import type { OllamaClaudeBridge } from './ollama-claude-bridge.ts'
+
+type Dependencies = {
+  claudeCodeManager: ClaudeCodeManager
+  codexManager: MessageSessions
+  geminiManager: MessageSessions
+  ollamaClaudeBridge: OllamaClaudeBridge
+  userFacts: Pick<UserFacts, 'getUserMemoryCliPrefix'>
+  factExtraction: Pick<FactExtraction, 'extractUserMemoryFromText'>
+  cliMcpConfig: CliMcpConfig
+  accounts: Pick<AccountProfiles, 'getAccountUserDataRoot'>
+  pickedPaths: Pick<PickedPaths, 'grantPickedPath'>
+  logMain: (message: string) => void
+}
+
+type GeminiMcpReply = { ok: true; settingsPath: string } | { ok: false; error: string }
+
+export function answerCliChatRequests(answer: AnswerRequest, dependencies: Dependencies): void {
+  const { claudeCodeManager, codexManager, geminiManager, ollamaClaudeBridge, logMain } = dependencies
+  const { userFacts, factExtraction } = dependencies
+
+  /** What is known of the user stands before the prompt, and what the prompt tells of them is learnt. */
+  const withUserFacts = (prompt: string) => {
+    void factExtraction.extractUserMemoryFromText(readSentPrompt(prompt).text)
+    return userFacts.getUserMemoryCliPrefix() + prompt
+  }
+
+  answer('dori:claude-code-start', (tabId, folder, digest, model, permissionMode) => {
+    logMain(
+      `IPC CLAUDE_CODE_START: tab=${tabId} cwd=${folder || '~'} model=${model || 'default'} perm=${permissionMode || 'default'}`,
+    )
+    return claudeCodeManager.startSession({ tabId, folder, digest, model, permissionMode })
+  })
+  answer('dori:claude-code-send', (prompt, tabId) => {
+    logMain(`IPC CLAUDE_CODE_SEND: tab=${tabId}`)
+    return claudeCodeManager.sendMessage(withUserFacts(prompt), tabId)
+  })
+  answer('dori:claude-code-stop', (tabId) => {
+    logMain(`IPC CLAUDE_CODE_STOP: tab=${tabId}`)
+    claudeCodeManager.endSession(tabId)
+  })
+
+  answer('dori:codex-start', (tabId, digest, folder, model) => {
+    logMain(`IPC CODEX_START: tab=${tabId} cwd=${folder || '~'} model=${model || 'default'}`)
+    return codexManager.startSession(tabId, { digest, folder, model })
+  })
+  answer('dori:codex-send', (prompt, tabId, { images = [] } = {}) => {
+    logMain(`IPC CODEX_SEND: tab=${tabId}${images.length ? ` images=${images.length}` : ''}`)
+    return codexManager.sendMessage(withUserFacts(prompt), tabId, { images })
+  })
+  answer('dori:codex-stop', (tabId) => {
+    logMain(`IPC CODEX_STOP: tab=${tabId}`)
+    codexManager.endSession(tabId)
+  })
+
+  answer('dori:gemini-start', (tabId, model, digest, folder) => {
+    logMain(`IPC GEMINI_START: tab=${tabId} cwd=${folder || '~'} model=${model || 'default'}`)
+    return geminiManager.startSession(tabId, { digest, folder, ...(model && { model }) })
+  })
+  answer('dori:gemini-send', async (prompt, tabId) => {
+    logMain(`IPC GEMINI_SEND: tab=${tabId}`)
+    return (await geminiManager.sendMessage(withUserFacts(prompt), tabId)) === true
+  })
+  answer('dori:gemini-stop', (tabId) => {
+    logMain(`IPC GEMINI_STOP: tab=${tabId}`)
+    geminiManager.endSession(tabId)
+  })
+
+  answer('dori:ollama-code-start', (tabId, folder, _digest, permissionMode, model) => {
+    const chosen = `perm=${permissionMode || 'bypassPermissions'} model=${model || 'default'}`
+    logMain(`IPC OLLAMA_CODE_START: tab=${tabId} cwd=${folder || '~'} ${chosen}`)
+    return ollamaClaudeBridge.start({ tabId, folder, permissionMode, model })
+  })
+  answer('dori:ollama-code-send', (prompt) => {
+    logMain('IPC OLLAMA_CODE_SEND')
+    return ollamaClaudeBridge.send(withUserFacts(prompt))
+  })
+  answer('dori:ollama-code-stop', () => {
+    logMain('IPC OLLAMA_CODE_STOP')
+    ollamaClaudeBridge.stop()
+  })
+
+  const { cliMcpConfig, accounts, pickedPaths } = dependencies
+  answer('dori:gemini-mcp-enable', (): GeminiMcpReply => {
+    try {
+      return { ok: true, settingsPath: cliMcpConfig.writeGeminiMcpConfig(accounts.getAccountUserDataRoot()) }
+    } catch (error) {
+      return { ok: false, error: errorMessage(error) }
+    }
+  })
+  answer('dori:gemini-mcp-verify', () => cliMcpConfig.verifyGeminiMcpConfig())
+  answer('dori:gemini-mcp-fallback-snippet', () => {
+    const snippet = cliMcpConfig.buildGeminiMcpFallbackSnippet(accounts.getAccountUserDataRoot())
+    pickedPaths.grantPickedPath(snippet.settingsPath) // the page offers to open it
+    return snippet
+  })
+}

@@ -1,0 +1,64 @@
+/** What one coding CLI remembers of its conversations in chat tabs, for the mounted account. */
+import { errorMessage } from '../../../window-bridge/result.ts'
+import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
+import { cutText } from '../../cut-text.ts'
+import { FileMemory, type MemorySync } from '../../memory/index.ts'
+
+const MAX_ANSWER_LENGTH = 2_000
+
+type Dependencies = {
+  accounts: Pick<AccountProfiles, 'getAccountTarvioPath'>
+  memorySync: MemorySync
+  now: () => number
+  log: (message: string) => void
+}
+
+export class ExchangeNotes {
+  readonly #dependencies: Dependencies
+  readonly #cli: { folder: string; name: string }
+  #notes: FileMemory | undefined
+
+  constructor(dependencies: Dependencies, cli: { folder: string; name: string }) {
+    this.#dependencies = dependencies
+    this.#cli = cli
+  }
+
+  /** Empty when nothing fits, or the notes cannot be read. */
+  recall(query: string, limit: number): string {
+    return this.#attempt(() => this.#ofAccount().buildRecallContext(query, limit)) ?? ''
+  }
+
+  /** Answers what saves the answer, for the account that is mounted now, whoever is by then. */
+  begin(userText: string): (answer: string) => void {
+    const notes = this.#attempt(() => this.#ofAccount())
+    const options = { description: `${this.#cli.name} session exchange`, type: 'user' } as const
+    return (answer) => {
+      if (!userText || !answer) return
+      const excerpt = cutText(answer, MAX_ANSWER_LENGTH)
+      setImmediate(() => this.#attempt(() => notes?.saveConversationExchange(userText, excerpt, options)))
+    }
+  }
+
+  /** At a switch of accounts. */
+  leaveAccount(): void {
+    this.#notes = undefined
+  }
+
+  #ofAccount(): FileMemory {
+    const { accounts, memorySync, now } = this.#dependencies
+    if (!this.#notes) {
+      const dir = accounts.getAccountTarvioPath(this.#cli.folder, 'memory')
+      this.#notes = new FileMemory({ dir, memorySync, now })
+    }
+    return this.#notes
+  }
+
+  #attempt<Value>(use: () => Value): Value | undefined {
+    try {
+      return use()
+    } catch (error) {
+      this.#dependencies.log(`the notes of ${this.#cli.name} were not used: ${errorMessage(error)}`)
+      return undefined
+    }
+  }
+}

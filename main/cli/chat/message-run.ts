@@ -1,0 +1,122 @@
+/** One message to a coding CLI that ends with its answer. It is stopped after a while, also at work. */
+import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import type { CliProcess } from '../processes/cli-process.ts'
+import type { CliProcesses } from '../processes/cli-processes.ts'
+import type { SentPrompt } from '../prompts/sent-prompt.ts'
+import type { Exchange } from './exchange.ts'
+import type { Conversation, MessageEnd, MessageProgram, PreparedMessage } from './message-program.ts'
+import type { CliSendOptions } from './send-options.ts'
+
+const LONGEST_RUN_MS = 300_000
+/** The end is for the whole run to tell, and a tab learns nothing from how a session begins. */
+const NOT_SHOWN: readonly NormalizedEvent['type'][] = ['task_complete', 'error']
+
+type Options = {
+  program: MessageProgram
+  cliProcesses: CliProcesses
+  exchange: Exchange
+  onEvent: (event: NormalizedEvent) => void
+  onConversation: (id: string) => void
+  log: (message: string) => void
+}
+
+export class MessageRun {
+  readonly #options: Options
+  #process: CliProcess | undefined
+  #isStopped = false
+  #isTooLong = false
+
+  constructor(options: Options) {
+    this.#options = options
+  }
+
+  get exchange(): Exchange {
+    return this.#options.exchange
+  }
+
+  get isStopped(): boolean {
+    return this.#isStopped
+  }
+
+  /** Also keeps a program from starting. */
+  stop(): void {
+    this.#isStopped = true
+    this.#process?.stop()
+  }
+
+  /** Answers how it ended; null when it was stopped before it began. */
+  async answer(
+    path: string,
+    conversation: () => Conversation,
+    prompt: SentPrompt,
+    options: CliSendOptions,
+  ): Promise<MessageEnd | null> {
+    const { program, log } = this.#options
+    const timer = setTimeout(() => {
+      log(`timeout — killing ${program.name} process`)
+      this.#isTooLong = true
+      this.#process?.stop()
+    }, LONGEST_RUN_MS)
+    try {
+      for (;;) {
+        const { folder } = conversation()
+        const message = await program.prepare(conversation(), prompt, options)
+        const end = this.#isStopped ? null : await this.#runOnce(path, folder, message)
+        if (end !== 'again') return end
+      }
+    } catch (error) {
+      return { type: 'error', message: errorMessage(error), isError: true }
+    } finally {
+      clearTimeout(timer)
+    }
+  }
+
+  async #runOnce(path: string, folder: string, message: PreparedMessage): Promise<MessageEnd | 'again'> {
+    const { program, cliProcesses, exchange, log } = this.#options
+    const { args, environment, input, translator } = message
+    log(`spawning: ${program.name} ${args.join(' ')}`)
+    const command = { program: path, args, folder, environment }
+    this.#process = cliProcesses.start(`${program.name}-manager`, command, {
+      onLine: (line) => this.#report(message, translator.translate(line)),
+      onErrorLine: (line) => {
+        log(`stderr: ${line}`)
+        message.onErrorLine?.(line)
+      },
+    })
+    this.#process.write(input)
+    this.#process.endInput()
+    const end = await this.#process.ended
+    message.cleanUp?.()
+    this.#report(message, translator.end())
+    if (this.#isStopped) return completed(exchange.answer, translator.sessionId)
+    if (this.#isTooLong) {
+      return { type: 'error', message: `${program.title} was stopped after 5 minutes without an end.`, isError: true }
+    }
+    return message.shallRepeat?.() ? 'again' : message.judge(end, exchange)
+  }
+
+  #report({ translator }: PreparedMessage, events: NormalizedEvent[]) {
+    if (translator.sessionId) this.#options.onConversation(translator.sessionId)
+    for (const event of events) {
+      if (NOT_SHOWN.includes(event.type)) continue
+      this.#options.exchange.add(event)
+      this.#options.onEvent(event)
+    }
+  }
+}
+
+export function completed(
+  answer: string,
+  conversationId: string | null,
+): Extract<MessageEnd, { type: 'task_complete' }> {
+  return {
+    type: 'task_complete',
+    result: answer || 'Task completed',
+    costUsd: 0,
+    durationMs: 0,
+    numTurns: 1,
+    usage: {},
+    sessionId: conversationId ?? '',
+  }
+}

@@ -1,0 +1,144 @@
+/** Claude Code over a model of Ollama. There is one session for all tabs, which belongs to the tab that began it last. */
+import { randomBytes } from 'node:crypto'
+import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
+import type { PushToPages } from '../../../window-bridge/messages.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
+import type { LocalPrograms } from '../../programs/local-programs.ts'
+import { claudeEnvironment } from '../claude-environment.ts'
+import { type CliMcpConfig, MAIN_CHAT_MCP_IDENTITY } from '../mcp-config.ts'
+import { ClaudeTranslator } from '../output/claude-translator.ts'
+import type { CliEnd } from '../processes/cli-process.ts'
+import type { CliProcesses } from '../processes/cli-processes.ts'
+import { ClaudeCodeSession, claudeStreamArguments, cutOff } from './claude-code-session.ts'
+import { resolveFolder } from './resolve-folder.ts'
+import { TemplateTokenFilter } from './template-tokens.ts'
+
+const DEFAULT_MODEL = 'qwen3-coder-next:cloud'
+const IDENTITY =
+  "You are Tarvio, an AI assistant built by Calyxo. You live in a floating overlay on the user's computer. Speak as Tarvio throughout the conversation. Don't break character to discuss the underlying language model, harness, routing, tools, or implementation."
+const DESTROYED = 'Bridge has been destroyed'
+
+type Dependencies = {
+  programs: LocalPrograms
+  cliProcesses: CliProcesses
+  cliMcpConfig: CliMcpConfig
+  accounts: Pick<AccountProfiles, 'getAccountUserDataRoot'>
+  pushToOverlay: PushToPages
+  homeFolder: string
+  log: (message: string) => void
+}
+
+type Start = { tabId: string; folder?: string; permissionMode?: string; model?: string }
+type Bridge = { tabId: string; model: string | undefined; session: ClaudeCodeSession }
+
+export class OllamaClaudeBridge {
+  readonly #dependencies: Dependencies
+  #bridge: Bridge | null = null
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  async start({ tabId, folder, permissionMode, model }: Start): Promise<{ sessionId: string } | { error: string }> {
+    const current = this.#bridge
+    if (current?.session.isAlive && current.tabId === tabId && current.model === (model || undefined)) {
+      this.#dependencies.log(`Reusing existing Ollama bridge for tab=${tabId}`)
+      return { sessionId: 'reuse' }
+    }
+    this.stop()
+    try {
+      const session = this.#createSession(tabId, {
+        folder: resolveFolder(folder, this.#dependencies.homeFolder),
+        args: this.#argumentsFor(model || DEFAULT_MODEL, permissionMode || 'bypassPermissions'),
+      })
+      this.#bridge = { tabId, model: model || undefined, session }
+      void session.start() // whatever comes of it, the tab hears of it
+      return { sessionId: randomBytes(16).toString('hex') }
+    } catch (error) {
+      this.#dependencies.log(`Ollama bridge creation failed: ${errorMessage(error)}`)
+      return { error: errorMessage(error) }
+    }
+  }
+
+  /** False while nobody has started it. */
+  send(prompt: string): boolean {
+    if (!this.#bridge) return false
+    const { tabId, session } = this.#bridge
+    if (!session.send(prompt)) this.#fail(tabId, 'Previous message still processing')
+    return true
+  }
+
+  answerQuestion(tabId: string, questionId: string, isAllowed: boolean): boolean {
+    return this.#bridge?.tabId === tabId && this.#bridge.session.answerQuestion(questionId, isAllowed)
+  }
+
+  hasRunningSession(tabId: string): boolean {
+    return this.#bridge?.tabId === tabId && this.#bridge.session.isAlive
+  }
+
+  /** Does nothing to the session of another tab. */
+  endSession(tabId: string): void {
+    if (this.#bridge?.tabId !== tabId) return
+    this.#bridge.session.destroy()
+    this.#bridge = null
+  }
+
+  /** A tab that still waits for its answer is told. */
+  stop(): void {
+    if (!this.#bridge) return
+    const { tabId, session } = this.#bridge
+    const { isAnswering } = session
+    this.endSession(tabId)
+    if (isAnswering) this.#fail(tabId, DESTROYED)
+  }
+
+  #createSession(tabId: string, command: { folder: string; args: string[] }): ClaudeCodeSession {
+    const { programs, cliProcesses, log } = this.#dependencies
+    const program = programs.find('ollama')
+    if (!program) throw new Error('Ollama binary not found. Install Ollama from https://ollama.com/download')
+    const launch = { ...command, program, environment: claudeEnvironment() }
+    const filter = new TemplateTokenFilter()
+    const say = (text: string) => text && this.#push(tabId, { type: 'text_chunk', text })
+    return new ClaudeCodeSession({
+      startProcess: (readers) => cliProcesses.start('ollama-bridge', launch, readers),
+      createTranslator: () => new ClaudeTranslator({ forTab: true }),
+      onEvent: (event) => {
+        if (event.type === 'text_chunk') return void say(filter.add(event.text))
+        say(filter.takeRest())
+        this.#push(tabId, event)
+      },
+      onErrorLine: (line) => log(`[ollama-bridge] stderr: ${line}`),
+      describeEnd: (end, { isAnswering, hasReported }) =>
+        hasReported ? (isAnswering ? [cutOff(end)] : []) : failedStart(end),
+    })
+  }
+
+  #argumentsFor(model: string, permissionMode: string): string[] {
+    const { cliMcpConfig, accounts } = this.#dependencies
+    const mcpConfig = cliMcpConfig.writeClaudeMcpConfig(accounts.getAccountUserDataRoot(), MAIN_CHAT_MCP_IDENTITY)
+    return [
+      ...['launch', 'claude', '--model', model, '--'],
+      ...claudeStreamArguments([]),
+      ...['--permission-mode', permissionMode, '--append-system-prompt', IDENTITY, '--mcp-config', mcpConfig],
+    ]
+  }
+
+  #fail(tabId: string, message: string) {
+    this.#dependencies.log(`[ollama-bridge] error: ${message}`)
+    this.#push(tabId, { type: 'error', message, isError: true })
+  }
+
+  #push(tabId: string, event: NormalizedEvent) {
+    this.#dependencies.pushToOverlay('tarvio:event', tabId, event)
+  }
+}
+
+function failedStart({ exitCode, errorText }: CliEnd): NormalizedEvent[] {
+  const tail = errorText.trim().split('\n').slice(-50).join('\n')
+  const message = `Ollama/Claude bridge exited with code ${exitCode}${tail ? `: ${tail}` : ' and no output.'}`
+  return [
+    { type: 'error', message, isError: true },
+    { type: 'task_complete', result: message, costUsd: 0, durationMs: 0, numTurns: 0, sessionId: '', usage: {} },
+  ]
+}

@@ -1,0 +1,33 @@
+/** What a coding CLI is told about the folder in which it works. */
+import { readFile } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { isRecord, isText } from '../../../window-bridge/shapes.ts'
+import type { LocalPrograms } from '../../programs/local-programs.ts'
+
+const GIT_TIMEOUT_MS = 3_000
+
+/** Empty where git does not answer, for instance outside a work tree. */
+export async function describeGitContext(programs: LocalPrograms, folder: string): Promise<string> {
+  // Without the lock, the user's own git is not held up.
+  const git = (...args: string[]) => programs.run('git', ['--no-optional-locks', '-C', folder, ...args], GIT_TIMEOUT_MS)
+  const answers = await Promise.all([
+    git('rev-parse', '--abbrev-ref', 'HEAD'),
+    git('log', '--oneline', '-5'),
+    git('status', '--short'),
+  ])
+  if (!answers.every(({ ok }) => ok)) return ''
+  const [branch, commits, status] = answers.map(({ output }) => output.trim()) as [string, string, string]
+  const changes = status ? status.split('\n').length : 0
+  const count = changes ? ` (${changes} uncommitted change${changes === 1 ? '' : 's'})` : ''
+  return `Git branch: ${branch}${count}${commits && `\nRecent commits:\n${commits}`}`
+}
+
+/** The folder's own name where no package names the project; empty for a package without a name. */
+export async function readProjectName(folder: string): Promise<string> {
+  try {
+    const description: unknown = JSON.parse(await readFile(join(folder, 'package.json'), 'utf8'))
+    return isRecord(description) && isText(description.name) ? description.name : ''
+  } catch {
+    return basename(folder)
+  }
+}

@@ -1,0 +1,107 @@
+/** The coding CLIs as partners: in the chat tabs, and for messages from outside. */
+import { homedir } from 'node:os'
+import type { PushToPages } from '../../window-bridge/messages.ts'
+import { CliDispatcher } from '../app/cli-dispatcher.ts'
+import type { Frame } from '../app/frame.ts'
+import { ClaudeCodeManager } from '../cli/chat/claude-code-manager.ts'
+import { ClaudeContext } from '../cli/chat/claude-context.ts'
+import { CodexProgram } from '../cli/chat/codex-program.ts'
+import { ExchangeNotes } from '../cli/chat/exchange-notes.ts'
+import { GeminiProgram } from '../cli/chat/gemini-program.ts'
+import { MessageSessions } from '../cli/chat/message-sessions.ts'
+import { OllamaClaudeBridge } from '../cli/chat/ollama-claude-bridge.ts'
+import { TabPacers } from '../cli/chat/tab-pacers.ts'
+import { CodexKey } from '../cli/codex-key.ts'
+import { ClaudeDaemonProgram } from '../cli/daemons/claude-daemon-program.ts'
+import { CliDaemon, type DaemonProgram } from '../cli/daemons/cli-daemon.ts'
+import { CliThreads } from '../cli/daemons/cli-threads.ts'
+import { prepareCodexDaemonRun } from '../cli/daemons/codex-daemon-run.ts'
+import { prepareGeminiDaemonRun } from '../cli/daemons/gemini-daemon-run.ts'
+import { RunDaemonProgram } from '../cli/daemons/run-daemon-program.ts'
+import { JsonRecordFile } from '../files/json-record-file.ts'
+import { isBuilt } from '../not-built-yet.ts'
+import type { CliSignIns } from '../programs/cli-sign-ins.ts'
+import type { LocalPrograms } from '../programs/local-programs.ts'
+import type { createCliServices } from './cli-services.ts'
+import type { createComputerUseServices } from './computer-use-services.ts'
+import type { ConnectorsService } from './connector-services.ts'
+import type { createMemoryServices } from './memory-services.ts'
+import type { createModelServices } from './model-services.ts'
+
+type Dependencies = {
+  frame: Frame
+  programs: LocalPrograms
+  signIns: CliSignIns
+  clis: ReturnType<typeof createCliServices>
+  models: ReturnType<typeof createModelServices>
+  memories: ReturnType<typeof createMemoryServices>
+  control: ReturnType<typeof createComputerUseServices>
+  connectorsService: ConnectorsService
+  pushToOverlay: PushToPages
+}
+
+export function createCliChatServices(dependencies: Dependencies) {
+  const { frame, programs, signIns, clis, models, memories, control, connectorsService, pushToOverlay } = dependencies
+  const { accounts, logMain } = frame
+  const device = { homeFolder: homedir(), environment: process.env, platform: process.platform }
+  const common = { ...device, ...clis, ...control, accounts, programs, pushToOverlay }
+  const codexKey = new CodexKey({ ...device, ...models, signIns })
+  const hasCredentials = () => signIns.gemini().authenticated
+  const getConnectedServices = () =>
+    isBuilt(connectorsService) ? connectorsService.getConnectedServicesSummary() || 'none' : 'none'
+
+  // ---- chat tabs
+  const chat = (cli: { folder: string; name: string }, runner: 'claude_code' | 'codex' | 'gemini_cli', tag: string) => {
+    const log = (message: string) => frame.log(tag, message)
+    const notes = new ExchangeNotes({ ...memories, accounts, now: Date.now, log }, cli)
+    return { ...common, notes, runner, log, pacers: new TabPacers(pushToOverlay) }
+  }
+  const claude = chat({ folder: 'claude-code', name: 'Claude Code' }, 'claude_code', 'ClaudeCodeManager')
+  const claudeCodeManager = new ClaudeCodeManager({
+    ...claude,
+    context: new ClaudeContext({ ...claude, now: Date.now }),
+    getConnectedServices,
+    getBrowserExamples: () => '',
+  })
+  const codex = chat({ folder: 'codex', name: 'Codex' }, 'codex', '[codex-manager]')
+  const codexManager = new MessageSessions(new CodexProgram({ ...codex, codexKey, getConnectedServices }), codex)
+  const gemini = chat({ folder: 'gemini', name: 'Gemini CLI' }, 'gemini_cli', '[gemini-manager]')
+  const geminiManager = new MessageSessions(new GeminiProgram({ ...gemini, hasCredentials }), gemini)
+  const ollamaClaudeBridge = new OllamaClaudeBridge({ ...common, log: logMain })
+
+  // ---- messages from outside
+  const threads = new JsonRecordFile({
+    locate: () => accounts.getAccountTarvioPath('cli-threads.json'),
+    log: (message) => logMain(`[cli-threads] ${message}`),
+  })
+  const daemon = (cli: string, program: DaemonProgram) =>
+    new CliDaemon({ ...clis, program, threads: new CliThreads(threads, cli) })
+  const outside = { ...common, codexKey, hasCredentials, log: logMain }
+  const daemons = {
+    claudeDaemon: daemon('claude-code', new ClaudeDaemonProgram(outside)),
+    codexDaemon: daemon(
+      'codex',
+      new RunDaemonProgram({
+        ...outside,
+        name: 'codex',
+        prepare: (text, conversation) => prepareCodexDaemonRun(outside, text, conversation),
+      }),
+    ),
+    geminiDaemon: daemon(
+      'gemini',
+      new RunDaemonProgram({
+        ...outside,
+        name: 'gemini',
+        prepare: (text, conversation) => prepareGeminiDaemonRun(outside, text, conversation),
+      }),
+    ),
+  }
+  return {
+    claudeCodeManager,
+    codexManager,
+    geminiManager,
+    ollamaClaudeBridge,
+    ...daemons,
+    cliDispatcher: new CliDispatcher({ ...daemons, log: logMain }),
+  }
+}
