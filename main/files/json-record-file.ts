@@ -1,5 +1,5 @@
-import { chmodSync, copyFileSync, statSync } from 'node:fs'
 import { isRecord } from '../../window-bridge/shapes.ts'
+import { keepDamagedCopy } from './damaged-copy.ts'
 import { readJsonFile } from './read-json-file.ts'
 import { writeFileAtomically } from './write-file-atomically.ts'
 
@@ -32,7 +32,7 @@ export class JsonRecordFile {
   update(changes: Record<string, unknown>): void {
     const path = this.#dependencies.locate()
     const record = this.#load()
-    if (!record) keepCopy(path)
+    if (!record) keepDamagedCopy(path)
     writeFileAtomically(path, JSON.stringify({ ...record, ...changes }, null, 2), 0o600)
   }
 
@@ -44,10 +44,4 @@ export class JsonRecordFile {
     this.#dependencies.log(`read failed: ${file.ok ? 'not a JSON object' : file.error}`)
     return null
   }
-}
-
-function keepCopy(path: string) {
-  const copy = `${path}.damaged-${Math.round(statSync(path).mtimeMs)}`
-  copyFileSync(path, copy)
-  chmodSync(copy, 0o600)
 }

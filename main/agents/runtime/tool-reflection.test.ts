@@ -1,11 +1,15 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { ToolReflection } from './tool-reflection.ts'
+import { NOOP_SPAN } from './tracing/trace-span.ts'
 
 test('a tool that throws answers with a hint, and from its third failure in a run on with the advice to go another way', async () => {
   const reflection = new ToolReflection()
   const events: unknown[] = []
-  reflection.setRunSpan({ addEvent: (name, attributes) => events.push([name, attributes['tool.retry.attempt']]) })
+  reflection.setRunSpan({
+    ...NOOP_SPAN,
+    addEvent: (name, attributes) => events.push([name, attributes['tool.retry.attempt']]),
+  })
   const failing = (name: string) =>
     reflection.wrap({
       name,

@@ -3,6 +3,7 @@
  * of a tool within a run it is told to go another way.
  */
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { NOOP_SPAN, recordToolRetryEvent, type TraceSpan } from './tracing/trace-span.ts'
 
 const MOST_ATTEMPTS = 3
 
@@ -14,20 +15,18 @@ type WrappedTool<Arguments extends unknown[], Answer> = {
   execute(...args: Arguments): Promise<Answer>
 }
 
-/** The trace of the run in progress. */
-type RunSpan = { addEvent(name: string, attributes: Record<string, string | number | boolean>): void }
-
 export class ToolReflection {
   readonly #failures = new Map<string, number>()
-  #runSpan: RunSpan | undefined
+  #runSpan = NOOP_SPAN
 
   /** For the start of a run. */
   resetRunState(): void {
     this.#failures.clear()
-    this.#runSpan = undefined
+    this.#runSpan = NOOP_SPAN
   }
 
-  setRunSpan(span: RunSpan): void {
+  /** The trace of the run in progress. */
+  setRunSpan(span: TraceSpan): void {
     this.#runSpan = span
   }
 
@@ -48,12 +47,7 @@ export class ToolReflection {
   #reflect(name: string, message: string): FailedCall {
     const attempt = (this.#failures.get(name) ?? 0) + 1
     this.#failures.set(name, attempt)
-    this.#runSpan?.addEvent('tool_retry', {
-      'tool.name': name,
-      'tool.retry.attempt': attempt,
-      'tool.retry.max': MOST_ATTEMPTS,
-      'tool.retry.error': message,
-    })
+    recordToolRetryEvent(this.#runSpan, name, attempt, MOST_ATTEMPTS, message)
     const text =
       attempt < MOST_ATTEMPTS
         ? `Tool '${name}' failed: ${message}. Attempt ${attempt}/${MOST_ATTEMPTS}. Reflect on what went wrong and try again with corrected parameters.`

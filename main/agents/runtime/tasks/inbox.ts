@@ -1,0 +1,66 @@
+/** What other agents and the system have left for an agent. Its next run reads it. */
+import { join } from 'node:path'
+import { isBoolean, isNumber, isRecord, isText, orAbsent, recordOf } from '../../../../window-bridge/shapes.ts'
+import { JsonListFile } from '../../../files/json-list-file.ts'
+import { createRecordId } from '../record-id.ts'
+
+/** Files of earlier versions may hold others, such as `approval_request`. */
+export type InboxMessageType = 'task_delegation' | 'manager_escalation' | 'task_status' | 'task_review' | 'message'
+
+export type InboxMessage = {
+  id: string
+  /** An agent, or a sender outside of Tarvio. */
+  from: string
+  fromName: string
+  to: string
+  type: InboxMessageType | (string & {})
+  content: string
+  /** What a message about a task says, field by field. */
+  metadata?: Record<string, unknown>
+  timestamp: number
+  read: boolean
+}
+
+type NewInboxMessage = Omit<InboxMessage, 'id' | 'timestamp' | 'read' | 'type'> & { type: InboxMessageType }
+
+const isInboxMessage = recordOf<InboxMessage>({
+  id: isText,
+  from: isText,
+  fromName: isText,
+  to: isText,
+  type: isText,
+  content: isText,
+  metadata: orAbsent(isRecord),
+  timestamp: isNumber,
+  read: isBoolean,
+})
+
+export function makeInboxMessage(message: NewInboxMessage, now: number): InboxMessage {
+  return { id: createRecordId('msg', now), ...message, timestamp: now, read: false }
+}
+
+export function appendInboxMessage(agentDir: string, message: InboxMessage): void {
+  inboxFile(agentDir).update((messages) => messages.push(message))
+}
+
+/** The oldest comes first. */
+export function listUnreadInbox(agentDir: string): InboxMessage[] {
+  return inboxFile(agentDir)
+    .read()
+    .filter(({ read }) => !read)
+}
+
+/** Without ids, all are read. Whoever has shown some of them names those, since others may have come meanwhile. */
+export function markInboxRead(agentDir: string, ids?: string[]): void {
+  inboxFile(agentDir).update((messages) => {
+    for (const message of messages) if (!ids || ids.includes(message.id)) message.read = true
+  })
+}
+
+export function locateInbox(agentDir: string): string {
+  return join(agentDir, 'inbox.json')
+}
+
+function inboxFile(agentDir: string) {
+  return new JsonListFile(locateInbox(agentDir), isInboxMessage)
+}

@@ -1,0 +1,86 @@
+/** What an agent's last runs were about, as its next one is told. The texts are those of others, too: of web pages and mails. */
+import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
+import { cutText } from '../../../cut-text.ts'
+import { readLines } from '../../../files/read-lines.ts'
+import { readLinesFromEnd } from '../../../files/read-lines-from-end.ts'
+import { listSessionIds, locateSession, locateTranscript } from './transcript-files.ts'
+
+const SHOWN_OF_TOOL_RESULT = 200
+const SHOWN_OF_TEXT = 500
+
+/** Empty when there is nothing to tell. The newest run comes last. */
+export async function formatRecentRuns(agentDir: string, limit = 5): Promise<string> {
+  const sessionIds = listSessionIds(agentDir, limit).reverse()
+  const sessions = await Promise.all(
+    sessionIds.map(async (id) => ({ id, lines: await readSession(locateSession(agentDir, id)) })),
+  )
+  const runs = sessions.flatMap(({ id, lines }) => (lines ? [{ id, lines }] : []))
+  if (runs.length === 0) return formatUnsortedRuns(agentDir, limit)
+  return runs.map(({ id, lines }, index) => [headLine(index + 1, id), ...lines].join('\n')).join('\n')
+}
+
+/** null for a file without any record. */
+async function readSession(path: string): Promise<string[] | null> {
+  const lines: string[] = []
+  let isEmpty = true
+  try {
+    for await (const line of readLines(path)) {
+      const record = parseRecord(line)
+      if (!record) continue
+      isEmpty = false
+      lines.push(...formatRecord(record))
+    }
+  } catch {
+    return null // it was removed meanwhile, or is no file
+  }
+  return isEmpty ? null : lines
+}
+
+/** For an agent from before each run had a file. A run begins with what the user says. */
+function formatUnsortedRuns(agentDir: string, limit: number): string {
+  const newestFirst: { lines: string[]; runStart?: string }[] = []
+  let runCount = 0
+  let known = 0 // up to the start of the earliest run that is told
+  try {
+    for (const line of readLinesFromEnd(locateTranscript(agentDir))) {
+      const record = parseRecord(line)
+      if (!record) continue
+      const startsRun = record.role === 'user'
+      if (startsRun && runCount === limit) {
+        newestFirst.length = known
+        break
+      }
+      newestFirst.push({ lines: formatRecord(record), runStart: startsRun ? String(record.timestamp) : undefined })
+      if (!startsRun) continue
+      runCount++
+      known = newestFirst.length
+    }
+  } catch {
+    return ''
+  }
+  let number = 0
+  return newestFirst
+    .reverse()
+    .flatMap(({ lines, runStart }) => (runStart === undefined ? lines : [headLine(++number, runStart), ...lines]))
+    .join('\n')
+}
+
+function headLine(number: number, name: string): string {
+  return `\n--- Run ${number} (${name}) ---`
+}
+
+function formatRecord({ role, toolName, content }: Record<string, unknown>): string[] {
+  const text = isText(content) ? content : ''
+  if (role === 'system') return []
+  if (role === 'tool') return [`[Tool: ${toolName || 'unknown'}] ${cutText(text, SHOWN_OF_TOOL_RESULT)}`]
+  return [`${role === 'user' ? 'Task' : 'Response'}: ${cutText(text, SHOWN_OF_TEXT)}`]
+}
+
+function parseRecord(line: string): Record<string, unknown> | null {
+  try {
+    const record: unknown = JSON.parse(line)
+    return isRecord(record) ? record : null
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,90 @@
+/** Everything that an agent's runs say and do, a line for each: in one file for all runs, and in one for each of them. */
+import { existsSync, mkdirSync } from 'node:fs'
+import { errorMessage } from '../../../../window-bridge/result.ts'
+import { appendLine } from '../../../files/append-line.ts'
+import { createRecordId } from '../record-id.ts'
+import { classifyEventVisibility, isUserChatEvent, type RunSource, type RunVisibility } from '../run-source.ts'
+import { listSessionIds, locateSession, locateSessions, locateTranscript } from './transcript-files.ts'
+
+export type TranscriptRecord = {
+  timestamp: string
+  role: 'user' | 'assistant' | 'system' | 'tool'
+  content: string
+  /** What the assistant said on the way to its answer. */
+  narrationContent?: string
+  source: RunSource
+  /** `user`, `channel` or an agent, for example. */
+  requestedBy?: string
+  displayMode: RunVisibility
+  model?: string
+  /** Of a coding CLI's run. */
+  tokensUsed?: number
+  /** The coding CLI. */
+  adapter?: string
+  toolName?: string
+  toolCallId?: string
+  /** The assistant's message as the model has built it. */
+  blocks?: unknown[]
+}
+
+/** Where the record leaves it open, what the user sees of it follows from who asked for the run. */
+export type NewTranscriptRecord = Omit<TranscriptRecord, 'timestamp' | 'displayMode'> &
+  Partial<Pick<TranscriptRecord, 'displayMode'>>
+
+type Dependencies = { agentDir: string; now: () => number; log: (message: string) => void }
+
+export class RunTranscriptLog {
+  readonly transcriptPath: string
+  readonly sessionsDir: string
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+    this.transcriptPath = locateTranscript(dependencies.agentDir)
+    this.sessionsDir = locateSessions(dependencies.agentDir)
+    mkdirSync(this.sessionsDir, { recursive: true })
+  }
+
+  /** The name of a run's own file, which comes with the first record. */
+  createSession(prefix = 'run'): string {
+    return createRecordId(prefix, this.#dependencies.now())
+  }
+
+  getSessionPath(sessionId: string): string {
+    return locateSession(this.#dependencies.agentDir, sessionId)
+  }
+
+  /** A run goes on when its record can't be written. Does not bring back the folder of an agent that was deleted. */
+  append({ role, content, ...record }: NewTranscriptRecord, sessionId?: string): void {
+    const timestamp = new Date(this.#dependencies.now()).toISOString()
+    const displayMode = record.displayMode ?? visibilityOf(role, record)
+    const line = JSON.stringify({ timestamp, role, content, ...record, displayMode } satisfies TranscriptRecord)
+    this.#tryTo(() => appendLine(this.transcriptPath, line))
+    if (!sessionId) return
+    this.#tryTo(() => {
+      if (!existsSync(this.sessionsDir)) mkdirSync(this.sessionsDir)
+      appendLine(this.getSessionPath(sessionId), line)
+    })
+  }
+
+  /** The run that was written to last comes first. */
+  listSessionIds(limit = 50): string[] {
+    return listSessionIds(this.#dependencies.agentDir, limit)
+  }
+
+  #tryTo(write: () => void) {
+    try {
+      write()
+    } catch (error) {
+      this.#dependencies.log(`a transcript line was not written: ${errorMessage(error)}`)
+    }
+  }
+}
+
+function visibilityOf(
+  role: TranscriptRecord['role'],
+  { source, requestedBy }: Pick<TranscriptRecord, 'source' | 'requestedBy'>,
+) {
+  if (role === 'system') return classifyEventVisibility(source, requestedBy)
+  return role !== 'tool' && isUserChatEvent(source, requestedBy) ? 'chat' : 'hidden'
+}
