@@ -109,6 +109,19 @@ test('messages of the same id displace each other neither across chats nor withi
   )
 })
 
+test('an edited message comes back in its latest wording alone, also after a page had opened the chat again', () => {
+  const wording = (id: string, timestamp: number) =>
+    message(id, { timestamp, branches: [{}], content: `at ${timestamp}` })
+  db.saveMessage('chat', message('1'))
+  db.saveMessage('chat', wording('1', 2_000))
+  db.saveMessage('chat', wording('chat:1:user:2000', 3_000))
+  const read = [db.getMessages('chat'), db.getLatestMessages('chat', 1)]
+  assert.deepEqual(
+    read.map((messages) => messages.map(({ content }) => content)),
+    [['at 3000'], ['at 3000']],
+  )
+})
+
 test('the latest chats with messages are listed, and one that is deleted is gone with its messages', () => {
   for (let index = 0; index < 25; index++) {
     db.saveMessages({ id: `chat ${index}`, title: null, model: null, createdAt: 0, updatedAt: index }, [

@@ -5,6 +5,7 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import type { ChatConversation, ChatMessageRecord } from '../../../window-bridge/chat.ts'
+import { commonId, furtherId } from '../../../window-bridge/stored-message-ids.ts'
 import { DatabaseFile } from '../../database-file.ts'
 import { createChatTables } from './chat-schema.ts'
 import { type MessageRow, messageColumns, rowToMessage } from './message-rows.ts'
@@ -12,6 +13,8 @@ import { type MessageRow, messageColumns, rowToMessage } from './message-rows.ts
 /** The pages send again what was refused. */
 const LOCK_TIMEOUT_MS = 200
 const MAX_TITLE_LENGTH = 80
+const NEWEST_FIRST = `SELECT id, role, content, tool_calls, metadata, created_at FROM messages
+  WHERE conversation_id = ? ORDER BY created_at DESC, rowid DESC`
 const CONVERSATION = 'id, title, model, created_at AS createdAt, updated_at AS updatedAt'
 
 type Dependencies = {
@@ -106,30 +109,19 @@ export class ChatHistoryDb {
 
   /** Oldest first. Tool calls that run side by side often share a millisecond, and stay as they were first stored. */
   getMessages(conversationId: string): ChatMessageRecord[] {
-    const rows = this.#file.use((db) =>
-      db
-        .prepare(
-          `SELECT id, role, content, tool_calls, metadata, created_at FROM messages
-           WHERE conversation_id = ? ORDER BY created_at, rowid`,
-        )
-        .all(conversationId),
-    )
-    return rows.map((row) => rowToMessage(row as MessageRow)).filter(({ isWithdrawn }) => !isWithdrawn)
+    return this.#file.use((db) => {
+      const rows = db.prepare(NEWEST_FIRST).all(conversationId)
+      return [...newestWordings(conversationId, rows as MessageRow[])].reverse()
+    })
   }
 
   /** The newest `count`, and what leads up to them from the prompt before. */
   getLatestMessages(conversationId: string, count: number): ChatMessageRecord[] {
     return this.#file.use((db) => {
-      const rows = db
-        .prepare(
-          `SELECT id, role, content, tool_calls, metadata, created_at FROM messages
-           WHERE conversation_id = ? ORDER BY created_at DESC, rowid DESC`,
-        )
-        .iterate(conversationId)
+      const rows = db.prepare(NEWEST_FIRST).iterate(conversationId)
       const latest: ChatMessageRecord[] = []
-      for (const row of rows) {
-        const message = rowToMessage(row as MessageRow)
-        if (!message.isWithdrawn) latest.push(message)
+      for (const message of newestWordings(conversationId, rows as Iterable<MessageRow>)) {
+        latest.push(message)
         if (latest.length > count && message.role === 'user') break
       }
       return latest.reverse()
@@ -199,10 +191,22 @@ export class ChatHistoryDb {
   }
 }
 
+/** Of newer rows first. Nobody needs the earlier wordings of an edited message, and each has all of its pictures. */
+function* newestWordings(conversationId: string, rows: Iterable<MessageRow>): Generator<ChatMessageRecord> {
+  const edited = new Set<string>()
+  for (const row of rows) {
+    const id = commonId(conversationId, row.id)
+    if (edited.has(id)) continue
+    const message = rowToMessage(row)
+    if (message.branches) edited.add(id)
+    if (!message.isWithdrawn) yield message
+  }
+}
+
 /** Pages may give two messages the same id. The one that comes later is stored under a longer id, beside the other. */
 function chooseMessageId(db: DatabaseSync, conversationId: string, { id, role, timestamp }: ChatMessageRecord): string {
   const stored = db.prepare('SELECT conversation_id, role, created_at FROM messages WHERE id = ?').get(id)
   const isSame =
     stored?.['conversation_id'] === conversationId && stored['role'] === role && stored['created_at'] === timestamp
-  return !stored || isSame ? id : `${conversationId}:${id}:${role}:${timestamp}`
+  return !stored || isSame ? id : furtherId(conversationId, { id, role, timestamp })
 }

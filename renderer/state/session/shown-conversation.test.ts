@@ -17,21 +17,18 @@ const note = said('withdrawn note', { role: 'system' })
 const conversations = [
   {
     rule: 'an edit takes the place of all that followed the earlier wordings, also after the app was started anew',
-    rows: [
-      ...[question, one, edited('chat:question:user:2', 1, [one]), two],
-      ...[edited('chat:chat:question:user:2:user:3', 2, [one], [two]), three],
-    ],
+    rows: [one, two, edited('chat:chat:question:user:2:user:3', 2, [one], [two]), three],
     shown: ['chat:question:user:2', 'three'],
   },
   {
     rule: 'an earlier version has its own answer and what was said since',
-    rows: [question, one, edited('chat:question:user:2', 0, [one, note], [two]), two, next, three],
+    rows: [one, edited('chat:question:user:2', 0, [one, note], [two]), two, next, three],
     shown: ['question', 'one', 'next question', 'three'],
   },
   {
     rule: 'what was edited within a version counts as it was edited last',
     rows: [
-      ...[question, one, next, two, edited('chat:question:user:2', 0, [one, next, two], [three]), three],
+      ...[one, two, edited('chat:question:user:2', 0, [one, next, two], [three]), three],
       ...[edited('chat:next question:user:3', 1, [two]), four],
     ],
     shown: ['question', 'one', 'next question', 'four'],
@@ -39,7 +36,7 @@ const conversations = [
   {
     rule: 'a hidden message takes all of its versions with it',
     rows: [
-      ...[question, one, next, two, edited('chat:next question:user:2', 1, [two]), three],
+      ...[one, two, edited('chat:next question:user:2', 1, [two]), three],
       ...[edited('chat:question:user:3', 1, [one, edited('next question', 1, [two]), three]), four],
     ],
     shown: ['question', 'four'],

@@ -2,12 +2,13 @@
  * The database keeps all that was ever said in a conversation, and each wording of an edited message beside the earlier ones.
  * This finds the conversation in it as its tab showed it: each message has the version that its newest row names.
  */
+import { commonId, idInPage } from '../../../window-bridge/stored-message-ids.ts'
 import type { TabMessage } from '../session-tab.ts'
 
 /** `rows` are all of the conversation, or its newest, in the order in which they were written. */
 export function shownConversation(conversationId: string, rows: TabMessage[]): TabMessage[] {
   if (!rows.some(hasVersions)) return rows
-  const { idInPage, idOf } = idsIn(conversationId)
+  const idOf = ({ id }: TabMessage) => commonId(conversationId, id)
   const newestRows = new Map(rows.map((row) => [idOf(row), row]))
   const edited = [...newestRows.values()].filter(hasVersions)
   const hidden = hiddenIds(edited, newestRows, idOf)
@@ -17,7 +18,7 @@ export function shownConversation(conversationId: string, rows: TabMessage[]): T
   const shown: TabMessage[] = []
   const shownFollowers = new Set<string>()
   const show = (message: TabMessage) => {
-    shown.push(hasVersions(message) ? { ...message, id: idInPage(message.id) } : message)
+    shown.push(hasVersions(message) ? { ...message, id: idInPage(conversationId, message.id) } : message)
     for (const follower of shownContinuation(message)) {
       const id = idOf(follower)
       const row = newestRows.get(id)
@@ -30,9 +31,7 @@ export function shownConversation(conversationId: string, rows: TabMessage[]): T
   }
   for (const row of rows) {
     const id = idOf(row)
-    const newest = newestRows.get(id)!
-    const isEarlierWording = newest !== row && hasVersions(newest)
-    if (!isEarlierWording && !hidden.has(id) && !followers.has(id)) show(row)
+    if (!hidden.has(id) && !followers.has(id)) show(row)
   }
   return shown
 }
@@ -67,21 +66,4 @@ function hiddenIds(
     }
   }
   return hidden
-}
-
-/**
- * A further wording is stored under `<conversation>:<id>:<role>:<time>`, where `id` is that of the message in its page. It
- * was such a longer one itself where earlier versions of the app had opened the conversation again.
- */
-function idsIn(conversationId: string) {
-  const beginning = `${conversationId}:`
-  const idInPage = (id: string) =>
-    id.startsWith(beginning) ? id.slice(beginning.length).replace(/:[a-z]+:\d+$/, '') : id
-  /** The same for all wordings of a message. */
-  const idOf = (message: TabMessage) => {
-    let { id } = message
-    while (id.startsWith(beginning)) id = idInPage(id)
-    return id
-  }
-  return { idInPage, idOf }
 }
