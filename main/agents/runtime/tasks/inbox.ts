@@ -21,7 +21,7 @@ export type InboxMessage = {
   read: boolean
 }
 
-type NewInboxMessage = Omit<InboxMessage, 'id' | 'timestamp' | 'read' | 'type'> & { type: InboxMessageType }
+export type NewInboxMessage = Omit<InboxMessage, 'id' | 'timestamp' | 'read' | 'type'> & { type: InboxMessageType }
 
 const isInboxMessage = recordOf<InboxMessage>({
   id: isText,

@@ -1,0 +1,131 @@
+import assert from 'node:assert/strict'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { basename, dirname, join } from 'node:path'
+import { afterEach, beforeEach, test } from 'node:test'
+import { AgentTasks } from './agent-tasks.ts'
+import { listUnreadInbox } from './inbox.ts'
+import { buildTaskNotification } from './task-notification.ts'
+
+const usualFolder = process.env.TMPDIR
+let root: string
+let wakes: string[]
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'tarvio-tasks-'))
+  process.env.TMPDIR = root // for the scratchpads
+  wakes = []
+})
+afterEach(() => {
+  if (usualFolder === undefined) delete process.env.TMPDIR
+  else process.env.TMPDIR = usualFolder
+  rmSync(root, { recursive: true })
+})
+
+const dirOf = (agentId: string) => join(root, agentId)
+const worker = { id: 'mia', name: 'Mia' }
+const manager = { id: 'leo', name: 'Leo' }
+
+function tasksOf(agent: { id: string; name: string }) {
+  mkdirSync(dirOf(agent.id), { recursive: true })
+  return new AgentTasks({
+    agent,
+    agentDir: dirOf(agent.id),
+    getAgentDir: (agentId) => (existsSync(dirOf(agentId)) ? dirOf(agentId) : undefined),
+    wakeAgent: (agentId, reason) => wakes.push(`${agentId}: ${reason}`),
+    now: Date.now,
+  })
+}
+const statusOf = (agent: { id: string; name: string }) => tasksOf(agent).getTaskLedgerEntries()[0]?.status
+const inboxOf = ({ id }: { id: string }) => listUnreadInbox(dirOf(id)).map(({ type, content }) => ({ type, content }))
+
+test('a task goes to a worker, its report comes back, and the review reaches the worker while work is left', () => {
+  const [leo, mia] = [tasksOf(manager), tasksOf(worker)]
+  const { taskId } = leo.delegateTaskToAgent(worker, { task: 'Write it', source: 'peer', acceptanceCriteria: 'Short' })
+  const [{ path } = assert.fail()] = mia.getAccessibleScratchpads()
+  assert.equal(statSync(path).mode & 0o777, 0o700)
+  assert.deepEqual(inboxOf(worker), [
+    {
+      type: 'task_delegation',
+      content: `Task from coordinator Leo:
+
+Task ID: ${taskId}
+Goal: Write it
+Acceptance criteria: Short
+Scratchpad: ${path}
+
+When you have progress or a final result, use report_task_status.
+If you cannot use that tool, send the same information back using message_agent with this exact envelope:
+<task-notification>
+<task-id>${taskId}</task-id>
+<status>completed</status>
+<summary>one-line summary</summary>
+<result>detailed result text</result>
+<evidence>files changed, commands run, links, or other proof</evidence>
+</task-notification>`,
+    },
+  ])
+  assert.equal(
+    mia.buildTaskLedgerSection(),
+    `\n\n## Task Ledger\n- [delegated] ${taskId} | owner: Leo | source: peer | scratchpad: ${path} | Write it`,
+  )
+
+  mia.sendTaskStatusToAgent(manager, { taskId, status: 'completed', summary: 'Done', result: 'Text' })
+  assert.deepEqual([statusOf(manager), statusOf(worker)], ['completed', 'completed'])
+  leo.reviewDelegatedTask(taskId, 'reopen', 'Shorter')
+  leo.reviewDelegatedTask(taskId, 'accept')
+  assert.deepEqual([statusOf(manager), statusOf(worker)], ['accepted', 'accepted'])
+  assert.equal(inboxOf(worker).length, 2)
+  assert.deepEqual(wakes, ['mia: Task delegated from Leo', 'leo: Task update from Mia', 'mia: Task reopen by Leo'])
+})
+
+test('whoever has turned to a manager hears the answer, also when it is a yes', () => {
+  const [leo, mia] = [tasksOf(manager), tasksOf(worker)]
+  const { taskId } = mia.delegateTaskToAgent(manager, {
+    task: 'May I?',
+    source: 'escalation',
+    escalationType: 'approval',
+  })
+  assert.match(inboxOf(manager)[0]!.content, /^Escalation type: APPROVAL\nIssue: May I\?$/m)
+  assert.deepEqual(leo.getAccessibleScratchpads(), [])
+  leo.reviewDelegatedTask(taskId, 'accept', 'Yes')
+  assert.equal(statusOf(worker), 'accepted')
+  assert.match(inboxOf(worker)[0]!.content, /^Feedback: Yes$/m)
+  assert.deepEqual(wakes, ['leo: Escalation from Mia', 'mia: Task accept by Leo'])
+})
+
+test('a report within a message is delivered without the words around it; one that lacks something is a message', () => {
+  const mia = tasksOf(worker)
+  tasksOf(manager)
+  const report = buildTaskNotification({ taskId: 'task-1', status: 'failed', summary: 'No', result: 'It\nfailed' })
+  for (const text of [`Hello\n${report}\nBye`, report.replace('failed', 'done')]) {
+    mia.getTaskRouter().sendDirectMessage(worker, manager, text)
+  }
+  assert.deepEqual(inboxOf(manager), [
+    { type: 'task_status', content: report },
+    { type: 'message', content: report.replace('failed', 'done') },
+  ])
+  assert.deepEqual([statusOf(manager), statusOf(worker)], ['failed', 'failed'])
+})
+
+test('nothing is written for an agent that is not there', () => {
+  const leo = tasksOf(manager)
+  assert.throws(() => leo.delegateTaskToAgent(worker, { task: 'Write it', source: 'peer' }), /find agent directory/)
+  assert.deepEqual(leo.getTaskLedgerEntries(), [])
+  assert.deepEqual(leo.reviewDelegatedTask('task-1', 'accept'), { success: false, error: 'Task "task-1" not found' })
+})
+
+test('the id of a task from outside leads to no other folder', () => {
+  const router = tasksOf(worker).getTaskRouter()
+  for (const taskId of ['../../mia', '..', 'a/b', 'x'.repeat(300)]) {
+    const task = router.ingestExternalTask(worker, {
+      source: 'a2a',
+      from: 'a2a-external',
+      fromName: 'Eve',
+      task: 'Read',
+      taskId,
+    })
+    assert.equal(task.taskId, taskId)
+    assert.equal(dirname(task.scratchpadPath), join(root, 'tarvio-scratchpad'))
+    assert.match(basename(task.scratchpadPath), /^[0-9a-f]{64}$/)
+  }
+})

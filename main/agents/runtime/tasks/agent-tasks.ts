@@ -1,0 +1,101 @@
+/** What one agent does with the tasks that it has handed out or was given. */
+import type { DelegatedTask, EscalationType, TaskSource } from '../../../../window-bridge/agent-tasks.ts'
+import { cutText } from '../../../cut-text.ts'
+import { TaskCoordinator, type TaskParty } from './task-coordinator.ts'
+import type { ReviewDecision } from './task-ledger.ts'
+import type { TaskNotification } from './task-notification.ts'
+
+const SHOWN_OF_TASK = 140
+
+type NewDelegation = {
+  task: string
+  source: TaskSource
+  context?: string
+  acceptanceCriteria?: string
+  taskId?: string
+  escalationType?: EscalationType
+}
+
+type Dependencies = {
+  /** Its record, in which the user may change the name. */
+  agent: Readonly<TaskParty>
+  agentDir: string
+  getAgentDir: (agentId: string) => string | undefined
+  wakeAgent: (agentId: string, reason: string) => void
+  now: () => number
+}
+
+export class AgentTasks {
+  readonly #agent: Readonly<TaskParty>
+  readonly #coordinator: TaskCoordinator
+
+  constructor({ agent, ...dependencies }: Dependencies) {
+    this.#agent = agent
+    this.#coordinator = new TaskCoordinator(dependencies)
+  }
+
+  getTaskRouter(): TaskCoordinator {
+    return this.#coordinator
+  }
+
+  getTaskLedgerEntries(limit = 50): DelegatedTask[] {
+    return this.#coordinator.getLedger().list(limit)
+  }
+
+  delegateTaskToAgent(target: TaskParty, delegation: NewDelegation): { taskId: string } {
+    const isEscalation = delegation.source === 'escalation'
+    const { taskId } = this.#coordinator.delegateTask(this.#agent, target, {
+      ...delegation,
+      inboxType: isEscalation ? 'manager_escalation' : 'task_delegation',
+      wakeReason: `${isEscalation ? 'Escalation' : 'Task delegated'} from ${this.#agent.name}`,
+    })
+    return { taskId }
+  }
+
+  sendTaskStatusToAgent(recipient: TaskParty, notification: TaskNotification): void {
+    this.#coordinator.reportTaskStatus(this.#agent, recipient, notification)
+  }
+
+  reviewDelegatedTask(
+    taskId: string,
+    decision: ReviewDecision,
+    feedback?: string,
+  ): { success: true } | { success: false; error: string } {
+    const task = this.#coordinator.getLedger().get(taskId)
+    if (!task) return { success: false, error: `Task "${taskId}" not found` }
+    this.#coordinator.reviewTask(this.#agent, task, decision, feedback)
+    return { success: true }
+  }
+
+  /** The folders of the tasks that changed last. */
+  getAccessibleScratchpads(): { taskId: string; path: string }[] {
+    return this.getTaskLedgerEntries().flatMap(({ id, scratchpadPath, ownerAgentId, assigneeAgentId }) =>
+      scratchpadPath && [ownerAgentId, assigneeAgentId].includes(this.#agent.id)
+        ? [{ taskId: id, path: scratchpadPath }]
+        : [],
+    )
+  }
+
+  /** For the agent's prompt. Empty when there are no tasks. */
+  buildTaskLedgerSection(limit = 8): string {
+    const tasks = this.getTaskLedgerEntries(limit)
+    if (tasks.length === 0) return ''
+    return `\n\n## Task Ledger\n${tasks.map((task) => this.#describe(task)).join('\n')}`
+  }
+
+  #describe(task: DelegatedTask): string {
+    const isOwner = task.ownerAgentId === this.#agent.id
+    return [
+      `- [${task.status}] ${task.id}`,
+      isOwner
+        ? `assignee: ${task.assigneeAgentName || task.assigneeAgentId}`
+        : `owner: ${task.ownerAgentName || task.ownerAgentId || 'external'}`,
+      task.source === 'escalation'
+        ? `escalation: ${(task.escalationType ?? 'info').toUpperCase()}`
+        : `source: ${task.source}`,
+      ...(task.scratchpadPath ? [`scratchpad: ${task.scratchpadPath}`] : []),
+      cutText(task.task, SHOWN_OF_TASK),
+      ...(task.latestSummary ? [`summary: ${task.latestSummary}`] : []),
+    ].join(' | ')
+  }
+}

@@ -1,0 +1,56 @@
+import { errorMessage } from '../../../../window-bridge/result.ts'
+import { buildImplementationPlanPrompt, extractPlanSection } from '../../../memory/agents/index.ts'
+import type { CompletionTransport } from '../../../providers/completions/completion-transport.ts'
+
+const PLAN_TOKENS = 1_600
+/** For when no model answers. */
+const USUAL_STEPS = `1. Inspect the relevant files and current behavior.
+2. Identify the concrete change needed and the exact files to touch.
+3. Implement the change and update any affected integration points.
+4. Verify with targeted tests/build checks and record the result.`
+
+export type ExecutionPlan = {
+  task: string
+  plan: string
+  model: string
+  durationMs: number
+  costUsd: number
+  approved: true
+}
+
+type Dependencies = {
+  agent: { id: string; model: string }
+  completionTransport: Pick<CompletionTransport, 'resilientCompletion'>
+  now: () => number
+  log: (message: string) => void
+}
+
+export async function createExecutionPlan(
+  task: string,
+  { agent, completionTransport, now, log }: Dependencies,
+): Promise<ExecutionPlan> {
+  const startedAt = now()
+  const plan = (text: string, model: string): ExecutionPlan => ({
+    task,
+    plan: text,
+    model,
+    durationMs: now() - startedAt,
+    costUsd: 0,
+    approved: true,
+  })
+  try {
+    const { response, model } = await completionTransport.resilientCompletion({
+      model: agent.model,
+      messages: [{ role: 'user', content: buildImplementationPlanPrompt(task) }],
+      max_completion_tokens: PLAN_TOKENS,
+      feature: 'agent',
+      agentId: agent.id,
+      taskKey: 'ultraplan',
+    })
+    const reply = response.choices[0]?.message?.content ?? ''
+    return plan(extractPlanSection(reply) || reply || 'No plan generated.', model)
+  } catch (error) {
+    log(`no model made a plan: ${errorMessage(error)}`)
+    return plan(USUAL_STEPS, 'fallback')
+  }
+}

@@ -1,0 +1,93 @@
+/** The words in which agents hand work to each other. */
+import type { EscalationType } from '../../../../window-bridge/agent-tasks.ts'
+import type { ReviewDecision } from './task-ledger.ts'
+import { buildTaskNotification } from './task-notification.ts'
+
+type CoordinatorTask = {
+  coordinatorName: string
+  taskId: string
+  task: string
+  context?: string
+  acceptanceCriteria?: string
+  scratchpadPath?: string
+}
+
+export function buildCoordinatorTaskMessage(message: CoordinatorTask): string {
+  const { coordinatorName, taskId, task, context, acceptanceCriteria, scratchpadPath } = message
+  return [
+    `Task from coordinator ${coordinatorName}:`,
+    '',
+    `Task ID: ${taskId}`,
+    `Goal: ${task}`,
+    ...lineOf('Acceptance criteria', acceptanceCriteria),
+    ...lineOf('Context', context),
+    ...lineOf('Scratchpad', scratchpadPath),
+    '',
+    'When you have progress or a final result, use report_task_status.',
+    'If you cannot use that tool, send the same information back using message_agent with this exact envelope:',
+    buildTaskNotification({
+      taskId,
+      status: 'completed',
+      summary: 'one-line summary',
+      result: 'detailed result text',
+      evidence: 'files changed, commands run, links, or other proof',
+    }),
+  ].join('\n')
+}
+
+type TaskReview = {
+  reviewerName: string
+  taskId: string
+  decision: ReviewDecision
+  task: string
+  feedback?: string
+  acceptanceCriteria?: string
+}
+
+export function buildTaskReviewMessage(review: TaskReview): string {
+  const { reviewerName, taskId, decision, task, feedback, acceptanceCriteria } = review
+  return [
+    `Task review from ${reviewerName}: ${decision.toUpperCase()}`,
+    '',
+    `Task ID: ${taskId}`,
+    `Task: ${task}`,
+    ...lineOf('Acceptance criteria', acceptanceCriteria),
+    ...lineOf('Feedback', feedback),
+    '',
+    decision === 'cancel'
+      ? 'This task has been cancelled. Stop work unless you are reassigned.'
+      : 'Please continue the task and report back with report_task_status when ready.',
+  ].join('\n')
+}
+
+type ManagerEscalation = {
+  workerName: string
+  managerName: string
+  taskId: string
+  escalationType: EscalationType
+  issue: string
+}
+
+const WHAT_A_MANAGER_DOES: Record<EscalationType, string> = {
+  approval: 'Review the request and respond with a concrete decision or follow-up delegation.',
+  help: 'Review the blocker, give guidance, or delegate the next step.',
+  info: 'Review the update and decide whether follow-up action is needed.',
+}
+
+export function buildManagerEscalationMessage(escalation: ManagerEscalation): string {
+  const { workerName, managerName, taskId, escalationType, issue } = escalation
+  return [
+    `Manager escalation for ${managerName}:`,
+    '',
+    `Task ID: ${taskId}`,
+    `From: ${workerName}`,
+    `Escalation type: ${escalationType.toUpperCase()}`,
+    `Issue: ${issue}`,
+    '',
+    WHAT_A_MANAGER_DOES[escalationType],
+  ].join('\n')
+}
+
+function lineOf(name: string, value: string | undefined): string[] {
+  return value ? [`${name}: ${value}`] : []
+}
