@@ -38,7 +38,7 @@ export async function runDreamCycle(memories: MemoryService, dream: Dream): Prom
   let failures = 0
   for (const [name, run] of Object.entries(phases)) {
     try {
-      await run()
+      log(`${name}: ${JSON.stringify(await run())}`)
     } catch (error) {
       if (memories.closed) throw error // nothing more can be done for this account
       failures++
