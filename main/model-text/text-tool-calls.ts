@@ -2,7 +2,9 @@
  * Many open models write a tool call into their answer instead of the field that is meant for it, each family in a form of
  * its own. These parsers find such calls, so that they can be run, and cut out of what the user reads.
  */
+
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
+import { parseJson } from '../parse-json.ts'
 import { findBlocks } from './tool-call-blocks.ts'
 
 export type ToolCallDialect = 'harmony_channel' | 'harmony' | 'hermes' | 'json_fence' | 'react' | 'direct_xml_tool'
@@ -161,12 +163,3 @@ const PARSERS = [
   parseReactCalls,
   parseDirectXmlToolCalls,
 ]
-
-/** Undefined when it is no JSON. */
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}

@@ -3,10 +3,12 @@
  * or write it where it is added anyway: an address that answers "not found" is tried the other way too, and the result
  * names the one that worked.
  */
+
 import { normalizeModelIdForLookup } from '../../window-bridge/models/model-ids.ts'
 import type { CustomApiDiscovery, CustomApiTest, CustomApiTestResult } from '../../window-bridge/providers.ts'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { outsideAddress } from '../outside-address.ts'
+import { parseJson } from '../parse-json.ts'
 import { isSendableKey } from './chat-client.ts'
 import { providerFetch } from './provider-fetch.ts'
 
@@ -137,14 +139,6 @@ async function ask(address: string, options: RequestInit = {}): Promise<Answer> 
   const response = await providerFetch(outsideAddress(address), { ...options, redirect: 'manual', signal })
   const text = await response.text()
   return { status: response.status, ok: response.ok, body: parseJson(text) }
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }
 
 /** The ids, in whichever of the usual forms the list comes. */

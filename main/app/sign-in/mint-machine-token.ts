@@ -1,5 +1,6 @@
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord } from '../../../window-bridge/shapes.ts'
+import { parseJson } from '../../parse-json.ts'
 
 const TIMEOUT_MS = 15_000
 
@@ -42,12 +43,4 @@ function describeRefusal({ status, headers }: Response, body: unknown): string {
   return [`Worker returned ${status}`, code && `code=${body.error}`, requestId && `request=${requestId}`]
     .filter(Boolean)
     .join(' ')
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }

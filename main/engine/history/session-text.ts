@@ -3,6 +3,7 @@
  * its own. New messages are written behind the others, and the file is closed again. A crash in between cuts off what was
  * being written and nothing else, so a text that ends too early is read as far as it goes.
  */
+
 import type { PromptPlace } from '../../../window-bridge/chat.ts'
 import {
   type Check,
@@ -16,6 +17,7 @@ import {
   orNull,
   recordOf,
 } from '../../../window-bridge/shapes.ts'
+import { parseJson } from '../../parse-json.ts'
 import type { SavedChatSession } from '../chat-persistence.ts'
 import type { MainChatMessage } from '../main-chat-session.ts'
 
@@ -68,14 +70,6 @@ function readAsFarAsItGoes(text: string): object | undefined {
     start = text.indexOf(MESSAGE_START, message ? end : start + 1)
   }
   return { ...head, messages }
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }
 
 const isAnything: Check<unknown> = (_value): _value is unknown => true

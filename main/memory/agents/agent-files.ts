@@ -1,8 +1,10 @@
 /** What an agent's folder tells about its runs, also about those from before there were ledgers. */
+
 import { readdirSync, type Stats, statSync } from 'node:fs'
 import { extname, join } from 'node:path'
 import { isNumber, isRecord, isText, isTime } from '../../../window-bridge/shapes.ts'
 import { readTextEnd, readTextStart } from '../../files/read-text-part.ts'
+import { parseJson } from '../../parse-json.ts'
 import { isWebAddress } from './run-traces.ts'
 import { cleanLine } from './shortened.ts'
 
@@ -66,15 +68,7 @@ function readTime(timestamp: unknown): string {
 
 /** The lines that hold a JSON object. */
 function parseLines(text: string): Record<string, unknown>[] {
-  return text.split('\n').map(parseLine).filter(isRecord)
-}
-
-function parseLine(line: string): unknown {
-  try {
-    return JSON.parse(line)
-  } catch {
-    return undefined
-  }
+  return text.split('\n').map(parseJson).filter(isRecord)
 }
 
 function namesIn(folder: string): string[] {

@@ -1,10 +1,12 @@
 /** Tells in a few sentences, once a day at most, which themes have proved useful and which are gone. */
+
 import { appendFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isNumber, isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { cutText } from '../../cut-text.ts'
+import { parseJson } from '../../parse-json.ts'
 import type { MemoryService } from '../memory-service.ts'
 import { PROMOTED_THEME_TAG } from '../memory-tags.ts'
 import { listStaged } from './dream-promoter.ts'
@@ -108,14 +110,6 @@ async function* readAudit(path: string) {
         title: isText(record.title) ? record.title : '',
       }
     }
-  }
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
   }
 }
 

@@ -1,5 +1,6 @@
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { cutText } from '../../cut-text.ts'
+import { parseJson } from '../../parse-json.ts'
 
 const MOST_WORDS = 200
 const LONGEST_SUMMARY = 4_000
@@ -18,20 +19,12 @@ export function parseDistillReply(text: string): DistilledNote | null {
 }
 
 function readNote(json: string | null): DistilledNote | null {
-  const answer = parseJson(json)
+  const answer = parseJson(json ?? '')
   if (!isRecord(answer) || !isText(answer.title) || !isText(answer.summary)) return null
   const title = cutText(answer.title.replace(/\s+/g, ' ').trim(), LONGEST_TITLE)
   const summary = cutText(capWords(answer.summary.trim()), LONGEST_SUMMARY)
   if (!title || !summary || !Array.isArray(answer.wikilinks)) return null
   return { title, summary }
-}
-
-function parseJson(json: string | null): unknown {
-  try {
-    return json === null ? null : JSON.parse(json)
-  } catch {
-    return null
-  }
 }
 
 /** The first one in the text; null when none ends. */

@@ -126,6 +126,7 @@ test('a useless answer is paid for once, until the agent says more', async (t) =
     const { say, lookLater, sweep, asked, notes, agent } = createAgent(t, { answer: () => useless })
     say(...talk)
     await lookLater()
+    sweep.bootDistillSweep() // as at the next start
     await lookLater()
     await sweep.flush(1_000)
     assert.equal(asked.length, 1)

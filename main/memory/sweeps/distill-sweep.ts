@@ -11,8 +11,8 @@ import { isFileName } from '../../files/is-file-name.ts'
 import { readJsonFile } from '../../files/read-json-file.ts'
 import type { MemoryService } from '../memory-service.ts'
 import type { OrganisationMemories } from '../organisation-memories.ts'
+import { type DistillResult, distillConversation } from './distill-conversation.ts'
 import type { DistillModelClient } from './model-client.ts'
-import { TranscriptDistiller } from './transcript-distiller.ts'
 
 const SWEEP_INTERVAL_MS = 60_000
 const IDLE_MS = 300_000
@@ -31,7 +31,6 @@ type Agents = {
   folder: string
   /** For agents of no organisation. Closed when the account is left. */
   memories: MemoryService
-  distillers: Map<string, TranscriptDistiller>
 }
 
 export class DistillSweep {
@@ -59,7 +58,6 @@ export class DistillSweep {
     this.#agents = {
       folder: accounts.getAccountTarvioPath('agents'),
       memories: organisationMemories.memoryService,
-      distillers: new Map(),
     }
     this.#timer = setInterval(() => this.tick(), SWEEP_INTERVAL_MS).unref()
     log('[distill] sweep started')
@@ -76,19 +74,22 @@ export class DistillSweep {
     if (!this.#agents) return
     const idleSince = this.#dependencies.now() - IDLE_MS
     const idle = this.#findTranscripts(this.#agents, 'readdir').filter(({ changedAt }) => changedAt <= idleSince)
-    await this.#distill(this.#agents, idle, 'unhandled error', async (distiller, agentId) => {
-      const result = await distiller.distill()
-      if (result.status === 'distilled') this.#log(`distilled ${agentId} (key=${result.key})`)
-      if (result.status === 'failed') this.#log(`${agentId} failed: ${result.error}`)
-    })
+    await this.#distill(
+      this.#agents,
+      idle,
+      { bypassCooldown: false, failure: 'unhandled error' },
+      (agentId, result) => {
+        if (result.status === 'distilled') this.#log(`distilled ${agentId} (key=${result.key})`)
+        if (result.status === 'failed') this.#log(`${agentId} failed: ${result.error}`)
+      },
+    )
   }
 
   /** Never fails. What takes longer is given up. */
   async flush(longestMs: number): Promise<void> {
     if (!this.#agents) return
     const all = this.#findTranscripts(this.#agents, 'flush readdir')
-    this.#distill(this.#agents, all, 'flush error', async (distiller, agentId) => {
-      const result = await distiller.distill({ bypassCooldown: true })
+    this.#distill(this.#agents, all, { bypassCooldown: true, failure: 'flush error' }, (agentId, result) => {
       if (result.status === 'distilled') this.#log(`flush distilled ${agentId} (key=${result.key})`)
     })
     const { promise: tooLate, resolve } = Promise.withResolvers<void>()
@@ -113,32 +114,22 @@ export class DistillSweep {
   async #distill(
     agents: Agents,
     transcripts: { agentId: string }[],
-    failure: string,
-    distill: (distiller: TranscriptDistiller, agentId: string) => Promise<void>,
+    { bypassCooldown, failure }: { bypassCooldown: boolean; failure: string },
+    report: (agentId: string, result: DistillResult) => void,
   ) {
-    const work = transcripts.map(({ agentId }) =>
-      distill(this.#distillerOf(agents, agentId), agentId).catch((error) =>
-        this.#log(`${failure} for ${agentId}: ${errorMessage(error)}`),
-      ),
-    )
+    const work = transcripts.map(async ({ agentId }) => {
+      const agentDir = join(agents.folder, agentId)
+      const findMemories = () => this.#findMemories(agents, agentDir)
+      const conversation = { ...this.#dependencies, agentId, agentDir, findMemories, bypassCooldown }
+      try {
+        report(agentId, await distillConversation(conversation))
+      } catch (error) {
+        this.#log(`${failure} for ${agentId}: ${errorMessage(error)}`)
+      }
+    })
     for (const one of work) this.#atWork.add(one)
     await Promise.all(work)
     for (const one of work) this.#atWork.delete(one)
-  }
-
-  /** One for each agent, since it remembers what it has looked at in vain. */
-  #distillerOf(agents: Agents, agentId: string): TranscriptDistiller {
-    const agentDir = join(agents.folder, agentId)
-    const distiller =
-      agents.distillers.get(agentId) ??
-      new TranscriptDistiller({
-        agentId,
-        agentDir,
-        ...this.#dependencies,
-        findMemories: () => this.#findMemories(agents, agentDir),
-      })
-    agents.distillers.set(agentId, distiller)
-    return distiller
   }
 
   /** Those of the agent's organisation, which its colleagues search too. */

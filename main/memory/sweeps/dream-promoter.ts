@@ -8,6 +8,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { MemoryEntry } from '../../../window-bridge/memory.ts'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { inTransaction } from '../../in-transaction.ts'
+import { parseJson } from '../../parse-json.ts'
 import { cosineSimilarity } from '../embedding/vectors.ts'
 import type { MemoryService } from '../memory-service.ts'
 import { PROMOTED_THEME_TAG, STAGED_THEME_TAG } from '../memory-tags.ts'
@@ -107,7 +108,7 @@ function createJudge(memories: MemoryService, { environment, now }: Dream) {
 
 /** What the user sets is merged over the usual weights. One that is no number stops every promotion. */
 function readWeights({ TARVIO_DREAM_WEIGHTS_JSON: text }: NodeJS.ProcessEnv): Signals {
-  const weights = parseJson(text)
+  const weights = parseJson(text ?? '')
   return isRecord(weights) ? { ...DEFAULT_WEIGHTS, ...weights } : DEFAULT_WEIGHTS
 }
 
@@ -115,7 +116,7 @@ function readWeights({ TARVIO_DREAM_WEIGHTS_JSON: text }: NodeJS.ProcessEnv): Si
 function findSource(memories: MemoryService, key: string): Source | null {
   const signals = memories.getRecallSignals('user', 'user', key)
   if (!signals) return null
-  const queries = parseJson(signals.unique_queries_json)
+  const queries = parseJson(signals.unique_queries_json ?? '')
   return {
     recallCount: signals.recall_count,
     queries: Array.isArray(queries) ? queries.filter(isText) : [],
@@ -128,14 +129,6 @@ function relevanceOf(theme: number[] | null, sources: Source[]): number {
     theme && embedding ? cosineSimilarity(theme, embedding) : [],
   )
   return similarities.length > 0 ? similarities.reduce((sum, one) => sum + one) / similarities.length : 0
-}
-
-function parseJson(text: string | null | undefined): unknown {
-  try {
-    return JSON.parse(text ?? '')
-  } catch {
-    return null
-  }
 }
 
 /** All of them or none, so that the audit file tells no more and no less than what happened. */

@@ -1,10 +1,12 @@
 /** Writes a theme for each group of conversations that belong together. It is only a proposal until it has proved useful. */
+
 import { createHash } from 'node:crypto'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isText, listOf, recordOf } from '../../../window-bridge/shapes.ts'
 import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
 import { cutText } from '../../cut-text.ts'
 import { inTransaction } from '../../in-transaction.ts'
+import { parseJson } from '../../parse-json.ts'
 import type { MemoryService } from '../memory-service.ts'
 import { STAGED_THEME_TAG, THEME_SOURCE_TAG } from '../memory-tags.ts'
 import { parseWikilinks } from '../wikilinks.ts'
@@ -112,14 +114,6 @@ const isAnswer = recordOf({
   entities: listOf(isText),
   source_keys: listOf(isText),
 })
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
 
 /** As it can stand in a link. */
 function clean(name: string): string {

@@ -2,6 +2,7 @@
 import { createReadStream } from 'node:fs'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { cutText } from '../../cut-text.ts'
+import { parseJson } from '../../parse-json.ts'
 
 const LONGEST_TEXT = 100_000
 /** A longer line is passed over: the app would stand still while it is parsed. */
@@ -77,12 +78,8 @@ async function* readLines(path: string, start: number): AsyncGenerator<Line> {
 type TranscriptRecord = Record<string, unknown>
 
 function parseRecord(line: Buffer): TranscriptRecord | null {
-  try {
-    const record: unknown = JSON.parse(line.toString())
-    return isRecord(record) ? record : null
-  } catch {
-    return null
-  }
+  const record = parseJson(line.toString())
+  return isRecord(record) ? record : null
 }
 
 /** Empty when there is nothing to read in it. */
