@@ -29,7 +29,7 @@ export {
   ClassifierCliError,
   ClassifierTransports,
   type CliOutputParsers,
-  type LocalCliRunner,
+  type OneShotCliRunner,
 } from './observer/classifier-transports.ts'
 export { ClassifierTurns } from './observer/classifier-turns.ts'
 export { ObservedMessages } from './observer/observed-messages.ts'

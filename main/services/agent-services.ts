@@ -1,8 +1,12 @@
 /** The agents: who they are, what they run on and how the computer stays awake for them. */
 import type { Result } from '../../window-bridge/result.ts'
 import type { ServerModeStatus } from '../../window-bridge/server-mode.ts'
-import type { DeliberationRunOptions, LocalCliRunner, MembershipChange } from '../channels/index.ts'
+import { LocalCliRunner } from '../agents/runtime/clis/local-cli-runner.ts'
+import type { DeliberationRunOptions, MembershipChange } from '../channels/index.ts'
+import type { CliProcesses } from '../cli/processes/cli-processes.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
+import type { LocalPrograms } from '../programs/local-programs.ts'
+import type { ProviderManager } from '../providers/provider-manager.ts'
 import type { ConnectorToken, RefreshToken } from './connector-services.ts'
 
 export interface AgentRuntime {
@@ -39,10 +43,16 @@ export interface ServerMode {
   disableServerMode(): Promise<Result>
 }
 
-export function createAgentServices() {
+type Dependencies = {
+  programs: LocalPrograms
+  cliProcesses: CliProcesses
+  providerManager: ProviderManager
+}
+
+export function createAgentServices(dependencies: Dependencies) {
   return {
     agentManager: notBuiltYet<AgentManager>('agentManager'),
-    localCliRunner: notBuiltYet<LocalCliRunner>('localCliRunner'),
+    localCliRunner: new LocalCliRunner(dependencies),
     sopManager: notBuiltYet<object>('sopManager'),
     mainProcessToolServer: notBuiltYet<MainProcessToolServer>('mainProcessToolServer'),
     serverMode: notBuiltYet<ServerMode>('serverMode'),

@@ -16,10 +16,10 @@ import {
   createChannelBridgeMethods,
   createReasoningClassifier,
   type DeliberationStore,
-  type LocalCliRunner,
   ObservedMessages,
   type ObserverServices,
   type ObservingAgent,
+  type OneShotCliRunner,
   ResponseCoordinator,
   readChannelClassifierSettings,
   readDeliberationSettings,
@@ -36,7 +36,7 @@ type Dependencies = {
   channelFileBridge: ChannelFileBridge
   agentManager: AgentManager
   getAgentConfig: (agentId: string) => { name: string; orgId?: string } | undefined
-  localCliRunner: LocalCliRunner
+  localCliRunner: OneShotCliRunner
   cliOutputParsers: CliOutputParsers
   models: Pick<ModelServices, 'providerManager' | 'completionTransport' | 'creditTracker'>
   environment: NodeJS.ProcessEnv

@@ -16,7 +16,7 @@ import {
   createChannelDatabase,
   DeliberationStore,
   ExternalChannels,
-  type LocalCliRunner,
+  type OneShotCliRunner,
 } from '../channels/index.ts'
 import { isBuilt } from '../not-built-yet.ts'
 import type { AgentManager } from './agent-services.ts'
@@ -26,7 +26,7 @@ import type { ModelServices } from './model-services.ts'
 type Dependencies = {
   frame: Frame
   agentManager: AgentManager
-  localCliRunner: LocalCliRunner
+  localCliRunner: OneShotCliRunner
   cliOutputParsers: CliOutputParsers
   models: ModelServices
   hasMainWindow: () => boolean

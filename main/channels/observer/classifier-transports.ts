@@ -1,4 +1,5 @@
 /** Puts the question what an agent does about a message to a model, inside the app or through one of the coding CLIs. */
+import type { LocalCliRunner } from '../../agents/runtime/clis/local-cli-runner.ts'
 import type { AgentAdapterType } from '../../providers/agent-models.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
 import type { CreditTracker } from '../../providers/usage/credit-tracker.ts'
@@ -12,18 +13,8 @@ export class ClassifierCliError extends Error {
   override readonly name = 'ClassifierCliError'
 }
 
-/** Runs one of the coding CLIs for a single prompt, and answers what it wrote. */
-export interface LocalCliRunner {
-  buildLocalCliEnv(adapterType: AgentAdapterType, agent: { agentId: string; agentName: string }): NodeJS.ProcessEnv
-  spawnCliWithInput(
-    command: string,
-    args: string[],
-    input: string,
-    signal: AbortSignal,
-    stdinMode: 'stdin',
-    environment: NodeJS.ProcessEnv,
-  ): Promise<string>
-}
+/** Answers all that one of the coding CLIs has printed. */
+export type OneShotCliRunner = Pick<LocalCliRunner, 'buildLocalCliEnv' | 'spawnCliWithInput'>
 
 /** What is read of the output of a CLI's run. */
 export type CliRunReport = {
@@ -80,7 +71,7 @@ const CLI_TRANSPORTS: Partial<Record<AgentAdapterType, CliTransport>> = {
 type Dependencies = {
   completionTransport: Pick<CompletionTransport, 'resilientCompletion'>
   creditTracker: Pick<CreditTracker, 'record'>
-  localCliRunner: LocalCliRunner
+  localCliRunner: OneShotCliRunner
   cliOutputParsers: CliOutputParsers
 }
 
@@ -131,14 +122,7 @@ export class ClassifierTransports {
     if (!cli) throw new ClassifierCliError(`unsupported classifier adapter: ${adapterType}`)
     const { localCliRunner, cliOutputParsers, creditTracker } = this.#dependencies
     const environment = localCliRunner.buildLocalCliEnv(adapterType, { agentId: agent.id, agentName: agent.name })
-    const output = await localCliRunner.spawnCliWithInput(
-      cli.command,
-      cli.args(model),
-      prompt,
-      signal,
-      'stdin',
-      environment,
-    )
+    const output = await localCliRunner.spawnCliWithInput(cli.command, cli.args(model), prompt, signal, environment)
     const { usage, finalAnswer, summary, result, ...report } = cliOutputParsers[cli.parse](output)
     if (usage) {
       creditTracker.record({

@@ -138,7 +138,7 @@ export class CodexTranslator implements CliTranslator {
 
   #readTool(item: CliLine, type: string, isOver: boolean): NormalizedEvent[] {
     this.hasCalledTool = true
-    const toolName = firstText(item.name, item.tool_name, item.tool) || (TOOL_NAMES[type] ?? type)
+    const toolName = codexToolName(item)
     const toolId = firstText(item.tool_use_id, item.id) || `${toolName}-0`
     const events: NormalizedEvent[] = []
     let index = this.#toolPositions.get(toolId)
@@ -222,6 +222,11 @@ export class CodexTranslator implements CliTranslator {
         return []
     }
   }
+}
+
+export function codexToolName(item: CliLine): string {
+  const type = firstText(item.type)
+  return firstText(item.name, item.tool_name, item.tool) || (TOOL_NAMES[type] ?? type)
 }
 
 function toolOutput(item: CliLine, type: string): string {
