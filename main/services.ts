@@ -108,7 +108,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     cliManagers: [cliChats.claudeCodeManager, cliChats.geminiManager, cliChats.codexManager],
     attempt,
   })
-  const agents = createAgentServices({ ...clis, programs, providerManager })
+  const agents = createAgentServices({ ...clis, ...device, logMain, programs, providerManager })
   const { agentManager } = agents
   const browsers = createBrowserServices({
     getAgentOrg: (agentId) => agentManager.getAgentConfig(agentId)?.orgId ?? null,

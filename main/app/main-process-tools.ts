@@ -3,6 +3,7 @@ import type { AgentManager } from '../services/agent-services.ts'
 import type { ChromeExtensionBridge } from '../services/browser-services.ts'
 import type { ComputerUseDispatcher } from '../services/computer-use-services.ts'
 import type { LocalBridgeMethods, SubscriptionTools } from '../services/organisation-services.ts'
+import type { MainProcessTools } from './main-process-tool-server.ts'
 
 type Dependencies = {
   localBridgeMethods: LocalBridgeMethods
@@ -12,18 +13,25 @@ type Dependencies = {
   computerUseDispatcher: ComputerUseDispatcher | null
 }
 
-type Tool = (args: Record<string, unknown>) => Promise<unknown>
-
-/** The tools that programs beside the app, such as the MCP servers of the coding CLIs, may call in this process. */
-export function createMainProcessTools(dependencies: Dependencies): Record<string, Tool> {
-  const { localBridgeMethods, chromeExtensionBridge, subscriptionTools, agentManager } = dependencies
-  // The other tools are served without the browser extension's methods, too.
-  const bridgeTools = (isBuilt(localBridgeMethods) ? localBridgeMethods.names() : []).map((name): [string, Tool] => [
-    name,
-    (args) => chromeExtensionBridge.invokeLocalMethod(name, args),
-  ])
+/** What is still to be built is left out. */
+export function createMainProcessTools(dependencies: Dependencies): MainProcessTools {
+  const { localBridgeMethods, chromeExtensionBridge, subscriptionTools } = dependencies
+  const bridgeMethods = isBuilt(localBridgeMethods) ? localBridgeMethods.names() : []
   return {
-    ...Object.fromEntries(bridgeTools),
+    ...Object.fromEntries(
+      bridgeMethods.map((name) => [name, async (args) => chromeExtensionBridge.invokeLocalMethod(name, args)]),
+    ),
+    ...(isBuilt(subscriptionTools) && createSubscriptionTools(dependencies)),
+    control_computer: async ({ task, returnScreenshot, timeoutMs }) =>
+      dependencies.computerUseDispatcher?.dispatch(typeof task === 'string' ? task : '', {
+        returnScreenshot,
+        timeoutMs,
+      }) ?? CLAUDE_CODE_IS_MISSING,
+  }
+}
+
+function createSubscriptionTools({ subscriptionTools, agentManager }: Dependencies): MainProcessTools {
+  return {
     subscription_create: async (args) => subscriptionTools.subscriptionCreateTool(args),
     subscription_list: async (args) => ({
       ok: true,
@@ -33,11 +41,6 @@ export function createMainProcessTools(dependencies: Dependencies): Record<strin
       })),
     }),
     subscription_cancel: async (args) => subscriptionTools.subscriptionCancelTool(args),
-    control_computer: async ({ task, returnScreenshot, timeoutMs }) =>
-      dependencies.computerUseDispatcher?.dispatch(typeof task === 'string' ? task : '', {
-        returnScreenshot,
-        timeoutMs,
-      }) ?? CLAUDE_CODE_IS_MISSING,
   }
 }
 

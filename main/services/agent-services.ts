@@ -1,7 +1,9 @@
 /** The agents: who they are, what they run on and how the computer stays awake for them. */
+import { join } from 'node:path'
 import type { Result } from '../../window-bridge/result.ts'
 import type { ServerModeStatus } from '../../window-bridge/server-mode.ts'
 import { LocalCliRunner } from '../agents/runtime/clis/local-cli-runner.ts'
+import { MainProcessToolServer } from '../app/main-process-tool-server.ts'
 import type { DeliberationRunOptions, MembershipChange } from '../channels/index.ts'
 import type { CliProcesses } from '../cli/processes/cli-processes.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
@@ -30,13 +32,6 @@ export interface AgentManager {
   reloadForCurrentProfile(): void
 }
 
-export interface MainProcessToolServer {
-  start(tools: Record<string, (args: Record<string, unknown>) => Promise<unknown>>): Promise<{
-    port: number
-    close(): Promise<void>
-  }>
-}
-
 export interface ServerMode {
   getServerModeStatus(): Promise<ServerModeStatus>
   enableServerMode(): Promise<Result>
@@ -44,6 +39,8 @@ export interface ServerMode {
 }
 
 type Dependencies = {
+  homeFolder: string
+  logMain: (message: string) => void
   programs: LocalPrograms
   cliProcesses: CliProcesses
   providerManager: ProviderManager
@@ -54,7 +51,10 @@ export function createAgentServices(dependencies: Dependencies) {
     agentManager: notBuiltYet<AgentManager>('agentManager'),
     localCliRunner: new LocalCliRunner(dependencies),
     sopManager: notBuiltYet<object>('sopManager'),
-    mainProcessToolServer: notBuiltYet<MainProcessToolServer>('mainProcessToolServer'),
+    mainProcessToolServer: new MainProcessToolServer({
+      folder: join(dependencies.homeFolder, '.tarvio'),
+      log: dependencies.logMain,
+    }),
     serverMode: notBuiltYet<ServerMode>('serverMode'),
   }
 }
