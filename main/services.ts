@@ -5,6 +5,8 @@
 import { execFile } from 'node:child_process'
 import { homedir } from 'node:os'
 import { promisify } from 'node:util'
+import { answerAgentSkillRequests } from './agents/runtime/skills/agent-skill-requests.ts'
+import { answerSopRequests } from './agents/runtime/sops/sop-requests.ts'
 import type { QueueProfileSwitch } from './app/accounts/account-profile.ts'
 import { createConnectorUpdates } from './app/connector-updates.ts'
 import type { Frame } from './app/frame.ts'
@@ -108,7 +110,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     cliManagers: [cliChats.claudeCodeManager, cliChats.geminiManager, cliChats.codexManager],
     attempt,
   })
-  const agents = createAgentServices({ ...clis, ...device, logMain, programs, providerManager })
+  const agents = createAgentServices({ ...clis, frame, programs, models })
   const { agentManager } = agents
   const browsers = createBrowserServices({
     getAgentOrg: (agentId) => agentManager.getAgentConfig(agentId)?.orgId ?? null,
@@ -294,6 +296,8 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   answerChannelFileRequests(pageCalls, { ...channels, pickedPaths })
   answerReadStateRequests(pageCalls.answer, channels.chatReadStateStore)
   answerAgentEventRequests(pageCalls.answer, channels.agentEventBuses)
+  answerAgentSkillRequests(pageCalls.answer, agents)
+  answerSopRequests(pageCalls.answer, agents.sopManager)
 
   return {
     programs,

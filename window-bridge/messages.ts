@@ -5,6 +5,8 @@
  */
 import type { AccountPushes, AccountRequests } from './account.ts'
 import type { AgentEventRequests } from './agent-events.ts'
+import type { AgentLearningPushes } from './agent-learning.ts'
+import type { AgentSkillRequests } from './agent-skills.ts'
 import type { AgentPushes, AgentRequests } from './agents.ts'
 import type { BrowserPushes, BrowserRequests } from './browser.ts'
 import type { ChannelFilePushes, ChannelFileRequests } from './channel-files.ts'
@@ -26,6 +28,7 @@ import type { ProviderPushes, ProviderRequests } from './providers.ts'
 import type { ServerModeRequests } from './server-mode.ts'
 import type { SignInPushes, SignInRequests } from './sign-in.ts'
 import type { SkillPushes } from './skills.ts'
+import type { SopRequests } from './sops.ts'
 import type { SyncPushes, SyncRequests } from './sync.ts'
 import type { UpdatePushes, UpdateRequests } from './updates.ts'
 import type { UsageRequests } from './usage.ts'
@@ -34,6 +37,8 @@ export type Requests = OverlayRequests &
   AccountRequests &
   AgentRequests &
   AgentEventRequests &
+  AgentSkillRequests &
+  SopRequests &
   ChannelRequests &
   ChannelFileRequests &
   DesktopServiceRequests &
@@ -62,6 +67,7 @@ export type Pushes = OverlayPushes &
   UpdatePushes &
   SyncPushes &
   AgentPushes &
+  AgentLearningPushes &
   ChannelPushes &
   ChannelFilePushes &
   BrowserPushes &

@@ -174,6 +174,21 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'chat:read-state-mark-dm': [isText],
   'dori:agent-events-history': [isText],
 
+  // Skills and procedures of agents
+  'tarvio:list-agent-skills': [isText],
+  'tarvio:add-agent-skill': [isText, isText, isText],
+  'tarvio:update-agent-skill': [isText, isText, isText],
+  'tarvio:remove-agent-skill': [isText, isText],
+  'skill-evolution:list-recent-changes': [isText, optional(isNumber)],
+  'skill-evolution:get-skill-history': [isText, isText],
+  'skill-evolution:rollback': [isText, isText],
+  'skill-evolution:guarded-write': [isText, isText, optional(isText), optional(isText), optional(isText)],
+  'dori:sop-list': [isText],
+  'dori:sop-get': [isText, isText],
+  'dori:sop-create': [isText, isText, isText],
+  'dori:sop-update': [isText, isText, isText],
+  'dori:sop-delete': [isText, isText],
+
   // Memories
   'dori:import-memory-text': [isText],
   'dori:memory-write': [isText, isText],

@@ -1,15 +1,21 @@
 /** The agents: who they are, what they run on and how the computer stays awake for them. */
-import { join } from 'node:path'
 import type { Result } from '../../window-bridge/result.ts'
 import type { ServerModeStatus } from '../../window-bridge/server-mode.ts'
 import { LocalCliRunner } from '../agents/runtime/clis/local-cli-runner.ts'
+import { RunBriefs } from '../agents/runtime/playbook/run-briefs.ts'
+import { AgentSkillStore } from '../agents/runtime/skills/agent-skill-store.ts'
+import { GuardedSkillWrites } from '../agents/runtime/skills/guarded-skill-writes.ts'
+import { SkillSelfMaintenance } from '../agents/runtime/skills/skill-self-maintenance.ts'
+import { AgentSopStore } from '../agents/runtime/sops/agent-sop-store.ts'
+import { SopManager } from '../agents/runtime/sops/sop-manager.ts'
+import type { Frame } from '../app/frame.ts'
 import { MainProcessToolServer } from '../app/main-process-tool-server.ts'
 import type { DeliberationRunOptions, MembershipChange } from '../channels/index.ts'
 import type { CliProcesses } from '../cli/processes/cli-processes.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
-import type { ProviderManager } from '../providers/provider-manager.ts'
 import type { ConnectorToken, RefreshToken } from './connector-services.ts'
+import type { ModelServices } from './model-services.ts'
 
 export interface AgentRuntime {
   onChannelMembershipChanged(channelId: string, change: MembershipChange): void
@@ -39,22 +45,27 @@ export interface ServerMode {
 }
 
 type Dependencies = {
-  homeFolder: string
-  logMain: (message: string) => void
+  frame: Frame
   programs: LocalPrograms
   cliProcesses: CliProcesses
-  providerManager: ProviderManager
+  models: ModelServices
 }
 
-export function createAgentServices(dependencies: Dependencies) {
+export function createAgentServices({ frame, models, ...dependencies }: Dependencies) {
+  const { accounts, logMain: log } = frame
+  const now = Date.now
+  const locateAgentsFolder = () => accounts.getAccountTarvioPath('agents')
+  const agentSkillStore = new AgentSkillStore({ locateAgentsFolder, now, log })
   return {
     agentManager: notBuiltYet<AgentManager>('agentManager'),
-    localCliRunner: new LocalCliRunner(dependencies),
-    sopManager: notBuiltYet<object>('sopManager'),
-    mainProcessToolServer: new MainProcessToolServer({
-      folder: join(dependencies.homeFolder, '.tarvio'),
-      log: dependencies.logMain,
-    }),
+    localCliRunner: new LocalCliRunner({ ...dependencies, ...models }),
+    sopManager: new SopManager({ locateDepartmentsFolder: () => accounts.getAccountTarvioPath('departments') }),
+    agentSopStore: new AgentSopStore({ locateAgentsFolder, log }),
+    agentSkillStore,
+    guardedSkillWrites: new GuardedSkillWrites({ agentSkillStore, now }),
+    skillSelfMaintenance: new SkillSelfMaintenance({ agentSkillStore, now }),
+    runBriefs: new RunBriefs({ ...models, now }),
+    mainProcessToolServer: new MainProcessToolServer({ folder: accounts.getTarvioHome(), log }),
     serverMode: notBuiltYet<ServerMode>('serverMode'),
   }
 }

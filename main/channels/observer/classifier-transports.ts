@@ -2,6 +2,7 @@
 import type { LocalCliRunner } from '../../agents/runtime/clis/local-cli-runner.ts'
 import type { AgentAdapterType } from '../../providers/agent-models.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
+import { shortAnswer } from '../../providers/completions/short-answer.ts'
 import type { CreditTracker } from '../../providers/usage/credit-tracker.ts'
 
 export type ClassifierTransport = { adapterType: AgentAdapterType; model: string }
@@ -31,9 +32,6 @@ export interface CliOutputParsers {
 }
 
 const DECISION_TOKENS = 300
-/** For models that think before they answer: their thoughts count, too. */
-const THINKING_TOKENS = 4_000
-const ANSWERS_AT_ONCE = /^(?:claude-|gpt-[34]|gemini-(?:1\.|2\.0)|llama|mistral|mixtral|gemma|phi)/i
 
 type CliTransport = {
   command: string
@@ -94,15 +92,13 @@ export class ClassifierTransports {
   }
 
   async #complete(model: string, { system, user }: ClassifierPrompt, agent: Agent, signal: AbortSignal) {
-    const answersAtOnce = ANSWERS_AT_ONCE.test(model)
     const { response } = await this.#dependencies.completionTransport.resilientCompletion({
       model,
       messages: [
         { role: 'system', content: system },
         { role: 'user', content: user.toWellFormed() },
       ],
-      max_completion_tokens: answersAtOnce ? DECISION_TOKENS : THINKING_TOKENS,
-      ...(answersAtOnce && { temperature: 0 }),
+      ...shortAnswer(model, DECISION_TOKENS, 0),
       signal,
       feature: 'agent',
       agentId: agent.id,

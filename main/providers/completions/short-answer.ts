@@ -1,0 +1,12 @@
+/** For models that think before they answer: their thoughts count, too. */
+const THINKING_TOKENS = 4_000
+const ANSWERS_AT_ONCE = /^(?:claude-|gpt-[34]|gemini-(?:1\.|2\.0)|llama|mistral|mixtral|gemma|phi)/i
+
+type ShortAnswer = { max_completion_tokens: number; temperature?: number }
+
+/** How to ask for an answer of a few lines. A model that thinks needs room to get there, and seldom takes a temperature. */
+export function shortAnswer(model: string, tokens: number, temperature: number): ShortAnswer {
+  return ANSWERS_AT_ONCE.test(model)
+    ? { max_completion_tokens: tokens, temperature }
+    : { max_completion_tokens: THINKING_TOKENS }
+}
