@@ -4,6 +4,7 @@
  * answers `unknown`, so its first user is led to write the type down.
  */
 import type { AccountPushes, AccountRequests } from './account.ts'
+import type { AgentActivityPushes } from './agent-activity.ts'
 import type { AgentEventRequests } from './agent-events.ts'
 import type { AgentLearningPushes } from './agent-learning.ts'
 import type { AgentSkillRequests } from './agent-skills.ts'
@@ -67,6 +68,7 @@ export type Pushes = OverlayPushes &
   UpdatePushes &
   SyncPushes &
   AgentPushes &
+  AgentActivityPushes &
   AgentLearningPushes &
   ChannelPushes &
   ChannelFilePushes &

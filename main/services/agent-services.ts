@@ -3,6 +3,7 @@ import type { Result } from '../../window-bridge/result.ts'
 import type { ServerModeStatus } from '../../window-bridge/server-mode.ts'
 import { LocalCliRunner } from '../agents/runtime/clis/local-cli-runner.ts'
 import { RunBriefs } from '../agents/runtime/playbook/run-briefs.ts'
+import type { AgentRuntime, CreateAgentRuntime } from '../agents/runtime/run/agent-runtime.ts'
 import { AgentSkillStore } from '../agents/runtime/skills/agent-skill-store.ts'
 import { GuardedSkillWrites } from '../agents/runtime/skills/guarded-skill-writes.ts'
 import { SkillSelfMaintenance } from '../agents/runtime/skills/skill-self-maintenance.ts'
@@ -10,16 +11,12 @@ import { AgentSopStore } from '../agents/runtime/sops/agent-sop-store.ts'
 import { SopManager } from '../agents/runtime/sops/sop-manager.ts'
 import type { Frame } from '../app/frame.ts'
 import { MainProcessToolServer } from '../app/main-process-tool-server.ts'
-import type { DeliberationRunOptions, MembershipChange } from '../channels/index.ts'
+import type { DeliberationRunOptions } from '../channels/index.ts'
 import type { CliProcesses } from '../cli/processes/cli-processes.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 import type { ConnectorToken, RefreshToken } from './connector-services.ts'
 import type { ModelServices } from './model-services.ts'
-
-export interface AgentRuntime {
-  onChannelMembershipChanged(channelId: string, change: MembershipChange): void
-}
 
 export interface AgentManager {
   getAgentConfig(agentId: string): { name: string; orgId?: string } | undefined
@@ -58,6 +55,8 @@ export function createAgentServices({ frame, models, ...dependencies }: Dependen
   const agentSkillStore = new AgentSkillStore({ locateAgentsFolder, now, log })
   return {
     agentManager: notBuiltYet<AgentManager>('agentManager'),
+    /** The agent manager makes one for each agent. */
+    createAgentRuntime: notBuiltYet<CreateAgentRuntime>('createAgentRuntime'),
     localCliRunner: new LocalCliRunner({ ...dependencies, ...models }),
     sopManager: new SopManager({ locateDepartmentsFolder: () => accounts.getAccountTarvioPath('departments') }),
     agentSopStore: new AgentSopStore({ locateAgentsFolder, log }),

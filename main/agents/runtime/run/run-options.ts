@@ -1,0 +1,51 @@
+/** What a run is told of its origin, and what it answers. */
+import type { ExternalContext } from '../../../engine/index.ts'
+import type { RunSource } from '../run-source.ts'
+import type { TraceSpan } from '../tracing/trace-span.ts'
+import type { ActivityIcon } from './activity-icons.ts'
+
+export type RuntimeRunOptions = {
+  /** `direct` when absent. */
+  source?: RunSource
+  /** `user`, `channel` or an agent, for example. */
+  requestedBy?: string
+  /** How many messages between agents have led to this run. */
+  messageChainDepth?: number
+  /** The delivery thread in which the run answers. */
+  replyToDelivery?: { id: string; threadId: string }
+  /** The channel in which the run answers. */
+  channelContext?: RunChannelContext
+  /** The active task that the run looks after. */
+  taskCheckin?: { taskId: string; channelId: string; channelName: string; description: string }
+  runSpan?: TraceSpan
+  externalContext?: ExternalContext
+} & UpstreamRun
+
+export type RunChannelContext = {
+  channelId: string
+  messageId: string
+  parentMessageId?: string | null
+  channelName: string
+  deliberationSessionId?: string
+}
+
+/** The run of another agent whose end has caused this one. */
+export type UpstreamRun = {
+  upstreamAgentId?: string
+  upstreamAgentName?: string
+  upstreamRunId?: string
+  upstreamFinalReply?: string | null
+  upstreamStatus?: 'completed' | 'failed'
+  wakeChainDepth?: number
+}
+
+export type AgentRunResult = {
+  /** The answer, or a sentence about why there is none. */
+  output: string
+  tokensUsed: number
+  activityIcons?: ActivityIcon[]
+  /** Why the run failed. It may be worth another attempt. */
+  error?: string
+  /** The run was ended from outside before it had its answer. */
+  isCutOff?: true
+}

@@ -1,0 +1,40 @@
+/** What an agent's runtime asks of those who know all agents. */
+import type { ExternalContext } from '../../../engine/index.ts'
+import type { AgentStatus } from '../../agent-config.ts'
+import type { RunSource } from '../run-source.ts'
+import type { RunChannelContext } from './run-options.ts'
+
+export type WakeOptions = {
+  /** `agent_message` when absent. */
+  source?: RunSource
+  channelContext?: RunChannelContext
+  externalContext?: ExternalContext
+  metadata?: Record<string, unknown>
+}
+
+export type Colleague = { id: string; name: string; role?: string; departmentId?: string; status: AgentStatus }
+export type TeamMember = { name: string; role?: string; description?: string; specialty?: string }
+export type TeamRoster = {
+  sectionName?: string | null
+  managerName?: string | null
+  teammates: TeamMember[]
+  directReports: TeamMember[]
+}
+
+/** One object for each runtime. None of them may throw. */
+export type AgentRuntimeHooks = {
+  /** The runtime has already set the status in the agent's record. `detail` says why, or is the last output. */
+  onStatusChange(status: AgentStatus, detail?: string): void
+  /** Asks for a run of this or another agent, unless it was just asked for the same. */
+  wakeAgent(agentId: string, text: string, options?: WakeOptions): void
+  /** Asks for one more run of this agent in any case: work has come that the last one did not see. */
+  requestRun(text: string): void
+  /** Undefined for an agent that is not loaded. */
+  getAgentDir(agentId: string): string | undefined
+  listAllAgents(): Colleague[]
+  /** Those of its section, itself among them. */
+  getDepartmentAgents(): { id: string; name: string }[]
+  getTeamRoster(): TeamRoster | null
+  /** The section in which the pages list the agent. */
+  getSection(): { id: string; powerups?: { mcpServers?: string[] } } | null
+}
