@@ -86,7 +86,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   const providerStart = new ProviderStart({ providerManager, customApiStore, attempt, log: logMain })
 
   // ---- subsystems
-  const clis = createCliServices({ frame, programs })
+  const clis = createCliServices({ frame, programs, signIns, models })
   const computerUse = createComputerUseServices()
   const extensions = createExtensionServices({ attempt, logMain })
   const organisation = createOrganisationServices()
@@ -99,7 +99,6 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     programs,
     signIns,
     clis,
-    models,
     memories,
     control: computerUse,
     pushToOverlay: sendToMainWindow,

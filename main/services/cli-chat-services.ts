@@ -11,7 +11,6 @@ import { GeminiProgram } from '../cli/chat/gemini-program.ts'
 import { MessageSessions } from '../cli/chat/message-sessions.ts'
 import { OllamaClaudeBridge } from '../cli/chat/ollama-claude-bridge.ts'
 import { TabPacers } from '../cli/chat/tab-pacers.ts'
-import { CodexKey } from '../cli/codex-key.ts'
 import { ClaudeDaemonProgram } from '../cli/daemons/claude-daemon-program.ts'
 import { CliDaemon, type DaemonProgram } from '../cli/daemons/cli-daemon.ts'
 import { CliThreads } from '../cli/daemons/cli-threads.ts'
@@ -26,14 +25,12 @@ import type { createCliServices } from './cli-services.ts'
 import type { createComputerUseServices } from './computer-use-services.ts'
 import type { ConnectorsService } from './connector-services.ts'
 import type { createMemoryServices } from './memory-services.ts'
-import type { createModelServices } from './model-services.ts'
 
 type Dependencies = {
   frame: Frame
   programs: LocalPrograms
   signIns: CliSignIns
   clis: ReturnType<typeof createCliServices>
-  models: ReturnType<typeof createModelServices>
   memories: ReturnType<typeof createMemoryServices>
   control: ReturnType<typeof createComputerUseServices>
   connectorsService: ConnectorsService
@@ -41,11 +38,11 @@ type Dependencies = {
 }
 
 export function createCliChatServices(dependencies: Dependencies) {
-  const { frame, programs, signIns, clis, models, memories, control, connectorsService, pushToOverlay } = dependencies
+  const { frame, programs, signIns, clis, memories, control, connectorsService, pushToOverlay } = dependencies
   const { accounts, logMain } = frame
   const device = { homeFolder: homedir(), environment: process.env, platform: process.platform }
   const common = { ...device, ...clis, ...control, accounts, programs, pushToOverlay }
-  const codexKey = new CodexKey({ ...device, ...models, signIns })
+  const { codexKey } = clis
   const hasCredentials = () => signIns.gemini().authenticated
   const getConnectedServices = () =>
     isBuilt(connectorsService) ? connectorsService.getConnectedServicesSummary() || 'none' : 'none'

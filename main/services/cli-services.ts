@@ -2,14 +2,20 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { Frame } from '../app/frame.ts'
+import { CodexKey } from '../cli/codex-key.ts'
 import { ExternalBridgeContext } from '../cli/external-bridge-context.ts'
+import { CodexThreadUsage } from '../cli/local-runs/codex-thread-usage.ts'
+import { LocalExecutors } from '../cli/local-runs/local-executors.ts'
 import { CliMcpConfig } from '../cli/mcp-config.ts'
 import { parseClaudeStreamJson, parseCodexJsonl, parseGeminiJsonl } from '../cli/output/cli-run-parser.ts'
 import { CliProcesses } from '../cli/processes/cli-processes.ts'
 import { CliShims } from '../cli/processes/cli-shims.ts'
+import { JsonRecordFile } from '../files/json-record-file.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
+import type { CliSignIns } from '../programs/cli-sign-ins.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 import { isVaultMcpEnabled } from '../vault/vault-settings.ts'
+import type { createModelServices } from './model-services.ts'
 
 export interface CliSessions {
   notifyConnectorStateChanged(): void
@@ -30,9 +36,14 @@ export interface WindowTexts {
   extractAccessibilityTree(appName: string, pid?: number, longestText?: number): Promise<string>
 }
 
-type Dependencies = { frame: Frame; programs: LocalPrograms }
+type Dependencies = {
+  frame: Frame
+  programs: LocalPrograms
+  signIns: CliSignIns
+  models: ReturnType<typeof createModelServices>
+}
 
-export function createCliServices({ frame, programs }: Dependencies) {
+export function createCliServices({ frame, programs, signIns, models }: Dependencies) {
   const { accounts, logMain, shell } = frame
   const cliProcesses = new CliProcesses({
     programs,
@@ -50,11 +61,31 @@ export function createCliServices({ frame, programs }: Dependencies) {
     locateFile: () => accounts.getAccountTarvioPath('external-bridge-context.json'),
     now: Date.now,
   })
+  const codexKey = new CodexKey({ ...models, signIns, environment: process.env })
+  const codexThreadUsage = new CodexThreadUsage(
+    new JsonRecordFile({
+      locate: () => accounts.getAccountTarvioPath('codex-thread-usage.json'),
+      log: (message) => frame.log('adapter', `[codex-thread-usage] ${message}`),
+    }),
+  )
+  const localExecutors = new LocalExecutors({
+    ...models,
+    accounts,
+    programs,
+    signIns,
+    cliProcesses,
+    cliMcpConfig,
+    codexKey,
+    codexThreadUsage,
+    log: (message) => frame.log('adapter', message),
+  })
   return {
     windowTexts: notBuiltYet<WindowTexts>('windowTexts'),
     cliOutputParsers: { parseClaudeStreamJson, parseCodexJsonl, parseGeminiJsonl },
     cliProcesses,
     cliMcpConfig,
+    codexKey,
+    localExecutors,
     externalBridgeContext,
   }
 }

@@ -79,16 +79,17 @@ export class ClaudeRunParser extends CliRunParser<ClaudeTranslator> {
     const line = this.translator.result
     const unknown = { costUsd: null, usage: null, narration: '', errorMessage: null }
     if (!line) return { ...unknown, summary: said, finalAnswer: said, result: null, errors: [] }
-    const usage = recordOf(line.usage)
+    const { input_tokens, output_tokens, cache_read_input_tokens } = recordOf(line.usage)
+    const usage = {
+      inputTokens: firstNumber(input_tokens),
+      outputTokens: firstNumber(output_tokens),
+      cachedInputTokens: firstNumber(cache_read_input_tokens),
+    }
     const text = (firstText(line.result) || said).trim()
     return {
       ...unknown,
       costUsd: turnCostUsd(line),
-      usage: {
-        inputTokens: firstNumber(usage.input_tokens),
-        outputTokens: firstNumber(usage.output_tokens),
-        cachedInputTokens: firstNumber(usage.cache_read_input_tokens),
-      },
+      usage: hasTokens(usage) ? usage : null,
       summary: text,
       finalAnswer: firstText(line.result).trim() || said,
       result: text,

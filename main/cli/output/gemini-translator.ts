@@ -71,7 +71,7 @@ export class GeminiTranslator implements CliTranslator {
       case 'result':
         return this.#finish(line)
       case 'error':
-        return this.#fail(line.error, line.message, line.detail)
+        return line.severity === 'warning' ? [] : this.#fail(line.error, line.message, line.detail)
       default:
         this.#readUsage(line)
         return []
