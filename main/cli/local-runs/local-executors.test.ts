@@ -144,6 +144,12 @@ const failures: { rule: string; program: Program; run: ReplayedRun; output: stri
     output: 'Invalid API key · Fix external API key',
   },
   {
+    rule: 'the limit of its turns',
+    program: 'claude',
+    run: { recording: 'claude/turn-limit.jsonl', exitCode: 1 },
+    output: 'Reached maximum number of turns (1)',
+  },
+  {
     rule: 'a server that refuses Codex',
     program: 'codex',
     run: { recording: 'codex/failed.jsonl', exitCode: 1 },

@@ -85,7 +85,8 @@ export class ClaudeRunParser extends CliRunParser<ClaudeTranslator> {
       outputTokens: firstNumber(output_tokens),
       cachedInputTokens: firstNumber(cache_read_input_tokens),
     }
-    const text = (firstText(line.result) || said).trim()
+    // What was said before a run was cut off does not tell why it was.
+    const text = (firstText(line.result) || (line.is_error === true ? '' : said)).trim()
     return {
       ...unknown,
       costUsd: turnCostUsd(line),
