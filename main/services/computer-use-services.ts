@@ -47,8 +47,20 @@ export interface AppPatternMemory {
   buildMemoryBlock(limit: number): string
 }
 
+/** Where a run found the desktop. */
+export type AutomationPlace = {
+  frontmostApp: string | null
+  browserTabId: string | null
+  displayId: number | null
+  displayOrigin: { x: number; y: number } | null
+  displaySize: { width: number; height: number } | null
+  windowOwner: string | null
+  windowTitle: string | null
+  visibleWindows: { ownerName: string | null; title: string | null }[]
+}
+
 /** What a run was asked to do with the desktop or a browser. */
-export type AutomationTraceRequest = {
+export type AutomationTraceRequest = Partial<AutomationPlace> & {
   source: 'control_screen' | 'control_browser'
   instruction: string
   model: string
@@ -60,13 +72,22 @@ export type AutomationTraceRequest = {
   tabId?: string
 }
 
+export type AutomationRunner = 'claude_code' | 'codex' | 'gemini_cli'
+
 export interface AutomationTraces {
+  /** Looks at the desktop now. The hints stand in for what cannot be seen. */
+  buildAutomationTraceContext(
+    source: AutomationTraceRequest['source'],
+    hints: Partial<AutomationPlace>,
+  ): Promise<AutomationPlace>
   /** Notes a run of a coding CLI from its events. */
-  begin(request: AutomationTraceRequest, runner: 'claude_code' | 'codex' | 'gemini_cli'): AutomationRecording
+  begin(request: AutomationTraceRequest, runner: AutomationRunner): AutomationRecording
 }
 
 export interface AutomationRecording {
   record(event: NormalizedEvent): void
+  /** While nothing of what was recorded was a step. */
+  readonly isEmpty: boolean
   /** Once, at the end of the run. */
   save(result: string): EventOfType<'automation_trace'>
 }
