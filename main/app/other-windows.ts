@@ -1,7 +1,7 @@
 /** The pages' requests about the windows of other programs, which a prompt can take along. */
 import type { Done } from '../../window-bridge/providers.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
-import type { WindowTexts } from '../services/cli-services.ts'
+import type { WindowTexts } from '../cli/window-texts/window-texts.ts'
 import type { ComputerUse } from '../services/computer-use-services.ts'
 import type { ScreenCaptures } from './overlay/screen-captures.ts'
 import type { AnswerRequest } from './page-calls.ts'
@@ -10,7 +10,7 @@ const CAPTURE_WIDTH = 800
 
 type Dependencies = {
   computerUse: Pick<ComputerUse, 'listWindows' | 'bringProcessToFront'>
-  windowTexts: WindowTexts
+  windowTexts: Pick<WindowTexts, 'extractAccessibilityTree'>
   screenCaptures: Pick<ScreenCaptures, 'captureWindowThumbnail'>
 }
 

@@ -5,6 +5,7 @@
 import { homedir } from 'node:os'
 import type { Frame } from '../app/frame.ts'
 import type { ScreenCaptures } from '../app/overlay/screen-captures.ts'
+import type { WindowTexts } from '../cli/window-texts/window-texts.ts'
 import type { BuiltinTool, ChatMemory } from '../engine/index.ts'
 import {
   createCommandTool,
@@ -20,7 +21,6 @@ import {
 } from '../engine/tools/index.ts'
 import { isBuilt } from '../not-built-yet.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
-import type { WindowTexts } from './cli-services.ts'
 import type { ComputerUse } from './computer-use-services.ts'
 
 export type ChatToolDependencies = {

@@ -10,8 +10,8 @@ import { CliMcpConfig } from '../cli/mcp-config.ts'
 import { parseClaudeStreamJson, parseCodexJsonl, parseGeminiJsonl } from '../cli/output/cli-run-parser.ts'
 import { CliProcesses } from '../cli/processes/cli-processes.ts'
 import { CliShims } from '../cli/processes/cli-shims.ts'
+import { WindowTexts } from '../cli/window-texts/window-texts.ts'
 import { JsonRecordFile } from '../files/json-record-file.ts'
-import { notBuiltYet } from '../not-built-yet.ts'
 import type { CliSignIns } from '../programs/cli-sign-ins.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 import { isVaultMcpEnabled } from '../vault/vault-settings.ts'
@@ -29,11 +29,6 @@ export interface CliSessions {
 export interface InterruptibleCliSessions extends CliSessions {
   /** Ends the answer, and the tab's thread goes on with the next message. */
   interrupt(tabId: string): void
-}
-
-export interface WindowTexts {
-  /** The elements of the program's front window, or a sentence that says why there are none. */
-  extractAccessibilityTree(appName: string, pid?: number, longestText?: number): Promise<string>
 }
 
 type Dependencies = {
@@ -80,7 +75,7 @@ export function createCliServices({ frame, programs, signIns, models }: Dependen
     log: (message) => frame.log('adapter', message),
   })
   return {
-    windowTexts: notBuiltYet<WindowTexts>('windowTexts'),
+    windowTexts: new WindowTexts({ programs, log: logMain }),
     cliOutputParsers: { parseClaudeStreamJson, parseCodexJsonl, parseGeminiJsonl },
     cliProcesses,
     cliMcpConfig,

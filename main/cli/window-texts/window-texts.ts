@@ -1,0 +1,42 @@
+/** Reads the window of another program as text, for models that cannot look at a picture of it. */
+import type { LocalPrograms } from '../../programs/local-programs.ts'
+import { readLinuxWindow } from './linux-window.ts'
+import { readMacWindow } from './mac-window.ts'
+
+const LONGEST_TEXT = 3_000
+const PROCESS_LIST_TIMEOUT_MS = 2_000
+const LOGGED_CHARACTERS = 80
+
+type Dependencies = { programs: LocalPrograms; log: (message: string) => void }
+
+export class WindowTexts {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** The elements of the program's front window, or a sentence that says why there are none. */
+  async extractAccessibilityTree(appName: string, pid?: number, longestText = LONGEST_TEXT): Promise<string> {
+    const { log } = this.#dependencies
+    const id = pid || (await this.#findPidByProcessName(appName))
+    log(`[a11y] Extracting for "${appName}" pid=${id}`)
+    if (!id) return `[Process "${appName}" not found]`
+    const read = await this.#readWindow(appName, id)
+    const text = read.length > longestText ? `${read.slice(0, longestText)}\n[truncated]` : read
+    log(`[a11y] Result: ${text.slice(0, LOGGED_CHARACTERS)}...`)
+    return text
+  }
+
+  #readWindow(appName: string, pid: number): Promise<string> {
+    const { programs, log } = this.#dependencies
+    const mac = { programs, log }
+    return process.platform === 'darwin' ? readMacWindow(appName, pid, mac) : readLinuxWindow(appName, pid, log)
+  }
+
+  async #findPidByProcessName(name: string): Promise<number | undefined> {
+    const list = await this.#dependencies.programs.run('/bin/ps', ['-eo', 'pid,comm'], PROCESS_LIST_TIMEOUT_MS)
+    const lines = list.output.split('\n').filter((line) => line.toLowerCase().includes(name.toLowerCase()))
+    return lines.map((line) => Number.parseInt(line, 10)).find((pid) => pid > 0)
+  }
+}
