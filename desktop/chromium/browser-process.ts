@@ -1,9 +1,8 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
-import { readFileSync, readlinkSync, rmSync } from 'node:fs'
-import { hostname } from 'node:os'
-import { join } from 'node:path'
+import { readFileSync } from 'node:fs'
 import type { Readable, Writable } from 'node:stream'
 import { DevToolsConnection } from './devtools-connection.ts'
+import { readProfileOwner } from './profile-owner.ts'
 
 const COMMON_FLAGS = [
   '--remote-debugging-pipe=cbor',
@@ -49,7 +48,7 @@ export class BrowserProcess {
 
   constructor({ executable, userDataFolder, flags, dark = false }: Options) {
     this.#userDataFolder = userDataFolder
-    this.#lastOwner = readLock(userDataFolder)
+    this.#lastOwner = readProfileOwner(userDataFolder)
     const child = spawn(
       executable,
       [...COMMON_FLAGS, ...flagsForRoot(), `--user-data-dir=${userDataFolder}`, ...flags],
@@ -116,22 +115,6 @@ export class BrowserProcess {
 /** Chromium's sandbox refuses to run as root. */
 function flagsForRoot(): string[] {
   return process.getuid?.() === 0 ? ['--no-sandbox'] : []
-}
-
-/**
- * Answers the process that the folder's lock names. A browser that was killed leaves its lock behind, and the next one takes it
- * over only while the computer has the same name; else it would wait for an end that never comes.
- */
-function readLock(userDataFolder: string): number | null {
-  const lock = join(userDataFolder, 'SingletonLock')
-  try {
-    const [, computer, processId] = /^(.*)-(\d+)$/.exec(readlinkSync(lock)) ?? []
-    if (computer === hostname()) return Number(processId)
-    rmSync(lock)
-  } catch {
-    // There is none.
-  }
-  return null
 }
 
 /** Answers whether it was one on this folder: by now the number may belong to another program. */

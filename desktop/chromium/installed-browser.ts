@@ -1,10 +1,16 @@
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
+import { delimiter, isAbsolute, join } from 'node:path'
 
 /** The Chromium or Chrome to drive: the one the user names, else the first that is installed in a usual place. */
 export function findInstalledBrowser(environment = process.env, platform: NodeJS.Platform = process.platform) {
   const named = environment.CHROME_PATH
-  return named || (usualPlaces(environment, platform).find((path) => existsSync(path)) ?? null)
+  const places = [...usualPlaces(environment, platform), ...placesInSearchPath(environment)]
+  return named || (places.find((path) => existsSync(path)) ?? null)
+}
+
+function placesInSearchPath({ PATH = '' }: NodeJS.ProcessEnv): string[] {
+  const folders = PATH.split(delimiter).filter(isAbsolute)
+  return ['google-chrome', 'chromium', 'chrome'].flatMap((name) => folders.map((folder) => join(folder, name)))
 }
 
 function usualPlaces(environment: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[] {

@@ -82,7 +82,19 @@ export interface AutomationTraces {
   ): Promise<AutomationPlace>
   /** Notes a run of a coding CLI from its events. */
   begin(request: AutomationTraceRequest, runner: AutomationRunner): AutomationRecording
+  /** Keeps a run that was noted by whoever did it. */
+  save(run: AutomationRun, labels: AutomationLabels): { id: string; path: string }
 }
+
+export type AutomationRun = {
+  success: boolean
+  summary: string
+  steps: object[]
+  interactionTrace: object[]
+  metrics: Record<string, number | Record<string, number>>
+}
+
+export type AutomationLabels = AutomationTraceRequest & { runner: string; plannerModel: string; maxSteps: number }
 
 export interface AutomationRecording {
   record(event: NormalizedEvent): void

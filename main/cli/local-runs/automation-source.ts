@@ -54,7 +54,7 @@ export function inferLocalAdapterAutomationSource(events: NormalizedEvent[]): Au
 /** null when there was nothing to keep. */
 export async function persistLocalAdapterAutomationTrace(
   { events, instruction, summary, model, runner, agentId, agentName }: LocalAdapterTraceInput,
-  automationTraces: AutomationTraces,
+  automationTraces: Pick<AutomationTraces, 'buildAutomationTraceContext' | 'begin'>,
 ): Promise<{ id: string; path: string } | null> {
   const source = inferLocalAdapterAutomationSource(events)
   if (!source) return null

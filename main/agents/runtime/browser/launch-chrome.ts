@@ -1,0 +1,59 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import type { BrowserContext } from 'playwright-core'
+import { findInstalledBrowser } from '../../../../desktop/chromium/installed-browser.ts'
+import { readProfileOwner } from '../../../../desktop/chromium/profile-owner.ts'
+import { errorMessage } from '../../../../window-bridge/result.ts'
+import { isProcessRunning } from '../../../programs/is-process-running.ts'
+
+const WINDOW = { width: 1_180, height: 820 }
+const PROFILE_TIMEOUT_MS = 5_000
+const CHECK_INTERVAL_MS = 50
+
+type Options = { agentId: string; headless: boolean; profileDir: string }
+
+export async function launchChrome({ agentId, headless, profileDir }: Options): Promise<BrowserContext> {
+  const executablePath = findInstalledBrowser()
+  if (!executablePath) throw new Error('Google Chrome is not installed. CHROME_PATH can name another place of it.')
+  await waitForProfile(profileDir)
+  const { chromium } = await import('playwright-core')
+  const { width, height, x, y } = agentBrowserWindowGeometry(agentId)
+  try {
+    return await chromium.launchPersistentContext(profileDir, {
+      executablePath,
+      headless,
+      viewport: null,
+      chromiumSandbox: process.getuid?.() !== 0, // it refuses to run as root
+      handleSIGINT: false, // the app ends in an order of its own
+      handleSIGTERM: false,
+      handleSIGHUP: false,
+      args: [`--window-size=${width},${height}`, `--window-position=${x},${y}`],
+    })
+  } catch (error) {
+    throw new Error(errorMessage(error).split('\nCall log:')[0]) // with all its flags
+  } finally {
+    // Playwright would kill Chrome at the end of the app, and the latest sign-in with it. Left alone, Chrome sees that the app
+    // is gone, saves everything and ends.
+    for (const listener of process.listeners('exit')) {
+      if (listener.name === 'exitHandler') process.off('exit', listener)
+    }
+  }
+}
+
+/** After a restart of the app, the Chrome of the one before may still be saving. */
+async function waitForProfile(profileDir: string) {
+  const owner = readProfileOwner(profileDir)
+  const deadline = performance.now() + PROFILE_TIMEOUT_MS
+  while (owner && isProcessRunning(owner) && performance.now() < deadline) await delay(CHECK_INTERVAL_MS)
+}
+
+/** The windows of several agents lie beside each other, each always at the same place. */
+export function agentBrowserWindowGeometry(agentId: string) {
+  const hash = hashAgentId(agentId)
+  return { ...WINDOW, x: 80 + (hash % 180), y: 90 + (Math.floor(hash / 11) % 140) }
+}
+
+function hashAgentId(agentId: string): number {
+  let hash = 0
+  for (let index = 0; index < agentId.length; index++) hash = (hash * 31 + agentId.charCodeAt(index)) | 0
+  return Math.abs(hash)
+}
