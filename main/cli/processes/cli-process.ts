@@ -9,8 +9,8 @@ import { errorMessage } from '../../../window-bridge/result.ts'
 import { ByteLines } from '../../byte-lines.ts'
 import { endWithGuard, spawnWithApp } from '../../programs/spawn-with-app.ts'
 
-/** A line may hold pictures. One beyond this is no line, and not kept in memory. */
-const LONGEST_LINE_BYTES = 128 * 1024 * 1024
+/** A line may hold pictures. One beyond this is left out, or it would fill the memory. */
+const LONGEST_LINE_BYTES = 64 * 1024 * 1024
 const KEPT_ERROR_CHARACTERS = 100_000
 const LAST_OUTPUT_WITHIN_MS = 1_000
 /** What a shell answers for a program that is not there, or is none. */
@@ -142,14 +142,18 @@ function readLines(
   onLine: (line: string) => void,
 ): () => void {
   const decoder = new StringDecoder('utf8')
-  let lines = new ByteLines()
+  let lines: ByteLines | null = new ByteLines()
   stream.on('data', (bytes: Buffer) => {
     onOutput?.(name, decoder.write(bytes))
-    for (const line of lines.add(bytes)) onLine(line)
-    if (lines.unfinishedLength > LONGEST_LINE_BYTES) lines = new ByteLines()
+    const lineEnd = bytes.indexOf('\n')
+    if (!lines && lineEnd === -1) return
+    const known = lines ? bytes : bytes.subarray(lineEnd + 1)
+    lines ??= new ByteLines()
+    for (const line of lines.add(known)) onLine(line)
+    if (lines.unfinishedLength > LONGEST_LINE_BYTES) lines = null
   })
   return () => {
-    const rest = lines.takeRest()
+    const rest = lines?.takeRest()
     if (rest) onLine(rest)
   }
 }
