@@ -246,7 +246,7 @@ export class ChannelStore {
        ORDER BY created_at ${direction}, rowid ${direction} LIMIT ?`,
       channelId,
       beforeCreatedAt ?? Number.MAX_SAFE_INTEGER,
-      typeof limit === 'number' ? Math.max(0, Math.floor(limit)) : -1,
+      Number.isFinite(limit) ? Math.max(0, Math.floor(limit as number)) : -1,
     )
   }
 
