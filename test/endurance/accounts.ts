@@ -15,7 +15,7 @@ import { listFiles } from './list-files.ts'
 import { Random } from './random.ts'
 import { RawBridge } from './raw-bridge.ts'
 import { MODEL, MODEL_ROUTE } from './scripted-model.ts'
-import { signIn } from './sign-in.ts'
+import { type SignedIn, signIn, signInInBrowser, tellSignedIn } from './sign-in.ts'
 import { CleanupList, type Trial } from './trial.ts'
 import { Work } from './work.ts'
 
@@ -78,12 +78,15 @@ export async function run(trial: Trial): Promise<string> {
   let answers = 0
   let app = launch()
   let signedIn: User | null = null
+  /** The other user, who has signed in in the browser already; forgotten when the app is killed. */
+  let next: SignedIn | null = null
   let wasKilled = false
   while (trial.nextRound()) {
     const round = new CleanupList()
     if (!signedIn) {
       signedIn = random.pick(users)
       const wizard = await findWindow(round, '/?window=onboarding')
+      next = await signInInBrowser(wizard, otherThan(signedIn).email)
       await signIn(wizard, signedIn.email)
       await wizard.evaluate(() => void tarvio.onboarding.finish())
     }
@@ -101,20 +104,22 @@ export async function run(trial: Trial): Promise<string> {
     for (const text of await bridge.takeSeen()) trial.found('a page is told of the other account', text)
     addEndpoint(page, user, `${user.word}-${trial.round}`).catch(() => {}) // the user leaves before it is answered
 
-    const leaving = random.pick<Leaving>(['signs out', 'signs out', 'is replaced', 'app is killed'])
+    const leaving = random.pick<Leaving>(['signs out', next ? 'is replaced' : 'signs out', 'app is killed'])
     counts[leaving]++
     user.work.interrupt()
     if (leaving === 'signs out') {
       await page.evaluate(() => void tarvio.auth.notifySignedOut())
       signedIn = null
     } else if (leaving === 'is replaced') {
-      await signIn(page, other.email)
+      await tellSignedIn(page, next!)
       const wizard = await findWindow(round, '/?window=onboarding')
+      next = await signInInBrowser(wizard, user.email)
       await wizard.evaluate(() => void tarvio.onboarding.finish())
       signedIn = other
     } else {
       await app.terminate('SIGKILL')
       app = launch()
+      next = null
     }
     wasKilled = leaving === 'app is killed'
     await ended

@@ -1,4 +1,4 @@
-/** Signs a user in as the wizard does it, from any page of the app, also while somebody else is signed in. */
+/** Signs a user in as the wizard does it. */
 import { randomUUID } from 'node:crypto'
 import type { Page } from 'playwright-core'
 import type { SignInTicket } from '../../main/account-service/pending-sign-in.ts'
@@ -7,9 +7,17 @@ import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 /** Of the page. */
 declare const tarvio: TarvioBridge
 
-export async function signIn(page: Page, email: string): Promise<void> {
+/** What the wizard is told once the user has signed in in the browser. */
+export type SignedIn = { userId: string; jwt: string } & SignInTicket['account']
+
+export async function signIn(wizard: Page, email: string): Promise<void> {
+  await tellSignedIn(wizard, await signInInBrowser(wizard, email))
+}
+
+/** Only the wizard opens the sign-in page. What is answered here may be told later, also while somebody else is signed in. */
+export async function signInInBrowser(wizard: Page, email: string): Promise<SignedIn> {
   const session = randomUUID()
-  const service = await page.evaluate(async (id) => {
+  const service = await wizard.evaluate(async (id) => {
     const { workerBaseUrl } = await tarvio.auth.getConfig()
     await tarvio.openExternal(`${workerBaseUrl}/desktop-auth.html?session=${id}`)
     return workerBaseUrl
@@ -18,7 +26,10 @@ export async function signIn(page: Page, email: string): Promise<void> {
   const [, key = ''] = /name="key" value="([^"]+)"/.exec(form) ?? []
   await fetch(`${service}/desktop-auth.html`, { method: 'POST', body: new URLSearchParams({ session, key, email }) })
   const ticket = (await (await fetch(`${service}/poll/${session}`)).json()) as SignInTicket
-  const notice = { userId: ticket.userId, jwt: ticket.sessionJwt, ...ticket.account }
-  const answer = page.evaluate((signedIn) => tarvio.auth.notifySignedIn(signedIn), notice)
+  return { userId: ticket.userId, jwt: ticket.sessionJwt, ...ticket.account }
+}
+
+export async function tellSignedIn(page: Page, user: SignedIn): Promise<void> {
+  const answer = page.evaluate((signedIn) => tarvio.auth.notifySignedIn(signedIn), user)
   await answer.catch(() => {}) // the page of an account that is left goes before the answer comes
 }
