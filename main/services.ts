@@ -45,6 +45,7 @@ import { ollamaFetch } from './providers/ollama/ollama-fetch.ts'
 import { answerProviderRequests } from './providers/provider-requests.ts'
 import { answerUsageRequests } from './providers/usage/usage-requests.ts'
 import { createAccountServices } from './services/account-services.ts'
+import { createAgentRuns } from './services/agent-runs.ts'
 import { createAgentServices } from './services/agent-services.ts'
 import { createBrowserServices } from './services/browser-services.ts'
 import { createChannelServices } from './services/channel-services.ts'
@@ -122,6 +123,19 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     models,
     hasMainWindow: () => overlay.mainWindow !== null,
     pushToOverlay: sendToMainWindow,
+    broadcastToWindows,
+  })
+  const agentRuns = createAgentRuns({
+    ...models,
+    ...memories,
+    ...extensions,
+    ...organisation,
+    ...connectors,
+    ...browsers,
+    ...computerUse,
+    ...agents,
+    ...channels,
+    frame,
     broadcastToWindows,
   })
   const messaging = createMessagingServices()
@@ -313,6 +327,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     ...agents,
     ...browsers,
     ...channels,
+    ...agentRuns,
     ...messaging,
     ...account,
     ...onboarding,

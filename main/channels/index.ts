@@ -1,6 +1,6 @@
 /** What other subsystems use of the channels. */
 
-export { AgentActiveTaskStore } from './active-task-store.ts'
+export { type AgentActiveTask, AgentActiveTaskStore } from './active-task-store.ts'
 export { createChannelBridgeMethods } from './bridge-methods/channel-bridge-methods.ts'
 export { createChannelDatabase } from './channel-database.ts'
 export { answerChannelRequests } from './channel-requests.ts'

@@ -1,3 +1,5 @@
+import { isText, oneOf, orAbsent, recordOf } from '../../window-bridge/shapes.ts'
+
 /** Where a request came from when it was not typed in a chat tab, so that an answer can go back there. */
 export type ExternalContext = {
   connector: 'telegram' | 'whatsapp' | 'slack' | 'desktop'
@@ -12,3 +14,11 @@ export const DEFAULT_EXTERNAL_CONTEXT: ExternalContext = {
   accountId: 'local',
   threadKey: 'main-chat',
 }
+
+/** For contexts that were stored, or came from another process. */
+export const isExternalContext = recordOf<ExternalContext>({
+  connector: oneOf('telegram', 'whatsapp', 'slack', 'desktop'),
+  accountId: isText,
+  threadKey: isText,
+  sourceMessageId: orAbsent(isText),
+})

@@ -154,6 +154,15 @@ export class ProviderManager {
     return this.listProviders().some((entry) => entry.isActive && isCustomEndpoint(entry.id) && findModel(entry, model))
   }
 
+  /** The user's own endpoint for a model that nobody else lists, with the model's id as the endpoint writes it. */
+  findOwnEndpoint(model: string): { entry: ProviderEntry; model: string } | null {
+    const serving = this.listProviders().flatMap((entry) => {
+      const served = entry.isActive && findModel(entry, model)
+      return served ? [{ entry, model: served }] : []
+    })
+    return serving.every(({ entry }) => isCustomEndpoint(entry.id)) ? (serving[0] ?? null) : null
+  }
+
   getAvailableModels(): ProviderModel[] {
     return this.listProviders()
       .filter(({ isActive }) => isActive)

@@ -3,7 +3,7 @@ import type { Result } from '../../window-bridge/result.ts'
 import type { ServerModeStatus } from '../../window-bridge/server-mode.ts'
 import { LocalCliRunner } from '../agents/runtime/clis/local-cli-runner.ts'
 import { RunBriefs } from '../agents/runtime/playbook/run-briefs.ts'
-import type { AgentRuntime, CreateAgentRuntime } from '../agents/runtime/run/agent-runtime.ts'
+import type { AgentRuntime } from '../agents/runtime/run/agent-runtime.ts'
 import { AgentSkillStore } from '../agents/runtime/skills/agent-skill-store.ts'
 import { GuardedSkillWrites } from '../agents/runtime/skills/guarded-skill-writes.ts'
 import { SkillSelfMaintenance } from '../agents/runtime/skills/skill-self-maintenance.ts'
@@ -55,8 +55,6 @@ export function createAgentServices({ frame, models, ...dependencies }: Dependen
   const agentSkillStore = new AgentSkillStore({ locateAgentsFolder, now, log })
   return {
     agentManager: notBuiltYet<AgentManager>('agentManager'),
-    /** The agent manager makes one for each agent. */
-    createAgentRuntime: notBuiltYet<CreateAgentRuntime>('createAgentRuntime'),
     localCliRunner: new LocalCliRunner({ ...dependencies, ...models }),
     sopManager: new SopManager({ locateDepartmentsFolder: () => accounts.getAccountTarvioPath('departments') }),
     agentSopStore: new AgentSopStore({ locateAgentsFolder, log }),

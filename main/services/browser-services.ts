@@ -1,6 +1,7 @@
 /** The browsers that agents drive, and the way into the user's own Chrome. */
 import type { AppWindow } from '../../desktop/desktop-shell.ts'
 import type { ChromeBridgeStatus } from '../../window-bridge/browser.ts'
+import type { AgentBrowsing } from '../agents/runtime/run/agent-parts.ts'
 import type { Attempt } from '../app/attempt.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
 
@@ -22,7 +23,7 @@ export interface BrowserExtensionFiles {
   installNativeHostManifests(): void
 }
 
-export interface EmbeddedBrowserManager {
+export interface EmbeddedBrowserManager extends AgentBrowsing {
   setMainWindow(window: AppWindow | null): void
   setOrgResolver(resolve: (agentId: string) => string | null): void
   startHttpService(): Promise<{ port: number }>

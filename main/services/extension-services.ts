@@ -7,6 +7,8 @@ import { notBuiltYet } from '../not-built-yet.ts'
 export interface SkillManager {
   initialize(): void
   refresh(): void
+  /** Names the user's skills for a model; empty without any. */
+  buildManifest(options: { includePaths: boolean }): string
   syncAll(): { copied: number; skipped: number; failed: number }
   shutdown(): void
 }

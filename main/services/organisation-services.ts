@@ -1,4 +1,5 @@
 /** The organisation in which the agents work, and the deliveries that pass through it. */
+import type { DeliveryTexts, ReviewChain, ReviewedDeliveries } from '../agents/runtime/run/reviews.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
 
 export interface DepartmentRegistry {
@@ -6,7 +7,7 @@ export interface DepartmentRegistry {
   resetForCurrentProfile(): void
 }
 
-export interface DeliveryStore {
+export interface DeliveryStore extends ReviewedDeliveries {
   resetForCurrentProfile(): void
   /** Throws for ids that lead out of the attachments' folder. */
   attachmentFilePath(ownerId: string, attachmentId: string, thumbnail: boolean): string
@@ -28,6 +29,8 @@ export function createOrganisationServices() {
   return {
     departmentRegistry: notBuiltYet<DepartmentRegistry>('departmentRegistry'),
     deliveryStore: notBuiltYet<DeliveryStore>('deliveryStore'),
+    deliveryTexts: notBuiltYet<DeliveryTexts>('deliveryTexts'),
+    reviewChain: notBuiltYet<ReviewChain>('reviewChain'),
     subscriptionTools: notBuiltYet<SubscriptionTools>('subscriptionTools'),
     localBridgeMethods: notBuiltYet<LocalBridgeMethods>('localBridgeMethods'),
   }

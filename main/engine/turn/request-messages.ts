@@ -4,6 +4,7 @@
  * in them is put right here.
  */
 import type { ChatCompletionContentPart, ChatCompletionMessageParam } from 'openai/resources/chat/completions'
+import { acceptedToolName, uniqueCallId } from '../../model-text/accepted-calls.ts'
 import type { MainChatMessage, StoredToolCall } from '../main-chat-session.ts'
 import { buildDocumentBlocks, type ImageBlocks } from './attachments.ts'
 import { parseToolArguments } from './tool-arguments.ts'
@@ -11,10 +12,6 @@ import { parseToolArguments } from './tool-arguments.ts'
 const INTERRUPTED = JSON.stringify({ error: 'Interrupted before a result was returned.' })
 /** Stands where a turn was stopped or has failed: some servers want an answer before the next message of the user. */
 const NO_ANSWER = { role: 'assistant' as const, content: '(No answer.)' }
-
-/** What OpenAI accepts as the id of a call and as the name of a tool; the others are no stricter. */
-const CALL_ID = /^[\w-]{1,40}$/
-const TOOL_NAME = /^[\w-]{1,64}$/
 
 type Dependencies = { images: ImageBlocks; log: (message: string) => void }
 
@@ -106,7 +103,7 @@ export class RequestMessages {
     if (known) return known
     const { name, arguments: args } = call.function
     const accepted = {
-      name: TOOL_NAME.test(name) ? name : name.replace(/[^\w-]+/g, '_').slice(0, 64) || 'tool',
+      name: acceptedToolName(name),
       arguments: parseToolArguments(args) ? args.toWellFormed() : '{}',
     }
     this.#functions.set(call, accepted)
@@ -123,12 +120,4 @@ function saidIn({ content }: MainChatMessage): string {
 function asPlainAsPossible(parts: ChatCompletionContentPart[]): string | ChatCompletionContentPart[] {
   const texts = parts.flatMap((part) => (part.type === 'text' ? part.text : []))
   return texts.length === parts.length ? texts.join('\n') : parts
-}
-
-/** Some servers number the calls of each round afresh, and others want each id once in a conversation. */
-function uniqueCallId(id: string, taken: Set<string>): string {
-  let unique = CALL_ID.test(id) ? id : `call_${taken.size}`
-  for (let number = taken.size; taken.has(unique); number++) unique = `call_${number}`
-  taken.add(unique)
-  return unique
 }

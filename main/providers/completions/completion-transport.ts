@@ -53,7 +53,7 @@ export class CompletionTransport {
     return this.#tryProviders(request, 'non-stream attempt', async (provider, extras) => {
       const { model, providerId } = provider
       const client = await provider.client()
-      const release = await this.#waitForTurn(provider, signal)
+      const release = await this.waitForTurn(provider, signal)
       try {
         const response = await client.chat.completions.create(
           {
@@ -79,7 +79,7 @@ export class CompletionTransport {
     return this.#tryProviders(request, 'attempt', async (provider, extras) => {
       const { model, providerId } = provider
       const client = await provider.client()
-      const release = await this.#waitForTurn(provider, signal)
+      const release = await this.waitForTurn(provider, signal)
       try {
         const body = { ...commonBody(request, provider, extras), stream: true as const, stream_options }
         this.#logShipping(provider, body)
@@ -99,6 +99,14 @@ export class CompletionTransport {
         throw error
       }
     })
+  }
+
+  /** Also for those who call a model by themselves. The next one waits until the returned function is called. */
+  async waitForTurn(
+    { providerId, model }: Pick<ProviderClient, 'providerId' | 'model'>,
+    signal?: AbortSignal,
+  ): Promise<() => void> {
+    return usesOllamaCallChain(providerId, model) ? this.#ollamaCalls.serializeOllamaCall(signal) : () => {}
   }
 
   /** Each provider gets one try. */
@@ -199,10 +207,6 @@ export class CompletionTransport {
     } catch (error) {
       log(`[providers] Ollama daemon not restarted: ${errorMessage(error)}`)
     }
-  }
-
-  async #waitForTurn({ providerId, model }: ProviderClient, signal?: AbortSignal): Promise<() => void> {
-    return usesOllamaCallChain(providerId, model) ? this.#ollamaCalls.serializeOllamaCall(signal) : () => {}
   }
 
   #recordUsage(request: CompletionRequest, { model, providerId }: ProviderClient, usage?: CompletionUsage) {

@@ -1,9 +1,22 @@
-/** Runs one agent whose model is called by the app itself. It lives as long as the agent is loaded. */
-import type { MembershipChange } from '../../../channels/index.ts'
+/** Runs one agent whose model is called by the app itself. Lives as long as the agent is loaded. */
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import type { WindowHost } from '../../../../desktop/desktop-shell.ts'
+import { errorMessage } from '../../../../window-bridge/result.ts'
+import type { AgentEventBus, ChannelObserver, MembershipChange, ObservingAgent } from '../../../channels/index.ts'
 import type { ExternalContext } from '../../../engine/index.ts'
 import type { AgentConfig } from '../../agent-config.ts'
-import type { AgentTasks } from '../tasks/agent-tasks.ts'
+import { createRecordId } from '../record-id.ts'
+import { AgentTasks } from '../tasks/agent-tasks.ts'
+import { AgentEventListener } from './agent-event-listener.ts'
+import type { AgentParts, RunServices } from './agent-parts.ts'
+import { AgentRun, type RunEnd } from './agent-run.ts'
+import { AgentRunner } from './agent-runner.ts'
+import { AgentStanding } from './agent-standing.ts'
+import { openAgentStores } from './agent-stores.ts'
+import { type ApprovalIds, Approvals } from './approvals.ts'
 import type { AgentRunResult, RuntimeRunOptions } from './run-options.ts'
+import { RunReports } from './run-reports.ts'
 import type { AgentRuntimeHooks } from './runtime-hooks.ts'
 
 export type RuntimeAgent = {
@@ -13,36 +26,199 @@ export type RuntimeAgent = {
   hooks: AgentRuntimeHooks
 }
 
-export type CreateAgentRuntime = (agent: RuntimeAgent) => AgentRuntime
-
-export interface AgentRuntime {
-  /** What the agent does with tasks that it has handed out or was given. */
-  readonly tasks: AgentTasks
-  /** Begins when the run before has ended. Never rejects. */
-  run(task: string, options?: RuntimeRunOptions): Promise<AgentRunResult>
-  /** One more turn about the last run, for which nobody is told that the agent runs. A stopped agent answers what it last said. */
-  sendMessage(text: string): Promise<{ output: string; error?: string }>
-  /** For the user's Stop: ends what runs, and the agent hears nothing until its status changes again. */
-  stop(): void
-  /** For a time limit: ends what runs. An answer that was complete by then counts. */
-  endRun(): void
-  /** For good: the agent is deleted, or its account left. From then on nothing is written. Resolves when all has ended. */
-  close(): Promise<void>
-  /** Ids of other agents' approvals are passed over. */
-  resolveApproval(approvalId: string, approved: boolean): void
-  /** The answer or failure of the last run. */
-  getLastOutput(): string
-  /** Of the run in progress. */
-  getCurrentRunExternalContext(): ExternalContext | null
-  /** null while the agent has no browser of its own open. */
-  getBrowserSessionInfo(): Promise<BrowserSessionInfo | null>
-  onChannelMembershipChanged(channelId: string, change: MembershipChange): void
+export type AgentRuntimeServices = RunServices & {
+  /** Of the account that is mounted when the agent is loaded. */
+  getAgentEventBus: () => AgentEventBus
+  createChannelObserver: (agent: ObservingAgent) => ChannelObserver
+  approvalIds: ApprovalIds
+  windows: Pick<WindowHost, 'all'>
+  notify: (notification: { title: string; body: string; click(): void }) => void
 }
 
-export type BrowserSessionInfo = {
-  active: true
-  tabCount: number
-  currentTitle: string
-  currentUrl: string
-  isolated: true
+export type CreateAgentRuntime = (agent: RuntimeAgent) => AgentRuntime
+
+const USER_MESSAGE: RuntimeRunOptions = { source: 'agent_message', requestedBy: 'user' }
+
+export class AgentRuntime {
+  readonly #agent: RuntimeAgent
+  readonly #services: AgentRuntimeServices
+  /** What the agent does with tasks that it has handed out or was given. */
+  readonly tasks: AgentTasks
+  readonly #standing: AgentStanding
+  readonly #approvals: Approvals
+  readonly #eventBus: AgentEventBus
+  readonly #eventListener: AgentEventListener
+  readonly #closing = new AbortController()
+  /** The one in progress first, then those that wait for its end. */
+  readonly #runs = new Set<AgentRun>()
+  #allBefore: Promise<unknown> = Promise.resolve()
+  #work: { runner: AgentRunner; reports: RunReports } | undefined
+
+  constructor(agent: RuntimeAgent, services: AgentRuntimeServices) {
+    const { config, agentDir, hooks } = agent
+    const { now, log } = services
+    this.#agent = agent
+    this.#services = services
+    for (const folder of ['workspace', 'memory']) mkdirSync(join(agentDir, folder), { recursive: true })
+    this.tasks = new AgentTasks({
+      agent: config,
+      agentDir,
+      getAgentDir: hooks.getAgentDir,
+      wakeAgent: (agentId, reason) => hooks.wakeAgent(agentId, reason),
+      now,
+    })
+    this.#standing = new AgentStanding({ agent, now, log })
+    this.#approvals = new Approvals({
+      ...services,
+      config,
+      setStatus: (status, detail) => this.#standing.setStatus(status, detail),
+      getLastOutput: () => this.getLastOutput(),
+    })
+    this.#eventBus = services.getAgentEventBus()
+    this.#eventListener = new AgentEventListener({ ...services, agent, eventBus: this.#eventBus })
+  }
+
+  // ---- runs
+
+  /** Begins when the run before has ended. Never rejects: what goes wrong is told by the result. */
+  async run(task: string, options: RuntimeRunOptions = {}): Promise<AgentRunResult> {
+    const { adapterType } = this.#agent.config
+    if (this.isLocalCliAdapter()) {
+      const output = `${adapterType} agents must be executed through the durable AgentManager queue.`
+      return { output, tokensUsed: 0 }
+    }
+    const run = this.#createRun(task, options, createRecordId('run', this.#services.now()))
+    return this.#inTurn<AgentRunResult>(run, (runner) => runner.run(run), {
+      output: '',
+      tokensUsed: 0,
+      wasStopped: true,
+    })
+  }
+
+  /**
+   * One more turn about the last run, of which nobody is told that the agent runs. A stopped agent answers what it said last.
+   * Never rejects.
+   */
+  async sendMessage(text: string): Promise<{ output: string; error?: string }> {
+    const { config } = this.#agent
+    if (this.isLocalCliAdapter()) {
+      this.#log(`cannot accept direct runtime messages via ${config.adapterType}`)
+      return { output: `${config.adapterType} agents accept work through the AgentManager queue.` }
+    }
+    if (config.status === 'stopped') return { output: this.getLastOutput() }
+    if (config.status === 'failed') {
+      this.#log('auto-restarting from failed')
+      config.status = 'idle'
+    }
+    const run = this.#createRun(text, USER_MESSAGE, null)
+    return this.#inTurn(run, (runner) => runner.sendMessage(run), { output: this.getLastOutput() })
+  }
+
+  /** For the user's Stop: ends what runs and what waits. The agent hears nothing until it is started again. */
+  stop(): void {
+    this.#standing.setStatus('stopped')
+    this.#endRuns({ isFailure: false })
+  }
+
+  /** For a time limit: the run in progress fails with this error, unless its answer was complete. */
+  endRun(error: string): void {
+    const [run] = this.#runs
+    run?.endNow({ isFailure: true, error })
+  }
+
+  /** For good: the agent is deleted, its account left, or the app quits. Writes nothing any more; resolves when all has ended. */
+  async close(): Promise<void> {
+    this.#closing.abort(new Error('The agent was closed'))
+    this.#standing.close()
+    this.#work?.reports.close()
+    this.#eventListener.close()
+    this.#endRuns({ isFailure: false })
+    await this.#allBefore
+  }
+
+  // ---- what others ask
+
+  isLocalCliAdapter(): boolean {
+    return (this.#agent.config.adapterType ?? 'openai_inprocess') !== 'openai_inprocess'
+  }
+
+  /** The answer or failure of the last run. */
+  getLastOutput(): string {
+    return this.#standing.lastOutput
+  }
+
+  /** Of the run in progress. */
+  getCurrentRunExternalContext(): ExternalContext | null {
+    const [run] = this.#runs
+    return run?.externalContext ? { ...run.externalContext } : null
+  }
+
+  /** Ids of other agents' approvals are passed over. */
+  resolveApproval(approvalId: string, approved: boolean): void {
+    this.#approvals.resolveApproval(approvalId, approved)
+  }
+
+  onChannelMembershipChanged(channelId: string, change: MembershipChange): void {
+    this.#eventListener.onChannelMembershipChanged(channelId, change)
+  }
+
+  // ---- how runs follow each other
+
+  #createRun(task: string, options: RuntimeRunOptions, id: string | null): AgentRun {
+    const run = new AgentRun({ id, task, options, startedAt: this.#services.now() })
+    this.#runs.add(run)
+    return run
+  }
+
+  /** The model's conversation takes one run at a time. One that was ended while it waited does not begin. */
+  async #inTurn<Result>(
+    run: AgentRun,
+    work: (runner: AgentRunner) => Promise<Result>,
+    unbegun: Result,
+  ): Promise<Result> {
+    const before = this.#allBefore
+    const turn = Promise.withResolvers<void>()
+    this.#allBefore = turn.promise
+    await before
+    try {
+      return run.end || this.#closing.signal.aborted ? unbegun : await work(this.#getRunner())
+    } catch (error) {
+      this.#log(`could not run: ${errorMessage(error)}`)
+      return { ...unbegun, output: `Error: ${errorMessage(error)}`, error: errorMessage(error) }
+    } finally {
+      this.#runs.delete(run)
+      turn.resolve()
+    }
+  }
+
+  #getRunner(): AgentRunner {
+    this.#work ??= this.#createRunner()
+    return this.#work.runner
+  }
+
+  #createRunner() {
+    const services = this.#services
+    const stores = openAgentStores({ ...services, agentDir: this.#agent.agentDir })
+    const reports = new RunReports({ ...services, ...stores, config: this.#agent.config })
+    const parts: AgentParts = {
+      agent: this.#agent,
+      services,
+      stores,
+      tasks: this.tasks,
+      standing: this.#standing,
+      approvals: this.#approvals,
+      reports,
+      eventBus: this.#eventBus,
+      closing: this.#closing.signal,
+    }
+    return { runner: new AgentRunner(parts), reports }
+  }
+
+  #endRuns(end: RunEnd) {
+    for (const run of this.#runs) run.endNow(end)
+  }
+
+  #log(message: string) {
+    this.#services.log(`"${this.#agent.config.name}" ${message}`)
+  }
 }

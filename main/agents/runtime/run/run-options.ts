@@ -46,6 +46,6 @@ export type AgentRunResult = {
   activityIcons?: ActivityIcon[]
   /** Why the run failed. It may be worth another attempt. */
   error?: string
-  /** The run was ended from outside before it had its answer. */
-  isCutOff?: true
+  /** The user has stopped it before there was an answer. */
+  wasStopped?: true
 }

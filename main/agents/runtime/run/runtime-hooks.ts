@@ -2,6 +2,7 @@
 import type { ExternalContext } from '../../../engine/index.ts'
 import type { AgentStatus } from '../../agent-config.ts'
 import type { RunSource } from '../run-source.ts'
+import type { Delivery } from './reviews.ts'
 import type { RunChannelContext } from './run-options.ts'
 
 export type WakeOptions = {
@@ -35,6 +36,8 @@ export type AgentRuntimeHooks = {
   /** Those of its section, itself among them. */
   getDepartmentAgents(): { id: string; name: string }[]
   getTeamRoster(): TeamRoster | null
+  /** A delivery has reached the user, or was rejected. */
+  onDeliveryPublished(delivery: Delivery): void
   /** The section in which the pages list the agent. */
   getSection(): { id: string; powerups?: { mcpServers?: string[] } } | null
 }

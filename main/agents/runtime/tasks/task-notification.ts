@@ -1,5 +1,5 @@
 /** How a worker tells of its work. In a message the report stands between tags, so that it can be read out of other words. */
-import { oneOf } from '../../../../window-bridge/shapes.ts'
+import { isText, oneOf, orAbsent, recordOf } from '../../../../window-bridge/shapes.ts'
 
 export type TaskNotification = {
   taskId: string
@@ -10,6 +10,13 @@ export type TaskNotification = {
 }
 
 const isReportStatus = oneOf('in_progress', 'completed', 'failed')
+export const isTaskNotification = recordOf<TaskNotification>({
+  taskId: isText,
+  status: isReportStatus,
+  summary: isText,
+  result: isText,
+  evidence: orAbsent(isText),
+})
 
 export function buildTaskNotification({ taskId, status, summary, result, evidence }: TaskNotification): string {
   return [

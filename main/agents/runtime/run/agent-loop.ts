@@ -1,0 +1,92 @@
+/** Lets an agent's model work on a prompt until it calls no more tools. The library that does so is loaded at the first run. */
+import type { AgentTool as LoopTool } from '@earendil-works/pi-agent-core'
+import type { AssistantMessage, ToolResultMessage } from '@earendil-works/pi-ai'
+import type { AgentRun } from './agent-run.ts'
+import type { Conversation } from './conversation/conversation.ts'
+import { buildRequestMessages } from './conversation/request-messages.ts'
+import type { LoopModel, ModelCalls } from './model-calls.ts'
+import type { AgentTool } from './tools/agent-tool.ts'
+
+/** One call of the model, with the results of the tools that it has called. */
+export type LoopTurn = { message: AssistantMessage; toolResults: ToolResultMessage[] }
+
+/** What the model works with in a run. */
+export type LoopSetting = {
+  run: AgentRun
+  agent: { id: string; model: string }
+  instructions: string
+  tools: AgentTool[]
+  /** Notes that match what the run is about. */
+  recall: string
+}
+
+type Dependencies = {
+  conversation: Conversation
+  modelCalls: ModelCalls
+  /** Before each call of the model. */
+  onCall: (run: AgentRun) => void
+  onTurnEnd: (turn: LoopTurn, run: AgentRun) => void
+}
+
+export class AgentLoop {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** Rejects when the model could not be called or has failed, and when the run was ended from outside. */
+  async prompt({ run, agent, instructions, tools, recall }: LoopSetting, text: string): Promise<void> {
+    const { conversation, modelCalls, onCall, onTurnEnd } = this.#dependencies
+    const { runAgentLoop } = await import('@earendil-works/pi-agent-core')
+    const { createInitialSystemMessage, toToolDeclaration } = await import('@earendil-works/pi-ai')
+    run.signal.throwIfAborted()
+    const model = modelCalls.getLoopModel(agent.model)
+    const instruction = createInitialSystemMessage(instructions, tools.map(toToolDeclaration))!
+    let lastMessage: AssistantMessage | undefined
+    try {
+      await runAgentLoop(
+        [{ role: 'user', content: text, timestamp: Date.now() }],
+        { messages: [instruction], tools: tools as LoopTool[] },
+        {
+          model,
+          // One call of an answer may need what the one before it has done.
+          toolExecution: 'sequential',
+          convertToLlm() {
+            const view = conversation.look()
+            onCall(run)
+            return [instruction, ...buildRequestMessages(view, recall)]
+          },
+        },
+        (event) => {
+          if (event.type === 'message_end' && event.message.role !== 'system') conversation.add(event.message)
+          if (event.type !== 'turn_end' || event.message.role !== 'assistant') return
+          lastMessage = event.message
+          onTurnEnd({ message: event.message, toolResults: event.toolResults }, run)
+        },
+        run.signal,
+        modelCalls.forRun(run, agent),
+      )
+    } catch (error) {
+      conversation.add(failedAnswer(model))
+      throw error
+    }
+    if (lastMessage?.stopReason === 'error') throw new Error(lastMessage.errorMessage || 'The model has failed')
+    run.signal.throwIfAborted()
+  }
+}
+
+/** Each prompt has an answer, or the next one would follow it as if both were one. */
+function failedAnswer({ api, provider, id }: LoopModel): AssistantMessage {
+  const cost = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, total: 0 }
+  return {
+    role: 'assistant',
+    content: [],
+    api,
+    provider,
+    model: id,
+    usage: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, totalTokens: 0, cost },
+    stopReason: 'error',
+    timestamp: Date.now(),
+  }
+}

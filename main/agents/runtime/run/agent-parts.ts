@@ -1,0 +1,66 @@
+/** What the runs of one agent work with. Put together at its first run. */
+import type { PushToPages } from '../../../../window-bridge/messages.ts'
+import type { AgentEventBus } from '../../../channels/index.ts'
+import type { MemorySync, OrganisationMemories } from '../../../memory/index.ts'
+import type { CompletionTransport } from '../../../providers/completions/completion-transport.ts'
+import type { RunBriefs } from '../playbook/run-briefs.ts'
+import type { AgentTasks } from '../tasks/agent-tasks.ts'
+import type { AgentRun } from './agent-run.ts'
+import type { RuntimeAgent } from './agent-runtime.ts'
+import type { AgentStanding } from './agent-standing.ts'
+import type { AgentStores } from './agent-stores.ts'
+import type { Approvals } from './approvals.ts'
+import type { ModelCalls } from './model-calls.ts'
+import type { PromptServices } from './prompt/agent-prompt.ts'
+import type { ReviewedDeliveries } from './reviews.ts'
+import type { RunReports } from './run-reports.ts'
+import type { AgentTool } from './tools/agent-tool.ts'
+import type { ToolSetting } from './tools/tool-setting.ts'
+
+/** What all agents share. */
+export type RunServices = PromptServices & {
+  modelCalls: ModelCalls
+  completionTransport: Pick<CompletionTransport, 'resilientCompletion'>
+  organisationMemories: Pick<
+    OrganisationMemories,
+    'getMemoryServiceForOrg' | 'getStagedMemoryServiceForOrg' | 'getEngagementTrackerForOrg'
+  >
+  memorySync: MemorySync
+  deliveryStore: ReviewedDeliveries
+  runBriefs: Pick<RunBriefs, 'writeRunBrief' | 'condenseRunBriefs'>
+  agentTools: AgentToolCatalogue
+  agentMcpTools: AgentMcpTools
+  embeddedBrowserManager: AgentBrowsing
+  broadcastToWindows: PushToPages
+  environment: NodeJS.ProcessEnv
+}
+
+export interface AgentToolCatalogue {
+  /** With `worker`, what a coordinator could use if it did the work itself. */
+  buildTools(setting: ToolSetting, mode: 'current' | 'worker'): AgentTool[]
+}
+
+export interface AgentMcpTools {
+  /** The tools of these servers of the user, for all agents of a section. */
+  getAgentMcpTools(sectionId: string, servers: string[]): Promise<AgentTool[]>
+}
+
+export interface AgentBrowsing {
+  beginRun(agentId: string, orgId: string): void
+  /** The tool that the model should call next, by what the agent did last in its browser. Usually none. */
+  suggestToolChoice(agentId: string, model: string): AgentRun['nextToolChoice']
+}
+
+/** Of one agent. */
+export type AgentParts = {
+  agent: RuntimeAgent
+  services: RunServices
+  stores: AgentStores
+  tasks: AgentTasks
+  standing: AgentStanding
+  approvals: Approvals
+  reports: RunReports
+  eventBus: Pick<AgentEventBus, 'emitEvent'>
+  /** Ends when the agent is deleted or its account left. */
+  closing: AbortSignal
+}

@@ -1,0 +1,124 @@
+/**
+ * One run of an agent: where it comes from, and what is noted of it while it goes on. Each has a record of its own, so that
+ * one that is still ending can't be taken for the next.
+ */
+import type { ExternalContext } from '../../../engine/index.ts'
+import { classifyEventVisibility, isUserChatEvent, type RunSource, type RunVisibility } from '../run-source.ts'
+import { NOOP_SPAN, type TraceSpan } from '../tracing/trace-span.ts'
+import { type ActivityIcon, iconsForTool, mergeActivityIcons } from './activity-icons.ts'
+import type { RunChannelContext, RuntimeRunOptions, UpstreamRun } from './run-options.ts'
+
+const SHOWN_OF_PROMPT = 120
+
+export type RunContext = { source: RunSource; requestedBy?: string; displayMode: RunVisibility } & UpstreamRun
+/** As the service of the model wants it written. */
+export type ToolChoice = string | object
+
+/** Why a run was ended from outside. */
+export type RunEnd = { isFailure: false } | { isFailure: true; error: string }
+
+type NewRun = {
+  /** Names its transcript. null for a turn that has none of its own. */
+  id: string | null
+  task: string
+  options: RuntimeRunOptions
+  startedAt: number
+}
+
+export class AgentRun {
+  readonly id: string | null
+  /** As it was received. */
+  readonly task: string
+  readonly context: RunContext
+  /** The user waits for the answer in the agent's chat. */
+  readonly isUserChatReply: boolean
+  readonly startedAt: number
+  readonly chainDepth: number
+  readonly replyToDelivery: RuntimeRunOptions['replyToDelivery'] | null
+  readonly channelContext: RunChannelContext | null
+  readonly taskCheckin: RuntimeRunOptions['taskCheckin'] | null
+  readonly externalContext: ExternalContext | null
+  readonly span: TraceSpan
+
+  // ---- counted by the tools that may be used only so often in a run
+  peerMessageCount = 0
+  skillManageCalls = 0
+
+  /** For the next call of the model, and only for that. */
+  nextToolChoice: ToolChoice | null = null
+  tokensUsed = 0
+  /** The messages of its inbox that stand in the prompt. They count as read once the model has answered. */
+  shownInboxIds: string[] = []
+  /** Whether the model has answered, and what it was shown of the inbox is marked as read. */
+  hasReadInbox = false
+  /** What the agent has said on the way to its answer in a chat. */
+  readonly chatTurnTexts: string[] = []
+  readonly #icons = new Map<string, ActivityIcon[]>()
+  readonly #ending = new AbortController()
+  #end: RunEnd | null = null
+
+  constructor({ id, task, options, startedAt }: NewRun) {
+    const { source = 'direct', requestedBy } = options
+    this.id = id
+    this.task = task
+    this.startedAt = startedAt
+    this.context = {
+      source,
+      ...(requestedBy !== undefined && { requestedBy }),
+      displayMode: classifyEventVisibility(source, requestedBy),
+      ...(source === 'agent_completion' && upstreamOf(options)),
+    }
+    this.replyToDelivery = options.replyToDelivery ?? null
+    this.isUserChatReply = !this.replyToDelivery && isUserChatEvent(source, requestedBy)
+    this.chainDepth = options.messageChainDepth ?? 0
+    this.channelContext = options.channelContext ?? null
+    this.taskCheckin = options.taskCheckin ?? null
+    this.externalContext = options.externalContext ?? null
+    this.span = options.runSpan ?? NOOP_SPAN
+  }
+
+  /** How the user's message begins. */
+  get promptSnippet(): string {
+    return this.task.slice(0, SHOWN_OF_PROMPT)
+  }
+
+  // ---- its end
+
+  /** Looked at before every model call, and handed to the tools. */
+  get signal(): AbortSignal {
+    return this.#ending.signal
+  }
+
+  /** null while it was not ended from outside. */
+  get end(): RunEnd | null {
+    return this.#end
+  }
+
+  endNow(end: RunEnd): void {
+    this.#end ??= end
+    this.#ending.abort(new Error('The run was ended'))
+  }
+
+  // ---- what it touches
+
+  recordToolActivity(toolName: string, toolCallId: string, params: unknown): ActivityIcon[] {
+    const icons = iconsForTool(toolName, params)
+    this.#icons.set(toolCallId, icons)
+    return icons
+  }
+
+  /** Empty for a call that did not reach its tool. */
+  getToolCallIcons(toolCallId: string): ActivityIcon[] {
+    return this.#icons.get(toolCallId) ?? []
+  }
+
+  getRunActivityIcons(): ActivityIcon[] {
+    return mergeActivityIcons(...this.#icons.values())
+  }
+}
+
+function upstreamOf(options: UpstreamRun): UpstreamRun {
+  const { upstreamAgentId, upstreamAgentName, upstreamRunId, upstreamFinalReply, upstreamStatus, wakeChainDepth } =
+    options
+  return { upstreamAgentId, upstreamAgentName, upstreamRunId, upstreamFinalReply, upstreamStatus, wakeChainDepth }
+}

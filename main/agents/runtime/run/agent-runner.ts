@@ -1,0 +1,299 @@
+/** Carries out the runs of one agent: lets its model work until there is an answer, and says how the run has ended. */
+import type { AgentBusEventContent } from '../../../../window-bridge/agent-events.ts'
+import { errorMessage } from '../../../../window-bridge/result.ts'
+import { cutText } from '../../../cut-text.ts'
+import { isBuilt } from '../../../not-built-yet.ts'
+import { describeModelErrorForUser } from '../../../providers/failure-texts.ts'
+import { BudgetExceededError } from '../../../providers/usage/budget.ts'
+import { listUnreadInbox, markInboxRead } from '../tasks/inbox.ts'
+import { AgentLoop, type LoopSetting, type LoopTurn } from './agent-loop.ts'
+import type { AgentParts } from './agent-parts.ts'
+import type { AgentRun } from './agent-run.ts'
+import { Conversation } from './conversation/conversation.ts'
+import { FactExtraction } from './conversation/fact-extraction.ts'
+import { RunAftermath, type RunOutcome } from './run-aftermath.ts'
+import type { AgentRunResult } from './run-options.ts'
+import { RunPreparation } from './run-preparation.ts'
+import {
+  buildTaskText,
+  describeMissingAnswer,
+  describeMissingReply,
+  REFLECTION_REQUEST,
+  REPLY_REQUEST,
+} from './run-texts.ts'
+
+const MAX_EVENT_LENGTH = 4_000
+const SHOWN_OF_MESSAGE = 80
+const OVER_BUDGET_TEXT = 'Daily token budget exceeded.'
+
+export class AgentRunner {
+  readonly #parts: AgentParts
+  readonly #conversation: Conversation
+  readonly #loop: AgentLoop
+  readonly #preparation: RunPreparation
+  readonly #aftermath: RunAftermath
+
+  constructor(parts: AgentParts) {
+    const { agent, services, closing } = parts
+    const facts = new FactExtraction({ ...services, agent: agent.config, closing })
+    this.#parts = parts
+    this.#conversation = new Conversation((message) => facts.add(message))
+    this.#preparation = new RunPreparation(parts)
+    this.#aftermath = new RunAftermath(parts, this.#preparation, this.#conversation)
+    this.#loop = new AgentLoop({
+      conversation: this.#conversation,
+      modelCalls: services.modelCalls,
+      onCall: (run) => this.#keepFacts(run, facts),
+      onTurnEnd: (turn, run) => this.#handleTurnEnd(turn, run),
+    })
+  }
+
+  // ---- a run of the queue
+
+  async run(run: AgentRun): Promise<AgentRunResult> {
+    const { agent, services, standing, reports } = this.#parts
+    const { config } = agent
+    if (!standing.beginRun(run)) {
+      standing.setStatus('paused', OVER_BUDGET_TEXT)
+      return { output: `${OVER_BUDGET_TEXT} Agent paused.`, tokensUsed: 0 }
+    }
+    if (isBuilt(services.embeddedBrowserManager)) services.embeddedBrowserManager.beginRun(config.id, config.orgId)
+    standing.setStatus('running')
+    reports.appendTranscript(run, {
+      role: run.isUserChatReply ? 'user' : 'system',
+      content: run.isUserChatReply ? run.task : buildTaskText(run),
+    })
+    this.#conversation.beginRun()
+    try {
+      const missingKey = services.modelCalls.getCredentialsError(config.model)
+      if (missingKey) return this.#endWithoutKey(run, missingKey)
+      const setting = await unlessEnded(run, this.#preparation.prepare(run))
+      const answer = await this.#answer(setting)
+      return await this.#complete(setting, answer)
+    } catch (error) {
+      const { end } = run
+      if (end?.isFailure === false) return this.#endStopped(run)
+      return await this.#fail(run, end?.error ?? errorMessage(error))
+    }
+  }
+
+  async #answer(setting: LoopSetting): Promise<Answer> {
+    const { run, agent } = setting
+    const { services } = this.#parts
+    const modelLabel = services.modelCalls.getLoopModel(agent.model).id
+    const prompt = await unlessEnded(run, this.#preparation.buildPrompt(run))
+    if (isBuilt(services.embeddedBrowserManager)) {
+      run.nextToolChoice = services.embeddedBrowserManager.suggestToolChoice(agent.id, agent.model)
+    }
+    try {
+      await this.#loop.prompt(setting, prompt)
+    } catch (error) {
+      if (run.end || !run.isUserChatReply) throw error
+      return { reply: describeFailure(error, modelLabel), failure: errorMessage(error) }
+    }
+    const reply = this.#conversation.extractLastAssistantText()
+    if (reply || !run.isUserChatReply) return { reply }
+    if (!this.#hasAnswered()) return { reply: describeMissingAnswer(modelLabel) }
+    return { reply: (await this.#askForReply(setting)) || describeMissingReply(modelLabel) }
+  }
+
+  async #askForReply(setting: LoopSetting): Promise<string> {
+    await this.#loop.prompt(setting, REPLY_REQUEST).catch((error) => {
+      if (setting.run.end) throw error
+      this.#log(`no reply when asked for one: ${errorMessage(error)}`)
+    })
+    return this.#conversation.extractLastAssistantText()
+  }
+
+  #hasAnswered(): boolean {
+    return this.#conversation.runMessages.some(({ role, content }) => role === 'assistant' && content.length > 0)
+  }
+
+  // ---- a turn outside of the queue
+
+  /** Nobody is told that the agent runs, and its budget is not asked. */
+  async sendMessage(run: AgentRun): Promise<{ output: string; error?: string }> {
+    const { agent, services, standing, reports } = this.#parts
+    this.#log(`received message: ${run.task.slice(0, SHOWN_OF_MESSAGE)}`)
+    reports.appendTranscript(run, { role: 'user', content: run.task })
+    this.#conversation.beginRun()
+    try {
+      const missingKey = services.modelCalls.getCredentialsError(agent.config.model)
+      if (missingKey) {
+        this.#log(`ERROR: ${missingKey}`)
+        return { output: missingKey }
+      }
+      const setting = await unlessEnded(run, this.#preparation.prepare(run))
+      await this.#loop.prompt(setting, run.task)
+      const reply = this.#conversation.extractLastAssistantText()
+      standing.lastOutput = reply
+      reports.tellReply(run, reply)
+      return { output: reply }
+    } catch (error) {
+      if (run.end) return { output: standing.lastOutput }
+      const message = errorMessage(error)
+      this.#log(`sendMessage error: ${message}`)
+      standing.countFailure()
+      return { output: `Error: ${message}`, error: message }
+    } finally {
+      reports.sendActivity({ type: 'run_done' })
+    }
+  }
+
+  // ---- while the model works
+
+  #keepFacts(run: AgentRun, facts: FactExtraction) {
+    const { agent, services, closing } = this.#parts
+    const memories = closing.aborted ? null : this.#preparation.openMemories()
+    if (!memories) return
+    const staged = services.organisationMemories.getStagedMemoryServiceForOrg(agent.config.orgId)
+    facts.flushBeforeCompaction(memories, staged, run.span)
+  }
+
+  #handleTurnEnd(turn: LoopTurn, run: AgentRun) {
+    const { standing, reports } = this.#parts
+    const { usage, stopReason } = turn.message
+    standing.countTokens(run, usage.totalTokens)
+    reports.reportTurn(turn, run)
+    if (stopReason !== 'error' && stopReason !== 'aborted') this.#markInboxRead(run)
+    standing.save(this.#conversation.messageCount)
+  }
+
+  /** Only now has a model seen what stands there. */
+  #markInboxRead(run: AgentRun) {
+    const { agent, closing } = this.#parts
+    if (run.hasReadInbox || closing.aborted) return
+    try {
+      if (run.shownInboxIds.length > 0) markInboxRead(agent.agentDir, run.shownInboxIds)
+      run.hasReadInbox = true
+    } catch (error) {
+      this.#log(`the inbox was not marked as read: ${errorMessage(error)}`)
+    }
+  }
+
+  // ---- its end
+
+  /** Once the answer is told, it counts, whatever ends the rest. */
+  async #complete(setting: LoopSetting, { reply, failure }: Answer): Promise<AgentRunResult> {
+    const { run } = setting
+    const { standing, reports } = this.#parts
+    standing.lastOutput = reply
+    standing.countSuccess()
+    standing.endRunning(reply)
+    const output = run.isUserChatReply ? reports.endChatTurn(run, reply) : reply
+    const outcome: RunOutcome = failure ? { status: 'failed', output: failure } : { status: 'success', output }
+    this.#emitEnd(run, outcome)
+    const result = this.#resultOf(run, output)
+    if (!run.isUserChatReply) this.#aftermath.recordLearning(run, outcome)
+    this.#aftermath.writeLedgers(run, outcome)
+    if (!failure) await this.#learn(setting)
+    standing.forgetRun()
+    this.#askForNextRun(run)
+    return { ...result, tokensUsed: run.tokensUsed }
+  }
+
+  /** Costs calls of the model, so it ends with the run. */
+  async #learn(setting: LoopSetting) {
+    const { run, tools } = setting
+    if (run.end) return
+    if (!run.isUserChatReply && tools.some(({ name }) => name === 'reflect')) {
+      await this.#loop
+        .prompt(setting, REFLECTION_REQUEST)
+        .catch((error) => this.#log(`no reflection: ${errorMessage(error)}`))
+    }
+    if (!run.end) await this.#aftermath.writeBrief(run)
+    if (!run.end) await this.#aftermath.writeRecentRuns(run)
+  }
+
+  /** A schedule goes on once the key is there, so this is no failure. */
+  #endWithoutKey(run: AgentRun, text: string): AgentRunResult {
+    const { standing, reports } = this.#parts
+    standing.lastOutput = text
+    standing.endRunning(text)
+    if (run.isUserChatReply) reports.endChatTurn(run, text)
+    return { output: text, tokensUsed: 0 }
+  }
+
+  #endStopped(run: AgentRun): AgentRunResult {
+    const { standing, reports } = this.#parts
+    const said = this.#conversation.extractLastAssistantText()
+    if (said) standing.lastOutput = said
+    const output = run.isUserChatReply ? reports.endChatTurn(run, said) : said
+    const outcome: RunOutcome = { status: 'stopped', output: output || 'Stopped before it was finished.' }
+    this.#emitEnd(run, outcome)
+    this.#aftermath.writeLedgers(run, outcome)
+    standing.forgetRun()
+    return { ...this.#resultOf(run, output), wasStopped: true }
+  }
+
+  async #fail(run: AgentRun, error: string): Promise<AgentRunResult> {
+    const { standing, reports } = this.#parts
+    const output = `Error: ${error}`
+    standing.countFailure()
+    standing.lastOutput = output
+    standing.endRunning(output)
+    if (run.isUserChatReply) reports.endChatTurn(run, output)
+    this.#emitEnd(run, { status: 'failed', output: error })
+    if (!run.isUserChatReply) this.#aftermath.recordLearning(run, { status: 'failed', output: error })
+    this.#aftermath.writeLedgers(run, { status: 'failed', output })
+    if (!run.end) await this.#aftermath.writeRecentRuns(run)
+    this.#askForNextRun(run)
+    return { ...this.#resultOf(run, output), error }
+  }
+
+  #resultOf(run: AgentRun, output: string): AgentRunResult {
+    return { output, tokensUsed: run.tokensUsed, activityIcons: run.getRunActivityIcons() }
+  }
+
+  #emitEnd({ id }: AgentRun, { status, output }: RunOutcome) {
+    const { agent, eventBus, closing } = this.#parts
+    if (closing.aborted) return
+    const taskId = id ?? ''
+    const text = cutText(output, MAX_EVENT_LENGTH)
+    const event: AgentBusEventContent =
+      status === 'success'
+        ? { type: 'task.completed', taskId, result: text }
+        : { type: 'task.failed', taskId, error: text }
+    try {
+      eventBus.emitEvent(agent.config.id, event)
+    } catch (error) {
+      this.#log(`[agent-event-bus] emit ${event.type} failed: ${errorMessage(error)}`)
+    }
+  }
+
+  /** A task that came while the agent was running would lie there until somebody wakes it again. */
+  #askForNextRun(run: AgentRun) {
+    const { agent, closing } = this.#parts
+    if (closing.aborted || !run.hasReadInbox || agent.config.status === 'stopped') return
+    if (listUnreadInbox(agent.agentDir).some(({ type }) => type !== 'message')) {
+      agent.hooks.requestRun('There are unread tasks in your inbox.')
+    }
+  }
+
+  #log(message: string) {
+    const { agent, services } = this.#parts
+    services.log(`"${agent.config.name}" ${message}`)
+  }
+}
+
+type Answer = {
+  reply: string
+  /** Why there was none; the reply then tells the user. */
+  failure?: string
+}
+
+function describeFailure(error: unknown, modelLabel: string): string {
+  return error instanceof BudgetExceededError
+    ? error.message
+    : describeModelErrorForUser(errorMessage(error), modelLabel)
+}
+
+/** What takes its time does not keep a run that was stopped. */
+function unlessEnded<Value>({ signal }: AgentRun, work: Promise<Value>): Promise<Value> {
+  return new Promise((resolve, reject) => {
+    const end = () => reject(signal.reason)
+    if (signal.aborted) return end()
+    signal.addEventListener('abort', end, { once: true })
+    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', end))
+  })
+}

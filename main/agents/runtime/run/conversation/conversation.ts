@@ -1,0 +1,110 @@
+/**
+ * What an agent and its model have said to each other since the app was started. It is never cleared. The model sees the last
+ * messages of a long one, and a summary of those before.
+ */
+import type { Message } from '@earendil-works/pi-ai'
+import { quoteMessage, textsOf } from './message-text.ts'
+
+const MAX_WHOLE_MESSAGES = 20
+const RECENT_MESSAGES = 10
+const SHOWN_OF_SUMMED_UP = 200
+const MAX_SUMMARY_LENGTH = 2_000
+/** A line of the summary has six characters at least. */
+const MAX_SUMMED_UP = MAX_SUMMARY_LENGTH / 6
+
+export type ConversationView = {
+  /** Of what came before the messages. Empty while all are shown. */
+  summary: string
+  /** What the run was asked, where that is no longer among the messages. */
+  prompts: string[]
+  messages: Message[]
+}
+
+export class Conversation {
+  readonly #onOutOfView: (message: Message) => void
+  /** Of ended runs, only those that the model still sees. */
+  #messages: Message[] = []
+  #droppedCount = 0
+  /** Within `#messages`. */
+  #runStart = 0
+  /** What this run was asked, with the places within `#messages`. */
+  #runPrompts: { index: number; text: string }[] = []
+  /** Within `#messages`. */
+  #viewStart = 0
+  /** How the messages before the view begin, the latest last. */
+  #summedUp: string[] = []
+
+  /** `onOutOfView` is told once of each message that the model no longer sees. */
+  constructor(onOutOfView: (message: Message) => void) {
+    this.#onOutOfView = onOutOfView
+  }
+
+  get messageCount(): number {
+    return this.#droppedCount + this.#messages.length
+  }
+
+  /** Lets go of what is out of view: pictures in it would stay in memory until the app quits. */
+  beginRun(): void {
+    this.#moveView()
+    this.#messages.splice(0, this.#viewStart)
+    this.#droppedCount += this.#viewStart
+    this.#viewStart = 0
+    this.#runStart = this.#messages.length
+    this.#runPrompts = []
+  }
+
+  add(message: Message): void {
+    if (message.role === 'user')
+      this.#runPrompts.push({ index: this.#messages.length, text: textsOf(message).join('\n') })
+    this.#messages.push(message)
+  }
+
+  get runMessages(): readonly Message[] {
+    return this.#messages.slice(this.#runStart)
+  }
+
+  /** What the model has said last in this run; empty when it has said nothing. */
+  extractLastAssistantText(): string {
+    for (let index = this.#messages.length - 1; index >= this.#runStart; index--) {
+      const message = this.#messages[index]!
+      const text = message.role === 'assistant' && textsOf(message).at(-1)
+      if (text) return text
+    }
+    return ''
+  }
+
+  look(): ConversationView {
+    this.#moveView()
+    return {
+      summary: this.#summarize(),
+      prompts: this.#runPrompts.flatMap(({ index, text }) => (index < this.#viewStart ? [text] : [])),
+      messages: this.#messages.slice(this.#viewStart),
+    }
+  }
+
+  #moveView() {
+    if (this.messageCount <= MAX_WHOLE_MESSAGES) return
+    let start = this.#messages.length - RECENT_MESSAGES
+    // Services refuse a tool's result without the call before it.
+    while (start > this.#viewStart && this.#messages[start]?.role === 'toolResult') start--
+    for (; this.#viewStart < start; this.#viewStart++) {
+      const message = this.#messages[this.#viewStart]!
+      this.#onOutOfView(message)
+      const quote = quoteMessage(message, SHOWN_OF_SUMMED_UP)
+      if (quote !== null) this.#summedUp.push(quote)
+    }
+    if (this.#summedUp.length > 2 * MAX_SUMMED_UP) this.#summedUp = this.#summedUp.slice(-MAX_SUMMED_UP)
+  }
+
+  /** As many of the newest lines as fit. */
+  #summarize(): string {
+    const lines: string[] = []
+    let length = 0
+    for (let index = this.#summedUp.length - 1; index >= 0; index--) {
+      length += this.#summedUp[index]!.length + 1
+      if (length > MAX_SUMMARY_LENGTH) return `${lines.join('\n')}\n[...truncated]`
+      lines.unshift(this.#summedUp[index]!)
+    }
+    return lines.join('\n')
+  }
+}

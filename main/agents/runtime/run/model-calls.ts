@@ -1,0 +1,149 @@
+/** The model calls of agents: each goes to the service that its model belongs to, within the budget, and into the ledger. */
+import type { StreamFn } from '@earendil-works/pi-agent-core'
+import type { AssistantMessage, Model } from '@earendil-works/pi-ai'
+import { getModelCapabilities, isKnownModel } from '../../../../window-bridge/models/model-capabilities.ts'
+import { isOllamaModel } from '../../../../window-bridge/models/model-ids.ts'
+import { isRecord } from '../../../../window-bridge/shapes.ts'
+import {
+  buildAgentLoopModel,
+  getModelProviderFamily,
+  missingProviderKeyMessage,
+} from '../../../providers/agent-models.ts'
+import { OLLAMA_PLACEHOLDER_KEY } from '../../../providers/builtin-providers.ts'
+import { isSendableKey } from '../../../providers/chat-client.ts'
+import type { CompletionTransport } from '../../../providers/completions/completion-transport.ts'
+import { ollamaFetch } from '../../../providers/ollama/ollama-fetch.ts'
+import { OLLAMA_PROVIDER_ID } from '../../../providers/provider-entry.ts'
+import { providerFetch } from '../../../providers/provider-fetch.ts'
+import type { ProviderManager } from '../../../providers/provider-manager.ts'
+import { BudgetExceededError } from '../../../providers/usage/budget.ts'
+import type { CreditTracker } from '../../../providers/usage/credit-tracker.ts'
+import { nameInPriceList } from '../../../providers/usage/model-pricing.ts'
+import type { AgentRun } from './agent-run.ts'
+
+/** A service that is overloaded for a moment does not end a run. */
+const MAX_RETRIES = 2
+/** What only OpenAI's own service is sure to know. */
+const PLAIN_REQUESTS = { supportsStore: false, supportsDeveloperRole: false, supportsStrictMode: false }
+/** The client library would read them there, and send them to every service. */
+const NOTHING_FROM_ENVIRONMENT = { 'OpenAI-Organization': null, 'OpenAI-Project': null }
+
+export type LoopModel = Model<'openai-completions'>
+type Endpoint = { model: LoopModel; providerId: string; getApiKey: () => string }
+
+type Dependencies = {
+  providerManager: Pick<ProviderManager, 'findOwnEndpoint' | 'getApiKeyForType'>
+  creditTracker: Pick<CreditTracker, 'checkBudget' | 'record'>
+  completionTransport: Pick<CompletionTransport, 'waitForTurn'>
+}
+
+export class ModelCalls {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** Tells the user which key is missing; empty when none is. */
+  getCredentialsError(model: string): string {
+    const { providerManager } = this.#dependencies
+    if (providerManager.findOwnEndpoint(model)) return ''
+    return providerManager.getApiKeyForType(getModelProviderFamily(model)) ? '' : missingProviderKeyMessage(model)
+  }
+
+  /** Services that the user adds have models that nobody here has heard of, and most of those take tools. */
+  takesTools(model: string): boolean {
+    if (isKnownModel(model)) return getModelCapabilities(model).supportsTools
+    return this.#dependencies.providerManager.findOwnEndpoint(model) !== null
+  }
+
+  getLoopModel(model: string): LoopModel {
+    return this.#locate(model).model
+  }
+
+  /** Fails where the call may not be made. */
+  forRun(run: AgentRun, agent: { id: string; model: string }): StreamFn {
+    return async (_model, context, options) => {
+      run.signal.throwIfAborted()
+      const { creditTracker, completionTransport } = this.#dependencies
+      const budget = creditTracker.checkBudget(agent.id, agent.model)
+      if (!budget.withinBudget) throw new BudgetExceededError(budget.reason, budget.spentUsd, budget.limitUsd)
+      const { model, providerId, getApiKey } = this.#locate(agent.model)
+      const apiKey = getApiKey()
+      if (!isSendableKey(apiKey)) throw new Error('401: there is no API key that can be sent')
+
+      const { streamSimple } = await import('@earendil-works/pi-ai/api/openai-completions')
+      const endTurn = await completionTransport.waitForTurn({ providerId, model: model.id }, run.signal)
+      const send = providerId === OLLAMA_PROVIDER_ID ? ollamaFetch : fetch
+      const toolChoice = run.nextToolChoice
+      run.nextToolChoice = null
+      try {
+        const answer = streamSimple(model, context, {
+          ...options,
+          apiKey,
+          maxRetries: MAX_RETRIES,
+          identity: { attribution: null },
+          headers: NOTHING_FROM_ENVIRONMENT,
+          fetch: (address, request) => providerFetch(address, request, send),
+          onPayload: withoutAnswerLimit,
+          ...(toolChoice && { toolChoice: toolChoice as never }),
+        })
+        void answer.result().then((message) => {
+          endTurn()
+          this.#record(agent.id, providerId, message)
+        })
+        return answer
+      } catch (error) {
+        endTurn()
+        throw error
+      }
+    }
+  }
+
+  #locate(modelId: string): Endpoint {
+    const { providerManager } = this.#dependencies
+    const own = providerManager.findOwnEndpoint(modelId)
+    const described = buildAgentLoopModel(own?.model ?? modelId)
+    const model: LoopModel = { ...described, input: [...described.input] }
+    if (own) {
+      const { id, baseURL, apiKey } = own.entry
+      const place = { id: own.model, name: own.model, provider: 'custom', baseUrl: baseURL, compat: PLAIN_REQUESTS }
+      return { model: { ...model, ...place }, providerId: id, getApiKey: () => apiKey }
+    }
+    if (isOllamaModel(model.id)) {
+      return {
+        model: { ...model, compat: PLAIN_REQUESTS },
+        providerId: OLLAMA_PROVIDER_ID,
+        getApiKey: () => OLLAMA_PLACEHOLDER_KEY,
+      }
+    }
+    const family = getModelProviderFamily(model.id)
+    return {
+      model: family === 'openai' ? model : { ...model, compat: PLAIN_REQUESTS },
+      providerId: `user-${family}`,
+      getApiKey: () => providerManager.getApiKeyForType(family),
+    }
+  }
+
+  #record(agentId: string, providerId: string, { model, usage }: AssistantMessage) {
+    const inputTokens = usage.input + usage.cacheRead + usage.cacheWrite
+    if (inputTokens + usage.output === 0) return
+    this.#dependencies.creditTracker.record({
+      feature: 'agent',
+      model,
+      priceListName: nameInPriceList(model),
+      providerId,
+      inputTokens,
+      outputTokens: usage.output,
+      cachedTokens: usage.cacheRead,
+      agentId,
+    })
+  }
+}
+
+/** The loop knows one limit for all models, and some services refuse what is above theirs. */
+function withoutAnswerLimit(payload: unknown): unknown {
+  if (!isRecord(payload)) return payload
+  const { max_tokens: _, max_completion_tokens: __, ...request } = payload
+  return request
+}

@@ -1,0 +1,26 @@
+import { connectorDisplayName } from '../tools/connector-names.ts'
+
+export function buildConnectorAccessPrompt(connectorIds: string[]): string {
+  if (connectorIds.length === 0) {
+    return 'No connectors are currently authenticated. If the user asks for a service (Gmail, Slack, Notion, GitHub, etc.) that needs one, tell them to connect it from the global Connectors page first.'
+  }
+  return `You have access to every connector the user has authenticated globally — currently: ${connectorIds.map(connectorDisplayName).join(', ')}.
+
+Use the connector that fits the task. For a service that is not in this list, send the user to the global Connectors page. Never pretend that a listed service is unavailable.`
+}
+
+export function buildConnectedServicesSection(connectorIds: string[]): string {
+  const access = buildConnectorAccessPrompt(connectorIds)
+  return `## Connected Services (LIVE — supersedes any past playbook entries)\n${access}${connectorIds.length > 0 ? HOW_TO_CALL : ''}`
+}
+
+const HOW_TO_CALL = `
+
+This list is live. It overrides any note in your playbook, such as that a service is not connected.
+
+Call these services with the \`pipedream_api\` tool. It signs in for you, so you need no tokens. For example:
+- Gmail, the latest messages: app "gmail", GET https://gmail.googleapis.com/gmail/v1/users/me/messages?maxResults=10
+- Slack, post a message: app "slack", POST https://slack.com/api/chat.postMessage
+- GitHub, the user's repositories: app "github", GET https://api.github.com/user/repos
+
+Never claim that a service in this list is unconnected or lacks a token.`

@@ -1,0 +1,59 @@
+/** What runs need of the organisation: who reviews an agent's work, and how it reaches the user. */
+import type { ExternalContext } from '../../../engine/index.ts'
+import type { AgentConfig } from '../../agent-config.ts'
+import type { AgentRuntimeHooks } from './runtime-hooks.ts'
+
+/** The highest seat first. */
+export type OrgRole = 'executive' | 'chief' | 'manager' | 'agent'
+export type DeliveryDecision = 'approve' | 'reject' | 'pass_through'
+export type ReviewState = 'pending' | 'approved' | 'rejected'
+
+export type Delivery = { id: string; threadId: string; content: string; reviewState?: ReviewState }
+export type NewDelivery = {
+  agentId: string
+  agentName: string
+  color: string
+  content: string
+  parentDeliveryId?: string
+  threadId?: string
+  orgId: string
+  reviewState: ReviewState
+  reviewChain: []
+}
+
+export interface ReviewedDeliveries {
+  append(delivery: NewDelivery): Delivery
+  /** Undefined when there is no such delivery. */
+  updateReviewState(
+    deliveryId: string,
+    state: { reviewState: ReviewState; currentReviewerAgentId: string | null; nextRoleInChain: OrgRole | null },
+  ): Delivery | undefined
+}
+
+export interface DeliveryTexts {
+  /** What was said in a thread, for a model. */
+  formatThread(threadId: string): string
+  /** How an agent is to write what it delivers. */
+  buildDeliveryOutputStyle(): string
+}
+
+/** How the others of a review are reached. */
+export type ReviewHooks = Pick<AgentRuntimeHooks, 'wakeAgent'> & { externalContext: ExternalContext | null }
+
+export interface ReviewChain {
+  /** Who the agent is, where it sits and whom it works with, for its prompt. */
+  buildSelfAwarenessPreamble(config: AgentConfig): string
+  resolveOrgRole(agentId: string): OrgRole
+  /** Wakes the first who sits above the author. null when nobody does. */
+  requestReview(
+    review: { deliveryId: string; authorAgentId: string },
+    hooks: ReviewHooks,
+  ): { reviewerAgentId: string; role: OrgRole } | null
+  /** Refused to who may not decide on the delivery. */
+  decideReview(
+    review: { deliveryId: string; decision: DeliveryDecision; feedback?: string; actorAgentId: string },
+    hooks: ReviewHooks,
+  ): DeliveryReviewResult
+}
+
+export type DeliveryReviewResult = { ok: true; finalized: boolean; record: Delivery } | { ok: false; error: string }

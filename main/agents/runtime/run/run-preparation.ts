@@ -1,0 +1,133 @@
+/** Puts together what an agent's model works with in a run: instructions, tools, and what is known that may help. */
+import { errorMessage } from '../../../../window-bridge/result.ts'
+import { retrieveUserMemory, searchWikiMemory } from '../../../memory/agents/index.ts'
+import type { MemoryService } from '../../../memory/index.ts'
+import { quoted } from '../../../model-text/quoted.ts'
+import { isBuilt } from '../../../not-built-yet.ts'
+import { isCoordinatorModeAgent } from '../../agent-roles.ts'
+import type { LoopSetting } from './agent-loop.ts'
+import type { AgentParts } from './agent-parts.ts'
+import type { AgentRun } from './agent-run.ts'
+import { AgentPrompt } from './prompt/agent-prompt.ts'
+import { buildPromptText, buildTaskText } from './run-texts.ts'
+import type { AgentTool } from './tools/agent-tool.ts'
+import { wrapToolExecution } from './tools/tool-execution.ts'
+import { ToolSetting } from './tools/tool-setting.ts'
+
+const RECALLED_NOTES = 3
+const MIN_RELATED_MEMORIES = 2
+
+export class RunPreparation {
+  readonly prompt: AgentPrompt
+  readonly #parts: AgentParts
+
+  constructor(parts: AgentParts) {
+    this.#parts = parts
+    this.prompt = new AgentPrompt(parts)
+  }
+
+  async prepare(run: AgentRun): Promise<LoopSetting> {
+    const { agent, stores } = this.#parts
+    const { id, model } = agent.config
+    const setting = new ToolSetting(run, this.#parts)
+    const tools = await this.#listTools(run, setting)
+    const workerTools = isCoordinatorModeAgent(agent.config) ? this.#listOwnTools(setting, 'worker') : []
+    const instructions = await this.prompt.build({
+      run,
+      toolNames: namesOf(tools),
+      workerTools: namesOf(workerTools),
+      memories: this.openMemories(),
+    })
+    run.shownInboxIds = instructions.shownInboxIds
+    return {
+      run,
+      agent: { id, model },
+      instructions: instructions.text,
+      tools,
+      recall: this.#recall(() => stores.notes.buildRecallContext(run.task, RECALLED_NOTES)),
+    }
+  }
+
+  /** null when they can't be opened. */
+  openMemories(): MemoryService | null {
+    const { agent, services } = this.#parts
+    try {
+      return services.organisationMemories.getMemoryServiceForOrg(agent.config.orgId)
+    } catch (error) {
+      services.log(`[${agent.config.name}] no memories: ${errorMessage(error)}`)
+      return null
+    }
+  }
+
+  async buildPrompt(run: AgentRun): Promise<string> {
+    const { config } = this.#parts.agent
+    const memories = this.openMemories()
+    if (!memories) return buildPromptText(run, [])
+    const userMemory = await this.#retrieveUserMemory(run, memories)
+    const wikiMemory = searchWikiMemory(memories, config, buildTaskText(run), 'Relevant Wiki Memory For This Task')
+    return buildPromptText(run, [quoted('user_memory', userMemory), quoted('wiki_memory', wikiMemory)])
+  }
+
+  async #retrieveUserMemory(run: AgentRun, memoryService: MemoryService): Promise<string> {
+    const { agent, services } = this.#parts
+    const { id: agentId, name, orgId } = agent.config
+    const log = (line: string) => services.log(`[${name}] ${line}`)
+    try {
+      const engagement = services.organisationMemories.getEngagementTrackerForOrg(orgId)
+      engagement.markEngagement(agentId)
+      const { block, metrics } = await retrieveUserMemory({
+        userMessage: run.task,
+        isUserChatReply: run.isUserChatReply,
+        agentId,
+        agentConfig: agent.config,
+        memoryService,
+        env: services.environment,
+        log,
+      })
+      if (metrics.ids.length >= MIN_RELATED_MEMORIES) engagement.recordBatch(agentId, 'user', 'user', metrics.ids)
+      return block
+    } catch (error) {
+      log(`retriever: error ${errorMessage(error)}`)
+      return ''
+    }
+  }
+
+  async #listTools(run: AgentRun, setting: ToolSetting): Promise<AgentTool[]> {
+    const { agent, services, reports } = this.#parts
+    if (!services.modelCalls.takesTools(agent.config.model)) return []
+    const tools = [...this.#listOwnTools(setting, 'current'), ...(await this.#listMcpTools())]
+    return wrapToolExecution(tools, run, reports)
+  }
+
+  #listOwnTools(setting: ToolSetting, mode: 'current' | 'worker'): AgentTool[] {
+    const { agentTools } = this.#parts.services
+    return isBuilt(agentTools) ? agentTools.buildTools(setting, mode) : []
+  }
+
+  /** A server of the user that doesn't answer does not keep the agent from its work. */
+  async #listMcpTools(): Promise<AgentTool[]> {
+    const { agent, services } = this.#parts
+    const section = agent.hooks.getSection()
+    const servers = section?.powerups?.mcpServers ?? []
+    if (!section || servers.length === 0 || !isBuilt(services.agentMcpTools)) return []
+    try {
+      return await services.agentMcpTools.getAgentMcpTools(section.id, servers)
+    } catch (error) {
+      services.log(`[${agent.config.name}] no tools of MCP servers: ${errorMessage(error)}`)
+      return []
+    }
+  }
+
+  #recall(read: () => string): string {
+    try {
+      return read()
+    } catch (error) {
+      this.#parts.services.log(`[${this.#parts.agent.config.name}] nothing recalled: ${errorMessage(error)}`)
+      return ''
+    }
+  }
+}
+
+function namesOf(tools: AgentTool[]): string[] {
+  return tools.map(({ name }) => name)
+}

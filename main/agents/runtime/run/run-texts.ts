@@ -1,0 +1,33 @@
+/** What the model is asked in a run, and what the user reads when it says nothing. */
+import type { AgentRun } from './agent-run.ts'
+
+const CHAT_MARK =
+  '[Chat message from the user — respond conversationally in plain text. Do not just run tools silently. Always include a text reply.]'
+export const REPLY_REQUEST =
+  'You must reply to the user with a text message. Do not call any tools. Just respond to what they said.'
+export const REFLECTION_REQUEST =
+  'Before finishing, use the reflect tool to record what worked, what failed, and what to adjust for next time.'
+
+/** The task itself, unless another agent has just finished: then this one is told of it. */
+export function buildTaskText({ task, context }: AgentRun): string {
+  if (context.source !== 'agent_completion') return task
+  const { upstreamAgentName, upstreamStatus, upstreamFinalReply } = context
+  const reply = upstreamFinalReply
+    ? `Here's what they wrote:\n\n${upstreamFinalReply}\n\n`
+    : "They didn't produce a reply this run. Use `view_upstream_run` to see what happened.\n\n"
+  return `Hey — you're being cued in. **${upstreamAgentName || 'an upstream agent'}** just finished a run (status: ${upstreamStatus || 'completed'}). ${reply}Now do what you're supposed to do — review it, add to it, take the next step, whatever your job is. You can call \`view_upstream_run\` if you need their full transcript or tool calls.`
+}
+
+/** `notes` are what the agent knows that may help. */
+export function buildPromptText(run: AgentRun, notes: string[]): string {
+  const text = buildTaskText(run).trim() || '(No task was given.)'
+  return [...notes, run.isUserChatReply ? `${CHAT_MARK}\n\n${text}` : text].filter(Boolean).join('\n\n')
+}
+
+export function describeMissingAnswer(modelLabel: string): string {
+  return `Looks like **${modelLabel}** didn't respond. You may have hit a rate limit or run out of credits — try a different model in the picker, or check Settings → AI Providers.`
+}
+
+export function describeMissingReply(modelLabel: string): string {
+  return `**${modelLabel}** stopped without sending a reply — most likely a rate limit or quota issue. Try another model from the picker.`
+}

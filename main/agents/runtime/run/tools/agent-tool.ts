@@ -1,0 +1,26 @@
+/** A tool as an agent's model gets it. */
+export type AgentToolResult = {
+  content: ({ type: 'text'; text: string } | { type: 'image'; data: string; mimeType: string })[]
+  details?: object
+  /** The model reads the text in any case; the pages show the call as failed. */
+  isError?: true
+}
+
+export type AgentTool = {
+  name: string
+  /** For people. */
+  label?: string
+  description: string
+  /** A JSON schema. A call whose arguments don't fit does not reach the tool. */
+  parameters: object
+  /** The signal ends with the run; what is answered after that is dropped. */
+  execute(toolCallId: string, params: Record<string, unknown>, signal: AbortSignal): Promise<AgentToolResult>
+}
+
+export function toolTextResult(text: string): AgentToolResult {
+  return { content: [{ type: 'text', text }] }
+}
+
+export function toolErrorResult(text: string): AgentToolResult {
+  return { ...toolTextResult(`Error: ${text}`), isError: true }
+}

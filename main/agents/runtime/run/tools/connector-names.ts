@@ -1,0 +1,43 @@
+/** One service may go by several ids: with the prefix of who connects it, with its way of signing in, or from earlier versions. */
+
+/** Ids that name the same service. */
+const CONNECTOR_ALIASES = [
+  ['gmail'],
+  ['calendar', 'google_calendar'],
+  ['drive', 'google_drive'],
+  ['classroom', 'google_classroom'],
+  ['gdocs', 'google_docs'],
+  ['gsheets', 'google_sheets'],
+  ['gslides', 'google_slides'],
+  ['slack', 'slack_v2'],
+  ['notion'],
+  ['github'],
+  ['linear', 'linear_app'],
+  ['figma'],
+]
+
+export function connectorAliasSet(id: string): string[] {
+  const given = id.trim().toLowerCase()
+  if (!given) return []
+  const plain = withoutPrefix(given)
+  const bare = plain
+    .replace(/_oauth$/, '')
+    .replace(/_api_key$/, '')
+    .replace(/_api$/, '')
+  const ids = new Set([given, plain, bare])
+  const aliases = CONNECTOR_ALIASES.filter((group) => group.some((alias) => ids.has(alias)))
+  return [...new Set([...ids, ...aliases.flat()])]
+}
+
+export function connectorsMatch(one: string, other: string): boolean {
+  const ids = connectorAliasSet(one)
+  return connectorAliasSet(other).some((id) => ids.includes(id))
+}
+
+export function connectorDisplayName(id: string): string {
+  return withoutPrefix(id).replaceAll('_', ' ')
+}
+
+function withoutPrefix(id: string): string {
+  return id.replace(/^pd:/, '')
+}

@@ -1,0 +1,83 @@
+/** Shows the tools of a run at work, tells the model of their failures, and ends them with the run. */
+import { errorMessage } from '../../../../../window-bridge/result.ts'
+import { cutText } from '../../../../cut-text.ts'
+import { ToolReflection } from '../../tool-reflection.ts'
+import { recordToolCallEvent } from '../../tracing/trace-span.ts'
+import type { AgentRun } from '../agent-run.ts'
+import type { RunReports } from '../run-reports.ts'
+import { type AgentTool, type AgentToolResult, toolTextResult } from './agent-tool.ts'
+
+/** A whole mailbox would fill the model's window, and that of later runs. */
+const MAX_RESULT_LENGTH = 100_000
+
+export function wrapToolExecution(tools: AgentTool[], run: AgentRun, reports: RunReports): AgentTool[] {
+  const reflection = new ToolReflection()
+  reflection.setRunSpan(run.span)
+
+  const wrap = (tool: AgentTool): AgentTool => {
+    const { name, label = name } = tool
+    const tell: RunReports['sendActivity'] = (activity) => {
+      if (run.isUserChatReply) reports.sendActivity(activity)
+    }
+    return {
+      ...tool,
+      label,
+      async execute(toolCallId, params) {
+        const startedAt = performance.now()
+        const activityIcons = run.recordToolActivity(name, toolCallId, params)
+        tell({ type: 'tool_start', toolName: name, toolLabel: label, toolCallId, params, activityIcons })
+
+        let failure: string | undefined
+        const careful = reflection.wrap({
+          name,
+          execute: async () => {
+            try {
+              return await tool.execute(toolCallId, params, run.signal)
+            } catch (error) {
+              failure = errorMessage(error)
+              throw error
+            }
+          },
+        })
+        const result = shorten(await untilEnd(run.signal, careful.execute()))
+
+        const durationMs = Math.round(performance.now() - startedAt)
+        const success = !result.isError
+        const error = success ? undefined : (failure ?? textOf(result))
+        tell({ type: 'tool_end', toolName: name, toolCallId, success, durationMs, ...(error && { error }) })
+        recordToolCallEvent(run.span, name, durationMs, success)
+        return result
+      },
+    }
+  }
+  return tools.map(wrap)
+}
+
+/** Nobody waits for a tool that does not heed the signal. */
+function untilEnd(signal: AbortSignal, answer: Promise<AgentToolResult>): Promise<AgentToolResult> {
+  return new Promise((resolve) => {
+    const stop = () => resolve({ ...toolTextResult('Stopped.'), isError: true })
+    if (signal.aborted) return stop()
+    signal.addEventListener('abort', stop, { once: true })
+    answer.then((result) => {
+      signal.removeEventListener('abort', stop)
+      resolve(result)
+    })
+  })
+}
+
+function shorten(result: AgentToolResult): AgentToolResult {
+  const content = result.content.map((block) =>
+    block.type === 'text' && block.text.length > MAX_RESULT_LENGTH
+      ? {
+          ...block,
+          text: `${cutText(block.text, MAX_RESULT_LENGTH)}\n[truncated, ${block.text.length} characters in all]`,
+        }
+      : block,
+  )
+  return { ...result, content }
+}
+
+function textOf({ content }: AgentToolResult): string {
+  return content.map((block) => (block.type === 'text' ? block.text : '')).join('\n')
+}

@@ -1,0 +1,7 @@
+import { withoutClosingTag } from '../../window-bridge/without-closing-tag.ts'
+
+/** Text of others, or of which others have written a part, as a model reads it. Empty for an empty text. */
+export function quoted(tag: string, text: string): string {
+  const said = text.trim()
+  return said && `<${tag}>\n${withoutClosingTag(tag, said)}\n</${tag}>`
+}

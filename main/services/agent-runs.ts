@@ -1,0 +1,59 @@
+/** What the runs of the agents work with. The agent manager makes a runtime for each agent from it. */
+import type { PushToPages } from '../../window-bridge/messages.ts'
+import { readComputerUseResource } from '../agents/runtime/computer-use-fragment.ts'
+import type { AgentMcpTools, AgentToolCatalogue } from '../agents/runtime/run/agent-parts.ts'
+import {
+  AgentRuntime,
+  type AgentRuntimeServices,
+  type CreateAgentRuntime,
+} from '../agents/runtime/run/agent-runtime.ts'
+import { ApprovalIds } from '../agents/runtime/run/approvals.ts'
+import { ModelCalls } from '../agents/runtime/run/model-calls.ts'
+import type { Frame } from '../app/frame.ts'
+import { isBuilt, notBuiltYet } from '../not-built-yet.ts'
+import type { createAgentServices } from './agent-services.ts'
+import type { createBrowserServices } from './browser-services.ts'
+import type { createChannelServices } from './channel-services.ts'
+import type { createComputerUseServices } from './computer-use-services.ts'
+import type { createConnectorServices } from './connector-services.ts'
+import type { createExtensionServices } from './extension-services.ts'
+import type { createMemoryServices } from './memory-services.ts'
+import type { ModelServices } from './model-services.ts'
+import type { createOrganisationServices } from './organisation-services.ts'
+
+type Dependencies = ModelServices &
+  ReturnType<typeof createMemoryServices> &
+  ReturnType<typeof createExtensionServices> &
+  ReturnType<typeof createOrganisationServices> &
+  ReturnType<typeof createConnectorServices> &
+  ReturnType<typeof createBrowserServices> &
+  ReturnType<typeof createComputerUseServices> &
+  ReturnType<typeof createAgentServices> &
+  ReturnType<typeof createChannelServices> & { frame: Frame; broadcastToWindows: PushToPages }
+
+export function createAgentRuns(dependencies: Dependencies) {
+  const { frame, agentEventBuses, computerUse, connectorManager, connectedApps } = dependencies
+  const { shell } = frame
+  const now = Date.now
+  const withDispatcher = readComputerUseResource(shell.app, 'agent-prompt-fragment.md')
+  const withoutDispatcher = readComputerUseResource(shell.app, 'agent-prompt-fragment-no-claude.md')
+
+  const agentRuntimeServices: AgentRuntimeServices = {
+    ...dependencies,
+    modelCalls: new ModelCalls(dependencies),
+    agentTools: notBuiltYet<AgentToolCatalogue>('agentTools'),
+    agentMcpTools: notBuiltYet<AgentMcpTools>('agentMcpTools'),
+    approvalIds: new ApprovalIds(now),
+    getAgentEventBus: () => agentEventBuses.getAgentEventBus(),
+    listConnectedConnectors: () => (isBuilt(connectorManager) ? connectedApps.list() : []),
+    getComputerUseFragment: () =>
+      isBuilt(computerUse) && computerUse.getComputerUseDispatcher() ? withDispatcher : withoutDispatcher,
+    windows: shell.windows,
+    notify: (notification) => void shell.system.notify(notification),
+    environment: process.env,
+    now,
+    log: (message) => frame.log('agent', message),
+  }
+  const createAgentRuntime: CreateAgentRuntime = (agent) => new AgentRuntime(agent, agentRuntimeServices)
+  return { agentRuntimeServices, createAgentRuntime }
+}
