@@ -48,6 +48,33 @@ export type MemoryGraphEdge = {
   coActivations: number
 }
 
+/**
+ * The same graph in lists side by side, as it crosses to a page: JSON, packed with gzip and written in base64. Of 100,000
+ * memories, whatever is larger or has to be taken apart on the way would hold up the main process and the page.
+ */
+export type PackedMemoryGraph = string
+export type MemoryGraphTable = {
+  files: ScopeInstance[]
+  nodes: {
+    /** The place of its scope file in `files`. */
+    file: number[]
+    key: string[]
+    title: string[]
+    updatedAt: number[]
+    degree: number[]
+    qualityScore: number[]
+  }
+  /** What else edges lead to or start from: titles without a memory, and ids of memories that the graph leaves out. */
+  others: string[]
+  edges: {
+    /** The place of a node or, counted on from there, of a name in `others`. */
+    source: number[]
+    target: number[]
+    resolved: (0 | 1)[]
+    weight: number[]
+  }
+}
+
 /** A markdown note that was written or deleted, for the cloud copy. Secrets in its texts are masked. */
 export type MemorySyncRecord = {
   memory_id: string
@@ -83,7 +110,7 @@ export type MemoryRequests = {
   'dori:import-memory-text': (text: string) => { success: boolean; sectionsImported: number }
   'dori:memory-write': (key: string, value: string) => { saved: true; key: string }
   'dori:memory-search': (query: string) => { entry: MemoryEntry; rank: number }[]
-  'tarvio:memory-graph': (options?: { scope?: MemoryScope }) => MemoryGraph
+  'tarvio:memory-graph': (options?: { scope?: MemoryScope }) => PackedMemoryGraph
   'tarvio:memory-graph-node': (memory: MemoryName) => MemoryEntry | null
   'tarvio:memory-lint': () => MemoryLintReport
   /** Makes a page for a title that links name already. `created` is false when there is one. */

@@ -1,13 +1,7 @@
-/** All memories of an organisation with the links between them, across its files, as the graph page draws them. */
+/** All memories of an organisation with the links between them, across its files. */
 
 import type { DatabaseSync } from 'node:sqlite'
-import type {
-  MemoryGraph,
-  MemoryGraphEdge,
-  MemoryGraphNode,
-  MemoryScope,
-  ScopeInstance,
-} from '../../window-bridge/memory.ts'
+import type { MemoryGraph, MemoryGraphTable, MemoryScope, ScopeInstance } from '../../window-bridge/memory.ts'
 import { cutText } from '../cut-text.ts'
 import { splitTags } from './memory-rows.ts'
 import { openMemoryDatabase } from './schema.ts'
@@ -17,118 +11,188 @@ import { slugify } from './slug.ts'
 const DAY_MS = 86_400_000
 const MAX_TITLE_LENGTH = 60
 
-type StoredNode = { key: string; preview: string; tags: string | null; updated_at: number }
-type StoredEdge = {
-  source_id: string
-  target_title: string
-  target_id: string | null
-  weight: unknown
-  co_activations: unknown
-}
+export type GraphQuery = { baseDir: string; now: number; scope?: MemoryScope }
+type Table = MemoryGraphTable & { tags: (string | null)[]; coActivations: number[] }
+type StoredNode = [key: string, preview: string, tags: string | null, updatedAt: number]
+type StoredEdge = [
+  sourceId: string,
+  targetTitle: string,
+  targetId: string | null,
+  weight: unknown,
+  coActivations: unknown,
+]
 
-export function queryMemoryGraph(
-  { baseDir, now }: { baseDir: string; now: () => number },
-  { scope }: { scope?: MemoryScope },
-): MemoryGraph {
-  const files = listScopeDatabases(baseDir)
-    .filter((file) => !scope || file.scope === scope)
-    .map((file) => ({ ...file, ...readFile(scopeDatabasePath(baseDir, file.scope, file.scopeId), now()) }))
-
-  const nodes = files.flatMap((file) => file.nodes.map((node) => toNode(file, node)))
-  const idOfKey = preferredIds(nodes)
-  const edges = files.flatMap((file) => file.edges.map((edge) => toEdge(file, edge, idOfKey)))
-  rateNodes(nodes, edges, now())
-  return { nodes, edges }
-}
-
-/** Files that nobody uses otherwise are not kept open. */
-function readFile(path: string, now: number) {
-  const db = openMemoryDatabase(path)
-  try {
-    return { nodes: readNodes(db, now), edges: db.prepare('SELECT * FROM edges').all() as StoredEdge[] }
-  } finally {
-    db.close()
+export function queryMemoryGraph(query: GraphQuery): MemoryGraph {
+  const { files, nodes, others, edges, tags, coActivations } = queryMemoryGraphTable(query)
+  const ids = nodes.key.map((key, node) => nodeId(files[nodes.file[node]!]!, key))
+  const nameOf = (end: number) => ids[end] ?? others[end - ids.length]!
+  return {
+    nodes: ids.map((id, node) => ({
+      id,
+      title: nodes.title[node]!,
+      ...files[nodes.file[node]!]!,
+      key: nodes.key[node]!,
+      tags: splitTags(tags[node]!),
+      updatedAt: nodes.updatedAt[node]!,
+      degree: nodes.degree[node]!,
+      qualityScore: nodes.qualityScore[node]!,
+    })),
+    edges: edges.source.map((source, edge) => ({
+      source: nameOf(source),
+      target: nameOf(edges.target[edge]!),
+      resolved: edges.resolved[edge] === 1,
+      weight: edges.weight[edge]!,
+      coActivations: coActivations[edge]!,
+    })),
   }
+}
+
+/** In lists side by side: of 100,000 memories, the records of all nodes and links alone would take seconds. */
+export function queryMemoryGraphTable({ baseDir, now, scope }: GraphQuery): Table {
+  const table: Table = {
+    files: listScopeDatabases(baseDir).filter((file) => !scope || file.scope === scope),
+    nodes: { file: [], key: [], title: [], updatedAt: [], degree: [], qualityScore: [] },
+    others: [],
+    edges: { source: [], target: [], resolved: [], weight: [] },
+    tags: [],
+    coActivations: [],
+  }
+  const databases: DatabaseSync[] = []
+  try {
+    for (const { scope, scopeId } of table.files)
+      databases.push(openMemoryDatabase(scopeDatabasePath(baseDir, scope, scopeId)))
+    const nodesOfFiles = databases.map((db, file) => addNodes(table, file, readNodes(db, now)))
+    const ends = new EdgeEnds(table, nodesOfFiles)
+    for (const [file, db] of databases.entries()) addEdges(table, file, readEdges(db), ends)
+  } finally {
+    for (const db of databases) db.close() // files that nobody uses otherwise are not kept open
+  }
+  rateNodes(table, now)
+  return table
 }
 
 /** Transcripts and playbooks are the agents' own notes, too many and too long to look at. */
 function readNodes(db: DatabaseSync, now: number) {
-  return db
-    .prepare(
-      `SELECT key, substr(value, 1, 200) AS preview, tags, updated_at FROM memories
-       WHERE (expires_at IS NULL OR expires_at > ?) AND key NOT LIKE 'transcript:%' AND key NOT LIKE 'playbook:%'
-         AND (tags IS NULL OR instr(tags, 'transcript') = 0)`,
-    )
-    .all(now) as StoredNode[]
+  const rows = db.prepare(
+    `SELECT key, substr(value, 1, 200), tags, updated_at FROM memories
+     WHERE (expires_at IS NULL OR expires_at > ?) AND key NOT LIKE 'transcript:%' AND key NOT LIKE 'playbook:%'
+       AND (tags IS NULL OR instr(tags, 'transcript') = 0)`,
+  )
+  rows.setReturnArrays(true)
+  return rows.iterate(now) as unknown as Iterable<StoredNode>
 }
 
-function toNode({ scope, scopeId }: ScopeInstance, { key, preview, tags, updated_at }: StoredNode): MemoryGraphNode {
-  return {
-    id: `${scope}:${scopeId}:${key}`,
-    title: memoryNodeTitle(key, preview),
-    scope,
-    scopeId,
-    key,
-    tags: splitTags(tags),
-    updatedAt: updated_at,
-    degree: 0,
-    qualityScore: 0,
+function readEdges(db: DatabaseSync) {
+  const rows = db.prepare('SELECT source_id, target_title, target_id, weight, co_activations FROM edges')
+  rows.setReturnArrays(true)
+  return rows.iterate() as unknown as Iterable<StoredEdge>
+}
+
+/** Answers the file's nodes by their keys. */
+function addNodes({ nodes, tags }: Table, file: number, stored: Iterable<StoredNode>): Map<string, number> {
+  const nodeOfKey = new Map<string, number>()
+  for (const [key, preview, joinedTags, updatedAt] of stored) {
+    nodeOfKey.set(key, nodes.key.length)
+    nodes.file.push(file)
+    nodes.key.push(key)
+    nodes.title.push(memoryNodeTitle(key, preview))
+    nodes.updatedAt.push(updatedAt)
+    tags.push(joinedTags)
+  }
+  return nodeOfKey
+}
+
+function addEdges({ edges, coActivations }: Table, file: number, stored: Iterable<StoredEdge>, ends: EdgeEnds) {
+  for (const edge of stored) {
+    const [sourceKey, title, targetKey] = edge
+    const target = targetKey ? ends.inFile(file, targetKey) : ends.byTitle(title)
+    edges.source.push(ends.inFile(file, sourceKey))
+    edges.target.push(target ?? ends.other(title))
+    edges.resolved.push(target === undefined ? 0 : 1)
+    edges.weight.push(numberIn(edge, 3, 'weight', 1))
+    coActivations.push(numberIn(edge, 4, 'co_activations', 0))
   }
 }
 
-/** Several files may hold a key; links from elsewhere mean the one in the scope that comes first. */
-function preferredIds(nodes: MemoryGraphNode[]): Map<string, string> {
-  const preferred = new Map<string, MemoryGraphNode>()
-  for (const node of nodes) {
-    const known = preferred.get(node.key)
-    if (!known || preference(node) < preference(known)) preferred.set(node.key, node)
-  }
-  return new Map(Array.from(preferred, ([key, { id }]) => [key, id]))
-}
-
-function preference({ scope }: MemoryGraphNode): number {
-  return SCOPE_PREFERENCE.indexOf(scope)
-}
-
-function toEdge({ scope, scopeId }: ScopeInstance, edge: StoredEdge, idOfKey: Map<string, string>): MemoryGraphEdge {
-  const inFile = (key: string) => `${scope}:${scopeId}:${key}`
-  const byTitle = () => idOfKey.get(edge.target_title) ?? idOfKey.get(slugify(edge.target_title))
-  const target = edge.target_id ? inFile(edge.target_id) : byTitle()
-  return {
-    source: inFile(edge.source_id),
-    target: target ?? edge.target_title,
-    resolved: target !== undefined,
-    weight: numberIn(edge, 'weight', 1),
-    coActivations: numberIn(edge, 'co_activations', 0),
-  }
-}
-
-function numberIn(edge: StoredEdge, field: 'weight' | 'co_activations', otherwise: number): number {
-  const value = edge[field]
+function numberIn(edge: StoredEdge, column: 3 | 4, name: string, otherwise: number): number {
+  const value = edge[column]
   if (typeof value === 'number') return value
   console.warn(
-    `[graph-query] edge row missing '${field}' for source_id=${edge.source_id} target_title=${edge.target_title} — schema may be out of sync with edges-schema`,
+    `[graph-query] edge row missing '${name}' for source_id=${edge[0]} target_title=${edge[1]} — schema may be out of sync with edges-schema`,
   )
   return otherwise
 }
 
-function rateNodes(nodes: MemoryGraphNode[], edges: MemoryGraphEdge[], now: number) {
-  const linksAt = new Map(nodes.map(({ id }) => [id, { count: 0, incoming: 0, coActivations: 0 }]))
-  for (const { source, target, resolved, weight, coActivations } of edges) {
-    const from = linksAt.get(source)
-    const to = linksAt.get(target)
-    if (to) to.incoming += weight
-    if (from) from.coActivations += coActivations
-    if (to && to !== from) to.coActivations += coActivations
-    if (from && resolved) from.count++
-    if (to && resolved) to.count++
+/** The numbers by which edges name their ends. */
+class EdgeEnds {
+  readonly #table: Table
+  readonly #nodesOfFiles: Map<string, number>[]
+  readonly #others = new Map<string, number>()
+  /** Several files may hold a key; links from elsewhere mean the one in the scope that comes first. */
+  readonly #filesByPreference: Map<string, number>[]
+
+  constructor(table: Table, nodesOfFiles: Map<string, number>[]) {
+    this.#table = table
+    this.#nodesOfFiles = nodesOfFiles
+    const preference = (file: number) => SCOPE_PREFERENCE.indexOf(table.files[file]!.scope)
+    this.#filesByPreference = [...nodesOfFiles.keys()]
+      .sort((a, b) => preference(a) - preference(b) || a - b)
+      .map((file) => nodesOfFiles[file]!)
   }
-  for (const node of nodes) {
-    const { count, incoming, coActivations } = linksAt.get(node.id)!
-    const ageInDays = Math.max(0, now - node.updatedAt) / DAY_MS
-    node.degree = count
-    node.qualityScore =
-      1.5 * incoming + Math.log1p(coActivations) + (isReadable(node.key) ? 1 : 0.3) + 1 / (1 + ageInDays)
+
+  /** The memory may be one that the graph leaves out. */
+  inFile(file: number, key: string): number {
+    return this.#nodesOfFiles[file]!.get(key) ?? this.other(nodeId(this.#table.files[file]!, key))
+  }
+
+  byTitle(title: string): number | undefined {
+    return this.#byKey(title) ?? this.#byKey(slugify(title))
+  }
+
+  other(name: string): number {
+    const { nodes, others } = this.#table
+    const known = this.#others.get(name)
+    if (known !== undefined) return known
+    const added = nodes.key.length + others.length
+    others.push(name)
+    this.#others.set(name, added)
+    return added
+  }
+
+  #byKey(key: string): number | undefined {
+    for (const nodes of this.#filesByPreference) {
+      const node = nodes.get(key)
+      if (node !== undefined) return node
+    }
+    return undefined
+  }
+}
+
+function nodeId({ scope, scopeId }: ScopeInstance, key: string): string {
+  return `${scope}:${scopeId}:${key}`
+}
+
+function rateNodes({ nodes, others, edges, coActivations }: Table, now: number) {
+  const ends = nodes.key.length + others.length
+  const count = new Uint32Array(ends)
+  const incoming = new Float64Array(ends)
+  const together = new Float64Array(ends)
+  for (let edge = 0; edge < edges.source.length; edge++) {
+    const from = edges.source[edge]!
+    const to = edges.target[edge]!
+    incoming[to]! += edges.weight[edge]!
+    together[from]! += coActivations[edge]!
+    if (to !== from) together[to]! += coActivations[edge]!
+    if (!edges.resolved[edge]) continue
+    count[from]!++
+    count[to]!++
+  }
+  for (const [node, key] of nodes.key.entries()) {
+    const ageInDays = Math.max(0, now - nodes.updatedAt[node]!) / DAY_MS
+    nodes.degree.push(count[node]!)
+    nodes.qualityScore.push(
+      1.5 * incoming[node]! + Math.log1p(together[node]!) + (isReadable(key) ? 1 : 0.3) + 1 / (1 + ageInDays),
+    )
   }
 }
 

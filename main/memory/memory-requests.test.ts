@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { existsSync } from 'node:fs'
 import { type TestContext, test } from 'node:test'
+import { gunzipSync } from 'node:zlib'
 import type { AppWindow } from '../../desktop/desktop-shell.ts'
 import { PageCallRegistry } from '../app/page-calls.ts'
 import { createTestMemories } from './memory-fixture.ts'
@@ -36,6 +37,19 @@ test('a page for a title that links name joins them, and never replaces a memory
   assert.partialDeepStrictEqual(again, { created: false, entry: { value: 'A customer', tags: ['frontier'] } })
   assert.partialDeepStrictEqual(await ask('create-frontier', { title: 'x', scope: 'section' }), { scopeId: 'default' })
   assert.partialDeepStrictEqual(await ask('create-frontier', { title: 'x', scopeId: 'any' }), { scopeId: 'user' })
+})
+
+test('the graph crosses packed, with its links by the places of their ends', async (t) => {
+  const { service, ask } = createPage(t)
+  service.set('user', 'user', 'home', 'See [[work]] and [[Atlas]]', { createdBy: 'test' })
+  service.set('agent', 'iris', 'work', '', { createdBy: 'test' })
+  const packed = Buffer.from((await ask('graph')) as string, 'base64')
+  assert.partialDeepStrictEqual(JSON.parse(gunzipSync(packed).toString()), {
+    files: [{ scope: 'agent' }, { scope: 'user' }],
+    nodes: { file: [0, 1], key: ['work', 'home'] },
+    others: ['Atlas'],
+    edges: { source: [1, 1], target: [0, 2], resolved: [1, 0] },
+  })
 })
 
 test('an edit keeps what the page does not show: expiry, tags and learned links', async (t) => {

@@ -20,6 +20,7 @@ import type { MemoryService } from './memory-service.ts'
 import { STAGED_THEME_TAG } from './memory-tags.ts'
 import { isKeptUpToDate, PAGE_WRITER } from './memory-writers.ts'
 import type { OrganisationMemories } from './organisation-memories.ts'
+import { packMemoryGraph } from './pack-memory-graph.ts'
 import { listScopeDatabases, scopeInstance } from './scopes.ts'
 import { slugify } from './slug.ts'
 
@@ -51,7 +52,7 @@ export function answerMemoryRequests(answer: AnswerRequest, dependencies: Depend
   })
   answer('dori:memory-search', (query) => mainChatMemory.searchUserMemory(query))
 
-  answer('tarvio:memory-graph', (options) => organisationMemories.memoryService.getGraph(options ?? {}))
+  answer('tarvio:memory-graph', (options) => packMemoryGraph(organisationMemories.memoryService, options))
   answer('tarvio:memory-graph-node', (memory) => memoryGraphNode(organisationMemories, memory))
   answer('tarvio:memory-create-frontier', (page) => memoryCreateFrontier(organisationMemories, page))
   answer('tarvio:memory-update', (memory) => memoryUpdate(organisationMemories, memory))

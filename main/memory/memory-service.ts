@@ -357,7 +357,7 @@ export class MemoryService {
   }
 
   getGraph(options: { scope?: MemoryScope } = {}): MemoryGraph {
-    return queryMemoryGraph(this, options)
+    return queryMemoryGraph({ baseDir: this.baseDir, now: this.now(), ...options })
   }
 
   // ---- files

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { VaultRpcClient } from '../../main/vault/vault-rpc-client.ts'
 import { getVaultRpcSocketPath } from '../../main/vault/vault-settings.ts'
+import type { MemoryGraphTable } from '../../window-bridge/memory.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import { listFiles } from './list-files.ts'
 
@@ -17,8 +18,14 @@ export async function findInPage(page: Page, word: string): Promise<string | nul
   const texts = await page.evaluate(async () => {
     const conversations = await tarvio.chatListConversations(10_000)
     const sessions = await tarvio.listSessions()
-    const graph = await tarvio.memoryGraph()
     const channels = await tarvio.channelsList()
+    const packedGraph = new Blob([
+      Uint8Array.from(atob(await tarvio.memoryGraph()), (character) => character.charCodeAt(0)),
+    ])
+    const graph = (await new Response(
+      packedGraph.stream().pipeThrough(new DecompressionStream('gzip')),
+    ).json()) as MemoryGraphTable
+    const { file, key: keys } = graph.nodes
     const known = {
       conversations,
       sessions,
@@ -28,7 +35,9 @@ export async function findInPage(page: Page, word: string): Promise<string | nul
       channelMessages: await Promise.all(channels.map(({ id }) => tarvio.channelsListMessages(id))),
       events: await tarvio.listAgentEvents(),
       timelines: await Promise.all(sessions.map(({ sessionId }) => tarvio.loadSession(sessionId))),
-      memories: await Promise.all(graph.nodes.map((node) => tarvio.memoryGraphNode(node))),
+      memories: await Promise.all(
+        keys.map((key, node) => tarvio.memoryGraphNode({ ...graph.files[file[node]!]!, key })),
+      ),
       staged: await tarvio.memoryStagingList(),
       lint: await tarvio.memoryLint(),
       providers: await tarvio.getProviders(),
