@@ -7,18 +7,25 @@ import './fold.css'
 
 type FoldProps = {
   title: ReactNode
+  /** A section of a panel goes from edge to edge. */
+  look?: 'plain' | 'section'
+  icon?: icons.IconDrawing
+  /** At the right end: a count. */
+  trailing?: ReactNode
   open: boolean
   onToggle: (open: boolean) => void
   children: ReactNode
 }
 
-export function Fold({ title, open, onToggle, children }: FoldProps) {
+export function Fold({ title, look = 'plain', icon: Icon, trailing, open, onToggle, children }: FoldProps) {
   const bodyId = useId()
   return (
-    <div className="kit-fold">
+    <div className="kit-fold" data-look={look}>
       <button type="button" aria-expanded={open} aria-controls={bodyId} onClick={() => onToggle(!open)}>
-        {open ? <icons.opened size={12} /> : <icons.closed size={12} />}
+        <icons.closed size={12} />
+        {Icon && <Icon size={14} />}
         <OneLine>{title}</OneLine>
+        {trailing !== undefined && <span className="kit-fold-trailing">{trailing}</span>}
       </button>
       <div id={bodyId}>
         <FoldBody open={open}>{children}</FoldBody>

@@ -52,6 +52,8 @@ import {
   SectionHeading,
   SelectField,
   SettingsRow,
+  SidePanel,
+  Slider,
   Spinner,
   StatusDot,
   Surface,
@@ -118,8 +120,9 @@ function Section({ title, children }: { title: string; children: ReactNode }) {
 const Row = ({ children }: { children: ReactNode }) => <div className="gallery-row">{children}</div>
 
 function RailIcons() {
+  const [open, setOpen] = useState(true)
   return (
-    <Section title="PanelPage, and a rail of the dashboard">
+    <Section title="PanelPage with a rail of the dashboard, SidePanel">
       <Surface look="panel">
         <PanelPage>
           {[icons.tiles, icons.office, icons.network, icons.people, ChatsIcon, icons.chrome, icons.mail, BrainIcon].map(
@@ -130,6 +133,24 @@ function RailIcons() {
           )}
         </PanelPage>
       </Surface>
+      <div className="gallery-side-panel">
+        <AnimatePresence>
+          {open && (
+            <SidePanel
+              title={longName}
+              detail="3 findings"
+              picture={<StatusDot state="complete" />}
+              actions={<Button size="small">Refresh</Button>}
+              onClose={() => setOpen(false)}
+              closeLabel="Close panel"
+              footer="Looked through in 12 ms."
+            >
+              <ListRow title="Timetable" detail="updated yesterday" onOpen={() => {}} />
+            </SidePanel>
+          )}
+        </AnimatePresence>
+      </div>
+      <Button onClick={() => setOpen(!open)}>Side panel</Button>
     </Section>
   )
 }
@@ -214,8 +235,9 @@ function IconButtons() {
 
 function Choices() {
   const [on, setOn] = useState(true)
+  const [level, setLevel] = useState(0.4)
   return (
-    <Section title="Switch, Checkbox, SettingsRow">
+    <Section title="Switch, Checkbox, Slider, SettingsRow">
       <SettingsRow label="Notification sounds" control={<Switch checked={on} onChange={setOn} />} />
       <SettingsRow
         label="Hide the window from screen captures"
@@ -234,6 +256,8 @@ function Choices() {
         <SwitchTrack kind="permission" on={on} />
         <SwitchTrack kind="permission" on={!on} />
       </Row>
+      <Slider label="Least quality" min={0} max={1} step={0.01} value={level} onChange={setLevel} />
+      <Slider label="Nothing to choose from" min={0} max={0} value={0} onChange={setLevel} />
     </Section>
   )
 }

@@ -24,6 +24,7 @@ export const popUp = {
 }
 export const dialog = appearing({ scale: 0.955 }, { duration: 0.15, ease })
 export const backdrop = appearing({}, { duration: 0.15, ease })
+export const sidePanel = appearing({ x: '100%' }, { type: 'spring', stiffness: 300, damping: 32 })
 export const drawer = appearing({ x: '100%' }, { duration: 0.22, ease })
 export const toast = appearing({ x: 40, scale: 0.95 }, { duration: 0.2, ease })
 export const fileDrop = appearing({}, { duration: 0.12, ease })

@@ -1,0 +1,70 @@
+import { motion } from 'motion/react'
+import { type ReactNode, useEffect, useId, useRef, useState } from 'react'
+import { returnFocus, takeFocus } from './focus.ts'
+import { IconButton } from './icon-button.tsx'
+import * as icons from './icons.ts'
+import { sidePanel } from './motion.ts'
+import { stillMark } from './overlay-marks.ts'
+import { usePageFrame } from './page-frame.ts'
+import { ScrollArea } from './scroll-area.tsx'
+import './side-panel.css'
+
+type SidePanelProps = {
+  title: ReactNode
+  /** Beside the title: a count, a state. */
+  detail?: ReactNode
+  picture?: ReactNode
+  /** `Button`s before the one that closes the panel. */
+  actions?: ReactNode
+  onClose: () => void
+  closeLabel: string
+  /** These two stay where they are while the content scrolls. */
+  heading?: ReactNode
+  footer?: ReactNode
+  children: ReactNode
+}
+
+/**
+ * Details at the right edge of a page, which stays in use beside them. Goes into an `AnimatePresence`, in an element that
+ * hides what overflows it.
+ */
+export function SidePanel(props: SidePanelProps) {
+  const { title, detail, picture, actions, onClose, closeLabel, heading, footer, children } = props
+  const titleId = useId()
+  const panel = useRef<HTMLElement>(null)
+  const { openThings } = usePageFrame()
+  const [focusedBefore] = useState(() => openThings.waysBack(document.activeElement))
+
+  useEffect(() => {
+    const opened = panel.current
+    // Who uses the mouse may be writing elsewhere; the keyboard would need many steps to get here.
+    if ('keyboard' in document.documentElement.dataset) takeFocus(opened, false)
+    return () => returnFocus(opened, focusedBefore)
+  }, [focusedBefore])
+
+  return (
+    <motion.section
+      ref={panel}
+      className="kit-side-panel"
+      aria-labelledby={titleId}
+      tabIndex={-1}
+      {...sidePanel}
+      {...stillMark}
+    >
+      <header>
+        {picture}
+        <h2 id={titleId} title={typeof title === 'string' ? title : undefined}>
+          {title}
+        </h2>
+        {detail && <span className="kit-side-panel-detail">{detail}</span>}
+        <div className="kit-side-panel-actions">
+          {actions}
+          <IconButton place="header" icon={icons.close} label={closeLabel} onClick={onClose} />
+        </div>
+      </header>
+      {heading}
+      <ScrollArea className="kit-side-panel-body">{children}</ScrollArea>
+      {footer && <footer>{footer}</footer>}
+    </motion.section>
+  )
+}
