@@ -9,6 +9,8 @@ import { createSpeech } from './chat/conversation/speech.ts'
 import { turnPage } from './chat/conversation/turn-page.ts'
 import { createModelChoice } from './chat/models/model-choice.ts'
 import { createRecentConversations } from './chat/tabs/recent-conversations.ts'
+import { startGraphThread } from './memory/graph/graph-thread.ts'
+import { createMemoryPage } from './memory/memory-page.ts'
 import { createCliAccounts } from './onboarding/cli-accounts.ts'
 import { createOnboardingController } from './onboarding/onboarding-controller.ts'
 import { createLaunchAtLogin } from './settings/launch-at-login.ts'
@@ -73,6 +75,9 @@ export const modelChoice = createModelChoice({
   cliAccounts: useCliAccounts,
 })
 export const useLaunchAtLogin = createLaunchAtLogin(tarvio.autoLaunch)
+
+/** For each visit to the memory page. */
+export const openMemoryPage = () => createMemoryPage({ bridge: tarvio, startGraphThread })
 
 /** The overlay's page calls it once. */
 export function startOverlay() {

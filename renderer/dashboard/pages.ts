@@ -1,9 +1,5 @@
-/**
- * The dashboard's pages. Each is loaded when it is first shown:
- * `lazy(async () => ({ default: (await import('../memory/memory-page.tsx')).MemoryPage }))`.
- * One that is still to be built is null here, and nothing leads to it.
- */
-import type { ComponentType } from 'react'
+/** The dashboard's pages. Each is loaded when it is first shown. One that is still to be built is null, and nothing leads to it. */
+import { type ComponentType, lazy } from 'react'
 import { type IconDrawing, icons } from '../kit/index.ts'
 import type { DashboardPage } from '../state/navigation-store.ts'
 import { BrainIcon, ChatsIcon } from './rail-icons.tsx'
@@ -22,7 +18,7 @@ export const PAGE_MAP: DashboardPages = {
   traces: null,
   history: null,
   departments: null,
-  memory: null,
+  memory: lazy(async () => ({ default: (await import('../memory/memory-page-view.tsx')).MemoryPageView })),
   integrations: null,
   sops: null,
   settings: null,

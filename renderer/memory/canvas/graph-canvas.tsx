@@ -1,0 +1,77 @@
+import { useReducedMotion } from 'motion/react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { FlatMap } from './flat-map.ts'
+import { createNodeClicks } from './node-clicks.ts'
+import { type GraphCanvasProps, useScene } from './scene.ts'
+import './graph-canvas.css'
+
+const FOCUS_TRY_MS = 100
+const FOCUS_TRIES = 12
+
+/** The map in two dimensions. */
+export function GraphCanvas(props: GraphCanvasProps & { focusNodeId: string | null }) {
+  const { map, graph, width, height, focusNodeId } = props
+  const canvas = useRef<HTMLCanvasElement>(null)
+  const flatMap = useRef<FlatMap>(null)
+  const [pointedNode, setPointedNode] = useState<{ title: string; x: number; y: number } | null>(null)
+  const isStill = useReducedMotion()
+  const scene = useScene(props)
+  const click = useEffectEvent(props.onNodeClick)
+  const doubleClick = useEffectEvent(props.onNodeDoubleClick)
+
+  useEffect(() => {
+    const clicks = createNodeClicks({ click: (id) => click(id), doubleClick: (id) => doubleClick(id) })
+    const shown = new FlatMap(canvas.current!, {
+      map,
+      pressed: clicks.click,
+      pointed: setPointedNode,
+      glides: !isStill,
+    })
+    flatMap.current = shown
+    map.arrange(2)
+    return () => {
+      clicks.cancel()
+      shown.close()
+    }
+  }, [map, isStill])
+
+  useEffect(() => flatMap.current?.show(scene, { width, height }), [scene, width, height])
+
+  // The node may still be on its way into the picture.
+  useEffect(() => {
+    if (focusNodeId === null) return
+    let tries = 0
+    const timer = setInterval(() => {
+      if (flatMap.current?.centreOn(focusNodeId) || ++tries === FOCUS_TRIES) clearInterval(timer)
+    }, FOCUS_TRY_MS)
+    return () => clearInterval(timer)
+  }, [focusNodeId])
+
+  return (
+    <>
+      <canvas
+        ref={canvas}
+        className="memory-canvas"
+        width={width * devicePixelRatio}
+        height={height * devicePixelRatio}
+        style={{ width, height }}
+        tabIndex={0}
+        role="img"
+        aria-label={`Map of ${graph.fileOf.length} memories. The arrow keys move it, plus and minus zoom, and Enter opens the memory in the middle.`}
+        onPointerDown={({ nativeEvent }) => flatMap.current?.press(nativeEvent)}
+        onPointerMove={({ nativeEvent }) => flatMap.current?.move(nativeEvent)}
+        onPointerUp={() => flatMap.current?.release()}
+        onPointerCancel={() => flatMap.current?.release()}
+        onPointerLeave={() => setPointedNode(null)}
+        onKeyDown={(event) => {
+          if (flatMap.current?.takeKey(event.key)) event.preventDefault()
+        }}
+      />
+      {pointedNode && (
+        <div className="memory-canvas-label" style={{ left: pointedNode.x, top: pointedNode.y }}>
+          {pointedNode.title}
+        </div>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,311 @@
+/** The map in space: all nodes are one mesh and all links one set of lines, whatever their number. */
+import {
+  BufferAttribute,
+  BufferGeometry,
+  InstancedBufferAttribute,
+  InstancedBufferGeometry,
+  LineSegments,
+  Mesh,
+  PerspectiveCamera,
+  PlaneGeometry,
+  ShaderMaterial,
+  Scene as Space,
+  Vector3,
+  WebGLRenderer,
+} from 'three'
+import { OrbitControls } from 'three/addons/controls/OrbitControls.js'
+import { COMMUNITY_COLORS, DIMMED_ALPHA, type Rgb, rgbOf } from '../graph/colors.ts'
+import { GHOST } from '../graph/scopes.ts'
+import type { LiveMap } from '../live-map.ts'
+import { type LinkLook, readLinks } from './link-look.ts'
+import { SLATE } from './paint-map.ts'
+import type { Scene } from './scene.ts'
+
+const GHOST_ALPHA = 0.45
+const NODE_SIZE = 4
+const LINK_LOOK: LinkLook = {
+  plain: { least: 0.12, perWeight: 0.1, most: 0.4 },
+  plainUnresolved: 0.1,
+  inside: { least: 0.25, perWeight: 0.12, most: 0.5 },
+  between: { least: 0.12, perWeight: 0.12, most: 0.5 },
+  unresolved: 0.12,
+}
+/** From farther away the links of a large map would cover its nodes like fog. */
+const FULL_LINKS_WITHIN = 1500
+const FIELD_OF_VIEW = 50
+const CLICK_SLACK = 4
+
+/** A ball is drawn on a small square that faces the user: thousands of real ones would be millions of triangles. */
+const nodeMaterial = () =>
+  new ShaderMaterial({
+    transparent: true,
+    vertexShader: `
+      attribute vec3 place;
+      attribute vec4 color;
+      attribute float radius;
+      varying vec4 vColor;
+      varying vec2 vPoint;
+      void main() {
+        vColor = color;
+        vPoint = position.xy;
+        vec4 centre = modelViewMatrix * vec4(place, 1.0);
+        gl_Position = projectionMatrix * (centre + vec4(position.xy * radius, 0.0, 0.0));
+      }`,
+    fragmentShader: `
+      varying vec4 vColor;
+      varying vec2 vPoint;
+      void main() {
+        float fromCentre = dot(vPoint, vPoint);
+        if (fromCentre > 1.0) discard;
+        vec3 normal = vec3(vPoint, sqrt(1.0 - fromCentre));
+        float light = 0.55 + 0.5 * max(0.0, dot(normal, normalize(vec3(-0.4, 0.6, 0.8))));
+        gl_FragColor = vec4(vColor.rgb * light, vColor.a);
+      }`,
+  })
+
+const linkMaterial = () =>
+  new ShaderMaterial({
+    transparent: true,
+    depthWrite: false,
+    vertexShader: `
+      attribute vec4 color;
+      varying vec4 vColor;
+      void main() {
+        vec4 place = modelViewMatrix * vec4(position, 1.0);
+        vColor = vec4(color.rgb, color.a * min(1.0, ${FULL_LINKS_WITHIN}.0 / length(place)));
+        gl_Position = projectionMatrix * place;
+      }`,
+    fragmentShader: `
+      varying vec4 vColor;
+      void main() {
+        gl_FragColor = vColor;
+      }`,
+  })
+
+type Options = { map: LiveMap; pressed: (id: string) => void }
+
+export class SpaceMap {
+  readonly #options: Options
+  readonly #renderer: WebGLRenderer
+  readonly #camera = new PerspectiveCamera(FIELD_OF_VIEW, 1, 1, 1e6)
+  readonly #controls: OrbitControls
+  readonly #space = new Space()
+  readonly #nodes = new Mesh(new InstancedBufferGeometry(), nodeMaterial())
+  readonly #links = new LineSegments(new BufferGeometry(), linkMaterial())
+  readonly #unwatch: () => void
+  readonly #listening = new AbortController()
+  #scene: Scene | null = null
+  /** What is drawn: the places of nodes and links in the graph. What is dimmed comes last, or it would hide the rest. */
+  #drawnNodes: number[] = []
+  #drawnLinks: number[] = []
+  #isFitting = true
+  #painting = 0
+  #press: { node: number; x: number; y: number; depth: number; isMoving: boolean } | null = null
+
+  /** Throws where the system has no WebGL. */
+  constructor(container: HTMLElement, options: Options) {
+    this.#options = options
+    this.#renderer = new WebGLRenderer({ antialias: true, alpha: true })
+    this.#renderer.setPixelRatio(devicePixelRatio)
+    container.append(this.#renderer.domElement)
+    this.#listen(container)
+    this.#controls = new OrbitControls(this.#camera, this.#renderer.domElement)
+    this.#controls.addEventListener('start', () => {
+      this.#isFitting = false
+    })
+    this.#controls.addEventListener('change', () => this.#paintSoon())
+    for (const object of [this.#links, this.#nodes]) {
+      object.frustumCulled = false
+      this.#space.add(object)
+    }
+    this.#unwatch = options.map.watch(() => this.#moved())
+  }
+
+  show(scene: Scene, { width, height }: { width: number; height: number }): void {
+    this.#renderer.setSize(width, height)
+    this.#camera.aspect = width / height
+    this.#camera.updateProjectionMatrix()
+    this.#scene = scene
+    this.#color(scene)
+    this.#moved()
+  }
+
+  close(): void {
+    this.#unwatch()
+    this.#listening.abort()
+    cancelAnimationFrame(this.#painting)
+    this.#controls.dispose()
+    for (const { geometry, material } of [this.#links, this.#nodes]) {
+      geometry.dispose()
+      material.dispose()
+    }
+    this.#renderer.dispose()
+    this.#renderer.forceContextLoss() // browsers keep only a few, and free them late
+    this.#renderer.domElement.remove()
+  }
+
+  // ---- picture
+
+  get #positions(): Float32Array | null {
+    const { placed } = this.#options.map
+    return placed?.graph === this.#scene?.graph && placed?.dimensions === 3 ? placed.positions : null
+  }
+
+  #color(scene: Scene) {
+    const { graph, visible, focus, colors } = scene
+    const { nodes, links } = graph
+    const isShown = (node: number) => visible[node] === 1
+    const shown = Array.from(visible.keys()).filter(isShown)
+    const isMeant = (node: number) => !focus || focus[node] === 1
+    this.#drawnNodes = [...shown.filter(isMeant), ...shown.filter((node) => !isMeant(node))]
+    this.#drawnLinks = Array.from(links.source.keys()).filter(
+      (link) => isShown(links.source[link]!) && isShown(links.target[link]!),
+    )
+
+    const best = shown.reduce((highest, node) => Math.max(highest, nodes.qualityScore[node]!), 1)
+    const palette = colors.palette.map(rgbOf)
+    const nodeColors = new Colors(this.#drawnNodes.length)
+    const radii = new Float32Array(this.#drawnNodes.length)
+    for (const [place, node] of this.#drawnNodes.entries()) {
+      const quality = 0.35 + 0.65 * Math.min(1, nodes.qualityScore[node]! / best)
+      const alpha = nodes.scope[node] === GHOST ? GHOST_ALPHA * quality : quality
+      nodeColors.add(palette[colors.of[node]!]!, isMeant(node) ? alpha : DIMMED_ALPHA)
+      radii[place] = NODE_SIZE * Math.cbrt(Math.max(3, 2 * Math.sqrt(nodes.degree[node]!)))
+    }
+    const linkColors = new Colors(this.#drawnLinks.length * 2)
+    const { communityOf, alphaOf } = readLinks(scene, LINK_LOOK)
+    const communities = COMMUNITY_COLORS.map(rgbOf)
+    for (const link of this.#drawnLinks) {
+      const community = communityOf(link)
+      const color = community ? communities[community % communities.length]! : SLATE
+      const alpha = alphaOf(link, community)
+      linkColors.add(color, alpha)
+      linkColors.add(color, alpha)
+    }
+
+    // New ones each time, since the graphics card would keep what is only replaced in them.
+    for (const { geometry } of [this.#nodes, this.#links]) geometry.dispose()
+    const square = new PlaneGeometry(2, 2)
+    this.#nodes.geometry = new InstancedBufferGeometry()
+      .setIndex(square.index)
+      .setAttribute('position', square.getAttribute('position'))
+      .setAttribute('color', new InstancedBufferAttribute(nodeColors.values, 4))
+      .setAttribute('radius', new InstancedBufferAttribute(radii, 1))
+      .setAttribute('place', new InstancedBufferAttribute(new Float32Array(this.#drawnNodes.length * 3), 3))
+    this.#links.geometry = new BufferGeometry()
+      .setAttribute('color', new BufferAttribute(linkColors.values, 4))
+      .setAttribute('position', new BufferAttribute(new Float32Array(this.#drawnLinks.length * 6), 3))
+  }
+
+  #moved() {
+    const positions = this.#positions
+    if (!positions || !this.#scene) return
+    const place = this.#nodes.geometry.getAttribute('place')
+    const ends = this.#links.geometry.getAttribute('position')
+    const { source, target } = this.#scene.graph.links
+    const at = (node: number) => positions.subarray(node * 3, node * 3 + 3)
+    for (const [index, node] of this.#drawnNodes.entries()) place.array.set(at(node), index * 3)
+    for (const [index, link] of this.#drawnLinks.entries()) {
+      ends.array.set(at(source[link]!), index * 6)
+      ends.array.set(at(target[link]!), index * 6 + 3)
+    }
+    place.needsUpdate = true
+    ends.needsUpdate = true
+    if (this.#isFitting) this.#fit(positions)
+    this.#paintSoon()
+  }
+
+  #fit(positions: Float32Array) {
+    let farthest = 0
+    for (let place = 0; place < positions.length; place += 3) {
+      farthest = Math.max(farthest, Math.hypot(positions[place]!, positions[place + 1]!, positions[place + 2]!))
+    }
+    const distance = (farthest + 4 * NODE_SIZE) / Math.sin((FIELD_OF_VIEW / 360) * Math.PI)
+    this.#camera.position.set(0, 0, distance)
+    this.#controls.update()
+  }
+
+  #paintSoon() {
+    this.#painting ||= requestAnimationFrame(() => {
+      this.#painting = 0
+      this.#renderer.render(this.#space, this.#camera)
+    })
+  }
+
+  // ---- pointer
+
+  /** Before the controls hear of it, which would turn the map while a node is dragged. */
+  #listen(container: HTMLElement) {
+    const options = { capture: true, signal: this.#listening.signal }
+    container.addEventListener('pointerdown', (event) => this.#pressAt(event), options)
+    container.addEventListener('pointermove', (event) => this.#move(event), options)
+    for (const end of ['pointerup', 'pointercancel']) container.addEventListener(end, () => this.#release(), options)
+  }
+
+  #pressAt(event: PointerEvent) {
+    const hit = event.button === 0 ? this.#hit(event.offsetX, event.offsetY) : null
+    this.#controls.enabled = hit === null
+    if (hit) this.#press = { ...hit, x: event.offsetX, y: event.offsetY, isMoving: false }
+  }
+
+  #move({ offsetX: x, offsetY: y, buttons }: PointerEvent) {
+    const press = this.#press
+    if (!buttons) this.#renderer.domElement.style.cursor = this.#hit(x, y) ? 'pointer' : 'grab'
+    if (!press) return
+    press.isMoving ||= Math.hypot(x - press.x, y - press.y) > CLICK_SLACK
+    const positions = this.#positions
+    if (!press.isMoving || !positions) return
+    this.#isFitting = false
+    const { clientWidth, clientHeight } = this.#renderer.domElement
+    const place = new Vector3((2 * x) / clientWidth - 1, 1 - (2 * y) / clientHeight, press.depth).unproject(
+      this.#camera,
+    )
+    positions.set(place.toArray(), press.node * 3)
+    this.#options.map.hold(press.node, place.toArray())
+    this.#moved()
+  }
+
+  #release() {
+    const press = this.#press
+    this.#press = null
+    this.#controls.enabled = true
+    if (!press || !this.#scene) return
+    if (press.isMoving) this.#options.map.hold(press.node, null)
+    else this.#options.pressed(this.#scene.graph.nodes.id[press.node]!)
+  }
+
+  /** The nearest node at a point of the canvas. */
+  #hit(x: number, y: number): { node: number; depth: number } | null {
+    const positions = this.#positions
+    if (!positions) return null
+    const { clientWidth, clientHeight } = this.#renderer.domElement
+    const radii = this.#nodes.geometry.getAttribute('radius').array
+    const pixels = clientHeight / 2 / Math.tan((FIELD_OF_VIEW / 360) * Math.PI)
+    const point = new Vector3()
+    let nearest: { node: number; depth: number } | null = null
+    for (const [index, node] of this.#drawnNodes.entries()) {
+      point.fromArray(positions, node * 3)
+      const distance = point.distanceTo(this.#camera.position)
+      point.project(this.#camera)
+      const beside = Math.hypot(((point.x + 1) / 2) * clientWidth - x, ((1 - point.y) / 2) * clientHeight - y)
+      const isHit = Math.abs(point.z) < 1 && beside < (radii[index]! * pixels) / distance + 2
+      if (isHit && (!nearest || point.z < nearest.depth)) nearest = { node, depth: point.z }
+    }
+    return nearest
+  }
+}
+
+/** Colours as the graphics card takes them. */
+class Colors {
+  readonly values: Float32Array
+  #place = 0
+
+  constructor(count: number) {
+    this.values = new Float32Array(count * 4)
+  }
+
+  add([red, green, blue]: Rgb, alpha: number) {
+    this.values.set([red / 255, green / 255, blue / 255, alpha], this.#place)
+    this.#place += 4
+  }
+}

@@ -1,0 +1,126 @@
+import { AnimatePresence } from 'motion/react'
+import { lazy, type RefObject, Suspense, useEffect, useMemo, useRef, useState } from 'react'
+import { useShallow } from 'zustand/react/shallow'
+import { Button, icons, Loading } from '../kit/index.ts'
+import { openMemoryPage } from '../stores.ts'
+import { CanvasFailure } from './canvas/canvas-failure.tsx'
+import { GraphCanvas } from './canvas/graph-canvas.tsx'
+import { computeColorScale } from './graph/colors.ts'
+import { GraphLegend } from './graph-legend.tsx'
+import { LintPanel } from './lint-panel.tsx'
+import type { MemoryPageStore } from './memory-page.ts'
+import { MemoryPageContext, useMemoryPage, useMemoryStore } from './memory-page-context.ts'
+import { MemoryToolbar } from './memory-toolbar.tsx'
+import { NodePanel } from './node-panel.tsx'
+import './memory-page-view.css'
+
+const GraphCanvas3D = lazy(async () => ({ default: (await import('./canvas/graph-canvas-3d.tsx')).GraphCanvas3D }))
+
+/** All memories as a map, to be searched, corrected and written into. */
+export function MemoryPageView() {
+  const [store] = useState<MemoryPageStore>(openMemoryPage)
+  useEffect(() => store.getState().open(), [store])
+  return (
+    <MemoryPageContext value={store}>
+      <div className="memory-page">
+        <MemoryToolbar />
+        <Neighborhood />
+        <MapArea />
+      </div>
+    </MemoryPageContext>
+  )
+}
+
+function Neighborhood() {
+  const isShown = useMemoryPage(({ neighborhoodFilter }) => neighborhoodFilter !== null)
+  const { setState } = useMemoryStore()
+  if (!isShown) return null
+  return (
+    <div className="memory-neighborhood" role="status">
+      Showing neighborhood of selected node
+      <Button size="small" icon={icons.close} onClick={() => setState({ neighborhoodFilter: null })}>
+        Clear
+      </Button>
+    </div>
+  )
+}
+
+function MapArea() {
+  const area = useRef<HTMLDivElement>(null)
+  const size = useSize(area)
+  const loadError = useMemoryPage((state) => state.loadError)
+  const isLoaded = useMemoryPage((state) => state.graph !== null)
+  return (
+    <div ref={area} className="memory-map">
+      {loadError !== null && (
+        <div className="memory-map-message" role="alert">
+          Failed to load memory graph: {loadError}
+        </div>
+      )}
+      {loadError === null && !isLoaded && <Loading text="Loading…" />}
+      {loadError === null && isLoaded && <GraphMap {...size} />}
+      <SidePanels />
+    </div>
+  )
+}
+
+function GraphMap({ width, height }: { width: number; height: number }) {
+  const { map, graph, mode, colorMode, focusNodeId, ...canvas } = useMemoryPage(
+    useShallow((state) => ({
+      map: state.map!,
+      graph: state.graph!,
+      mode: state.mode,
+      colorMode: state.colorMode,
+      focusNodeId: state.focusNodeId,
+      searchQuery: state.debouncedQuery,
+      neighborhoodFilter: state.neighborhoodFilter,
+      visibleScopes: state.visibleScopes,
+      degreeThreshold: state.debouncedDegree,
+      qualityFloor: state.qualityFloor,
+      onNodeClick: state.handleNodeClick,
+      onNodeDoubleClick: state.handleNodeDoubleClick,
+    })),
+  )
+  const colorScale = useMemo(() => computeColorScale(graph, colorMode), [graph, colorMode])
+  const props = { ...canvas, map, graph, colorScale, width, height }
+  const hasRoom = width > 0 && height > 0
+  return (
+    <>
+      {hasRoom && mode === 2 && <GraphCanvas {...props} focusNodeId={focusNodeId} />}
+      {hasRoom && mode === 3 && (
+        <CanvasFailure>
+          <Suspense fallback={<Loading text="Loading 3D…" />}>
+            <GraphCanvas3D {...props} />
+          </Suspense>
+        </CanvasFailure>
+      )}
+      <GraphLegend graph={graph} colorScale={colorScale} />
+    </>
+  )
+}
+
+function SidePanels() {
+  const lintOpen = useMemoryPage((state) => state.lintOpen)
+  const hasNode = useMemoryPage((state) => state.selectedNode !== null)
+  return (
+    <div className="memory-side-panels">
+      <AnimatePresence>
+        {lintOpen && <LintPanel key="lint" />}
+        {hasNode && <NodePanel key="node" />}
+      </AnimatePresence>
+    </div>
+  )
+}
+
+function useSize(element: RefObject<HTMLElement | null>) {
+  const [size, setSize] = useState({ width: 0, height: 0 })
+  useEffect(() => {
+    const sizes = new ResizeObserver(([entry]) => {
+      const { width, height } = entry!.contentRect
+      setSize({ width: Math.floor(width), height: Math.floor(height) })
+    })
+    sizes.observe(element.current!)
+    return () => sizes.disconnect()
+  }, [element])
+  return size
+}

@@ -1,0 +1,293 @@
+/**
+ * What the memory page shows and does. Each visit has a store of its own: all is forgotten when the user leaves, and replies
+ * that come later change nothing.
+ */
+import { create } from 'zustand'
+import type { MemoryEntry, MemoryLintReport, MemoryScope, ScopeInstance } from '../../window-bridge/memory.ts'
+import type { MemoryBridge } from '../../window-bridge/memory-bridge.ts'
+import { settle } from '../../window-bridge/result.ts'
+import type { ColorMode } from './graph/colors.ts'
+import { nodeId } from './graph/force-graph.ts'
+import { type LoadedGraph, memoryAt } from './graph/graph-work.ts'
+import type { Dimensions } from './graph/placement.ts'
+import { ALL_SCOPES, type GraphScope } from './graph/scopes.ts'
+import { LiveMap, type StartGraphThread } from './live-map.ts'
+
+/** A pause in typing or dragging, after which the map follows. */
+const PAUSE_MS = 150
+
+export type SelectedNode =
+  { kind: 'real'; detail: MemoryEntry; displayTitle: string } | { kind: 'ghost'; title: string; referenceCount: number }
+
+const startState = {
+  graph: null as LoadedGraph | null,
+  loadError: null as string | null,
+
+  searchQuery: '',
+  debouncedQuery: '',
+  /** The node whose surroundings stand out. */
+  neighborhoodFilter: null as string | null,
+  visibleScopes: new Set(ALL_SCOPES) as ReadonlySet<GraphScope>,
+  degreeThreshold: 0,
+  debouncedDegree: 0,
+  qualityFloor: 0,
+  mode: 2 as Dimensions,
+  colorMode: 'community' as ColorMode,
+  /** The node that the map is asked to bring into the middle. */
+  focusNodeId: null as string | null,
+
+  selectedNode: null as SelectedNode | null,
+  /** The text in the editor; null while the page is read. */
+  editDraft: null as string | null,
+  editSaving: false,
+  frontierBusy: false,
+
+  showStaging: false,
+  synthLoading: false,
+  /** How many links the last synthesis made. */
+  synthResult: null as number | null,
+
+  lintOpen: false,
+  lintData: null as MemoryLintReport | null,
+  lintLoading: false,
+  lintError: null as string | null,
+}
+
+type State = typeof startState & { map: LiveMap | null }
+type Actions = {
+  /** Answers the function that leaves the page. */
+  open(): () => void
+  search(text: string): void
+  setDegreeThreshold(degree: number): void
+  toggleScope(scope: GraphScope): void
+  handleNodeClick(id: string): Promise<void>
+  handleNodeDoubleClick(id: string): void
+  closeNode(): void
+  toggleLintPanel(): void
+  runLintFetch(): Promise<void>
+  /** These two show what the lint panel has found. */
+  focusKey(key: string): void
+  focusGhost(title: string): void
+  startEditing(): void
+  cancelEditing(): void
+  handleSaveEdit(): Promise<void>
+  handleCreateFrontier(title: string, scope?: MemoryScope): Promise<void>
+  setStaging(isShown: boolean): Promise<void>
+  handleSynthesize(): Promise<void>
+}
+
+type Dependencies = {
+  bridge: Pick<
+    MemoryBridge,
+    | 'memoryGraph'
+    | 'memoryGraphNode'
+    | 'memoryLint'
+    | 'memoryCreateFrontier'
+    | 'memoryUpdate'
+    | 'memoryStagingList'
+    | 'memorySynthesizeCrossRefs'
+    | 'onMemoryImported'
+  >
+  startGraphThread: StartGraphThread
+}
+
+export type MemoryPageStore = ReturnType<typeof createMemoryPage>
+
+export function createMemoryPage({ bridge, startGraphThread }: Dependencies) {
+  return create<State & Actions>((setState, get) => {
+    /** Changed texts of pages that the user went away from, by the pages' ids. */
+    const drafts = new Map<string, string>()
+    let clicks = 0
+    let stagingRequests = 0
+    let searchPause: ReturnType<typeof setTimeout> | undefined
+    let degreePause: ReturnType<typeof setTimeout> | undefined
+
+    async function refreshGraph() {
+      const reply = await settle(bridge.memoryGraph())
+      if (reply.ok) get().map?.load(reply.value)
+      else setState({ loadError: reply.error })
+    }
+
+    function select(selectedNode: SelectedNode | null) {
+      const { selectedNode: before, editDraft } = get()
+      // A click beside the panel must not cost the user a text.
+      if (before?.kind === 'real' && editDraft !== null && editDraft !== before.detail.value) {
+        drafts.set(idOf(before.detail), editDraft)
+      }
+      setState({ selectedNode, editDraft: null })
+    }
+
+    /** The node that was selected before a request; a reply must not take the user away from where they are by now. */
+    function rememberPlace() {
+      const { selectedNode } = get()
+      const clicksBefore = clicks
+      return () => clicks === clicksBefore && [selectedNode, null].includes(get().selectedNode)
+    }
+
+    function setDegreeAtOnce(degree: number) {
+      clearTimeout(degreePause)
+      setState({ degreeThreshold: degree, debouncedDegree: degree })
+    }
+
+    function centreOn(id: string) {
+      setState({ focusNodeId: null })
+      setTimeout(() => setState({ focusNodeId: id }))
+    }
+
+    return {
+      ...startState,
+      map: null,
+
+      open() {
+        const map = new LiveMap(startGraphThread, {
+          graph: (graph) => setState({ graph, loadError: null }),
+          failure: (loadError) => setState({ loadError }),
+        })
+        setState({ map })
+        void refreshGraph()
+        const unsubscribe = bridge.onMemoryImported(() => void refreshGraph())
+        return () => {
+          unsubscribe()
+          map.end()
+        }
+      },
+
+      search(searchQuery) {
+        setState({ searchQuery })
+        clearTimeout(searchPause)
+        searchPause = setTimeout(() => setState({ debouncedQuery: searchQuery }), PAUSE_MS)
+      },
+      setDegreeThreshold(degreeThreshold) {
+        setState({ degreeThreshold })
+        clearTimeout(degreePause)
+        degreePause = setTimeout(() => setState({ debouncedDegree: degreeThreshold }), PAUSE_MS)
+      },
+      toggleScope(scope) {
+        setState({ visibleScopes: get().visibleScopes.symmetricDifference(new Set([scope])) })
+      },
+
+      async handleNodeClick(id) {
+        const { graph } = get()
+        if (!graph) return
+        const click = ++clicks
+        setState({ lintOpen: false })
+        const node = graph.nodes.id.indexOf(id)
+        const memory = memoryAt(graph, node)
+        if (!memory) {
+          const referenceCount = graph.references.get(id)
+          if (referenceCount) select({ kind: 'ghost', title: id, referenceCount })
+          return
+        }
+        select(null)
+        const title = graph.nodes.title[node]!
+        const reply = await settle(bridge.memoryGraphNode(memory))
+        if (!reply.ok || click !== clicks) return
+        const detail = reply.value
+        select(detail ? { kind: 'real', detail, displayTitle: title } : { kind: 'ghost', title, referenceCount: 0 })
+      },
+      handleNodeDoubleClick(id) {
+        setState({ neighborhoodFilter: get().neighborhoodFilter === id ? null : id })
+      },
+      closeNode: () => select(null),
+
+      toggleLintPanel() {
+        const lintOpen = !get().lintOpen
+        setState({ lintOpen })
+        if (!lintOpen) return
+        select(null)
+        const { lintData, lintLoading, lintError } = get()
+        if (!lintData && !lintLoading && lintError === null) void get().runLintFetch()
+      },
+      async runLintFetch() {
+        setState({ lintLoading: true, lintError: null })
+        const reply = await settle(bridge.memoryLint())
+        setState({ lintLoading: false, ...(reply.ok ? { lintData: reply.value } : { lintError: reply.error }) })
+      },
+      focusKey(key) {
+        const id = nodeId({ scope: 'user', scopeId: 'user' }, key)
+        if (!get().graph?.nodes.id.includes(id)) return
+        void get().handleNodeClick(id)
+        centreOn(id)
+      },
+      focusGhost(title) {
+        void get().handleNodeClick(title)
+        centreOn(title)
+      },
+
+      startEditing() {
+        const { selectedNode } = get()
+        if (selectedNode?.kind !== 'real') return
+        const { detail } = selectedNode
+        setState({ editDraft: drafts.get(idOf(detail)) ?? detail.value })
+      },
+      cancelEditing() {
+        const { selectedNode } = get()
+        if (selectedNode?.kind === 'real') drafts.delete(idOf(selectedNode.detail))
+        setState({ editDraft: null })
+      },
+      async handleSaveEdit() {
+        const { selectedNode: saved, editDraft: value, editSaving } = get()
+        if (editSaving || value === null || saved?.kind !== 'real') return
+        setState({ editSaving: true })
+        const isStillThere = rememberPlace()
+        const { scope, scopeId, key, tags } = saved.detail
+        const memory = { scope, scopeId, key }
+        const write = async () => {
+          await bridge.memoryUpdate({ ...memory, value, ...(tags && { tags }) })
+          return bridge.memoryGraphNode(memory)
+        }
+        const read = await settle(write())
+        if (read.ok && drafts.get(idOf(memory)) === value) drafts.delete(idOf(memory))
+        if (read.ok && isStillThere()) {
+          // Whoever has written on meanwhile goes on with that.
+          const { editDraft } = get()
+          const detail = read.value ?? saved.detail
+          setState({
+            selectedNode: { kind: 'real', detail, displayTitle: saved.displayTitle },
+            editDraft: editDraft === value ? null : editDraft,
+          })
+        }
+        setState({ editSaving: false })
+      },
+
+      async handleCreateFrontier(title, scope = 'user') {
+        if (get().frontierBusy) return
+        setState({ frontierBusy: true })
+        const isStillThere = rememberPlace()
+        const created = await settle(bridge.memoryCreateFrontier({ title, scope }))
+        if (created.ok) {
+          const { entry, created: _isNew, ...memory } = created.value
+          get().map?.addPage({ ...memory, title, updatedAt: entry.updatedAt || Date.now() })
+          setDegreeAtOnce(0) // or the filter would hide the new node
+          const read = await settle(bridge.memoryGraphNode(memory))
+          const detail = read.ok ? read.value : null
+          if (isStillThere()) select(detail && { kind: 'real', detail, displayTitle: title })
+        }
+        setState({ frontierBusy: false })
+      },
+
+      async setStaging(showStaging) {
+        const request = ++stagingRequests
+        setState({ showStaging })
+        const listed = showStaging ? await settle(bridge.memoryStagingList()) : null
+        if (request !== stagingRequests) return
+        const staged = listed?.ok ? listed.value : []
+        get().map?.stage(staged.map(({ id, key, updatedAt }) => ({ id, key, updatedAt })))
+      },
+
+      async handleSynthesize() {
+        if (get().synthLoading) return
+        setState({ synthLoading: true })
+        const reply = await settle(bridge.memorySynthesizeCrossRefs())
+        const synthResult = reply.ok ? reply.value.totalCreated : 0
+        if (reply.ok) await refreshGraph()
+        if (synthResult > 0) setDegreeAtOnce(1)
+        setState({ synthLoading: false, synthResult })
+      },
+    }
+  })
+}
+
+function idOf({ scope, scopeId, key }: ScopeInstance & { key: string }): string {
+  return nodeId({ scope, scopeId }, key)
+}
