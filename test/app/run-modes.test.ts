@@ -1,7 +1,10 @@
 import assert from 'node:assert/strict'
-import { existsSync, writeFileSync } from 'node:fs'
+import { execFile } from 'node:child_process'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { connect } from 'node:net'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { promisify } from 'node:util'
 import { Device } from './device.ts'
 
 test('headless mode serves until it is terminated, and then ends in order', async (t) => {
@@ -10,6 +13,29 @@ test('headless mode serves until it is terminated, and then ends in order', asyn
   await device.waitForLog('[headless] running without UI')
   assert.deepEqual(await app.terminate(), { exitCode: 0, standard: '', error: '' })
   assert.match(device.log, /\[app\] everything is stopped\n$/)
+})
+
+test('programs beside the app call its tools until it quits, for which no call has to end', async (t) => {
+  const device = new Device(t)
+  const app = device.launch(['--tarvio-headless'])
+  await device.waitForLog('[headless] running without UI')
+  const files = ['port', 'token'].map((name) => join(device.home, `.tarvio/main-process-${name}`))
+  const [port, token] = files.map((path) => readFileSync(path, 'utf8'))
+  const address = `http://127.0.0.1:${port}/api/mcp-tool`
+  const curl = (...args: string[]) =>
+    promisify(execFile)('curl', ['-sS', '-H', `Authorization: Bearer ${token}`, ...args])
+  const { stdout } = await curl('-d', '{"tool":"control_computer"}', address)
+  assert.match(stdout, /^\{"ok":true,"result":\{"success":false,.*Claude Code is not installed/)
+
+  const waiting = connect(Number(port), '127.0.0.1').on('error', () => {})
+  const head = ['POST /api/mcp-tool HTTP/1.1', 'Host: 127.0.0.1', `Authorization: Bearer ${token}`, 'Content-Length: 9']
+  waiting.write(`${head.join('\r\n')}\r\n\r\n{`)
+  await curl('-d', 'null', address)
+  assert.equal((await app.terminate()).exitCode, 0)
+  assert.deepEqual(
+    files.map((path) => existsSync(path)),
+    [false, false],
+  )
 })
 
 test('a second start of the app ends by itself and brings the first to the front', async (t) => {
