@@ -5,6 +5,7 @@
 import { execFile } from 'node:child_process'
 import { homedir } from 'node:os'
 import { promisify } from 'node:util'
+import { answerAgentFileRequests } from './agents/files/agent-file-requests.ts'
 import { answerAgentSkillRequests } from './agents/runtime/skills/agent-skill-requests.ts'
 import { answerSopRequests } from './agents/runtime/sops/sop-requests.ts'
 import type { QueueProfileSwitch } from './app/accounts/account-profile.ts'
@@ -310,6 +311,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   answerReadStateRequests(pageCalls.answer, channels.chatReadStateStore)
   answerAgentEventRequests(pageCalls.answer, channels.agentEventBuses)
   answerAgentSkillRequests(pageCalls.answer, agents)
+  answerAgentFileRequests(pageCalls, { ...agents, system: shell.system, log: frame.log })
   answerSopRequests(pageCalls.answer, agents.sopManager)
 
   return {

@@ -6,6 +6,7 @@
 import type { AccountPushes, AccountRequests } from './account.ts'
 import type { AgentActivityPushes } from './agent-activity.ts'
 import type { AgentEventRequests } from './agent-events.ts'
+import type { AgentFileRequests } from './agent-files.ts'
 import type { AgentLearningPushes } from './agent-learning.ts'
 import type { AgentSkillRequests } from './agent-skills.ts'
 import type { AgentPushes, AgentRequests } from './agents.ts'
@@ -40,6 +41,7 @@ export type Requests = OverlayRequests &
   AgentEventRequests &
   AgentSkillRequests &
   SopRequests &
+  AgentFileRequests &
   ChannelRequests &
   ChannelFileRequests &
   DesktopServiceRequests &

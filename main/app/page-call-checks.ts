@@ -189,6 +189,17 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'dori:sop-update': [isText, isText, isText],
   'dori:sop-delete': [isText, isText],
 
+  // Files of the agents
+  'tarvio:agent-fs-list-dir': [isText, isText],
+  'tarvio:agent-fs-read-file': [isText, isText],
+  'tarvio:agent-fs-read-file-base64': [isText, isText],
+  'tarvio:agent-fs-write-file': [isText, isText, isText],
+  'tarvio:agent-fs-write-file-bytes': [isText, isText, (bytes) => bytes instanceof Uint8Array],
+  'tarvio:agent-fs-create-dir': [isText, isText],
+  'tarvio:agent-fs-delete': [isText, isText],
+  'tarvio:agent-fs-rename': [isText, isText, isText],
+  'tarvio:agent-fs-pick-and-copy': [isText, isText],
+
   // Memories
   'dori:import-memory-text': [isText],
   'dori:memory-write': [isText, isText],

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, realpathSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { rename, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { removeLeftovers } from './remove-leftovers.ts'
 
@@ -11,19 +12,36 @@ const tidiedFolders = new Set<string>()
  * folders. Without a `mode` an existing file keeps its own.
  */
 export function writeFileAtomically(path: string, content: string | Uint8Array, mode?: number): void {
+  const { target, temporary, options } = prepareWrite(path, mode)
+  try {
+    writeFileSync(temporary, content, options)
+    renameSync(temporary, target)
+  } catch (error) {
+    rmSync(temporary, { force: true })
+    throw error
+  }
+}
+
+/** The same for files of any size: the app goes on meanwhile. */
+export async function writeLargeFileAtomically(path: string, content: string | Uint8Array): Promise<void> {
+  const { target, temporary, options } = prepareWrite(path)
+  try {
+    await writeFile(temporary, content, options)
+    await rename(temporary, target)
+  } catch (error) {
+    await rm(temporary, { force: true })
+    throw error
+  }
+}
+
+function prepareWrite(path: string, mode?: number) {
   const existing = statSync(path, { throwIfNoEntry: false })
   const target = existing ? realpathSync(path) : path // a file that the user linked elsewhere stays a link
   const name = basename(target).slice(0, 60) // a name may have 255 bytes, and some letters take three
   const temporary = join(dirname(target), `${name}.${process.pid}-${randomUUID()}.tmp`)
   mkdirSync(dirname(target), { recursive: true })
   tidyOnce(dirname(target))
-  try {
-    writeFileSync(temporary, content, { mode: mode ?? (existing ? existing.mode & 0o777 : 0o666), flush: true })
-    renameSync(temporary, target)
-  } catch (error) {
-    rmSync(temporary, { force: true })
-    throw error
-  }
+  return { target, temporary, options: { mode: mode ?? (existing ? existing.mode & 0o777 : 0o666), flush: true } }
 }
 
 /** Whether a file of this name is only there until it takes the place of another. */

@@ -1,6 +1,7 @@
 /** The agents: who they are, what they run on and how the computer stays awake for them. */
 import type { Result } from '../../window-bridge/result.ts'
 import type { ServerModeStatus } from '../../window-bridge/server-mode.ts'
+import { AgentFiles } from '../agents/files/agent-files.ts'
 import { LocalCliRunner } from '../agents/runtime/clis/local-cli-runner.ts'
 import { RunBriefs } from '../agents/runtime/playbook/run-briefs.ts'
 import type { AgentRuntime } from '../agents/runtime/run/agent-runtime.ts'
@@ -61,6 +62,7 @@ export function createAgentServices({ frame, models, ...dependencies }: Dependen
     agentSkillStore,
     guardedSkillWrites: new GuardedSkillWrites({ agentSkillStore, now }),
     skillSelfMaintenance: new SkillSelfMaintenance({ agentSkillStore, now }),
+    agentFiles: new AgentFiles({ locateAgentsFolder, log: (message) => frame.log('agent-fs', message) }),
     runBriefs: new RunBriefs({ ...models, now }),
     mainProcessToolServer: new MainProcessToolServer({ folder: accounts.getTarvioHome(), log }),
     serverMode: notBuiltYet<ServerMode>('serverMode'),
