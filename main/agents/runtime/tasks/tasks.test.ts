@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { appendInboxMessage, listUnreadInbox, makeInboxMessage, markInboxRead } from './inbox.ts'
+import { OpenWork } from './open-work.ts'
 import { TaskLedger } from './task-ledger.ts'
 
 let agentDir: string
@@ -73,6 +74,23 @@ test('a report on an unknown task makes its reporter the assignee, a review of o
   const task = ledger.recordNotification('task-1', report, mia)
   assert.partialDeepStrictEqual(task, { source: 'external', ownerAgentId: '', assigneeAgentId: 'mia', task: '' })
   assert.equal(task.history.length, 1)
+})
+
+test('the list of agents tells what waits for each of them, also after a change', () => {
+  const work = new OpenWork()
+  const summaryOf = (agentId: string) => Object.values(work.getTaskSummary(agentId, agentDir))
+  assert.deepEqual([work.countUnreadInbox(agentDir), ...summaryOf('mia')], [0, 0, 0, 0, 0])
+  openLedger().createAssignment(assignment)
+  assert.deepEqual(summaryOf('mia'), [1, 0, 0, 1])
+  openLedger().createAssignment({ ...assignment, taskId: 'task-2', ownerAgentId: 'mia', assigneeAgentId: 'leo' })
+  assert.deepEqual(summaryOf('mia'), [2, 1, 0, 1])
+  openLedger().recordNotification('task-2', report, mia)
+  assert.deepEqual(summaryOf('mia'), [2, 0, 1, 1])
+  appendInboxMessage(
+    agentDir,
+    makeInboxMessage({ from: 'leo', fromName: 'Leo', to: 'mia', type: 'message', content: '' }, now),
+  )
+  assert.equal(work.countUnreadInbox(agentDir), 1)
 })
 
 test('messages are read once, and one that came meanwhile stays unread', () => {

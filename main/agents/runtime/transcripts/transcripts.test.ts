@@ -1,0 +1,113 @@
+import assert from 'node:assert/strict'
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, test } from 'node:test'
+import { formatRecentRuns } from './recent-runs.ts'
+import { RunTranscriptLog } from './run-transcript-log.ts'
+
+let agentDir: string
+let log: string[]
+beforeEach(() => {
+  agentDir = mkdtempSync(join(tmpdir(), 'tarvio-transcripts-'))
+  log = []
+})
+afterEach(() => rmSync(agentDir, { recursive: true, force: true }))
+
+const openLog = () => new RunTranscriptLog({ agentDir, now: () => 1_000, log: (line) => log.push(line) })
+const linesOf = (path: string) => readFileSync(path, 'utf8').trimEnd().split('\n')
+
+const visibilities = [
+  { role: 'system', source: 'cron', shown: 'background_marker' },
+  { role: 'assistant', source: 'cron', shown: 'hidden' },
+  { role: 'assistant', source: 'agent_message', requestedBy: 'user', shown: 'chat' },
+  { role: 'tool', source: 'agent_message', requestedBy: 'user', shown: 'hidden' },
+  { role: 'assistant', source: 'agent_message', requestedBy: 'user', displayMode: 'hidden', shown: 'hidden' },
+] as const
+
+test('what a run says is kept among all that the agent has said, and by itself', () => {
+  const transcript = openLog()
+  const sessionId = transcript.createSession()
+  assert.match(sessionId, /^run-1000-[0-9a-z]{6}$/)
+  for (const { shown, ...record } of visibilities) transcript.append({ content: 'Hi', ...record }, sessionId)
+  const lines = linesOf(transcript.getSessionPath(sessionId))
+  assert.deepEqual(lines, linesOf(transcript.transcriptPath))
+  assert.deepEqual(
+    lines.map((line) => JSON.parse(line).displayMode),
+    visibilities.map(({ shown }) => shown),
+  )
+  assert.partialDeepStrictEqual(JSON.parse(lines[0]!), { timestamp: '1970-01-01T00:00:01.000Z', content: 'Hi' })
+})
+
+test('a line that was cut off spoils no other', () => {
+  const transcript = openLog()
+  appendFileSync(transcript.transcriptPath, '{"role":"us')
+  transcript.append({ role: 'user', content: 'Hi', source: 'direct' })
+  assert.equal(JSON.parse(linesOf(transcript.transcriptPath)[1]!).content, 'Hi')
+})
+
+test('a run that outlives its agent does not bring the folder back', () => {
+  const transcript = openLog()
+  rmSync(agentDir, { recursive: true })
+  transcript.append({ role: 'user', content: 'Hi', source: 'direct' }, 'run-1')
+  assert.equal(existsSync(agentDir), false)
+  assert.equal(log.length, 2)
+})
+
+const record = (role: string, content: string, more: object = {}) => JSON.stringify({ role, content, ...more })
+
+test('the last runs are told, the newest last, each cut short', async () => {
+  mkdirSync(join(agentDir, 'transcripts'))
+  const write = (name: string, time: number, ...lines: string[]) => {
+    const path = join(agentDir, 'transcripts', `${name}.jsonl`)
+    writeFileSync(path, lines.join('\n'))
+    utimesSync(path, time, time)
+  }
+  write('run-old', 1, record('user', 'forgotten'))
+  write('run-c', 2, record('system', 'woken'))
+  write('run-b', 3, record('user', 'x'.repeat(501)), 'damaged {', record('tool', 'y'.repeat(201), { toolName: 'read' }))
+  write('run-a', 4, '{"role":"tool"}', '[]', record('assistant', 'Done\nwell'))
+  write('run-empty', 5, '')
+  const text = `
+--- Run 1 (run-c) ---
+
+--- Run 2 (run-b) ---
+Task: ${'x'.repeat(500)}
+[Tool: read] ${'y'.repeat(200)}
+
+--- Run 3 (run-a) ---
+[Tool: unknown]${' '}
+Response: Done
+well`
+  assert.equal(await formatRecentRuns(agentDir, 4), text)
+})
+
+test('without a file for each run, the last runs are found in the one for all', async () => {
+  assert.equal(await formatRecentRuns(agentDir), '')
+  const path = join(agentDir, 'transcript.jsonl')
+  const runs = Array.from({ length: 8 }, (_, index) => [
+    record('user', `task ${index}`, { timestamp: index }),
+    record('assistant', 'z'.repeat(40_000)),
+  ])
+  const told = (first: number) =>
+    runs
+      .slice(first)
+      .map(
+        (_, index) =>
+          `\n--- Run ${index + 1} (${first + index}) ---\nTask: task ${first + index}\nResponse: ${'z'.repeat(500)}`,
+      )
+      .join('\n')
+  writeFileSync(path, runs.flat().join('\n'))
+  assert.equal(await formatRecentRuns(agentDir), told(3))
+  writeFileSync(path, [record('assistant', 'first'), ...runs.slice(3).flat()].join('\n'))
+  assert.equal(await formatRecentRuns(agentDir), `Response: first\n${told(3)}`)
+})
