@@ -2,7 +2,8 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 
-const LOCK_TIMEOUT_MS = 2_000
+const LOCK_TIMEOUT_MS = 5_000
+const LOCKED = 5
 
 /**
  * For files that are read, changed and written again, since the desktop app and a headless one may work on the same account.
@@ -20,13 +21,19 @@ export function withFolderLock<Answer>(folder: string, work: () => Answer): Answ
 
 /** Undefined where there are no locks, as on some network drives: then the work is done without. */
 function takeLock(path: string): DatabaseSync | undefined {
-  let lock: DatabaseSync | undefined
-  try {
-    lock = new DatabaseSync(path, { timeout: LOCK_TIMEOUT_MS })
-    lock.exec('BEGIN EXCLUSIVE')
-    return lock
-  } catch {
-    lock?.close()
-    return undefined
+  const deadline = performance.now() + LOCK_TIMEOUT_MS
+  for (;;) {
+    let lock: DatabaseSync | undefined
+    try {
+      lock = new DatabaseSync(path, { timeout: 0 })
+      lock.exec('BEGIN EXCLUSIVE')
+      return lock
+    } catch (error) {
+      lock?.close()
+      if ((error as { errcode?: number }).errcode !== LOCKED) return undefined
+      if (performance.now() > deadline) throw error
+      // SQLite itself would wait longer each time, and somebody else would always come first.
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1 + Math.random())
+    }
   }
 }

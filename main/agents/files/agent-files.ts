@@ -2,8 +2,8 @@
  * What the user does with the files of an agent. Nothing here leaves the agent's folder, except through links that lie in it. Each
  * call waits for the one before, and what is refused or fails is answered as that, without a reason.
  */
-import { constants } from 'node:fs'
-import { copyFile, lstat, mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
+import { constants, type Dirent } from 'node:fs'
+import { copyFile, lstat, mkdir, readdir, readFile, rename, rm, rmdir, stat, unlink } from 'node:fs/promises'
 import { basename, dirname, join, resolve, sep } from 'node:path'
 import type { AgentFileBytes, AgentFileText, AgentFsEntry } from '../../../window-bridge/agent-files.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
@@ -11,6 +11,8 @@ import { isFileName } from '../../files/is-file-name.ts'
 import { writeLargeFileAtomically } from '../../files/write-file-atomically.ts'
 
 const AGENT_FS_MAX_READ_BYTES = 5_000_000
+const DELETED_AT_ONCE = 32
+const NO_STATS = { size: 0, mtimeMs: 0 }
 
 type Success = { success: boolean }
 
@@ -30,20 +32,13 @@ export class AgentFiles {
 
   listDir(agentId: string, path: string): Promise<AgentFsEntry[]> {
     return this.#work(agentId, [path], [], async (folder) => {
-      const entries = await readdir(folder, { withFileTypes: true })
-      const described = await Promise.all(
-        entries.map(async (entry): Promise<AgentFsEntry> => {
-          const stats = await stat(join(folder, entry.name)).catch(() => ({ size: 0, mtimeMs: 0 }))
-          return {
-            name: entry.name,
-            isDirectory: entry.isDirectory(),
-            size: stats.size,
-            modifiedAt: stats.mtimeMs,
-          }
-        }),
-      )
+      const entries: AgentFsEntry[] = []
+      for (const entry of await readdir(folder, { withFileTypes: true })) {
+        const { size, mtimeMs: modifiedAt } = await stat(join(folder, entry.name)).catch(() => NO_STATS)
+        entries.push({ name: entry.name, isDirectory: entry.isDirectory(), size, modifiedAt })
+      }
       const { compare } = new Intl.Collator()
-      return described.sort((a, b) => Number(b.isDirectory) - Number(a.isDirectory) || compare(a.name, b.name))
+      return entries.sort((a, b) => Number(b.isDirectory) - Number(a.isDirectory) || compare(a.name, b.name))
     })
   }
 
@@ -68,7 +63,10 @@ export class AgentFiles {
   }
 
   delete(agentId: string, path: string): Promise<Success> {
-    return this.#change(agentId, [path], (target) => rm(target, { recursive: true, maxRetries: 3 }))
+    return this.#change(agentId, [path], async (target) => {
+      if ((await lstat(target)).isDirectory()) await emptyFolder(target)
+      await rm(target, { recursive: true, maxRetries: 3 }) // somebody may have written there meanwhile
+    })
   }
 
   /** Never replaces another file. */
@@ -154,6 +152,18 @@ export class AgentFiles {
     const located = resolve(folder, path)
     return located === folder || located.startsWith(folder + sep) ? located : null
   }
+}
+
+/** In small groups: `rm` would begin with all files at once, and thousands of them hold up the app. */
+async function emptyFolder(folder: string): Promise<void> {
+  const entries = await readdir(folder, { withFileTypes: true })
+  const pathOf = ({ name }: Dirent) => join(folder, name)
+  for (const inner of entries.filter((entry) => entry.isDirectory()).map(pathOf)) {
+    await emptyFolder(inner)
+    await rmdir(inner)
+  }
+  const files = entries.filter((entry) => !entry.isDirectory()).map(pathOf)
+  while (files.length > 0) await Promise.all(files.splice(-DELETED_AT_ONCE).map((file) => unlink(file)))
 }
 
 /** Answers the name, which gets a number when it is taken: `report (1).txt`. */

@@ -1,11 +1,13 @@
 /** What one agent does with the tasks that it has handed out or was given. */
 import type { DelegatedTask, EscalationType, TaskSource } from '../../../../window-bridge/agent-tasks.ts'
 import { cutText } from '../../../cut-text.ts'
+import { FileMemo } from '../../../files/file-memo.ts'
 import { TaskCoordinator, type TaskParty } from './task-coordinator.ts'
-import type { ReviewDecision } from './task-ledger.ts'
+import { locateTaskLedger, type ReviewDecision } from './task-ledger.ts'
 import type { TaskNotification } from './task-notification.ts'
 
 const SHOWN_OF_TASK = 140
+const USUAL_TASKS = 50
 
 type NewDelegation = {
   task: string
@@ -27,10 +29,13 @@ type Dependencies = {
 
 export class AgentTasks {
   readonly #agent: Readonly<TaskParty>
+  readonly #agentDir: string
   readonly #coordinator: TaskCoordinator
+  readonly #latest = new FileMemo<DelegatedTask[]>()
 
   constructor({ agent, ...dependencies }: Dependencies) {
     this.#agent = agent
+    this.#agentDir = dependencies.agentDir
     this.#coordinator = new TaskCoordinator(dependencies)
   }
 
@@ -38,8 +43,10 @@ export class AgentTasks {
     return this.#coordinator
   }
 
-  getTaskLedgerEntries(limit = 50): DelegatedTask[] {
-    return this.#coordinator.getLedger().list(limit)
+  getTaskLedgerEntries(limit = USUAL_TASKS): DelegatedTask[] {
+    const ledger = this.#coordinator.getLedger()
+    if (limit > USUAL_TASKS) return ledger.list(limit)
+    return this.#latest.get(locateTaskLedger(this.#agentDir), () => ledger.list(USUAL_TASKS)).slice(0, limit)
   }
 
   delegateTaskToAgent(target: TaskParty, delegation: NewDelegation): { taskId: string } {
