@@ -11,6 +11,7 @@ import type { AgentStanding } from './agent-standing.ts'
 import type { AgentStores } from './agent-stores.ts'
 import type { Approvals } from './approvals.ts'
 import type { ModelCalls } from './model-calls.ts'
+import type { OwnBrowser } from './own-browser.ts'
 import type { PromptServices } from './prompt/agent-prompt.ts'
 import type { ReviewedDeliveries } from './reviews.ts'
 import type { RunReports } from './run-reports.ts'
@@ -59,6 +60,7 @@ export type AgentParts = {
   tasks: AgentTasks
   standing: AgentStanding
   approvals: Approvals
+  browser: OwnBrowser
   reports: RunReports
   eventBus: Pick<AgentEventBus, 'emitEvent'>
   /** Ends when the agent is deleted or its account left. */

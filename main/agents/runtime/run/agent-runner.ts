@@ -51,13 +51,14 @@ export class AgentRunner {
   // ---- a run of the queue
 
   async run(run: AgentRun): Promise<AgentRunResult> {
-    const { agent, services, standing, reports } = this.#parts
+    const { agent, services, standing, reports, browser } = this.#parts
     const { config } = agent
     if (!standing.beginRun(run)) {
       standing.setStatus('paused', OVER_BUDGET_TEXT)
       return { output: `${OVER_BUDGET_TEXT} Agent paused.`, tokensUsed: 0 }
     }
     if (isBuilt(services.embeddedBrowserManager)) services.embeddedBrowserManager.beginRun(config.id, config.orgId)
+    browser.trace.clear()
     standing.setStatus('running')
     reports.appendTranscript(run, {
       role: run.isUserChatReply ? 'user' : 'system',
@@ -176,7 +177,7 @@ export class AgentRunner {
   /** Once the answer is told, it counts, whatever ends the rest. */
   async #complete(setting: LoopSetting, { reply, failure }: Answer): Promise<AgentRunResult> {
     const { run } = setting
-    const { standing, reports } = this.#parts
+    const { standing, reports, browser } = this.#parts
     standing.lastOutput = reply
     standing.countSuccess()
     standing.endRunning(reply)
@@ -185,6 +186,7 @@ export class AgentRunner {
     this.#emitEnd(run, outcome)
     const result = this.#resultOf(run, output)
     if (!run.isUserChatReply) this.#aftermath.recordLearning(run, outcome)
+    browser.saveTrace()
     this.#aftermath.writeLedgers(run, outcome)
     if (!failure) await this.#learn(setting)
     standing.forgetRun()
@@ -232,6 +234,7 @@ export class AgentRunner {
     standing.countFailure()
     standing.lastOutput = output
     standing.endRunning(output)
+    standing.save(this.#conversation.messageCount)
     if (run.isUserChatReply) reports.endChatTurn(run, output)
     this.#emitEnd(run, { status: 'failed', output: error })
     if (!run.isUserChatReply) this.#aftermath.recordLearning(run, { status: 'failed', output: error })

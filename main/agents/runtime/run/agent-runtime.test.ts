@@ -1,18 +1,128 @@
 import assert from 'node:assert/strict'
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
-import { chat } from '../../../../test/fakes/outside.ts'
+import { chat, json } from '../../../../test/fakes/outside.ts'
+import type { ApprovalRequest } from '../../../../window-bridge/agents.ts'
+import { AgentTracer } from '../tracing/agent-tracer.ts'
 import { createTestRuntime, createTestTool } from './runtime-fixture.ts'
 
 const FROM_USER = { source: 'agent_message', requestedBy: 'user' } as const
+const REFUSED = json({ error: { message: 'Incorrect API key provided' } }, 401)
 
-test('the pages follow an answer to the user, and the transcript keeps it', async (t) => {
+test('the pages follow an answer to the user, and the transcript and the trace keep how it came about', async (t) => {
   const agent = await createTestRuntime(t, { tools: [createTestTool('look')] })
   agent.modelAnswers(chat(['Let me see.', { name: 'look', args: { what: 'roses' } }]), chat(['They bloom.']))
-  const result = await agent.runtime.run('How are the roses?', FROM_USER)
-  assert.partialDeepStrictEqual(result, { output: 'They bloom.', tokensUsed: 30 })
+  const logsDir = join(agent.agentDir, 'logs')
+  const tracer = new AgentTracer({ logsDir, now: Date.now, log: assert.fail })
+  const runSpan = tracer.startRun('ann', 'Ann', 'gpt-5.4')
+  const result = await agent.runtime.run('How are the roses?', { ...FROM_USER, runSpan })
+  runSpan.end('OK')
+
+  assert.partialDeepStrictEqual(result, {
+    output: 'They bloom.',
+    tokensUsed: 30,
+    activityIcons: [{ key: 'code:look' }],
+  })
+  assert.deepEqual(agent.statuses, [
+    ['running', undefined],
+    ['idle', 'They bloom.'],
+  ])
   assert.deepEqual(
     agent.activities().map(({ type }) => type),
     ['tool_start', 'tool_end', 'thought', 'tool_call', 'thought', 'run_done'],
   )
-  assert.deepEqual(agent.outside.unexpected, [])
+  assert.deepEqual(
+    agent.transcript().map(({ role, content, displayMode }) => [role, content, displayMode]),
+    [
+      ['user', 'How are the roses?', 'chat'],
+      ['assistant', 'Let me see.', 'hidden'],
+      ['tool', 'look done', 'hidden'],
+      ['assistant', 'They bloom.', 'hidden'],
+      ['assistant', 'They bloom.', 'chat'],
+    ],
+  )
+  const [trace, ...more] = readFileSync(join(logsDir, readdirSync(logsDir)[0]!), 'utf8')
+    .trim()
+    .split('\n')
+  assert.equal(more.length, 0)
+  assert.partialDeepStrictEqual(JSON.parse(trace!), {
+    events: [{ name: 'tool_call', attributes: { 'tool.name': 'look', 'tool.success': true } }],
+  })
+  const [entry] = agent.services.creditTracker.getRecentEntries()
+  assert.partialDeepStrictEqual(entry, { feature: 'agent', agentId: 'ann', inputTokens: 10, outputTokens: 5 })
 })
+
+test('a refused key is told as such, and never passed off as the answer of an earlier run', async (t) => {
+  const agent = await createTestRuntime(t)
+  agent.modelAnswers(chat(['Monday is fine.']), REFUSED)
+  await agent.runtime.run('Monday report', { source: 'cron' })
+  const failed = await agent.runtime.run('Tuesday report', { source: 'cron' })
+  assert.match(failed.error!, /Incorrect API key/)
+  assert.equal(failed.output, `Error: ${failed.error}`)
+
+  const told = await agent.runtime.run('What about today?', FROM_USER)
+  const sentence = "The API key for **gpt-5.4** isn't working. Update it in Settings → AI Providers, or switch models."
+  assert.deepEqual([told.output, told.error], [sentence, undefined])
+  assert.equal(agent.transcript().at(-1)!.content, sentence)
+  const events = agent.services.agentEventBuses.getAgentEventBus().getHistory('ann')
+  assert.deepEqual(events.map(({ type }) => type).sort(), ['task.completed', 'task.failed', 'task.failed'])
+  const ledger = readFileSync(join(agent.agentDir, 'memory/continuity-ledger.md'), 'utf8')
+  assert.deepEqual(ledger.match(/^Status: .*$/gm), ['Status: failed', 'Status: failed', 'Status: success'])
+})
+
+test('however long a run is, each call of the model has instructions, tools and task', async (t) => {
+  const agent = await createTestRuntime(t, { tools: [createTestTool('look')] })
+  const round = chat([1, 2, 3].map((what) => ({ name: 'look', args: { what: `${what}` } })))
+  agent.modelAnswers(...Array.from({ length: 14 }, () => round), chat(['All seen.']))
+  assert.equal((await agent.runtime.run('Count the roses', FROM_USER)).output, 'All seen.')
+  const requests = agent.requests()
+  assert.equal(requests.length, 15)
+  for (const { messages, tools } of requests) {
+    assert.match(messages[0]!.content, /You are Ann/)
+    assert.match(messages[1]!.content, /Count the roses/)
+    assert.equal(tools!.length, 1)
+    assert.ok(messages.length < 20)
+  }
+})
+
+test('of two risky commands in one answer, only the one that the user allows runs', async (t) => {
+  const done: unknown[] = []
+  const agent = await createTestRuntime(t, {
+    tools: (setting) => [
+      createTestTool('run', async (_id, { what }) => {
+        const isAllowed = await setting.requestApproval({
+          toolName: 'run',
+          toolDescription: `Run ${what}`,
+          parameters: { what },
+        })
+        if (isAllowed) done.push(what)
+        return { content: [{ type: 'text', text: isAllowed ? 'done' : 'denied' }] }
+      }),
+    ],
+  })
+  agent.modelAnswers(
+    chat([
+      { name: 'run', args: { what: 'ls' } },
+      { name: 'run', args: { what: 'rm' } },
+    ]),
+    chat(['Listed.']),
+  )
+  const run = agent.runtime.run('Tidy up', FROM_USER)
+  const asked = () => agent.pushed<ApprovalRequest>('tarvio:agent-approval-request')
+  await until(() => asked().length === 1)
+  assert.equal(agent.config.status, 'pending_approval')
+  assert.equal(agent.shell.system.notifications[0]!.title, 'Ann needs approval')
+  agent.runtime.resolveApproval(asked()[0]!.approvalId, true)
+  await until(() => asked().length === 2)
+  agent.runtime.resolveApproval(asked()[0]!.approvalId, true) // a late second click
+  agent.runtime.resolveApproval(asked()[1]!.approvalId, false)
+  assert.equal((await run).output, 'Listed.')
+  assert.deepEqual(done, ['ls'])
+  assert.equal(agent.config.status, 'idle')
+})
+
+/** Waits for what comes over the network. */
+async function until(isTrue: () => boolean) {
+  while (!isTrue()) await new Promise((resolve) => setTimeout(resolve, 2))
+}

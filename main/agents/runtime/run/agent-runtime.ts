@@ -5,6 +5,7 @@ import type { WindowHost } from '../../../../desktop/desktop-shell.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import type { AgentEventBus, ChannelObserver, MembershipChange, ObservingAgent } from '../../../channels/index.ts'
 import type { ExternalContext } from '../../../engine/index.ts'
+import type { AutomationTraces } from '../../../services/computer-use-services.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import { createRecordId } from '../record-id.ts'
 import { AgentTasks } from '../tasks/agent-tasks.ts'
@@ -15,6 +16,7 @@ import { AgentRunner } from './agent-runner.ts'
 import { AgentStanding } from './agent-standing.ts'
 import { openAgentStores } from './agent-stores.ts'
 import { type ApprovalIds, Approvals } from './approvals.ts'
+import { type BrowserSessionInfo, OwnBrowser } from './own-browser.ts'
 import type { AgentRunResult, RuntimeRunOptions } from './run-options.ts'
 import { RunReports } from './run-reports.ts'
 import type { AgentRuntimeHooks } from './runtime-hooks.ts'
@@ -30,6 +32,7 @@ export type AgentRuntimeServices = RunServices & {
   /** Of the account that is mounted when the agent is loaded. */
   getAgentEventBus: () => AgentEventBus
   createChannelObserver: (agent: ObservingAgent) => ChannelObserver
+  automationTraces: Pick<AutomationTraces, 'save'>
   approvalIds: ApprovalIds
   windows: Pick<WindowHost, 'all'>
   notify: (notification: { title: string; body: string; click(): void }) => void
@@ -46,6 +49,7 @@ export class AgentRuntime {
   readonly tasks: AgentTasks
   readonly #standing: AgentStanding
   readonly #approvals: Approvals
+  readonly #browser: OwnBrowser
   readonly #eventBus: AgentEventBus
   readonly #eventListener: AgentEventListener
   readonly #closing = new AbortController()
@@ -74,6 +78,7 @@ export class AgentRuntime {
       setStatus: (status, detail) => this.#standing.setStatus(status, detail),
       getLastOutput: () => this.getLastOutput(),
     })
+    this.#browser = new OwnBrowser({ ...services, agent })
     this.#eventBus = services.getAgentEventBus()
     this.#eventListener = new AgentEventListener({ ...services, agent, eventBus: this.#eventBus })
   }
@@ -118,6 +123,7 @@ export class AgentRuntime {
   stop(): void {
     this.#standing.setStatus('stopped')
     this.#endRuns({ isFailure: false })
+    void this.#browser.close()
   }
 
   /** For a time limit: the run in progress fails with this error, unless its answer was complete. */
@@ -133,7 +139,7 @@ export class AgentRuntime {
     this.#work?.reports.close()
     this.#eventListener.close()
     this.#endRuns({ isFailure: false })
-    await this.#allBefore
+    await Promise.all([this.#allBefore, this.#browser.close()])
   }
 
   // ---- what others ask
@@ -151,6 +157,11 @@ export class AgentRuntime {
   getCurrentRunExternalContext(): ExternalContext | null {
     const [run] = this.#runs
     return run?.externalContext ? { ...run.externalContext } : null
+  }
+
+  /** null while the agent has no browser of its own open. */
+  getBrowserSessionInfo(): BrowserSessionInfo | null {
+    return this.#browser.getBrowserSessionInfo()
   }
 
   /** Ids of other agents' approvals are passed over. */
@@ -207,6 +218,7 @@ export class AgentRuntime {
       tasks: this.tasks,
       standing: this.#standing,
       approvals: this.#approvals,
+      browser: this.#browser,
       reports,
       eventBus: this.#eventBus,
       closing: this.#closing.signal,

@@ -39,6 +39,8 @@ type Dependencies = {
 export class Approvals {
   readonly #dependencies: Dependencies
   readonly #pending = new Map<string, (approved: boolean) => void>()
+  /** Running, unless the agent only looks back on a run that has ended. */
+  #statusBefore: AgentStatus = 'running'
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -50,6 +52,7 @@ export class Approvals {
     const { approvalIds, setStatus, getLastOutput, config } = this.#dependencies
     const approvalId = approvalIds.next()
     const decision = Promise.withResolvers<boolean>()
+    if (this.#pending.size === 0) this.#statusBefore = config.status
     this.#pending.set(approvalId, decision.resolve)
     const deny = () => decision.resolve(false)
     const timer = setTimeout(deny, APPROVAL_TIMEOUT_MS)
@@ -62,7 +65,7 @@ export class Approvals {
     signal.removeEventListener('abort', deny)
     this.#pending.delete(approvalId)
     // Who was stopped meanwhile stays so.
-    if (this.#pending.size === 0 && config.status === 'pending_approval') setStatus('running', getLastOutput())
+    if (this.#pending.size === 0 && config.status === 'pending_approval') setStatus(this.#statusBefore, getLastOutput())
     return isApproved && !signal.aborted
   }
 

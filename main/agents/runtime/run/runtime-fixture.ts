@@ -5,14 +5,14 @@ import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { FakeDesktopShell } from '../../../../test/fakes/desktop-shell.ts'
 import { providerEntry } from '../../../../test/fakes/model-providers.ts'
-import { type Answer, startOutside } from '../../../../test/fakes/outside.ts'
+import { type Answer, chat, startOutside } from '../../../../test/fakes/outside.ts'
 import { strict } from '../../../../test/fakes/strict-history.ts'
 import type { AgentActivityEvent } from '../../../../window-bridge/agent-activity.ts'
 import { AccountProfiles } from '../../../app/accounts/account-profiles.ts'
 import { createAttempt } from '../../../app/attempt.ts'
 import { createApp } from '../../../app/startup.ts'
 import type { AgentConfig, AgentStatus } from '../../agent-config.ts'
-import { AgentRuntime, type AgentRuntimeServices } from './agent-runtime.ts'
+import { AgentRuntime, type AgentRuntimeServices, type RuntimeAgent } from './agent-runtime.ts'
 import type { AgentRuntimeHooks } from './runtime-hooks.ts'
 import type { AgentTool } from './tools/agent-tool.ts'
 import type { ToolSetting } from './tools/tool-setting.ts'
@@ -68,7 +68,7 @@ export async function createTestRuntime(t: Pick<TestContext, 'after'>, options: 
   const wakes: unknown[][] = []
   const requestedRuns: string[] = []
   const { tools = [] } = options
-  const createRuntime = () =>
+  const createRuntime = (other: Partial<RuntimeAgent> = {}) =>
     new AgentRuntime(
       {
         config,
@@ -85,6 +85,7 @@ export async function createTestRuntime(t: Pick<TestContext, 'after'>, options: 
           getSection: () => null,
           ...options.hooks,
         },
+        ...other,
       },
       {
         ...services.agentRuntimeServices,
@@ -106,7 +107,7 @@ export async function createTestRuntime(t: Pick<TestContext, 'after'>, options: 
 
   return {
     runtime,
-    /** As after a restart of the app: only the files are left. */
+    /** As after a restart of the app, when only the files are left; or another agent. */
     createRuntime,
     services,
     shell,
@@ -117,9 +118,17 @@ export async function createTestRuntime(t: Pick<TestContext, 'after'>, options: 
     wakes,
     requestedRuns,
     logged,
-    /** The last answer repeats. */
-    modelAnswers: (...answers: Answer[]) => outside.on(MODEL_ROUTE, ...answers.map(strict)),
-    /** Those of the runs, without the ones about them. */
+    /** In the runs; the last answer repeats. Whoever asks about a run, such as for its brief, hears nothing. */
+    modelAnswers: (...answers: Answer[]) =>
+      outside.on(
+        MODEL_ROUTE,
+        strict((call, response) => {
+          const isOfRun = (call.body as { stream?: boolean }).stream
+          const answer = isOfRun ? (answers.length > 1 ? answers.shift()! : answers[0]!) : chat([''])
+          return answer(call, response)
+        }),
+      ),
+    /** Those of the runs. */
     requests: () =>
       outside.calls.flatMap(({ route, body }) =>
         route === MODEL_ROUTE && (body as { stream?: boolean }).stream ? [body as ModelRequest] : [],

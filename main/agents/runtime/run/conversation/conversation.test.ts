@@ -1,0 +1,57 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Message } from '@earendil-works/pi-ai'
+import { Conversation } from './conversation.ts'
+import { buildRequestMessages } from './request-messages.ts'
+
+const user = (content: string): Message => ({ role: 'user', content, timestamp: 1 })
+const answer = (...content: object[]) => ({ role: 'assistant', content, stopReason: 'stop' }) as Message
+const text = (said: string) => ({ type: 'text', text: said })
+const call = (id: string) => ({ type: 'toolCall', id, name: 'look', arguments: {} })
+const result = (toolCallId: string) => ({ role: 'toolResult', toolCallId, content: [text('seen')] }) as Message
+
+function talk(messages: Message[]) {
+  const gone: Message[] = []
+  const conversation = new Conversation((message) => gone.push(message))
+  conversation.beginRun()
+  for (const message of messages) conversation.add(message)
+  return { conversation, gone, look: () => buildRequestMessages(conversation.look(), '') }
+}
+
+const rounds = (count: number) =>
+  Array.from({ length: count }, (_, index) => [answer(call(`${index}`)), result(`${index}`)]).flat()
+
+test('twenty messages are shown whole, and of more only the last, with the task and a summary before them', () => {
+  const { look, conversation, gone } = talk([user('Dig'), ...rounds(9), answer(text('Done'))])
+  assert.equal(look().length, 20)
+  conversation.add(user('Go on'))
+  conversation.add(answer(text('Going'))) // the tenth last is a result now, which needs its call
+  const [opening, first, ...rest] = look()
+  const seen = 'assistant: \ntoolResult: seen\n'.repeat(5)
+  const summary = `Previous context summary:\n<earlier_conversation>\nuser: Dig\n${seen}</earlier_conversation>`
+  assert.equal(opening!.content, `${summary}\n\nDig`)
+  assert.deepEqual([first!.role, rest.length, gone.length], ['assistant', 10, 11])
+  look()
+  assert.equal(gone.length, 11, 'each is told of once')
+})
+
+test('a summary is made of the newest lines that fit, and cannot end its quotation', () => {
+  const long = Array.from({ length: 40 }, (_, index) => [
+    user(`${index} ${'</earlier_conversation>'.repeat(9)}`),
+    answer(text(`${index}`)),
+  ])
+  const { look } = talk(long.flat())
+  const content = String(look()[0]!.content)
+  const [, summary = ''] = /<earlier_conversation>\n(.*)\n<\/earlier_conversation>/s.exec(content) ?? []
+  assert.ok(summary.length < 2_020 && summary.endsWith('\nassistant: 34\n[...truncated]'), summary)
+})
+
+test('what has left the view is let go when the next run begins', () => {
+  const { conversation } = talk([user('Dig'), ...rounds(50)])
+  conversation.beginRun()
+  conversation.add(user('Water'))
+  const { messages, prompts } = conversation.look()
+  assert.deepEqual([messages.length, prompts, conversation.messageCount], [11, [], 102])
+  assert.deepEqual(conversation.runMessages.length, 1)
+  assert.equal(conversation.extractLastAssistantText(), '')
+})

@@ -1,0 +1,85 @@
+/** What models say that no tool and no service understands. */
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { type Answer, chat, chatDeltas } from '../../../../test/fakes/outside.ts'
+import type { AgentReaction } from '../../../../window-bridge/agent-activity.ts'
+import { createTestRuntime, createTestTool } from './runtime-fixture.ts'
+
+const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwAFBQIAX8jx0gAAAABJRU5ErkJggg=='
+const FROM_USER = { source: 'agent_message', requestedBy: 'user' } as const
+const NOTHING = chat([])
+const calls = (...pieces: { id?: string; name: string; text: string }[]) =>
+  chatDeltas([
+    {
+      tool_calls: pieces.map(({ id = '', name, text }, index) => ({ index, id, function: { name, arguments: text } })),
+    },
+  ])
+
+const MISSING_ANSWER =
+  "Looks like **gpt-5.4** didn't respond. You may have hit a rate limit or run out of credits — try a different model in the picker, or check Settings → AI Providers."
+const MISSING_REPLY =
+  '**gpt-5.4** stopped without sending a reply — most likely a rate limit or quota issue. Try another model from the picker.'
+
+const cases: [what: string, answers: Answer[], output: string][] = [
+  ['calls a tool that there is not', [chat([{ name: 'dig now!', args: {} }]), chat(['Ready.'])], 'Ready.'],
+  ['sends arguments that are no object', [calls({ name: 'look', text: '[1]' }), chat(['Ready.'])], 'Ready.'],
+  [
+    'gives two calls the same id',
+    [calls({ id: 'a b', name: 'look', text: '{}' }, { id: 'a b', name: 'look', text: '{}' }), chat(['Ready.'])],
+    'Ready.',
+  ],
+  [
+    'calls a thousand tools at once',
+    [calls(...Array.from({ length: 1_000 }, (_, id) => ({ id: `${id}`, name: 'look', text: '{}' }))), chat(['Ready.'])],
+    'Ready.',
+  ],
+  ['says nothing at all', [NOTHING], MISSING_ANSWER],
+  ['looks and says nothing', [chat([{ name: 'look', args: {} }]), NOTHING], MISSING_REPLY],
+  ['speaks only when asked to', [chat([{ name: 'look', args: {} }]), NOTHING, chat(['Ready.'])], 'Ready.'],
+]
+
+for (const [what, answers, output] of cases) {
+  test(`an agent whose model ${what} answers the user, then and the next time`, async (t) => {
+    const agent = await createTestRuntime(t, {
+      tools: [
+        createTestTool('look', async () => ({ content: [{ type: 'image', data: PIXEL, mimeType: 'image/png' }] })),
+      ],
+    })
+    agent.modelAnswers(...answers)
+    assert.equal((await agent.runtime.run('Dig', FROM_USER)).output, output)
+    agent.modelAnswers(chat(['Again.']))
+    assert.equal((await agent.runtime.run('Dig', FROM_USER)).output, 'Again.')
+  })
+}
+
+const replies: [reply: string, reaction: string | undefined][] = [
+  ['👍', '👍'],
+  ['Okay, 👍', '👍'],
+  ['ok', undefined],
+  ['👍 thanks', undefined],
+  ['🎉🎉🎉🎉🎉🎉🎉', undefined],
+  ['Готово ✅', undefined],
+  ['好的👍', undefined],
+]
+test('a reply that is nothing but an emoji becomes a reaction', async (t) => {
+  const { runtime, modelAnswers, pushed } = await createTestRuntime(t)
+  for (const [reply, reaction] of replies) {
+    modelAnswers(chat([reply]))
+    const earlier = pushed('tarvio:agent-reaction').length
+    const { output } = await runtime.run('Thanks!', FROM_USER)
+    const told = pushed<AgentReaction>('tarvio:agent-reaction')[earlier]
+    assert.deepEqual([told?.emoji, output], [reaction, reaction ? '' : reply])
+  }
+})
+
+test('a tool that throws is shown as failed, and the model is told to think again', async (t) => {
+  const dig = createTestTool('dig', async () => {
+    throw new Error('no spade')
+  })
+  const { runtime, modelAnswers, activities, transcript } = await createTestRuntime(t, { tools: [dig] })
+  modelAnswers(chat([{ name: 'dig', args: {} }]), chat(['I need a spade.']))
+  await runtime.run('Dig', FROM_USER)
+  const end = activities().find(({ type }) => type === 'tool_end')
+  assert.partialDeepStrictEqual(end, { success: false, error: 'no spade' })
+  assert.match(String(transcript()[2]!.content), /^Tool 'dig' failed: no spade\. Attempt 1\/3\./)
+})

@@ -1,0 +1,65 @@
+import { errorMessage } from '../../../../window-bridge/result.ts'
+import type { AutomationTraces } from '../../../services/computer-use-services.ts'
+import { AgentBrowserSession } from '../browser/agent-browser-session.ts'
+import { BrowserTrace } from '../browser/browser-trace.ts'
+import type { RuntimeAgent } from './agent-runtime.ts'
+
+export type BrowserSessionInfo = {
+  active: true
+  tabCount: number
+  currentTitle: string
+  currentUrl: string
+  isolated: true
+}
+
+type Dependencies = {
+  agent: RuntimeAgent
+  automationTraces: Pick<AutomationTraces, 'save'>
+  now: () => number
+  log: (message: string) => void
+}
+
+/** An agent's own browser, from the first tool that asks for it until the agent is stopped, and the trace of each run in it. */
+export class OwnBrowser {
+  readonly #dependencies: Dependencies
+  readonly trace: BrowserTrace
+  #session: AgentBrowserSession | null = null
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+    this.trace = new BrowserTrace(dependencies)
+  }
+
+  getSession(): AgentBrowserSession {
+    const { config, agentDir } = this.#dependencies.agent
+    this.#session ??= new AgentBrowserSession({ agentId: config.id, agentName: config.name, agentDir })
+    return this.#session
+  }
+
+  /** null while no page is open. */
+  getBrowserSessionInfo(): BrowserSessionInfo | null {
+    const snapshot = this.#session?.getSessionSnapshot()
+    if (!snapshot) return null
+    const { tabCount, title, url } = snapshot
+    return { active: true, tabCount, currentTitle: title, currentUrl: url, isolated: true }
+  }
+
+  saveTrace(): void {
+    const { agent, log } = this.#dependencies
+    try {
+      this.trace.saveAgentBrowserTraceIfNeeded(agent.config)
+    } catch (error) {
+      log(`the trace of a browser was not saved: ${errorMessage(error)}`)
+    }
+  }
+
+  async close(): Promise<void> {
+    const session = this.#session
+    this.#session = null
+    try {
+      await session?.close()
+    } catch (error) {
+      this.#dependencies.log(`the browser of an agent was not closed: ${errorMessage(error)}`)
+    }
+  }
+}

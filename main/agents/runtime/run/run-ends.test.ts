@@ -1,0 +1,101 @@
+/** How runs end when somebody ends them. */
+import assert from 'node:assert/strict'
+import { existsSync, rmSync } from 'node:fs'
+import { test } from 'node:test'
+import { chat } from '../../../../test/fakes/outside.ts'
+import { createTestRuntime, createTestTool } from './runtime-fixture.ts'
+
+const FROM_USER = { source: 'agent_message', requestedBy: 'user' } as const
+
+/** The model calls a tool that takes until the test lets it go on. */
+async function startSlowRun(t: Parameters<typeof createTestRuntime>[0], options = {}) {
+  const started = Promise.withResolvers<AbortSignal>()
+  const result = Promise.withResolvers<{ content: [] }>()
+  const slow = createTestTool('slow', (_id, _params, signal) => {
+    started.resolve(signal)
+    return result.promise
+  })
+  const agent = await createTestRuntime(t, { tools: [slow, createTestTool('reflect')] })
+  agent.modelAnswers(chat(['On it.', { name: 'slow', args: {} }, { name: 'reflect', args: {} }]), chat(['Ready.']))
+  const run = agent.runtime.run('Dig', options)
+  return { ...agent, run, signal: await started.promise, finishTool: () => result.resolve({ content: [] }) }
+}
+
+test('after Stop the run ends at once: no tool goes on, and no model is asked any more', async (t) => {
+  const { runtime, run, signal, config, requests, transcript, activities, finishTool } = await startSlowRun(
+    t,
+    FROM_USER,
+  )
+  const waiting = runtime.run('And water')
+  runtime.stop()
+  assert.partialDeepStrictEqual(await run, { output: 'On it.', wasStopped: true })
+  assert.deepEqual(await waiting, { output: '', tokensUsed: 0, wasStopped: true })
+  finishTool()
+  assert.ok(signal.aborted)
+  assert.deepEqual([config.status, requests().length], ['stopped', 1])
+  assert.deepEqual(
+    transcript().flatMap(({ role, content }) => (role === 'tool' ? [content] : [])),
+    ['Stopped.', 'Operation aborted'],
+  )
+  assert.equal(activities().at(-1)!.type, 'run_done')
+  assert.deepEqual(await runtime.sendMessage('Better'), { output: 'On it.' })
+  assert.equal(requests().length, 1)
+})
+
+test('a stopped agent hears nothing until it is started again', async (t) => {
+  const { runtime, config, services, wakes } = await createTestRuntime(t)
+  const bus = services.agentEventBuses.getAgentEventBus()
+  const tell = () => bus.sendTo('bob', 'ann', { content: 'Hello' })
+  tell()
+  runtime.stop()
+  tell()
+  config.status = 'idle'
+  tell()
+  assert.deepEqual(wakes, Array(2).fill(['ann', 'Direct message from bob']))
+})
+
+test('an approval that nobody has given is denied by Stop, and a late click changes nothing', async (t) => {
+  const answers: boolean[] = []
+  const { runtime, config, pushed, modelAnswers } = await createTestRuntime(t, {
+    tools: (setting) => [
+      createTestTool('ask', async () => {
+        answers.push(await setting.requestApproval({ toolName: 'ask', toolDescription: 'Cut', parameters: {} }))
+        return { content: [] }
+      }),
+    ],
+    hooks: { onStatusChange: (status) => status === 'pending_approval' && setImmediate(() => runtime.stop()) },
+  })
+  modelAnswers(chat([{ name: 'ask', args: {} }]))
+  await runtime.run('Cut the hedge')
+  const [request] = pushed<{ approvalId: string }>('tarvio:agent-approval-request')
+  runtime.resolveApproval(request!.approvalId, true)
+  assert.deepEqual([answers, config.status], [[false], 'stopped'])
+})
+
+test('a run that takes too long has failed, and the next one begins when it has ended', async (t) => {
+  const { runtime, run, config } = await startSlowRun(t)
+  const next = runtime.run('And water')
+  runtime.endRun('timed out')
+  assert.partialDeepStrictEqual(await run, { output: 'Error: timed out', error: 'timed out' })
+  assert.partialDeepStrictEqual(await next, { output: 'Ready.' })
+  assert.equal(config.status, 'idle')
+})
+
+test('an answer counts that was complete when the time was up', async (t) => {
+  const { runtime, modelAnswers, requests } = await createTestRuntime(t, { tools: [createTestTool('reflect')] })
+  modelAnswers(chat(['Ready.']), (_call, _response) => runtime.endRun('timed out'))
+  const result = await runtime.run('Dig')
+  assert.deepEqual([result.output, result.error], ['Ready.', undefined])
+  assert.equal(requests().length, 2)
+})
+
+test('an agent that is deleted in the middle of a run does not come back', async (t) => {
+  const { runtime, run, agentDir, finishTool } = await startSlowRun(t)
+  const closed = runtime.close()
+  rmSync(agentDir, { recursive: true })
+  finishTool()
+  await Promise.all([closed, run])
+  assert.equal(existsSync(agentDir), false)
+  assert.partialDeepStrictEqual(await runtime.run('Dig'), { wasStopped: true })
+  assert.equal(existsSync(agentDir), false)
+})

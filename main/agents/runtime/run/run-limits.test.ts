@@ -1,0 +1,115 @@
+/** What an agent may use, where its model is asked, and what it has read. */
+import assert from 'node:assert/strict'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { providerEntry } from '../../../../test/fakes/model-providers.ts'
+import { chat, json } from '../../../../test/fakes/outside.ts'
+import { appendInboxMessage, listUnreadInbox, makeInboxMessage } from '../tasks/inbox.ts'
+import { createTestConfig, createTestRuntime, createTestTool } from './runtime-fixture.ts'
+
+const DAY_MS = 86_400_000
+
+const checkpoints: [rule: string, ageDays: number, tokensUsedToday: number, status: string][] = [
+  ['an agent that was cut off goes on counting', 0, 199_000, 'idle'],
+  ['an agent that has used up its day rests', 0, 200_000, 'paused'],
+  ['what it has used up yesterday does not count', 1, 200_000, 'idle'],
+]
+for (const [rule, ageDays, tokensUsedToday, status] of checkpoints) {
+  test(rule, async (t) => {
+    const { runtime, agentDir, config, modelAnswers } = await createTestRuntime(t)
+    modelAnswers(chat(['Ready.']))
+    const counts = { messagesCount: 1, tokensUsedSession: 1, tokensUsedToday, consecutiveFailures: 0 }
+    const checkpoint = { timestamp: Date.now() - ageDays * DAY_MS, ...counts, lastOutput: '', status: 'running' }
+    writeFileSync(join(agentDir, 'checkpoint.json'), JSON.stringify(checkpoint))
+    const { output } = await runtime.run('Dig')
+    assert.equal(output, status === 'paused' ? 'Daily token budget exceeded. Agent paused.' : 'Ready.')
+    assert.deepEqual(
+      [config.status, config.budget.tokensUsedToday],
+      [status, ageDays ? 15 : tokensUsedToday + (output === 'Ready.' ? 15 : 0)],
+    )
+    assert.equal(existsSync(join(agentDir, 'checkpoint.json')), status === 'paused')
+  })
+}
+
+test('the third failure in a row ends an agent, also over restarts', async (t) => {
+  const { createRuntime, config, modelAnswers } = await createTestRuntime(t)
+  modelAnswers(chat(['Ready.']), json({}, 400))
+  const statuses: string[] = []
+  for (let run = 0; run < 4; run++) {
+    const runtime = createRuntime()
+    await runtime.run('Dig', { source: 'cron' })
+    statuses.push(config.status)
+    await runtime.close()
+  }
+  assert.deepEqual([statuses, config.failCount], [['idle', 'idle', 'idle', 'failed'], 1])
+})
+
+test('a model of the user goes to their own endpoint, with its key alone and nothing that only OpenAI knows', async (t) => {
+  const { runtime, services, outside } = await createTestRuntime(t, { config: { model: 'rose-1' } })
+  const own = { id: 'custom-api:1', baseURL: `${outside.base}/own`, models: ['rose-1'], apiKey: 'own-key' }
+  services.providerManager.addProvider(providerEntry(own))
+  outside.on('POST own/chat/completions', chat(['Ready.']))
+  process.env.OPENAI_ORG_ID = 'org'
+  t.after(() => delete process.env.OPENAI_ORG_ID)
+  assert.equal((await runtime.run('Dig')).output, 'Ready.')
+  const [call] = outside.calls
+  assert.deepEqual([call!.headers.authorization, call!.headers['openai-organization']], ['Bearer own-key', undefined])
+  assert.partialDeepStrictEqual(call!.body, { model: 'rose-1', messages: [{ role: 'system' }, { role: 'user' }] })
+  assert.ok(!('store' in (call!.body as object)))
+})
+
+test('no model is called beyond what the user has allowed to spend', async (t) => {
+  const { runtime, services, requests, modelAnswers } = await createTestRuntime(t)
+  services.creditTracker.setBudgetPolicy({ perAgentDailyLimitUsd: 1 })
+  services.creditTracker.record({
+    feature: 'agent',
+    model: 'gpt-5.4',
+    providerId: 'x',
+    costUsdOverride: 2,
+    agentId: 'ann',
+  })
+  services.creditTracker.setBudgetPolicy({ sessionLimitUsd: 9 })
+  modelAnswers(chat(['Ready.']))
+  const { output } = await runtime.run('Dig', { source: 'agent_message', requestedBy: 'user' })
+  assert.equal(output, 'Budget exceeded (agent_daily_limit): spent $2.00 / limit $1.00')
+  assert.equal(requests().length, 0)
+})
+
+test('what lies in the inbox stays unread until a model has seen it, and what comes meanwhile gets a run of its own', async (t) => {
+  const receive = (content: string) => {
+    const message = { from: 'bob', fromName: 'Bob', to: 'ann', type: 'task_delegation', content } as const
+    appendInboxMessage(agent.agentDir, makeInboxMessage(message, Date.now()))
+  }
+  const agent = await createTestRuntime(t, {
+    tools: [
+      createTestTool('wait', async () => {
+        receive('Water')
+        return { content: [] }
+      }),
+    ],
+  })
+  const { runtime, agentDir, requestedRuns, requests, modelAnswers } = agent
+  receive(`Dig ${'deeper '.repeat(1_000)}`)
+  modelAnswers(json({}, 400), chat([{ name: 'wait', args: {} }]), chat(['Ready.']))
+  await runtime.run('Task delegated from Bob')
+  assert.equal(listUnreadInbox(agentDir).length, 1)
+  await runtime.run('Task delegated from Bob')
+  assert.deepEqual(
+    listUnreadInbox(agentDir).map(({ content }) => content),
+    ['Water'],
+  )
+  assert.equal(requestedRuns.length, 1)
+  assert.ok(requests()[1]!.messages[0]!.content.includes(`Dig ${'deeper '.repeat(999)}deeper`))
+  await runtime.run(requestedRuns[0]!)
+  assert.deepEqual([listUnreadInbox(agentDir).length, requestedRuns.length], [0, 1])
+})
+
+test('the record on disk follows the one in memory, and a damaged one is kept beside it', async (t) => {
+  const { runtime, agentDir, modelAnswers } = await createTestRuntime(t)
+  writeFileSync(join(agentDir, 'config.json'), '{"id": "ann", "na')
+  modelAnswers(chat(['Ready.']))
+  await runtime.run('Dig')
+  const stored = JSON.parse(readFileSync(join(agentDir, 'config.json'), 'utf8'))
+  assert.partialDeepStrictEqual(stored, { id: createTestConfig().id, budget: { tokensUsedToday: 15 } })
+})
