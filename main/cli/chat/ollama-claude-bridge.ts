@@ -5,6 +5,7 @@ import type { PushToPages } from '../../../window-bridge/messages.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
+import { FOREIGN_OLLAMA_TEXT, isOllamaForeign } from '../../providers/ollama/ollama-fetch.ts'
 import { claudeEnvironment } from '../claude-environment.ts'
 import { type CliMcpConfig, MAIN_CHAT_MCP_IDENTITY } from '../mcp-config.ts'
 import { ClaudeTranslator } from '../output/claude-translator.ts'
@@ -41,6 +42,10 @@ export class OllamaClaudeBridge {
   }
 
   async start({ tabId, folder, permissionMode, model }: Start): Promise<{ sessionId: string } | { error: string }> {
+    if (await isOllamaForeign()) {
+      this.stop()
+      return { error: `Ollama can't be used now: ${FOREIGN_OLLAMA_TEXT}.` }
+    }
     const current = this.#bridge
     if (current?.session.isAlive && current.tabId === tabId && current.model === (model || undefined)) {
       this.#dependencies.log(`Reusing existing Ollama bridge for tab=${tabId}`)

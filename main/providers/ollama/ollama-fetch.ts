@@ -1,6 +1,7 @@
 /**
- * Every request to Ollama's port goes through here. While Ollama does not run, any user of the computer can listen there,
- * read the chat that was meant for it and answer with tool calls. Linux tells whose program listens.
+ * Every request to Ollama's port goes through here, and whoever runs Ollama's own program asks `isOllamaForeign` first. While
+ * Ollama does not run, any user of the computer can listen there, read the chat that was meant for it and answer with tool
+ * calls. Linux tells whose program listens.
  */
 import { readFile } from 'node:fs/promises'
 
@@ -11,16 +12,20 @@ const ANSWERING_IPV4 = /^(0100007F|0{8})$/
 const ANSWERING_IPV6 = /^0{16}(0{16}|FFFF0000(0100007F|0{8}))$/
 const FIRST_PERSON_ID = 1_000
 
+export const FOREIGN_OLLAMA_TEXT = `another user of this computer listens on port ${OLLAMA_PORT}`
+
 export class ForeignOllamaError extends Error {
   override readonly name = 'ForeignOllamaError'
 }
 
 export async function ollamaFetch(...request: Parameters<typeof fetch>): Promise<Response> {
-  const tables = { ipv4: await readTable('/proc/net/tcp'), ipv6: await readTable('/proc/net/tcp6') }
-  if (isHeldByAnotherPerson(tables, OLLAMA_PORT, process.getuid?.())) {
-    throw new ForeignOllamaError(`another user of this computer listens on port ${OLLAMA_PORT}`)
-  }
+  if (await isOllamaForeign()) throw new ForeignOllamaError(FOREIGN_OLLAMA_TEXT)
   return fetch(...request)
+}
+
+export async function isOllamaForeign(): Promise<boolean> {
+  const tables = { ipv4: await readTable('/proc/net/tcp'), ipv6: await readTable('/proc/net/tcp6') }
+  return isHeldByAnotherPerson(tables, OLLAMA_PORT, process.getuid?.())
 }
 
 export function isHeldByAnotherPerson(

@@ -3,6 +3,7 @@ import { spawn } from 'node:child_process'
 import type { Done } from '../../../window-bridge/providers.ts'
 import type { CliSignIns } from '../../programs/cli-sign-ins.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
+import { FOREIGN_OLLAMA_TEXT, isOllamaForeign } from './ollama-fetch.ts'
 
 const SIGN_IN_TIMEOUT_MS = 120_000
 const SIGN_IN_PAGE = /https:\/\/(www\.)?ollama\.com\/connect\S*/
@@ -30,6 +31,8 @@ export class OllamaSignIn {
     const { programs, openAddress, onSignedIn } = this.#dependencies
     const program = programs.find('ollama')
     if (!program) return { success: false, error: 'Ollama not installed' }
+    // Who listens there names the page, and would have their own key signed in.
+    if (await isOllamaForeign()) return { success: false, error: FOREIGN_OLLAMA_TEXT }
     return new Promise((resolve) => {
       const signIn = spawn(program, ['signin'], { env: programs.environmentFor(program) })
       const settle = (result: Done) => {

@@ -3,6 +3,7 @@ import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isNumber, isRecord, isText } from '../../../../window-bridge/shapes.ts'
 import { linesOf } from '../../../answer-lines.ts'
 import type { LocalPrograms } from '../../../programs/local-programs.ts'
+import { isOllamaForeign } from '../../../providers/ollama/ollama-fetch.ts'
 
 export const DEFAULT_OLLAMA_MODEL = 'llama3.2:3b'
 
@@ -63,7 +64,7 @@ export class OllamaModels {
   async listOllamaModels(program: string | null, model: string): Promise<OllamaModelCheck> {
     if (!program) return { model, present: false, checked: false, error: 'Ollama is not installed' }
     const probe = await this.probeOllamaModel(model)
-    if (probe.checked) return probe
+    if (probe.checked || (await isOllamaForeign())) return probe
     const list = await this.#dependencies.programs.run(program, ['list'], TIMEOUT_MS)
     if (!list.ok) {
       const error = probe.error || list.error || 'Unable to list Ollama models'
