@@ -90,6 +90,8 @@ export type SessionTab = {
   preferredModel: string | null
   /** The chat mode that the tab was last set to or sent in; absent on a new tab. */
   lastHandledChatMode?: ChatMode
+  /** In which its latest prompt was sent, whatever the user has chosen for the next one. */
+  askedChatMode?: ChatMode
   /** Reopened from storage, and its backend has not seen the conversation yet. */
   needsContextRecovery?: boolean
   /**

@@ -26,5 +26,5 @@ export function followTabHealth(tarvio: Pick<TarvioBridge, 'tabHealth'>, store: 
 /** A prompt that is still being put together has no request yet, and the engine knows nothing of it. */
 function isServedByEngine(tab: SessionTab): boolean {
   const isPreparing = tab.status === 'connecting' && !tab.activeRequestId
-  return isBusy(tab) && !isPreparing && !['code', 'codex', 'gemini'].includes(tab.lastHandledChatMode ?? 'chat')
+  return isBusy(tab) && !isPreparing && !['code', 'codex', 'gemini'].includes(tab.askedChatMode ?? 'chat')
 }

@@ -1,9 +1,10 @@
 import { OneLine, ScrollArea, scrollByKeyboard, ToolCard } from '../../kit/index.ts'
+import type { TabMessage } from '../../state/session-tab.ts'
 import { parseCommandOutcome, withHomeAsTilde } from './tool-results.ts'
 import './result-cards.css'
 
-export function CommandResult({ content }: { content: string }) {
-  const outcome = parseCommandOutcome(content)
+export function CommandResult({ content, toolInput }: Pick<TabMessage, 'content' | 'toolInput'>) {
+  const outcome = parseCommandOutcome(content, toolInput)
   if (!outcome) return null
   const { command, folder, output, error, exitCode, success } = outcome
   return (
@@ -15,7 +16,7 @@ export function CommandResult({ content }: { content: string }) {
           {command}
         </ScrollArea>
       }
-      footer={<span data-outcome={success ? 'good' : 'bad'}>exit {exitCode}</span>}
+      footer={exitCode !== null && <span data-outcome={success ? 'good' : 'bad'}>exit {exitCode}</span>}
     >
       {output && <Output text={output} outcome={success ? 'plain' : 'bad'} />}
       {error && <Output text={error} outcome="bad" />}

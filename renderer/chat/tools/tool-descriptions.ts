@@ -1,5 +1,6 @@
 /** Says in plain words, on one line, what a call of a tool does. */
 import type { TabMessage } from '../../state/session-tab.ts'
+import { withoutShell } from './tool-results.ts'
 import { actionOfMcpTool, describeOrbCall, humanToolVerb, sentence } from './tool-verbs.ts'
 
 export type ToolInput = NonNullable<TabMessage['toolInput']>
@@ -17,6 +18,7 @@ const DESCRIPTIONS: Descriptions = {
   Glob: (read) => `Searching for ${read('pattern') || 'files'}`,
   Grep: (read) => `Looking for "${read('pattern') || '...'}" in code`,
   Bash: (read) => describeCommand(read('description'), read('command')),
+  shell: (read) => describeCommand('', withoutShell(read('command'))),
   execute_command: (read) => {
     const command = read('command')
     return command ? `Running: ${cut(command, 55)}` : 'Running a command'

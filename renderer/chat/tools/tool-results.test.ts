@@ -22,6 +22,21 @@ test('a refused command shows as one that failed', () => {
   })
 })
 
+test('a coding CLI tells the command before it runs, and then only what it printed', () => {
+  const plain = { folder: '', error: '', exitCode: null, success: true }
+  assert.deepEqual(parseCommandOutcome('hi\n', { command: 'echo hi' }), {
+    ...plain,
+    command: 'echo hi',
+    output: 'hi\n',
+  })
+  const asked = { command: `/bin/bash -lc 'echo '\\''a b'\\'''` }
+  assert.deepEqual(parseCommandOutcome('(Bash completed with no output)', asked), {
+    ...plain,
+    command: `echo 'a b'`,
+    output: '',
+  })
+})
+
 test('a command that printed nothing has no output', () => {
   assert.equal(parseCommandOutcome('{"success":true,"command":"true","output":"(no output)"}')?.output, '')
 })

@@ -7,7 +7,8 @@ export type CommandOutcome = {
   folder: string
   output: string
   error: string
-  exitCode: number
+  /** null where nobody told it. */
+  exitCode: number | null
   success: boolean
 }
 export type WrittenFile = { path: string; size: number }
@@ -22,19 +23,32 @@ export type AutomationTraceResult = {
   recoveryEvents: number
 }
 
-export function parseCommandOutcome(content: string): CommandOutcome | null {
+/** The coding CLIs answer with what the command has printed, and nothing else. */
+export function parseCommandOutcome(content: string, input: ToolInput = {}): CommandOutcome | null {
   const result = parseRecord(content)
   const command = textOf(result?.['command'])
-  if (!result || !command) return null
-  const output = textOf(result['output'])
+  if (!result || !command) {
+    const asked = withoutShell(textOf(input['command']))
+    const output = withoutNotice(content)
+    return asked ? { command: asked, folder: '', output, error: '', exitCode: null, success: true } : null
+  }
   return {
     command,
     folder: textOf(result['cwd']),
-    output: output === '(no output)' ? '' : output,
+    output: withoutNotice(textOf(result['output'])),
     error: textOf(result['error']),
     exitCode: numberOf(result['exitCode']) ?? 0,
     success: result['success'] === true,
   }
+}
+
+/** Codex tells how it has a shell run the command. */
+export function withoutShell(command: string): string {
+  return /^(?:\/\w+)*\/\w*sh -l?c '([\s\S]*)'$/.exec(command)?.[1]?.replaceAll(`'\\''`, "'") ?? command
+}
+
+function withoutNotice(output: string): string {
+  return /^\((?:Bash completed with )?no output\)$/.test(output) ? '' : output
 }
 
 export function parseWrittenFile(content: string): WrittenFile | null {

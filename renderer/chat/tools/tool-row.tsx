@@ -33,7 +33,8 @@ export function ToolResult({ tool: { toolName, toolInput, toolStatus, content } 
   switch (toolName) {
     case 'execute_command':
     case 'Bash':
-      return <CommandResult content={content} />
+    case 'shell':
+      return <CommandResult content={content} toolInput={toolInput} />
     case 'write_file':
       return (
         <>

@@ -103,8 +103,7 @@ export class AnswerWriter {
 }
 
 /** The main chat engine and the coding CLIs do; other backends may send all of the answer so far. */
-function sendsNextPieces({ sessionVersion, lastHandledChatMode }: SessionTab): boolean {
-  const chatMode = lastHandledChatMode ?? 'chat'
+function sendsNextPieces({ sessionVersion, askedChatMode: chatMode = 'chat' }: SessionTab): boolean {
   return sessionVersion === ENGINE_VERSION || cliRouteOf({ chatMode, preferredModel: null }) !== undefined
 }
 

@@ -36,7 +36,12 @@ export function createBranchActions(
     const outgoing = { chosen, before, requestId, folder: workingFolder(chosen, before), message }
     const packed = await packPrompt(tarvio, outgoing)
     if (!isStillWanted(access, outgoing)) return
-    changeTab(access, before.id, () => ({ activeRequestId: requestId, lastHandledChatMode: chosen.chatMode }))
+    const { chatMode } = chosen
+    changeTab(access, before.id, () => ({
+      activeRequestId: requestId,
+      lastHandledChatMode: chatMode,
+      askedChatMode: chatMode,
+    }))
     const problem = await deliverPrompt(access, tarvio, outgoing, packed)
     if (problem) failRequest(access, before.id, requestId, `Error: ${problemText(problem)}`)
   }

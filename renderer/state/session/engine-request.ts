@@ -12,7 +12,7 @@ export function promptForEngine(
   before: SessionTab,
   { chatMode, connectors }: Pick<SessionState, 'chatMode' | 'connectors'>,
 ): string {
-  const isModeSwitched = before.lastHandledChatMode !== undefined && before.lastHandledChatMode !== chatMode
+  const isModeSwitched = before.askedChatMode !== undefined && before.askedChatMode !== chatMode
   const lines = isModeSwitched || !before.claudeSessionId ? recentLines(before.messages) : []
   if (lines.length) {
     return `[${isModeSwitched ? MODE_SWITCHED : RECOVERED}]\n${lines.join('\n')}\n\n[Current message:]\n${prompt}`

@@ -37,6 +37,7 @@ export function createPlanDecision(
     )
     persistTabTail(tabId, 'now')
     if (decision === 'approved') {
+      changeTab(access, tabId, () => beginRun('code'))
       const isSent = await tarvio.claudeCodeSend(PROCEED_WITH_PLAN, tabId).catch(errorMessage)
       if (isSent !== true) fail(tabId, isSent || 'Failed to send message to Claude.')
       return
@@ -46,6 +47,7 @@ export function createPlanDecision(
     const tab = findTab(access, tabId)
     const route = choice && cliRouteOf(state)
     if (!tab || !route) return
+    changeTab(access, tabId, () => beginRun(state.chatMode))
     const session = {
       tab: { id: tabId, planMode: 'execute' as const },
       folder: workingFolder(state, tab),
@@ -56,6 +58,14 @@ export function createPlanDecision(
     if (problem) fail(tabId, 'error' in problem ? problem.error : 'The plan could not be handed over.')
   }
 }
+
+/** The turn that proposed the plan has ended. */
+const beginRun = (askedChatMode: ChatMode): Partial<SessionTab> => ({
+  status: 'running',
+  currentActivity: 'Working...',
+  activeRequestId: crypto.randomUUID(),
+  askedChatMode,
+})
 
 /** The chat engine has not seen this conversation: the next question tells it of the plan. */
 const withPlan = (messages: TabMessage[], { planMarkdown }: PlanProposal): Partial<SessionTab> => ({

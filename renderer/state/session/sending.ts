@@ -68,6 +68,7 @@ export function createSendMessage(
     changeTab(access, tabId, ({ hasChosenDirectory }) => ({
       activeRequestId: requestId,
       lastHandledChatMode: chosen.chatMode,
+      askedChatMode: chosen.chatMode,
       preferredModel: chosen.preferredModel,
       ...(isForCli
         ? { status: 'running', currentActivity: 'Thinking...' }
