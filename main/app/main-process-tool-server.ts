@@ -1,6 +1,6 @@
 /**
- * Lets programs that run beside the app, such as the MCP servers of the coding CLIs, call tools in this process. They find the port
- * and the token in two files of the user's home folder.
+ * Lets programs that run beside the app, such as the MCP servers of the coding CLIs, call tools in this process. They find the
+ * port and the token in two files of the user's home folder.
  */
 import { randomBytes, timingSafeEqual } from 'node:crypto'
 import { once } from 'node:events'

@@ -1,6 +1,6 @@
 /**
- * What the user does with the files of an agent. Nothing here leaves the agent's folder, except through links that lie in it. Each
- * call waits for the one before, and what is refused or fails is answered as that, without a reason.
+ * What the user does with the files of an agent. Nothing here leaves the agent's folder, except through links that lie in it.
+ * Each call waits for the one before, and what is refused or fails is answered as that, without a reason.
  */
 import { constants, type Dirent } from 'node:fs'
 import { copyFile, lstat, mkdir, readdir, readFile, rename, rm, rmdir, stat, unlink } from 'node:fs/promises'

@@ -20,7 +20,7 @@ export class LocalCliRunner {
     this.#dependencies = dependencies
   }
 
-  /** What the program finds in its environment beyond that of the app. It works with the user's key, or as who is signed in to it. */
+  /** What the program finds beyond the environment of the app: the user's key, or none where somebody is signed in to it. */
   buildLocalCliEnv(adapterType: AgentAdapterType, agent: { agentId: string; agentName: string }): NodeJS.ProcessEnv {
     const { providerManager } = this.#dependencies
     const identity = { TARVIO_AGENT_ID: agent.agentId, TARVIO_AGENT_NAME: agent.agentName }

@@ -1,6 +1,6 @@
 /**
- * How agents hand work to each other: the owner of a task delegates it, the worker reports, the owner reviews, and a worker turns
- * to its manager. Each step leaves a message for the other agent, is noted by both, and wakes the other one to read it.
+ * How agents hand work to each other: the owner of a task delegates it, the worker reports, the owner reviews, and a worker
+ * turns to its manager. Each step leaves a message for the other agent, is noted by both, and wakes the other one to read it.
  */
 import type { DelegatedTask, EscalationType, TaskSource } from '../../../../window-bridge/agent-tasks.ts'
 import { createRecordId } from '../record-id.ts'
@@ -106,7 +106,7 @@ export class TaskCoordinator {
     this.#wake(recipient, `Task update from ${reporter.name}`)
   }
 
-  /** A worker hears of its task only when there is something left to do. Who has turned to its manager hears the answer in any case. */
+  /** A worker hears of its task only while work is left. Who has turned to its manager hears the answer in any case. */
   reviewTask(reviewer: TaskParty, task: DelegatedTask, decision: ReviewDecision, feedback?: string): void {
     const { id: taskId, source, acceptanceCriteria } = task
     const isAnswer = source === 'escalation' && task.ownerAgentId !== reviewer.id

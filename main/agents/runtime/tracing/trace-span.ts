@@ -1,4 +1,4 @@
-/** What happened in a run or in a piece of its work. Its attributes are flat; what is no text, number or boolean is left out. */
+/** What happened in a run or in a piece of its work. Attributes that are no text, number or boolean are left out. */
 export interface TraceSpan {
   readonly traceId: string
   readonly spanId: string

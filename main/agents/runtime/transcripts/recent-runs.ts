@@ -1,4 +1,4 @@
-/** What an agent's last runs were about, as its next one is told. The texts are those of others, too: of web pages and mails. */
+/** What an agent's last runs were about, as its next one is told. The texts may be those of web pages and mails. */
 import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
 import { cutText } from '../../../cut-text.ts'
 import { readLines } from '../../../files/read-lines.ts'
