@@ -45,6 +45,11 @@ export class LiveMap {
 
   /** Holds a node where it is dragged, or lets it go with null. */
   hold(node: number, place: number[] | null): void {
+    if (place && this.placed) {
+      const positions = this.placed.positions.slice() // who compares them sees that they have changed
+      positions.set(place, node * this.placed.dimensions)
+      this.placed.positions = positions
+    }
     this.#thread.send({ task: 'hold', node, place })
   }
 

@@ -1,10 +1,11 @@
 import { AnimatePresence } from 'motion/react'
 import { lazy, type RefObject, Suspense, useEffect, useMemo, useRef, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
-import { Button, icons, Loading } from '../kit/index.ts'
+import { Button, icons } from '../kit/index.ts'
 import { openMemoryPage } from '../stores.ts'
 import { CanvasFailure } from './canvas/canvas-failure.tsx'
 import { GraphCanvas } from './canvas/graph-canvas.tsx'
+import { MapMessage } from './canvas/map-message.tsx'
 import { computeColorScale } from './graph/colors.ts'
 import { GraphLegend } from './graph-legend.tsx'
 import { LintPanel } from './lint-panel.tsx'
@@ -52,12 +53,8 @@ function MapArea() {
   const isLoaded = useMemoryPage((state) => state.graph !== null)
   return (
     <div ref={area} className="memory-map">
-      {loadError !== null && (
-        <div className="memory-map-message" role="alert">
-          Failed to load memory graph: {loadError}
-        </div>
-      )}
-      {loadError === null && !isLoaded && <Loading text="Loading…" />}
+      {loadError !== null && <MapMessage isFailure>Failed to load memory graph: {loadError}</MapMessage>}
+      {loadError === null && !isLoaded && <MapMessage>Loading…</MapMessage>}
       {loadError === null && isLoaded && <GraphMap {...size} />}
       <SidePanels />
     </div>
@@ -89,7 +86,7 @@ function GraphMap({ width, height }: { width: number; height: number }) {
       {hasRoom && mode === 2 && <GraphCanvas {...props} focusNodeId={focusNodeId} />}
       {hasRoom && mode === 3 && (
         <CanvasFailure>
-          <Suspense fallback={<Loading text="Loading 3D…" />}>
+          <Suspense fallback={<MapMessage>Loading 3D…</MapMessage>}>
             <GraphCanvas3D {...props} />
           </Suspense>
         </CanvasFailure>

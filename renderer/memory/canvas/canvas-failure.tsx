@@ -1,5 +1,6 @@
 import { Component, type ReactNode } from 'react'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { MapMessage } from './map-message.tsx'
 
 /** Says why a canvas cannot be shown, and leaves the rest of the page as it is. */
 export class CanvasFailure extends Component<{ children: ReactNode }, { error: unknown }> {
@@ -11,10 +12,6 @@ export class CanvasFailure extends Component<{ children: ReactNode }, { error: u
 
   override render() {
     if (this.state.error === null) return this.props.children
-    return (
-      <div className="memory-map-message" role="alert">
-        The map can't be shown in 3D here: {errorMessage(this.state.error)}
-      </div>
-    )
+    return <MapMessage isFailure>The map can't be shown in 3D here: {errorMessage(this.state.error)}</MapMessage>
   }
 }

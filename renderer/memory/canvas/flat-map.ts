@@ -3,7 +3,9 @@ import { type Selection, select } from 'd3-selection'
 import 'd3-transition' // lets the view glide to a node
 import { type ZoomBehavior, type ZoomTransform, zoom, zoomIdentity } from 'd3-zoom'
 import type { LiveMap } from '../live-map.ts'
-import { paintMap, radiusOf, type View } from './paint-map.ts'
+import { DistantMap } from './distant-map.ts'
+import type { View } from './map-look.ts'
+import { paintMap, radiusOf } from './paint-map.ts'
 import type { Scene } from './scene.ts'
 
 const CENTRING = { ms: 700, zoom: 2.4 }
@@ -24,6 +26,8 @@ type Options = {
   pressed: (id: string) => void
   /** The pointer is over a node, or over none any more. */
   pointed: (node: { title: string; x: number; y: number } | null) => void
+  /** There is a picture. */
+  painted: () => void
   glides: boolean
 }
 
@@ -39,6 +43,7 @@ export class FlatMap {
   /** Until the user moves the map, all of it is shown. */
   #isFitting = true
   #painting = 0
+  readonly #distantMap = new DistantMap(() => this.#paintSoon())
   #drag: { node: number; fromX: number; fromY: number; isMoving: boolean } | null = null
 
   constructor(canvas: HTMLCanvasElement, options: Options) {
@@ -94,13 +99,10 @@ export class FlatMap {
       return
     }
     drag.isMoving ||= Math.hypot(event.offsetX - drag.fromX, event.offsetY - drag.fromY) > CLICK_SLACK
-    const positions = this.#positions
-    if (!drag.isMoving || !positions) return
+    if (!drag.isMoving || !this.#positions) return
     this.#isFitting = false
     this.#options.pointed(null)
-    const place = this.#transform.invert([event.offsetX, event.offsetY])
-    positions.set(place, drag.node * 2)
-    this.#options.map.hold(drag.node, place)
+    this.#options.map.hold(drag.node, this.#transform.invert([event.offsetX, event.offsetY]))
     this.#paintSoon()
   }
 
@@ -133,6 +135,7 @@ export class FlatMap {
   close(): void {
     this.#unwatch()
     this.#selection.interrupt().on('.zoom', null)
+    this.#distantMap.close()
     cancelAnimationFrame(this.#painting)
   }
 
@@ -177,7 +180,8 @@ export class FlatMap {
       this.#painting = 0
       const positions = this.#positions
       const context = this.#canvas.getContext('2d')
-      if (positions && context && this.#scene) paintMap(context, this.#scene, positions, this.#view)
+      if (!positions || !context || !this.#scene) return
+      if (paintMap(context, this.#distantMap, this.#scene, positions, this.#view)) this.#options.painted()
     })
   }
 

@@ -1,6 +1,8 @@
 import { useReducedMotion } from 'motion/react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { FlatMap } from './flat-map.ts'
+import { pictureSize } from './map-look.ts'
+import { MapMessage } from './map-message.tsx'
 import { createNodeClicks } from './node-clicks.ts'
 import { type GraphCanvasProps, useScene } from './scene.ts'
 import './graph-canvas.css'
@@ -14,6 +16,7 @@ export function GraphCanvas(props: GraphCanvasProps & { focusNodeId: string | nu
   const canvas = useRef<HTMLCanvasElement>(null)
   const flatMap = useRef<FlatMap>(null)
   const [pointedNode, setPointedNode] = useState<{ title: string; x: number; y: number } | null>(null)
+  const [isPainted, setPainted] = useState(false)
   const isStill = useReducedMotion()
   const scene = useScene(props)
   const click = useEffectEvent(props.onNodeClick)
@@ -25,6 +28,7 @@ export function GraphCanvas(props: GraphCanvasProps & { focusNodeId: string | nu
       map,
       pressed: clicks.click,
       pointed: setPointedNode,
+      painted: () => setPainted(true),
       glides: !isStill,
     })
     flatMap.current = shown
@@ -52,8 +56,7 @@ export function GraphCanvas(props: GraphCanvasProps & { focusNodeId: string | nu
       <canvas
         ref={canvas}
         className="memory-canvas"
-        width={width * devicePixelRatio}
-        height={height * devicePixelRatio}
+        {...pictureSize({ width, height, pixelRatio: devicePixelRatio })}
         style={{ width, height }}
         tabIndex={0}
         role="img"
@@ -67,6 +70,7 @@ export function GraphCanvas(props: GraphCanvasProps & { focusNodeId: string | nu
           if (flatMap.current?.takeKey(event.key)) event.preventDefault()
         }}
       />
+      {!isPainted && <MapMessage>Loading…</MapMessage>}
       {pointedNode && (
         <div className="memory-canvas-label" style={{ left: pointedNode.x, top: pointedNode.y }}>
           {pointedNode.title}

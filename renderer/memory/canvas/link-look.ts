@@ -1,4 +1,4 @@
-import type { Scene } from './scene.ts'
+import type { PaintedScene } from './scene.ts'
 
 /** By a link's weight: how strong it looks, at most. */
 export type LinkStrength = { least: number; perWeight: number; most: number }
@@ -15,7 +15,7 @@ export const strengthOf = ({ least, perWeight, most }: LinkStrength, weight: num
   Math.min(most, least + perWeight * weight)
 
 /** How the links of a scene look. For a canvas, which asks for each of them at each frame. */
-export function readLinks({ graph: { nodes, links }, colorsLinks }: Scene, look: LinkLook) {
+export function readLinks({ graph: { nodes, links }, colorsLinks }: PaintedScene, look: LinkLook) {
   const { community } = nodes
   const { source, target, resolved, weight } = links
   const between = colorsLinks ? look.between : look.plain

@@ -1,35 +1,24 @@
 /**
- * Draws many thousand nodes and links pixel by pixel. Each is hardly larger than that, and the canvas would take a tenth of a
- * second for so many shapes, at every frame of a movement.
+ * Draws many thousand nodes and links pixel by pixel. Each is hardly larger than that, and a canvas would take several times as
+ * long for so many shapes.
  */
 import { COMMUNITY_COLORS, DIMMED_ALPHA, type Rgb, rgbOf } from '../graph/colors.ts'
 import { readLinks, strengthOf } from './link-look.ts'
-import { LINK_LOOK, LINK_WIDTH, leastRadius, MAP_GROUND, SLATE, type View } from './paint-map.ts'
-import type { Scene } from './scene.ts'
+import { LINK_LOOK, LINK_WIDTH, leastRadius, MAP_GROUND, pictureSize, SLATE, type View } from './map-look.ts'
+import type { PaintedScene } from './scene.ts'
 
 /** From far away the links of a large map would cover its nodes like fog. */
 const FULL_LINKS_PER_ZOOM = 4
+/** Pixels. A longer one leads out of what is looked at, and tells less. */
+const FULL_LINK_LENGTH = 60
 
-export function paintFromAfar(canvas: CanvasRenderingContext2D, scene: Scene, positions: Float32Array, view: View) {
-  const { width, height } = canvas.canvas
-  const image = imageFor(canvas, width, height)
-  const pixels = image.data
+/** `pixels` are those of an image that is as large as the view. */
+export function paintFromAfar(pixels: Uint8ClampedArray, scene: PaintedScene, positions: Float32Array, view: View) {
   new Uint32Array(pixels.buffer).fill(new Uint32Array(Uint8Array.of(...rgbOf(MAP_GROUND), 255).buffer)[0]!)
+  const picture = { pixels, ...pictureSize(view) }
   const places = placesOnCanvas(positions, view)
-  drawLinks({ pixels, width, height }, scene, places, Math.min(1, view.k * FULL_LINKS_PER_ZOOM))
-  drawNodes({ pixels, width, height }, scene, places, view)
-  canvas.putImageData(image, 0, 0)
-}
-
-const images = new WeakMap<CanvasRenderingContext2D, ImageData>()
-
-/** The same for every frame, or each would wait for new memory. */
-function imageFor(canvas: CanvasRenderingContext2D, width: number, height: number): ImageData {
-  const known = images.get(canvas)
-  if (known?.width === width && known.height === height) return known
-  const image = canvas.createImageData(width, height)
-  images.set(canvas, image)
-  return image
+  drawLinks(picture, scene, places, Math.min(1, view.k * FULL_LINKS_PER_ZOOM))
+  drawNodes(picture, scene, places, view)
 }
 
 type Picture = { pixels: Uint8ClampedArray; width: number; height: number }
@@ -44,7 +33,7 @@ function placesOnCanvas(positions: Float32Array, { x, y, k, pixelRatio }: View):
 }
 
 /** Each is as wide as a pixel. */
-function drawLinks({ pixels, width, height }: Picture, scene: Scene, places: Float32Array, faintness: number) {
+function drawLinks({ pixels, width, height }: Picture, scene: PaintedScene, places: Float32Array, faintness: number) {
   const { graph, visible } = scene
   const { source, target, weight } = graph.links
   const { communityOf, alphaOf } = readLinks(scene, LINK_LOOK)
@@ -63,7 +52,11 @@ function drawLinks({ pixels, width, height }: Picture, scene: Scene, places: Flo
     const stepY = (toY - y) / steps
     const community = communityOf(link)
     const color = community ? communities[community % communities.length]! : SLATE
-    const alpha = alphaOf(link, community) * strengthOf(LINK_WIDTH, weight[link]!) * faintness
+    const alpha =
+      alphaOf(link, community) *
+      strengthOf(LINK_WIDTH, weight[link]!) *
+      faintness *
+      Math.min(1, FULL_LINK_LENGTH / steps)
     for (let step = 0; step < steps; step++, x += stepX, y += stepY) {
       if (x >= 0 && y >= 0 && x < width && y < height) {
         blend(pixels, ((y | 0) * width + (x | 0)) * 4, color, alpha)
@@ -72,7 +65,7 @@ function drawLinks({ pixels, width, height }: Picture, scene: Scene, places: Flo
   }
 }
 
-function drawNodes(picture: Picture, scene: Scene, places: Float32Array, { k, pixelRatio }: View) {
+function drawNodes(picture: Picture, scene: PaintedScene, places: Float32Array, { k, pixelRatio }: View) {
   const { pixels, width, height } = picture
   const { visible, focus, radii, colors } = scene
   const palette = colors.palette.map(rgbOf)

@@ -1,51 +1,48 @@
 /** Draws the map in two dimensions. What lies outside the view costs nothing but a look at where it is. */
-import { colorForCommunity, colorWithAlpha, DIMMED_ALPHA, type Rgb } from '../graph/colors.ts'
+import { colorForCommunity, colorWithAlpha, DIMMED_ALPHA } from '../graph/colors.ts'
 import { GHOST, SCOPE_COLOR } from '../graph/scopes.ts'
-import { type LinkLook, type LinkStrength, readLinks, strengthOf } from './link-look.ts'
-import { paintFromAfar } from './paint-from-afar.ts'
+import type { DistantMap } from './distant-map.ts'
+import { readLinks, strengthOf } from './link-look.ts'
+import { LINK_LOOK, LINK_WIDTH, leastRadius, SLATE, type View } from './map-look.ts'
 import type { Scene } from './scene.ts'
 
-/** The part of the map that is seen: a point's place on the canvas is `x * k + view.x`, in pixels of the page. */
-export type View = { x: number; y: number; k: number; width: number; height: number; pixelRatio: number }
-
-export const LINK_WIDTH: LinkStrength = { least: 0.3, perWeight: 0.25, most: 1.2 }
-export const LINK_LOOK: LinkLook = {
-  plain: { least: 0.1, perWeight: 0.1, most: 0.35 },
-  plainUnresolved: 0.08,
-  inside: { least: 0.22, perWeight: 0.12, most: 0.45 },
-  between: { least: 0.1, perWeight: 0.12, most: 0.45 },
-  unresolved: 0.1,
-}
-/** The colours of nodes, links and labels are made for a dark ground. */
-export const MAP_GROUND = '#1a1a18'
-export const SLATE: Rgb = [148, 163, 184]
 /** Of more nodes nobody can see more than dots. */
 const MOST_SHAPES = 2_500
+/** Smaller or more labels nobody can read. */
+const LEAST_FONT_SIZE = 10
+const MOST_LABELS = 300
 const MAX_LABEL_LENGTH = 60
+/** Links that neither begin nor end in the picture are hardly more than a hint. */
+const PASSING_LINK = 0.2
 const DASHES = [4, 3]
 
-export function paintMap(canvas: CanvasRenderingContext2D, scene: Scene, positions: Float32Array, view: View) {
-  canvas.setTransform(1, 0, 0, 1, 0, 0)
-  canvas.clearRect(0, 0, canvas.canvas.width, canvas.canvas.height)
+/** False when there is no picture yet. */
+export function paintMap(
+  canvas: CanvasRenderingContext2D,
+  distantMap: DistantMap,
+  scene: Scene,
+  positions: Float32Array,
+  view: View,
+): boolean {
+  canvas.setTransform(view.pixelRatio, 0, 0, view.pixelRatio, 0, 0)
+  canvas.clearRect(0, 0, view.width, view.height)
   const seen = findSeen(scene, positions, view)
-  if (seen.length > MOST_SHAPES) paintFromAfar(canvas, scene, positions, view)
-  else {
-    canvas.setTransform(view.pixelRatio, 0, 0, view.pixelRatio, 0, 0)
+  if (seen.length > MOST_SHAPES) {
+    if (!distantMap.paint(canvas, scene, positions, view)) return false
+  } else {
     paintLinks(canvas, scene, positions, view)
     paintMemories(canvas, scene, positions, view, seen)
     for (const node of seen)
       if (scene.graph.nodes.scope[node] === GHOST) paintGhost(canvas, scene, positions, view, node)
   }
   paintLabels(canvas, scene, positions, view, seen)
+  return true
 }
 
 /** Pixels of the page. */
 export function radiusOf({ radii }: Scene, node: number, k: number): number {
   return Math.max(radii[node]! * k, leastRadius(k))
 }
-
-/** From afar even the smallest nodes still show. */
-export const leastRadius = (k: number) => Math.min(1.6, Math.max(0.6, 4 * k))
 
 const isDimmed = ({ focus }: Scene, node: number) => focus !== null && !focus[node]
 
@@ -80,7 +77,9 @@ function paintLinks(canvas: CanvasRenderingContext2D, scene: Scene, positions: F
     if (Math.max(fromY, toY) < 0 || Math.min(fromY, toY) > height) continue
 
     const community = communityOf(link)
-    const alpha = alphaOf(link, community).toFixed(2)
+    const isInside = (left: number, top: number) => left > 0 && left < width && top > 0 && top < height
+    const onlyPasses = !isInside(fromX, fromY) && !isInside(toX, toY)
+    const alpha = (alphaOf(link, community) * (onlyPasses ? PASSING_LINK : 1)).toFixed(2)
     const lineWidth = strengthOf(LINK_WIDTH, weight[link]!).toFixed(1)
     const key = `${community} ${alpha} ${lineWidth} ${resolved[link]}`
     let line = paths.get(key)
@@ -112,10 +111,12 @@ function paintMemories(
 ) {
   const { graph, colors } = scene
   const paths = new Map<string, Path2D>()
+  const dimmed = new Set<string>()
   for (const node of seen) {
     if (graph.nodes.scope[node] === GHOST) continue
     const plain = colors.palette[colors.of[node]!]!
     const color = isDimmed(scene, node) ? colorWithAlpha(plain, DIMMED_ALPHA) : plain
+    if (color !== plain) dimmed.add(color)
     const path = paths.get(color) ?? new Path2D()
     paths.set(color, path)
     const radius = radiusOf(scene, node, k)
@@ -124,9 +125,13 @@ function paintMemories(
     path.moveTo(left + radius, top)
     path.arc(left, top, radius, 0, 2 * Math.PI)
   }
+  // A fine rim, or the darkest colours could not be told from the ground.
+  canvas.strokeStyle = 'rgba(255, 255, 255, 0.25)'
+  canvas.lineWidth = 0.5
   for (const [color, path] of paths) {
     canvas.fillStyle = color
     canvas.fill(path)
+    if (!dimmed.has(color)) canvas.stroke(path)
   }
 }
 
@@ -170,34 +175,41 @@ function paintGhost(
   canvas.restore()
 }
 
-/** More of them as one comes nearer. */
+/** More of them as one comes nearer. The larger a node, the sooner it is named; none is written over another. */
 function paintLabels(
   canvas: CanvasRenderingContext2D,
   scene: Scene,
   positions: Float32Array,
-  { x, y, k, pixelRatio }: View,
+  { x, y, k }: View,
   seen: number[],
 ) {
   const { title, degree } = scene.graph.nodes
   const leastDegree = k > 2 ? 0 : k > 1.5 ? 5 : k > 1 ? 10 : Infinity
-  const size = Math.min(9, Math.max(6, 7 / Math.sqrt(k)))
+  const labelled = seen
+    .filter((node) => degree[node]! >= leastDegree || scene.focus?.[node])
+    .sort((a, b) => degree[b]! - degree[a]!)
+    .slice(0, MOST_LABELS)
+  const size = Math.max(LEAST_FONT_SIZE, k * Math.min(9, Math.max(6, 7 / Math.sqrt(k))))
   canvas.save()
-  canvas.setTransform(pixelRatio, 0, 0, pixelRatio, 0, 0)
-  canvas.font = `${size * k}px ${getComputedStyle(canvas.canvas).fontFamily}`
+  canvas.font = `${size}px ${getComputedStyle(canvas.canvas).fontFamily}`
   canvas.textAlign = 'center'
   canvas.textBaseline = 'top'
   canvas.shadowColor = 'rgba(0, 0, 0, 0.7)'
-  canvas.shadowBlur = 3 * pixelRatio
-  for (const node of seen) {
-    if (degree[node]! < leastDegree && !scene.focus?.[node]) continue
-    const text = title[node]!
-    const isLong = text.length > MAX_LABEL_LENGTH
+  canvas.shadowBlur = 3
+  const written: { left: number; right: number; top: number }[] = []
+  for (const node of labelled) {
+    const isLong = title[node]!.length > MAX_LABEL_LENGTH
+    const text = isLong ? `${title[node]!.slice(0, MAX_LABEL_LENGTH)}…` : title[node]!
+    const middle = positions[node * 2]! * k + x
+    const top = positions[node * 2 + 1]! * k + y + radiusOf(scene, node, k) + 2 * k
+    const half = canvas.measureText(text).width / 2
+    const label = { left: middle - half, right: middle + half, top }
+    const isOver = (other: typeof label) =>
+      label.left < other.right && label.right > other.left && Math.abs(top - other.top) < size
+    if (written.some(isOver)) continue
+    written.push(label)
     canvas.fillStyle = `rgba(229, 231, 235, ${isDimmed(scene, node) ? 0.4 : 0.85})`
-    canvas.fillText(
-      isLong ? `${text.slice(0, MAX_LABEL_LENGTH)}…` : text,
-      positions[node * 2]! * k + x,
-      positions[node * 2 + 1]! * k + y + radiusOf(scene, node, k) + 2 * k,
-    )
+    canvas.fillText(text, middle, top)
   }
   canvas.restore()
 }

@@ -2,6 +2,7 @@
 import { useMemo } from 'react'
 import { type ColorScale, colorNodes, type NodeColors } from '../graph/colors.ts'
 import { filterGraph, findFocus, type GraphFilter } from '../graph/filter-graph.ts'
+import type { ForceGraph, ForceLinks } from '../graph/force-graph.ts'
 import type { LoadedGraph } from '../graph/graph-work.ts'
 import type { LiveMap } from '../live-map.ts'
 
@@ -18,8 +19,11 @@ export type GraphCanvasProps = GraphFilter & {
   onNodeDoubleClick: (id: string) => void
 }
 
-export type Scene = {
-  graph: LoadedGraph
+export type Scene = Omit<PaintedScene, 'graph'> & { graph: LoadedGraph }
+
+/** What of it decides how nodes and links look. */
+export type PaintedScene = {
+  graph: { nodes: Pick<ForceGraph['nodes'], 'community'>; links: ForceLinks }
   /** 1 for each node that is shown. */
   visible: Uint8Array
   /** 1 for each node that stands out; null when none does. */

@@ -1,5 +1,6 @@
 /** The map in space: all nodes are one mesh and all links one set of lines, whatever their number. */
 import {
+  Box3,
   BufferAttribute,
   BufferGeometry,
   InstancedBufferAttribute,
@@ -18,7 +19,7 @@ import { COMMUNITY_COLORS, DIMMED_ALPHA, type Rgb, rgbOf } from '../graph/colors
 import { GHOST } from '../graph/scopes.ts'
 import type { LiveMap } from '../live-map.ts'
 import { type LinkLook, readLinks } from './link-look.ts'
-import { SLATE } from './paint-map.ts'
+import { SLATE } from './map-look.ts'
 import type { Scene } from './scene.ts'
 
 const GHOST_ALPHA = 0.45
@@ -30,8 +31,9 @@ const LINK_LOOK: LinkLook = {
   between: { least: 0.12, perWeight: 0.12, most: 0.5 },
   unresolved: 0.12,
 }
-/** From farther away the links of a large map would cover its nodes like fog. */
+/** Seen from farther away, or among more of them, links are fainter, or they would cover the nodes like fog. */
 const FULL_LINKS_WITHIN = 1500
+const MOST_FULL_LINKS = 10_000
 const FIELD_OF_VIEW = 50
 const CLICK_SLACK = 4
 
@@ -43,6 +45,7 @@ const nodeMaterial = () =>
       attribute vec3 place;
       attribute vec4 color;
       attribute float radius;
+      attribute float standsOut;
       varying vec4 vColor;
       varying vec2 vPoint;
       void main() {
@@ -50,6 +53,8 @@ const nodeMaterial = () =>
         vPoint = position.xy;
         vec4 centre = modelViewMatrix * vec4(place, 1.0);
         gl_Position = projectionMatrix * (centre + vec4(position.xy * radius, 0.0, 0.0));
+        // What the user looks for lies in front of all the rest.
+        if (standsOut > 0.5) gl_Position.z = 0.01 * gl_Position.z - 0.99 * gl_Position.w;
       }`,
     fragmentShader: `
       varying vec4 vColor;
@@ -95,7 +100,7 @@ export class SpaceMap {
   readonly #unwatch: () => void
   readonly #listening = new AbortController()
   #scene: Scene | null = null
-  /** What is drawn: the places of nodes and links in the graph. What is dimmed comes last, or it would hide the rest. */
+  /** What is drawn: the places of nodes and links in the graph. What stands out comes last, over what is dimmed. */
   #drawnNodes: number[] = []
   #drawnLinks: number[] = []
   #isFitting = true
@@ -157,7 +162,7 @@ export class SpaceMap {
     const isShown = (node: number) => visible[node] === 1
     const shown = Array.from(visible.keys()).filter(isShown)
     const isMeant = (node: number) => !focus || focus[node] === 1
-    this.#drawnNodes = [...shown.filter(isMeant), ...shown.filter((node) => !isMeant(node))]
+    this.#drawnNodes = [...shown.filter((node) => !isMeant(node)), ...shown.filter(isMeant)]
     this.#drawnLinks = Array.from(links.source.keys()).filter(
       (link) => isShown(links.source[link]!) && isShown(links.target[link]!),
     )
@@ -166,6 +171,7 @@ export class SpaceMap {
     const palette = colors.palette.map(rgbOf)
     const nodeColors = new Colors(this.#drawnNodes.length)
     const radii = new Float32Array(this.#drawnNodes.length)
+    const standsOut = Float32Array.from(this.#drawnNodes, (node) => focus?.[node] ?? 0)
     for (const [place, node] of this.#drawnNodes.entries()) {
       const quality = 0.35 + 0.65 * Math.min(1, nodes.qualityScore[node]! / best)
       const alpha = nodes.scope[node] === GHOST ? GHOST_ALPHA * quality : quality
@@ -175,10 +181,11 @@ export class SpaceMap {
     const linkColors = new Colors(this.#drawnLinks.length * 2)
     const { communityOf, alphaOf } = readLinks(scene, LINK_LOOK)
     const communities = COMMUNITY_COLORS.map(rgbOf)
+    const crowding = Math.min(1, MOST_FULL_LINKS / this.#drawnLinks.length)
     for (const link of this.#drawnLinks) {
       const community = communityOf(link)
       const color = community ? communities[community % communities.length]! : SLATE
-      const alpha = alphaOf(link, community)
+      const alpha = alphaOf(link, community) * crowding
       linkColors.add(color, alpha)
       linkColors.add(color, alpha)
     }
@@ -191,6 +198,7 @@ export class SpaceMap {
       .setAttribute('position', square.getAttribute('position'))
       .setAttribute('color', new InstancedBufferAttribute(nodeColors.values, 4))
       .setAttribute('radius', new InstancedBufferAttribute(radii, 1))
+      .setAttribute('standsOut', new InstancedBufferAttribute(standsOut, 1))
       .setAttribute('place', new InstancedBufferAttribute(new Float32Array(this.#drawnNodes.length * 3), 3))
     this.#links.geometry = new BufferGeometry()
       .setAttribute('color', new BufferAttribute(linkColors.values, 4))
@@ -216,12 +224,15 @@ export class SpaceMap {
   }
 
   #fit(positions: Float32Array) {
+    const centre = new Box3().setFromArray(positions).getCenter(new Vector3())
+    const point = new Vector3()
     let farthest = 0
     for (let place = 0; place < positions.length; place += 3) {
-      farthest = Math.max(farthest, Math.hypot(positions[place]!, positions[place + 1]!, positions[place + 2]!))
+      farthest = Math.max(farthest, point.fromArray(positions, place).distanceTo(centre))
     }
     const distance = (farthest + 4 * NODE_SIZE) / Math.sin((FIELD_OF_VIEW / 360) * Math.PI)
-    this.#camera.position.set(0, 0, distance)
+    this.#controls.target.copy(centre)
+    this.#camera.position.copy(centre).setZ(centre.z + distance)
     this.#controls.update()
   }
 
@@ -253,14 +264,12 @@ export class SpaceMap {
     if (!buttons) this.#renderer.domElement.style.cursor = this.#hit(x, y) ? 'pointer' : 'grab'
     if (!press) return
     press.isMoving ||= Math.hypot(x - press.x, y - press.y) > CLICK_SLACK
-    const positions = this.#positions
-    if (!press.isMoving || !positions) return
+    if (!press.isMoving || !this.#positions) return
     this.#isFitting = false
     const { clientWidth, clientHeight } = this.#renderer.domElement
     const place = new Vector3((2 * x) / clientWidth - 1, 1 - (2 * y) / clientHeight, press.depth).unproject(
       this.#camera,
     )
-    positions.set(place.toArray(), press.node * 3)
     this.#options.map.hold(press.node, place.toArray())
     this.#moved()
   }
