@@ -1,0 +1,39 @@
+import { existsSync } from 'node:fs'
+import { errorMessage } from '../../../../window-bridge/result.ts'
+import { keepDamagedCopy } from '../../../files/damaged-copy.ts'
+import { readJsonFile } from '../../../files/read-json-file.ts'
+import { writeFileAtomically } from '../../../files/write-file-atomically.ts'
+
+type Dependencies = { agentDir: string; path: string; log: (message: string) => void }
+
+/**
+ * A file that holds the state of an agent's runs. The state lives on in memory when it can't be written, and the next change
+ * tries again. A damaged file reads as missing, but a copy of it stays; a deleted agent gets no folder back.
+ */
+export class QueueFile {
+  readonly #dependencies: Dependencies
+  #isDamaged = false
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  read(): unknown {
+    const file = readJsonFile(this.#dependencies.path)
+    if (file.ok) return file.value
+    this.#isDamaged = file.reason === 'unreadable'
+    return undefined
+  }
+
+  write(content: object): void {
+    const { agentDir, path, log } = this.#dependencies
+    if (!existsSync(agentDir)) return
+    try {
+      if (this.#isDamaged) keepDamagedCopy(path)
+      this.#isDamaged = false
+      writeFileAtomically(path, JSON.stringify(content, null, 2))
+    } catch (error) {
+      log(`[agent-queue] ${path} was not written: ${errorMessage(error)}`)
+    }
+  }
+}

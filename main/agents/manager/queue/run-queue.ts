@@ -1,0 +1,165 @@
+/** The runs that were asked of an agent, with their outcome. Work that was waiting survives a restart of the app. */
+import { randomInt } from 'node:crypto'
+import { join } from 'node:path'
+import type { AgentRunResult } from '../../runtime/run/run-options.ts'
+import { QueueFile } from './queue-file.ts'
+import { type RunJob, type RunJobOptions, readRunJobs } from './run-job.ts'
+
+const MAX_FINISHED_JOBS = 50
+const INTERRUPTED = 'Recovered interrupted run after restart.'
+
+type Dependencies = { agentDir: string; now: () => number; log: (message: string) => void }
+
+export class RunQueue {
+  readonly #now: () => number
+  readonly #file: QueueFile
+  #jobs: RunJob[]
+
+  constructor({ agentDir, now, log }: Dependencies) {
+    this.#now = now
+    this.#file = new QueueFile({ agentDir, path: join(agentDir, 'run-queue.json'), log })
+    this.#jobs = readRunJobs(this.#file.read(), now())
+    this.#recoverInterruptedRuns()
+  }
+
+  /** A job with the same key that still waits or runs stands for the new one. */
+  enqueue(task: string, options: RunJobOptions = {}): { job: RunJob; enqueued: boolean; duplicate: boolean } {
+    const dedupeKey = options.dedupeKey?.trim()
+    const twin = dedupeKey && this.#jobs.find((job) => job.dedupeKey === dedupeKey && isOpen(job))
+    if (twin) return { job: structuredClone(twin), enqueued: false, duplicate: true }
+
+    const { source = 'direct', priority = 0, metadata, ...others } = options
+    const enqueuedAt = this.#now()
+    const job: RunJob = {
+      id: `run-${enqueuedAt.toString(36)}-${randomInt(36 ** 6).toString(36)}`,
+      task,
+      source,
+      priority,
+      status: 'queued',
+      enqueuedAt,
+      attemptCount: 0,
+      ...withoutGaps({
+        dedupeKey: dedupeKey || undefined,
+        metadata: metadata && Object.keys(metadata).length > 0 ? metadata : undefined,
+        requestedBy: others.requestedBy,
+        messageChainDepth: others.messageChainDepth,
+        requestedByAgentId: others.requestedByAgentId,
+        upstreamAgentId: others.upstreamAgentId,
+        upstreamAgentName: others.upstreamAgentName,
+        upstreamRunId: others.upstreamRunId,
+        upstreamFinalReply: others.upstreamFinalReply,
+        upstreamStatus: others.upstreamStatus,
+        wakeChainDepth: others.wakeChainDepth,
+        externalContext: others.externalContext,
+      }),
+    }
+    this.#jobs.push(structuredClone(job))
+    this.#save()
+    return { job, enqueued: true, duplicate: false }
+  }
+
+  peekNext(): RunJob | undefined {
+    const [next] = this.#jobs
+      .filter(({ status }) => status === 'queued')
+      .sort((one, other) => other.priority - one.priority || one.enqueuedAt - other.enqueuedAt)
+    return structuredClone(next)
+  }
+
+  get(id: string): RunJob | undefined {
+    return structuredClone(this.#jobs.find((job) => job.id === id))
+  }
+
+  getActiveRun(): RunJob | undefined {
+    return structuredClone(this.#jobs.find(({ status }) => status === 'running'))
+  }
+
+  getQueuedCount(): number {
+    return this.#jobs.filter(({ status }) => status === 'queued').length
+  }
+
+  markRunning(id: string, at = this.#now()): RunJob | undefined {
+    return this.#change(id, (job) => {
+      job.attemptCount++
+      Object.assign(job, { status: 'running', startedAt: at, error: undefined })
+    })
+  }
+
+  markCompleted(id: string, result: AgentRunResult, at = this.#now()): RunJob | undefined {
+    return this.#finish(id, { status: 'completed', finishedAt: at, result: storedResult(result), error: undefined })
+  }
+
+  markFailed(id: string, error: string, at = this.#now()): RunJob | undefined {
+    return this.#finish(id, { status: 'failed', finishedAt: at, error })
+  }
+
+  markBlocked(id: string, error: string, result: AgentRunResult, at = this.#now()): RunJob | undefined {
+    return this.#finish(id, { status: 'blocked', finishedAt: at, error, result: storedResult(result) })
+  }
+
+  /** It keeps its place before later work of the same priority. */
+  requeue(id: string, error: string): RunJob | undefined {
+    return this.#finish(id, {
+      status: 'queued',
+      startedAt: undefined,
+      finishedAt: undefined,
+      result: undefined,
+      error,
+    })
+  }
+
+  /** Answers the jobs that it has blocked. */
+  markQueuedBlocked(reason: string, at = this.#now()): RunJob[] {
+    const blocked = this.#jobs.filter(({ status }) => status === 'queued')
+    if (blocked.length === 0) return []
+    for (const job of blocked) {
+      const result = { output: reason, tokensUsed: 0 }
+      Object.assign(job, { status: 'blocked', finishedAt: at, error: reason, result })
+    }
+    this.#save()
+    return structuredClone(blocked)
+  }
+
+  #recoverInterruptedRuns() {
+    const interrupted = this.#jobs.filter(({ status }) => status === 'running')
+    for (const job of interrupted) {
+      Object.assign(job, { status: 'queued', startedAt: undefined, finishedAt: undefined, error: INTERRUPTED })
+    }
+    if (interrupted.length > 0) this.#save()
+  }
+
+  #finish(id: string, changes: Partial<RunJob>): RunJob | undefined {
+    return this.#change(id, (job) => Object.assign(job, changes))
+  }
+
+  #change(id: string, change: (job: RunJob) => void): RunJob | undefined {
+    const job = this.#jobs.find((candidate) => candidate.id === id)
+    if (!job) return undefined
+    change(job)
+    this.#save()
+    return structuredClone(job)
+  }
+
+  #save() {
+    const finished = this.#jobs
+      .filter((job) => !isOpen(job))
+      .sort((one, other) => (other.finishedAt ?? 0) - (one.finishedAt ?? 0))
+      .slice(0, MAX_FINISHED_JOBS)
+    const kept = new Set(finished)
+    this.#jobs = this.#jobs
+      .filter((job) => isOpen(job) || kept.has(job))
+      .sort((one, other) => one.enqueuedAt - other.enqueuedAt)
+    this.#file.write({ jobs: this.#jobs })
+  }
+}
+
+const isOpen = ({ status }: RunJob) => status === 'queued' || status === 'running'
+
+function storedResult({ output, tokensUsed, activityIcons }: AgentRunResult): RunJob['result'] {
+  return { output, tokensUsed, ...(activityIcons && { activityIcons }) }
+}
+
+function withoutGaps<Fields extends object>(fields: Fields) {
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as {
+    [Field in keyof Fields]?: Exclude<Fields[Field], undefined>
+  }
+}
