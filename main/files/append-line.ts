@@ -1,4 +1,4 @@
-import { closeSync, fstatSync, openSync, readSync, writeSync } from 'node:fs'
+import { appendFileSync, closeSync, fstatSync, openSync, readSync } from 'node:fs'
 
 const LINE_BREAK = 0x0a
 
@@ -6,13 +6,13 @@ const LINE_BREAK = 0x0a
 export function appendLine(path: string, line: string): void {
   const file = openSync(path, 'a+')
   try {
-    writeSync(file, `${endsInLine(file) ? '\n' : ''}${line}\n`)
+    appendFileSync(file, `${endsWithinLine(file) ? '\n' : ''}${line}\n`)
   } finally {
     closeSync(file)
   }
 }
 
-function endsInLine(file: number): boolean {
+function endsWithinLine(file: number): boolean {
   const { size } = fstatSync(file)
   const last = Buffer.alloc(1)
   return size > 0 && readSync(file, last, 0, 1, size - 1) === 1 && last[0] !== LINE_BREAK
