@@ -1,11 +1,11 @@
-import { closeSync, fstatSync, openSync, readSync } from 'node:fs'
+import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs'
 
 const CHUNK_BYTES = 65_536
 const LINE_BREAK = 0x0a
 
 /** The lines of a file, the last one first. Reads no more of it than is asked for. */
 export function* readLinesFromEnd(path: string): Generator<string, void> {
-  const file = openSync(path, 'r')
+  const file = openSync(path, constants.O_RDONLY | constants.O_NONBLOCK) // a named pipe would keep the app waiting
   try {
     const stats = fstatSync(file)
     let unfinished: Buffer[] = [] // of a line whose start has not come

@@ -3,7 +3,7 @@
  * them. The user may edit the files, so every reading starts from what the folder holds.
  */
 import { createHash, randomUUID } from 'node:crypto'
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type {
   AgentSkillRecord,
@@ -93,7 +93,7 @@ export class AgentSkillStore {
   /** No other process changes the agent's skills meanwhile in this way. */
   whileLocked<Answer>(agentId: string, work: () => Answer): Answer {
     const folder = this.#locateSkills(agentId)
-    return folder === null ? work() : withFolderLock(folder, work)
+    return folder !== null && canBeMade(folder) ? withFolderLock(folder, work) : work()
   }
 
   /** Keeps what stood there before, also where it could not be read as a skill, and logs the change. */
@@ -183,6 +183,16 @@ export class AgentSkillStore {
 
   #log(message: string) {
     this.#dependencies.log(`[agent-skills] ${message}`)
+  }
+}
+
+/** Where it can't, the work finds out why, and says so. */
+function canBeMade(folder: string): boolean {
+  try {
+    mkdirSync(folder, { recursive: true })
+    return true
+  } catch {
+    return false
   }
 }
 

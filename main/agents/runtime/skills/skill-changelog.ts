@@ -1,4 +1,5 @@
 /** What has changed an agent's skills, or was kept from it: a line for each change. */
+import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { SkillChangelogEntry } from '../../../../window-bridge/agent-skills.ts'
 import { isNumber, isText, oneOf, orNull, recordOf } from '../../../../window-bridge/shapes.ts'
@@ -20,6 +21,7 @@ const isEntry = recordOf<SkillChangelogEntry>({
 })
 
 export function appendChangelog(skillsFolder: string, entry: SkillChangelogEntry): void {
+  mkdirSync(skillsFolder, { recursive: true })
   appendLine(locateChangelog(skillsFolder), JSON.stringify(entry))
 }
 

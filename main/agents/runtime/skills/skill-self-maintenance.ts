@@ -77,21 +77,27 @@ export class SkillSelfMaintenance {
     }
     if (action !== 'create' && !live) return refuse('skill_not_found', `No skill named "${name}".`)
 
-    const text = action === 'delete' ? null : writeText(request, live)
-    if (text !== null && typeof text !== 'string') return text
-    if (text !== null) {
-      const prevContent = live?.content ?? null
-      const scan = validateSkillWrite({ skillName: name, newContent: text, prevContent })
-      if (!scan.ok) return this.#block(change, scan, prevContent)
-      if (!splitSkill(text)) return refuse('invalid_content', 'The front matter is not valid YAML.')
-    }
-    const content = live && text !== null ? this.#markEvolved(text) : text
+    const content = action === 'delete' ? null : this.#write(change, request, live)
+    if (content !== null && typeof content !== 'string') return content
     const result = agentSkillStore.changeSkill({ ...change, action, content })
     if (result.ok) {
       const { historyVersion, changelogId } = result
       return { ok: true, action, skill: name, historyVersion, changelogId }
     }
     return { ...result, error: action === 'delete' && result.error === 'write_failed' ? 'delete_failed' : result.error }
+  }
+
+  /** The new text of the skill, if it may stand there. */
+  #write(change: LoggedChange, request: SkillManageRequest, live: AgentSkillRecord | null): string | Refusal {
+    const text = writeText(request, live)
+    if (typeof text !== 'string') return text
+    const prevContent = live?.content ?? null
+    const scan = validateSkillWrite({ skillName: request.name, newContent: text, prevContent })
+    if (!scan.ok) return this.#block(change, scan, prevContent)
+    const marked = live ? this.#markEvolved(text) : text
+    const header = splitSkill(marked)?.fields
+    const isReadable = header !== undefined && (!live || header.origin === 'evolved')
+    return isReadable ? marked : refuse('invalid_content', 'The front matter is not valid YAML.')
   }
 
   /** By this the user is warned before they replace what the agent has improved. */

@@ -179,6 +179,7 @@ const refusals = [
   { error: 'skill_security_scan_failed', request: { action: 'create', name: 'n', content: 'rm -rf /' }, logged: true },
   { error: 'content_required', request: { action: 'edit', name: 'live' } },
   { error: 'invalid_content', request: { action: 'edit', name: 'live', content: '---\n- a\n: {\n---\n' } },
+  { error: 'invalid_content', request: { action: 'edit', name: 'live', content: '---\n- a list\n---\n' } },
   { error: 'skill_exists', request: { action: 'create', name: 'Live', content: 'x' } },
   { error: 'skill_not_found', request: { action: 'edit', name: 'other', content: 'x' } },
   { error: 'patch_target_too_short', request: { action: 'patch', name: 'live', old_string: 'again' } },
@@ -202,6 +203,13 @@ for (const { error, request, ...expected } of refusals) {
     assert.equal(existsSync(join(skillsFolder(), '.history')), false)
   })
 }
+
+test('a change that cannot be stored is answered, not thrown', async () => {
+  mkdirSync(join(agentsFolder, 'ann'))
+  writeFileSync(skillsFolder(), 'no folder')
+  assert.partialDeepStrictEqual(await save('a', 'text'), { ok: false, error: 'write_failed' })
+  assert.partialDeepStrictEqual(await agentRun()({ action: 'create', name: 'a', content: 'text' }), { ok: false })
+})
 
 test('the third change of a run is refused, whatever became of the others', async () => {
   const manage = agentRun()
