@@ -51,11 +51,15 @@ export class AgentBrowserSession {
   #chrome: BrowserContext | null = null
   #starting: Promise<BrowserContext> | null = null
   #closing: Promise<void> | undefined
+  /** Rejects when Chrome has ended, however that came. */
+  #ended = Promise.withResolvers<never>()
   #page: Page | null = null
   #snapshot: AgentBrowserSnapshot | null = null
   #idleTimer: NodeJS.Timeout | undefined
   readonly #tabIds = new WeakMap<Page, string>()
   #tabsSeen = 0
+  /** They refuse everything. */
+  readonly #crashed = new WeakSet<Page>()
   /** The last text that was typed where everybody may read it. */
   #plainText: string | null = null
 
@@ -228,19 +232,22 @@ Current: ${title} — ${url}`
 
   // ---- Chrome
 
+  /** Ends with the browser: Playwright leaves some calls waiting for ever then. */
   async #withPage<Answer>(act: (page: Page) => Promise<Answer>): Promise<Answer> {
+    const starting = this.#starting ?? this.#start()
     try {
-      return await act(await this.#ensurePage())
+      return await Promise.race([this.#ensurePage(starting).then(act), this.#ended.promise])
     } catch (error) {
       throw new Error(stripVTControlCharacters(errorMessage(error))) // Playwright colours its messages
     }
   }
 
-  async #ensurePage(): Promise<Page> {
-    const chrome = await (this.#starting ?? this.#start())
+  async #ensurePage(starting: Promise<BrowserContext>): Promise<Page> {
+    const chrome = await starting
     this.#touch()
-    if (this.#page && !this.#page.isClosed()) return this.#page
-    const page = this.#pages()[0] ?? (await chrome.newPage())
+    const pages = this.#pages()
+    if (this.#page && pages.includes(this.#page)) return this.#page
+    const page = pages[0] ?? (await chrome.newPage())
     await this.#activate(page)
     return page
   }
@@ -252,22 +259,25 @@ Current: ${title} — ${url}`
       launchChrome({ agentId, headless, profileDir: this.#profileDir }),
     )
     this.#starting = starting
-    const forget = () => {
-      if (this.#starting === starting) this.#forget()
+    this.#ended = Promise.withResolvers()
+    this.#ended.promise.catch(() => {}) // nobody may be waiting
+    const forget = (error?: unknown) => {
+      if (this.#starting === starting) this.#forget(error)
     }
     starting.then((chrome) => {
       if (this.#starting === starting) this.#chrome = chrome
-      chrome.on('close', forget)
+      chrome.on('close', () => forget())
     }, forget)
     return starting
   }
 
-  #forget() {
+  #forget(reason: unknown = new Error('The browser was closed.')) {
     clearTimeout(this.#idleTimer)
     this.#starting = null
     this.#chrome = null
     this.#page = null
     this.#snapshot = null
+    this.#ended.reject(reason)
   }
 
   /** Puts the end of the session off. */
@@ -304,7 +314,7 @@ Current: ${title} — ${url}`
   }
 
   #pages(): Page[] {
-    return this.#chrome?.pages() ?? []
+    return this.#chrome?.pages().filter((page) => !this.#crashed.has(page)) ?? []
   }
 
   #pageAt(position: number): { page: Page; index: number } {
@@ -316,8 +326,11 @@ Current: ${title} — ${url}`
 
   /** Given in the order in which the tabs were first seen, and never again. */
   #tabId(page: Page): string {
-    const id = this.#tabIds.get(page) ?? `tab-${++this.#tabsSeen}`
+    const known = this.#tabIds.get(page)
+    if (known) return known
+    const id = `tab-${++this.#tabsSeen}`
     this.#tabIds.set(page, id)
+    page.on('crash', () => this.#crashed.add(page))
     return id
   }
 }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
+import { writeFileSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -59,6 +60,22 @@ test('an agent works in tabs of its own, and stays signed in when its browser st
     false,
     'it may save when the app ends',
   )
+})
+
+test('whatever waits for the browser ends with it, and the next action starts another one', async () => {
+  await session.open(site)
+  const waiting = assert.rejects(session.evaluate('new Promise(() => {})'), /closed/)
+  await session.close()
+  await waiting
+  const starting = assert.rejects(session.open(site), /closed/)
+  await session.close()
+  await starting
+  assert.match(await session.open(site), /^Opened/)
+})
+
+test("the user's own profile is never taken", async () => {
+  writeFileSync(join(agentDir, 'browser-profile'), 'no folder')
+  await assert.rejects(session.open(site), /EEXIST/)
 })
 
 test('a trace tells each step, but no password', async () => {

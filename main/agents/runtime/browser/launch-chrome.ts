@@ -1,3 +1,4 @@
+import { mkdirSync } from 'node:fs'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { BrowserContext } from 'playwright-core'
 import { findInstalledBrowser } from '../../../../desktop/chromium/installed-browser.ts'
@@ -14,6 +15,7 @@ type Options = { agentId: string; headless: boolean; profileDir: string }
 export async function launchChrome({ agentId, headless, profileDir }: Options): Promise<BrowserContext> {
   const executablePath = findInstalledBrowser()
   if (!executablePath) throw new Error('Google Chrome is not installed. CHROME_PATH can name another place of it.')
+  mkdirSync(profileDir, { recursive: true }) // where Chrome can't, it would take the user's own profile
   await waitForProfile(profileDir)
   const { chromium } = await import('playwright-core')
   const { width, height, x, y } = agentBrowserWindowGeometry(agentId)
