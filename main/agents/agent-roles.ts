@@ -27,3 +27,31 @@ export function isCoordinatorModeAgent({ isManager, agentRole }: { isManager?: b
   const role = findAgentRole(agentRole)
   return isManager === true && role !== undefined && role.rank <= MAX_LEADING_RANK
 }
+
+const LOWEST_RANK = 4
+
+export function rankOfAgentRole(agentRole: string | undefined): number {
+  return findAgentRole(agentRole)?.rank ?? LOWEST_RANK
+}
+
+/** The first row of which a part stands in the text wins, also within a word: a director is a `cto`. */
+const PARTS_OF_TITLES: [role: string, parts: string[]][] = [
+  ['ceo', ['ceo', 'chief exec']],
+  ['cto', ['cto', 'chief tech']],
+  ['cmo', ['cmo', 'chief market']],
+  ['cfo', ['cfo', 'chief financ']],
+  ['engineer', ['engineer', 'developer', 'coder']],
+  ['designer', ['design']],
+  ['pm', ['product', ' pm']],
+  ['qa', ['qa', 'quality', 'test']],
+  ['devops', ['devops', 'infra', 'deploy']],
+  ['researcher', ['research']],
+  ['support', ['support', 'customer']],
+  ['sales', ['sales', 'revenue']],
+  ['operations', ['ops', 'operation']],
+]
+
+export function inferAgentRole(text: string): string {
+  const title = text.toLowerCase()
+  return PARTS_OF_TITLES.find(([, parts]) => parts.some((part) => title.includes(part)))?.[0] ?? 'general'
+}

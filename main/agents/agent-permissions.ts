@@ -1,0 +1,37 @@
+import type { AgentPermissions } from './agent-config.ts'
+import { rankOfAgentRole } from './agent-roles.ts'
+
+const MAX_SPAWNING_RANK = 2
+const WEB_WORDS = /\b(browse|browser|chrome|web|http|fetch|scrape|crawl|url|website|page|puppeteer|selenium)\b/
+
+/** What an agent may do unless its maker says otherwise. `text` tells what it is for. */
+export function defaultAgentPermissions(agentRole: string, isManager: boolean, text: string): AgentPermissions {
+  const isCeo = agentRole === 'ceo'
+  const isSenior = isManager || rankOfAgentRole(agentRole) <= MAX_SPAWNING_RANK
+  return {
+    canSpawnAgents: isCeo || isSenior,
+    canDeleteAgents: isCeo,
+    canAccessBrowser: isCeo || isSenior || WEB_WORDS.test(text.toLowerCase()),
+    canAccessFilesystem: isCeo,
+    approvalRequired: isCeo,
+  }
+}
+
+/** The names of tools in the record of a planned agent. */
+export function defaultAgentTools(
+  isManager: boolean,
+  isCeo: boolean,
+  requested: readonly string[],
+  permissions: AgentPermissions,
+): string[] {
+  return [
+    ...new Set([
+      ...requested.filter(Boolean),
+      'notify_user',
+      'message_main',
+      ...(permissions.canAccessBrowser ? ['network_fetch'] : []),
+      ...(permissions.canAccessFilesystem ? ['file_read', 'file_write'] : []),
+      ...(permissions.canSpawnAgents || isManager || isCeo ? ['message_agent', 'delegate_to_agent'] : []),
+    ]),
+  ]
+}

@@ -1,0 +1,69 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { inferAgentRole } from '../../agent-roles.ts'
+import { planAgentCreation } from './plan-agent-creation.ts'
+import { scheduleToCron } from './schedule-to-cron.ts'
+
+const roles = {
+  'Marketing Director': 'cto',
+  'DevOps Engineer': 'engineer',
+  'Head of Ops': 'operations',
+  Poet: 'general',
+}
+
+for (const [title, role] of Object.entries(roles)) {
+  test(`the title "${title}" stands for the role ${role}`, () => assert.equal(inferAgentRole(title), role))
+}
+
+const schedules: [schedule: string, cron: string | null][] = [
+  [' Every 15  Minutes', '*/15 * * * *'],
+  ['every 60 minutes', '0 * * * *'],
+  ['every 90 minutes', null],
+  ['every 0 hours', null],
+  ['every 24 hours', '0 0 * * *'],
+  ['weekly', '0 9 * * 1'],
+  ['0 8 * * MON', '0 8 * * mon'],
+  ['@daily', null],
+  ['5', null],
+  ['2027-01-01T00:00:00', null],
+  ['constructor', null],
+  ['', null],
+]
+for (const [schedule, cron] of schedules) {
+  test(`the schedule "${schedule}" is ${cron ?? 'not understood'}`, () => assert.equal(scheduleToCron(schedule), cron))
+}
+
+test('a request is completed, or all that is wrong with it is told at once', () => {
+  const researcher = planAgentCreation({
+    name: ' Rea ',
+    role: 'research of papers',
+    schedule: 'daily',
+    tools: ['x', ''],
+  })
+  assert.partialDeepStrictEqual(researcher, {
+    ok: true,
+    plan: {
+      goal: 'research of papers',
+      departmentName: 'Research',
+      isManager: false,
+      permissions: { canAccessBrowser: false, canSpawnAgents: false },
+      tools: ['x', 'notify_user', 'message_main'],
+      systemPromptPreview:
+        'You are Rea, a research of papers in the Research department. Your goal: research of papers. You have access ' +
+        'to: x, notify_user, message_main. You run on schedule 0 9 * * *. Daily token budget: 50,000.',
+    },
+  })
+  const cfo = planAgentCreation({ name: 'Finn', role: 'money', agentRole: 'cfo' })
+  assert.partialDeepStrictEqual(cfo, {
+    plan: { isManager: true, permissions: { canAccessBrowser: true, canSpawnAgents: true, canDeleteAgents: false } },
+  })
+  assert.deepEqual(planAgentCreation({ role: 'x', schedule: 'now and then', budgetPerDay: 0 }), {
+    ok: false,
+    errors: [
+      'Agent name is required.',
+      'Schedule "now and then" is not a valid cron expression. Use e.g. "*/30 * * * *" or "every 30 minutes".',
+      'Budget must be a positive number of tokens.',
+    ],
+    missingConnectors: [],
+  })
+})
