@@ -31,7 +31,8 @@ export async function launchChrome({ agentId, headless, profileDir }: Options): 
       args: [`--window-size=${width},${height}`, `--window-position=${x},${y}`],
     })
   } catch (error) {
-    throw new Error(errorMessage(error).split('\nCall log:')[0]) // with all its flags
+    const [reason] = errorMessage(error).split('\n', 1) // all its flags follow
+    throw new Error(`Google Chrome did not start: ${reason!.replace(/^browserType\.\w+: /, '')}`)
   } finally {
     // Playwright would kill Chrome at the end of the app, and the latest sign-in with it. Left alone, Chrome sees that the app
     // is gone, saves everything and ends.
