@@ -3,6 +3,7 @@ import type { AgentTool as LoopTool } from '@earendil-works/pi-agent-core'
 import type { AssistantMessage, ToolResultMessage } from '@earendil-works/pi-ai'
 import type { AgentRun } from './agent-run.ts'
 import type { Conversation } from './conversation/conversation.ts'
+import { MessageRoom } from './conversation/message-room.ts'
 import { buildRequestMessages } from './conversation/request-messages.ts'
 import type { LoopModel, ModelCalls } from './model-calls.ts'
 import type { AgentTool } from './tools/agent-tool.ts'
@@ -30,6 +31,7 @@ type Dependencies = {
 
 export class AgentLoop {
   readonly #dependencies: Dependencies
+  readonly #room = new MessageRoom()
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -52,10 +54,11 @@ export class AgentLoop {
           model,
           // One call of an answer may need what the one before it has done.
           toolExecution: 'sequential',
-          convertToLlm() {
+          convertToLlm: () => {
             const view = conversation.look()
+            const messages = this.#room.fit(view.messages, model.contextWindow)
             onCall(run)
-            return [instruction, ...buildRequestMessages(view, recall)]
+            return [instruction, ...buildRequestMessages({ ...view, messages }, recall)]
           },
         },
         (event) => {
@@ -71,7 +74,11 @@ export class AgentLoop {
       conversation.add(failedAnswer(model))
       throw error
     }
-    if (lastMessage?.stopReason === 'error') throw new Error(lastMessage.errorMessage || 'The model has failed')
+    if (lastMessage?.stopReason === 'error') {
+      const { errorMessage = 'The model has failed' } = lastMessage
+      this.#room.noteFailure(errorMessage)
+      throw new Error(errorMessage)
+    }
     run.signal.throwIfAborted()
   }
 }

@@ -90,7 +90,9 @@ export class AgentRunner {
       await this.#loop.prompt(setting, prompt)
     } catch (error) {
       if (run.end || !run.isUserChatReply) throw error
-      return { reply: describeFailure(error, modelLabel), failure: errorMessage(error) }
+      const failure = errorMessage(error)
+      this.#log(`the model gave no answer: ${failure}`)
+      return { reply: describeFailure(error, modelLabel), failure }
     }
     const reply = this.#conversation.extractLastAssistantText()
     if (reply || !run.isUserChatReply) return { reply }

@@ -1,7 +1,7 @@
 /** What models say that no tool and no service understands. */
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { type Answer, chat, chatDeltas } from '../../../../test/fakes/outside.ts'
+import { type Answer, chat, chatDeltas, json } from '../../../../test/fakes/outside.ts'
 import type { AgentReaction } from '../../../../window-bridge/agent-activity.ts'
 import { createTestRuntime, createTestTool } from './runtime-fixture.ts'
 
@@ -82,4 +82,26 @@ test('a tool that throws is shown as failed, and the model is told to think agai
   const end = activities().find(({ type }) => type === 'tool_end')
   assert.partialDeepStrictEqual(end, { success: false, error: 'no spade' })
   assert.match(String(transcript()[2]!.content), /^Tool 'dig' failed: no spade\. Attempt 1\/3\./)
+})
+
+test('long results do not keep an agent from answering, neither in the same run nor in later ones', async (t) => {
+  const read = createTestTool('read', async () => ({ content: [{ type: 'text', text: 'x'.repeat(300_000) }] }))
+  const { runtime, modelAnswers } = await createTestRuntime(t, { tools: [read] })
+  const within =
+    (characters: number, answer: Answer): Answer =>
+    (request, response) => {
+      const { messages } = request.body as { messages: object[] }
+      const isTooLong = JSON.stringify(messages).length > characters
+      return (isTooLong ? json({ error: { message: 'maximum context length exceeded' } }, 400) : answer)(
+        request,
+        response,
+      )
+    }
+  const readAgain = within(250_000, chat([{ name: 'read', args: {} }]))
+  modelAnswers(...Array(5).fill(readAgain), within(250_000, chat(['Read.'])))
+  assert.equal((await runtime.run('Read', FROM_USER)).output, 'Read.')
+
+  modelAnswers(within(90_000, chat(['Again.']))) // a model that takes less
+  assert.match((await runtime.run('Read', FROM_USER)).output, /^This conversation is too long/)
+  assert.equal((await runtime.run('Read', FROM_USER)).output, 'Again.')
 })

@@ -1,5 +1,6 @@
 /** An agent's work goes up the organisation, from reviewer to reviewer, before it reaches the user. */
 import { cutText } from '../../../cut-text.ts'
+import { isBuilt } from '../../../not-built-yet.ts'
 import type { AgentParts } from './agent-parts.ts'
 import type { AgentRun } from './agent-run.ts'
 import type { DeliveryDecision, DeliveryReviewResult, OrgRole, ReviewHooks } from './reviews.ts'
@@ -62,7 +63,8 @@ export class ReviewSubmission {
   }
 
   deriveSelfRole(): OrgRole {
-    return this.#parts.services.reviewChain.resolveOrgRole(this.#parts.agent.config.id)
+    const { agent, services } = this.#parts
+    return isBuilt(services.reviewChain) ? services.reviewChain.resolveOrgRole(agent.config.id) : 'agent'
   }
 
   get #hooks(): ReviewHooks {
