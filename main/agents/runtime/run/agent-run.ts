@@ -2,6 +2,7 @@
  * One run of an agent: where it comes from, and what is noted of it while it goes on. Each has a record of its own, so that
  * one that is still ending can't be taken for the next.
  */
+import { cutText } from '../../../cut-text.ts'
 import type { ExternalContext } from '../../../engine/index.ts'
 import { classifyEventVisibility, isUserChatEvent, type RunSource, type RunVisibility } from '../run-source.ts'
 import { NOOP_SPAN, type TraceSpan } from '../tracing/trace-span.ts'
@@ -79,7 +80,7 @@ export class AgentRun {
 
   /** How the user's message begins. */
   get promptSnippet(): string {
-    return this.task.slice(0, SHOWN_OF_PROMPT)
+    return cutText(this.task, SHOWN_OF_PROMPT)
   }
 
   // ---- its end

@@ -186,14 +186,13 @@ export class AgentRunner {
     const output = run.isUserChatReply ? reports.endChatTurn(run, reply) : reply
     const outcome: RunOutcome = failure ? { status: 'failed', output: failure } : { status: 'success', output }
     this.#emitEnd(run, outcome)
-    const result = this.#resultOf(run, output)
     if (!run.isUserChatReply) this.#aftermath.recordLearning(run, outcome)
     browser.saveTrace()
     this.#aftermath.writeLedgers(run, outcome)
     if (!failure) await this.#learn(setting)
     standing.forgetRun()
     this.#askForNextRun(run)
-    return { ...result, tokensUsed: run.tokensUsed }
+    return this.#resultOf(run, output)
   }
 
   /** Costs calls of the model, so it ends with the run. */

@@ -116,7 +116,8 @@ export class AgentPrompt {
     const text = [
       DESKTOP_AGENT_PROMPT,
       this.#try('identity', () => services.reviewChain.buildSelfAwarenessPreamble(config)),
-      this.#buildLearningSection() + this.#buildDepartmentSopSection() + body,
+      this.#buildLearningSection(),
+      this.#buildDepartmentSopSection() + body,
       services.getComputerUseFragment(),
     ]
     return { text: text.filter((part) => part.trim()).join('\n\n'), shownInboxIds: inbox.shownIds }
@@ -128,7 +129,6 @@ export class AgentPrompt {
     const { agent, services } = this.#dependencies
     const { id, name } = agent.config
     const { toolNames } = subject
-    const connectorIds = services.listConnectedConnectors()
     return `You are ${name}, an autonomous AI agent.
 
 ${this.#buildRole()}${buildRosterSection(agent.hooks.getTeamRoster())}${this.#buildWork(subject)}
@@ -138,7 +138,7 @@ You have ${toolNames.length} tools: ${toolNames.join(', ')}
 
 ${CAPABILITIES}
 
-${buildConnectedServicesSection(connectorIds)}
+${this.#try('connected services', () => buildConnectedServicesSection(services.listConnectedConnectors()))}
 
 ## Communication
 Agents in your group: ${this.#listGroup()}
@@ -263,7 +263,8 @@ ${knowledge}`
   #buildLearningSection(): string {
     const { stores, services } = this.#dependencies
     const load = () => stores.playbook.readPlaybookEntries()
-    return this.#try('lessons', () => buildPlaybookSection(this.#lessons.get('', load), services.now()))
+    const build = () => buildPlaybookSection(this.#lessons.get('', load), services.now())
+    return this.#try('lessons', () => quoted('lessons', build()))
   }
 
   #buildDepartmentSopSection(): string {
