@@ -3,7 +3,7 @@
 import { stripVTControlCharacters } from 'node:util'
 import { cutText } from '../cut-text.ts'
 
-export type HumanizedCliError = {
+type HumanizedCliError = {
   message: string
   /** False when the message only quotes what the program said. */
   recognized: boolean

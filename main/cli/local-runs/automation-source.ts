@@ -28,7 +28,7 @@ const BROWSERS: [RegExp, string][] = [
 const USUAL_BROWSER = 'Google Chrome'
 const BROWSER_WINDOW = 'Browser automation'
 
-export type LocalAdapterTraceInput = {
+type LocalAdapterTraceInput = {
   events: NormalizedEvent[]
   /** What the CLI was asked to do. */
   instruction: string

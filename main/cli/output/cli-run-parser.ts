@@ -36,9 +36,8 @@ export abstract class CliRunParser<Translator extends CliTranslator = CliTransla
     this.translator = translator
   }
 
-  /** The events of this line, for those who show the run while it goes on. */
-  add(line: string): NormalizedEvent[] {
-    return this.#keep(this.translator.translate(line))
+  add(line: string): void {
+    this.#keep(this.translator.translate(line))
   }
 
   finish(): CliParseResult {
@@ -65,7 +64,6 @@ export abstract class CliRunParser<Translator extends CliTranslator = CliTransla
       if (this.translator.continuesText) this.#texts.push((this.#texts.pop() ?? '') + text)
       else this.#texts.push(text)
     }
-    return events
   }
 }
 

@@ -224,7 +224,7 @@ function conversationOf(line: CliLine): string {
 }
 
 /** What a program says of an error may be text, or a record that holds some. */
-export function extractCliText(value: unknown): string {
+function extractCliText(value: unknown): string {
   if (isText(value)) return value
   if (typeof value === 'number') return String(value)
   if (!isRecord(value)) return ''
@@ -233,7 +233,7 @@ export function extractCliText(value: unknown): string {
 }
 
 /** null for what is no record; the first count other than zero wins. */
-export function readCliUsage(value: unknown): CliTokenUsage | null {
+function readCliUsage(value: unknown): CliTokenUsage | null {
   if (!isRecord(value)) return null
   const usage = isRecord(value.usageMetadata) ? value.usageMetadata : value
   return {
@@ -243,7 +243,7 @@ export function readCliUsage(value: unknown): CliTokenUsage | null {
   }
 }
 
-export function collectTextSegments(value: unknown): string[] {
+function collectTextSegments(value: unknown): string[] {
   const parts = isRecord(value) ? listOf(value.content).filter(isRecord).filter(isTextPart) : []
   const texts = isRecord(value)
     ? [value.text, value.content, ...parts.map((part) => firstText(part.text, part.content))]
