@@ -50,6 +50,10 @@ test('a page hears once of a picked file that another program changes, and not o
   const { id } = await page.evaluate(() => tarvio.channelsCreate({ name: 'Garden', createdBy: 'user' }))
   const paths = ['plan.txt', 'seeds.txt'].map((name) => join(device.home, name))
   for (const path of paths) writeFileSync(path, 'Tulips')
+  assert.deepEqual(await page.evaluate(link, [id, paths[0]!] as const), {
+    ok: false,
+    error: 'Link file path must be selected with the file picker first.',
+  })
   const [plan, seeds] = [await linkFile(page, id, paths[0]!), await linkFile(page, id, paths[1]!)]
   await page.evaluate(async (channelId) => {
     Object.assign(globalThis, { changes: [] })
@@ -89,6 +93,8 @@ test('the overlay hears of a message that another program has stored', async (t)
   db.close()
   await page.evaluate('told')
 })
+
+const link = ([channelId, path]: readonly [string, string]) => tarvio.channelFilesLinkFile(channelId, path)
 
 /** Picks the file in the page, as the user does. */
 async function linkFile(page: Page, channelId: string, path: string) {
