@@ -98,6 +98,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   const cliChats = createCliChatServices({
     ...connectors,
     frame,
+    device,
     programs,
     signIns,
     clis,

@@ -47,7 +47,6 @@ export const useComposer = createComposer({
   turnPage,
   team: null, // until the pages know of agents and channels
   listSkills: null, // until there are skills
-  offersPlanMode: true,
   offersScreen: false, // until the main chat can see the screen, which it will on macOS alone
 })
 export const useVoiceInput = createVoiceInput({

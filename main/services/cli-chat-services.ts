@@ -1,6 +1,6 @@
 /** The coding CLIs as partners: in the chat tabs, and for messages from outside. */
-import { homedir } from 'node:os'
 import type { PushToPages } from '../../window-bridge/messages.ts'
+import type { AccountProfiles } from '../app/accounts/account-profiles.ts'
 import { CliDispatcher } from '../app/cli-dispatcher.ts'
 import type { Frame } from '../app/frame.ts'
 import { ClaudeCodeManager } from '../cli/chat/claude-code-manager.ts'
@@ -27,11 +27,17 @@ import type { ConnectorsService } from './connector-services.ts'
 import type { createMemoryServices } from './memory-services.ts'
 
 type Dependencies = {
-  frame: Frame
+  frame: Pick<Frame, 'log' | 'logMain'> & {
+    accounts: Pick<AccountProfiles, 'getAccountTarvioPath' | 'getAccountUserDataRoot'>
+  }
+  device: { homeFolder: string; environment: NodeJS.ProcessEnv }
   programs: LocalPrograms
   signIns: CliSignIns
-  clis: ReturnType<typeof createCliServices>
-  memories: ReturnType<typeof createMemoryServices>
+  clis: Pick<
+    ReturnType<typeof createCliServices>,
+    'cliProcesses' | 'cliMcpConfig' | 'codexKey' | 'externalBridgeContext'
+  >
+  memories: Pick<ReturnType<typeof createMemoryServices>, 'memorySync'>
   control: ReturnType<typeof createComputerUseServices>
   connectorsService: ConnectorsService
   pushToOverlay: PushToPages
@@ -40,8 +46,15 @@ type Dependencies = {
 export function createCliChatServices(dependencies: Dependencies) {
   const { frame, programs, signIns, clis, memories, control, connectorsService, pushToOverlay } = dependencies
   const { accounts, logMain } = frame
-  const device = { homeFolder: homedir(), environment: process.env, platform: process.platform }
-  const common = { ...device, ...clis, ...control, accounts, programs, pushToOverlay }
+  const common = {
+    ...dependencies.device,
+    platform: process.platform,
+    ...clis,
+    ...control,
+    accounts,
+    programs,
+    pushToOverlay,
+  }
   const { codexKey } = clis
   const hasCredentials = () => signIns.gemini().authenticated
   const getConnectedServices = () =>
@@ -59,6 +72,7 @@ export function createCliChatServices(dependencies: Dependencies) {
     context: new ClaudeContext({ ...claude, now: Date.now }),
     getConnectedServices,
     getBrowserExamples: () => '',
+    spawnLog: '/tmp/claude-code-spawn.log',
   })
   const codex = chat({ folder: 'codex', name: 'Codex' }, 'codex', '[codex-manager]')
   const codexManager = new MessageSessions(new CodexProgram({ ...codex, codexKey, getConnectedServices }), codex)

@@ -17,6 +17,7 @@ import { priorConversation } from '../prompts/silent-context.ts'
 import { describeGitContext, readProjectName } from '../prompts/working-folder.ts'
 import { ClaudeCodeSession, claudeStreamArguments, cutOff } from './claude-code-session.ts'
 import type { ClaudeContext } from './claude-context.ts'
+import { noteClaudeStart } from './claude-spawn-log.ts'
 import { Exchange, type ExchangeDependencies } from './exchange.ts'
 import { KnownConversation } from './known-conversation.ts'
 import { resolveFolder } from './resolve-folder.ts'
@@ -56,6 +57,8 @@ type Dependencies = ExchangeDependencies & {
   getBrowserExamples: () => string
   environment: NodeJS.ProcessEnv
   homeFolder: string
+  /** A file that tells how each session was started. */
+  spawnLog: string
 }
 
 type Tab = {
@@ -202,7 +205,7 @@ export class ClaudeCodeManager implements CliSessions {
   }
 
   async #begin(tabId: string, tab: Tab): Promise<string | undefined> {
-    const { programs, notes, getConnectedServices, getBrowserExamples, environment, log } = this.#dependencies
+    const { programs, notes, getConnectedServices, getBrowserExamples, environment, spawnLog, log } = this.#dependencies
     const [program, gitContext, projectName] = await Promise.all([
       programs.findWithLoginShell('claude'),
       describeGitContext(programs, tab.folder),
@@ -230,6 +233,7 @@ export class ClaudeCodeManager implements CliSessions {
       describeEnd: (end, { isAnswering }) => (isAnswering ? [cutOff(end)] : []),
     })
     tab.session = session
+    noteClaudeStart(spawnLog, command).catch(() => {}) // it only helps to find faults
     return session.start()
   }
 

@@ -33,6 +33,6 @@ export function prepareCodexDaemonRun(
     ],
     environment: codexKey.environment(),
     input: `${BRIDGE_CHAT_PROMPT}\n\n---\n\n${text}`,
-    translator: new CodexTranslator({ showsThoughts: true }),
+    translator: new CodexTranslator({ showsThoughts: true, longestResult: 500 }),
   }
 }

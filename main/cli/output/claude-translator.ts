@@ -31,13 +31,10 @@ const USAGE_FIELDS = [
 type Options = {
   /** A tab also gets plans to approve and the input of its tool cards, and sees what a command printed, not what Claude read. */
   forTab?: boolean
-  /** For models that leak marks of their own into what they say. */
-  cleanText?: (text: string) => string
 }
 
 export class ClaudeTranslator implements CliTranslator {
   readonly #forTab: boolean
-  readonly #cleanText: (text: string) => string
   sessionId: string | null = null
   model = ''
   hasCalledTool = false
@@ -55,10 +52,11 @@ export class ClaudeTranslator implements CliTranslator {
   #plan: PlanProposal | null = null
   /** Its card is the plan itself. */
   #planToolId = ''
+  /** Claude Code keeps the plan in a file of its own, which a tab has no card for. */
+  readonly #planFileToolIds = new Set<string>()
 
-  constructor({ forTab = false, cleanText = (text) => text }: Options = {}) {
+  constructor({ forTab = false }: Options = {}) {
     this.#forTab = forTab
-    this.#cleanText = cleanText
   }
 
   translate(text: string): NormalizedEvent[] {
@@ -140,8 +138,7 @@ export class ClaudeTranslator implements CliTranslator {
   }
 
   #textChunk(text: unknown): NormalizedEvent[] {
-    const said = isText(text) ? this.#cleanText(text) : ''
-    return said ? [{ type: 'text_chunk', text: said }] : []
+    return isText(text) && text ? [{ type: 'text_chunk', text }] : []
   }
 
   #readToolCall(block: CliLine, position: number, message: CliLine): NormalizedEvent[] {
@@ -151,6 +148,10 @@ export class ClaudeTranslator implements CliTranslator {
     if (this.#forTab && toolName === 'ExitPlanMode') {
       this.#plan = planProposal(recordOf(block.input), toolId, this.model)
       this.#planToolId = toolId
+      return []
+    }
+    if (this.#forTab && /\/\.claude\/plans\//.test(firstText(recordOf(block.input).file_path))) {
+      this.#planFileToolIds.add(toolId)
       return []
     }
     this.#toolPositions.set(toolId, position)
@@ -173,6 +174,7 @@ export class ClaudeTranslator implements CliTranslator {
       if (block.is_error === true) this.#plan = null
       return this.#proposePlan()
     }
+    if (this.#planFileToolIds.has(toolId)) return []
     const printed = firstText(recordOf(line.tool_use_result).stdout)
     const read = resultText(block.content)
     const unknownPosition = this.#forTab ? this.#latestToolPosition : 0

@@ -4,6 +4,7 @@
  */
 import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
+import { cutText } from '../../cut-text.ts'
 import {
   type CliLine,
   type CliTranslator,
@@ -24,12 +25,14 @@ const TOOL_NAMES: Record<string, string> = {
 }
 
 type Options = {
-  /** A tab also gets the input of its tool cards. */
+  /** A tab also gets the input of its tool cards, and learns nothing of how the thread begins. */
   forTab?: boolean
   /** What the thread has used before this run, since Codex counts all of it. */
   usedBefore?: CliTokenUsage
   /** Gives what the model thinks as text between `<thinking>` tags. */
   showsThoughts?: boolean
+  /** What tools answer is cut to so many characters. */
+  longestResult?: number
 }
 
 export class CodexTranslator implements CliTranslator {
@@ -68,7 +71,7 @@ export class CodexTranslator implements CliTranslator {
       case 'thread.started':
       case 'session_init':
       case 'session.init':
-        return [this.#begin(line)]
+        return this.#begin(line)
       case 'item.started':
       case 'item.updated':
       case 'item.completed':
@@ -89,18 +92,11 @@ export class CodexTranslator implements CliTranslator {
     return this.#hasEnded || !this.errors.length ? [] : this.#fail(this.errors.at(-1)!)
   }
 
-  #begin(line: CliLine): NormalizedEvent {
+  #begin(line: CliLine): NormalizedEvent[] {
     this.#readSession(line)
-    return {
-      type: 'session_init',
-      sessionId: this.sessionId ?? '',
-      tools: [],
-      model: this.model || 'codex',
-      mcpServers: [],
-      skills: [],
-      version: 'codex',
-      isWarmup: true,
-    }
+    if (this.#options.forTab) return []
+    const session = { sessionId: this.sessionId ?? '', model: this.model || 'codex', version: 'codex' }
+    return [{ type: 'session_init', ...session, tools: [], mcpServers: [], skills: [], isWarmup: true }]
   }
 
   #readSession(line: CliLine) {
@@ -148,7 +144,7 @@ export class CodexTranslator implements CliTranslator {
       events.push({ type: 'tool_call', toolName, toolId, index })
     }
     if (!this.#toolsWithInput.has(toolId)) events.push(...this.#toolInput(item, toolName, toolId))
-    const result = toolOutput(item, type)
+    const result = cutText(toolOutput(item, type), this.#options.longestResult ?? Number.POSITIVE_INFINITY)
     // A tool that is at work has a status, and what it has printed so far is not all.
     if (isOver || (result && !item.status)) {
       events.push({ type: 'tool_call_complete', index, ...(result && { result }) })

@@ -18,7 +18,6 @@ export function openComposer(options: Partial<ComposerDependencies> = {}, answer
     turnPage: () => false,
     team: null,
     listSkills: null,
-    offersPlanMode: false,
     offersScreen: false,
     ...options,
   }

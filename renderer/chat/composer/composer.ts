@@ -27,7 +27,6 @@ export type ComposerDependencies = {
   /** What the app does not have yet is null or false here, and nothing leads to it. */
   team: Team | null
   listSkills: (() => Promise<SkillEntry[]>) | null
-  offersPlanMode: boolean
   offersScreen: boolean
 }
 
@@ -47,7 +46,7 @@ type ComposerState = Draft & {
   offers: Offers
 }
 
-type Offers = { agents: boolean; skills: boolean; planMode: boolean; screen: boolean }
+type Offers = { agents: boolean; skills: boolean; screen: boolean }
 
 type WritingActions = {
   /** For what the user types; `caret` is where that has led. */
@@ -91,7 +90,6 @@ export function createComposer(dependencies: ComposerDependencies) {
     offers: {
       agents: team !== null,
       skills: dependencies.listSkills !== null,
-      planMode: dependencies.offersPlanMode,
       screen: dependencies.offersScreen,
     },
 

@@ -16,7 +16,7 @@ const OF_INPUT_METHOD = 229
 
 export function createKeyActions(
   { getState }: ComposerAccess,
-  { tarvio, sessions, offersPlanMode, turnPage }: ComposerDependencies,
+  { tarvio, sessions, turnPage }: ComposerDependencies,
 ): KeyActions {
   function togglePlanMode() {
     const { togglePlanMode, ...state } = sessions.getState()
@@ -36,7 +36,7 @@ export function createKeyActions(
         const row = highlightedRow(open)
         if (row) choose(row)
         else return open.kind === 'commands'
-      } else if (offersPlanMode && (ctrlKey || metaKey) && shiftKey && key.toLowerCase() === 'p') {
+      } else if ((ctrlKey || metaKey) && shiftKey && key.toLowerCase() === 'p') {
         togglePlanMode()
       } else if (key === 'Enter' && !shiftKey) {
         if (!repeat) void send() // or a key held down on a button that is gone would send what stands here

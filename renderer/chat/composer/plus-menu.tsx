@@ -38,7 +38,7 @@ export function PlusMenu({ field }: { field: RefObject<HTMLTextAreaElement | nul
           </>
         )}
         {offers.skills && <SkillsFlyout />}
-        {offers.planMode && <PlanModeRow />}
+        <PlanModeRow />
       </Menu>
     </>
   )

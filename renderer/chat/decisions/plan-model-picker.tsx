@@ -47,27 +47,15 @@ export function PlanModelPicker({ onPick }: OnPick) {
       ))}
       <InstalledLocalModelsSection onPick={onPick} />
       <MenuDivider />
-      <CliModelsRow
-        cli={claudeCode}
-        icon={ClaudeLogoMark}
-        modelIcon={ClaudeLogoMark}
-        wayToConnect="Connect Claude in Settings > Account."
-        onPick={onPick}
-      />
+      <CliModelsRow cli={claudeCode} icon={ClaudeLogoMark} modelIcon={ClaudeLogoMark} onPick={onPick} />
       <CliModelsRow
         cli={geminiCli}
         icon={GeminiLogoMark}
         models={PLAN_PICKER_GEMINI_MODELS}
         modelIcon={GeminiLogoMark}
-        wayToConnect="Sign in with Google in Settings > Account."
         onPick={onPick}
       />
-      <CliModelsRow
-        cli={codex}
-        icon={OpenAILogoMark}
-        wayToConnect="Sign in with ChatGPT in Settings > Account."
-        onPick={onPick}
-      />
+      <CliModelsRow cli={codex} icon={OpenAILogoMark} onPick={onPick} />
       <ApiModelsSection onPick={onPick} />
     </>
   )

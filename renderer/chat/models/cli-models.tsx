@@ -22,7 +22,7 @@ export function CliModelSections() {
         cli={claudeCode}
         icon={ClaudeLogoMark}
         modelIcon={ClaudeLogoMark}
-        wayToConnect="Connect Claude in Settings > Account. Requires a supported Claude plan or Console account."
+        title="Requires a supported Claude plan or Console account."
         onPick={pick}
       />
       <CliModelsRow
@@ -30,16 +30,9 @@ export function CliModelSections() {
         icon={GeminiLogoMark}
         modelIcon={GeminiLogoMark}
         title="Uses your Google account quota."
-        wayToConnect="Sign in with Google in Settings > Account."
         onPick={pick}
       />
-      <CliModelsRow
-        cli={codex}
-        icon={OpenAILogoMark}
-        title="Uses your ChatGPT plan quota."
-        wayToConnect="Sign in with ChatGPT in Settings > Account."
-        onPick={pick}
-      />
+      <CliModelsRow cli={codex} icon={OpenAILogoMark} title="Uses your ChatGPT plan quota." onPick={pick} />
     </>
   )
 }

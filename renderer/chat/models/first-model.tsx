@@ -4,7 +4,7 @@ import type { ProviderModel } from '../../../window-bridge/providers.ts'
 import { Button, EmptyState, icons } from '../../kit/index.ts'
 import { answerOf } from '../../state/session/bridge-answer.ts'
 import { activeTab } from '../../state/session-selectors.ts'
-import { modelChoice, useAvailableModels, useSessionStore } from '../../stores.ts'
+import { modelChoice, useAvailableModels, useCliAccounts, useSessionStore } from '../../stores.ts'
 import { AddModels } from './add-models.tsx'
 import { cliOfMode } from './coding-clis.ts'
 
@@ -22,6 +22,8 @@ export function FirstModel() {
   const [isAddingApi, setAddingApi] = useState(false)
   const models = useAvailableModels((state) => state.models)
   const isCliChosen = useSessionStore((state) => cliOfMode(state.chatMode) !== undefined)
+  /** One of them may be about to answer. */
+  const areClisKnown = useCliAccounts((state) => state.checked)
   const preferredModel = useSessionStore((state) => state.preferredModel)
   const status = useSessionStore((state) => activeTab(state)?.status)
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new list may come from a new provider, and a run may have found a key refused.
@@ -30,7 +32,7 @@ export function FirstModel() {
       setMissing(served && whatIsMissing(served, preferredModel)),
     )
   }, [models, status, preferredModel])
-  const isMissing = missing !== undefined && !isCliChosen
+  const isMissing = missing !== undefined && areClisKnown && !isCliChosen
   useEffect(() => {
     const { isExpanded, toggleExpanded } = useSessionStore.getState()
     if (isMissing && !isExpanded) toggleExpanded()

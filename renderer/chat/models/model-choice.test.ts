@@ -21,10 +21,10 @@ const own = (model: string): ProviderModel => ({
   type: 'openai-compatible',
 })
 
-type Device = { ready?: CliProvider[]; models?: ProviderModel[]; saved?: string | null; withClis?: boolean }
+type Device = { ready?: CliProvider[]; models?: ProviderModel[]; saved?: string | null }
 
 /** An overlay that has just started on a device with these programs and models. */
-function start({ ready = [], models = [], saved = null, withClis = true }: Device) {
+function start({ ready = [], models = [], saved = null }: Device) {
   const check = (program: CliProvider) => ({ installed: true, authenticated: ready.includes(program) })
   const { tarvio, store: sessions } = openOverlay({
     'dori:get-available-models': models,
@@ -35,8 +35,7 @@ function start({ ready = [], models = [], saved = null, withClis = true }: Devic
     'dori:ollama-check': check('ollama'),
   })
   const available = createAvailableModels(tarvio)
-  const accounts = createCliAccounts(tarvio, async (id) => ({ id, status: 'idle' }))
-  const cliAccounts = withClis ? accounts : null
+  const cliAccounts = createCliAccounts(tarvio, async (id) => ({ id, status: 'idle' }))
   const choice = createModelChoice({ bridge: tarvio, sessions, models: available, cliAccounts })
   return {
     sessions,
@@ -47,7 +46,7 @@ function start({ ready = [], models = [], saved = null, withClis = true }: Devic
         session: sessions.getState(),
         ...available.getState(),
         localModels: [],
-        cliAccounts: cliAccounts && accounts.getState(),
+        cliAccounts: cliAccounts.getState(),
       }).label,
   }
 }
@@ -82,12 +81,6 @@ const defaults: { rule: string; device: Device; chosen: string; shown: string }[
     device: { models: [{ ...own('gpt-5.4'), providerId: 'user-openai' }] },
     chosen: 'chat',
     shown: 'GPT-5.4',
-  },
-  {
-    rule: 'while chats cannot run in the CLIs, none is taken',
-    device: { ready: ['claude'], withClis: false },
-    chosen: 'chat',
-    shown: 'Ollama',
   },
 ]
 

@@ -18,8 +18,7 @@ type Dependencies = {
   bridge: Pick<ModelsBridge, 'getSavedModel'>
   sessions: SessionStore
   models: AvailableModelsStore
-  /** Null while chats cannot run in the coding CLIs: nothing then offers them. */
-  cliAccounts: CliAccountsStore | null
+  cliAccounts: CliAccountsStore
 }
 
 export function createModelChoice({ bridge, sessions, models, cliAccounts }: Dependencies) {
@@ -37,7 +36,6 @@ export function createModelChoice({ bridge, sessions, models, cliAccounts }: Dep
   }
 
   return {
-    cliAccounts,
     pick,
     /** Makes way for the default where nobody serves the chosen model, so that no prompt could be answered. */
     dropUnserved() {
@@ -48,9 +46,9 @@ export function createModelChoice({ bridge, sessions, models, cliAccounts }: Dep
     /** Gives way to whatever the user or a synced setting chooses meanwhile. */
     async chooseDefault(signal: AbortSignal) {
       const isSettled = () => signal.aborted || isBackendChosen(sessions.getState())
-      if (cliAccounts && !cliAccounts.getState().checked) await cliAccounts.getState().check()
+      if (!cliAccounts.getState().checked) await cliAccounts.getState().check()
       if (isSettled()) return
-      const cli = cliAccounts && CODING_CLIS.find((cli) => isReady(cli, cliAccounts.getState()))
+      const cli = CODING_CLIS.find((cli) => isReady(cli, cliAccounts.getState()))
       if (cli) return pick({ chatMode: cli.chatMode, modelId: sessions.getState()[cli.chosenIn] })
 
       await models.getState().refreshAvailableModels()

@@ -13,7 +13,7 @@ type KnownModels = { models: readonly AvailableModel[]; localModels: readonly Pi
 type Situation = KnownModels & {
   unlistedModel: string | null
   session: Pick<SessionState, 'chatMode' | 'preferredModel' | 'claudeCodeModel' | 'codexModel' | 'geminiModel'>
-  cliAccounts: Pick<CliAccountsState, 'accounts' | 'checked'> | null
+  cliAccounts: Pick<CliAccountsState, 'accounts' | 'checked'>
 }
 
 /** With neither a CLI nor a model, Ollama stands for the models that the user could have. */
@@ -31,7 +31,6 @@ export function describeBackend(situation: Situation): ShownBackend {
 
 /** The one that will be chosen by default. Until they were looked for, that is the first. */
 function expectedCli(cliAccounts: Situation['cliAccounts']): CodingCli | undefined {
-  if (!cliAccounts) return undefined
   const { accounts, checked } = cliAccounts
   const isUnknown = ({ account }: CodingCli) => !checked && accounts[account].installed === undefined
   return CODING_CLIS.find((cli) => isReady(cli, cliAccounts)) ?? CODING_CLIS.find(isUnknown)

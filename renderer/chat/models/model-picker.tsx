@@ -31,7 +31,7 @@ export function ModelPicker() {
       <Menu {...popUp} label="Model" width={240} place={abovePicker}>
         <CloudModelsSection />
         <InstalledLocalModelsSection />
-        {modelChoice.cliAccounts && <CliModelSections />}
+        <CliModelSections />
         <ApiModelsSection />
         <DownloaderSection />
         <MenuDivider />
@@ -74,8 +74,7 @@ function BackendButton({ trigger }: TriggerProps) {
   )
   const { models, unlistedModel } = useAvailableModels()
   const localModels = useLocalModels((state) => state.localModels)
-  const accounts = useCliAccounts()
-  const cliAccounts = modelChoice.cliAccounts && accounts
+  const cliAccounts = useCliAccounts()
   const { label, ...backend } = describeBackend({ session, models, unlistedModel, localModels, cliAccounts })
   return (
     <PickerButton {...trigger} picture={<BackendLogo {...backend} />} label={label} flexible title="Switch model" />

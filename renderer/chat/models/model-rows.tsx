@@ -1,7 +1,9 @@
 /** The rows that every choice of a model is made of. */
 import { Flyout, type IconDrawing, MenuRow, type MenuRowProps } from '../../kit/index.ts'
+import { describeAccount } from '../../onboarding/cli-account-status.ts'
+import { CLI_INSTALL_JOBS } from '../../onboarding/cli-accounts.ts'
 import type { CatalogModel } from '../../state/model-catalog.ts'
-import { useCliAccounts, useSessionStore } from '../../stores.ts'
+import { useCliAccounts, useOnboardingController, useSessionStore } from '../../stores.ts'
 import { type CodingCli, cliOfMode } from './coding-clis.ts'
 import { isReady, type ModelPick } from './model-choice.ts'
 
@@ -24,26 +26,49 @@ type CliModelsRowProps = OnPick & {
   icon: IconDrawing
   models?: readonly CatalogModel[]
   modelIcon?: IconDrawing | undefined
-  /** The tooltip of one that is ready. */
   title?: string | undefined
-  /** Of one that is not. */
-  wayToConnect: string
+}
+
+export function CliModelsRow(props: CliModelsRowProps) {
+  const isConnected = useCliAccounts((state) => isReady(props.cli, state))
+  return isConnected ? <ConnectedCliRow {...props} /> : <CliToConnectRow {...props} />
+}
+
+/** Choosing it signs the user in, and takes the model when that has worked. */
+function CliToConnectRow({ cli, icon, title, onPick }: CliModelsRowProps) {
+  const account = useCliAccounts((state) => state.accounts[cli.account])
+  const install = useOnboardingController((controller) => controller.jobs[CLI_INSTALL_JOBS[cli.account]])
+  const { text, button, canConnect } = describeAccount(account, install)
+  const connect = async () => {
+    await useCliAccounts.getState().connect(cli.account)
+    const modelId = useSessionStore.getState()[cli.chosenIn]
+    if (isReady(cli, useCliAccounts.getState())) onPick({ chatMode: cli.chatMode, modelId })
+  }
+  return (
+    <MenuRow
+      icon={icon}
+      label={cli.name}
+      hint={text}
+      trailing={button}
+      title={title}
+      disabledBecause={canConnect ? undefined : text}
+      onChoose={() => void connect()}
+    />
+  )
 }
 
 /** The row takes the model that the CLI would run anyway; its flyout offers the others. */
-export function CliModelsRow(props: CliModelsRowProps) {
-  const { cli, icon, models = cli.models, modelIcon, title, wayToConnect, onPick } = props
+function ConnectedCliRow(props: CliModelsRowProps) {
+  const { cli, icon, models = cli.models, modelIcon, title, onPick } = props
   const { chatMode, name, chosenIn } = cli
   const isCurrent = useSessionStore((state) => state.chatMode === chatMode)
   const chosenModel = useSessionStore((state) => state[chosenIn])
-  const isConnected = useCliAccounts((state) => isReady(cli, state))
   return (
     <Flyout
       label={name}
       icon={icon}
       checked={isCurrent}
       title={title}
-      disabledBecause={isConnected ? undefined : wayToConnect}
       onChoose={() => onPick({ chatMode, modelId: chosenModel })}
       heading="Model"
       width={280}

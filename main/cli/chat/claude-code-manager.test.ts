@@ -1,0 +1,136 @@
+import assert from 'node:assert/strict'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { PROCEED_WITH_PLAN } from '../../../window-bridge/cli-sessions.ts'
+import { createCliChats, until } from './chat-fixture.ts'
+
+const line = (value: object) => `echo '${JSON.stringify(value)}'`
+const ANSWER = [
+  line({ type: 'assistant', message: { id: 'm', content: [{ type: 'text', text: 'Done.' }] } }),
+  line({ type: 'result', result: 'Done.', session_id: 's' }),
+].join('\n')
+const ASK = line({
+  type: 'control_request',
+  request_id: 'q1',
+  request: { subtype: 'can_use_tool', tool_name: 'Bash', input: { command: 'ls' }, description: 'List' },
+})
+const PROPOSE = line({
+  type: 'control_request',
+  request_id: 'p1',
+  request: { subtype: 'can_use_tool', tool_name: 'ExitPlanMode', input: { plan: 'Paint it' } },
+})
+
+/** Claude Code as a script that notes each line it is sent, and acts by the words in it. */
+async function openTab(t: TestContext, start: { permissionMode?: string; digest?: string } = {}) {
+  const chats = createCliChats(t)
+  const { home, programs, claudeCodeManager } = chats
+  programs.install(
+    'claude',
+    `printf '%s\\n' "$@" > ${home}/arguments
+     while read -r line; do
+       printf '%s\\n' "$line" >> ${home}/lines
+       case "$line" in
+         *DIE*) echo 'Error: no space left' >&2; exit 3;;
+         *ASK*) ${ASK};;
+         *PLAN*) ${PROPOSE};;
+         *'"behavior"'*|*'"role"'*) ${ANSWER};;
+       esac
+     done`,
+  )
+  const begin = (changes: object = {}) => claudeCodeManager.startSession({ tabId: 'tab', ...start, ...changes })
+  assert.ok('sessionId' in (await begin()))
+  const lines = () =>
+    chats
+      .read('lines')
+      .split('\n')
+      .filter(Boolean)
+      .map((text) => JSON.parse(text))
+  return { ...chats, begin, lines, send: (text: string) => claudeCodeManager.sendMessage(text, 'tab') }
+}
+
+test('a message is answered in the tab and noted without what the app put before it; another waits for it', async (t) => {
+  const { send, ends, said, notesOf, lines } = await openTab(t)
+  const facts = 'Context about this user from previous conversations (use naturally):\n- Likes tea\n\n'
+  const mode = '<tarvio_mode_instructions>\nMode: Chat.\n</tarvio_mode_instructions>\n\n'
+  assert.equal(send(`${facts}${mode}Buy milk`), true)
+  assert.equal(send('Buy beer'), false)
+  await until(() => ends().length)
+  assert.equal(said(), 'Done.')
+  assert.equal(lines().length, 1)
+  await until(() => notesOf('ada', 'claude-code').length)
+  assert.match(
+    notesOf('ada', 'claude-code')[0]!,
+    /^---\nname: Buy milk\n[\s\S]*## User\n\nBuy milk\n\n## Assistant\n\nDone\.$/,
+  )
+})
+
+test('Claude Code does what the user allows, and hears of it once', async (t) => {
+  const { send, told, ends, lines, claudeCodeManager } = await openTab(t, { permissionMode: 'ask' })
+  send('ASK')
+  await until(() => told().length)
+  assert.partialDeepStrictEqual(told()[0], {
+    type: 'permission_request',
+    questionId: 'q1',
+    toolInput: { command: 'ls' },
+  })
+  const answer = (question: string) => claudeCodeManager.answerQuestion('tab', question, true)
+  assert.deepEqual([answer('other'), answer('q1'), answer('q1')], [false, true, false])
+  await until(() => ends().length)
+  const response = { behavior: 'allow', updatedInput: { command: 'ls' } }
+  assert.partialDeepStrictEqual(lines()[1], { response: { request_id: 'q1', response } })
+})
+
+test('a plan is carried out in the mode before it, and the next message plans again', async (t) => {
+  const { begin, send, told, ends, lines } = await openTab(t, { permissionMode: 'accept-edits' })
+  await begin({ permissionMode: 'plan' })
+  send('PLAN')
+  await until(() => ends().length)
+  assert.partialDeepStrictEqual(told()[0], { type: 'plan_proposed', plan: { planMarkdown: 'Paint it' } })
+  send(PROCEED_WITH_PLAN)
+  await until(() => ends().length === 2)
+  await begin({ permissionMode: 'plan' })
+  send('And the door?')
+  await until(() => ends().length === 3)
+  const modes = lines().flatMap(({ request }) => request?.mode ?? [])
+  assert.deepEqual(modes, ['acceptEdits', 'plan'])
+  assert.partialDeepStrictEqual(lines()[1], { response: { response: { behavior: 'deny', interrupt: true } } })
+})
+
+test('a live session takes over another model, and hears what others have said in the tab', async (t) => {
+  const { begin, send, ends, lines } = await openTab(t)
+  send('First')
+  await until(() => ends().length)
+  const digest = 'User: First\n\nAssistant: Done.\n\nUser: Second\n\nAssistant: Said another.'
+  assert.deepEqual(await begin({ model: 'haiku', digest }), { sessionId: 'reuse' })
+  send('Third')
+  await until(() => ends().length === 2)
+  assert.partialDeepStrictEqual(lines()[1], { request: { subtype: 'set_model', model: 'haiku' } })
+  assert.match(
+    lines()[2].message.content,
+    /^<prior_conversation [^>]*>\nUser: Second\n\nAssistant: Said another\.\n<.*\n\nThird$/,
+  )
+})
+
+test('a tab hears when its program dies in the middle, or never was one', async (t) => {
+  const { begin, send, ends, programs, home } = await openTab(t)
+  send('DIE')
+  await until(() => ends().length)
+  assert.match(Object(ends()[0]).message, /^Claude Code ran into an issue: Error: no space left/)
+  assert.equal(send('Again'), false)
+  const tooLong = await begin({ digest: 'x'.repeat(200_000) })
+  assert.ok(process.platform !== 'linux' || 'error' in tooLong)
+  programs.uninstall('claude')
+  assert.deepEqual(await begin({ folder: join(home, 'other') }), {
+    error: 'Claude setup is still finishing in Tarvio.',
+  })
+})
+
+test('a session that is ended while it starts never runs', async (t) => {
+  const { begin, claudeCodeManager, send } = await openTab(t)
+  const starting = begin({ folder: '/' })
+  assert.equal(claudeCodeManager.hasRunningSession('tab'), true)
+  claudeCodeManager.endSession('tab')
+  await starting
+  assert.equal(claudeCodeManager.hasRunningSession('tab'), false)
+  assert.equal(send('Hello'), false)
+})

@@ -1,0 +1,139 @@
+import assert from 'node:assert/strict'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { createCliChats, until } from './chat-fixture.ts'
+
+const say = (text: string) =>
+  `echo '${JSON.stringify({ type: 'item.completed', item: { type: 'agent_message', text } })}'`
+
+/** Codex as a script that notes its arguments and input, and acts by the words in the message. */
+function openCodex(t: TestContext) {
+  const chats = createCliChats(t)
+  const { home, programs, codexManager } = chats
+  programs.install(
+    'codex',
+    `run=$(ls ${home}/run.* 2>/dev/null | wc -l | tr -d ' ')
+     printf '%s\\n' "$@" > ${home}/run.$run; cat > ${home}/input.$run
+     echo '{"type":"thread.started","thread_id":"thread"}'
+     end() { ${say('Half')}; exit 1; }
+     message=$(sed -n '/^<user_message>/,$p' ${home}/input.$run)
+     case "$message" in
+       *SLOW*) trap end TERM; echo > ${home}/slow; sleep 20 >/dev/null 2>&1 & wait;;
+       *FAIL*) ${say('Half')}; echo 'not logged in' >&2; exit 1;;
+       *) ${say('Whole')}; echo '{"type":"turn.completed","usage":{"input_tokens":1}}';;
+     esac`,
+  )
+  return {
+    ...chats,
+    send: (text: string, options = {}) => codexManager.sendMessage(text, 'tab', options),
+    args: (run: number) => chats.read(`run.${run}`).split('\n').slice(0, -1),
+  }
+}
+
+test('a conversation goes on in its thread, and hears once what was said elsewhere', async (t) => {
+  const { codexManager, send, ends, args, read, notesOf } = openCodex(t)
+  codexManager.startSession('tab', { digest: 'User: Before', model: 'gpt-5.5' })
+  assert.deepEqual(await Promise.all([send('One'), send('Two')]), [true, { ok: false, reason: 'busy' }])
+  await until(() => ends().length)
+  assert.partialDeepStrictEqual(ends(), [{ type: 'task_complete', result: 'Whole', sessionId: 'thread' }])
+  await send('Three', { images: ['/a.png'] })
+  await until(() => ends().length === 2)
+  assert.deepEqual(args(0).slice(0, 5), [
+    ...['exec', '--json', '--dangerously-bypass-approvals-and-sandbox', '-c', 'model="gpt-5.5"'],
+  ])
+  assert.deepEqual(args(1).slice(-6), ['resume', 'thread', '--image', '/a.png', '--', '-'])
+  assert.match(
+    read('input.0'),
+    /<prior_conversation [^>]*>\nUser: Before\n[\s\S]*<user_message>\nOne\n<\/user_message>$/,
+  )
+  assert.doesNotMatch(read('input.1'), /prior_conversation/)
+  await until(() => notesOf('ada', 'codex').length === 2)
+  codexManager.startSession('tab', { model: 'gpt-5.4' })
+  await send('Four')
+  assert.ok(!args(2).includes('resume'))
+})
+
+test('after Stop the next message gets its own answer, and nothing of the run before', async (t) => {
+  const { codexManager, send, ends, said, read } = openCodex(t)
+  await send('SLOW')
+  await until(() => read('slow'))
+  codexManager.interrupt('tab')
+  assert.equal(codexManager.hasRunningSession('tab'), false)
+  await send('Next')
+  await until(() => ends().length)
+  assert.equal(codexManager.hasRunningSession('tab'), false)
+  assert.equal(said(), 'Whole')
+  assert.partialDeepStrictEqual(ends(), [{ type: 'task_complete', result: 'Whole' }])
+})
+
+test('without a next message, a stopped run tells what it had said by then', async (t) => {
+  const { codexManager, send, ends, read } = openCodex(t)
+  await send('SLOW')
+  await until(() => read('slow'))
+  codexManager.interrupt('tab')
+  await until(() => ends().length)
+  assert.partialDeepStrictEqual(ends(), [{ type: 'task_complete', result: 'Half' }])
+})
+
+test('a Stop that comes before the program has begun keeps it from starting', async (t) => {
+  const { codexManager, send, read } = openCodex(t)
+  const sending = send('One')
+  codexManager.interrupt('tab')
+  assert.equal(await sending, true)
+  await new Promise(setImmediate)
+  assert.equal(read('run.0'), '')
+})
+
+test('a run that failed does not say that it was completed', async (t) => {
+  const { send, ends } = openCodex(t)
+  await send('FAIL')
+  await until(() => ends().length)
+  assert.deepEqual(ends(), [
+    {
+      type: 'error',
+      message: "Codex isn't authenticated. Open a terminal and re-run the CLI's login command, then retry.",
+      isError: true,
+    },
+  ])
+})
+
+test('what was said is noted for the account in which it was said, also when that has left meanwhile', async (t) => {
+  const { codexManager, send, notesOf, read, switchAccount, told } = openCodex(t)
+  await send('SLOW')
+  await until(() => read('slow'))
+  switchAccount('bob')
+  codexManager.resetForAccountProfile()
+  await until(() => notesOf('ada', 'codex').length)
+  assert.deepEqual([notesOf('bob', 'codex'), told()], [[], []])
+})
+
+test('a picture whose path has a comma reaches Codex whole', async (t) => {
+  const { send, ends, args, put, home } = openCodex(t)
+  put('a,b.png', 'picture')
+  await send('Look', { images: [join(home, 'a,b.png')] })
+  await until(() => ends().length)
+  assert.match(args(0).at(-3)!, /^[^,]+\.png$/)
+})
+
+test('Gemini tries the next model with the same message, and the tab hears only of the answer', async (t) => {
+  const { geminiManager, programs, ends, said, read, home } = createCliChats(t)
+  programs.install(
+    'gemini',
+    `run=$(ls ${home}/input.* 2>/dev/null | wc -l | tr -d ' '); cat > ${home}/input.$run
+     case "$*" in
+       *'--model gemini-2.5-pro '*)
+         echo '{"type":"error","message":"Requested entity was not found."}'
+         echo 'ModelNotFoundError: Requested entity was not found.' >&2; exit 1;;
+     esac
+     echo '{"type":"message","role":"assistant","content":"He","delta":true}'
+     echo '{"type":"message","role":"assistant","content":"llo","delta":true}'
+     echo '{"type":"result","status":"success","stats":{"input_tokens":3,"output_tokens":2}}'`,
+  )
+  geminiManager.startSession('tab', { model: 'gemini-2.5-pro', digest: 'User: Before' })
+  await geminiManager.sendMessage('One', 'tab')
+  await until(() => ends().length)
+  assert.equal(said(), 'Hello')
+  assert.partialDeepStrictEqual(ends(), [{ type: 'task_complete', result: 'Hello', usage: { total_tokens: 5 } }])
+  assert.match(read('input.1'), /User: Before/)
+  assert.equal(read('input.1'), read('input.0'))
+})

@@ -1,0 +1,90 @@
+import assert from 'node:assert/strict'
+import { type TestContext, test } from 'node:test'
+import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
+import { DEFAULT_EXTERNAL_CONTEXT } from '../../engine/index.ts'
+import { createCliChats, until } from '../chat/chat-fixture.ts'
+import type { CliDaemon, DaemonMessage } from './cli-daemon.ts'
+
+/** Scripts that answer with all that was said in their conversation, which they keep in a file. */
+function openDaemons(t: TestContext) {
+  const chats = createCliChats(t)
+  const { home, programs } = chats
+  const conversation = `
+    id=$(printf '%s\\n' "$@" | sed -n '/^-*resume$/{n;p;}')
+    if [ -n "$id" ] && [ ! -f ${home}/$id.said ]; then
+      error="No conversation found with session ID: $id"
+      echo "$error" >&2; [ "$1" = exec ] || echo "{\\"type\\":\\"result\\",\\"is_error\\":true,\\"errors\\":[\\"$error\\"]}"
+      exit 1
+    fi
+    [ -n "$id" ] || id=c$(ls ${home}/*.said 2>/dev/null | wc -l | tr -d ' ')
+    touch ${home}/$id.said; echo $$ >> ${home}/processes
+    keep() { printf '%s ' "$(printf %s "$1" | grep -o 'word[A-Z]*' | tr '\\n' ' ')" >> ${home}/$id.said; }`
+  programs.install(
+    'claude',
+    `${conversation}
+     while read -r line; do
+       keep "$line"
+       case "$line" in *HANG*) echo > ${home}/hangs;; *)
+         echo "{\\"type\\":\\"assistant\\",\\"message\\":{\\"content\\":[{\\"type\\":\\"text\\",\\"text\\":\\"$(cat ${home}/$id.said)\\"}]}}"
+         echo "{\\"type\\":\\"result\\",\\"session_id\\":\\"$id\\"}"
+       esac
+     done`,
+  )
+  programs.install(
+    'codex',
+    `${conversation}
+     line=$(cat); keep "$line"
+     echo "{\\"type\\":\\"thread.started\\",\\"thread_id\\":\\"$id\\"}"
+     case "$line" in *HANG*) echo > ${home}/hangs; sleep 20 >/dev/null 2>&1;; esac
+     echo "{\\"type\\":\\"item.completed\\",\\"item\\":{\\"type\\":\\"agent_message\\",\\"text\\":\\"$(cat ${home}/$id.said)\\"}}"
+     echo '{"type":"turn.completed"}'`,
+  )
+  return chats
+}
+
+async function ask(daemon: CliDaemon, threadKey: string, text: string, more: Partial<DaemonMessage> = {}) {
+  const events: NormalizedEvent[] = []
+  for await (const event of daemon.send({ text, threadKey, ...more })) events.push(event)
+  const words = events.map((event) => (event.type === 'text_chunk' ? event.text : '')).join('')
+  return { words: words.match(/word[A-Z]*/g) ?? [], end: events.at(-1)!.type }
+}
+
+for (const name of ['claudeDaemon', 'codexDaemon'] as const) {
+  test(`${name} answers each thread from its own conversation, one after the other`, async (t) => {
+    const { [name]: daemon, read, home, programs } = openDaemons(t)
+    const answers = await Promise.all([
+      ask(daemon, 'telegram', 'wordA'),
+      ask(daemon, 'slack', 'wordB'),
+      ask(daemon, 'telegram', 'wordC'),
+      ask(daemon, 'telegram', 'wordD'),
+    ])
+    assert.deepEqual(
+      answers.map(({ words }) => words),
+      [['wordA'], ['wordB'], ['wordA', 'wordC'], ['wordA', 'wordC', 'wordD']],
+    )
+    const processes = read('processes').trim().split('\n').length
+    assert.equal(processes, name === 'claudeDaemon' ? 3 : 4, 'Claude Code stays up for its thread')
+    await programs.run('/bin/sh', ['-c', `rm ${home}/*.said`], 5_000)
+    assert.deepEqual((await ask(daemon, 'slack', 'wordE')).words, ['wordE'], 'a conversation that is gone begins anew')
+  })
+
+  test(`${name} stops for one thread, or for all when the account leaves`, async (t) => {
+    const { [name]: daemon, read, home, programs } = openDaemons(t)
+    const stalled = ask(daemon, 'telegram', 'HANG', { externalContext: DEFAULT_EXTERNAL_CONTEXT })
+    const waiting = ask(daemon, 'slack', 'wordB')
+    await until(() => read('hangs'))
+    assert.match(read('ada/external-bridge-context.json'), /"threadKey":"main-chat"/)
+    daemon.stop('telegram')
+    assert.deepEqual([(await stalled).end, (await waiting).words], ['session_dead', ['wordB']])
+    assert.equal(read('ada/external-bridge-context.json'), '')
+
+    await programs.run('/bin/rm', [`${home}/hangs`], 5_000)
+    const all = Promise.all([ask(daemon, 'telegram', 'HANG'), ask(daemon, 'slack', 'wordC')])
+    await until(() => read('hangs'))
+    daemon.stop()
+    assert.deepEqual(
+      (await all).map(({ end }) => end),
+      ['session_dead', 'session_dead'],
+    )
+  })
+}
