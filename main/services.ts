@@ -46,10 +46,10 @@ import { ollamaFetch } from './providers/ollama/ollama-fetch.ts'
 import { answerProviderRequests } from './providers/provider-requests.ts'
 import { answerUsageRequests } from './providers/usage/usage-requests.ts'
 import { createAccountServices } from './services/account-services.ts'
-import { createAgentRuns } from './services/agent-runs.ts'
+import { type AgentRuns, createAgentRuns } from './services/agent-runs.ts'
 import { createAgentServices } from './services/agent-services.ts'
 import { createBrowserServices } from './services/browser-services.ts'
-import { createChannelServices } from './services/channel-services.ts'
+import { type ChannelServices, createChannelServices } from './services/channel-services.ts'
 import { serveChatPages } from './services/chat-pages.ts'
 import { createChatServices } from './services/chat-services.ts'
 import { createCliChatServices } from './services/cli-chat-services.ts'
@@ -93,7 +93,6 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   const extensions = createExtensionServices({ attempt, logMain })
   const organisation = createOrganisationServices()
   const connectors = createConnectorServices({ accounts, broadcastToWindows, attempt, logMain })
-  // The agent manager takes the organisations' memories over when it comes; until then they are opened by the start-up.
   const memories = createMemoryServices(frame)
   const cliChats = createCliChatServices({
     ...connectors,
@@ -112,13 +111,22 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     cliManagers: [cliChats.claudeCodeManager, cliChats.geminiManager, cliChats.codexManager],
     attempt,
   })
-  const agents = createAgentServices({ ...clis, frame, programs, models })
+  const agents = createAgentServices({
+    ...clis,
+    ...memories,
+    ...organisation,
+    frame,
+    programs,
+    models,
+    others: () => ({ ...agentRuns, ...channels }),
+    broadcastToWindows,
+  })
   const { agentManager } = agents
   const browsers = createBrowserServices({
     getAgentOrg: (agentId) => agentManager.getAgentConfig(agentId)?.orgId ?? null,
     attempt,
   })
-  const channels = createChannelServices({
+  const channels: ChannelServices = createChannelServices({
     ...agents,
     ...clis,
     frame,
@@ -127,7 +135,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     pushToOverlay: sendToMainWindow,
     broadcastToWindows,
   })
-  const agentRuns = createAgentRuns({
+  const agentRuns: AgentRuns = createAgentRuns({
     ...models,
     ...memories,
     ...extensions,

@@ -1,10 +1,61 @@
-/** An agent, as the pages list it. */
+/** An agent, as the pages list it. What is optional is absent where it does not apply. */
 export type AgentStatusRow = {
   id: string
   name: string
   status: 'created' | 'idle' | 'running' | 'paused' | 'stopped' | 'failed' | 'pending_approval'
+  unreadInboxCount: number
+  taskSummary: AgentTaskSummary
+  /** Of its own browser, while that is open. */
+  browserSession?: object
+  runState?: 'idle' | 'queued' | 'running' | 'waiting' | 'retrying' | 'completed' | 'failed' | 'blocked'
+  queuedJobs?: number
+  activeRunId?: string
+  lastRunId?: string
+  lastRunStatus?: string
+  lastRunSource?: string
+  lastRunStartedAt?: number
+  lastRunFinishedAt?: number
+  blockedReason?: string
+  model: string
   /** How its last output begins. */
   lastOutput?: string
+  /** The cron expression, while the schedule is in force. */
+  nextRun?: string
+  tokensToday: number
+  tokenBudget: number
+  failCount: number
+  createdAt: number
+  deliveryCount: number
+  schedule?: string
+  role: string
+  agentRole: string
+  adapterType: string
+  category: string
+  color: string
+  spawnedBy?: string
+  spawnedByName?: string
+  importedFromUrl?: string
+  hasImportSpec: boolean
+  parentAgentId?: string
+  goal?: string
+  promptToFollow?: string
+  isManager?: boolean
+  sectionId?: string
+  orgId?: string
+  divisionId?: string
+  departmentName?: string
+  workingDirectory?: string
+  triggers: { id: string; type: string; enabled: boolean; config: Record<string, unknown> }[]
+  frequencyMode?: string
+}
+
+export type AgentTaskSummary = {
+  total: number
+  /** Handed to others, who have not finished. */
+  delegatedOpen: number
+  /** Finished by others. */
+  needsReview: number
+  assignedOpen: number
 }
 
 /** What an agent delivers to the desktop. */
@@ -43,6 +94,8 @@ export type AgentRequests = {
 export type AgentPushes = {
   /** All agents, whenever something of one has changed. */
   'tarvio:agent-status-update': [agents: AgentStatusRow[]]
+  /** It has failed several times in a row, and runs again when the user asks for it. */
+  'tarvio:agent-auto-paused': [agent: { agentId: string; agentName: string; failures: number }]
   'tarvio:main-chat-system-message': [message: MainChatSystemMessage]
   'tarvio:agent-approval-request': [request: ApprovalRequest]
 }

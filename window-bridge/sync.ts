@@ -3,6 +3,21 @@ type SyncKind = 'chats' | 'messages' | 'agents' | 'skills' | 'memories' | 'setti
 /** Whether this device's data was uploaded once. */
 export type SyncMigrationState = { migrated: boolean; migratedAt?: number; version?: number }
 
+/** An agent, as the user's cloud keeps it. Times are in milliseconds. */
+export type AgentSyncRow = {
+  agent_id: string
+  name: string
+  role: string | null
+  system_prompt: string | null
+  model: string | null
+  /** JSON, as is `config`. */
+  permissions: string | null
+  config: string
+  created_at: number
+  updated_at: number
+  deleted_at: number | null
+}
+
 export type SyncRequests = {
   'sync:device-id-get': () => { id: string | null }
   'sync:device-id-set': (id: string) => { ok: boolean }
@@ -10,7 +25,7 @@ export type SyncRequests = {
   'sync:migration-state-set': (state: SyncMigrationState) => { ok: boolean }
   'sync:run-migration': () => { ok: boolean; error?: string }
   'sync:app-version': () => string
-  'sync:get-all-agents-for-migration': () => unknown[]
+  'sync:get-all-agents-for-migration': () => AgentSyncRow[]
   'sync:apply-agent': (row: unknown) => { ok: boolean }
   'sync:apply-memory': (row: unknown) => { ok: boolean }
   'sync:state-get-all-last-seen': () => Partial<Record<SyncKind, number>>
@@ -20,6 +35,6 @@ export type SyncRequests = {
 
 export type SyncPushes = {
   'sync:run-migration-request': []
-  'sync:push-agent': [change: { op: string; agent: unknown }]
+  'sync:push-agent': [change: { op: 'create' | 'update' | 'delete'; agent: AgentSyncRow }]
   'sync:push-agent-deletion': [deletion: { agentId: string; deletedAt: number }]
 }

@@ -1,5 +1,5 @@
+import type { AgentManager } from '../agents/manager/agent-manager.ts'
 import { isBuilt } from '../not-built-yet.ts'
-import type { AgentManager } from '../services/agent-services.ts'
 import type { ChromeExtensionBridge } from '../services/browser-services.ts'
 import type { ComputerUseDispatcher } from '../services/computer-use-services.ts'
 import type { LocalBridgeMethods, SubscriptionTools } from '../services/organisation-services.ts'

@@ -4,7 +4,6 @@
  */
 import { isBuilt } from '../not-built-yet.ts'
 import type { ComputerUseDispatcher } from '../services/computer-use-services.ts'
-import type { RefreshToken } from '../services/connector-services.ts'
 import { type AppControl, createServices, type Services } from '../services.ts'
 import { ProfileSwitch } from './accounts/profile-switch.ts'
 import { handleAttachmentProtocol } from './attachments.ts'
@@ -48,7 +47,6 @@ export async function startApp(frame: Frame, { services, shutdown }: App, mode: 
   startModelsAndMemory(frame, services)
   startLocalPrograms(frame, services)
   startChats(frame, services)
-  connectAgents(frame, services)
   startAgents(frame, services)
   startSkillsAndOrbs(frame, services)
   await startComputerControl(frame, services)
@@ -148,17 +146,6 @@ function startLocalPrograms(frame: Frame, services: Services) {
 
 function startChats({ attempt }: Frame, services: Services) {
   attempt('[chats] history not opened', () => services.chatHistory.mount())
-}
-
-/** What the agents need of the connectors. */
-function connectAgents({ attempt }: Frame, services: Services) {
-  const { agentManager, connectorManager, connectedApps } = services
-  const refreshToken: RefreshToken = async (connectorId) =>
-    (await services.refreshConnectorToken(connectorId)).accessToken
-  const wire = (step: () => void) => void attempt('[agents] not wired', step)
-  wire(() => agentManager.setConnectorTokenGetter((id) => connectorManager.ensureFreshAccessToken(id)))
-  wire(() => agentManager.setListConnectedConnectors(() => connectedApps.list()))
-  wire(() => agentManager.setConnectorTokenRefresher(refreshToken))
 }
 
 function startAgents({ shell, logMain, attempt }: Frame, services: Services) {

@@ -1,5 +1,6 @@
 /** What the runs of the agents work with. The agent manager makes a runtime for each agent from it. */
 import type { PushToPages } from '../../window-bridge/messages.ts'
+import type { AgentTriggers } from '../agents/manager/triggers/agent-triggers.ts'
 import { readComputerUseResource } from '../agents/runtime/computer-use-fragment.ts'
 import type { AgentMcpTools, AgentToolCatalogue } from '../agents/runtime/run/agent-parts.ts'
 import {
@@ -31,6 +32,8 @@ type Dependencies = ModelServices &
   ReturnType<typeof createAgentServices> &
   ReturnType<typeof createChannelServices> & { frame: Frame; broadcastToWindows: PushToPages }
 
+export type AgentRuns = ReturnType<typeof createAgentRuns>
+
 export function createAgentRuns(dependencies: Dependencies) {
   const { frame, agentEventBuses, computerUse, connectorManager, connectedApps } = dependencies
   const { shell } = frame
@@ -55,5 +58,5 @@ export function createAgentRuns(dependencies: Dependencies) {
     log: (message) => frame.log('agent', message),
   }
   const createAgentRuntime: CreateAgentRuntime = (agent) => new AgentRuntime(agent, agentRuntimeServices)
-  return { agentRuntimeServices, createAgentRuntime }
+  return { agentRuntimeServices, createAgentRuntime, agentTriggers: notBuiltYet<AgentTriggers>('agentTriggers') }
 }

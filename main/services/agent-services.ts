@@ -2,9 +2,12 @@
 import type { Result } from '../../window-bridge/result.ts'
 import type { ServerModeStatus } from '../../window-bridge/server-mode.ts'
 import { AgentFiles } from '../agents/files/agent-files.ts'
+import { AgentManager } from '../agents/manager/agent-manager.ts'
+import type { LocalCliRuns } from '../agents/manager/cli-runs/local-cli-runs.ts'
+import type { ManagerServices } from '../agents/manager/manager-parts.ts'
+import type { OutputVerification } from '../agents/manager/pipeline/output-verification.ts'
 import { LocalCliRunner } from '../agents/runtime/clis/local-cli-runner.ts'
 import { RunBriefs } from '../agents/runtime/playbook/run-briefs.ts'
-import type { AgentRuntime } from '../agents/runtime/run/agent-runtime.ts'
 import { AgentSkillStore } from '../agents/runtime/skills/agent-skill-store.ts'
 import { GuardedSkillWrites } from '../agents/runtime/skills/guarded-skill-writes.ts'
 import { SkillSelfMaintenance } from '../agents/runtime/skills/skill-self-maintenance.ts'
@@ -12,29 +15,10 @@ import { AgentSopStore } from '../agents/runtime/sops/agent-sop-store.ts'
 import { SopManager } from '../agents/runtime/sops/sop-manager.ts'
 import type { Frame } from '../app/frame.ts'
 import { MainProcessToolServer } from '../app/main-process-tool-server.ts'
-import type { DeliberationRunOptions } from '../channels/index.ts'
 import type { CliProcesses } from '../cli/processes/cli-processes.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
-import type { ConnectorToken, RefreshToken } from './connector-services.ts'
 import type { ModelServices } from './model-services.ts'
-
-export interface AgentManager {
-  getAgentConfig(agentId: string): { name: string; orgId?: string } | undefined
-  getRuntime(agentId: string): AgentRuntime | undefined
-  listAgents(): { id: string; name: string; status: string }[]
-  /** Queues a run and waits for its end. */
-  executeAgent(agentId: string, task: string, options: DeliberationRunOptions): Promise<unknown>
-  scheduleTaskCheckin(taskId: string): void
-  cancelTaskCheckin(taskId: string): void
-  setConnectorTokenGetter(get: (connectorId: string) => Promise<ConnectorToken>): void
-  setConnectorTokenRefresher(refresh: RefreshToken): void
-  setListConnectedConnectors(list: () => string[]): void
-  loadAll(): void
-  shutdown(): void
-  unloadForProfileSwitch(): void
-  reloadForCurrentProfile(): void
-}
 
 export interface ServerMode {
   getServerModeStatus(): Promise<ServerModeStatus>
@@ -42,7 +26,10 @@ export interface ServerMode {
   disableServerMode(): Promise<Result>
 }
 
-type Dependencies = {
+type Dependencies = Pick<
+  ManagerServices,
+  'organisationMemories' | 'agentSections' | 'agentDeliveries' | 'others' | 'broadcastToWindows'
+> & {
   frame: Frame
   programs: LocalPrograms
   cliProcesses: CliProcesses
@@ -53,9 +40,19 @@ export function createAgentServices({ frame, models, ...dependencies }: Dependen
   const { accounts, logMain: log } = frame
   const now = Date.now
   const locateAgentsFolder = () => accounts.getAccountTarvioPath('agents')
+  const agentManager = new AgentManager({
+    ...dependencies,
+    ...models,
+    accounts,
+    localCliRuns: notBuiltYet<LocalCliRuns>('localCliRuns'),
+    outputVerification: notBuiltYet<OutputVerification>('outputVerification'),
+    holdSingleInstance: () => frame.shell.app.holdSingleInstance(),
+    now,
+    log: (message) => frame.log('agents', message),
+  })
   const agentSkillStore = new AgentSkillStore({ locateAgentsFolder, now, log })
   return {
-    agentManager: notBuiltYet<AgentManager>('agentManager'),
+    agentManager,
     localCliRunner: new LocalCliRunner({ ...dependencies, ...models }),
     sopManager: new SopManager({ locateDepartmentsFolder: () => accounts.getAccountTarvioPath('departments') }),
     agentSopStore: new AgentSopStore({ locateAgentsFolder, log }),

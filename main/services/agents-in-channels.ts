@@ -1,5 +1,6 @@
 /** How agents take part in the channels: what they hear and may post, when they answer, and how they decide together. */
 import type { PushToPages } from '../../window-bridge/messages.ts'
+import type { AgentManager } from '../agents/manager/agent-manager.ts'
 import {
   type AgentActiveTaskStore,
   AgentChannelPosting,
@@ -24,8 +25,6 @@ import {
   readChannelClassifierSettings,
   readDeliberationSettings,
 } from '../channels/index.ts'
-import { isBuilt } from '../not-built-yet.ts'
-import type { AgentManager } from './agent-services.ts'
 import type { ModelServices } from './model-services.ts'
 
 type Dependencies = {
@@ -53,7 +52,7 @@ export function createAgentsInChannels(dependencies: Dependencies) {
 
   const channelDeliberationEngine = new ChannelDeliberationEngine({
     ...common,
-    listAgents: () => (isBuilt(agentManager) ? agentManager.listAgents() : []),
+    listAgents: () => agentManager.listAgents(),
     executeAgent: (agentId, task, options) => agentManager.executeAgent(agentId, task, options),
     settings: readDeliberationSettings(environment),
   })

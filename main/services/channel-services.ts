@@ -1,5 +1,6 @@
 /** Where the user and the agents talk, and what reaches Tarvio from outside channels. */
 import type { PushToPages } from '../../window-bridge/messages.ts'
+import type { AgentManager } from '../agents/manager/agent-manager.ts'
 import { ExternalChannelWatcher } from '../app/external-channel-watcher.ts'
 import type { Frame } from '../app/frame.ts'
 import {
@@ -18,8 +19,6 @@ import {
   ExternalChannels,
   type OneShotCliRunner,
 } from '../channels/index.ts'
-import { isBuilt } from '../not-built-yet.ts'
-import type { AgentManager } from './agent-services.ts'
 import { createAgentsInChannels } from './agents-in-channels.ts'
 import type { ModelServices } from './model-services.ts'
 
@@ -34,12 +33,13 @@ type Dependencies = {
   broadcastToWindows: PushToPages
 }
 
+export type ChannelServices = ReturnType<typeof createChannelServices>
+
 export function createChannelServices(dependencies: Dependencies) {
   const { frame, agentManager, hasMainWindow, pushToOverlay, broadcastToWindows } = dependencies
   const { accounts, attempt, logMain: log } = frame
   const now = Date.now
-  // Until the agents are built, there are none.
-  const getAgentConfig = (agentId: string) => (isBuilt(agentManager) ? agentManager.getAgentConfig(agentId) : undefined)
+  const getAgentConfig = (agentId: string) => agentManager.getAgentConfig(agentId)
 
   const channelDatabase = createChannelDatabase({
     locate: () => accounts.getAccountUserDataPath('tarvio-channels.db'),

@@ -1,4 +1,5 @@
 /** The organisation in which the agents work, and the deliveries that pass through it. */
+import type { AgentDeliveries, AgentSections } from '../agents/manager/organisation.ts'
 import type { DeliveryTexts, ReviewChain, ReviewedDeliveries } from '../agents/runtime/run/reviews.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
 
@@ -28,6 +29,8 @@ export interface LocalBridgeMethods {
 export function createOrganisationServices() {
   return {
     departmentRegistry: notBuiltYet<DepartmentRegistry>('departmentRegistry'),
+    agentSections: notBuiltYet<AgentSections>('agentSections'),
+    agentDeliveries: notBuiltYet<AgentDeliveries>('agentDeliveries'),
     deliveryStore: notBuiltYet<DeliveryStore>('deliveryStore'),
     deliveryTexts: notBuiltYet<DeliveryTexts>('deliveryTexts'),
     reviewChain: notBuiltYet<ReviewChain>('reviewChain'),

@@ -1,10 +1,9 @@
-import { join } from 'node:path'
 import { isNumber, isRecord } from '../../../../window-bridge/shapes.ts'
 import { QueueFile } from './queue-file.ts'
 
 const RETENTION_MS = 15 * 60_000
 
-type Dependencies = { agentDir: string; now: () => number; log: (message: string) => void }
+type Dependencies = { agentDir: string | null; now: () => number; log: (message: string) => void }
 
 /** The keys of runs that were completed lately: the same request that comes again starts no second run. */
 export class IdempotencyStore {
@@ -14,7 +13,7 @@ export class IdempotencyStore {
 
   constructor({ agentDir, now, log }: Dependencies) {
     this.#now = now
-    this.#file = new QueueFile({ agentDir, path: join(agentDir, 'idempotency.json'), log })
+    this.#file = new QueueFile({ agentDir, name: 'idempotency.json', log })
     const stored = this.#file.read()
     const seen = isRecord(stored) && isRecord(stored.seen) ? stored.seen : {}
     this.#seen = new Map(Object.entries(seen).filter((entry): entry is [string, number] => isNumber(entry[1])))

@@ -1,10 +1,16 @@
 import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { keepDamagedCopy } from '../../../files/damaged-copy.ts'
 import { readJsonFile } from '../../../files/read-json-file.ts'
 import { writeFileAtomically } from '../../../files/write-file-atomically.ts'
 
-type Dependencies = { agentDir: string; path: string; log: (message: string) => void }
+type Dependencies = {
+  /** null keeps the state in memory only. */
+  agentDir: string | null
+  name: string
+  log: (message: string) => void
+}
 
 /**
  * A file that holds the state of an agent's runs. The state lives on in memory when it can't be written, and the next change
@@ -19,15 +25,18 @@ export class QueueFile {
   }
 
   read(): unknown {
-    const file = readJsonFile(this.#dependencies.path)
+    const { agentDir, name } = this.#dependencies
+    if (agentDir === null) return undefined
+    const file = readJsonFile(join(agentDir, name))
     if (file.ok) return file.value
     this.#isDamaged = file.reason === 'unreadable'
     return undefined
   }
 
   write(content: object): void {
-    const { agentDir, path, log } = this.#dependencies
-    if (!existsSync(agentDir)) return
+    const { agentDir, name, log } = this.#dependencies
+    if (agentDir === null || !existsSync(agentDir)) return
+    const path = join(agentDir, name)
     try {
       if (this.#isDamaged) keepDamagedCopy(path)
       this.#isDamaged = false

@@ -1,6 +1,6 @@
 /** The runs that were asked of an agent, with their outcome. Work that was waiting survives a restart of the app. */
 import { randomInt } from 'node:crypto'
-import { join } from 'node:path'
+import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
 import type { AgentRunResult } from '../../runtime/run/run-options.ts'
 import { QueueFile } from './queue-file.ts'
 import { type RunJob, type RunJobOptions, readRunJobs } from './run-job.ts'
@@ -8,7 +8,7 @@ import { type RunJob, type RunJobOptions, readRunJobs } from './run-job.ts'
 const MAX_FINISHED_JOBS = 50
 const INTERRUPTED = 'Recovered interrupted run after restart.'
 
-type Dependencies = { agentDir: string; now: () => number; log: (message: string) => void }
+type Dependencies = { agentDir: string | null; now: () => number; log: (message: string) => void }
 
 export class RunQueue {
   readonly #now: () => number
@@ -17,15 +17,21 @@ export class RunQueue {
 
   constructor({ agentDir, now, log }: Dependencies) {
     this.#now = now
-    this.#file = new QueueFile({ agentDir, path: join(agentDir, 'run-queue.json'), log })
+    this.#file = new QueueFile({ agentDir, name: 'run-queue.json', log })
     this.#jobs = readRunJobs(this.#file.read(), now())
     this.#recoverInterruptedRuns()
   }
 
-  /** A job with the same key that still waits or runs stands for the new one. */
+  /**
+   * A job with the same key that still waits or runs stands for the new one. So does one that waits for the same schedule or
+   * active task: an agent that is slower than its schedule would otherwise have more to do each day.
+   */
   enqueue(task: string, options: RunJobOptions = {}): { job: RunJob; enqueued: boolean; duplicate: boolean } {
     const dedupeKey = options.dedupeKey?.trim()
-    const twin = dedupeKey && this.#jobs.find((job) => job.dedupeKey === dedupeKey && isOpen(job))
+    const occasion = occasionOf({ ...options, dedupeKey })
+    const twin =
+      (dedupeKey && this.#jobs.find((job) => job.dedupeKey === dedupeKey && isOpen(job))) ||
+      (occasion && this.#jobs.find((job) => job.status === 'queued' && occasionOf(job) === occasion))
     if (twin) return { job: structuredClone(twin), enqueued: false, duplicate: true }
 
     const { source = 'direct', priority = 0, metadata, ...others } = options
@@ -150,6 +156,14 @@ export class RunQueue {
       .sort((one, other) => one.enqueuedAt - other.enqueuedAt)
     this.#file.write({ jobs: this.#jobs })
   }
+}
+
+/** What a run that comes again and again is about: its schedule, or the active task that it looks after. */
+function occasionOf({ source, dedupeKey, metadata }: RunJobOptions): string | undefined {
+  const checkin = metadata?.taskCheckin
+  if (source === 'task_checkin' && isRecord(checkin) && isText(checkin.taskId)) return `${source}:${checkin.taskId}`
+  // The key of a schedule is its minute and what tells it from others.
+  return source === 'cron' ? dedupeKey?.replace(/:\d+:/, ':') : undefined
 }
 
 const isOpen = ({ status }: RunJob) => status === 'queued' || status === 'running'

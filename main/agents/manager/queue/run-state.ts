@@ -1,5 +1,4 @@
 /** Where an agent stands in its runs, as the pages show it. */
-import { join } from 'node:path'
 import { isNumber, isRecord, isText } from '../../../../window-bridge/shapes.ts'
 import type { RunSource } from '../../runtime/run-source.ts'
 import { QueueFile } from './queue-file.ts'
@@ -20,7 +19,7 @@ export type RunStateSnapshot = {
   updatedAt: number
 }
 
-type Dependencies = { agentDir: string; now: () => number; log: (message: string) => void }
+type Dependencies = { agentDir: string | null; now: () => number; log: (message: string) => void }
 
 export class RunStateStore {
   readonly #now: () => number
@@ -29,7 +28,7 @@ export class RunStateStore {
 
   constructor({ agentDir, now, log }: Dependencies) {
     this.#now = now
-    this.#file = new QueueFile({ agentDir, path: join(agentDir, 'run-state.json'), log })
+    this.#file = new QueueFile({ agentDir, name: 'run-state.json', log })
     this.#snapshot = readSnapshot(this.#file.read(), now())
   }
 

@@ -1,0 +1,223 @@
+/** Brings the agents of an account up, ends the work of one of them, deletes one, and lets go of all. */
+import { mkdirSync, rmSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import { isBuilt } from '../../not-built-yet.ts'
+import type { AgentConfig } from '../agent-config.ts'
+import type { LoadedAgent, LoadedAgents } from './loaded-agents.ts'
+import type { ManagerServices } from './manager-parts.ts'
+import type { RunPipeline } from './pipeline/run-pipeline.ts'
+import { GENERAL_ID } from './record/agent-defaults.ts'
+import { isAgentId } from './record/agent-ids.ts'
+import type { AgentRecords } from './record/agent-records.ts'
+import { loadAgents } from './record/load-agents.ts'
+import type { StatusRows } from './status-rows.ts'
+
+const STOPPED = 'Agent stopped by user.'
+const SHUTDOWN = 'Application shutdown interrupted the run.'
+
+type Dependencies = {
+  services: ManagerServices
+  agents: LoadedAgents
+  statusRows: StatusRows
+  pipeline: RunPipeline
+  records: () => AgentRecords
+  openAgent: (config: AgentConfig, agentDir: string) => LoadedAgent
+  ensureRuntime: (agent: LoadedAgent) => void
+}
+
+export class AgentLifecycle {
+  readonly #dependencies: Dependencies
+  #loading = new AbortController()
+  #ownsRuns = false
+  /** Requests that come while the agents are loaded wait for this. */
+  whenLoaded: Promise<void> = Promise.resolve()
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** False in a second instance of the app: there, agents only work when somebody asks them to. */
+  get ownsRuns(): boolean {
+    return this.#ownsRuns
+  }
+
+  // ---- loading
+
+  loadAll(): Promise<void> {
+    this.#loading.abort()
+    this.#loading = new AbortController()
+    this.whenLoaded = this.#loadAll(this.#loading.signal).catch((error) =>
+      this.#dependencies.services.log(`[agents] not loaded: ${errorMessage(error)}`),
+    )
+    return this.whenLoaded
+  }
+
+  async #loadAll(signal: AbortSignal) {
+    const { services, agents, statusRows, openAgent, ensureRuntime, records } = this.#dependencies
+    const { agentSections, now, log } = services
+    const agentsDir = services.accounts.getAccountTarvioPath('agents')
+    mkdirSync(agentsDir, { recursive: true })
+    this.#ownsRuns = services.holdSingleInstance()
+    if (this.#ownsRuns) this.#withTriggers((triggers) => triggers.startServers())
+    else log('[agents] another instance works for itself; here agents only work when asked')
+    const generalSectionId = this.#prepareSections()
+
+    const isLoaded = await loadAgents(agentsDir, {
+      agents,
+      generalSectionId,
+      openAgent,
+      applyAgentProviderPolicy: (config) => records().applyAgentProviderPolicy(config),
+      ownsRuns: this.#ownsRuns,
+      onLoaded: ensureRuntime,
+      signal,
+      now,
+      log,
+    })
+    if (!isLoaded) return
+    if (isBuilt(agentSections)) this.#try('[sections] not in step', () => agentSections.syncSectionMembership())
+    if (this.#ownsRuns) this.#startWork()
+    statusRows.broadcastStatus()
+  }
+
+  #prepareSections(): string {
+    const { agentSections } = this.#dependencies.services
+    if (!isBuilt(agentSections)) return GENERAL_ID
+    this.#try('[orgchart-migrate] migration failed; continuing with legacy data', () => agentSections.migrateOrgChart())
+    this.#try('[orgboard-template] seed failed; continuing without template', () =>
+      agentSections.migrateOrgBoardTemplate(),
+    )
+    agentSections.loadBoardConfig()
+    agentSections.loadSections()
+    return agentSections.ensureGeneralSection().id
+  }
+
+  #startWork() {
+    const { agents, pipeline } = this.#dependencies
+    for (const agent of agents) this.startTriggers(agent)
+    this.#withTriggers((triggers) => triggers.runCatchUpTasks())
+    for (const agent of agents) {
+      if (!rests(agent) && agent.hasRuns && agent.queue.getQueuedCount() > 0) pipeline.processRunQueue(agent)
+    }
+  }
+
+  /** What runs for an agent without anybody asking. */
+  startTriggers({ config }: LoadedAgent): void {
+    if (!this.#ownsRuns || config.status === 'stopped' || config.status === 'failed') return
+    this.#withTriggers((triggers) => {
+      if (config.schedule) triggers.startCron(config.id, config.schedule)
+      triggers.registerTriggers(config)
+      triggers.startHeartbeat(config)
+      triggers.scheduleTaskCheckinsForAgent(config.id)
+    }, config.id)
+  }
+
+  // ---- stopping and deleting one
+
+  stopAgent(agentId: string): void {
+    const { services, agents, statusRows, pipeline } = this.#dependencies
+    const agent = agents.get(agentId)
+    const step = (name: string, run: () => unknown) => this.#try(`[stopAgent] ${name} failed for ${agentId}`, run)
+    step('runtime.stop', () => agent?.runtime?.stop())
+    if (isBuilt(services.localCliRuns)) step('CLI abort', () => services.localCliRuns.abort(agentId))
+    const { agentTriggers: triggers } = services.others()
+    if (isBuilt(triggers)) {
+      step('cancelCron', () => triggers.cancelCron(agentId))
+      step('cancelAllTaskCheckinsForAgent', () => triggers.cancelAllTaskCheckinsForAgent(agentId))
+      step('stopFileWatchersForAgent', () => triggers.stopFileWatchersForAgent(agentId))
+      step('heartbeat.stop', () => triggers.stopHeartbeat(agentId))
+    }
+    if (!agent) return
+    agent.config.status = 'stopped'
+    agent.save()
+    pipeline.blockQueuedRuns(agent, STOPPED)
+    statusRows.broadcastStatus(agent)
+  }
+
+  /** Goes on to its end whatever fails: nothing of the agent shall be left. Waits for nothing, so that its one push is its own. */
+  deleteAgent(agentId: string): void {
+    if (!isAgentId(agentId)) return
+    const { services, agents, statusRows, pipeline, records } = this.#dependencies
+    const { agentSections, accounts, others } = services
+    const step = (name: string, run: () => unknown) => this.#try(`[deleteAgent] ${name} failed for ${agentId}`, run)
+    const agent = agents.get(agentId)
+    step('stopAgent', () => this.stopAgent(agentId))
+    step('channelSeeder.onAgentDeleted', () => others().channelSeeder.onAgentDeleted(agentId))
+    if (isBuilt(agentSections)) step('agentSections.removeAgent', () => agentSections.removeAgent(agentId))
+    if (agent) {
+      const folder = agent.agentDir
+      agents.remove(agentId)
+      agent.close()
+      pipeline.answerCallers(agentId, 'Agent was deleted.')
+      const ended = agent.runtime?.close() ?? Promise.resolve()
+      // What a program that is just ending leaves there goes too.
+      ended.then(() => step('removal of leftovers', () => !agents.get(agentId) && removeFolder(folder)))
+    }
+    step('fs.rmSync', () => removeFolder(join(accounts.getAccountTarvioPath('agents'), agentId)))
+    this.#withTriggers((triggers) => triggers.updatePmsetForAllAgents())
+    statusRows.broadcastStatus()
+    step('sync broadcast', () => {
+      if (agent) records().broadcastAgentSyncPush(agent.config, 'delete')
+      else records().broadcastAgentDeletion(agentId)
+    })
+  }
+
+  // ---- leaving the account
+
+  /** What comes back from a run after this is neither recorded nor delivered. The run itself starts again at the next load. */
+  shutdown(): void {
+    const { services, agents, statusRows, pipeline } = this.#dependencies
+    const { localCliRuns } = services
+    this.#loading.abort()
+    this.#withTriggers((triggers) => triggers.shutdown())
+    pipeline.shutdown()
+    for (const agent of agents) {
+      const { config } = agent
+      this.#try(`[agents] ${config.id} did not stop`, () => {
+        if (config.status === 'running' || config.status === 'pending_approval') {
+          config.status = 'idle'
+          agent.save()
+        }
+        if (this.#ownsRuns) pipeline.blockQueuedRuns(agent, SHUTDOWN)
+        agent.close()
+        if (isBuilt(localCliRuns)) localCliRuns.abort(config.id)
+        agent.runtime?.close()
+      })
+    }
+    statusRows.close()
+  }
+
+  unloadForProfileSwitch(): void {
+    const { agents, pipeline } = this.#dependencies
+    this.shutdown()
+    agents.clear()
+    pipeline.forgetCallers()
+  }
+
+  // ----
+
+  #withTriggers(
+    use: (triggers: ReturnType<ManagerServices['others']>['agentTriggers']) => void,
+    subject = 'the agents',
+  ): void {
+    const { agentTriggers } = this.#dependencies.services.others()
+    if (isBuilt(agentTriggers)) this.#try(`[triggers] failed for ${subject}`, () => use(agentTriggers))
+  }
+
+  #try(failure: string, step: () => unknown) {
+    try {
+      step()
+    } catch (error) {
+      this.#dependencies.services.log(`${failure}: ${errorMessage(error)}`)
+    }
+  }
+}
+
+function rests({ config }: LoadedAgent): boolean {
+  return config.status === 'stopped' || config.status === 'failed'
+}
+
+/** Never a file that lies among the folders of the agents. */
+function removeFolder(path: string): void {
+  if (statSync(path, { throwIfNoEntry: false })?.isDirectory()) rmSync(path, { recursive: true, force: true })
+}

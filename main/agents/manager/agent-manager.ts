@@ -1,0 +1,269 @@
+/**
+ * All agents of the signed-in account: who they are, what they do and who asks them to. Everything that concerns more than one
+ * agent, or an agent from outside, comes through here; the work is done in the folders beside this file.
+ */
+
+import { MemoryDreamer } from '../../memory/sweeps/memory-dreamer.ts'
+import { isBuilt } from '../../not-built-yet.ts'
+import type { AgentConfig } from '../agent-config.ts'
+import type { AgentRuntime } from '../runtime/run/agent-runtime.ts'
+import type { AgentRunResult } from '../runtime/run/run-options.ts'
+import type { AgentRuntimeHooks } from '../runtime/run/runtime-hooks.ts'
+import { AgentTracer } from '../runtime/tracing/agent-tracer.ts'
+import { AgentLifecycle } from './agent-lifecycle.ts'
+import { LoadedAgent, LoadedAgents } from './loaded-agents.ts'
+import type { ManagerServices } from './manager-parts.ts'
+import { AgentDreams } from './pipeline/agent-dreams.ts'
+import { AgentWaits } from './pipeline/agent-waits.ts'
+import { AgentWakes } from './pipeline/agent-wakes.ts'
+import { executeParallel, type ParallelTask } from './pipeline/parallel-dispatch.ts'
+import type { RunLedgerEntry } from './pipeline/run-ledger.ts'
+import { RunPipeline } from './pipeline/run-pipeline.ts'
+import { RunTasks } from './pipeline/run-tasks.ts'
+import { UpstreamRuns } from './pipeline/upstream-runs.ts'
+import { dispatchWakeOnCompletion } from './pipeline/wake-on-completion.ts'
+import type { RunJobOptions } from './queue/run-job.ts'
+import { AgentRecords } from './record/agent-records.ts'
+import { StatusRows } from './status-rows.ts'
+
+export class AgentManager {
+  readonly #services: ManagerServices
+  readonly agents = new LoadedAgents()
+  /** Whoever wants to wait for another agent says so here. */
+  readonly waits = new AgentWaits(this.agents)
+  readonly upstreamRuns = new UpstreamRuns(this.agents)
+  readonly dreams: AgentDreams
+  readonly records: AgentRecords
+  readonly #statusRows: StatusRows
+  readonly #pipeline: RunPipeline
+  readonly #lifecycle: AgentLifecycle
+  #tracer: AgentTracer | undefined
+
+  constructor(services: ManagerServices) {
+    const { agents } = this
+    const { accounts, agentSections, agentDeliveries, outputVerification, others, log, now } = services
+    this.#services = services
+    const deliveries = () => (isBuilt(agentDeliveries) ? agentDeliveries : null)
+    const verification = () => (isBuilt(outputVerification) ? outputVerification : null)
+    const broadcastStatus = (agent: LoadedAgent) => this.broadcastStatus(agent)
+    const openAgent = (config: AgentConfig, agentDir: string) =>
+      new LoadedAgent(config, agentDir, { ownsRuns: () => this.#lifecycle.ownsRuns, now, log })
+
+    this.#statusRows = new StatusRows({
+      ...services,
+      agents,
+      sections: () => (isBuilt(agentSections) ? agentSections : null),
+      deliveries,
+      triggers: () => (isBuilt(others().agentTriggers) ? others().agentTriggers : null),
+    })
+    this.dreams = new AgentDreams({
+      ...services,
+      memoryDreamer: new MemoryDreamer({ agentsDir: () => accounts.getAccountTarvioPath('agents'), now, log }),
+      deliveries,
+      verification,
+    })
+    const runTasks = new RunTasks({
+      ...services,
+      getTracer: () => this.#getTracer(),
+      verification,
+      deliveries,
+      dreams: this.dreams,
+      ensureRuntime: (agent) => this.#ensureRuntime(agent),
+      broadcastStatus,
+    })
+    this.#pipeline = new RunPipeline({
+      ...services,
+      agents,
+      runAgentTask: runTasks.runAgentTask,
+      startTriggers: (agent) => this.#lifecycle.startTriggers(agent),
+      ensureReviewRequestMadeDecision: async (agent, job, result) =>
+        deliveries()?.ensureReviewRequestMadeDecision(agent.config.id, job, result),
+      notifyRunEnded: (event) =>
+        dispatchWakeOnCompletion(event, { ...services, agents, executeAgent: this.executeAgent }),
+      broadcastStatus,
+    })
+    const parts = { services, agents, statusRows: this.#statusRows, openAgent }
+    this.#lifecycle = new AgentLifecycle({
+      ...parts,
+      pipeline: this.#pipeline,
+      records: () => this.records,
+      ensureRuntime: (agent) => this.#ensureRuntime(agent),
+    })
+    this.records = new AgentRecords({
+      ...parts,
+      start: (agent) => {
+        this.#ensureRuntime(agent)
+        this.#lifecycle.startTriggers(agent)
+      },
+      deleteAgent: (agentId) => this.deleteAgent(agentId),
+    })
+  }
+
+  // ---- the account
+
+  /** Resolves once all agents are there. */
+  loadAll(): Promise<void> {
+    return this.#lifecycle.loadAll()
+  }
+
+  /** For requests that come while the agents are loaded. */
+  whenLoaded(): Promise<void> {
+    return this.#lifecycle.whenLoaded
+  }
+
+  shutdown(): void {
+    this.#lifecycle.shutdown()
+  }
+
+  unloadForProfileSwitch(): void {
+    this.#lifecycle.unloadForProfileSwitch()
+    this.#tracer = undefined
+  }
+
+  reloadForCurrentProfile(): Promise<void> {
+    return this.loadAll()
+  }
+
+  // ---- who there is
+
+  getAgentConfig(agentId: string): AgentConfig | undefined {
+    return this.agents.get(agentId)?.config
+  }
+
+  getRuntime(agentId: string): AgentRuntime | undefined {
+    return this.agents.get(agentId)?.runtime ?? undefined
+  }
+
+  listAgents() {
+    return this.#statusRows.listAgents()
+  }
+
+  listAgentsLite(): { id: string; name: string }[] {
+    return Array.from(this.agents, ({ config: { id, name } }) => ({ id, name }))
+  }
+
+  /** Tells the pages of these agents, or that others have come or gone. */
+  broadcastStatus(...changed: LoadedAgent[]): void {
+    this.#statusRows.broadcastStatus(...changed)
+  }
+
+  // ---- runs
+
+  /** Settles when the run has ended; it is in the agent's queue as soon as this returns. */
+  readonly executeAgent = (agentId: string, task: string, options?: RunJobOptions): Promise<AgentRunResult> =>
+    this.#pipeline.executeAgent(agentId, task, options)
+
+  executeParallel(supervisorId: string, tasks: readonly ParallelTask[]) {
+    const { agentSections } = this.#services
+    return executeParallel(supervisorId, tasks, {
+      ...this.#services,
+      agents: this.agents,
+      waits: this.waits,
+      sections: () => (isBuilt(agentSections) ? agentSections : null),
+      executeAgent: this.executeAgent,
+    })
+  }
+
+  getRunLedger(agentId: string, limit?: number): RunLedgerEntry[] {
+    return this.agents.get(agentId)?.ledger.list(limit) ?? []
+  }
+
+  stopAgent(agentId: string): void {
+    this.#lifecycle.stopAgent(agentId)
+  }
+
+  deleteAgent(agentId: string): void {
+    this.#lifecycle.deleteAgent(agentId)
+  }
+
+  /** Only one agent waits for it. */
+  resolveApproval(approvalId: string, approved: boolean): void {
+    for (const { runtime } of this.agents) runtime?.resolveApproval(approvalId, approved)
+  }
+
+  // ---- check-ins
+
+  scheduleTaskCheckin(taskId: string): void {
+    this.#services.others().agentTriggers.scheduleTaskCheckin(taskId)
+  }
+
+  cancelTaskCheckin(taskId: string): void {
+    this.#services.others().agentTriggers.cancelTaskCheckin(taskId)
+  }
+
+  // ---- the runtimes
+
+  #ensureRuntime(agent: LoadedAgent): AgentRuntime {
+    agent.runtime ??= this.#services.others().createAgentRuntime({
+      config: agent.config,
+      agentDir: agent.agentDir,
+      hooks: this.#createHooks(agent),
+    })
+    return agent.runtime
+  }
+
+  #createHooks(agent: LoadedAgent): AgentRuntimeHooks {
+    const { agentSections, log } = this.#services
+    const { id } = agent.config
+    const { agents, executeAgent, upstreamRuns } = this
+    const wakes = new AgentWakes(agent, { ...this.#services, agents, executeAgent, upstreamRuns })
+    const getSection = () => (isBuilt(agentSections) ? agentSections.getSectionForAgent(id) : null)
+    return {
+      onStatusChange: () => this.onAgentStatusChange(agent),
+      wakeAgent: (agentId, text, options) => wakes.wakeAgent(agentId, text, options),
+      requestRun: (text) =>
+        void executeAgent(id, text, { source: 'agent_message' }).catch((error) =>
+          log(`[agent-wake] Failed to wake agent ${id}: ${error.message}`),
+        ),
+      getAgentDir: (agentId) => agents.get(agentId)?.agentDir,
+      listAllAgents: () =>
+        Array.from(agents, ({ config: { id, name, role, departmentId, status } }) => ({
+          id,
+          name,
+          role,
+          departmentId,
+          status,
+        })),
+      getDepartmentAgents: () =>
+        (getSection()?.agentIds ?? []).flatMap((agentId) => {
+          const config = agents.get(agentId)?.config
+          return config?.orgId === agent.config.orgId ? [{ id: agentId, name: config.name }] : []
+        }),
+      getTeamRoster: () => null,
+      onDeliveryPublished() {},
+      getSection,
+    }
+  }
+
+  /** The record holds the new status already. Coding CLIs report here too. */
+  onAgentStatusChange(agent: LoadedAgent): void {
+    const { config, queue, runState } = agent
+    agent.save()
+    const job = queue.getActiveRun()
+    const queued = queue.getQueuedCount()
+    this.#holdClockDuringApproval(agent)
+    if (job && config.status === 'pending_approval') runState.markWaiting(job.id, job.source, queued)
+    else if (job && config.status === 'running') runState.markRunning(job.id, job.source, queued, job.startedAt)
+    else if (!job && config.status !== 'running') runState.syncQueueDepth(queued)
+    this.broadcastStatus(agent)
+  }
+
+  #approvalWaits = new WeakMap<LoadedAgent, () => void>()
+
+  /** The user may take a while. */
+  #holdClockDuringApproval(agent: LoadedAgent) {
+    const resume = this.#approvalWaits.get(agent)
+    const isWaiting = agent.config.status === 'pending_approval'
+    if (isWaiting && !resume && agent.clock) this.#approvalWaits.set(agent, agent.clock.hold())
+    if (isWaiting || !resume) return
+    resume()
+    this.#approvalWaits.delete(agent)
+  }
+
+  /** It writes where the account's logs are. */
+  #getTracer(): AgentTracer {
+    const { accounts, now, log } = this.#services
+    this.#tracer ??= new AgentTracer({ logsDir: accounts.getAccountTarvioPath('logs'), now, log })
+    return this.#tracer
+  }
+}

@@ -1,0 +1,139 @@
+/** The agents of the mounted account: each with its record, its runtime and what is known of its runs. */
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import type { AgentConfig } from '../agent-config.ts'
+import type { AgentRuntime } from '../runtime/run/agent-runtime.ts'
+import { writeAgentConfig } from '../write-agent-config.ts'
+import type { RunClock } from './pipeline/run-clock.ts'
+import { RunLedger } from './pipeline/run-ledger.ts'
+import { IdempotencyStore } from './queue/idempotency-store.ts'
+import { RunQueue } from './queue/run-queue.ts'
+import { RunStateStore } from './queue/run-state.ts'
+
+type Dependencies = {
+  /** A second instance of the app leaves the files of the runs to the first, and keeps its own in memory. */
+  ownsRuns: () => boolean
+  now: () => number
+  log: (message: string) => void
+}
+
+export class LoadedAgent {
+  /** The live record, which the runtime changes too. It is never replaced by a copy. */
+  readonly config: AgentConfig
+  readonly agentDir: string
+  readonly #dependencies: Dependencies
+  #runs: { queue: RunQueue; state: RunStateStore; seen: IdempotencyStore } | undefined
+  readonly ledger: RunLedger
+  runtime: AgentRuntime | null = null
+  /** Of the run in progress that has a time limit. */
+  clock: RunClock | null = null
+  consecutiveFailures = 0
+  #isClosed = false
+
+  constructor(config: AgentConfig, agentDir: string, dependencies: Dependencies) {
+    this.config = config
+    this.agentDir = agentDir
+    this.#dependencies = dependencies
+    this.ledger = new RunLedger(agentDir, dependencies.log)
+  }
+
+  /** Its files are read at the first use: most agents never run. */
+  get queue(): RunQueue {
+    return this.#openRuns().queue
+  }
+
+  get runState(): RunStateStore {
+    return this.#openRuns().state
+  }
+
+  /** The keys of the requests that it has dealt with. */
+  get idempotency(): IdempotencyStore {
+    return this.#openRuns().seen
+  }
+
+  get hasRuns(): boolean {
+    return this.#runs !== undefined || existsSync(join(this.agentDir, 'run-queue.json'))
+  }
+
+  /** The budget of an earlier day no longer holds the agent back. One that was paused after failures stays so. */
+  refreshStatus(): AgentConfig['status'] {
+    const { config } = this
+    const { budget } = config
+    const today = new Date(this.#dependencies.now()).toISOString().slice(0, 10)
+    const wasFull = budget.tokensUsedToday >= budget.perDayTokens
+    if (config.status === 'paused' && wasFull && budget.lastResetDate !== today) {
+      Object.assign(budget, { tokensUsedToday: 0, lastResetDate: today })
+      config.status = 'idle'
+      this.save()
+    }
+    return config.status
+  }
+
+  /** Deleted, or its account is left: nothing of it is written, recorded or delivered any more. */
+  get isClosed(): boolean {
+    return this.#isClosed
+  }
+
+  close(): void {
+    this.#isClosed = true
+    this.clock?.stop()
+  }
+
+  /** The record stays changed when it can't be written. */
+  save(): void {
+    if (this.#isClosed) return
+    try {
+      writeAgentConfig(this.agentDir, this.config)
+    } catch (error) {
+      this.#dependencies.log(`the config of ${this.config.id} was not written: ${errorMessage(error)}`)
+    }
+  }
+
+  #openRuns() {
+    const { ownsRuns, now, log } = this.#dependencies
+    const files = { agentDir: ownsRuns() ? this.agentDir : null, now, log }
+    this.#runs ??= {
+      queue: new RunQueue(files),
+      state: new RunStateStore(files),
+      seen: new IdempotencyStore(files),
+    }
+    return this.#runs
+  }
+}
+
+/** In the order in which they were loaded. */
+export class LoadedAgents {
+  readonly #agents = new Map<string, LoadedAgent>()
+
+  get(agentId: string): LoadedAgent | undefined {
+    return this.#agents.get(agentId)
+  }
+
+  /** For a caller who can't go on without it. */
+  require(agentId: string): LoadedAgent {
+    const agent = this.#agents.get(agentId)
+    if (!agent) throw new Error(`Agent "${agentId}" not found`)
+    return agent
+  }
+
+  add(agent: LoadedAgent): void {
+    this.#agents.set(agent.config.id, agent)
+  }
+
+  remove(agentId: string): void {
+    this.#agents.delete(agentId)
+  }
+
+  clear(): void {
+    this.#agents.clear()
+  }
+
+  get size(): number {
+    return this.#agents.size
+  }
+
+  [Symbol.iterator](): IterableIterator<LoadedAgent> {
+    return this.#agents.values()
+  }
+}

@@ -1,0 +1,33 @@
+/** What the parts of the agent manager work with. */
+import type { PushToPages } from '../../../window-bridge/messages.ts'
+import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
+import type { AgentActiveTaskStore, ChannelSeeder } from '../../channels/index.ts'
+import type { OrganisationMemories } from '../../memory/index.ts'
+import type { ProviderManager } from '../../providers/provider-manager.ts'
+import type { CreateAgentRuntime } from '../runtime/run/agent-runtime.ts'
+import type { LocalCliRuns } from './cli-runs/local-cli-runs.ts'
+import type { AgentDeliveries, AgentSections } from './organisation.ts'
+import type { OutputVerification } from './pipeline/output-verification.ts'
+import type { AgentTriggers } from './triggers/agent-triggers.ts'
+
+export type ManagerServices = {
+  accounts: Pick<AccountProfiles, 'getAccountTarvioPath'>
+  providerManager: Pick<ProviderManager, 'hasModel' | 'listProviders'>
+  organisationMemories: OrganisationMemories
+  agentSections: AgentSections
+  agentDeliveries: AgentDeliveries
+  outputVerification: OutputVerification
+  localCliRuns: LocalCliRuns
+  /** Those that need the manager in turn. */
+  others: () => {
+    createAgentRuntime: CreateAgentRuntime
+    agentTriggers: AgentTriggers
+    channelSeeder: Pick<ChannelSeeder, 'onAgentCreated' | 'onAgentDeleted'>
+    agentActiveTaskStore: AgentActiveTaskStore
+  }
+  /** Of two instances that run beside each other only one works for itself. */
+  holdSingleInstance: () => boolean
+  broadcastToWindows: PushToPages
+  now: () => number
+  log: (message: string) => void
+}

@@ -1,0 +1,50 @@
+/** What the runs and records of the agents need of the organisation: its chart, its departments and what is delivered. */
+import type { AgentConfig } from '../agent-config.ts'
+import type { ActivityIcon } from '../runtime/run/activity-icons.ts'
+import type { AgentRunResult } from '../runtime/run/run-options.ts'
+import type { RunTaskOptions } from './pipeline/run-task-options.ts'
+import type { RunJob } from './queue/run-job.ts'
+
+/** What the pages call a department or division; `divisionId` and `sectionId` of an agent often hold the same id. */
+export type AgentSection = { id: string; name: string; agentIds: string[]; powerups?: { mcpServers?: string[] } }
+
+export interface AgentSections {
+  /** Before the agents are loaded: the chart of an account that has none yet, or an older one. */
+  migrateOrgChart(): void
+  migrateOrgBoardTemplate(): void
+  loadSections(): void
+  loadBoardConfig(): void
+  /** Makes it where it is missing. */
+  ensureGeneralSection(): AgentSection
+  /** Undefined when no section has the id. */
+  getSection(sectionId: string): AgentSection | undefined
+  /** The one that the agent names, else the first that lists it. */
+  getSectionForAgent(agentId: string): AgentSection | null
+  /** The first that lists the agent, whatever the agent names. */
+  findSectionListing(agentId: string): AgentSection | undefined
+  /** Enters an agent in the section, department and board column where it belongs, or moves it there. */
+  placeAgent(config: AgentConfig): void
+  /** Once all agents are loaded: each is listed where it belongs. */
+  syncSectionMembership(): void
+  /** Takes a deleted agent out of all sections and columns. */
+  removeAgent(agentId: string): void
+  isAgentInAnyManagerSeat(agentId: string): boolean
+}
+
+export interface AgentDeliveries {
+  countByAgent(agentId: string): number
+  /** Of its newest deliveries, archived ones included. */
+  listRecentContents(agentId: string, limit: number): string[]
+  /** Makes of an output what it is to become: a post, a delivery, a notification or nothing. */
+  routeCompletedAgentOutput(
+    config: AgentConfig,
+    task: string,
+    output: string,
+    options: RunTaskOptions,
+    activityIcons?: ActivityIcon[],
+  ): Promise<void>
+  /** Asks once more where the reviewer has ended without a word on the delivery. */
+  ensureReviewRequestMadeDecision(agentId: string, job: RunJob, result: AgentRunResult): Promise<void>
+  /** The result of a task that its owner has accepted. */
+  publishAcceptedTaskDelivery(agentId: string, taskId: string): Promise<void>
+}

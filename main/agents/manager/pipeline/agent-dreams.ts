@@ -1,0 +1,55 @@
+/** After some runs, an agent turns what it has delivered into lasting facts. */
+import { errorMessage } from '../../../../window-bridge/result.ts'
+import type { OrganisationMemories } from '../../../memory/index.ts'
+import type { MemoryDreamer } from '../../../memory/sweeps/memory-dreamer.ts'
+import { recordDreamEvent, type TraceSpan } from '../../runtime/tracing/trace-span.ts'
+import type { LoadedAgent } from '../loaded-agents.ts'
+import type { AgentDeliveries } from '../organisation.ts'
+import type { OutputVerification } from './output-verification.ts'
+
+const DELIVERIES_PER_DREAM = 5
+
+type Dependencies = {
+  memoryDreamer: MemoryDreamer
+  organisationMemories: Pick<OrganisationMemories, 'getMemoryServiceForOrg' | 'getStagedMemoryServiceForOrg'>
+  deliveries: () => AgentDeliveries | null
+  verification: () => OutputVerification | null
+  log: (message: string) => void
+}
+
+export class AgentDreams {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** The run does not wait for the dream, and is not changed by it. */
+  maybeDream(agent: LoadedAgent, span: TraceSpan): void {
+    const { memoryDreamer, log } = this.#dependencies
+    const { id, name } = agent.config
+    try {
+      memoryDreamer.incrementCounter(id)
+      if (!memoryDreamer.shouldDream(id)) return
+      this.#dream(agent, span).catch((error) => log(`[DREAM] ${name} failed: ${errorMessage(error)}`))
+    } catch (error) {
+      log(`[DREAM] ${name} counter error: ${errorMessage(error)}`)
+    }
+  }
+
+  async #dream({ config }: LoadedAgent, span: TraceSpan) {
+    const { memoryDreamer, organisationMemories } = this.#dependencies
+    const verification = this.#dependencies.verification()
+    const contents = this.#dependencies.deliveries()?.listRecentContents(config.id, DELIVERIES_PER_DREAM) ?? []
+    const outputs = contents.filter(Boolean)
+    if (outputs.length === 0 || !verification) return
+    const { promoted, skipped } = await memoryDreamer.dream(
+      config.id,
+      outputs,
+      (prompt) => verification.callModelForVerification(config, prompt),
+      organisationMemories.getMemoryServiceForOrg(config.orgId),
+      organisationMemories.getStagedMemoryServiceForOrg(config.orgId),
+    )
+    recordDreamEvent(span, promoted, skipped)
+  }
+}

@@ -1,0 +1,68 @@
+import { errorMessage } from '../../../../window-bridge/result.ts'
+import { isRecord } from '../../../../window-bridge/shapes.ts'
+import type { AgentRunResult } from '../../runtime/run/run-options.ts'
+import type { WakeOptions } from '../../runtime/run/runtime-hooks.ts'
+import type { LoadedAgent, LoadedAgents } from '../loaded-agents.ts'
+import type { RunJobOptions } from '../queue/run-job.ts'
+import type { UpstreamRuns } from './upstream-runs.ts'
+
+const SAME_WAKE_MS = 5_000
+
+type Dependencies = {
+  agents: LoadedAgents
+  executeAgent: (agentId: string, task: string, options: RunJobOptions) => Promise<AgentRunResult>
+  upstreamRuns: Pick<UpstreamRuns, 'getMostRecentExternalContext'>
+  now: () => number
+  log: (message: string) => void
+}
+
+/** The wakes that one agent sends, to others and itself. Several things that happen at once ask for the same run. */
+export class AgentWakes {
+  readonly #sender: LoadedAgent
+  readonly #dependencies: Dependencies
+  /** When each was last asked for. */
+  readonly #recent = new Map<string, number>()
+
+  constructor(sender: LoadedAgent, dependencies: Dependencies) {
+    this.#sender = sender
+    this.#dependencies = dependencies
+  }
+
+  wakeAgent(agentId: string, text: string, options: WakeOptions = {}): void {
+    const { agents, executeAgent, upstreamRuns, log } = this.#dependencies
+    const { source = 'agent_message', channelContext, metadata } = options
+    if (this.#wasJustAskedFor(`${agentId}|${source}|${subjectOf(options)}`)) return
+    const target = agents.get(agentId)
+    if (!target) return
+    const { status } = target.config
+    if ((status === 'stopped' || status === 'failed') && source !== 'review_request') return
+    const externalContext =
+      options.externalContext ??
+      this.#sender.runtime?.getCurrentRunExternalContext() ??
+      upstreamRuns.getMostRecentExternalContext(agentId) ??
+      undefined
+    const details = {
+      ...(channelContext && { channelContext }),
+      ...(externalContext && { externalContext }),
+      ...metadata,
+    }
+    executeAgent(agentId, text, { source, ...(externalContext && { externalContext }), metadata: details }).catch(
+      (error) => log(`[agent-wake] Failed to wake agent ${agentId}: ${errorMessage(error)}`),
+    )
+  }
+
+  #wasJustAskedFor(key: string): boolean {
+    const now = this.#dependencies.now()
+    for (const [other, time] of this.#recent) if (now - time >= SAME_WAKE_MS) this.#recent.delete(other)
+    const isKnown = this.#recent.has(key)
+    if (!isKnown) this.#recent.set(key, now)
+    return isKnown
+  }
+}
+
+/** The message, delivery or task that the wake is about: the same source may have several at once. */
+function subjectOf({ channelContext, metadata = {} }: WakeOptions): string {
+  const { reviewDeliveryId, replyToDelivery, taskCheckin } = metadata
+  const delivery = reviewDeliveryId ?? (isRecord(replyToDelivery) ? replyToDelivery.id : undefined)
+  return JSON.stringify([channelContext?.messageId, delivery, isRecord(taskCheckin) ? taskCheckin.taskId : undefined])
+}

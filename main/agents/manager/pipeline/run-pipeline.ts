@@ -1,0 +1,267 @@
+/**
+ * Every run of every agent passes here, whoever asks for it: it waits in the agent's queue until the run before has ended, is
+ * tried again where that may help, and its outcome is written down and told to those who wait for it.
+ */
+import { setTimeout as delay } from 'node:timers/promises'
+import type { PushToPages } from '../../../../window-bridge/messages.ts'
+import { errorMessage } from '../../../../window-bridge/result.ts'
+import type { AgentRunResult } from '../../runtime/run/run-options.ts'
+import type { LoadedAgent, LoadedAgents } from '../loaded-agents.ts'
+import type { RunJob, RunJobOptions } from '../queue/run-job.ts'
+import { readRunTaskOptions } from './read-run-task-options.ts'
+import type { RunEnd } from './run-ledger.ts'
+import { getRetryDelayMs, isAskedByUser, shouldRetryRun, wakesAgent } from './run-rules.ts'
+import type { RunTaskOptions } from './run-task-options.ts'
+import { RunWaiters } from './run-waiters.ts'
+import type { RunEndedEvent } from './wake-on-completion.ts'
+
+const MAX_FAILURES = 3
+const STOPPED = 'Agent was stopped during execution.'
+const OVER_BUDGET = 'Daily token budget exceeded.'
+
+type Dependencies = {
+  agents: LoadedAgents
+  runAgentTask: (agent: LoadedAgent, task: string, options: RunTaskOptions) => Promise<AgentRunResult>
+  /** Starts again what a load would start. */
+  startTriggers: (agent: LoadedAgent) => void
+  /** Sees to it that who was asked to review a delivery has decided on it. */
+  ensureReviewRequestMadeDecision: (agent: LoadedAgent, job: RunJob, result: AgentRunResult) => Promise<void>
+  notifyRunEnded: (event: RunEndedEvent) => void
+  broadcastStatus: (agent: LoadedAgent) => void
+  broadcastToWindows: PushToPages
+  now: () => number
+  log: (message: string) => void
+}
+
+type Outcome =
+  | { status: 'completed'; result: AgentRunResult }
+  | { status: 'blocked'; reason: string; result: AgentRunResult }
+  | { status: 'failed'; error: string }
+
+export class RunPipeline {
+  readonly #dependencies: Dependencies
+  readonly #waiters = new RunWaiters()
+  readonly #atWork = new Set<LoadedAgent>()
+  #retries = new AbortController()
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** The run is in the file of the queue when this returns, and the promise settles when it has ended. */
+  async executeAgent(agentId: string, task: string, options: RunJobOptions = {}): Promise<AgentRunResult> {
+    const { agents, broadcastStatus } = this.#dependencies
+    const agent = agents.require(agentId)
+    const status = agent.refreshStatus()
+    if (status === 'stopped' || status === 'failed' || status === 'paused') {
+      if (!wakesAgent(options)) return { output: `Agent is ${status}.`, tokensUsed: 0 }
+      this.#wake(agent, options)
+    }
+    const { queue, runState, idempotency } = agent
+    if (options.dedupeKey?.trim() && idempotency.has(options.dedupeKey)) {
+      return { output: 'Duplicate wake suppressed.', tokensUsed: 0 }
+    }
+    const { job } = queue.enqueue(task, options)
+    runState.syncQueueDepth(queue.getQueuedCount())
+    const end = this.#waiters.waitForJobCompletion(agent, job.id)
+    broadcastStatus(agent)
+    this.processRunQueue(agent)
+    return end
+  }
+
+  /** Works off the agent's queue, unless that is being done already. */
+  processRunQueue(agent: LoadedAgent): void {
+    if (this.#atWork.has(agent)) return
+    this.#processJobs(agent).catch((error) =>
+      this.#dependencies.log(`[run-queue] Processor failed for ${agent.config.id}: ${errorMessage(error)}`),
+    )
+  }
+
+  /** Runs that still wait are not done, and say why. Answers how many there were. */
+  blockQueuedRuns(agent: LoadedAgent, reason: string): number {
+    if (!agent.hasRuns) return 0
+    const { config, queue, runState, ledger } = agent
+    const blocked = queue.markQueuedBlocked(reason)
+    const last = blocked.at(-1)
+    if (last) runState.markBlocked(last.id, last.source, queue.getQueuedCount(), reason)
+    else runState.syncQueueDepth(queue.getQueuedCount())
+    for (const job of blocked) {
+      const result = job.result ?? { output: reason, tokensUsed: 0 }
+      const finishedAt = job.finishedAt ?? this.#dependencies.now()
+      ledger.append(config.id, job, { status: 'blocked', finishedAt, output: result.output, error: reason })
+      this.#waiters.resolveJobWaiters(config.id, job.id, result)
+    }
+    return blocked.length
+  }
+
+  /** For the callers of an agent that is deleted. */
+  answerCallers(agentId: string, output: string): void {
+    this.#waiters.answerAll(agentId, output)
+  }
+
+  /** The account is left or the app quits: what comes back from now on belongs to nobody. */
+  shutdown(): void {
+    this.#retries.abort()
+    this.#retries = new AbortController()
+  }
+
+  /** An answer would let the callers go on in the next account. */
+  forgetCallers(): void {
+    this.#waiters.forgetAll()
+  }
+
+  #wake(agent: LoadedAgent, options: RunJobOptions) {
+    const { config } = agent
+    const isByUser = isAskedByUser(options)
+    const { source = 'direct' } = options
+    const rests = config.status !== 'paused'
+    config.status = 'idle'
+    if (source !== 'channel_deliberation' || isByUser) agent.consecutiveFailures = 0
+    agent.save()
+    if (rests && (isByUser || source === 'direct')) this.#dependencies.startTriggers(agent)
+  }
+
+  // ---- one run after the other
+
+  /** Whoever asks for a run right after the last look at the queue has to find that nobody is at work. */
+  async #processJobs(agent: LoadedAgent): Promise<void> {
+    const { config, queue, runState } = agent
+    this.#atWork.add(agent)
+    try {
+      while (!agent.isClosed) {
+        const next = queue.peekNext()
+        const rests = config.status === 'stopped' || config.status === 'failed'
+        const job = next && !rests ? queue.markRunning(next.id) : undefined
+        if (!job) {
+          runState.syncQueueDepth(queue.getQueuedCount())
+          return this.#leaveQueue(agent)
+        }
+        runState.markRunning(job.id, job.source, queue.getQueuedCount(), job.startedAt)
+        this.#dependencies.broadcastStatus(agent)
+
+        const outcome = await this.#runJob(agent, job)
+        if (agent.isClosed) return // the job stays as it is, and runs again when the account is back
+        const goesOn = await this.#recordOutcome(agent, job, outcome)
+        if (!goesOn) return this.#leaveQueue(agent)
+        this.#dependencies.broadcastStatus(agent)
+      }
+    } finally {
+      this.#atWork.delete(agent)
+    }
+  }
+
+  /** What is left waits for the next run that is asked for. Nobody waits with it. */
+  #leaveQueue(agent: LoadedAgent) {
+    const { config, queue } = agent
+    if (agent.isClosed) return
+    if (queue.getQueuedCount() > 0) this.#waiters.answerAll(config.id, `Agent is ${config.status}.`)
+    this.#dependencies.broadcastStatus(agent)
+  }
+
+  async #runJob(agent: LoadedAgent, job: RunJob): Promise<Outcome> {
+    const { runAgentTask, ensureReviewRequestMadeDecision, log } = this.#dependencies
+    const result = await runAgentTask(agent, job.task, readRunTaskOptions(job)).catch(
+      (error): AgentRunResult => ({ output: '', tokensUsed: 0, error: errorMessage(error) }),
+    )
+    const { status } = agent.config
+    if (status === 'stopped' || result.wasStopped) {
+      return { status: 'blocked', reason: STOPPED, result: { ...result, output: result.output || STOPPED } }
+    }
+    if (result.error !== undefined) return { status: 'failed', error: result.error }
+    if (status === 'paused') return { status: 'blocked', reason: OVER_BUDGET, result }
+    if (status === 'failed') return { status: 'failed', error: result.output || 'Agent execution failed' }
+    if (!agent.isClosed) {
+      await ensureReviewRequestMadeDecision(agent, job, result).catch((error) =>
+        log(`[review] no decision of ${agent.config.id} was ensured: ${errorMessage(error)}`),
+      )
+    }
+    return { status: 'completed', result }
+  }
+
+  // ---- how it ended
+
+  /** False when the agent does not go on with its queue. */
+  async #recordOutcome(agent: LoadedAgent, job: RunJob, outcome: Outcome): Promise<boolean> {
+    if (outcome.status === 'completed') this.#recordCompleted(agent, job, outcome.result)
+    else if (outcome.status === 'blocked') this.#recordBlocked(agent, job, outcome.reason, outcome.result)
+    else return await this.#recordFailed(agent, job, outcome.error)
+    const { status } = agent.config
+    return status !== 'stopped' && status !== 'paused'
+  }
+
+  #recordCompleted(agent: LoadedAgent, job: RunJob, result: AgentRunResult) {
+    const { config, queue, runState, idempotency } = agent
+    queue.markCompleted(job.id, result)
+    if (job.dedupeKey) idempotency.remember(job.dedupeKey)
+    runState.markCompleted(job.id, job.source, queue.getQueuedCount())
+    this.#appendToLedger(agent, job, { status: 'completed', output: result.output })
+    agent.consecutiveFailures = 0
+    this.#notifyRunEnded(agent, job, 'completed', result.output)
+    this.#waiters.resolveJobWaiters(config.id, job.id, result)
+  }
+
+  #recordBlocked(agent: LoadedAgent, job: RunJob, reason: string, result: AgentRunResult) {
+    const { config, queue, runState } = agent
+    queue.markBlocked(job.id, reason, result)
+    runState.markBlocked(job.id, job.source, queue.getQueuedCount(), reason)
+    this.#appendToLedger(agent, job, { status: 'blocked', output: result.output, error: reason })
+    this.#waiters.resolveJobWaiters(config.id, job.id, result)
+  }
+
+  async #recordFailed(agent: LoadedAgent, job: RunJob, error: string): Promise<boolean> {
+    const { queue, runState } = agent
+    agent.consecutiveFailures++
+    if (agent.consecutiveFailures >= MAX_FAILURES) {
+      this.#pauseAfterFailures(agent)
+      this.#endFailed(
+        agent,
+        job,
+        error,
+        `Auto-paused after ${agent.consecutiveFailures} consecutive failures: ${error}`,
+      )
+      return false
+    }
+    if (!shouldRetryRun(job.source, job.attemptCount, error)) {
+      this.#endFailed(agent, job, error, error)
+      return true
+    }
+    queue.requeue(job.id, error)
+    runState.markRetrying(job.id, job.source, queue.getQueuedCount())
+    this.#dependencies.broadcastStatus(agent)
+    await delay(getRetryDelayMs(job.attemptCount), undefined, { signal: this.#retries.signal }).catch(() => {})
+    if (!agent.isClosed) runState.syncQueueDepth(queue.getQueuedCount())
+    return true
+  }
+
+  #pauseAfterFailures(agent: LoadedAgent) {
+    const { broadcastToWindows, log } = this.#dependencies
+    const { config, consecutiveFailures: failures } = agent
+    log(`[STABILITY] Auto-paused agent "${config.name}" after ${failures} consecutive failures`)
+    config.status = 'paused'
+    agent.save()
+    broadcastToWindows('tarvio:agent-auto-paused', { agentId: config.id, agentName: config.name, failures })
+  }
+
+  #endFailed(agent: LoadedAgent, job: RunJob, error: string, report: string) {
+    const { config, queue, runState } = agent
+    queue.markFailed(job.id, error)
+    runState.markFailed(job.id, job.source, queue.getQueuedCount())
+    this.#appendToLedger(agent, job, { status: 'failed', error: report })
+    this.#notifyRunEnded(agent, job, 'failed', report)
+    this.#waiters.rejectJobWaiters(config.id, job.id, error)
+  }
+
+  #appendToLedger({ config, ledger }: LoadedAgent, job: RunJob, end: Omit<RunEnd, 'finishedAt'>) {
+    ledger.append(config.id, job, { ...end, finishedAt: this.#dependencies.now() })
+  }
+
+  #notifyRunEnded({ config }: LoadedAgent, job: RunJob, status: RunEndedEvent['status'], finalReply: string) {
+    this.#dependencies.notifyRunEnded({
+      agentId: config.id,
+      runId: job.id,
+      status,
+      finalReply: finalReply || null,
+      upstreamWakeChainDepth: job.wakeChainDepth ?? 0,
+    })
+  }
+}

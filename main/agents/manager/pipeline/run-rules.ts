@@ -1,0 +1,79 @@
+/** How a run is treated, by who asked for it. */
+import { createHash } from 'node:crypto'
+import type { RunSource } from '../../runtime/run-source.ts'
+import type { RunJobOptions } from '../queue/run-job.ts'
+
+/** `attempts`: how often a run is started when it fails for a reason that may pass. */
+const RULES: Record<RunSource, { wakes: boolean; attempts: number }> = {
+  direct: { wakes: true, attempts: 1 },
+  parallel_dispatch: { wakes: true, attempts: 1 },
+  channel_mention: { wakes: true, attempts: 1 },
+  channel_deliberation: { wakes: true, attempts: 1 },
+  review_request: { wakes: true, attempts: 1 },
+  agent_message: { wakes: false, attempts: 1 },
+  peer_message: { wakes: false, attempts: 1 },
+  task_checkin: { wakes: false, attempts: 1 },
+  cron: { wakes: false, attempts: 2 },
+  catch_up: { wakes: false, attempts: 2 },
+  heartbeat: { wakes: false, attempts: 2 },
+  file_watch: { wakes: false, attempts: 2 },
+  webhook: { wakes: false, attempts: 3 },
+  a2a: { wakes: false, attempts: 3 },
+  agent_completion: { wakes: false, attempts: 1 },
+}
+
+const PASSING_ERRORS = [
+  'timeout',
+  'timed out',
+  '429',
+  'rate limit',
+  '503',
+  '502',
+  '504',
+  'temporar',
+  'econn',
+  'enet',
+  'socket',
+  'network',
+  'fetch failed',
+  'connection reset',
+  'service unavailable',
+  'overloaded',
+  'try again',
+]
+const MAX_RETRY_DELAY_MS = 5_000
+
+/** Who posts to the agent-to-agent server names itself, and may call itself "user". */
+export function isAskedByUser({ source, requestedBy }: RunJobOptions): boolean {
+  return requestedBy === 'user' && source !== 'a2a'
+}
+
+/** Whether the run also reaches an agent that is paused, stopped or has failed. */
+export function wakesAgent(options: RunJobOptions): boolean {
+  return isAskedByUser(options) || rulesOf(options.source).wakes
+}
+
+export function shouldRetryRun(source: RunSource, attemptCount: number, error: string): boolean {
+  return attemptCount < rulesOf(source).attempts && isRetryableError(error)
+}
+
+function isRetryableError(error: string): boolean {
+  const text = error.toLowerCase()
+  return PASSING_ERRORS.some((part) => text.includes(part))
+}
+
+export function getRetryDelayMs(attemptCount: number): number {
+  return Math.min(1_000 * Math.max(1, attemptCount), MAX_RETRY_DELAY_MS)
+}
+
+/** The same for requests of the same kind and text that come within one `bucketMs` of the clock. */
+export function buildDedupeKey(agentId: string, kind: RunSource, text: string, now: number, bucketMs = 0): string {
+  const bucket = bucketMs > 0 ? Math.floor(now / bucketMs) : now
+  const hash = createHash('sha1').update(`${agentId}:${kind}:${text}`).digest('hex').slice(0, 16)
+  return `${kind}:${bucket}:${hash}`
+}
+
+/** The source may come from an older file. */
+function rulesOf(source: RunSource = 'direct') {
+  return Object.hasOwn(RULES, source) ? RULES[source] : { wakes: false, attempts: 1 }
+}

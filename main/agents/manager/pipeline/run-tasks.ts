@@ -1,0 +1,124 @@
+/** Does one run: inside the app, where its time is limited, or with a coding CLI. Then its output goes where it belongs. */
+import type { AgentRunResult } from '../../runtime/run/run-options.ts'
+import { isUserChatEvent } from '../../runtime/run-source.ts'
+import type { AgentTracer } from '../../runtime/tracing/agent-tracer.ts'
+import type { TraceSpan } from '../../runtime/tracing/trace-span.ts'
+import type { LocalCliRuns } from '../cli-runs/local-cli-runs.ts'
+import type { LoadedAgent } from '../loaded-agents.ts'
+import type { AgentDeliveries } from '../organisation.ts'
+import type { AgentDreams } from './agent-dreams.ts'
+import type { OutputVerification } from './output-verification.ts'
+import { RunClock } from './run-clock.ts'
+import type { RunTaskOptions } from './run-task-options.ts'
+
+const RUN_TIMEOUT_MS = 5 * 60_000
+const NO_ANSWER = "I processed your message but couldn't generate a response. Try again or rephrase."
+const OVER_BUDGET = 'Daily token budget exceeded.'
+
+type Dependencies = {
+  /** Writes to the logs of the mounted account. */
+  getTracer: () => AgentTracer
+  localCliRuns: LocalCliRuns
+  verification: () => OutputVerification | null
+  deliveries: () => AgentDeliveries | null
+  dreams: AgentDreams
+  /** Agents that came from the cloud get a runtime only now. */
+  ensureRuntime: (agent: LoadedAgent) => NonNullable<LoadedAgent['runtime']>
+  broadcastStatus: (agent: LoadedAgent) => void
+  now: () => number
+  log: (message: string) => void
+}
+
+export class RunTasks {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  readonly runAgentTask = async (
+    agent: LoadedAgent,
+    task: string,
+    options: RunTaskOptions,
+  ): Promise<AgentRunResult> => {
+    const { id, name, model, adapterType = 'openai_inprocess' } = agent.config
+    const span = this.#dependencies.getTracer().startRun(id, name, model, adapterType)
+    this.#resetDailyBudgetIfNeeded(agent)
+    if (adapterType !== 'openai_inprocess') return await this.#runLocalCli(agent, task, options, span)
+    try {
+      const result = await this.#runInProcess(agent, task, options, span)
+      const success = result.error === undefined && !result.wasStopped
+      span.setAttributes({ 'gen_ai.usage.input_tokens': result.tokensUsed, 'tarvio.run.success': success })
+      span.end(success ? 'OK' : 'ERROR')
+      return result
+    } catch (error) {
+      span.setAttributes({ 'tarvio.run.success': false })
+      span.end('ERROR')
+      throw error
+    }
+  }
+
+  async #runLocalCli(agent: LoadedAgent, task: string, options: RunTaskOptions, span: TraceSpan) {
+    const result = await this.#dependencies.localCliRuns.runLocalCli(agent, task, options, span)
+    if (result.tokensUsed > 0) {
+      agent.config.budget.tokensUsedToday += result.tokensUsed
+      agent.save()
+    }
+    return result
+  }
+
+  async #runInProcess(
+    agent: LoadedAgent,
+    task: string,
+    options: RunTaskOptions,
+    span: TraceSpan,
+  ): Promise<AgentRunResult> {
+    const { config } = agent
+    if (config.budget.tokensUsedToday >= config.budget.perDayTokens) return this.#pause(agent)
+
+    const result = await this.#runWithinTime(agent, task, { ...options, runSpan: span })
+    if (result.error !== undefined || result.wasStopped || agent.isClosed) return result
+    const isChat = isUserChatEvent(options.source ?? 'direct', options.requestedBy)
+    const answer = result.output.trim() ? result.output : isChat ? NO_ANSWER : ''
+    const verification = config.verificationPrompt ? this.#dependencies.verification() : null
+    const output = verification ? await verification.verifyRunOutput(agent, answer, span) : answer
+    // Judging takes a while, in which the agent may be deleted or its account left.
+    if (!agent.isClosed) {
+      await this.#dependencies
+        .deliveries()
+        ?.routeCompletedAgentOutput(config, task, output, options, result.activityIcons)
+      this.#dependencies.dreams.maybeDream(agent, span)
+    }
+    return { ...result, output }
+  }
+
+  async #runWithinTime(agent: LoadedAgent, task: string, options: RunTaskOptions): Promise<AgentRunResult> {
+    const runtime = this.#dependencies.ensureRuntime(agent)
+    const error = `Agent "${agent.config.name}" timed out after 5 minutes`
+    agent.clock = new RunClock(RUN_TIMEOUT_MS, () => {
+      this.#dependencies.log(`[STABILITY] ${error}`)
+      runtime.endRun(error)
+    })
+    try {
+      return await runtime.run(task, options)
+    } finally {
+      agent.clock.stop()
+      agent.clock = null
+    }
+  }
+
+  #pause(agent: LoadedAgent): AgentRunResult {
+    agent.config.status = 'paused'
+    agent.save()
+    this.#dependencies.broadcastStatus(agent)
+    return { output: `${OVER_BUDGET} Agent paused.`, tokensUsed: 0 }
+  }
+
+  #resetDailyBudgetIfNeeded(agent: LoadedAgent) {
+    const { budget } = agent.config
+    const today = new Date(this.#dependencies.now()).toISOString().slice(0, 10)
+    if (budget.lastResetDate === today) return
+    Object.assign(budget, { tokensUsedToday: 0, lastResetDate: today })
+    agent.save()
+  }
+}

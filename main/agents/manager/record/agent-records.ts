@@ -1,0 +1,292 @@
+/** Makes and changes the agents' records, and tells the pages and the user's cloud of it. */
+import { existsSync, mkdirSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { errorMessage } from '../../../../window-bridge/result.ts'
+import { isNumber, isRecord, isText } from '../../../../window-bridge/shapes.ts'
+import { writeFileAtomically } from '../../../files/write-file-atomically.ts'
+import { isBuilt } from '../../../not-built-yet.ts'
+import { pickDefaultModel } from '../../../providers/agent-models.ts'
+import type { AgentConfig } from '../../agent-config.ts'
+import type { LoadedAgent, LoadedAgents } from '../loaded-agents.ts'
+import type { ManagerServices } from '../manager-parts.ts'
+import type { StatusRows } from '../status-rows.ts'
+import { GENERAL_ID } from './agent-defaults.ts'
+import { createAgentId, isAgentId } from './agent-ids.ts'
+import { agentForMigration, agentToSyncRow, applySyncRow, createDefaultRecord } from './cloud-sync.ts'
+import { type CreateAgentInput, createAgentRecord } from './create-agent.ts'
+import { applyAgentProviderPolicy } from './provider-policy.ts'
+import { CYCLE_ERROR, wouldCreateAgentCycle } from './reporting-cycle.ts'
+import { type AgentToolPatch, type AgentUpdatePatch, applyAgentPatch, normalizeAgentUpdates } from './update-agent.ts'
+
+type Dependencies = {
+  services: ManagerServices
+  agents: LoadedAgents
+  statusRows: StatusRows
+  openAgent: (config: AgentConfig, agentDir: string) => LoadedAgent
+  /** Gives it its runtime. */
+  start: (agent: LoadedAgent) => void
+  deleteAgent: (agentId: string) => void
+}
+
+export type AgentDetails = {
+  triggers: { type: string; expression?: string; path?: string; fromAgent?: string }[]
+  customToolCount: number
+}
+
+export class AgentRecords {
+  readonly #dependencies: Dependencies
+  /** The deletion that is being applied came from the cloud. */
+  #isFromCloud = false
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  // ---- making
+
+  async createAgent(input: CreateAgentInput): Promise<AgentConfig> {
+    const { services, agents, openAgent, start } = this.#dependencies
+    const { providerManager, agentSections } = services
+    const now = services.now()
+    const id = createAgentId(
+      input.name,
+      now,
+      (taken) => agents.get(taken) !== undefined || existsSync(this.#locate(taken)),
+    )
+    const { parentAgentId } = input
+    if (parentAgentId && wouldCreateAgentCycle(id, parentAgentId, agents)) throw new Error(CYCLE_ERROR)
+
+    const agentDir = this.#locate(id)
+    mkdirSync(join(agentDir, 'workspace'), { recursive: true })
+    const surroundings = {
+      id,
+      defaultModel: pickDefaultModel(providerManager),
+      sectionId: this.#findSectionId(input.sectionId),
+      position: agents.size,
+      now,
+    }
+    const config = createAgentRecord(input, surroundings)
+    this.applyAgentProviderPolicy(config)
+    if (config.systemPrompt?.trim()) this.#writeText(agentDir, 'system-prompt.md', config.systemPrompt)
+    this.#writeText(agentDir, 'soul.md', config.role)
+    const agent = openAgent(config, agentDir)
+    agent.save()
+    config.updatedAt = config.createdAt
+    agents.add(agent)
+    if (isBuilt(agentSections)) agentSections.placeAgent(config)
+    this.#try('[channel-seeder] onAgentCreated failed', () =>
+      services.others().channelSeeder.onAgentCreated(id, config.orgId, config.divisionId),
+    )
+    start(agent)
+    this.broadcastAgentSyncPush(config, 'create')
+    return config
+  }
+
+  /** What a new agent is given beyond its record. Never throws. */
+  applyPostCreateExtras(
+    agentId: string,
+    { wakeOnAgents, workingDirectory }: Pick<AgentToolPatch, 'wakeOnAgents' | 'workingDirectory'>,
+  ): void {
+    const patch = {
+      ...(wakeOnAgents && wakeOnAgents.length > 0 && { wakeOnAgents }),
+      ...(workingDirectory?.trim() && { workingDirectory }),
+    }
+    if (Object.keys(patch).length === 0) return
+    this.#try(`[applyPostCreateExtras] update failed for ${agentId}`, () =>
+      this.updateAgent(agentId, this.normalizeAgentUpdates(agentId, patch)),
+    )
+  }
+
+  // ---- changing
+
+  normalizeAgentUpdates(agentId: string, patch: AgentToolPatch): AgentUpdatePatch {
+    const { services, agents } = this.#dependencies
+    return normalizeAgentUpdates(agents.require(agentId).config, patch, { agents, now: services.now() })
+  }
+
+  /** Answers the names of what was changed. */
+  updateAgent(agentId: string, patch: AgentUpdatePatch): string[] {
+    const { services, agents, statusRows } = this.#dependencies
+    const agent = agents.require(agentId)
+    const { config } = agent
+    const changed = applyAgentPatch(config, patch, { agents, now: services.now() })
+    const { adapterType, model } = config
+    this.applyAgentProviderPolicy(config)
+    if (config.adapterType !== adapterType && !changed.includes('adapterType')) changed.push('adapterType')
+    if (config.model !== model && !changed.includes('model')) changed.push('model')
+    if (changed.length === 0) return changed
+
+    if (changed.includes('role')) this.#writeText(agent.agentDir, 'soul.md', config.role)
+    if (changed.includes('schedule')) this.#changeSchedule(config)
+    if (changed.includes('triggers')) this.registerTriggers(config)
+    if (changed.includes('department') && isBuilt(services.agentSections)) services.agentSections.placeAgent(config)
+    config.updatedAt = services.now()
+    agent.save()
+    statusRows.broadcastStatus(agent)
+    this.broadcastAgentSyncPush(config, 'update')
+    return changed
+  }
+
+  /** The four small ones are not told to the cloud. */
+  updateAgentConfig(
+    agentId: string,
+    changes: Partial<Pick<AgentConfig, 'name' | 'category' | 'color' | 'goal'>>,
+  ): boolean {
+    const { agents, statusRows } = this.#dependencies
+    const agent = agents.get(agentId)
+    if (!agent) return false
+    const { name, category, color, goal } = changes
+    const given = Object.entries({ name, category, color, goal }).filter(([, value]) => value !== undefined)
+    Object.assign(agent.config, Object.fromEntries(given))
+    agent.save()
+    statusRows.broadcastStatus(agent)
+    return true
+  }
+
+  renameAgent(agentId: string, name: string): void {
+    this.#dependencies.agents.require(agentId)
+    this.updateAgentConfig(agentId, { name })
+  }
+
+  setAgentAsManager(agentId: string, isManager: boolean): boolean {
+    const agent = this.#dependencies.agents.get(agentId)
+    if (!agent) return false
+    agent.config.isManager = isManager
+    this.applyAgentProviderPolicy(agent.config)
+    return this.updateAgentConfig(agentId, {})
+  }
+
+  applyAgentProviderPolicy(config: AgentConfig): void {
+    applyAgentProviderPolicy(config, this.#dependencies.services)
+  }
+
+  /** Watches what its triggers name now. */
+  registerTriggers(config: AgentConfig): void {
+    const { agentTriggers } = this.#dependencies.services.others()
+    if (isBuilt(agentTriggers)) agentTriggers.registerTriggers(config)
+  }
+
+  #changeSchedule(config: AgentConfig) {
+    const { agentSections, others } = this.#dependencies.services
+    const { agentTriggers } = others()
+    const { id, schedule } = config
+    if (isBuilt(agentTriggers)) {
+      agentTriggers.cancelCron(id)
+      if (schedule) agentTriggers.startCron(id, schedule)
+    }
+    // Who holds a manager's seat rests while it has no schedule.
+    this.#try(`[hierarchy] failed manager-tier cronPaused sync for ${id}`, () => {
+      if (isBuilt(agentSections) && agentSections.isAgentInAnyManagerSeat(id)) config.cronPaused = !schedule
+    })
+  }
+
+  // ---- telling
+
+  /** null for an agent that is not loaded. */
+  getAgentDetails(agentId: string): AgentDetails | null {
+    const agent = this.#dependencies.agents.get(agentId)
+    if (!agent) return null
+    const triggers = agent.config.triggers.filter((trigger) => trigger?.enabled)
+    return {
+      triggers: triggers.map(({ type, config = {} }) => {
+        const text = (name: string) => String(config[name] ?? '')
+        if (type === 'cron') return { type, expression: text('expression') }
+        if (type === 'file_watch') return { type, path: text('path') + (config.pattern ? ` (${text('pattern')})` : '') }
+        if (type !== 'agent_message') return { type }
+        const sender = this.#dependencies.agents.get(text('fromAgentId'))
+        return { type, fromAgent: sender?.config.name ?? text('fromAgentId') }
+      }),
+      customToolCount: countTools(agent.agentDir),
+    }
+  }
+
+  // ---- the cloud
+
+  broadcastAgentSyncPush(config: AgentConfig, op: 'create' | 'update' | 'delete'): void {
+    if (this.#isFromCloud) return
+    const { broadcastToWindows, now } = this.#dependencies.services
+    broadcastToWindows('sync:push-agent', { op, agent: agentToSyncRow(config, op, now()) })
+  }
+
+  /** An agent that was not loaded. */
+  broadcastAgentDeletion(agentId: string): void {
+    if (this.#isFromCloud) return
+    const { broadcastToWindows, now } = this.#dependencies.services
+    broadcastToWindows('sync:push-agent-deletion', { agentId, deletedAt: now() })
+  }
+
+  getAllAgentsForMigration() {
+    const { services, agents } = this.#dependencies
+    return Array.from(agents, (agent) => agentForMigration(agent, services.now()))
+  }
+
+  applyAgentFromCloud(row: unknown): { ok: boolean; applied: boolean } {
+    const { agents, deleteAgent } = this.#dependencies
+    const id = isRecord(row) ? row.agent_id : undefined
+    if (!isRecord(row) || !isAgentId(id)) return { ok: false, applied: false }
+    const agent = agents.get(id)
+    if (isNumber(row.deleted_at) && row.deleted_at > 0) {
+      if (!agent) return { ok: true, applied: false }
+      this.#isFromCloud = true
+      try {
+        deleteAgent(id)
+      } finally {
+        this.#isFromCloud = false
+      }
+      return { ok: true, applied: true }
+    }
+    const changedAt = agent ? agent.config.updatedAt || agent.config.createdAt || 0 : -1
+    if ((isNumber(row.updated_at) ? row.updated_at : 0) <= changedAt) return { ok: true, applied: false }
+    if (agent) {
+      applySyncRow(agent.config, row)
+      agent.save()
+    } else this.#addFromCloud(id, row)
+    return { ok: true, applied: true }
+  }
+
+  /** It gets its runtime at its first run. */
+  #addFromCloud(id: string, row: Record<string, unknown>) {
+    const { services, agents, openAgent } = this.#dependencies
+    const config = createDefaultRecord(row, id, pickDefaultModel(services.providerManager), services.now())
+    applySyncRow(config, row)
+    const agentDir = this.#locate(id)
+    mkdirSync(agentDir, { recursive: true })
+    const agent = openAgent(config, agentDir)
+    agent.save()
+    agents.add(agent)
+  }
+
+  // ---- places
+
+  #locate(agentId: string): string {
+    return join(this.#dependencies.services.accounts.getAccountTarvioPath('agents'), agentId)
+  }
+
+  #findSectionId(wanted: string | undefined): string {
+    const { agentSections } = this.#dependencies.services
+    if (!isBuilt(agentSections)) return wanted || GENERAL_ID
+    return (wanted && agentSections.getSection(wanted)?.id) || agentSections.ensureGeneralSection().id
+  }
+
+  #writeText(agentDir: string, name: string, text: string) {
+    this.#try(`[agents] ${name} was not written`, () => writeFileAtomically(join(agentDir, name), text))
+  }
+
+  #try(failure: string, step: () => unknown) {
+    try {
+      step()
+    } catch (error) {
+      this.#dependencies.services.log(`${failure}: ${errorMessage(error)}`)
+    }
+  }
+}
+
+/** Those that the agent has written for itself. */
+function countTools(agentDir: string): number {
+  try {
+    return readdirSync(join(agentDir, 'workspace', 'tools')).filter((name) => isText(name) && name.endsWith('.js'))
+      .length
+  } catch {
+    return 0
+  }
+}

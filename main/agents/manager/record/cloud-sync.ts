@@ -1,0 +1,121 @@
+/** The agents as the user's cloud keeps them: one row for each. Whoever changed an agent last is right. */
+import { statSync } from 'node:fs'
+import { join } from 'node:path'
+import { isNumber, isRecord, isText } from '../../../../window-bridge/shapes.ts'
+import type { AgentSyncRow } from '../../../../window-bridge/sync.ts'
+import { parseJson } from '../../../parse-json.ts'
+import type { AgentConfig, AgentPermissions } from '../../agent-config.ts'
+import type { LoadedAgent } from '../loaded-agents.ts'
+import { createBudget, DEFAULT_ORG_ID, GENERAL_ID, pickAvatarColor } from './agent-defaults.ts'
+
+const SYNCED_FIELDS = [
+  'category',
+  'color',
+  'sectionId',
+  'departmentId',
+  'divisionId',
+  'orgId',
+  'adapterType',
+  'agentRole',
+  'triggers',
+  'schedule',
+  'frequencyMode',
+  'isManager',
+  'cronPaused',
+  'parentAgentId',
+  'promptToFollow',
+  'goal',
+  'description',
+  'author',
+  'version',
+  'importedFromUrl',
+  'specialty',
+] as const satisfies (keyof AgentConfig)[]
+
+export function agentToSyncRow(config: AgentConfig, op: 'create' | 'update' | 'delete', now: number): AgentSyncRow {
+  const isDeleted = op === 'delete'
+  return {
+    agent_id: config.id,
+    name: config.name,
+    role: config.role || null,
+    system_prompt: config.systemPrompt || null,
+    model: config.model || null,
+    permissions: config.permissions ? JSON.stringify(config.permissions) : null,
+    config: JSON.stringify(Object.fromEntries(SYNCED_FIELDS.map((field) => [field, config[field]]))),
+    created_at: config.createdAt || now,
+    updated_at: isDeleted ? now : config.updatedAt || now,
+    deleted_at: isDeleted ? now : null,
+  }
+}
+
+/** For the first upload of a device. */
+export function agentForMigration({ config, agentDir }: LoadedAgent, now: number): AgentSyncRow {
+  const stats = statSync(join(agentDir, 'config.json'), { throwIfNoEntry: false })
+  const writtenAt = Math.floor(stats?.mtimeMs ?? 0)
+  const row = agentToSyncRow(config, 'update', now)
+  return writtenAt > 0 ? { ...row, updated_at: writtenAt } : row
+}
+
+export function createDefaultRecord(
+  row: Record<string, unknown>,
+  id: string,
+  defaultModel: string,
+  now: number,
+): AgentConfig {
+  const { name, role, model, created_at: createdAt } = row
+  return {
+    id,
+    name: isText(name) ? name : id,
+    role: isText(role) ? role : '',
+    agentRole: 'worker',
+    adapterType: 'openai_inprocess',
+    model: isText(model) ? model : defaultModel,
+    triggers: [],
+    tools: { allow: [], deny: [], requireApproval: [] },
+    budget: createBudget(now),
+    status: 'created',
+    createdAt: isNumber(createdAt) ? createdAt : now,
+    failCount: 0,
+    category: 'General',
+    color: pickAvatarColor(0),
+    sectionId: GENERAL_ID,
+    departmentId: GENERAL_ID,
+    divisionId: GENERAL_ID,
+    orgId: DEFAULT_ORG_ID,
+    spawnedBy: 'user',
+    browserContextId: `tarvio-agent-${id}`,
+    isManager: false,
+    permissions: {
+      canSpawnAgents: false,
+      canDeleteAgents: false,
+      canAccessBrowser: false,
+      canAccessFilesystem: false,
+      approvalRequired: false,
+    },
+  }
+}
+
+/** Changes the record itself: a copy would be lost at the next save of who works with it. */
+export function applySyncRow(config: AgentConfig, row: Record<string, unknown>): void {
+  const { name, role, model, created_at: createdAt, updated_at: updatedAt } = row
+  if (isText(name)) config.name = name
+  if (isText(role)) config.role = role
+  if (isText(model)) config.model = model
+  if (isText(row.system_prompt)) config.systemPrompt = row.system_prompt
+  const permissions = readRecord(row.permissions)
+  if (permissions) config.permissions = permissions as AgentPermissions
+  if (isNumber(createdAt)) config.createdAt = createdAt
+  if (isNumber(updatedAt) && updatedAt) config.updatedAt = updatedAt
+  const details = readRecord(row.config) ?? {}
+  for (const field of SYNCED_FIELDS) {
+    const value = details[field]
+    const isUsable =
+      field === 'triggers' ? Array.isArray(value) : field === 'schedule' ? isText(value) : Object.hasOwn(details, field)
+    if (isUsable) Object.assign(config, { [field]: value })
+  }
+}
+
+function readRecord(value: unknown): Record<string, unknown> | undefined {
+  const record = isText(value) ? parseJson(value) : undefined
+  return isRecord(record) ? record : undefined
+}

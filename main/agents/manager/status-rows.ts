@@ -1,0 +1,129 @@
+/** The agents as the pages list them. Something of one changes all the time, so only its row is made anew. */
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
+import type { PushToPages } from '../../../window-bridge/messages.ts'
+import { inferAgentRole } from '../agent-roles.ts'
+import { OpenWork } from '../runtime/tasks/open-work.ts'
+import type { LoadedAgent, LoadedAgents } from './loaded-agents.ts'
+import type { AgentDeliveries, AgentSections } from './organisation.ts'
+import type { AgentTriggers } from './triggers/agent-triggers.ts'
+
+const SHOWN_OUTPUT = 200
+/** Pushes may take this part of the time. With thousands of agents, those that come too fast are joined. */
+const MAX_SHARE_OF_TIME = 1 / 20
+const BURST_MS = 1_000
+
+type Dependencies = {
+  agents: LoadedAgents
+  sections: () => AgentSections | null
+  deliveries: () => AgentDeliveries | null
+  triggers: () => AgentTriggers | null
+  broadcastToWindows: PushToPages
+}
+
+export class StatusRows {
+  readonly #dependencies: Dependencies
+  readonly #openWork = new OpenWork()
+  readonly #rows = new WeakMap<LoadedAgent, AgentStatusRow>()
+  #paidUntil = 0
+  #nextPush: NodeJS.Timeout | undefined
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  listAgents(): AgentStatusRow[] {
+    return Array.from(this.#dependencies.agents, (agent) => this.#getRow(agent))
+  }
+
+  /** Tells of these agents, or that others have come or gone. */
+  broadcastStatus(...changed: LoadedAgent[]): void {
+    for (const agent of changed) this.#rows.delete(agent)
+    const waitMs = this.#paidUntil - BURST_MS - performance.now()
+    if (waitMs <= 0) this.#push()
+    else this.#nextPush ??= setTimeout(() => this.#push(), waitMs)
+  }
+
+  close(): void {
+    clearTimeout(this.#nextPush)
+    this.#nextPush = undefined
+  }
+
+  #push() {
+    this.close()
+    const startedAt = performance.now()
+    this.#dependencies.broadcastToWindows('tarvio:agent-status-update', this.listAgents())
+    const cost = performance.now() - startedAt
+    this.#paidUntil = Math.max(this.#paidUntil, startedAt) + cost / MAX_SHARE_OF_TIME
+  }
+
+  #getRow(agent: LoadedAgent): AgentStatusRow {
+    const { config, agentDir } = agent
+    const unreadInboxCount = this.#openWork.countUnreadInbox(agentDir)
+    const taskSummary = this.#openWork.getTaskSummary(config.id, agentDir)
+    const known = this.#rows.get(agent)
+    const isCurrent =
+      known?.unreadInboxCount === unreadInboxCount &&
+      known.taskSummary === taskSummary &&
+      config.status !== 'running' && // what it uses and says changes without a word
+      known.status === config.status
+    if (isCurrent) return known
+    const row = { ...this.#createRow(agent), unreadInboxCount, taskSummary }
+    this.#rows.set(agent, row)
+    return row
+  }
+
+  #createRow(agent: LoadedAgent): Omit<AgentStatusRow, 'unreadInboxCount' | 'taskSummary'> {
+    const { config, agentDir, runtime } = agent
+    const { sections, deliveries, triggers } = this.#dependencies
+    const section = sections()?.getSectionForAgent(config.id)
+    const runs = agent.hasRuns ? agent.runState.getSnapshot() : undefined
+    const row = {
+      id: config.id,
+      name: config.name,
+      status: config.status,
+      browserSession: runtime?.getBrowserSessionInfo() ?? undefined,
+      runState: runs?.state,
+      queuedJobs: runs?.queuedJobs,
+      activeRunId: runs?.activeRunId,
+      lastRunId: runs?.lastRunId,
+      lastRunStatus: runs?.lastRunStatus,
+      lastRunSource: runs?.lastRunSource,
+      lastRunStartedAt: runs?.lastRunStartedAt,
+      lastRunFinishedAt: runs?.lastRunFinishedAt,
+      blockedReason: runs?.blockedReason,
+      model: config.model,
+      lastOutput: runtime?.getLastOutput().slice(0, SHOWN_OUTPUT) || undefined,
+      nextRun: triggers()?.hasCron(config.id) ? config.schedule : undefined,
+      tokensToday: config.budget.tokensUsedToday,
+      tokenBudget: config.budget.perDayTokens,
+      failCount: config.failCount,
+      createdAt: config.createdAt,
+      deliveryCount: deliveries()?.countByAgent(config.id) ?? 0,
+      schedule: config.schedule,
+      role: config.role,
+      agentRole: config.agentRole || inferAgentRole(`${config.role} ${config.name}`),
+      adapterType: config.adapterType ?? 'openai_inprocess',
+      category: config.category,
+      color: config.color,
+      spawnedBy: config.spawnedBy,
+      spawnedByName: config.spawnedByName,
+      importedFromUrl: config.importedFromUrl,
+      hasImportSpec: existsSync(join(agentDir, 'spec.json')),
+      parentAgentId: config.parentAgentId,
+      goal: config.goal,
+      promptToFollow: config.promptToFollow,
+      isManager: config.isManager,
+      sectionId: section?.id,
+      orgId: config.orgId,
+      divisionId: config.divisionId,
+      departmentName: section?.name,
+      workingDirectory: config.workspace?.projectPath,
+      triggers: config.triggers,
+      frequencyMode: config.frequencyMode,
+    }
+    return Object.fromEntries(Object.entries(row).filter(([, value]) => value !== undefined)) as typeof row &
+      Omit<AgentStatusRow, 'unreadInboxCount' | 'taskSummary'>
+  }
+}
