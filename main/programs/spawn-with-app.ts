@@ -22,7 +22,7 @@ const guarded = (ask: string) => `
   }
   read -r _ && exit
   ${ask}
-  for second in 1 2 3; do kill -0 $$ || break; sleep 1; done
+  for turn in 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15; do kill -0 $$ || break; sleep 0.2 || sleep 1; done
   [ "$below" ] && find_below
   kill -KILL $below; kill -KILL 0; } <&3 >/dev/null 2>&1 &)
 exec "$@" 3<&-`

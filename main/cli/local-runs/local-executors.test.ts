@@ -177,10 +177,16 @@ test('Stop ends a run for good, and one that comes early keeps it from starting'
   const run = execute('gemini', { sessionId: 's', signal: stop.signal })
   while (!existsSync(join(home, 'runs'))) await new Promise(setImmediate)
   stop.abort()
-  assert.partialDeepStrictEqual(await run, { success: false, timedOut: true })
+  assert.partialDeepStrictEqual(await run, { success: false, timedOut: true, errors: ['Error resuming session'] })
   rmSync(join(home, 'runs'))
   assert.partialDeepStrictEqual(await execute('gemini', { signal: stop.signal }), { success: false, timedOut: true })
   assert.equal(existsSync(join(home, 'runs')), false)
+})
+
+test('a run that was stopped at its time limit has not finished', async () => {
+  programs.install('claude', 'exec sleep 60')
+  const { output, success } = await execute('claude', { timeoutSec: 0.1 })
+  assert.deepEqual([output, success], ['Claude Code was stopped before it had answered.', false])
 })
 
 test('nothing is started for a CLI that is missing or not signed in', async () => {

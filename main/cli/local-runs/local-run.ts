@@ -142,8 +142,9 @@ function judge({ cli, options }: LocalRun, parsed: CliParseResult, end: CliEnd, 
   const success = !hasFailed && !timedOut && endedWell
 
   let output = summary || (cli.program === 'gemini' ? errorMessage : result) || ''
-  if (!success) {
-    const texts = [result, errorMessage, ...errors, errorText].filter(Boolean)
+  const texts = [result, errorMessage, ...errors, errorText].filter(Boolean)
+  if (timedOut && texts.length === 0) output ||= `${cli.title} was stopped before it had answered.`
+  else if (!success) {
     const { recognized, message } = humanizeCliError(texts.join('\n'), cli.title)
     if (recognized && message) output = message
   }
