@@ -6,6 +6,7 @@ import { execFile } from 'node:child_process'
 import { homedir } from 'node:os'
 import { promisify } from 'node:util'
 import { answerAgentFileRequests } from './agents/files/agent-file-requests.ts'
+import { answerAgentRequests } from './agents/manager/data/agent-requests.ts'
 import { answerAgentSkillRequests } from './agents/runtime/skills/agent-skill-requests.ts'
 import { answerSopRequests } from './agents/runtime/sops/sop-requests.ts'
 import type { QueueProfileSwitch } from './app/accounts/account-profile.ts'
@@ -319,6 +320,16 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   answerChannelFileRequests(pageCalls, { ...channels, pickedPaths })
   answerReadStateRequests(pageCalls.answer, channels.chatReadStateStore)
   answerAgentEventRequests(pageCalls.answer, channels.agentEventBuses)
+  answerAgentRequests(pageCalls.answer, {
+    ...agents,
+    ...organisation,
+    ...chat,
+    accounts,
+    showOverlay: () => overlay.revealWindow('dashboard prompt'),
+    broadcastToWindows,
+    now: Date.now,
+    log: logMain,
+  })
   answerAgentSkillRequests(pageCalls.answer, agents)
   answerAgentFileRequests(pageCalls, { ...agents, system: shell.system, log: frame.log })
   answerSopRequests(pageCalls.answer, agents.sopManager)

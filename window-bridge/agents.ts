@@ -1,3 +1,5 @@
+import type { AgentDataRequests } from './agent-data.ts'
+
 /** An agent, as the pages list it. What is optional is absent where it does not apply. */
 export type AgentStatusRow = {
   id: string
@@ -86,7 +88,8 @@ export type ApprovalResponse = Pick<
   'approvalId' | 'agentId' | 'agentName' | 'toolName' | 'timestamp'
 > & { approved: boolean }
 
-export type AgentRequests = {
+export type AgentRequests = AgentDataRequests & {
+  'dori:list-agents': () => AgentStatusRow[]
   /** Also answers an agent that no longer waits: that changes nothing. */
   'dori:respond-approval': (response: ApprovalResponse) => { success: true }
 }

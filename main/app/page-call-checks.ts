@@ -3,6 +3,8 @@
  * promise also for a page whose own code has gone astray, and nothing that cannot be used is ever stored. Calls that are
  * missing here take no arguments, or answer a mistake in words of their own.
  */
+import type { AgentPatch } from '../../window-bridge/agent-data.ts'
+import type { ApprovalResponse } from '../../window-bridge/agents.ts'
 import type {
   ChannelMessageSelection,
   ChannelPatch,
@@ -104,6 +106,39 @@ const isMessageSelection = recordOf<ChannelMessageSelection>({
   newestFirst: optional(isBoolean),
 })
 
+const isApprovalResponse = recordOf<ApprovalResponse>({
+  approvalId: isText,
+  agentId: isText,
+  agentName: isText,
+  toolName: isText,
+  timestamp: isNumber,
+  approved: isBoolean,
+})
+
+const TEXT = optional(isText)
+const isAgentLooks = recordOf<Parameters<Requests['dori:update-agent-config']>[1]>({
+  name: TEXT,
+  category: TEXT,
+  color: TEXT,
+  goal: TEXT,
+} as never)
+const isAgentPatch = recordOf<AgentPatch>({
+  role: TEXT,
+  goal: TEXT,
+  promptToFollow: TEXT,
+  model: TEXT,
+  adapterType: TEXT,
+  schedule: TEXT,
+  name: TEXT,
+  parentAgentId: TEXT,
+  sectionId: TEXT,
+  agentRole: TEXT,
+  workingDirectory: TEXT,
+  frequencyMode: TEXT,
+  isManager: optional(isBoolean),
+  triggers: optional(Array.isArray as unknown as Check<unknown[]>),
+} as never)
+
 const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   // Chat tabs
   'tarvio:create-session': [isText],
@@ -173,6 +208,33 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'chat:read-state-mark-channel': [isText],
   'chat:read-state-mark-dm': [isText],
   'dori:agent-events-history': [isText],
+
+  // Agents
+  'dori:spawn-agent': [isRecord],
+  'dori:execute-agent': [isText, isText],
+  'dori:stop-agent': [isText],
+  'dori:delete-agent': [isText],
+  'dori:respond-approval': [isApprovalResponse],
+  'dori:get-agent-transcript': [isText],
+  'dori:get-agent-run-ledger': [isText],
+  'dori:get-agent-task-ledger': [isText],
+  'dori:review-agent-task': [isText, isText, oneOf('accept', 'continue', 'cancel'), optional(isText)],
+  'dori:get-agent-memory-topics': [isText],
+  'dori:get-agent-memory-file': [isText, isText],
+  'dori:get-agent-plans': [isText],
+  'dori:get-agent-playbook': [isText],
+  'dori:get-agent-learning': [isText],
+  'dori:clear-agent-learning': [isText],
+  'tarvio:set-agent-goal': [isText, isText],
+  'tarvio:set-agent-manager': [isText, isBoolean],
+  'tarvio:update-agent': [isText, isAgentPatch],
+  'dori:update-agent-config': [isText, isAgentLooks],
+  'dori:rename-agent': [isText, isText],
+  'dori:add-agent-trigger': [isText, isRecord],
+  'dori:remove-agent-trigger': [isText, isText],
+  'dori:set-agent-sprite': [isText, isText],
+  'dori:get-agent-sprite': [isText],
+  'tarvio:dashboard-prompt-main': [isText],
 
   // Skills and procedures of agents
   'tarvio:list-agent-skills': [isText],

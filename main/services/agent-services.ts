@@ -1,9 +1,11 @@
 /** The agents: who they are, what they run on and how the computer stays awake for them. */
+import { homedir } from 'node:os'
 import type { Result } from '../../window-bridge/result.ts'
 import type { ServerModeStatus } from '../../window-bridge/server-mode.ts'
 import { AgentFiles } from '../agents/files/agent-files.ts'
 import { AgentManager } from '../agents/manager/agent-manager.ts'
 import type { LocalCliRuns } from '../agents/manager/cli-runs/local-cli-runs.ts'
+import { AgentSprites } from '../agents/manager/data/agent-sprites.ts'
 import type { ManagerServices } from '../agents/manager/manager-parts.ts'
 import type { OutputVerification } from '../agents/manager/pipeline/output-verification.ts'
 import { LocalCliRunner } from '../agents/runtime/clis/local-cli-runner.ts'
@@ -40,7 +42,14 @@ export function createAgentServices({ frame, models, ...dependencies }: Dependen
   const { accounts, logMain: log } = frame
   const now = Date.now
   const locateAgentsFolder = () => accounts.getAccountTarvioPath('agents')
+  const agentSprites = new AgentSprites({
+    locateAgentsFolder,
+    appFolder: frame.shell.app.appFolder,
+    homeFolder: homedir(),
+    log,
+  })
   const agentManager = new AgentManager({
+    agentSprites,
     ...dependencies,
     ...models,
     accounts,
@@ -53,6 +62,7 @@ export function createAgentServices({ frame, models, ...dependencies }: Dependen
   const agentSkillStore = new AgentSkillStore({ locateAgentsFolder, now, log })
   return {
     agentManager,
+    agentSprites,
     localCliRunner: new LocalCliRunner({ ...dependencies, ...models }),
     sopManager: new SopManager({ locateDepartmentsFolder: () => accounts.getAccountTarvioPath('departments') }),
     agentSopStore: new AgentSopStore({ locateAgentsFolder, log }),

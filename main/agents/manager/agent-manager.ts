@@ -11,6 +11,7 @@ import type { AgentRunResult } from '../runtime/run/run-options.ts'
 import type { AgentRuntimeHooks } from '../runtime/run/runtime-hooks.ts'
 import { AgentTracer } from '../runtime/tracing/agent-tracer.ts'
 import { AgentLifecycle } from './agent-lifecycle.ts'
+import { AgentData } from './data/agent-data.ts'
 import { LoadedAgent, LoadedAgents } from './loaded-agents.ts'
 import type { ManagerServices } from './manager-parts.ts'
 import { AgentDreams } from './pipeline/agent-dreams.ts'
@@ -34,6 +35,7 @@ export class AgentManager {
   readonly upstreamRuns = new UpstreamRuns(this.agents)
   readonly dreams: AgentDreams
   readonly records: AgentRecords
+  readonly data: AgentData
   readonly #statusRows: StatusRows
   readonly #pipeline: RunPipeline
   readonly #lifecycle: AgentLifecycle
@@ -82,6 +84,7 @@ export class AgentManager {
         dispatchWakeOnCompletion(event, { ...services, agents, executeAgent: this.executeAgent }),
       broadcastStatus,
     })
+    this.data = new AgentData({ services, agents })
     const parts = { services, agents, statusRows: this.#statusRows, openAgent }
     this.#lifecycle = new AgentLifecycle({
       ...parts,

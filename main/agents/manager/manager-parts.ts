@@ -6,6 +6,7 @@ import type { OrganisationMemories } from '../../memory/index.ts'
 import type { ProviderManager } from '../../providers/provider-manager.ts'
 import type { CreateAgentRuntime } from '../runtime/run/agent-runtime.ts'
 import type { LocalCliRuns } from './cli-runs/local-cli-runs.ts'
+import type { AgentSprites } from './data/agent-sprites.ts'
 import type { AgentDeliveries, AgentSections } from './organisation.ts'
 import type { OutputVerification } from './pipeline/output-verification.ts'
 import type { AgentTriggers } from './triggers/agent-triggers.ts'
@@ -18,6 +19,7 @@ export type ManagerServices = {
   agentDeliveries: AgentDeliveries
   outputVerification: OutputVerification
   localCliRuns: LocalCliRuns
+  agentSprites: Pick<AgentSprites, 'assignSprite'>
   /** Those that need the manager in turn. */
   others: () => {
     createAgentRuntime: CreateAgentRuntime

@@ -18,6 +18,8 @@ export interface AgentSections {
   ensureGeneralSection(): AgentSection
   /** Undefined when no section has the id. */
   getSection(sectionId: string): AgentSection | undefined
+  /** The first with this name, whatever its case. Makes one where there is none. */
+  ensureSection(name: string): AgentSection
   /** The one that the agent names, else the first that lists it. */
   getSectionForAgent(agentId: string): AgentSection | null
   /** The first that lists the agent, whatever the agent names. */

@@ -78,6 +78,7 @@ export class AgentRecords {
       services.others().channelSeeder.onAgentCreated(id, config.orgId, config.divisionId),
     )
     start(agent)
+    services.agentSprites.assignSprite(id)
     this.broadcastAgentSyncPush(config, 'create')
     return config
   }

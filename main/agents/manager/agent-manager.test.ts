@@ -1,0 +1,282 @@
+import assert from 'node:assert/strict'
+import { appendFileSync, cpSync, mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
+import { test } from 'node:test'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { createTestManager, type ScriptedRun } from './manager-fixture.ts'
+import type { RunJobOptions } from './queue/run-job.ts'
+
+const user: RunJobOptions = { source: 'direct', requestedBy: 'user' }
+const never = () => new Promise<never>(() => {})
+const settled = async (until: () => boolean) => {
+  while (!until()) await nextTurn()
+}
+
+test('a new agent runs: the pages see it work and rest, and a line of it stays', async (t) => {
+  const office = createTestManager(t, () => ({ output: 'Watered.', tokensUsed: 5 }))
+  const { manager } = office
+  await manager.loadAll()
+  const [one, two] = await Promise.all([
+    manager.records.createAgent({ name: 'Chief Technology', role: 'Builds', model: 'gpt-5.4' }),
+    manager.records.createAgent({ name: 'Chief Technology', role: 'Builds', schedule: '0 9 * * *' }),
+  ])
+  assert.notEqual(one.id, two.id)
+  assert.partialDeepStrictEqual(one, { agentRole: 'cto', isManager: true, status: 'created', promptToFollow: 'Builds' })
+  assert.equal(office.read(two.id, 'config.json').triggers[0].config.expression, '0 9 * * *')
+
+  const { output } = await manager.executeAgent(one.id, 'Water the garden', user)
+  assert.equal(output, 'Watered.')
+  await settled(() => manager.listAgents()[0]?.runState === 'idle')
+  const seen = office.pushed.flatMap(({ channel, args }) =>
+    channel === 'tarvio:agent-status-update' ? [(args[0] as { status: string }[])[0]?.status] : [],
+  )
+  assert.deepEqual([...new Set(seen)], ['created', 'running', 'idle'])
+  assert.partialDeepStrictEqual(office.ledger(one.id), [{ status: 'completed', outputPreview: 'Watered.' }])
+})
+
+test('what fails for a passing reason is tried again, and three failures in a row pause the agent', async (t) => {
+  let failures = 2
+  const office = createTestManager(t, () =>
+    failures-- > 0 ? { output: 'Error', error: '503 overloaded' } : { output: 'ok' },
+  )
+  office.store({ id: 'ann' })
+  const { manager } = office
+  await manager.loadAll()
+  const webhook: RunJobOptions = { source: 'webhook', dedupeKey: 'one' }
+  const answers = await Promise.all([
+    manager.executeAgent('ann', 'go', webhook),
+    manager.executeAgent('ann', 'go', webhook),
+  ])
+  assert.deepEqual(
+    answers.map(({ output }) => output),
+    ['ok', 'ok'],
+  )
+  assert.equal(office.runs.length, 3)
+  assert.equal((await manager.executeAgent('ann', 'go', webhook)).output, 'Duplicate wake suppressed.')
+
+  failures = 9
+  for (const _ of [1, 2]) await assert.rejects(manager.executeAgent('ann', 'x', user), /503/)
+  const last = manager.executeAgent('ann', 'x', { source: 'peer_message' })
+  const waiting = manager.executeAgent('ann', 'y', { source: 'peer_message' })
+  await assert.rejects(last, /503/)
+  assert.equal((await waiting).output, 'Agent is paused.')
+  assert.equal(manager.getAgentConfig('ann')?.status, 'paused')
+  assert.match(office.ledger('ann').at(-1)?.error ?? '', /^Auto-paused after 3 consecutive failures: 503/)
+
+  failures = 0
+  assert.equal((await manager.executeAgent('ann', 'x', { source: 'cron' })).output, 'Agent is paused.')
+  assert.equal(
+    (await manager.executeAgent('ann', 'x', { source: 'a2a', requestedBy: 'user' })).output,
+    'Agent is paused.',
+  )
+  assert.equal((await manager.executeAgent('ann', 'x', user)).output, 'ok')
+  await settled(() => office.runs.at(-1)?.task === 'x')
+})
+
+test('Stop ends the run, keeps the agent stopped and answers those who wait', async (t) => {
+  const office = createTestManager(t, ({ task }) => (task === 'long' ? never() : { output: 'ok' }))
+  office.store({ id: 'ann' })
+  const { manager } = office
+  await manager.loadAll()
+  const callers = ['long', 'next', 'last'].map((task) => manager.executeAgent('ann', task))
+  await settled(() => office.runs.length === 1)
+  manager.stopAgent('ann')
+  const outputs = (await Promise.all(callers)).map(({ output }) => output)
+  const stopped = 'Agent stopped by user.'
+  assert.deepEqual(outputs, ['Agent was stopped during execution.', stopped, stopped])
+  assert.equal(office.read('ann', 'config.json').status, 'stopped')
+  assert.deepEqual(
+    office.ledger('ann').map(({ status }) => status),
+    ['blocked', 'blocked', 'blocked'],
+  )
+
+  // Started again at once, while the old run is still ending.
+  manager.executeAgent('ann', 'long')
+  await settled(() => office.runs.length === 2)
+  manager.stopAgent('ann')
+  assert.equal((await manager.executeAgent('ann', 'again', user)).output, 'ok')
+})
+
+test('agents that wait for others run when those have ended, up to five in a row', async (t) => {
+  const office = createTestManager(t, ({ agentId }) => ({ output: `by ${agentId}` }))
+  const ids = ['a', 'b', 'c', 'd', 'e', 'f', 'g']
+  for (const [index, id] of ids.entries()) {
+    const config = { upstreamAgentIds: [ids.at(index - 1)] }
+    const triggers = [null as never, { id: 't', type: 'agent_completion' as const, enabled: true, config }]
+    office.store({ id, triggers })
+  }
+  office.store({ id: 'stopped', status: 'stopped', triggers: office.read('b', 'config.json').triggers })
+  const { manager } = office
+  await manager.loadAll()
+  await manager.executeAgent('a', 'begin')
+  await settled(() => office.logged.some((line) => line.includes('depth cap')))
+  assert.deepEqual(
+    office.runs.map(({ agentId }) => agentId),
+    ['a', 'b', 'c', 'd', 'e', 'f'],
+  )
+  const { options, task } = office.runs[1]!
+  assert.equal(task, 'wake-on-completion of a')
+  assert.partialDeepStrictEqual(options, { upstreamFinalReply: 'by a', upstreamStatus: 'completed', wakeChainDepth: 1 })
+  assert.equal(manager.upstreamRuns.getRun(options.upstreamRunId!, 'a')?.finalReply, 'by a')
+})
+
+test('an account that is left gets nothing of the next one, and its run starts again when it is back', async (t) => {
+  let finish: (result: object) => void = () => {}
+  const office = createTestManager(t, () => new Promise((resolve) => (finish = resolve)))
+  office.store({ id: 'ann' })
+  const { manager, account } = office
+  await manager.loadAll()
+  manager.executeAgent('ann', 'first')
+  const queued = manager.executeAgent('ann', 'second')
+  await settled(() => office.runs.length === 1)
+  manager.unloadForProfileSwitch()
+  assert.equal((await queued).output, 'Application shutdown interrupted the run.')
+
+  const left = account.folder
+  account.folder = `${left}/other`
+  await manager.reloadForCurrentProfile()
+  finish({ output: 'late' })
+  await nextTurn()
+  assert.deepEqual([manager.listAgents(), readdirSync(office.locate())], [[], []])
+  manager.unloadForProfileSwitch()
+
+  account.folder = left
+  assert.deepEqual(
+    office.read('ann', 'run-queue.json').jobs.map(({ status }: { status: string }) => status),
+    ['running', 'blocked'],
+  )
+  await manager.reloadForCurrentProfile()
+  await settled(() => office.runs.length === 2)
+  assert.equal(office.runs[1]?.task, 'first')
+})
+
+test('after a crash, agents rest, and a second instance beside the first leaves all as it is', async (t) => {
+  const office = createTestManager(t, () => ({ output: 'ok' }))
+  const job = { id: 'run-1', task: 'x', source: 'cron', status: 'running', enqueuedAt: 1, attemptCount: 1 }
+  const files = {
+    'run-queue.json': { jobs: [job] },
+    'run-state.json': { state: 'running', queuedJobs: 0, updatedAt: 1 },
+  }
+  office.store({ id: 'ran', status: 'running' }, files)
+  office.store({ id: 'idle' }, files)
+  const second = createTestManager(t, never, { holdSingleInstance: () => false })
+  second.account.folder = office.account.folder
+  await second.manager.loadAll()
+  assert.deepEqual([second.runs.length, office.read('ran', 'config.json').status], [0, 'running'])
+  assert.equal(office.read('idle', 'run-queue.json').jobs[0].status, 'running')
+
+  await office.manager.loadAll()
+  await settled(() => office.runs.length === 1 && office.ledger('idle').length === 1)
+  assert.equal(office.runs[0]?.agentId, 'idle')
+  assert.partialDeepStrictEqual(office.read('ran', 'run-queue.json').jobs, [
+    { status: 'blocked', error: 'Cleared after crash recovery' },
+  ])
+  assert.partialDeepStrictEqual(office.manager.listAgents(), [
+    { runState: 'idle' },
+    { runState: 'idle', status: 'idle' },
+  ])
+})
+
+test('only what changes is written at a start; damaged folders, copies and strange ids do no harm', async (t) => {
+  const office = createTestManager(t, () => ({}))
+  office.store({ id: 'ann' })
+  await office.manager.loadAll()
+  const { mtimeMs } = statSync(office.locate('ann', 'config.json'))
+  cpSync(office.locate('ann'), office.locate('Ann copy'), { recursive: true })
+  for (const [id, text] of Object.entries({
+    empty: '',
+    list: '[]',
+    cut: '{"id"',
+    out: '{"id":".."}',
+    none: '{"id":""}',
+  })) {
+    mkdirSync(office.locate(id))
+    writeFileSync(office.locate(id, 'config.json'), text)
+  }
+  writeFileSync(office.locate('sections.json'), '[]')
+  const manager = await office.restart()
+  assert.deepEqual(manager.listAgentsLite(), [{ id: 'ann', name: 'ann' }])
+  assert.equal(statSync(office.locate('ann', 'config.json')).mtimeMs, mtimeMs)
+  assert.equal(office.logged.filter((line) => line.startsWith('Failed to load agent')).length, 5)
+
+  for (const id of ['', '.', '..', 'sections.json', 'a/b', '../agents']) manager.deleteAgent(id)
+  assert.equal(manager.records.applyAgentFromCloud({ agent_id: '../out', updated_at: 9 }).ok, false)
+  assert.ok(office.exists('sections.json') && office.exists('ann', 'config.json'))
+  appendFileSync(office.locate('ann', 'run-ledger.jsonl'), '{"runId":"ä')
+  await manager.executeAgent('ann', 'x')
+  assert.equal(office.ledger('ann').length, 1)
+})
+
+test('a deleted agent is gone at once, also in the middle of a run, and its callers hear of it', async (t) => {
+  const office = createTestManager(t, never)
+  office.store({ id: 'ann' })
+  const { manager } = office
+  await manager.loadAll()
+  const run = manager.executeAgent('ann', 'x')
+  await settled(() => office.runs.length === 1)
+  manager.deleteAgent('ann')
+  assert.equal((await run).output, 'Agent was deleted.')
+  await nextTurn()
+  assert.equal(office.exists('ann'), false)
+  const deletions = office.pushed.filter(({ channel }) => channel.startsWith('sync:'))
+  assert.partialDeepStrictEqual(deletions, [{ args: [{ op: 'delete', agent: { agent_id: 'ann' } }] }])
+})
+
+test('the later change wins between this device and the cloud, and the agent works with it at once', async (t) => {
+  const office = createTestManager(t, ({ config }) => ({ output: config.role }))
+  office.store({ id: 'ann', updatedAt: 5 })
+  const { manager } = office
+  await manager.loadAll()
+  const { records } = manager
+  const row = { agent_id: 'ann', role: 'Cooks', updated_at: 5, config: '{"goal":null}' }
+  assert.deepEqual(records.applyAgentFromCloud(row), { ok: true, applied: false })
+  assert.deepEqual(records.applyAgentFromCloud({ ...row, updated_at: 6 }), { ok: true, applied: true })
+  assert.equal((await manager.executeAgent('ann', 'x')).output, 'Cooks')
+  assert.equal(records.applyAgentFromCloud({ agent_id: 'new', role: 'Sings', updated_at: 1 }).applied, true)
+  assert.equal((await manager.executeAgent('new', 'x')).output, 'Sings')
+  assert.equal(office.read('new', 'config.json').budget.perDayTokens, 200_000)
+  records.applyAgentFromCloud({ agent_id: 'new', deleted_at: 9 })
+  records.applyAgentFromCloud({ agent_id: 'gone', deleted_at: 9 })
+  assert.deepEqual(
+    [office.exists('new'), office.pushed.some(({ channel }) => channel.startsWith('sync:'))],
+    [false, false],
+  )
+})
+
+test('the budget of an earlier day no longer holds an agent back', async (t) => {
+  const office = createTestManager(t, () => ({ output: 'ok', tokensUsed: 1 }))
+  const full = { perTurnTokens: 1, perSessionTokens: 1, perDayTokens: 9, tokensUsedToday: 9, tokensUsedSession: 0 }
+  const today = new Date().toISOString().slice(0, 10)
+  office.store({ id: 'ann', status: 'paused', budget: { ...full, lastResetDate: '2025-01-01' } })
+  office.store({ id: 'bob', budget: { ...full, lastResetDate: today } })
+  const { manager } = office
+  await manager.loadAll()
+  assert.equal((await manager.executeAgent('ann', 'x', { source: 'cron' })).output, 'ok')
+  assert.equal((await manager.executeAgent('bob', 'x')).output, 'Daily token budget exceeded. Agent paused.')
+  assert.partialDeepStrictEqual(office.ledger('bob'), [{ status: 'blocked', error: 'Daily token budget exceeded.' }])
+})
+
+test('a manager hands out work in groups of five, and nobody waits for who waits for them', async (t) => {
+  const office = createTestManager(t, async ({ agentId, task }: ScriptedRun) => {
+    if (task !== 'ask back') return { output: agentId }
+    const [answer] = await office.manager.executeParallel(agentId, [{ agentId: 'boss', task: 'help' }])
+    return { output: answer?.status === 'rejected' ? answer.error : 'asked' }
+  })
+  const workers = Array.from({ length: 6 }, (_, index) => `w${index}`)
+  for (const id of ['boss', ...workers]) office.store({ id, isManager: true })
+  const { manager } = office
+  await manager.loadAll()
+  const tasks = workers.map((agentId) => ({ agentId, task: agentId === 'w0' ? 'ask back' : 'work' }))
+  const outcomes = await manager.executeParallel('boss', [...tasks, { agentId: 'boss', task: 'own' }])
+  assert.partialDeepStrictEqual(outcomes[0], { output: 'boss is waiting for your answer. Put your question into it.' })
+  assert.deepEqual(
+    outcomes.map(({ status }) => status),
+    [...workers.map(() => 'fulfilled'), 'rejected'],
+  )
+  await assert.rejects(
+    manager.executeParallel('boss', [
+      { agentId: 'w0', task: 'x' },
+      { agentId: 'none', task: 'x' },
+    ]),
+    /"none" not found/,
+  )
+})

@@ -1,0 +1,138 @@
+/** The pages' requests about agents. Those that come while the agents are loaded are answered when all are there. */
+
+import type { PushToPages } from '../../../../window-bridge/messages.ts'
+import { errorMessage } from '../../../../window-bridge/result.ts'
+import { isNumber } from '../../../../window-bridge/shapes.ts'
+import type { AccountProfiles } from '../../../app/accounts/account-profiles.ts'
+import type { AnswerRequest } from '../../../app/page-calls.ts'
+import type { TarvioEngine } from '../../../engine/index.ts'
+import { isBuilt } from '../../../not-built-yet.ts'
+import type { AgentTrigger } from '../../agent-config.ts'
+import type { AgentManager } from '../agent-manager.ts'
+import type { AgentSections } from '../organisation.ts'
+import type { AgentUpdatePatch } from '../record/update-agent.ts'
+import type { AgentSprites } from './agent-sprites.ts'
+import { appendApprovalLog } from './approvals-log.ts'
+import { spawnAgent } from './spawn-agent.ts'
+
+const SUCCESS = { success: true } as const
+
+type Dependencies = {
+  agentManager: AgentManager
+  agentSections: AgentSections
+  agentSprites: AgentSprites
+  accounts: Pick<AccountProfiles, 'getAccountTarvioPath'>
+  tarvioEngine: Pick<TarvioEngine, 'getFirstTabId' | 'getTabModel' | 'sendMessage'>
+  showOverlay: () => void
+  broadcastToWindows: PushToPages
+  now: () => number
+  log: (message: string) => void
+}
+
+export function answerAgentRequests(answerAtOnce: AnswerRequest, dependencies: Dependencies): void {
+  const { agentManager, agentSections, agentSprites, accounts, tarvioEngine, now } = dependencies
+  const { records, data } = agentManager
+  const answer: AnswerRequest = (channel, reply) =>
+    answerAtOnce(channel, (async (...args: unknown[]) => {
+      await agentManager.whenLoaded()
+      return (reply as (...args: unknown[]) => unknown)(...args)
+    }) as never)
+
+  // ---- runs
+  answer('dori:list-agents', () => agentManager.listAgents())
+  answer('dori:spawn-agent', (request) =>
+    spawnAgent(request, {
+      ...dependencies,
+      findSectionByName: (name) => (isBuilt(agentSections) ? agentSections.ensureSection(name).id : undefined),
+    }),
+  )
+  answer('dori:execute-agent', async (agentId, task) => {
+    const metadata = { publishDelivery: true, manualRun: true }
+    return outcome(async () => {
+      const run = await agentManager.executeAgent(agentId, task, { source: 'direct', requestedBy: 'user', metadata })
+      return { output: run.output, tokensUsed: run.tokensUsed }
+    })
+  })
+  answer('dori:stop-agent', (agentId) => {
+    agentManager.stopAgent(agentId)
+    return SUCCESS
+  })
+  answer('dori:delete-agent', (agentId) => {
+    agentManager.deleteAgent(agentId)
+    return SUCCESS
+  })
+  answer('dori:respond-approval', (response) => {
+    agentManager.resolveApproval(response.approvalId, response.approved)
+    appendApprovalLog(accounts.getAccountTarvioPath('logs', 'approvals.jsonl'), response, now())
+    return SUCCESS
+  })
+
+  // ---- what there is to know of one
+  answer('dori:get-agent-transcript', (agentId) => data.getTranscript(agentId))
+  answer('dori:get-agent-run-ledger', (agentId, limit) => agentManager.getRunLedger(agentId, numberOrNone(limit)))
+  answer('dori:get-agent-task-ledger', (agentId, limit) => data.getTaskLedger(agentId, numberOrNone(limit)))
+  answer('dori:review-agent-task', (...decision) => data.reviewAgentTask(...decision))
+  answer('dori:get-agent-memory-topics', (agentId) => data.getMemoryTopics(agentId))
+  answer('dori:get-agent-memory-file', (agentId, filename) => data.getMemoryFile(agentId, filename))
+  answer('dori:get-agent-plans', (agentId, limit) => data.getPlans(agentId, numberOrNone(limit)))
+  answer('dori:get-agent-playbook', (agentId) => data.getPlaybook(agentId))
+  answer('dori:get-agent-learning', (agentId) => data.getAgentLearning(agentId))
+  answer('dori:clear-agent-learning', (agentId) => data.clearAgentLearning(agentId))
+
+  // ---- changing one
+  answer('tarvio:set-agent-goal', (agentId, goal) => records.updateAgentConfig(agentId, { goal }))
+  answer('tarvio:set-agent-manager', (agentId, isManager) => records.setAgentAsManager(agentId, isManager))
+  answer('tarvio:update-agent', (agentId, patch) =>
+    outcome(() => ({ changed: records.updateAgent(agentId, patch as AgentUpdatePatch) })),
+  )
+  answer('dori:update-agent-config', (agentId, changes) => void records.updateAgentConfig(agentId, changes))
+  answer('dori:rename-agent', (agentId, name) =>
+    outcome(() => {
+      records.renameAgent(agentId, name)
+      return {}
+    }),
+  )
+  answer('dori:add-agent-trigger', (agentId, trigger) => done(() => data.addTrigger(agentId, trigger as AgentTrigger)))
+  answer('dori:remove-agent-trigger', (agentId, triggerId) => done(() => data.removeTrigger(agentId, triggerId)))
+
+  // ---- sprites
+  answer('dori:set-agent-sprite', (agentId, spriteName) => {
+    agentSprites.setAgentSprite(agentId, spriteName)
+    return SUCCESS
+  })
+  answer('dori:get-agent-sprite', (agentId) => agentSprites.getAgentSprite(agentId))
+  answer('dori:get-sprite-map', () => agentSprites.getSpriteMap())
+  answer('dori:get-sprite-profile', (spriteName) => agentSprites.getSpriteProfile(spriteName))
+
+  // ---- the cloud
+  answer('sync:get-all-agents-for-migration', () => records.getAllAgentsForMigration())
+  answer('sync:apply-agent', (row) => ({ ok: records.applyAgentFromCloud(row).ok }))
+
+  answerAtOnce('tarvio:dashboard-prompt-main', async (text) => {
+    const tabId = tarvioEngine.getFirstTabId()
+    if (!tabId) return { success: false, error: 'No active main chat tab. Open the orb first.' }
+    return outcome(async () => {
+      await tarvioEngine.sendMessage({ text, tabId, model: tarvioEngine.getTabModel(tabId) ?? undefined })
+      dependencies.showOverlay()
+    })
+  })
+}
+
+function done(work: () => void) {
+  return outcome(() => {
+    work()
+    return {}
+  })
+}
+
+async function outcome<Value extends object = object>(work: () => Value | Promise<Value>) {
+  try {
+    return { ...SUCCESS, ...(await work()) }
+  } catch (error) {
+    return { success: false as const, error: errorMessage(error) }
+  }
+}
+
+function numberOrNone(limit: unknown): number | undefined {
+  return isNumber(limit) ? limit : undefined
+}

@@ -1,0 +1,144 @@
+/** An agent manager over a temporary folder. What its agents do in their runs is scripted; everything else is real. */
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { TestContext } from 'node:test'
+import type { OrganisationMemories } from '../../memory/index.ts'
+import { notBuiltYet } from '../../not-built-yet.ts'
+import type { AgentConfig } from '../agent-config.ts'
+import type { AgentRuntime, RuntimeAgent } from '../runtime/run/agent-runtime.ts'
+import type { AgentRunResult, RuntimeRunOptions } from '../runtime/run/run-options.ts'
+import { createTestConfig } from '../runtime/run/runtime-fixture.ts'
+import { AgentManager } from './agent-manager.ts'
+import type { ManagerServices } from './manager-parts.ts'
+
+export type ScriptedRun = {
+  agentId: string
+  task: string
+  options: RuntimeRunOptions
+  config: AgentConfig
+  /** Ends with Stop, the time limit and a deletion. */
+  signal: AbortSignal
+}
+type Work = (run: ScriptedRun) => Promise<Partial<AgentRunResult>> | Partial<AgentRunResult>
+
+export function createTestManager(t: Pick<TestContext, 'after'>, work: Work, changes: Partial<ManagerServices> = {}) {
+  const root = mkdtempSync(join(tmpdir(), 'tarvio-manager-'))
+  const account = { folder: root }
+  const runs: ScriptedRun[] = []
+  const logged: string[] = []
+  const pushed: { channel: string; args: unknown[] }[] = []
+  const locate = (...path: string[]) => join(account.folder, 'agents', ...path)
+
+  const createAgentRuntime = (agent: RuntimeAgent) =>
+    new ScriptedRuntime(agent, (run) => {
+      runs.push(run)
+      return work(run)
+    }) as unknown as AgentRuntime
+  const channelSeeder = { onAgentCreated() {}, onAgentDeleted() {} }
+  const start = () =>
+    new AgentManager({
+      accounts: { getAccountTarvioPath: (...path: string[]) => join(account.folder, ...path) },
+      providerManager: { hasModel: () => true, listProviders: () => [] },
+      organisationMemories: {} as OrganisationMemories,
+      agentSections: notBuiltYet('agentSections'),
+      agentDeliveries: notBuiltYet('agentDeliveries'),
+      outputVerification: notBuiltYet('outputVerification'),
+      localCliRuns: notBuiltYet('localCliRuns'),
+      agentSprites: { assignSprite() {} },
+      others: () => ({
+        createAgentRuntime,
+        agentTriggers: notBuiltYet('agentTriggers'),
+        channelSeeder,
+        agentActiveTaskStore: notBuiltYet('agentActiveTaskStore'),
+      }),
+      holdSingleInstance: () => true,
+      broadcastToWindows: (channel, ...args) => void pushed.push({ channel, args: structuredClone(args) }),
+      now: Date.now,
+      log: (line) => void logged.push(line),
+      ...changes,
+    })
+  let manager = start()
+  t.after(() => {
+    manager.shutdown()
+    rmSync(root, { recursive: true, force: true })
+  })
+
+  return {
+    get manager() {
+      return manager
+    },
+    account,
+    runs,
+    logged,
+    pushed,
+    locate,
+    /** An agent whose folder lies there before the manager is loaded. */
+    store(config: Partial<AgentConfig> & { id: string }, files: Record<string, object> = {}) {
+      mkdirSync(locate(config.id), { recursive: true })
+      const all = { 'config.json': createTestConfig({ name: config.id, ...config }), ...files }
+      for (const [name, content] of Object.entries(all)) writeFileSync(locate(config.id, name), JSON.stringify(content))
+    },
+    read: (...path: string[]) => JSON.parse(readFileSync(locate(...path), 'utf8')),
+    exists: (...path: string[]) => existsSync(locate(...path)),
+    ledger: (agentId: string) => manager.getRunLedger(agentId),
+    /** As after a crash: nothing was told to the old one. */
+    async restart() {
+      manager = start()
+      await manager.loadAll()
+      return manager
+    },
+  }
+}
+
+/** Reports its status as the real one does. */
+class ScriptedRuntime {
+  readonly #agent: RuntimeAgent
+  readonly #work: Work
+  #end = new AbortController()
+  #isClosed = false
+
+  constructor(agent: RuntimeAgent, work: Work) {
+    this.#agent = agent
+    this.#work = work
+  }
+
+  async run(task: string, options: RuntimeRunOptions): Promise<AgentRunResult> {
+    const { config } = this.#agent
+    this.#end = new AbortController()
+    const { signal } = this.#end
+    this.#setStatus('running')
+    const ended = new Promise<Partial<AgentRunResult>>((resolve) =>
+      signal.addEventListener('abort', () => resolve(signal.reason)),
+    )
+    const work = (async () => this.#work({ agentId: config.id, task, options, config, signal }))()
+    const result = await Promise.race([work, ended])
+    if (config.status === 'running') this.#setStatus('idle')
+    return { output: '', tokensUsed: 0, ...result }
+  }
+
+  stop() {
+    this.#setStatus('stopped')
+    this.#end.abort({ wasStopped: true })
+  }
+
+  endRun(error: string) {
+    this.#end.abort({ error })
+  }
+
+  async close() {
+    this.#isClosed = true
+    this.#end.abort({ wasStopped: true })
+  }
+
+  getLastOutput = () => ''
+  getBrowserSessionInfo = () => null
+  getCurrentRunExternalContext = () => null
+  resolveApproval() {}
+
+  #setStatus(status: AgentConfig['status']) {
+    if (this.#isClosed) return
+    this.#agent.config.status = status
+    this.#agent.hooks.onStatusChange(status)
+  }
+}
