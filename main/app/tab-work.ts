@@ -1,5 +1,5 @@
 /** What may be at work for a chat tab lies in several places: the engine, the coding CLIs and the control of the desktop. */
-import type { EventOfType, StopAutomationResult } from '../../window-bridge/chat.ts'
+import type { EventOfType, StopAutomationResult, TabHealthReport } from '../../window-bridge/chat.ts'
 import type { PushToPages } from '../../window-bridge/messages.ts'
 import type { TarvioEngine } from '../engine/index.ts'
 import type { CliSessions, InterruptibleCliSessions } from '../services/cli-services.ts'
@@ -18,12 +18,15 @@ const INTERRUPTED: EventOfType<'task_complete'> = {
 }
 
 type Sessions = Pick<CliSessions, 'hasRunningSession' | 'endSession'>
-/** Claude Code asks the user before it does something. */
-type AskingSessions = Sessions & { answerQuestion(tabId: string, questionId: string, isAllowed: boolean): boolean }
+/** Claude Code lives on between two answers, and asks the user before it does something. */
+type AskingSessions = Sessions & {
+  isAnswering(tabId: string): boolean
+  answerQuestion(tabId: string, questionId: string, isAllowed: boolean): boolean
+}
 type InterruptibleSessions = Sessions & Pick<InterruptibleCliSessions, 'interrupt'>
 
 type Dependencies = {
-  tarvioEngine: Pick<TarvioEngine, 'abort' | 'abortAll'>
+  tarvioEngine: Pick<TarvioEngine, 'abort' | 'abortAll' | 'getHealth'>
   computerUse: Pick<ComputerUse, 'getComputerUseDispatcher' | 'stopAllAutomation'>
   claudeCodeManager: AskingSessions
   codexManager: InterruptibleSessions
@@ -60,6 +63,19 @@ export class TabWork {
     await stop(clis.codexManager, () => clis.codexManager.interrupt(tabId))
     await stop(clis.geminiManager, () => clis.geminiManager.interrupt(tabId))
     if (isInterrupted) pushToOverlay('tarvio:event', tabId, INTERRUPTED)
+  }
+
+  /** The engine's report, with the tabs in which a coding CLI is at work. */
+  getHealth(): TabHealthReport {
+    const { tarvioEngine, claudeCodeManager, ollamaClaudeBridge, codexManager, geminiManager } = this.#dependencies
+    const isCliAtWork = (tabId: string) =>
+      [claudeCodeManager, ollamaClaudeBridge].some((sessions) => sessions.isAnswering(tabId)) ||
+      [codexManager, geminiManager].some((sessions) => sessions.hasRunningSession(tabId))
+    const { tabs, ...report } = tarvioEngine.getHealth()
+    const shown = tabs.map((tab) =>
+      isCliAtWork(tab.tabId) ? { ...tab, status: 'running' as const, alive: true } : tab,
+    )
+    return { ...report, tabs: shown }
   }
 
   /** Whether the answer has reached the one who asked. */

@@ -25,17 +25,21 @@ async function createChatPage(t: TestContext) {
     hasRunningSession: isRunning,
     endSession: (tabId: string) => void done.push(`end ${name} of ${tabId}`),
     interrupt: (tabId: string) => void done.push(`interrupt ${name} of ${tabId}`),
+    isAnswering: () => false,
     answerQuestion: () => false,
   })
   const fail = () => assert.fail('computer use is broken')
-  const running = { claude: false, gemini: false }
+  const running = { claude: false, codex: false, gemini: false }
   const tabWork = new TabWork({
     tarvioEngine,
     computerUse: { getComputerUseDispatcher: fail, stopAllAutomation: fail },
     claudeCodeManager: sessions('claude', () => running.claude),
-    codexManager: sessions('codex', () => {
-      throw new Error('codex is broken')
-    }),
+    codexManager: {
+      ...sessions('codex', () => running.codex),
+      interrupt: () => {
+        throw new Error('codex is broken')
+      },
+    },
     geminiManager: sessions('gemini', () => running.gemini),
     ollamaClaudeBridge: sessions('ollama', () => false),
     pushToOverlay: (...push: unknown[]) => void pushed.push(push),
@@ -102,7 +106,7 @@ test('Stop ends whatever works for the tab, and one failure holds up none of the
   outside.on(MODEL, chat(['Once upon'], { end: 'hang' }))
   const turn = ask('tarvio:send-message', 'A story', 'tab', 'gpt-5.4')
   while (eventsOfType('text_chunk').length === 0) await delay(5)
-  Object.assign(running, { claude: true, gemini: true })
+  Object.assign(running, { claude: true, codex: true, gemini: true })
   await ask('tarvio:abort', 'tab')
   await turn
   assert.deepEqual(done, ['end claude of tab', 'interrupt gemini of tab'])

@@ -8,7 +8,7 @@ import type { Prompt } from './turn/prompt.ts'
 
 type PageCalls = { answer: AnswerRequest; listen: ListenToPages }
 type Dependencies = {
-  tarvioEngine: Pick<TarvioEngine, 'createSession' | 'deleteSession' | 'sendMessage' | 'getHealth'>
+  tarvioEngine: Pick<TarvioEngine, 'createSession' | 'deleteSession' | 'sendMessage'>
   tabWork: TabWork
   /** The apps that the user has connected, for the turn that begins. */
   connectedApps: Pick<Prompt, 'refreshConnectedApps' | 'getConnectedApps'>
@@ -48,8 +48,8 @@ export function answerChatRequests({ answer, listen }: PageCalls, dependencies: 
     await tabWork.endCliSessions(tabId)
     tarvioEngine.deleteSession(tabId)
   })
-  answer('tarvio:status', () => tarvioEngine.getHealth())
-  answer('tarvio:tab-health', () => tarvioEngine.getHealth())
+  answer('tarvio:status', () => tabWork.getHealth())
+  answer('tarvio:tab-health', () => tabWork.getHealth())
 
   // ---- prompts; each is answered when its turn has ended
   answer('tarvio:prompt', async ({ tabId, requestId, options }) => {

@@ -157,6 +157,10 @@ export class ClaudeCodeManager implements CliSessions {
     return tab !== undefined && (!tab.session || tab.session.isAlive)
   }
 
+  isAnswering(tabId: string): boolean {
+    return this.#tabs.get(tabId)?.session?.isAnswering ?? false
+  }
+
   /** Of a tab, or of any. */
   isActive(tabId?: string): boolean {
     return tabId === undefined ? this.findIdleTabId() !== undefined : this.#tabs.get(tabId)?.session?.isAlive === true

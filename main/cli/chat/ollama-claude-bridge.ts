@@ -78,6 +78,10 @@ export class OllamaClaudeBridge {
     return this.#bridge?.tabId === tabId && this.#bridge.session.answerQuestion(questionId, isAllowed)
   }
 
+  isAnswering(tabId: string): boolean {
+    return this.#bridge?.tabId === tabId && this.#bridge.session.isAnswering
+  }
+
   hasRunningSession(tabId: string): boolean {
     return this.#bridge?.tabId === tabId && this.#bridge.session.isAlive
   }
