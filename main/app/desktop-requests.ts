@@ -1,9 +1,9 @@
 /** The pages' requests to this computer that belong to no larger service. */
 import type { AppHost, SystemHost } from '../../desktop/desktop-shell.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
+import type { ServerMode } from '../agents/manager/wake-schedule/server-mode.ts'
 import type { TarvioEngine } from '../engine/index.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
-import type { ServerMode } from '../services/agent-services.ts'
 import type { ConnectorsService } from '../services/connector-services.ts'
 import { createDiagnosticsReport } from './diagnostics.ts'
 import { debugLogPath } from './log.ts'

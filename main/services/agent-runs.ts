@@ -1,6 +1,7 @@
 /** What the runs of the agents work with. The agent manager makes a runtime for each agent from it. */
+import { homedir } from 'node:os'
 import type { PushToPages } from '../../window-bridge/messages.ts'
-import type { AgentTriggers } from '../agents/manager/triggers/agent-triggers.ts'
+import { AgentTriggers } from '../agents/manager/triggers/agent-triggers.ts'
 import { readComputerUseResource } from '../agents/runtime/computer-use-fragment.ts'
 import type { AgentMcpTools, AgentToolCatalogue } from '../agents/runtime/run/agent-parts.ts'
 import {
@@ -58,5 +59,12 @@ export function createAgentRuns(dependencies: Dependencies) {
     log: (message) => frame.log('agent', message),
   }
   const createAgentRuntime: CreateAgentRuntime = (agent) => new AgentRuntime(agent, agentRuntimeServices)
-  return { agentRuntimeServices, createAgentRuntime, agentTriggers: notBuiltYet<AgentTriggers>('agentTriggers') }
+  const agentTriggers = new AgentTriggers({
+    ...dependencies,
+    homeFolder: homedir(),
+    environment: process.env,
+    now,
+    log: (message) => frame.log('agents', message),
+  })
+  return { agentRuntimeServices, createAgentRuntime, agentTriggers }
 }

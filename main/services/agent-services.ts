@@ -1,7 +1,5 @@
 /** The agents: who they are, what they run on and how the computer stays awake for them. */
 import { homedir } from 'node:os'
-import type { Result } from '../../window-bridge/result.ts'
-import type { ServerModeStatus } from '../../window-bridge/server-mode.ts'
 import { AgentFiles } from '../agents/files/agent-files.ts'
 import { AgentManager } from '../agents/manager/agent-manager.ts'
 import type { LocalCliRuns } from '../agents/manager/cli-runs/local-cli-runs.ts'
@@ -20,13 +18,8 @@ import { MainProcessToolServer } from '../app/main-process-tool-server.ts'
 import type { CliProcesses } from '../cli/processes/cli-processes.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
+import { createMacPower } from './mac-power.ts'
 import type { ModelServices } from './model-services.ts'
-
-export interface ServerMode {
-  getServerModeStatus(): Promise<ServerModeStatus>
-  enableServerMode(): Promise<Result>
-  disableServerMode(): Promise<Result>
-}
 
 type Dependencies = Pick<
   ManagerServices,
@@ -72,6 +65,6 @@ export function createAgentServices({ frame, models, ...dependencies }: Dependen
     agentFiles: new AgentFiles({ locateAgentsFolder, log: (message) => frame.log('agent-fs', message) }),
     runBriefs: new RunBriefs({ ...models, now }),
     mainProcessToolServer: new MainProcessToolServer({ folder: accounts.getTarvioHome(), log }),
-    serverMode: notBuiltYet<ServerMode>('serverMode'),
+    ...createMacPower({ ...dependencies, frame, agentManager }),
   }
 }

@@ -3,6 +3,7 @@
  * agent, or an agent from outside, comes through here; the work is done in the folders beside this file.
  */
 
+import { errorMessage } from '../../../window-bridge/result.ts'
 import { MemoryDreamer } from '../../memory/sweeps/memory-dreamer.ts'
 import { isBuilt } from '../../not-built-yet.ts'
 import type { AgentConfig } from '../agent-config.ts'
@@ -156,6 +157,21 @@ export class AgentManager {
   readonly executeAgent = (agentId: string, task: string, options?: RunJobOptions): Promise<AgentRunResult> =>
     this.#pipeline.executeAgent(agentId, task, options)
 
+  /** For those who do not wait for the run. */
+  readonly wakeAgentFromIpc = (
+    agentId: string,
+    task: string,
+    { source, externalContext, metadata }: Pick<RunJobOptions, 'source' | 'externalContext' | 'metadata'>,
+  ): void => {
+    const status = this.agents.get(agentId)?.config.status
+    if (!status || ((status === 'stopped' || status === 'failed') && source !== 'review_request')) return
+    const context = externalContext ?? this.upstreamRuns.getMostRecentExternalContext(agentId)
+    const origin = context ? { externalContext: context } : {}
+    this.executeAgent(agentId, task, { source, ...origin, metadata: { ...metadata, ...origin } }).catch((error) =>
+      this.#services.log(`[wakeAgentFromIpc] Failed to wake agent ${agentId}: ${errorMessage(error)}`),
+    )
+  }
+
   executeParallel(supervisorId: string, tasks: readonly ParallelTask[]) {
     const { agentSections } = this.#services
     return executeParallel(supervisorId, tasks, {
@@ -218,6 +234,7 @@ export class AgentManager {
         void executeAgent(id, text, { source: 'agent_message' }).catch((error) =>
           log(`[agent-wake] Failed to wake agent ${id}: ${error.message}`),
         ),
+      hasRunToCome: (taskId) => agent.queue.hasRunToCome(taskId),
       getAgentDir: (agentId) => agents.get(agentId)?.agentDir,
       listAllAgents: () =>
         Array.from(agents, ({ config: { id, name, role, departmentId, status } }) => ({

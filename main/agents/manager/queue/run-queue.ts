@@ -79,6 +79,15 @@ export class RunQueue {
     return structuredClone(this.#jobs.find(({ status }) => status === 'running'))
   }
 
+  /** Those that wait and the one that runs. */
+  listOpen(): RunJob[] {
+    return structuredClone(this.#jobs.filter(isOpen))
+  }
+
+  hasRunToCome(taskId: string): boolean {
+    return this.#jobs.some(({ status, metadata }) => status === 'queued' && metadata?.taskId === taskId)
+  }
+
   getQueuedCount(): number {
     return this.#jobs.filter(({ status }) => status === 'queued').length
   }

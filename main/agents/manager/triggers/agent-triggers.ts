@@ -1,28 +1,231 @@
-/** What starts runs without anybody asking: schedules, heartbeats, watched files, requests from outside and check-ins. */
+/** What starts runs without the user asking: schedules, heartbeats, watched files, requests from outside and check-ins. */
+import type { PushToPages } from '../../../../window-bridge/messages.ts'
+import { errorMessage } from '../../../../window-bridge/result.ts'
+import type { AgentActiveTaskStore, ChannelStore } from '../../../channels/index.ts'
+import type { CreditTracker } from '../../../providers/usage/credit-tracker.ts'
 import type { AgentConfig } from '../../agent-config.ts'
+import type { RunSource } from '../../runtime/run-source.ts'
+import type { AgentManager } from '../agent-manager.ts'
+import { buildDedupeKey } from '../pipeline/run-rules.ts'
+import type { RunJobOptions } from '../queue/run-job.ts'
+import type { WakeSchedule } from '../wake-schedule/wake-schedule.ts'
+import { A2A_PORT, A2aRequests } from './a2a-requests.ts'
+import { AgentHeartbeat } from './agent-heartbeat.ts'
+import { CatchUp } from './catch-up.ts'
+import { FileWatches } from './file-watches.ts'
+import { noteLastRun } from './last-run-time.ts'
+import { createLocalAgentToken, LocalAgentServer } from './local-agent-server.ts'
+import { Schedules } from './schedules.ts'
+import { TaskCheckins } from './task-checkins.ts'
+import type { TriggerRunRequest } from './trigger-run-request.ts'
+import { answerWebhookRequest, WEBHOOK_PORT } from './webhook-requests.ts'
 
-export interface AgentTriggers {
-  /** Where requests come in. Those that arrive while the agents are loaded wait for the end of it. */
-  startServers(): void
-  /** An expression that is not valid starts nothing. */
-  startCron(agentId: string, expression: string): void
-  cancelCron(agentId: string): void
-  hasCron(agentId: string): boolean
+const MINUTE_MS = 60_000
+const USUAL_COLOR = '#9c9a92'
+
+type Dependencies = {
+  agentManager: Pick<AgentManager, 'agents' | 'executeAgent' | 'wakeAgentFromIpc' | 'whenLoaded'>
+  agentActiveTaskStore: Pick<AgentActiveTaskStore, 'getActiveTask' | 'listActiveTasksForAgent'>
+  channelStore: Pick<ChannelStore, 'getChannel'>
+  creditTracker: Pick<CreditTracker, 'checkBudget'>
+  wakeSchedule: WakeSchedule
+  broadcastToWindows: PushToPages
+  homeFolder: string
+  environment: NodeJS.ProcessEnv
+  now: () => number
+  log: (message: string) => void
+}
+
+export class AgentTriggers {
+  readonly #dependencies: Dependencies
+  readonly #schedules: Schedules
+  readonly #heartbeat: AgentHeartbeat
+  readonly #fileWatches: FileWatches
+  readonly #checkins: TaskCheckins
+  readonly #servers: LocalAgentServer[]
+  readonly #catchUp: CatchUp
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+    const { agentManager, creditTracker, now } = dependencies
+    this.#schedules = new Schedules({ onSlot: (id, expression) => this.#runOnSchedule(id, expression), now })
+    this.#heartbeat = new AgentHeartbeat({
+      ...dependencies,
+      executeAgent: (id, text) =>
+        agentManager.executeAgent(id, text, {
+          source: 'heartbeat',
+          dedupeKey: buildDedupeKey(id, 'heartbeat', text, now(), MINUTE_MS),
+        }),
+      isWithinBudget: (id) => creditTracker.checkBudget(id).withinBudget,
+    })
+    this.#fileWatches = new FileWatches({
+      ...dependencies,
+      onEvent: (id, request) => this.#runForEvent(id, request, 'file_watch', 'File watch trigger failed for agent'),
+    })
+    this.#checkins = new TaskCheckins({ ...dependencies, ...agentManager, agents: agentManager.agents })
+    this.#catchUp = new CatchUp(dependencies)
+    this.#servers = this.#createServers()
+  }
+
+  // ---- schedules
+
+  /** Also tells the computer when to be awake. An agent with an expression that is not valid has failed. */
+  startCron(agentId: string, expression: string): void {
+    const { agentManager, log, wakeSchedule } = this.#dependencies
+    if (this.#schedules.set(agentId, expression)) {
+      wakeSchedule.update()
+      return
+    }
+    log(`[cron] Invalid expression "${expression}" for agent ${agentId}`)
+    const agent = agentManager.agents.get(agentId)
+    if (!agent) return
+    agent.config.status = 'failed'
+    agent.save()
+  }
+
+  cancelCron(agentId: string): void {
+    this.#schedules.remove(agentId)
+  }
+
+  hasCron(agentId: string): boolean {
+    return this.#schedules.has(agentId)
+  }
+
+  #runOnSchedule(agentId: string, expression: string) {
+    const { agentManager, broadcastToWindows, now, log } = this.#dependencies
+    const agent = agentManager.agents.get(agentId)
+    if (!agent || agent.refreshStatus() === 'paused') return
+    const { name, color, cronPaused } = agent.config
+    if (cronPaused) return log(`[cron] Agent "${name}" cron paused (hierarchy seat); skipping tick`)
+    log(`[cron] Firing scheduled run of "${name}"`)
+    noteLastRun(agent, this.#dependencies)
+    const dedupeKey = buildDedupeKey(agentId, 'cron', expression, now(), MINUTE_MS)
+    agentManager.executeAgent(agentId, SCHEDULED_RUN, { source: 'cron', dedupeKey }).catch((error) => {
+      log(`[cron] Scheduled run failed for ${agentId}: ${errorMessage(error)}`)
+      broadcastToWindows('tarvio:agent-activity', {
+        agentId,
+        agentName: name || agentId,
+        color: color || USUAL_COLOR,
+        timestamp: now(),
+        type: 'error',
+        content: `Scheduled run failed: ${errorMessage(error)}`,
+      })
+    })
+  }
+
+  /** What was missed while the app was closed. */
+  runCatchUpTasks(): void {
+    this.#catchUp.run()
+  }
+
+  // ---- heartbeats and check-ins
+
+  startHeartbeat({ id, heartbeat }: AgentConfig): void {
+    if (heartbeat?.enabled) this.#heartbeat.start(id, heartbeat.intervalMs)
+  }
+
+  stopHeartbeat(agentId: string): void {
+    this.#heartbeat.stop(agentId)
+  }
+
+  scheduleTaskCheckin(taskId: string): void {
+    this.#checkins.schedule(taskId)
+  }
+
+  cancelTaskCheckin(taskId: string): void {
+    this.#checkins.cancel(taskId)
+  }
+
+  scheduleTaskCheckinsForAgent(agentId: string): void {
+    this.#checkins.scheduleAllOf(agentId)
+  }
+
+  cancelAllTaskCheckinsForAgent(agentId: string): void {
+    this.#checkins.cancelAllOf(agentId)
+  }
+
+  // ---- files and requests from outside
+
   /** Watches the files of its enabled triggers, and ends the watches of those that are gone. */
-  registerTriggers(config: AgentConfig): void
-  stopFileWatchersForAgent(agentId: string): void
-  /** Nothing for an agent without one. */
-  startHeartbeat(config: AgentConfig): void
-  stopHeartbeat(agentId: string): void
-  scheduleTaskCheckin(taskId: string): void
-  cancelTaskCheckin(taskId: string): void
-  /** For all its active tasks that have an interval. */
-  scheduleTaskCheckinsForAgent(agentId: string): void
-  cancelAllTaskCheckinsForAgent(agentId: string): void
-  /** Once all agents are loaded: runs that were due while the app was closed. */
-  runCatchUpTasks(): void
-  /** Tells the computer when to wake up. */
-  updatePmsetForAllAgents(): void
+  registerTriggers(config: AgentConfig): void {
+    this.#fileWatches.registerTriggers(config)
+  }
+
+  stopFileWatchersForAgent(agentId: string): void {
+    this.#fileWatches.stopWatchesOf(agentId)
+  }
+
+  /** Requests that come while the agents are loaded wait for the end of it. */
+  startServers(): void {
+    for (const server of this.#servers) server.start()
+  }
+
+  #createServers(): LocalAgentServer[] {
+    const { agentManager, environment, log } = this.#dependencies
+    const setting = {
+      ...this.#dependencies,
+      token: createLocalAgentToken(environment),
+      whenReady: () => agentManager.whenLoaded(),
+    }
+    const a2aRequests = new A2aRequests({
+      ...setting,
+      agents: agentManager.agents,
+      runTask: (id, task, options) =>
+        this.#run(id, task, { source: 'a2a', ...options }, 'A2A task execution failed for agent'),
+    })
+    const onHook = (id: string, request: TriggerRunRequest) =>
+      this.#runForEvent(id, request, 'webhook', 'Webhook trigger failed for agent')
+    return [
+      new LocalAgentServer({
+        port: WEBHOOK_PORT,
+        listening: 'Agent webhook server listening on',
+        failure: 'Webhook server error:',
+        answer: (request, response) => answerWebhookRequest(request, response, { ...setting, onHook }),
+        log,
+      }),
+      new LocalAgentServer({
+        port: A2A_PORT,
+        listening: '[a2a] Agent-to-Agent protocol server listening on',
+        failure: '[a2a] Server error:',
+        answer: (request, response) => a2aRequests.answer(request, response),
+        log,
+      }),
+    ]
+  }
+
+  #runForEvent(agentId: string, request: TriggerRunRequest, source: RunSource, failure: string) {
+    const { text, dedupeKey, metadata } = request
+    this.#run(agentId, text, { source, dedupeKey, metadata }, failure)
+  }
+
+  #run(agentId: string, task: string, options: RunJobOptions, failure: string) {
+    const { agentManager, log } = this.#dependencies
+    agentManager
+      .executeAgent(agentId, task, options)
+      .catch((error) => log(`${failure} ${agentId}: ${errorMessage(error)}`))
+  }
+
+  // ---- all together
+
+  updatePmsetForAllAgents(): void {
+    this.#dependencies.wakeSchedule.update()
+  }
+
   /** Ends all of it. The next account starts it again. */
-  shutdown(): void
+  shutdown(): void {
+    this.#catchUp.stop()
+    this.#schedules.clear()
+    this.#heartbeat.stopAll()
+    this.#fileWatches.stopAll()
+    this.#checkins.cancelAll()
+    this.#dependencies.wakeSchedule.close()
+    for (const server of this.#servers) server.stop()
+  }
+}
+
+const SCHEDULED_RUN = 'Scheduled run — execute your recurring task.'
+
+/** Where other programs post what an agent is to work on. */
+export function getWebhookUrlForAgent(agentId: string): string {
+  return `http://127.0.0.1:${WEBHOOK_PORT}/hooks/${agentId}`
 }

@@ -5,7 +5,7 @@ import { cutText } from '../../../cut-text.ts'
 import { isBuilt } from '../../../not-built-yet.ts'
 import { describeModelErrorForUser } from '../../../providers/failure-texts.ts'
 import { BudgetExceededError } from '../../../providers/usage/budget.ts'
-import { listUnreadInbox, markInboxRead } from '../tasks/inbox.ts'
+import { listInboxForRun, markInboxRead } from '../tasks/inbox.ts'
 import { AgentLoop, type LoopSetting, type LoopTurn } from './agent-loop.ts'
 import type { AgentParts } from './agent-parts.ts'
 import type { AgentRun } from './agent-run.ts'
@@ -269,7 +269,7 @@ export class AgentRunner {
   #askForNextRun(run: AgentRun) {
     const { agent, closing } = this.#parts
     if (closing.aborted || !run.hasReadInbox || agent.config.status === 'stopped') return
-    if (listUnreadInbox(agent.agentDir).some(({ type }) => type !== 'message')) {
+    if (listInboxForRun(agent.agentDir, agent.hooks.hasRunToCome).some(({ type }) => type !== 'message')) {
       agent.hooks.requestRun('There are unread tasks in your inbox.')
     }
   }

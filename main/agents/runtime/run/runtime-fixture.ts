@@ -77,6 +77,7 @@ export async function createTestRuntime(t: Pick<TestContext, 'after'>, options: 
           onStatusChange: (...change) => void statuses.push(change),
           wakeAgent: (...wake) => void wakes.push(wake),
           requestRun: (text) => void requestedRuns.push(text),
+          hasRunToCome: () => false,
           getAgentDir: () => undefined,
           listAllAgents: () => [],
           getDepartmentAgents: () => [],

@@ -30,6 +30,8 @@ export type AgentRuntimeHooks = {
   wakeAgent(agentId: string, text: string, options?: WakeOptions): void
   /** Asks for one more run of this agent in any case: work has come that the last one did not see. */
   requestRun(text: string): void
+  /** Whether a task in the inbox gets a run of its own, which waits in the queue. */
+  hasRunToCome(taskId: string): boolean
   /** Undefined for an agent that is not loaded. */
   getAgentDir(agentId: string): string | undefined
   listAllAgents(): Colleague[]

@@ -50,6 +50,14 @@ export function listUnreadInbox(agentDir: string): InboxMessage[] {
     .filter(({ read }) => !read)
 }
 
+/** What a run is to see: a task that gets a run of its own is left to that. */
+export function listInboxForRun(agentDir: string, hasRunToCome: (taskId: string) => boolean): InboxMessage[] {
+  return listUnreadInbox(agentDir).filter(({ type, metadata }) => {
+    const taskId = type === 'task_delegation' ? metadata?.taskId : undefined
+    return !isText(taskId) || !hasRunToCome(taskId)
+  })
+}
+
 /** Without ids, all are read. Whoever has shown some of them names those, since others may have come meanwhile. */
 export function markInboxRead(agentDir: string, ids?: string[]): void {
   inboxFile(agentDir).update((messages) => {

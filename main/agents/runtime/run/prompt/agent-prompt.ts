@@ -27,7 +27,7 @@ import type { SopManager } from '../../sops/sop-manager.ts'
 import { buildAgentSopsManifest, buildSopPromptSection } from '../../sops/sop-prompts.ts'
 import type { AgentTasks } from '../../tasks/agent-tasks.ts'
 import { buildCoordinatorSystemPrompt } from '../../tasks/coordinator-prompt.ts'
-import { listUnreadInbox } from '../../tasks/inbox.ts'
+import { listInboxForRun } from '../../tasks/inbox.ts'
 import { formatRecentRuns } from '../../transcripts/recent-runs.ts'
 import type { AgentRun } from '../agent-run.ts'
 import type { RuntimeAgent } from '../agent-runtime.ts'
@@ -107,7 +107,7 @@ export class AgentPrompt {
   async build(subject: PromptSubject): Promise<AgentInstructions> {
     const { agent, services } = this.#dependencies
     const { config, agentDir } = agent
-    const inbox = buildInboxSection(listUnreadInbox(agentDir))
+    const inbox = buildInboxSection(listInboxForRun(agentDir, agent.hooks.hasRunToCome))
     const recentRuns = await formatRecentRuns(agentDir, SHOWN_RUNS)
     const knowledge = this.#buildKnowledge(subject, inbox.text, recentRuns)
     const body = isCoordinatorModeAgent(config)

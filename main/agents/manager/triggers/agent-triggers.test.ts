@@ -1,0 +1,183 @@
+import assert from 'node:assert/strict'
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { setTimeout as delay, setImmediate as turn } from 'node:timers/promises'
+import type { AgentActiveTask } from '../../../channels/index.ts'
+import type { AgentConfig } from '../../agent-config.ts'
+import { createTestManager } from '../manager-fixture.ts'
+import { AgentTriggers } from './agent-triggers.ts'
+
+const MINUTE = 60_000
+/** Half a minute past it. */
+const NOON = new Date(2027, 0, 4, 12, 0, 30).getTime()
+
+type Work = Parameters<typeof createTestManager>[1]
+
+async function openOffice(t: TestContext, agents: (Partial<AgentConfig> & { id: string })[], work?: Work) {
+  const office = createTestManager(t, work ?? (() => ({ output: 'Done' })))
+  for (const agent of agents) office.store(agent)
+  const { manager } = office
+  await manager.loadAll()
+  const tasks: AgentActiveTask[] = []
+  const budget = { withinBudget: true }
+  const triggers = new AgentTriggers({
+    agentManager: manager,
+    agentActiveTaskStore: {
+      getActiveTask: (id) => tasks.find((task) => task.id === id) ?? null,
+      listActiveTasksForAgent: (agentId) => tasks.filter((task) => task.agentId === agentId),
+    },
+    channelStore: { getChannel: () => null },
+    creditTracker: { checkBudget: () => budget as never },
+    wakeSchedule: { update() {}, close() {} } as never,
+    broadcastToWindows() {},
+    homeFolder: office.account.folder,
+    environment: {},
+    now: Date.now,
+    log: (line) => void office.logged.push(line),
+  })
+  t.after(() => triggers.shutdown())
+  return { office, manager, triggers, tasks, budget }
+}
+
+/** Runs end between the steps. */
+async function pass(t: TestContext, ms: number, step = 5_000) {
+  for (let passed = 0; passed < ms; passed += step) {
+    t.mock.timers.tick(step)
+    for (let at = 0; at < 20; at++) await turn()
+  }
+}
+
+test('an agent runs at each full minute of its schedule, and once after the computer has slept', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: NOON })
+  const { triggers, office, manager } = await openOffice(t, [{ id: 'ann' }, { id: 'bob' }])
+  triggers.startCron('ann', '* * * * *')
+  triggers.startCron('bob', '0 0 31 2 *')
+  await pass(t, 2 * MINUTE)
+  assert.equal(office.runs.length, 2)
+  assert.equal(readFileSync(office.locate('ann', 'last-run.txt'), 'utf8'), String(NOON + 1.5 * MINUTE))
+  t.mock.timers.setTime(NOON + 60 * MINUTE)
+  await pass(t, 25_000)
+  assert.equal(office.runs.length, 3)
+  manager.getAgentConfig('ann')!.cronPaused = true
+  const { length } = office.runs
+  await pass(t, 2 * MINUTE)
+  assert.equal(office.runs.length, length)
+  triggers.startCron('bob', '@daily')
+  assert.equal(manager.getAgentConfig('bob')!.status, 'failed')
+})
+
+test('what was missed is caught up one after the other, unless it was done meanwhile', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: NOON })
+  const schedule = '0 10 * * *'
+  const names = ['ann', 'bob', 'cat', 'dan', 'eve']
+  const { triggers, office, manager } = await openOffice(
+    t,
+    names.map((id) => ({ id, schedule })),
+  )
+  const day = 24 * 60 * MINUTE
+  const lastRuns = { ann: NOON - day, bob: NOON - day, cat: NOON - 60 * MINUTE, dan: NOON - day }
+  for (const [id, time] of Object.entries(lastRuns)) writeFileSync(office.locate(id, 'last-run.txt'), String(time))
+  triggers.runCatchUpTasks()
+  await pass(t, 5_000)
+  assert.deepEqual(
+    office.runs.map(({ task }) => task),
+    ['Catch-up run — you were scheduled 121 minutes ago but the computer was off/asleep. Execute your task now.'],
+  )
+  writeFileSync(office.locate('bob', 'last-run.txt'), String(Date.now()))
+  await pass(t, 20_000)
+  assert.deepEqual(
+    office.runs.map(({ agentId }) => agentId),
+    ['ann', 'dan'],
+  )
+  triggers.runCatchUpTasks()
+  triggers.shutdown()
+  manager.getAgentConfig('ann')!.status = 'stopped'
+  await pass(t, 20_000)
+  assert.equal(office.runs.length, 2)
+})
+
+test('a heartbeat beats each quarter of an hour, rests over budget, and gives up after three failures', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval', 'Date'], now: NOON })
+  const { triggers, office, manager, budget } = await openOffice(t, [{ id: 'ann' }], () => ({ error: 'no' }))
+  const beat = (intervalMs: number) =>
+    triggers.startHeartbeat({ ...manager.getAgentConfig('ann')!, heartbeat: { enabled: true, intervalMs } })
+  beat(30 * 24 * 60 * MINUTE)
+  await pass(t, 60 * MINUTE, MINUTE)
+  assert.equal(office.runs.length, 0)
+  beat(MINUTE)
+  budget.withinBudget = false
+  await pass(t, 30 * MINUTE, MINUTE)
+  assert.equal(office.runs.length, 0)
+  budget.withinBudget = true
+  for (let quarter = 0; quarter < 6; quarter++) {
+    await pass(t, 15 * MINUTE, MINUTE)
+    manager.getAgentConfig('ann')!.status = 'idle'
+  }
+  assert.equal(office.runs.length, 3)
+  assert.match(office.runs[0]!.task, /^<tick>1:45.*<\/tick>\n\nYou are running in persistent mode\./)
+})
+
+test('an agent looks after its active tasks until they are done', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: NOON })
+  const { triggers, office, tasks } = await openOffice(t, [{ id: 'ann' }])
+  const task: AgentActiveTask = {
+    id: 't1',
+    agentId: 'ann',
+    channelId: 'gone',
+    description: 'Dig',
+    claimMessage: null,
+    startedAt: 0,
+    lastActivityAt: 0,
+    status: 'active',
+    checkinIntervalSec: 300,
+  }
+  tasks.push(task)
+  triggers.scheduleTaskCheckinsForAgent('ann')
+  await pass(t, 11 * MINUTE)
+  const taskCheckin = { taskId: 't1', channelId: 'gone', channelName: '(unknown)', description: 'Dig' }
+  assert.partialDeepStrictEqual(office.runs, Array(2).fill({ options: { source: 'task_checkin', taskCheckin } }))
+  task.status = 'completed'
+  await pass(t, 11 * MINUTE)
+  assert.equal(office.runs.length, 2)
+})
+
+test('files start runs when they have arrived whole; what is deleted starts none', async (t) => {
+  const { office, triggers, manager } = await openOffice(t, [{ id: 'ann' }])
+  const inbox = join(office.account.folder, 'inbox')
+  mkdirSync(inbox)
+  const note = join(office.account.folder, 'note.txt')
+  writeFileSync(note, 'one')
+  writeFileSync(join(inbox, 'old.pdf'), 'old')
+  const watch = (path: string, pattern?: string) =>
+    ({ id: path, type: 'file_watch', enabled: true, config: { path, pattern } }) as const
+  const config = manager.getAgentConfig('ann')!
+  config.triggers = [null as never, watch('~/inbox', '*.pdf'), watch('~/inbox', 'csv'), watch(note), watch('~/gone')]
+  triggers.registerTriggers(config)
+
+  const tasksAfter = async (count: number) => {
+    while (office.runs.length < count) await delay(20)
+    return office.runs.map(({ task }) => task).sort()
+  }
+  rmSync(join(inbox, 'old.pdf'))
+  writeFileSync(join(inbox, 'notes.txt'), '')
+  writeFileSync(join(inbox, 'new.pdf'), '')
+  writeFileSync(join(inbox, 'table.csv'), 'a')
+  // As an editor saves.
+  for (const text of ['two', 'three']) {
+    writeFileSync(`${note}.new`, text)
+    renameSync(`${note}.new`, note)
+    await delay(600)
+    writeFileSync(join(inbox, 'new.pdf'), text)
+  }
+  const first = ['New file detected: new.pdf in ~/inbox', 'New file detected: table.csv in ~/inbox']
+  assert.deepEqual(await tasksAfter(3), [`File changed: ${note}`, ...first])
+  writeFileSync(note, 'edited in place')
+  assert.equal((await tasksAfter(4)).filter((task) => task.startsWith('File changed')).length, 2)
+
+  config.triggers = [watch(note)]
+  triggers.registerTriggers(config)
+  writeFileSync(join(inbox, 'late.pdf'), '')
+  writeFileSync(note, 'once more')
+  assert.equal((await tasksAfter(5)).filter((task) => task.startsWith('File changed')).length, 3)
+})

@@ -1,0 +1,152 @@
+/** Tells when a file has changed that an agent watches, or when one has come into a folder that it watches. */
+import { type FSWatcher, statSync, watch } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
+import type { AgentConfig } from '../../agent-config.ts'
+import type { TriggerRunRequest } from './trigger-run-request.ts'
+
+/** A download or a copy takes its time, and editors write a file in several steps. */
+const SETTLED_AFTER_MS = 1_000
+const CHECK_INTERVAL_MS = 400
+
+type Watched = {
+  /** As the trigger writes it. */
+  path: string
+  /** Of the names that count; all do when one of them is empty. */
+  endings: string[]
+}
+type Watch = Watched & {
+  resolvedPath: string
+  isFile: boolean
+  watcher: FSWatcher
+  /** By the path of the file that has changed and may still be changing. */
+  unsettled: Map<string, NodeJS.Timeout>
+}
+type FileState = { fileExists: boolean; fileMtimeMs?: number; fileSize?: number }
+
+type Dependencies = {
+  homeFolder: string
+  onEvent: (agentId: string, request: TriggerRunRequest) => void
+  log: (message: string) => void
+}
+
+export class FileWatches {
+  readonly #dependencies: Dependencies
+  /** By agent, then by the path that is watched. */
+  readonly #watches = new Map<string, Map<string, Watch>>()
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** Watches what the agent's triggers name, and nothing else any more. */
+  registerTriggers({ id, triggers }: Pick<AgentConfig, 'id' | 'triggers'>): void {
+    const wanted = findWatchedPaths(triggers, this.#dependencies.homeFolder)
+    const watches = this.#watches.get(id) ?? new Map<string, Watch>()
+    for (const [resolvedPath, watch] of watches) if (!wanted.has(resolvedPath)) close(watches, watch)
+    for (const [resolvedPath, watched] of wanted) {
+      const known = watches.get(resolvedPath)
+      if (known) Object.assign(known, watched)
+      else this.#open(id, resolvedPath, watched, watches)
+    }
+    if (watches.size > 0) this.#watches.set(id, watches)
+    else this.#watches.delete(id)
+  }
+
+  stopWatchesOf(agentId: string): void {
+    this.registerTriggers({ id: agentId, triggers: [] })
+  }
+
+  stopAll(): void {
+    for (const agentId of [...this.#watches.keys()]) this.stopWatchesOf(agentId)
+  }
+
+  /** A file is watched through its folder: the watch of the file itself ends with the first editor that replaces it. */
+  #open(agentId: string, resolvedPath: string, watched: Watched, watches: Map<string, Watch>) {
+    const { log } = this.#dependencies
+    const stats = statSync(resolvedPath, { throwIfNoEntry: false })
+    if (!stats) return log(`File watch path does not exist: ${resolvedPath}`)
+    const isFile = stats.isFile()
+    const watcher = watch(isFile ? dirname(resolvedPath) : resolvedPath)
+    const opened: Watch = { ...watched, resolvedPath, isFile, watcher, unsettled: new Map() }
+    watches.set(resolvedPath, opened)
+    watcher.on('change', (eventType, name) => this.#handle(agentId, opened, eventType, name?.toString()))
+    watcher.on('error', (error) => {
+      log(`File watch of ${resolvedPath} has ended: ${error.message}`)
+      close(watches, opened)
+    })
+  }
+
+  #handle(agentId: string, watch: Watch, eventType: string, reportedName: string | undefined) {
+    const { resolvedPath, isFile, endings, unsettled } = watch
+    const name = reportedName ?? (isFile ? basename(resolvedPath) : '')
+    if (isFile ? name !== basename(resolvedPath) : !name || eventType !== 'rename') return
+    if (!endings.some((ending) => name.endsWith(ending))) return
+    const targetPath = isFile ? resolvedPath : join(resolvedPath, name)
+    if (unsettled.has(targetPath)) return
+    let state = readState(targetPath)
+    let stillSince = performance.now()
+    const check = () => {
+      const current = readState(targetPath)
+      if (current.fileMtimeMs !== state.fileMtimeMs || current.fileSize !== state.fileSize) {
+        state = current
+        stillSince = performance.now()
+      }
+      if (performance.now() - stillSince < SETTLED_AFTER_MS) return
+      clearInterval(unsettled.get(targetPath))
+      unsettled.delete(targetPath)
+      // What was deleted, or has only passed through the folder, is no new file.
+      if (!isFile && !state.fileExists) return
+      this.#dependencies.onEvent(
+        agentId,
+        toRunRequest(agentId, watch, { eventType, filename: name, targetPath }, state),
+      )
+    }
+    unsettled.set(targetPath, setInterval(check, CHECK_INTERVAL_MS))
+  }
+}
+
+function close(watches: Map<string, Watch>, { resolvedPath, watcher, unsettled }: Watch) {
+  watcher.close()
+  for (const timer of unsettled.values()) clearInterval(timer)
+  watches.delete(resolvedPath)
+}
+
+/** Triggers are stored as they were given: one that makes no sense watches nothing. */
+function findWatchedPaths(triggers: unknown, homeFolder: string): Map<string, Watched> {
+  const watched = new Map<string, Watched>()
+  for (const trigger of Array.isArray(triggers) ? triggers : []) {
+    if (!isRecord(trigger) || trigger.type !== 'file_watch' || !trigger.enabled || !isRecord(trigger.config)) continue
+    const { path, pattern } = trigger.config
+    if (!isText(path) || !path.trim()) continue
+    const ending = isText(pattern) ? pattern.replace('*.', '.') : ''
+    const resolvedPath = path.replace(/^~(?=$|\/)/, () => homeFolder)
+    const { endings = [] } = watched.get(resolvedPath) ?? {}
+    watched.set(resolvedPath, { path, endings: [...endings, ending] })
+  }
+  return watched
+}
+
+function readState(path: string): FileState {
+  try {
+    const { mtimeMs, size } = statSync(path)
+    return { fileExists: true, fileMtimeMs: Math.round(mtimeMs), fileSize: size }
+  } catch {
+    return { fileExists: false }
+  }
+}
+
+/** The same state of a file is one event, however often the system reports it. */
+function toRunRequest(
+  agentId: string,
+  { path, resolvedPath, isFile }: Watch,
+  event: { eventType: string; filename: string; targetPath: string },
+  state: FileState,
+): TriggerRunRequest {
+  const { fileMtimeMs = 'missing', fileSize = 'missing' } = state
+  return {
+    text: isFile ? `File changed: ${path}` : `New file detected: ${event.filename} in ${path}`,
+    dedupeKey: ['file_watch', agentId, event.targetPath, event.eventType, fileMtimeMs, fileSize].join(':'),
+    metadata: { triggerType: 'file_watch', watchedPath: path, resolvedPath, ...event, ...state },
+  }
+}

@@ -1,0 +1,26 @@
+/** When an agent last began to work by its schedule: `last-run.txt` in its folder. */
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { errorMessage } from '../../../../window-bridge/result.ts'
+import { writeFileAtomically } from '../../../files/write-file-atomically.ts'
+import type { LoadedAgent } from '../loaded-agents.ts'
+
+export function getLastRunTime({ agentDir }: LoadedAgent): number | null {
+  try {
+    return Number.parseInt(readFileSync(join(agentDir, 'last-run.txt'), 'utf8').trim(), 10) || null
+  } catch {
+    return null // it has never run by its schedule
+  }
+}
+
+/** The run takes place although it can't be noted. */
+export function noteLastRun(
+  { config, agentDir }: LoadedAgent,
+  { now, log }: { now: () => number; log: (message: string) => void },
+): void {
+  try {
+    writeFileAtomically(join(agentDir, 'last-run.txt'), String(now()))
+  } catch (error) {
+    log(`[cron] The time of the run was not noted for ${config.id}: ${errorMessage(error)}`)
+  }
+}
