@@ -86,7 +86,7 @@ test('among sixty models one is chosen with the keyboard alone, in a low window'
   while (!(await hasFocus())) await press('Tab')
   await press('Enter')
   await page.getByRole('menuitemcheckbox', { name: /OpenRouter/ }).waitFor()
-  await press('ArrowDown', 'ArrowRight')
+  await press('o', 'ArrowRight')
   await expectInWindow(page, 2)
   await press('End', 'ArrowUp', 'Enter')
   await picker.getByText('Model With A Long Name 11').waitFor()
