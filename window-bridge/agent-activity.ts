@@ -28,6 +28,8 @@ export type AgentActivityEvent = OfAgent &
     | { type: 'tool_call'; content: string; toolName: string; activityIcons?: ActivityIcon[] }
     | { type: 'error'; content: string }
     | { type: 'delivery'; content: string }
+    /** Its answer to a message of the user. */
+    | { type: 'inbox'; content: string }
     | { type: 'run_done' }
   )
 

@@ -83,6 +83,10 @@ export type AgentDataRequests = {
   'dori:spawn-agent': (request: SpawnAgentRequest) => SpawnAgentAnswer
   /** Answers when the run has ended. */
   'dori:execute-agent': (agentId: string, task: string) => Outcome<{ output: string; tokensUsed: number }>
+  /** Answers when the agent has answered. */
+  'dori:message-agent': (agentId: string, text: string) => { output: string }
+  /** Where other programs post what the agent is to work on. */
+  'dori:get-webhook-url': (agentId: string) => string
   'dori:stop-agent': (agentId: string) => { success: true }
   'dori:delete-agent': (agentId: string) => { success: true }
   'dori:get-agent-transcript': (agentId: string) => AgentTranscriptLine[]

@@ -212,6 +212,8 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   // Agents
   'dori:spawn-agent': [isRecord],
   'dori:execute-agent': [isText, isText],
+  'dori:message-agent': [isText, isText],
+  'dori:get-webhook-url': [isText],
   'dori:stop-agent': [isText],
   'dori:delete-agent': [isText],
   'dori:respond-approval': [isApprovalResponse],

@@ -8,7 +8,7 @@ export {
 } from './browser-domain-patterns.ts'
 export { decayEdges, reinforceCoActivation } from './co-activation.ts'
 export { type EdgePhase, indexEdges, resolveDanglingEdges } from './edges.ts'
-export { createEmbeddingFunction, type EmbedText } from './embedding/embedding-function.ts'
+export { createEmbeddingFunction, EmbeddingModelMissing, type EmbedText } from './embedding/embedding-function.ts'
 export { cosineSimilarity, decodeVector, dotProduct } from './embedding/vectors.ts'
 export { EngagementTracker } from './engagement-tracker.ts'
 export { completeJsonWithModelList } from './import/complete-json.ts'

@@ -23,7 +23,14 @@ import type { ModelServices } from './model-services.ts'
 
 type Dependencies = Pick<
   ManagerServices,
-  'organisationMemories' | 'agentSections' | 'agentDeliveries' | 'others' | 'broadcastToWindows'
+  | 'organisationMemories'
+  | 'agentSections'
+  | 'agentDeliveries'
+  | 'deliveryThreads'
+  | 'orgChart'
+  | 'embedText'
+  | 'others'
+  | 'broadcastToWindows'
 > & {
   frame: Frame
   programs: LocalPrograms

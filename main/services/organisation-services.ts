@@ -1,5 +1,5 @@
 /** The organisation in which the agents work, and the deliveries that pass through it. */
-import type { AgentDeliveries, AgentSections } from '../agents/manager/organisation.ts'
+import type { AgentDeliveries, AgentSections, DeliveryThreads, OrgChart } from '../agents/manager/organisation.ts'
 import type { DeliveryTexts, ReviewChain, ReviewedDeliveries } from '../agents/runtime/run/reviews.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
 
@@ -31,6 +31,8 @@ export function createOrganisationServices() {
     departmentRegistry: notBuiltYet<DepartmentRegistry>('departmentRegistry'),
     agentSections: notBuiltYet<AgentSections>('agentSections'),
     agentDeliveries: notBuiltYet<AgentDeliveries>('agentDeliveries'),
+    deliveryThreads: notBuiltYet<DeliveryThreads>('deliveryThreads'),
+    orgChart: notBuiltYet<OrgChart>('orgChart'),
     deliveryStore: notBuiltYet<DeliveryStore>('deliveryStore'),
     deliveryTexts: notBuiltYet<DeliveryTexts>('deliveryTexts'),
     reviewChain: notBuiltYet<ReviewChain>('reviewChain'),

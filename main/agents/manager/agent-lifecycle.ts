@@ -6,6 +6,7 @@ import { isBuilt } from '../../not-built-yet.ts'
 import type { AgentConfig } from '../agent-config.ts'
 import type { LoadedAgent, LoadedAgents } from './loaded-agents.ts'
 import type { ManagerServices } from './manager-parts.ts'
+import { forgetHired } from './messaging/sub-agents.ts'
 import type { RunPipeline } from './pipeline/run-pipeline.ts'
 import { GENERAL_ID } from './record/agent-defaults.ts'
 import { isAgentId } from './record/agent-ids.ts'
@@ -148,6 +149,7 @@ export class AgentLifecycle {
       const folder = agent.agentDir
       agents.remove(agentId)
       agent.close()
+      this.#forgetHired(agent)
       pipeline.answerCallers(agentId, 'Agent was deleted.')
       const ended = agent.runtime?.close() ?? Promise.resolve()
       // What a program that is just ending leaves there goes too.
@@ -160,6 +162,14 @@ export class AgentLifecycle {
       if (agent) records().broadcastAgentSyncPush(agent.config, 'delete')
       else records().broadcastAgentDeletion(agentId)
     })
+  }
+
+  /** It may hire another in its place. */
+  #forgetHired({ config }: LoadedAgent) {
+    const hirer = config.createdBy ? this.#dependencies.agents.get(config.createdBy) : undefined
+    if (!hirer) return
+    forgetHired(hirer.config)
+    hirer.save()
   }
 
   // ---- leaving the account

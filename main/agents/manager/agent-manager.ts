@@ -15,6 +15,11 @@ import { AgentLifecycle } from './agent-lifecycle.ts'
 import { AgentData } from './data/agent-data.ts'
 import { LoadedAgent, LoadedAgents } from './loaded-agents.ts'
 import type { ManagerServices } from './manager-parts.ts'
+import { PeerMessages } from './messaging/peer-messages.ts'
+import { SubAgents } from './messaging/sub-agents.ts'
+import { TeamDirectory } from './messaging/team-directory.ts'
+import { TeammateSearch } from './messaging/teammate-search.ts'
+import { UserMessages } from './messaging/user-messages.ts'
 import { AgentDreams } from './pipeline/agent-dreams.ts'
 import { AgentWaits } from './pipeline/agent-waits.ts'
 import { AgentWakes } from './pipeline/agent-wakes.ts'
@@ -36,6 +41,11 @@ export class AgentManager {
   readonly upstreamRuns = new UpstreamRuns(this.agents)
   readonly dreams: AgentDreams
   readonly records: AgentRecords
+  readonly team: TeamDirectory
+  readonly peerMessages: PeerMessages
+  readonly teammateSearch: TeammateSearch
+  readonly subAgents: SubAgents
+  readonly userMessages: UserMessages
   readonly data: AgentData
   readonly #statusRows: StatusRows
   readonly #pipeline: RunPipeline
@@ -77,7 +87,8 @@ export class AgentManager {
     this.#pipeline = new RunPipeline({
       ...services,
       agents,
-      runAgentTask: runTasks.runAgentTask,
+      runAgentTask: (agent, ...run) =>
+        runTasks.runAgentTask(agent, ...run).finally(() => this.waits.endAllOf(agent.config.id)),
       startTriggers: (agent) => this.#lifecycle.startTriggers(agent),
       ensureReviewRequestMadeDecision: async (agent, job, result) =>
         deliveries()?.ensureReviewRequestMadeDecision(agent.config.id, job, result),
@@ -101,6 +112,16 @@ export class AgentManager {
       },
       deleteAgent: (agentId) => this.deleteAgent(agentId),
     })
+    const { executeAgent, waits } = this
+    this.team = new TeamDirectory({ ...services, agents })
+    this.peerMessages = new PeerMessages({ ...services, agents, team: this.team, waits, executeAgent })
+    this.teammateSearch = new TeammateSearch({ ...services, team: this.team })
+    this.subAgents = new SubAgents({
+      agents,
+      createAgent: (input) => this.records.createAgent(input),
+      deleteAgent: (agentId) => this.deleteAgent(agentId),
+    })
+    this.userMessages = new UserMessages({ ...services, agents, executeAgent })
   }
 
   // ---- the account
@@ -249,7 +270,7 @@ export class AgentManager {
           const config = agents.get(agentId)?.config
           return config?.orgId === agent.config.orgId ? [{ id: agentId, name: config.name }] : []
         }),
-      getTeamRoster: () => null,
+      getTeamRoster: () => this.team.getTeamRoster(id),
       onDeliveryPublished() {},
       getSection,
     }

@@ -2,12 +2,12 @@
 import type { PushToPages } from '../../../window-bridge/messages.ts'
 import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
 import type { AgentActiveTaskStore, ChannelSeeder } from '../../channels/index.ts'
-import type { OrganisationMemories } from '../../memory/index.ts'
+import type { EmbedText, OrganisationMemories } from '../../memory/index.ts'
 import type { ProviderManager } from '../../providers/provider-manager.ts'
 import type { CreateAgentRuntime } from '../runtime/run/agent-runtime.ts'
 import type { LocalCliRuns } from './cli-runs/local-cli-runs.ts'
 import type { AgentSprites } from './data/agent-sprites.ts'
-import type { AgentDeliveries, AgentSections } from './organisation.ts'
+import type { AgentDeliveries, AgentSections, DeliveryThreads, OrgChart } from './organisation.ts'
 import type { OutputVerification } from './pipeline/output-verification.ts'
 import type { AgentTriggers } from './triggers/agent-triggers.ts'
 
@@ -17,6 +17,9 @@ export type ManagerServices = {
   organisationMemories: OrganisationMemories
   agentSections: AgentSections
   agentDeliveries: AgentDeliveries
+  deliveryThreads: DeliveryThreads
+  orgChart: OrgChart
+  embedText: EmbedText | undefined
   outputVerification: OutputVerification
   localCliRuns: LocalCliRuns
   agentSprites: Pick<AgentSprites, 'assignSprite'>

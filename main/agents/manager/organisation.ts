@@ -1,6 +1,7 @@
 /** What the runs and records of the agents need of the organisation: its chart, its departments and what is delivered. */
 import type { AgentConfig } from '../agent-config.ts'
 import type { ActivityIcon } from '../runtime/run/activity-icons.ts'
+import type { OrgRole } from '../runtime/run/reviews.ts'
 import type { AgentRunResult } from '../runtime/run/run-options.ts'
 import type { RunTaskOptions } from './pipeline/run-task-options.ts'
 import type { RunJob } from './queue/run-job.ts'
@@ -49,4 +50,39 @@ export interface AgentDeliveries {
   ensureReviewRequestMadeDecision(agentId: string, job: RunJob, result: AgentRunResult): Promise<void>
   /** The result of a task that its owner has accepted. */
   publishAcceptedTaskDelivery(agentId: string, taskId: string): Promise<void>
+}
+
+/** An agent that holds a seat of the chart. */
+export type OrgSeat = { agentId: string; role: OrgRole; name: string }
+export type OrgPosition = {
+  role: OrgRole
+  submitsTo: OrgSeat | null
+  peers: OrgSeat[]
+  reports: OrgSeat[]
+  divisionName?: string
+  departmentName?: string
+}
+
+export interface OrgChart {
+  /** null for an agent without a seat. */
+  getCanonicalAwareness(agentId: string): OrgPosition | null
+  /** What an agent is told of its place, also when it has none. */
+  buildPositionSection(agentId: string): string
+}
+
+/** What was said in the thread of a delivery. */
+export interface DeliveryThreads {
+  listByThreadId(threadId: string): { id: string; sender: 'user' | 'agent' }[]
+  appendReply(reply: {
+    agentId: string
+    agentName: string
+    color: string
+    content: string
+    parentDeliveryId: string
+    threadId: string
+    sender: 'agent'
+    orgId: string
+  }): void
+  /** null when nothing is left that is worth a delivery. */
+  sanitizeDeliveryContent(text: string): string | null
 }

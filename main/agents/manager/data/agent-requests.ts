@@ -11,6 +11,7 @@ import type { AgentTrigger } from '../../agent-config.ts'
 import type { AgentManager } from '../agent-manager.ts'
 import type { AgentSections } from '../organisation.ts'
 import type { AgentUpdatePatch } from '../record/update-agent.ts'
+import { getWebhookUrlForAgent } from '../triggers/agent-triggers.ts'
 import type { AgentSprites } from './agent-sprites.ts'
 import { appendApprovalLog } from './approvals-log.ts'
 import { spawnAgent } from './spawn-agent.ts'
@@ -53,6 +54,8 @@ export function answerAgentRequests(answerAtOnce: AnswerRequest, dependencies: D
       return { output: run.output, tokensUsed: run.tokensUsed }
     })
   })
+  answer('dori:message-agent', (agentId, text) => agentManager.userMessages.messageAgent(agentId, text))
+  answer('dori:get-webhook-url', getWebhookUrlForAgent)
   answer('dori:stop-agent', (agentId) => {
     agentManager.stopAgent(agentId)
     return SUCCESS

@@ -26,11 +26,16 @@ export class AgentWaits {
       if (isOver) return
       isOver = true
       const others = this.#awaited.get(agentId) ?? []
-      const left = others.toSpliced(others.indexOf(otherId), 1)
+      const left = others.includes(otherId) ? others.toSpliced(others.indexOf(otherId), 1) : others
       if (left.length > 0) this.#awaited.set(agentId, left)
       else this.#awaited.delete(agentId)
       resumeClock?.()
     }
+  }
+
+  /** Its run has ended: an answer that comes now reaches nobody. */
+  endAllOf(agentId: string): void {
+    this.#awaited.delete(agentId)
   }
 
   describeRefusal(otherId: string): string {

@@ -1,0 +1,121 @@
+/** Agents write to each other. Who may write to whom follows from the organisation; a message is a run of its recipient. */
+import { errorMessage } from '../../../../window-bridge/result.ts'
+import type { AgentConfig } from '../../agent-config.ts'
+import type { AgentRunResult } from '../../runtime/run/run-options.ts'
+import type { LoadedAgents } from '../loaded-agents.ts'
+import type { AgentWaits } from '../pipeline/agent-waits.ts'
+import type { RunJobOptions } from '../queue/run-job.ts'
+import { isSameOrg, type TeamDirectory } from './team-directory.ts'
+
+const REPLY_TIMEOUT_MS = 5 * 60_000
+
+type Dependencies = {
+  agents: LoadedAgents
+  team: TeamDirectory
+  waits: AgentWaits
+  executeAgent: (agentId: string, task: string, options: RunJobOptions) => Promise<AgentRunResult>
+  log: (message: string) => void
+}
+
+type PeerMessage = {
+  senderId: string
+  recipientName: string
+  text: string
+  waitForReply: boolean
+  /** How many messages between agents have led to this one. */
+  chainDepth: number
+  timeoutMs?: number
+}
+
+export class PeerMessages {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** Answers the reply, or what has become of the message, for the model that has sent it. Rejects when the recipient fails. */
+  async deliverPeerMessage(message: PeerMessage): Promise<string> {
+    const { agents, waits, executeAgent, log } = this.#dependencies
+    const { senderId, recipientName, text, waitForReply, chainDepth } = message
+    const sender = agents.get(senderId)?.config
+    if (!sender) return 'Cannot deliver: sender agent not found.'
+    const recipient = this.#findRecipient(sender, recipientName)
+    if (!recipient) {
+      return `Cannot deliver: teammate "${recipientName}" not found. Check the exact name from your team roster.`
+    }
+    const refusal = this.#findRefusal(sender, recipient, recipientName)
+    if (refusal) return refusal
+    log(`[peer-msg] ${sender.name} → ${recipient.name} (waitForReply=${waitForReply}, depth=${chainDepth})`)
+    const status = agents.get(recipient.id)?.refreshStatus()
+    if (status === 'stopped' || status === 'paused' || status === 'failed') {
+      return `Cannot deliver: teammate "${recipientName}" is ${status} and cannot be woken by a peer message. Ask the user (or a manager) to resume them first.`
+    }
+
+    const startRun = () =>
+      executeAgent(recipient.id, `Peer message from ${sender.name}: ${text}`, {
+        source: 'peer_message',
+        requestedByAgentId: senderId,
+        messageChainDepth: chainDepth,
+      })
+    if (!waitForReply) {
+      startRun().catch((error) =>
+        log(`[peer-msg] fire-and-forget run failed for ${recipientName}: ${errorMessage(error)}`),
+      )
+      return `Message queued for delivery to ${recipientName}.`
+    }
+    const endWait = waits.begin(senderId, recipient.id)
+    if (!endWait) return waits.describeRefusal(recipient.id)
+    try {
+      return await this.#waitForReply(startRun(), message)
+    } finally {
+      endWait()
+    }
+  }
+
+  async #waitForReply(run: Promise<AgentRunResult>, { recipientName, timeoutMs = 0 }: PeerMessage): Promise<string> {
+    const limitMs = timeoutMs > 0 ? timeoutMs : REPLY_TIMEOUT_MS
+    const timeout = Promise.withResolvers<null>()
+    const timer = setTimeout(() => timeout.resolve(null), limitMs)
+    try {
+      const result = await Promise.race([run, timeout.promise])
+      if (result) return result.output
+    } finally {
+      clearTimeout(timer)
+    }
+    run.catch((error) =>
+      this.#dependencies.log(`[peer-msg] orphaned recipient run failed after timeout: ${errorMessage(error)}`),
+    )
+    return JSON.stringify({
+      ok: false,
+      error: 'recipient_timeout',
+      detail: `Teammate "${recipientName}" did not respond within ${Math.round(limitMs / 1000)}s.`,
+    })
+  }
+
+  /** Somebody of the own organisation comes first. */
+  #findRecipient(sender: AgentConfig, name: string): AgentConfig | undefined {
+    const wanted = name.toLowerCase()
+    const namesakes = Array.from(this.#dependencies.agents, ({ config }) => config).filter(
+      (config) => config.name.toLowerCase() === wanted,
+    )
+    return namesakes.find((config) => isSameOrg(config, sender)) ?? namesakes[0]
+  }
+
+  #findRefusal(sender: AgentConfig, recipient: AgentConfig, name: string): string | null {
+    const { team } = this.#dependencies
+    if (recipient.id === sender.id) return 'You cannot send a message to yourself.'
+    const isInside = isSameOrg(sender, recipient)
+    if (!isInside && (sender.agentRole !== 'ceo' || recipient.agentRole !== 'ceo')) {
+      const reason = recipient.agentRole === 'ceo' ? 'you are not a CEO' : 'is not a CEO'
+      return `Cross-organization messaging is restricted: only CEOs can message agents in another organization. "${name}" is in a different organization and ${reason}.`
+    }
+    if (isInside && team.getCanonicalAwareness(sender.id)) {
+      if (team.listScopedAgentsFor(sender.id).some(({ id }) => id === recipient.id)) return null
+      return `Cannot message "${name}" — they are not in your current org-chart communication scope. Use your manager/direct report chain to coordinate across departments or divisions.`
+    }
+    const [own, other] = [sender, recipient].map(({ departmentId, sectionId }) => departmentId || sectionId)
+    if (!own || !other || own === other || !sender.parentAgentId || !recipient.parentAgentId) return null
+    return `Cannot message "${name}" — they are in the ${other} department, you are in ${own}. Ask your manager to coordinate cross-department work.`
+  }
+}

@@ -1,0 +1,123 @@
+/** Whom an agent can reach: its place in the chart says so or, for one without a seat, the section in which it is listed. */
+import { errorMessage } from '../../../../window-bridge/result.ts'
+import { isBuilt } from '../../../not-built-yet.ts'
+import type { AgentConfig } from '../../agent-config.ts'
+import type { OrgRole } from '../../runtime/run/reviews.ts'
+import type { TeamMember, TeamRoster } from '../../runtime/run/runtime-hooks.ts'
+import type { LoadedAgents } from '../loaded-agents.ts'
+import type { AgentSections, OrgChart, OrgPosition, OrgSeat } from '../organisation.ts'
+import { DEFAULT_ORG_ID } from '../record/agent-defaults.ts'
+
+const ROLE_LABELS: Record<OrgRole, string> = {
+  executive: 'Executive',
+  chief: 'Chief',
+  manager: 'Manager',
+  agent: 'Agent',
+}
+
+type Dependencies = {
+  agents: LoadedAgents
+  orgChart: OrgChart
+  agentSections: AgentSections
+  log: (message: string) => void
+}
+
+export class TeamDirectory {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  getTeamRoster(agentId: string): TeamRoster {
+    const config = this.#dependencies.agents.get(agentId)?.config
+    if (!config) return { sectionName: '', teammates: [], managerName: null, directReports: [] }
+    const position = this.getCanonicalAwareness(agentId)
+    if (!position) return this.#getLegacyTeamRoster(config)
+    const { role, submitsTo, peers, reports, departmentName, divisionName } = position
+    const membersOf = (seats: OrgSeat[]) => seats.flatMap((seat) => this.#teamMemberFromHierarchyPeer(seat) ?? [])
+    return {
+      sectionName: departmentName || divisionName || (role === 'executive' ? 'Owner office' : ''),
+      teammates: membersOf(peers),
+      managerName: submitsTo?.name ?? null,
+      directReports: membersOf(reports),
+    }
+  }
+
+  /** Those whom the agent may turn to, the one above it first. */
+  listScopedAgentsFor(agentId: string): AgentConfig[] {
+    const { agents, agentSections } = this.#dependencies
+    const config = agents.get(agentId)?.config
+    if (!config) return []
+    const position = this.getCanonicalAwareness(agentId)
+    if (!position) {
+      const section = isBuilt(agentSections) ? agentSections.getSectionForAgent(agentId) : null
+      return this.#findAll(section?.agentIds ?? [], agentId).filter(({ orgId }) => orgId === config.orgId)
+    }
+    const { submitsTo, peers, reports } = position
+    const seats = [...(submitsTo ? [submitsTo] : []), ...peers, ...reports]
+    return this.#findAll(
+      seats.map((seat) => seat.agentId),
+      agentId,
+    ).filter((other) => isSameOrg(other, config))
+  }
+
+  findScopedAgentByName(agentId: string, name: string): { id: string; name: string } | undefined {
+    const wanted = name.trim().toLowerCase()
+    const found = this.listScopedAgentsFor(agentId).find((other) => other.name.toLowerCase() === wanted)
+    return wanted && found ? { id: found.id, name: found.name } : undefined
+  }
+
+  /** null for an agent without a seat in the chart. */
+  getCanonicalAwareness(agentId: string): OrgPosition | null {
+    const { orgChart, log } = this.#dependencies
+    if (!isBuilt(orgChart)) return null
+    try {
+      return orgChart.getCanonicalAwareness(agentId)
+    } catch (error) {
+      log(`[agent-hierarchy] failed to derive canonical awareness: ${errorMessage(error)}`)
+      return null
+    }
+  }
+
+  #getLegacyTeamRoster({ id, orgId, parentAgentId }: AgentConfig): TeamRoster {
+    const { agents, agentSections } = this.#dependencies
+    const section = isBuilt(agentSections) ? agentSections.findSectionListing(id) : undefined
+    const mates = this.#findAll(section?.agentIds ?? [], id).filter((other) => other.orgId === orgId)
+    const parent = parentAgentId ? agents.get(parentAgentId)?.config : mates.find(({ isManager }) => isManager)
+    const reports = Array.from(agents, ({ config }) => config).filter(
+      (other) => other.parentAgentId === id && other.orgId === orgId,
+    )
+    return {
+      sectionName: section?.name ?? '',
+      teammates: mates.map((mate) => teamMemberFromConfig(mate)),
+      managerName: parent?.orgId === orgId ? parent.name : null,
+      directReports: reports.map((report) => teamMemberFromConfig(report)),
+    }
+  }
+
+  #teamMemberFromHierarchyPeer({ agentId, role }: OrgSeat): TeamMember | null {
+    const config = this.#dependencies.agents.get(agentId)?.config
+    return config ? teamMemberFromConfig(config, ROLE_LABELS[role]) : null
+  }
+
+  #findAll(ids: string[], exceptId: string): AgentConfig[] {
+    const others = new Set(ids.filter((id) => id !== exceptId))
+    return [...others].flatMap((id) => this.#dependencies.agents.get(id)?.config ?? [])
+  }
+}
+
+/** Records of earlier versions name no organisation. */
+export function isSameOrg(one: AgentConfig, other: AgentConfig): boolean {
+  return (one.orgId || DEFAULT_ORG_ID) === (other.orgId || DEFAULT_ORG_ID)
+}
+
+function teamMemberFromConfig(config: AgentConfig, fallbackRole = ''): TeamMember {
+  const role = config.role || fallbackRole
+  return {
+    name: config.name,
+    role,
+    description: config.goal || config.description || role,
+    specialty: config.specialty || role,
+  }
+}

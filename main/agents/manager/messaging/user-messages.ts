@@ -1,0 +1,111 @@
+/** The user writes to an agent, in its chat or in the thread of a delivery. */
+import type { PushToPages } from '../../../../window-bridge/messages.ts'
+import { errorMessage } from '../../../../window-bridge/result.ts'
+import { cutText } from '../../../cut-text.ts'
+import type { ExternalContext } from '../../../engine/index.ts'
+import type { AgentRunResult } from '../../runtime/run/run-options.ts'
+import type { LoadedAgents } from '../loaded-agents.ts'
+import type { DeliveryThreads } from '../organisation.ts'
+import type { RunJobOptions } from '../queue/run-job.ts'
+import { DEFAULT_ORG_ID } from '../record/agent-defaults.ts'
+
+const USUAL_COLOR = '#7c8cff'
+const SHOWN_OF_DELIVERY = 2_000
+const NO_REPLY = '(no reply produced — the run completed without text output. Try asking again.)'
+
+type ReplyTo = { id: string; threadId: string }
+
+type Dependencies = {
+  agents: LoadedAgents
+  deliveryThreads: DeliveryThreads
+  executeAgent: (agentId: string, task: string, options: RunJobOptions) => Promise<AgentRunResult>
+  broadcastToWindows: PushToPages
+  now: () => number
+}
+
+export class UserMessages {
+  readonly #dependencies: Dependencies
+  /** How many messages of the user each agent is answering. */
+  readonly #chatReplies = new Map<string, number>()
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** Rejects when the run fails. In a thread the user reads that as well. */
+  async messageAgent(
+    agentId: string,
+    text: string,
+    { replyTo, externalContext }: { replyTo?: ReplyTo; externalContext?: ExternalContext } = {},
+  ): Promise<{ output: string }> {
+    const origin = externalContext ? { externalContext } : {}
+    const metadata = { ...(replyTo && { replyToDelivery: replyTo }), ...origin }
+    const options: RunJobOptions = { source: 'agent_message', requestedBy: 'user', priority: 1, ...origin, metadata }
+    const run = () => this.#dependencies.executeAgent(agentId, text, options)
+    return replyTo ? this.#answerInThread(agentId, replyTo, run) : this.#answerInChat(agentId, run)
+  }
+
+  /** What it thinks on the way is then not shown beside its answer. */
+  isChatReplyAgent(agentId: string): boolean {
+    return this.#chatReplies.has(agentId)
+  }
+
+  async #answerInChat(agentId: string, run: () => Promise<AgentRunResult>): Promise<{ output: string }> {
+    this.#countChatReply(agentId, 1)
+    try {
+      const { output } = await run()
+      if (output) this.#tell(agentId, { type: 'inbox', content: output })
+      return { output }
+    } finally {
+      this.#countChatReply(agentId, -1)
+    }
+  }
+
+  #countChatReply(agentId: string, change: 1 | -1) {
+    const count = (this.#chatReplies.get(agentId) ?? 0) + change
+    if (count > 0) this.#chatReplies.set(agentId, count)
+    else this.#chatReplies.delete(agentId)
+  }
+
+  async #answerInThread(agentId: string, replyTo: ReplyTo, run: () => Promise<AgentRunResult>) {
+    const { deliveryThreads } = this.#dependencies
+    const earlier = new Set(deliveryThreads.listByThreadId(replyTo.threadId).map(({ id }) => id))
+    try {
+      const { output } = await run()
+      this.#appendReply(agentId, replyTo, output.trim() ? output : NO_REPLY, earlier)
+      return { output }
+    } catch (error) {
+      this.#appendReply(agentId, replyTo, `(reply failed: ${errorMessage(error)})`, earlier)
+      throw error
+    }
+  }
+
+  /** Unless the agent has published its answer there itself. */
+  #appendReply(agentId: string, { id, threadId }: ReplyTo, text: string, earlier: Set<string>) {
+    const { agents, deliveryThreads } = this.#dependencies
+    const config = agents.get(agentId)?.config
+    const hasAnswered = deliveryThreads
+      .listByThreadId(threadId)
+      .some((delivery) => !earlier.has(delivery.id) && delivery.sender !== 'user')
+    const content = config && !hasAnswered ? deliveryThreads.sanitizeDeliveryContent(text) : null
+    if (!config || !content) return
+    const { name: agentName, color = '', orgId = DEFAULT_ORG_ID } = config
+    const place = { parentDeliveryId: id, threadId, orgId }
+    deliveryThreads.appendReply({ agentId, agentName, color, content, sender: 'agent', ...place })
+    this.#tell(agentId, { type: 'delivery', content: cutText(content, SHOWN_OF_DELIVERY) })
+  }
+
+  #tell(agentId: string, event: { type: 'inbox' | 'delivery'; content: string }) {
+    const { agents, broadcastToWindows, now } = this.#dependencies
+    const config = agents.get(agentId)?.config
+    if (!config) return
+    const { name: agentName, color } = config
+    broadcastToWindows('tarvio:agent-activity', {
+      agentId,
+      agentName,
+      color: color || USUAL_COLOR,
+      timestamp: now(),
+      ...event,
+    })
+  }
+}
