@@ -27,7 +27,9 @@ test('a new agent runs: the pages see it work and rest, and a line of it stays',
   assert.equal(output, 'Watered.')
   await settled(() => manager.listAgents()[0]?.runState === 'idle')
   const seen = office.pushed.flatMap(({ channel, args }) =>
-    channel === 'tarvio:agent-status-update' ? [(args[0] as { status: string }[])[0]?.status] : [],
+    channel === 'tarvio:agent-status-update'
+      ? (args[0] as { status: string }[]).slice(0, 1).map(({ status }) => status)
+      : [],
   )
   assert.deepEqual([...new Set(seen)], ['created', 'running', 'idle'])
   assert.partialDeepStrictEqual(office.ledger(one.id), [{ status: 'completed', outputPreview: 'Watered.' }])

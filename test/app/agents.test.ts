@@ -1,0 +1,64 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { AgentStatusRow } from '../../window-bridge/agents.ts'
+import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
+import { chat, startOutside } from '../fakes/outside.ts'
+import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
+import { Device } from './device.ts'
+
+/** Of the page. */
+declare const tarvio: TarvioBridge
+declare const seen: AgentStatusRow['status'][]
+
+const MODEL = 'POST api.openai.com/v1/chat/completions'
+
+test('the user makes an agent, which works at once; another follows it, and a run that was cut off is not lost', async (t) => {
+  const outside = await startOutside()
+  t.after(() => outside.stop())
+  const device = new Device(t)
+  device.signIn()
+  const environment = { TARVIO_OUTSIDE_BASE: outside.base, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` }
+  const app = device.launch([], environment)
+  const page = await findWindow(t, '/')
+  await page.evaluate(() => tarvio.addProviderKey('user-openai', 'sk-test'))
+  outside.on(MODEL, chat(['Three tulips.']))
+
+  const agentId = await page.evaluate(async () => {
+    Object.assign(globalThis, { seen: [] })
+    tarvio.onAgentStatusUpdate((agents) => void seen.push(agents[0]!.status))
+    const made = await tarvio.spawnAgent({ name: 'Ann', role: 'Counts the flowers' })
+    if ('error' in made) throw new Error(made.error)
+    return made.agentId
+  })
+  await page.waitForFunction(() => seen.includes('running') && seen.at(-1) === 'idle')
+  const ledger = await page.evaluate((id) => tarvio.getAgentRunLedger(id, 12), agentId)
+  assert.partialDeepStrictEqual(ledger, [{ status: 'completed', outputPreview: 'Three tulips.', source: 'direct' }])
+
+  const followerId = await page.evaluate(async (upstream) => {
+    const made = await tarvio.spawnAgent({ name: 'Bob', role: 'Waters the flowers' })
+    if ('error' in made) throw new Error(made.error)
+    const config = { upstreamAgentIds: [upstream] }
+    await tarvio.updateAgent(made.agentId, { triggers: [{ id: 't', type: 'agent_completion', enabled: true, config }] })
+    await tarvio.executeAgent(upstream, 'Count again')
+    return made.agentId
+  }, agentId)
+  const runsOf = (id: string) => page.evaluate((agent) => tarvio.getAgentRunLedger(agent, 12), id)
+  while ((await runsOf(followerId)).length < 2) await page.waitForTimeout(50)
+  assert.ok(outside.calls.some(({ body }) => /Bob.*Three tulips/s.test(JSON.stringify(body))))
+
+  outside.on(MODEL, chat(['Four'], { end: 'hang' }))
+  const calls = outside.calls.length
+  page.evaluate((id) => tarvio.executeAgent(id, 'And now?'), followerId).catch(() => {}) // the page goes with the app
+  while (outside.calls.length === calls) await page.waitForTimeout(50)
+  await app.terminate('SIGKILL')
+  device.launch([], environment)
+  const reopened = await findWindow(t, '/')
+  const agents = await reopened.evaluate(() => tarvio.listAgents())
+  assert.deepEqual(
+    agents.map(({ name, status, runState }) => [name, status, runState]),
+    [
+      ['Ann', 'idle', 'idle'],
+      ['Bob', 'idle', 'idle'],
+    ],
+  )
+})
