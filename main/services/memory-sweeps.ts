@@ -22,7 +22,7 @@ export function createMemorySweeps({ frame, models, memories }: Dependencies) {
   const distillSweep = new DistillSweep({
     accounts,
     organisationMemories,
-    model: createDistillModelClient(models, { max_completion_tokens: 800, ...json }),
+    model: createDistillModelClient(models, { answerTokens: 800, ...json }),
     environment: process.env,
     now: Date.now,
     log,
@@ -31,8 +31,8 @@ export function createMemorySweeps({ frame, models, memories }: Dependencies) {
     accounts,
     organisationMemories,
     models: {
-      rem: createDistillModelClient(models, { max_completion_tokens: 1_200, ...json }),
-      diary: createDistillModelClient(models, { max_completion_tokens: 600, feature: 'agent' }),
+      rem: createDistillModelClient(models, { answerTokens: 1_200, ...json }),
+      diary: createDistillModelClient(models, { answerTokens: 600, feature: 'agent' }),
     },
     environment: process.env,
     now: Date.now,
@@ -46,7 +46,7 @@ export function createMemorySweeps({ frame, models, memories }: Dependencies) {
   const dailyMemory = new DailyMemory({
     organisationMemories,
     memoryDreamer,
-    model: createDistillModelClient(models, { max_completion_tokens: 800, feature: 'chat', taskKey: 'user-dream' }),
+    model: createDistillModelClient(models, { answerTokens: 800, feature: 'chat', taskKey: 'user-dream' }),
     log,
   })
   return {

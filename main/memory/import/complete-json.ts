@@ -1,7 +1,9 @@
 import { parseJsonReply } from '../../model-text/json-reply.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
+import { shortAnswer } from '../../providers/completions/short-answer.ts'
 
 const MODELS = ['gemini-2.5-flash', 'gpt-5.4-nano', 'claude-haiku-4-5', 'tarvio-y4']
+const ANSWER_TOKENS = 1_024
 
 type Question = { system: string; user: string; signal?: AbortSignal }
 
@@ -18,8 +20,7 @@ export async function completeJsonWithModelList(
           { role: 'system', content: system },
           { role: 'user', content: user },
         ],
-        max_completion_tokens: 1_024,
-        temperature: 0,
+        ...shortAnswer(model, ANSWER_TOKENS, 0),
         feature: 'agent',
         signal,
       })

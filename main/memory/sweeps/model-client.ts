@@ -1,6 +1,7 @@
 import { cutText } from '../../cut-text.ts'
 import type { CompletionRequest } from '../../providers/completions/completion-request.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
+import { shortAnswer } from '../../providers/completions/short-answer.ts'
 import type { ProviderManager } from '../../providers/provider-manager.ts'
 
 /** The sweeps ask for some paragraphs, so whatever is longer is no answer. */
@@ -14,20 +15,21 @@ type Dependencies = {
   completionTransport: Pick<CompletionTransport, 'resilientCompletion'>
 }
 
-type Options = Pick<CompletionRequest, 'max_completion_tokens' | 'response_format' | 'feature' | 'taskKey'>
+type Options = Pick<CompletionRequest, 'response_format' | 'feature' | 'taskKey'> & { answerTokens: number }
 
 /** An empty text when the model has nothing to say; fails as the model's service does. */
 export function createDistillModelClient(
   { providerManager, completionTransport }: Dependencies,
-  options: Options,
+  { answerTokens, ...options }: Options,
 ): DistillModelClient {
   return {
     async complete(prompt, signal) {
+      const model = providerManager.getDefaultModel() ?? 'claude-sonnet-4-6'
       const { response } = await completionTransport.resilientCompletion({
         ...options,
-        model: providerManager.getDefaultModel() ?? 'claude-sonnet-4-6',
+        model,
         messages: [{ role: 'user', content: prompt.toWellFormed() }],
-        temperature: 0.3,
+        ...shortAnswer(model, answerTokens, 0.3),
         signal,
       })
       return cutText(response.choices[0]?.message?.content ?? '', LONGEST_ANSWER)
