@@ -4,7 +4,7 @@
  */
 
 import { randomUUID } from 'node:crypto'
-import { mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import type { DatabaseSync } from 'node:sqlite'
 import type { MemoryEntry, MemoryGraph, MemoryScope, ScopeInstance } from '../../window-bridge/memory.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
@@ -365,6 +365,11 @@ export class MemoryService {
   /** The open connection of that file; it stays open until `closeAll`. */
   getDb(scope: MemoryScope, scopeId: string): DatabaseSync {
     return this.#file(scope, scopeId).db
+  }
+
+  /** Throws when the file is damaged: a model must not be paid for what can't be stored. */
+  assertUsable(scope: MemoryScope, scopeId: string): void {
+    if (existsSync(this.resolvePath(scope, scopeId))) this.getDb(scope, scopeId)
   }
 
   resolvePath(scope: MemoryScope, scopeId: string): string {

@@ -29,6 +29,7 @@ export class ContextFlush {
   ): Promise<{ saved: number }> {
     const hash = createHash('sha256').update(text).digest('hex')
     if (!text || hash === this.#lastFlushHash) return { saved: 0 }
+    memories.assertUsable('agent', agentId)
     const conversation = `<conversation>\n${withoutClosingTag('conversation', text)}\n</conversation>`
     let reply: string
     try {

@@ -65,6 +65,7 @@ async function distillNews(conversation: Conversation, start: number, size: numb
   }
 
   const memories = findMemories()
+  memories.assertUsable('user', 'user')
   let reply: string
   try {
     reply = await model.complete(writePrompt(batch.text), memories.closing)

@@ -165,6 +165,15 @@ test('a model that cannot be reached costs nothing that was said', async (t) => 
   assert.equal(notes().length, 1)
 })
 
+test('no model is paid for a note that cannot be stored', async (t) => {
+  const { memories, say, lookLater, asked, logged } = createAgent(t)
+  writeFileSync(memories.resolvePath('user', 'user'), 'damaged '.repeat(1_000))
+  say(...talk)
+  await lookLater()
+  assert.deepEqual(asked, [])
+  assert.match(logged.at(-1)!, /scout failed: .* cannot be opened/)
+})
+
 test('what an agent learned reaches its colleagues, in the organisation that it belongs to', async (t) => {
   const { service: branch } = createTestMemories(t)
   const { say, lookLater, agent, notes } = createAgent(t, { organisations: { branch } })

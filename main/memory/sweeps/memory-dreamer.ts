@@ -82,6 +82,7 @@ export class MemoryDreamer {
     const { log } = this.#dependencies
     const outcome: DreamOutcome = { promoted: 0, skipped: 0, stagedPromoted: 0, crossRefsCreated: 0 }
     const hadFolder = existsSync(this.#folderOf(agentId))
+    memoryService.assertUsable(scope, scopeId)
     const facts = await this.#findFacts(recentOutputs, llmCall, `${scope}:${scopeId}`)
     const isOver = () => memoryService.closed || (hadFolder && !existsSync(this.#folderOf(agentId)))
     if (!facts || isOver()) return outcome
