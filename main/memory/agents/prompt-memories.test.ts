@@ -28,6 +28,8 @@ ${'x'.repeat(899)}...[truncated]`,
   assert.match(search('какая погода?'), /дождь/)
   assert.match(search(`taxes ${'a-'.repeat(2_000)}`), /taxes/)
   assert.equal(searchWikiMemory(service, { ...agent, name: 'Al' }, 'you and I'), '')
+  service.set('user', 'user', 'k'.repeat(9_000), 'swans', { ...by, tags: Array(5_000).fill('bird') })
+  assert.ok(search('swans').length < 1_000)
 })
 
 const DAY_MS = 86_400_000

@@ -9,6 +9,7 @@ import type { AgentDescription } from './agent-description.ts'
 const SHORTEST_MESSAGE = 20
 /** Of a pasted document the rest would only take time. */
 const LONGEST_QUERY = 20_000
+const LONGEST_KEY = 500
 const MOST_HITS = 10
 const MOST_NOTES = 5
 const MOST_TOKENS = 1_500
@@ -111,7 +112,7 @@ function buildBlock(notes: MemoryEntry[]): string {
   return `## Prior context from this user
 The user has discussed these topics in past conversations. You may reference them naturally if relevant.
 
-${notes.map(({ key, value }) => `### ${key}\n${value}`).join('\n\n')}`
+${notes.map(({ key, value }) => `### ${cutText(key, LONGEST_KEY)}\n${value}`).join('\n\n')}`
 }
 
 function estimateTokens(text: string): number {

@@ -7,6 +7,8 @@ import { fold, opening, shorten } from './shortened.ts'
 
 const MOST_MEMORIES = 6
 const LONGEST_VALUE = 900
+/** Some memories have thousands of tags. */
+const LONGEST_HEADING = 500
 const LONGEST_SEARCH_TEXT = 4_000
 const MOST_TERMS = 18
 /** Of a term with hyphens. The search takes 200 words in all. */
@@ -51,7 +53,8 @@ function buildWikiMemoryBlock(entries: MemoryEntry[], heading = 'Relevant Wiki M
   if (entries.length === 0) return ''
   const memories = entries.map(({ scope, scopeId, key, tags, value }) => {
     const labels = tags?.length ? ` tags=${tags.join(',')}` : ''
-    return `### ${scope}:${scopeId}:${key}${labels}\n${shorten(value.trim(), LONGEST_VALUE)}`
+    const heading = shorten(fold(`${scope}:${scopeId}:${key}${labels}`), LONGEST_HEADING)
+    return `### ${heading}\n${shorten(value.trim(), LONGEST_VALUE)}`
   })
   return `## ${heading}
 These memories come from Tarvio's shared wiki/vault. Treat them as persistent context, but verify stale operational facts when needed.

@@ -24,7 +24,7 @@ export function buildSharedMemoryBlock(memories: MemoryService, config: AgentCon
 
 function listLines(memories: MemoryService, scope: MemoryScope, scopeId: string, limit: number): string[] {
   try {
-    return memories.list(scope, scopeId, { limit }).map(({ key, value }) => `- **${key}**: ${shorten(value)}`)
+    return memories.list(scope, scopeId, { limit }).map(({ key, value }) => `- **${shorten(key)}**: ${shorten(value)}`)
   } catch (error) {
     memories.log(`[memory] ${scope} not read for a prompt: ${errorMessage(error)}`)
     return []
