@@ -114,6 +114,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   })
   const agents = createAgentServices({
     ...clis,
+    signIns,
     ...memories,
     ...organisation,
     frame,
@@ -138,6 +139,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   })
   const agentRuns: AgentRuns = createAgentRuns({
     ...models,
+    ...clis,
     ...memories,
     ...extensions,
     ...organisation,

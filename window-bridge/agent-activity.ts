@@ -27,7 +27,7 @@ export type AgentActivityEvent = OfAgent &
     | { type: 'thought'; content: string; fullText?: boolean }
     | { type: 'tool_call'; content: string; toolName: string; activityIcons?: ActivityIcon[] }
     | { type: 'error'; content: string }
-    | { type: 'delivery'; content: string }
+    | { type: 'delivery' | 'tool'; content: string }
     /** Its answer to a message of the user. */
     | { type: 'inbox'; content: string }
     | { type: 'run_done' }

@@ -1,6 +1,7 @@
 /** What the runs of the agents work with. The agent manager makes a runtime for each agent from it. */
 import { homedir } from 'node:os'
 import type { PushToPages } from '../../window-bridge/messages.ts'
+import { LocalCliRuns } from '../agents/manager/cli-runs/local-cli-runs.ts'
 import { AgentTriggers } from '../agents/manager/triggers/agent-triggers.ts'
 import { readComputerUseResource } from '../agents/runtime/computer-use-fragment.ts'
 import type { AgentMcpTools, AgentToolCatalogue } from '../agents/runtime/run/agent-parts.ts'
@@ -16,6 +17,7 @@ import { isBuilt, notBuiltYet } from '../not-built-yet.ts'
 import type { createAgentServices } from './agent-services.ts'
 import type { createBrowserServices } from './browser-services.ts'
 import type { createChannelServices } from './channel-services.ts'
+import type { createCliServices } from './cli-services.ts'
 import type { createComputerUseServices } from './computer-use-services.ts'
 import type { createConnectorServices } from './connector-services.ts'
 import type { createExtensionServices } from './extension-services.ts'
@@ -24,6 +26,7 @@ import type { ModelServices } from './model-services.ts'
 import type { createOrganisationServices } from './organisation-services.ts'
 
 type Dependencies = ModelServices &
+  ReturnType<typeof createCliServices> &
   ReturnType<typeof createMemoryServices> &
   ReturnType<typeof createExtensionServices> &
   ReturnType<typeof createOrganisationServices> &
@@ -66,5 +69,12 @@ export function createAgentRuns(dependencies: Dependencies) {
     now,
     log: (message) => frame.log('agents', message),
   })
-  return { agentRuntimeServices, createAgentRuntime, agentTriggers }
+  const localCliRuns = new LocalCliRuns({
+    ...dependencies,
+    team: dependencies.agentManager.team,
+    environment: process.env,
+    now,
+    log: (message) => frame.log('agents', message),
+  })
+  return { agentRuntimeServices, createAgentRuntime, agentTriggers, localCliRuns }
 }

@@ -2,10 +2,10 @@
 import { homedir } from 'node:os'
 import { AgentFiles } from '../agents/files/agent-files.ts'
 import { AgentManager } from '../agents/manager/agent-manager.ts'
-import type { LocalCliRuns } from '../agents/manager/cli-runs/local-cli-runs.ts'
 import { AgentSprites } from '../agents/manager/data/agent-sprites.ts'
 import type { ManagerServices } from '../agents/manager/manager-parts.ts'
-import type { OutputVerification } from '../agents/manager/pipeline/output-verification.ts'
+import { OutputVerification } from '../agents/manager/verification/output-verification.ts'
+import { VerifierCli } from '../agents/manager/verification/verifier-cli.ts'
 import { LocalCliRunner } from '../agents/runtime/clis/local-cli-runner.ts'
 import { RunBriefs } from '../agents/runtime/playbook/run-briefs.ts'
 import { AgentSkillStore } from '../agents/runtime/skills/agent-skill-store.ts'
@@ -15,8 +15,9 @@ import { AgentSopStore } from '../agents/runtime/sops/agent-sop-store.ts'
 import { SopManager } from '../agents/runtime/sops/sop-manager.ts'
 import type { Frame } from '../app/frame.ts'
 import { MainProcessToolServer } from '../app/main-process-tool-server.ts'
+import type { LocalExecutors } from '../cli/local-runs/local-executors.ts'
 import type { CliProcesses } from '../cli/processes/cli-processes.ts'
-import { notBuiltYet } from '../not-built-yet.ts'
+import type { CliSignIns } from '../programs/cli-sign-ins.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 import { createMacPower } from './mac-power.ts'
 import type { ModelServices } from './model-services.ts'
@@ -34,7 +35,9 @@ type Dependencies = Pick<
 > & {
   frame: Frame
   programs: LocalPrograms
+  signIns: CliSignIns
   cliProcesses: CliProcesses
+  localExecutors: LocalExecutors
   models: ModelServices
 }
 
@@ -48,21 +51,27 @@ export function createAgentServices({ frame, models, ...dependencies }: Dependen
     homeFolder: homedir(),
     log,
   })
+  const logAgents = (message: string) => frame.log('agents', message)
+  const outputVerification = new OutputVerification({
+    ...models,
+    verifierCli: new VerifierCli({ ...dependencies, homeFolder: homedir(), now, log: logAgents }),
+    log: logAgents,
+  })
   const agentManager = new AgentManager({
     agentSprites,
     ...dependencies,
     ...models,
     accounts,
-    localCliRuns: notBuiltYet<LocalCliRuns>('localCliRuns'),
-    outputVerification: notBuiltYet<OutputVerification>('outputVerification'),
+    outputVerification,
     holdSingleInstance: () => frame.shell.app.holdSingleInstance(),
     now,
-    log: (message) => frame.log('agents', message),
+    log: logAgents,
   })
   const agentSkillStore = new AgentSkillStore({ locateAgentsFolder, now, log })
   return {
     agentManager,
     agentSprites,
+    outputVerification,
     localCliRunner: new LocalCliRunner({ ...dependencies, ...models }),
     sopManager: new SopManager({ locateDepartmentsFolder: () => accounts.getAccountTarvioPath('departments') }),
     agentSopStore: new AgentSopStore({ locateAgentsFolder, log }),

@@ -120,8 +120,8 @@ export class AgentLifecycle {
     const agent = agents.get(agentId)
     const step = (name: string, run: () => unknown) => this.#try(`[stopAgent] ${name} failed for ${agentId}`, run)
     step('runtime.stop', () => agent?.runtime?.stop())
-    if (isBuilt(services.localCliRuns)) step('CLI abort', () => services.localCliRuns.abort(agentId))
-    const { agentTriggers: triggers } = services.others()
+    const { agentTriggers: triggers, localCliRuns } = services.others()
+    if (isBuilt(localCliRuns)) step('CLI abort', () => localCliRuns.abort(agentId))
     if (isBuilt(triggers)) {
       step('cancelCron', () => triggers.cancelCron(agentId))
       step('cancelAllTaskCheckinsForAgent', () => triggers.cancelAllTaskCheckinsForAgent(agentId))
@@ -151,7 +151,8 @@ export class AgentLifecycle {
       agent.close()
       this.#forgetHired(agent)
       pipeline.answerCallers(agentId, 'Agent was deleted.')
-      const ended = agent.runtime?.close() ?? Promise.resolve()
+      const { localCliRuns } = others()
+      const ended = Promise.all([agent.runtime?.close(), isBuilt(localCliRuns) && localCliRuns.abort(agentId)])
       // What a program that is just ending leaves there goes too.
       ended.then(() => step('removal of leftovers', () => !agents.get(agentId) && removeFolder(folder)))
     }
@@ -177,7 +178,7 @@ export class AgentLifecycle {
   /** What comes back from a run after this is neither recorded nor delivered. The run itself starts again at the next load. */
   shutdown(): void {
     const { services, agents, statusRows, pipeline } = this.#dependencies
-    const { localCliRuns } = services
+    const { localCliRuns } = services.others()
     this.#loading.abort()
     this.#withTriggers((triggers) => triggers.shutdown())
     pipeline.shutdown()

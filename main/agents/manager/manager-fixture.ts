@@ -22,7 +22,14 @@ export type ScriptedRun = {
 }
 type Work = (run: ScriptedRun) => Promise<Partial<AgentRunResult>> | Partial<AgentRunResult>
 
-export function createTestManager(t: Pick<TestContext, 'after'>, work: Work, changes: Partial<ManagerServices> = {}) {
+type Others = ReturnType<ManagerServices['others']>
+
+export function createTestManager(
+  t: Pick<TestContext, 'after'>,
+  work: Work,
+  changes: Partial<ManagerServices> = {},
+  changeOthers: () => Partial<Others> = () => ({}),
+) {
   const root = mkdtempSync(join(tmpdir(), 'tarvio-manager-'))
   const account = { folder: root }
   const runs: ScriptedRun[] = []
@@ -47,13 +54,14 @@ export function createTestManager(t: Pick<TestContext, 'after'>, work: Work, cha
       orgChart: notBuiltYet('orgChart'),
       embedText: undefined,
       outputVerification: notBuiltYet('outputVerification'),
-      localCliRuns: notBuiltYet('localCliRuns'),
       agentSprites: { assignSprite() {} },
       others: () => ({
         createAgentRuntime,
         agentTriggers: notBuiltYet('agentTriggers'),
+        localCliRuns: notBuiltYet('localCliRuns'),
         channelSeeder,
         agentActiveTaskStore: notBuiltYet('agentActiveTaskStore'),
+        ...changeOthers(),
       }),
       holdSingleInstance: () => true,
       broadcastToWindows: (channel, ...args) => void pushed.push({ channel, args: structuredClone(args) }),

@@ -8,8 +8,8 @@ import type { CreateAgentRuntime } from '../runtime/run/agent-runtime.ts'
 import type { LocalCliRuns } from './cli-runs/local-cli-runs.ts'
 import type { AgentSprites } from './data/agent-sprites.ts'
 import type { AgentDeliveries, AgentSections, DeliveryThreads, OrgChart } from './organisation.ts'
-import type { OutputVerification } from './pipeline/output-verification.ts'
 import type { AgentTriggers } from './triggers/agent-triggers.ts'
+import type { OutputVerification } from './verification/output-verification.ts'
 
 export type ManagerServices = {
   accounts: Pick<AccountProfiles, 'getAccountTarvioPath'>
@@ -21,12 +21,12 @@ export type ManagerServices = {
   orgChart: OrgChart
   embedText: EmbedText | undefined
   outputVerification: OutputVerification
-  localCliRuns: LocalCliRuns
   agentSprites: Pick<AgentSprites, 'assignSprite'>
   /** Those that need the manager in turn. */
   others: () => {
     createAgentRuntime: CreateAgentRuntime
     agentTriggers: AgentTriggers
+    localCliRuns: LocalCliRuns
     channelSeeder: Pick<ChannelSeeder, 'onAgentCreated' | 'onAgentDeleted'>
     agentActiveTaskStore: AgentActiveTaskStore
   }

@@ -13,7 +13,7 @@ export type LocalAdapterOptions = {
   model?: string
   /** Only Claude Code knows such a limit. */
   maxTurns?: number
-  /** Works without Tarvio's tools. */
+  /** Only answers: with no tools, or with none that changes anything. Give it an empty folder. */
   verifyOnly?: boolean
   /** Claude Code then asks nobody. */
   dangerouslySkipPermissions?: boolean

@@ -79,6 +79,7 @@ export class LocalExecutors {
           ...['--print', '-', '--output-format', 'stream-json', '--verbose'],
           ...(sessionId ? ['--resume', sessionId] : []),
           ...(dangerouslySkipPermissions ? ['--dangerously-skip-permissions'] : []),
+          ...(verifyOnly ? ['--tools', '', '--strict-mcp-config'] : []),
           ...(model ? ['--model', model] : []),
           ...(mcpConfig ? ['--mcp-config', mcpConfig] : []),
           ...(maxTurns > 0 ? ['--max-turns', String(maxTurns)] : []),
@@ -104,6 +105,7 @@ export class LocalExecutors {
         args: (sessionId) => [
           ...['exec', '--json'],
           ...(dangerouslyBypassApprovals ? ['--dangerously-bypass-approvals-and-sandbox'] : []),
+          ...(verifyOnly ? ['--sandbox', 'read-only', '--skip-git-repo-check'] : []),
           ...(model ? ['--model', model] : []),
           ...servers,
           ...(sessionId ? ['resume', sessionId, '-'] : ['-']),

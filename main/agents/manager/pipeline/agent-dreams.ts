@@ -5,7 +5,7 @@ import type { MemoryDreamer } from '../../../memory/sweeps/memory-dreamer.ts'
 import { recordDreamEvent, type TraceSpan } from '../../runtime/tracing/trace-span.ts'
 import type { LoadedAgent } from '../loaded-agents.ts'
 import type { AgentDeliveries } from '../organisation.ts'
-import type { OutputVerification } from './output-verification.ts'
+import type { OutputVerification } from '../verification/output-verification.ts'
 
 const DELIVERIES_PER_DREAM = 5
 

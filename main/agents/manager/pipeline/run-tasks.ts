@@ -6,8 +6,8 @@ import type { TraceSpan } from '../../runtime/tracing/trace-span.ts'
 import type { LocalCliRuns } from '../cli-runs/local-cli-runs.ts'
 import type { LoadedAgent } from '../loaded-agents.ts'
 import type { AgentDeliveries } from '../organisation.ts'
+import type { OutputVerification } from '../verification/output-verification.ts'
 import type { AgentDreams } from './agent-dreams.ts'
-import type { OutputVerification } from './output-verification.ts'
 import { RunClock } from './run-clock.ts'
 import type { RunTaskOptions } from './run-task-options.ts'
 
@@ -18,7 +18,7 @@ const OVER_BUDGET = 'Daily token budget exceeded.'
 type Dependencies = {
   /** Writes to the logs of the mounted account. */
   getTracer: () => AgentTracer
-  localCliRuns: LocalCliRuns
+  others: () => { localCliRuns: LocalCliRuns }
   verification: () => OutputVerification | null
   deliveries: () => AgentDeliveries | null
   dreams: AgentDreams
@@ -59,7 +59,7 @@ export class RunTasks {
   }
 
   async #runLocalCli(agent: LoadedAgent, task: string, options: RunTaskOptions, span: TraceSpan) {
-    const result = await this.#dependencies.localCliRuns.runLocalCli(agent, task, options, span)
+    const result = await this.#dependencies.others().localCliRuns.runLocalCli(agent, task, options, span)
     if (result.tokensUsed > 0) {
       agent.config.budget.tokensUsedToday += result.tokensUsed
       agent.save()

@@ -48,6 +48,8 @@ export interface AgentMcpTools {
 
 export interface AgentBrowsing {
   beginRun(agentId: string, orgId: string): void
+  /** How a task was done is remembered for the next that is like it. */
+  recordSuccessfulTaskCompletion(agentId: string, orgId: string, taskId: string, task: string): void
   /** The tool that the model should call next, by what the agent did last in its browser. Usually none. */
   suggestToolChoice(agentId: string, model: string): AgentRun['nextToolChoice']
 }

@@ -1,5 +1,7 @@
 /** What the model is asked in a run, and what the user reads when it says nothing. */
+import type { RunSource } from '../run-source.ts'
 import type { AgentRun } from './agent-run.ts'
+import type { UpstreamRun } from './run-options.ts'
 
 const CHAT_MARK =
   '[Chat message from the user — respond conversationally in plain text. Do not just run tools silently. Always include a text reply.]'
@@ -9,7 +11,13 @@ export const REFLECTION_REQUEST =
   'Before finishing, use the reflect tool to record what worked, what failed, and what to adjust for next time.'
 
 /** The task itself, unless another agent has just finished: then this one is told of it. */
-export function buildTaskText({ task, context }: AgentRun): string {
+export function buildTaskText({
+  task,
+  context,
+}: {
+  task: string
+  context: { source?: RunSource } & UpstreamRun
+}): string {
   if (context.source !== 'agent_completion') return task
   const { upstreamAgentName, upstreamStatus, upstreamFinalReply } = context
   const reply = upstreamFinalReply
