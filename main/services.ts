@@ -92,7 +92,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   const clis = createCliServices({ frame, programs, signIns, models })
   const computerUse = createComputerUseServices()
   const extensions = createExtensionServices({ attempt, logMain })
-  const organisation = createOrganisationServices()
+  const organisation = createOrganisationServices(frame)
   const connectors = createConnectorServices({ accounts, broadcastToWindows, attempt, logMain })
   const memories = createMemoryServices(frame)
   const cliChats = createCliChatServices({

@@ -150,11 +150,9 @@ function startChats({ attempt }: Frame, services: Services) {
 
 function startAgents({ shell, logMain, attempt }: Frame, services: Services) {
   if (isBuilt(services.pipedreamApps)) repeatFromNow(PIPEDREAM_REFRESH_MS, () => services.connectedApps.refresh())
-  if (isBuilt(services.departmentRegistry)) {
-    repeatFromNow(BUDGET_RESET_MS, () =>
-      attempt('[budgets] not reset', () => services.departmentRegistry.resetDailyBudgets()),
-    )
-  }
+  repeatFromNow(BUDGET_RESET_MS, () =>
+    attempt('[budgets] not reset', () => services.departmentRegistry.resetDailyBudgets()),
+  )
   attempt('[subscription-service] init failed', () => services.subscriptionTools.initSubscriptionService('startup'))
   attempt('[agents] not loaded', () => services.agentManager.loadAll()).then(() =>
     backfillChannels({ ...services, attempt, log: logMain }),

@@ -1,12 +1,9 @@
 /** The organisation in which the agents work, and the deliveries that pass through it. */
 import type { AgentDeliveries, AgentSections, DeliveryThreads, OrgChart } from '../agents/manager/organisation.ts'
 import type { DeliveryTexts, ReviewChain, ReviewedDeliveries } from '../agents/runtime/run/reviews.ts'
+import type { Frame } from '../app/frame.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
-
-export interface DepartmentRegistry {
-  resetDailyBudgets(): void
-  resetForCurrentProfile(): void
-}
+import { DepartmentRegistry } from '../organisation/department-registry.ts'
 
 export interface DeliveryStore extends ReviewedDeliveries {
   resetForCurrentProfile(): void
@@ -26,9 +23,13 @@ export interface LocalBridgeMethods {
   registerLocalBridgeMethods(): void
 }
 
-export function createOrganisationServices() {
+export function createOrganisationServices({ accounts, logMain }: Frame) {
   return {
-    departmentRegistry: notBuiltYet<DepartmentRegistry>('departmentRegistry'),
+    departmentRegistry: new DepartmentRegistry({
+      locateFolder: () => accounts.getAccountTarvioPath('departments'),
+      now: Date.now,
+      log: logMain,
+    }),
     agentSections: notBuiltYet<AgentSections>('agentSections'),
     agentDeliveries: notBuiltYet<AgentDeliveries>('agentDeliveries'),
     deliveryThreads: notBuiltYet<DeliveryThreads>('deliveryThreads'),
