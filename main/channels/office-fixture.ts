@@ -21,6 +21,8 @@ type Office = {
   execute?: (agentId: string, task: string) => Promise<unknown>
   adapterType?: string
   model?: string
+  /** The models for small tasks; the first is the default. */
+  servedModels?: string[]
   /** Its output is the model's answer. */
   spawnCliWithInput?: (command: string, args: string[], input: string) => Promise<string>
 }
@@ -28,7 +30,13 @@ type Office = {
 export const RESPOND = '{"decision":"respond","reason":"it is for me"}'
 export const IGNORE = '{"decision":"ignore","reason":"not for me"}'
 
-export function openOffice({ names, judge = () => IGNORE, execute = async () => {}, ...office }: Office) {
+export function openOffice({
+  names,
+  judge = () => IGNORE,
+  execute = async () => {},
+  servedModels = [],
+  ...office
+}: Office) {
   const now = () => Date.now()
   const lines: string[] = []
   const log = (line: string) => void lines.push(line)
@@ -80,7 +88,10 @@ export function openOffice({ names, judge = () => IGNORE, execute = async () => 
       parseGeminiJsonl: readCliOutput,
     },
     models: {
-      providerManager: { hasModel: () => false },
+      providerManager: {
+        getClient: (model: string) => (servedModels.includes(model) ? {} : null),
+        getDefaultModel: () => servedModels[0],
+      },
       creditTracker: { record: () => {} },
       completionTransport: {
         async resilientCompletion(request: CompletionRequest) {

@@ -73,7 +73,8 @@ export function createAgentsInChannels(dependencies: Dependencies) {
     classifyChannelMessage: createReasoningClassifier({
       transports: new ClassifierTransports({ ...dependencies, ...models }),
       classifierModel: settings.classifierModel,
-      hasModel: (model) => models.providerManager.hasModel(model),
+      isServed: (model) => models.providerManager.getClient(model) !== null,
+      getDefaultModel: () => models.providerManager.getDefaultModel(),
       getAgentName,
     }),
     settings,

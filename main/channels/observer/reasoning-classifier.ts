@@ -17,12 +17,14 @@ type Dependencies = {
   transports: Pick<ClassifierTransports, 'ask'>
   /** The model that judges for all agents that can run on it. */
   classifierModel: string
-  hasModel: (model: string) => boolean
+  /** Of the models inside the app. */
+  isServed: (model: string) => boolean
+  getDefaultModel: () => string | undefined
   getAgentName: GetAgentName
 }
 
 /** Which models each CLI takes. */
-const CLI_MODELS: Partial<Record<AgentAdapterType, RegExp>> = {
+const CLI_MODELS: Record<Exclude<AgentAdapterType, 'openai_inprocess'>, RegExp> = {
   claude_local: /^claude-/i,
   codex_local: /^(?:gpt-|o\d)/i,
   gemini_local: /^gemini-/i,
@@ -69,13 +71,15 @@ export function createReasoningClassifier(dependencies: Dependencies): ClassifyC
   }
 }
 
-/** Inside the app the agent's own model judges where nobody serves the common one: it is known to answer. */
+/** Agents also run on models that are not among those of small tasks: inside the app, one that answers judges for them. */
 function resolveClassifierModel(
   { adapterType, model }: ClassifierTransport,
-  { classifierModel, hasModel }: Dependencies,
+  { classifierModel, isServed, getDefaultModel }: Dependencies,
 ): string {
-  const fits = CLI_MODELS[adapterType]?.test(classifierModel) ?? hasModel(classifierModel)
-  return fits ? classifierModel : model
+  if (adapterType === 'openai_inprocess') {
+    return [classifierModel, model].find(isServed) ?? getDefaultModel() ?? model
+  }
+  return CLI_MODELS[adapterType].test(classifierModel) ? classifierModel : model
 }
 
 function buildReasoningUserPrompt(input: ClassifierInput, getAgentName: GetAgentName): string {
