@@ -22,12 +22,14 @@ export function createChannelDatabase({ locate, log }: Dependencies): DatabaseFi
   return file
 }
 
-/** Messages without their channel would never be shown again. */
+/** Messages without their channel, and replies without what they answer, would never be shown again. */
 function restoreLostChannels(db: DatabaseSync): void {
   db.exec(`
     INSERT INTO channels (id, name, created_at, created_by)
     SELECT channel_id, 'Recovered', min(created_at), 'user' FROM channel_messages
     WHERE channel_id NOT IN (SELECT id FROM channels) GROUP BY channel_id;
     INSERT OR IGNORE INTO channel_members (channel_id, agent_id, added_at, added_by)
-    SELECT id, 'user', created_at, 'user' FROM channels;`)
+    SELECT id, 'user', created_at, 'user' FROM channels;
+    UPDATE channel_messages SET parent_message_id = NULL
+    WHERE parent_message_id NOT IN (SELECT id FROM channel_messages);`)
 }

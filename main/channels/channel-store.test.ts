@@ -152,16 +152,22 @@ test('what an agent writes keeps its form, but for sentences about the inner wor
   assert.equal(channelStore.getMessage(id)!.body, "I can't share internal routing details.")
 })
 
-test('messages whose channel a damaged file has lost are found again', (t) => {
+test('messages whose channel or question a damaged file has lost are found again', (t) => {
   const { channelStore, file, folder } = createChannelStores(t)
   const { id: channelId } = channelStore.createChannel({ name: 'Garden', createdBy: 'user' })
-  const message = channelStore.postMessage({ channelId, authorKind: 'user', authorId: 'user', body: 'Tulips' })
+  const post = (body: string, parentMessageId: string | null) =>
+    channelStore.postMessage({ channelId, authorKind: 'user', authorId: 'user', body, parentMessageId })
+  const question = post('What grows here?', null)
+  const message = post('Tulips', question.id)
+  const db = file.open()
+  db.exec('PRAGMA foreign_keys = OFF')
+  db.prepare('DELETE FROM channel_messages WHERE id = ?').run(question.id)
   file.close()
   damageDatabase(join(folder, 'tarvio-channels.db'), 'channels')
   assert.deepEqual(
     channelStore.listChannels().map(({ id }) => id),
     [channelId],
   )
-  assert.deepEqual(channelStore.listMessages(channelId), [message])
+  assert.deepEqual(channelStore.listMessages(channelId), [{ ...message, parentMessageId: null }])
   assert.equal(channelStore.isChannelMember(channelId, 'user'), true)
 })
