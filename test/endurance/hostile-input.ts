@@ -44,6 +44,8 @@ const OWN_FILES = [
   '.config/Tarvio/onboarding-',
   '.config/Tarvio/instance.',
   '.config/Tarvio/auto-', // settings of this computer
+  '.config/Tarvio/active-profile-v1.json', // written anew at each start
+  '.tarvio/main-process-', // where programs beside the app find its tools
   '.config/Tarvio/chromium',
   '.config/autostart/tarvio.desktop',
   '.tarvio-debug.log',
@@ -58,6 +60,9 @@ const NO_SENTENCE =
 
 /** Only who has signed in gets these. */
 const HANDED_OUT = /"(token|sessionJwt|signInToken)":/
+
+/** What a browser is told that asks whether a site may send a request. */
+const LETS_NO_SITE_IN = /^access-control-allow-origin: null\r$/im
 
 type Prepared = { bridge: RawBridge; values: HostileValues; channels: string[]; pauses: PauseWatch }
 
@@ -185,7 +190,8 @@ class Attacks {
     this.#sent.messages++
     this.#latest.push(bytes.slice(0, SHOWN))
     const answer = await sendBytes(listener, bytes)
-    const isOpen = (isFromElsewhere && /^HTTP\/1.1 (2|101)/.test(answer)) || HANDED_OUT.test(answer)
+    const isTaken = /^HTTP\/1.1 (2|101)/.test(answer) && !(bytes.startsWith('OPTIONS ') && LETS_NO_SITE_IN.test(answer))
+    const isOpen = (isFromElsewhere && isTaken) || HANDED_OUT.test(answer)
     if (isOpen || answer.includes(SECRET) || NO_SENTENCE.test(answer)) {
       this.#trial.found(`${JSON.stringify(listener)} answers: ${answer.slice(0, SHOWN)}`, bytes.slice(0, SHOWN))
     }
