@@ -45,11 +45,14 @@ export function createAgentRuns(dependencies: Dependencies) {
   const withDispatcher = readComputerUseResource(shell.app, 'agent-prompt-fragment.md')
   const withoutDispatcher = readComputerUseResource(shell.app, 'agent-prompt-fragment-no-claude.md')
 
+  const tools = {
+    agentTools: notBuiltYet<AgentToolCatalogue>('agentTools'),
+    agentMcpTools: notBuiltYet<AgentMcpTools>('agentMcpTools'),
+  }
   const agentRuntimeServices: AgentRuntimeServices = {
     ...dependencies,
     modelCalls: new ModelCalls(dependencies),
-    agentTools: notBuiltYet<AgentToolCatalogue>('agentTools'),
-    agentMcpTools: notBuiltYet<AgentMcpTools>('agentMcpTools'),
+    ...tools,
     approvalIds: new ApprovalIds(now),
     getAgentEventBus: () => agentEventBuses.getAgentEventBus(),
     listConnectedConnectors: () => (isBuilt(connectorManager) ? connectedApps.list() : []),
@@ -76,5 +79,5 @@ export function createAgentRuns(dependencies: Dependencies) {
     now,
     log: (message) => frame.log('agents', message),
   })
-  return { agentRuntimeServices, createAgentRuntime, agentTriggers, localCliRuns }
+  return { ...tools, agentRuntimeServices, createAgentRuntime, agentTriggers, localCliRuns }
 }

@@ -146,8 +146,8 @@ export class AgentRunner {
   // ---- while the model works
 
   #keepFacts(run: AgentRun, facts: FactExtraction) {
-    const { agent, services, closing } = this.#parts
-    const memories = closing.aborted ? null : this.#preparation.openMemories()
+    const { agent, services } = this.#parts
+    const memories = this.#preparation.openMemories()
     if (!memories) return
     const staged = services.organisationMemories.getStagedMemoryServiceForOrg(agent.config.orgId)
     facts.flushBeforeCompaction(memories, staged, run.span)

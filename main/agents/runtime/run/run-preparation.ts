@@ -48,9 +48,10 @@ export class RunPreparation {
     }
   }
 
-  /** null when they can't be opened. */
+  /** null when they can't be opened. Once the agent's account was left, they would be those of the next one. */
   openMemories(): MemoryService | null {
-    const { agent, services } = this.#parts
+    const { agent, services, closing } = this.#parts
+    if (closing.aborted) return null
     try {
       return services.organisationMemories.getMemoryServiceForOrg(agent.config.orgId)
     } catch (error) {

@@ -11,5 +11,10 @@ export function textsOf({ content }: Pick<Message, 'content'>): string[] {
 /** How a message begins, and who it is from. null for one without content. */
 export function quoteMessage(message: Message, length: number): string | null {
   if (message.content.length === 0) return null
-  return `${message.role}: ${cutText(textsOf(message).join(' '), length)}`
+  return copyOf(`${message.role}: ${cutText(textsOf(message).join(' '), length)}`)
+}
+
+/** A piece that is cut out of a text keeps all of it in memory. */
+function copyOf(text: string): string {
+  return Buffer.from(text, 'utf16le').toString('utf16le')
 }

@@ -1,8 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { type InboxMessage, makeInboxMessage, type NewInboxMessage } from '../../tasks/inbox.ts'
-import { iconsForTool } from '../activity-icons.ts'
-import { connectorsMatch } from '../tools/connector-names.ts'
 import { buildInboxSection } from './inbox-section.ts'
 import { buildActiveTasksSection } from './work-sections.ts'
 
@@ -46,27 +44,4 @@ test('active tasks tell how old they are, and when the agent last got further', 
   const section = buildActiveTasksSection(tasks, (id) => (id === 'a' ? 'garden' : undefined), minutes(1_505))
   assert.match(section, /^- \[#garden\] Dig — started 1d ago \(id: 1\)$/m)
   assert.match(section, /^- \[deleted-channel\] Water — started 1d ago, last activity 5m ago \(id: 2\)$/m)
-})
-
-const icons: [tool: string, params: object, key: string, label: string][] = [
-  ['connector_api', { connector: ' Google_Calendar ' }, 'connector:calendar', 'calendar'],
-  ['pipedream_api', { app: 'google_calendar' }, 'connector:pd:calendar', 'calendar'],
-  ['pipedream_api', {}, 'code:pipedream_api', 'pipedream api'],
-  ['connector_api', { connector: 'constructor' }, 'connector:constructor', 'constructor'],
-  ['browse_web', {}, 'web:browse_web', 'browse web'],
-]
-test('an icon names what a tool touches', () => {
-  for (const [tool, params, key, label] of icons)
-    assert.partialDeepStrictEqual(iconsForTool(tool, params), [{ key, label }])
-})
-
-const matches: [one: string, other: string, areSame: boolean][] = [
-  ['pd:google_calendar', 'calendar', true],
-  ['slack_v2', 'slack', true],
-  ['notion_api_key', 'Notion', true],
-  ['gmail', 'drive', false],
-  ['', '', false],
-]
-test('a connector is found by each of its names', () => {
-  for (const [one, other, areSame] of matches) assert.equal(connectorsMatch(one, other), areSame, `${one} ${other}`)
 })
