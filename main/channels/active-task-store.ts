@@ -62,6 +62,11 @@ export class AgentActiveTaskStore {
     return this.#tasks('WHERE id = ?', taskId)[0] ?? null
   }
 
+  /** Of all agents. */
+  listActiveTasks(): AgentActiveTask[] {
+    return this.#tasks(`WHERE status = 'active'`)
+  }
+
   /** The one that was worked on last comes first. */
   listActiveTasksForAgent(agentId: string, selection: TaskSelection = {}): AgentActiveTask[] {
     const { includeCompleted, channelId = null, limit = 0 } = selection

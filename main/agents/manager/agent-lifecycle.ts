@@ -95,21 +95,29 @@ export class AgentLifecycle {
 
   #startWork() {
     const { agents, pipeline } = this.#dependencies
-    for (const agent of agents) this.startTriggers(agent)
+    for (const agent of agents) this.#startSchedule(agent)
     this.#withTriggers((triggers) => triggers.runCatchUpTasks())
+    this.#withTriggers((triggers) => triggers.scheduleAllTaskCheckins())
     for (const agent of agents) {
       if (!rests(agent) && agent.hasRuns && agent.queue.getQueuedCount() > 0) pipeline.processRunQueue(agent)
     }
   }
 
   /** What runs for an agent without anybody asking. */
-  startTriggers({ config }: LoadedAgent): void {
-    if (!this.#ownsRuns || config.status === 'stopped' || config.status === 'failed') return
+  startTriggers(agent: LoadedAgent): void {
+    const { id } = agent.config
+    if (!this.#ownsRuns || rests(agent)) return
+    this.#startSchedule(agent)
+    this.#withTriggers((triggers) => triggers.scheduleTaskCheckinsForAgent(id), id)
+  }
+
+  #startSchedule(agent: LoadedAgent) {
+    const { config } = agent
+    if (rests(agent)) return
     this.#withTriggers((triggers) => {
       if (config.schedule) triggers.startCron(config.id, config.schedule)
       triggers.registerTriggers(config)
       triggers.startHeartbeat(config)
-      triggers.scheduleTaskCheckinsForAgent(config.id)
     }, config.id)
   }
 

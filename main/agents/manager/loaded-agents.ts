@@ -24,6 +24,8 @@ export class LoadedAgent {
   readonly agentDir: string
   readonly #dependencies: Dependencies
   #runs: { queue: RunQueue; state: RunStateStore; seen: IdempotencyStore } | undefined
+  /** Whether there were any when it was loaded. */
+  #hadRuns: boolean | undefined
   readonly ledger: RunLedger
   runtime: AgentRuntime | null = null
   /** Of the run in progress that has a time limit. */
@@ -53,7 +55,8 @@ export class LoadedAgent {
   }
 
   get hasRuns(): boolean {
-    return this.#runs !== undefined || existsSync(join(this.agentDir, 'run-queue.json'))
+    this.#hadRuns ??= existsSync(join(this.agentDir, 'run-queue.json'))
+    return this.#hadRuns || this.#runs !== undefined
   }
 
   /** The budget of an earlier day no longer holds the agent back. One that was paused after failures stays so. */

@@ -7,8 +7,6 @@ import { EventEmitter } from 'node:events'
 import type { AgentBusEvent, AgentBusEventContent } from '../../../window-bridge/agent-events.ts'
 import { EventStore } from './event-store.ts'
 
-/** More of them for one thing are a sign of listeners that nobody removes. */
-const MAX_LISTENERS = 200
 const DEFAULT_LIST_LENGTH = 100
 
 type Listener<Event = AgentBusEvent> = (event: Event) => void
@@ -19,7 +17,8 @@ type Dependencies = { databasePath: string; now: () => number; log: (message: st
 export class AgentEventBus {
   readonly #dependencies: Dependencies
   readonly #store: EventStore
-  readonly #topics = new EventEmitter().setMaxListeners(MAX_LISTENERS)
+  /** All agents of a department listen to the same, and there may be thousands. */
+  readonly #topics = new EventEmitter().setMaxListeners(0)
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies

@@ -1,5 +1,5 @@
 /** Reads all agents of the account. In one go while that is quick; with thousands of them, the windows get their turn. */
-import { existsSync, mkdirSync, readdirSync } from 'node:fs'
+import { mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { errorMessage } from '../../../../window-bridge/result.ts'
@@ -10,7 +10,7 @@ import type { LoadedAgent, LoadedAgents } from '../loaded-agents.ts'
 import { readAgentRecord } from './read-agent-record.ts'
 
 const FIRST_SLICE_MS = 100
-const SLICE_MS = 20
+const SLICE_MS = 5
 const INTERRUPTED = 'Cleared after crash recovery'
 
 type Dependencies = {
@@ -72,12 +72,12 @@ function loadAgent(agentsDir: string, entry: string, dependencies: Dependencies)
   if (entry !== config.id && (agents.get(config.id) || isFolderOf(config.id, agentDir))) {
     return log(`[agents] ${entry} holds a copy of the agent ${config.id} and is left alone`)
   }
-  mkdirSync(agentDir, { recursive: true })
+  if (entry !== config.id) mkdirSync(agentDir, { recursive: true })
   dependencies.applyAgentProviderPolicy(config)
   const agent = openAgent(config, agentDir)
   if (ownsRuns && (entry !== config.id || JSON.stringify(config) !== stored)) agent.save()
   agents.add(agent)
-  if (ownsRuns && existsSync(join(agentDir, 'run-state.json'))) recoverRuns(agent, wasRunning, log)
+  if (ownsRuns && agent.hasRuns) recoverRuns(agent, wasRunning, log)
   onLoaded(agent)
 }
 

@@ -25,6 +25,7 @@ async function openOffice(t: TestContext, agents: (Partial<AgentConfig> & { id: 
     agentManager: manager,
     agentActiveTaskStore: {
       getActiveTask: (id) => tasks.find((task) => task.id === id) ?? null,
+      listActiveTasks: () => tasks,
       listActiveTasksForAgent: (agentId) => tasks.filter((task) => task.agentId === agentId),
     },
     channelStore: { getChannel: () => null },

@@ -25,7 +25,7 @@ const USUAL_COLOR = '#9c9a92'
 
 type Dependencies = {
   agentManager: Pick<AgentManager, 'agents' | 'executeAgent' | 'wakeAgentFromIpc' | 'whenLoaded'>
-  agentActiveTaskStore: Pick<AgentActiveTaskStore, 'getActiveTask' | 'listActiveTasksForAgent'>
+  agentActiveTaskStore: Pick<AgentActiveTaskStore, 'getActiveTask' | 'listActiveTasks' | 'listActiveTasksForAgent'>
   channelStore: Pick<ChannelStore, 'getChannel'>
   creditTracker: Pick<CreditTracker, 'checkBudget'>
   wakeSchedule: WakeSchedule
@@ -134,6 +134,11 @@ export class AgentTriggers {
 
   cancelTaskCheckin(taskId: string): void {
     this.#checkins.cancel(taskId)
+  }
+
+  /** For all agents that do not rest. */
+  scheduleAllTaskCheckins(): void {
+    this.#checkins.scheduleAll()
   }
 
   scheduleTaskCheckinsForAgent(agentId: string): void {

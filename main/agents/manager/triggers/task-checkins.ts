@@ -7,7 +7,7 @@ import { MAX_TIMER_MS } from './agent-heartbeat.ts'
 
 type Dependencies = {
   agents: LoadedAgents
-  agentActiveTaskStore: Pick<AgentActiveTaskStore, 'getActiveTask' | 'listActiveTasksForAgent'>
+  agentActiveTaskStore: Pick<AgentActiveTaskStore, 'getActiveTask' | 'listActiveTasks' | 'listActiveTasksForAgent'>
   channelStore: Pick<ChannelStore, 'getChannel'>
   wakeAgentFromIpc: AgentManager['wakeAgentFromIpc']
   log: (message: string) => void
@@ -31,6 +31,15 @@ export class TaskCheckins {
       taskId,
       setTimeout(() => this.#checkIn(taskId), intervalMs),
     )
+  }
+
+  /** One question for all: most agents have no task. */
+  scheduleAll(): void {
+    const { agents, agentActiveTaskStore } = this.#dependencies
+    for (const { id, agentId } of agentActiveTaskStore.listActiveTasks()) {
+      const status = agents.get(agentId)?.config.status
+      if (status && status !== 'stopped' && status !== 'failed') this.schedule(id)
+    }
   }
 
   scheduleAllOf(agentId: string): void {

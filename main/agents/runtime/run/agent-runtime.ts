@@ -63,7 +63,6 @@ export class AgentRuntime {
     const { now, log } = services
     this.#agent = agent
     this.#services = services
-    for (const folder of ['workspace', 'memory']) mkdirSync(join(agentDir, folder), { recursive: true })
     this.tasks = new AgentTasks({
       agent: config,
       agentDir,
@@ -209,7 +208,9 @@ export class AgentRuntime {
 
   #createRunner() {
     const services = this.#services
-    const stores = openAgentStores({ ...services, agentDir: this.#agent.agentDir })
+    const { agentDir } = this.#agent
+    for (const folder of ['workspace', 'memory']) mkdirSync(join(agentDir, folder), { recursive: true })
+    const stores = openAgentStores({ ...services, agentDir })
     const reports = new RunReports({ ...services, ...stores, config: this.#agent.config })
     const parts: AgentParts = {
       agent: this.#agent,

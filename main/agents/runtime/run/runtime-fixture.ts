@@ -111,6 +111,7 @@ export async function createTestRuntime(t: Pick<TestContext, 'after'>, options: 
     /** As after a restart of the app, when only the files are left; or another agent. */
     createRuntime,
     services,
+    accounts,
     shell,
     outside,
     config,
