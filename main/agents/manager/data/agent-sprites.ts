@@ -11,6 +11,9 @@ import { writeFileAtomically } from '../../../files/write-file-atomically.ts'
 const PICTURES = 'packages/roomlet/assets/processed'
 const WALKING = /^(.+)_walk\.png$/
 
+/** Where the profile stands on a sheet with all that the figure does. */
+const PROFILE = { left: 0, top: 192, width: 64, height: 64 }
+
 type Dependencies = {
   locateAgentsFolder: () => string
   appFolder: string
@@ -65,9 +68,17 @@ export class AgentSprites {
   async getSpriteProfile(spriteName: unknown): Promise<string | null> {
     const name = isText(spriteName) ? spriteName.replace(/[^A-Za-z0-9_-]/g, '') : ''
     if (!name) return null
+    const picture =
+      (await this.#findPicture(`${name}_profile.png`, (path) => readFile(path))) ??
+      (await this.#findPicture(`${name}_actions.png`, cutOutProfile))
+    return picture && `data:image/png;base64,${picture.toString('base64')}`
+  }
+
+  /** Passes over what can't be read. */
+  async #findPicture(file: string, read: (path: string) => Promise<Buffer>): Promise<Buffer | null> {
     for (const folder of this.#folders) {
-      const picture = await readFile(join(folder, `${name}_profile.png`)).catch(() => null)
-      if (picture) return `data:image/png;base64,${picture.toString('base64')}`
+      const picture = await read(join(folder, file)).catch(() => null)
+      if (picture) return picture
     }
     return null
   }
@@ -90,4 +101,9 @@ export class AgentSprites {
   get #path(): string {
     return join(this.#dependencies.locateAgentsFolder(), 'sprite-map.json')
   }
+}
+
+async function cutOutProfile(path: string): Promise<Buffer> {
+  const { default: sharp } = await import('sharp') // only few need it, and it takes a while to load
+  return sharp(path).extract(PROFILE).png().toBuffer()
 }
