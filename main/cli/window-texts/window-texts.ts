@@ -36,7 +36,8 @@ export class WindowTexts {
 
   async #findPidByProcessName(name: string): Promise<number | undefined> {
     const list = await this.#dependencies.programs.run('/bin/ps', ['-eo', 'pid,comm'], PROCESS_LIST_TIMEOUT_MS)
-    const lines = list.output.split('\n').filter((line) => line.toLowerCase().includes(name.toLowerCase()))
+    const wanted = name.toLowerCase() // once: a page may send a name of megabytes
+    const lines = list.output.split('\n').filter((line) => line.toLowerCase().includes(wanted))
     return lines.map((line) => Number.parseInt(line, 10)).find((pid) => pid > 0)
   }
 }
