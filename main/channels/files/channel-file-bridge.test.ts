@@ -138,6 +138,19 @@ test('the pages hear of what an agent writes, and of no write of the user; neith
   assert.equal(readFileSync(`${script}.tmp`, 'utf8'), 'mine')
 })
 
+test("an agent's write is told of the file and of the folder in which it is linked too", async (t) => {
+  const { bridge, linkPath, inFolder, pushed, channelFileStore } = openChannel(t)
+  const { channelId, folderId } = inFolder
+  const file = { channelId, name: 'plan.txt', ext: null, size: 0, modifiedAt: 1, createdBy: 'user' }
+  const link = { ...file, mode: 'linked-file', linkPath: join(linkPath, 'plan.txt') } as const
+  const { id: fileId } = channelFileStore.createLinkedChannelFile(link)
+  await bridge.writeFolderEntry({ ...inFolder, subPath: 'plan.txt', content: 'Tulips' })
+  await bridge.writeFile({ ...inFolder, fileId, content: 'Asters' })
+  const places = pushed.map((change) => `${change.fileId} ${change.changedSubPath}`)
+  const [alone, inItsFolder] = [`${fileId} null`, `${folderId} plan.txt`]
+  assert.deepEqual(places, [inItsFolder, alone, alone, inItsFolder])
+})
+
 test('an uploaded text is kept under its name until it is removed or its channel is deleted', async (t) => {
   const { bridge, ada, channelFolders, channelStore } = openChannel(t)
   const attach = (name: string) => bridge.attachFile({ ...ada, name, content: 'Tulips' })

@@ -19,7 +19,7 @@ import { errorMessage, type Result } from '../../../window-bridge/result.ts'
 import { cutText } from '../../cut-text.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import type { ChannelStore } from '../channel-store.ts'
-import { resolveBlobPath, resolveSubPath, subPathIn } from './channel-file-paths.ts'
+import { isInside, resolveBlobPath, resolveSubPath, subPathIn } from './channel-file-paths.ts'
 import type { ChannelFileStore } from './channel-file-store.ts'
 import { readFileText } from './channel-file-text.ts'
 import type { ChannelFolders } from './channel-folders.ts'
@@ -31,6 +31,7 @@ const MAX_EXTENSION_LENGTH = 32
 
 type Member = { agentId: string; channelId: string }
 type Written = { size: number; modifiedAt: number }
+type Place = Pick<ChannelFileChange, 'fileId' | 'changedSubPath'>
 
 type Dependencies = {
   channelStore: Pick<ChannelStore, 'isChannelMember'>
@@ -240,17 +241,28 @@ export class ChannelFileBridge {
     const written = { size: Buffer.byteLength(content), modifiedAt: now() }
     if (file.mode !== 'uploaded') channelFileWatcher.recordSelfWrite(path, channelId)
     if (agentId !== USER_MEMBER_ID) {
-      const change: ChannelFileChange = {
-        channelId,
-        fileId: file.id,
-        changedRealPath: path,
-        changedSubPath: subPath,
-        kind: existing ? 'change' : 'add',
-        ...written,
+      const kind = existing ? 'change' : 'add'
+      for (const place of [{ fileId: file.id, changedSubPath: subPath }, ...this.#findOtherPlaces(file, path)]) {
+        broadcastToWindows('tarvio:channel-files-changed', {
+          channelId,
+          changedRealPath: path,
+          kind,
+          ...place,
+          ...written,
+        })
       }
-      broadcastToWindows('tarvio:channel-files-changed', change)
     }
     return written
+  }
+
+  /** A linked file may also lie in a linked folder, and a page may have opened it there. */
+  #findOtherPlaces({ id, channelId }: ChannelFile, path: string): Place[] {
+    const others = this.#dependencies.channelFileStore.listChannelFiles(channelId).filter((other) => other.id !== id)
+    return others.flatMap(({ id: fileId, mode, linkPath }): Place[] => {
+      if (!linkPath) return []
+      if (mode === 'linked-file') return linkPath === path ? [{ fileId, changedSubPath: null }] : []
+      return isInside(linkPath, path) ? [{ fileId, changedSubPath: subPathIn(linkPath, path) }] : []
+    })
   }
 }
 

@@ -29,7 +29,7 @@ export function subPathIn(folder: string, path: string): string {
   return relative(folder, path).split(sep).join('/')
 }
 
-function isInside(folder: string, path: string): boolean {
+export function isInside(folder: string, path: string): boolean {
   const way = relative(folder, path)
   return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)
 }
