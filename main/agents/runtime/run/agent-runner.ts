@@ -7,7 +7,7 @@ import { describeModelErrorForUser } from '../../../providers/failure-texts.ts'
 import { BudgetExceededError } from '../../../providers/usage/budget.ts'
 import { listInboxForRun, markInboxRead } from '../tasks/inbox.ts'
 import { AgentLoop, type LoopSetting, type LoopTurn } from './agent-loop.ts'
-import type { AgentParts } from './agent-parts.ts'
+import type { AgentBrowsing, AgentParts } from './agent-parts.ts'
 import type { AgentRun } from './agent-run.ts'
 import { Conversation } from './conversation/conversation.ts'
 import { FactExtraction } from './conversation/fact-extraction.ts'
@@ -57,7 +57,7 @@ export class AgentRunner {
       standing.setStatus('paused', OVER_BUDGET_TEXT)
       return { output: `${OVER_BUDGET_TEXT} Agent paused.`, tokensUsed: 0 }
     }
-    if (isBuilt(services.embeddedBrowserManager)) services.embeddedBrowserManager.beginRun(config.id, config.orgId)
+    this.#browse((browsers) => browsers.beginRun(config.id, config.orgId))
     browser.trace.clear()
     standing.setStatus('running')
     reports.appendTranscript(run, {
@@ -83,9 +83,9 @@ export class AgentRunner {
     const { services } = this.#parts
     const modelLabel = services.modelCalls.getLoopModel(agent.model).id
     const prompt = await unlessEnded(run, this.#preparation.buildPrompt(run))
-    if (isBuilt(services.embeddedBrowserManager)) {
-      run.nextToolChoice = services.embeddedBrowserManager.suggestToolChoice(agent.id, agent.model)
-    }
+    this.#browse((browsers) => {
+      run.nextToolChoice = browsers.suggestToolChoice(agent.id, agent.model)
+    })
     try {
       await this.#loop.prompt(setting, prompt)
     } catch (error) {
@@ -271,6 +271,16 @@ export class AgentRunner {
     if (closing.aborted || !run.hasReadInbox || agent.config.status === 'stopped') return
     if (listInboxForRun(agent.agentDir, agent.hooks.hasRunToCome).some(({ type }) => type !== 'message')) {
       agent.hooks.requestRun('There are unread tasks in your inbox.')
+    }
+  }
+
+  /** The browser that the user watches may be of help, but no run depends on it. */
+  #browse(work: (browsers: AgentBrowsing) => void) {
+    const { embeddedBrowserManager } = this.#parts.services
+    try {
+      if (isBuilt(embeddedBrowserManager)) work(embeddedBrowserManager)
+    } catch (error) {
+      this.#log(`the embedded browser was not told of the run: ${errorMessage(error)}`)
     }
   }
 

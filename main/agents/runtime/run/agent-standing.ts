@@ -32,7 +32,7 @@ export class AgentStanding {
     if (this.#isClosed) return
     const { config, hooks } = this.#dependencies.agent
     config.status = status
-    hooks.onStatusChange(status, detail)
+    this.#try('a status was not told', () => hooks.onStatusChange(status, detail))
   }
 
   /** Who was stopped or has failed meanwhile stays so. */
@@ -83,7 +83,7 @@ export class AgentStanding {
     const { agent, now } = this.#dependencies
     const { config, agentDir } = agent
     const { tokensUsedSession, tokensUsedToday } = config.budget
-    this.#write('checkpoint', () =>
+    this.#try('a checkpoint was not written', () =>
       saveCheckpoint(agentDir, {
         timestamp: now(),
         messagesCount,
@@ -94,11 +94,11 @@ export class AgentStanding {
         status: config.status,
       }),
     )
-    this.#write('config', () => writeAgentConfig(agentDir, config))
+    this.#try('a record was not written', () => writeAgentConfig(agentDir, config))
   }
 
   forgetRun(): void {
-    this.#write('checkpoint', () => removeCheckpoint(this.#dependencies.agent.agentDir))
+    this.#try('a checkpoint was not removed', () => removeCheckpoint(this.#dependencies.agent.agentDir))
   }
 
   #restore({ timestamp, tokensUsedToday, consecutiveFailures }: Checkpoint) {
@@ -119,12 +119,14 @@ export class AgentStanding {
     return dayOf(this.#dependencies.now())
   }
 
-  #write(name: string, write: () => void) {
+  /** A run goes on whatever becomes of these. */
+  #try(failure: string, work: () => void) {
     if (this.#isClosed) return
     try {
-      write()
+      work()
     } catch (error) {
-      this.#dependencies.log(`the ${name} of an agent was not written: ${errorMessage(error)}`)
+      const { agent, log } = this.#dependencies
+      log(`"${agent.config.name}" ${failure}: ${errorMessage(error)}`)
     }
   }
 }
