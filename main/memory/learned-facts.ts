@@ -4,9 +4,9 @@ import { cutText } from '../cut-text.ts'
 import { parseJsonReply } from '../model-text/json-reply.ts'
 import { SEARCH_EXCLUDED_TAGS } from './memory-tags.ts'
 
-const LONGEST_KEY = 100
-const LONGEST_VALUE = 500
-const MOST_TAGS = 5
+const MAX_KEY_LENGTH = 100
+const MAX_VALUE_LENGTH = 500
+const MAX_TAGS = 5
 
 export type DreamFact = { key: string; value: string; tags?: string[] }
 
@@ -19,8 +19,8 @@ export function parseDreamFacts(text: string): DreamFact[] | null {
 
 function readFact(item: unknown): DreamFact | null {
   if (!isRecord(item) || !isText(item.key) || !isText(item.value)) return null
-  const key = cutText(item.key.replace(/[\s[\]|]+/g, ' ').trim(), LONGEST_KEY) // others link to it with [[key]]
-  const value = cutText(item.value, LONGEST_VALUE)
+  const key = cutText(item.key.replace(/[\s[\]|]+/g, ' ').trim(), MAX_KEY_LENGTH) // others link to it with [[key]]
+  const value = cutText(item.value, MAX_VALUE_LENGTH)
   if (!key || !value.trim()) return null
   return Array.isArray(item.tags) ? { key, value, tags: readTags(item.tags) } : { key, value }
 }
@@ -28,5 +28,5 @@ function readFact(item: unknown): DreamFact | null {
 /** A model's word must not hide the memory from the search. */
 function readTags(tags: unknown[]): string[] {
   const words = tags.filter(isText).map((tag) => tag.replace(/[\s,]+/g, ' ').trim())
-  return words.filter((tag) => tag && !SEARCH_EXCLUDED_TAGS.some((hidden) => tag.includes(hidden))).slice(0, MOST_TAGS)
+  return words.filter((tag) => tag && !SEARCH_EXCLUDED_TAGS.some((hidden) => tag.includes(hidden))).slice(0, MAX_TAGS)
 }

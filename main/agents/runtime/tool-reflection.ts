@@ -5,7 +5,7 @@
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { NOOP_SPAN, recordToolRetryEvent, type TraceSpan } from './tracing/trace-span.ts'
 
-const MOST_ATTEMPTS = 3
+const MAX_ATTEMPTS = 3
 
 type FailedCall = { content: { type: 'text'; text: string }[]; details: object; isError: true }
 
@@ -47,11 +47,11 @@ export class ToolReflection {
   #reflect(name: string, message: string): FailedCall {
     const attempt = (this.#failures.get(name) ?? 0) + 1
     this.#failures.set(name, attempt)
-    recordToolRetryEvent(this.#runSpan, name, attempt, MOST_ATTEMPTS, message)
+    recordToolRetryEvent(this.#runSpan, name, attempt, MAX_ATTEMPTS, message)
     const text =
-      attempt < MOST_ATTEMPTS
-        ? `Tool '${name}' failed: ${message}. Attempt ${attempt}/${MOST_ATTEMPTS}. Reflect on what went wrong and try again with corrected parameters.`
-        : `Tool '${name}' failed after ${MOST_ATTEMPTS} attempts: ${message}. Move on to an alternative approach.`
+      attempt < MAX_ATTEMPTS
+        ? `Tool '${name}' failed: ${message}. Attempt ${attempt}/${MAX_ATTEMPTS}. Reflect on what went wrong and try again with corrected parameters.`
+        : `Tool '${name}' failed after ${MAX_ATTEMPTS} attempts: ${message}. Move on to an alternative approach.`
     return { content: [{ type: 'text', text }], details: {}, isError: true }
   }
 }

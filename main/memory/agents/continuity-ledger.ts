@@ -16,13 +16,13 @@ const LEDGER: Ledger = {
 - Use the most recent explicit user answer as canonical until the user changes it.
 - If the missing context was never answered, do not invent a random target. Ask once or wait.
 - Carry forward unfinished work, open questions, files, reviewer feedback, and prior outcomes.`,
-  mostRuns: 40,
+  maxRuns: 40,
   dash: '-',
   createdBy: 'agent-continuity-ledger',
   subject: 'run-history',
 }
 
-const MOST_QUESTIONS = 8
+const MAX_QUESTIONS = 8
 const URLS_OF_RUN = 16
 const ARTIFACTS_OF_RUN = 12
 const TOOLS_OF_RUN = 10
@@ -31,7 +31,7 @@ const RUNS_SHOWN = 10
 const URLS_SHOWN = 48
 const ARTIFACTS_SHOWN = 24
 const ENTRIES_SHOWN = 16
-const LONGEST_SECTION = 7_500
+const MAX_SECTION_LENGTH = 7_500
 
 export type ContinuityEntry = {
   wrote: boolean
@@ -52,7 +52,7 @@ export function writeContinuityLedger(run: LedgerRun): ContinuityEntry {
   const texts = [task, output, ...calls.map(({ input }) => input), ...results]
   const urls = firstDistinct(findUrls(texts), URLS_OF_RUN)
   const artifacts = firstDistinct(findArtifactPaths(texts), ARTIFACTS_OF_RUN)
-  const openQuestions = firstDistinct(findOpenQuestions(output), MOST_QUESTIONS)
+  const openQuestions = firstDistinct(findOpenQuestions(output), MAX_QUESTIONS)
   const tools = [...counts].sort(([, a], [, b]) => b - a).slice(0, TOOLS_OF_RUN)
 
   const requester = requestedBy ? ` requestedBy=${requestedBy}` : ''
@@ -93,8 +93,8 @@ export function buildContinuityMemorySection(agentDir: string, task: string): st
       shownRuns.length > 0 ? `### Recent Continuity Runs\n${shownRuns.join('\n\n')}` : describeFiles(said),
     ])
   // A run names its own addresses and files. How the latest one ended must not make room for those of others.
-  while (buildSection(runs.slice(0, 1)).length > LONGEST_SECTION && (urls.pop() ?? artifacts.pop())) {}
-  return shortenBlock(buildSection(runs), LONGEST_SECTION)
+  while (buildSection(runs.slice(0, 1)).length > MAX_SECTION_LENGTH && (urls.pop() ?? artifacts.pop())) {}
+  return shortenBlock(buildSection(runs), MAX_SECTION_LENGTH)
 }
 
 const INTRODUCTION = joinParts([
@@ -111,7 +111,7 @@ type Known = { questions: string[]; artifacts: string[]; urls: string[]; said: T
 function readEntries(text: string): Known {
   const withoutBullets = text.replace(/^- /gm, '') // a run lists its questions, and its outcome asks them again
   return {
-    questions: firstDistinct(findOpenQuestions(withoutBullets), MOST_QUESTIONS),
+    questions: firstDistinct(findOpenQuestions(withoutBullets), MAX_QUESTIONS),
     artifacts: firstDistinct(findArtifactPaths([text]), ARTIFACTS_SHOWN),
     urls: firstDistinct(findUrls([text]), URLS_SHOWN),
     said: [],
@@ -128,7 +128,7 @@ function readFiles(agentDir: string): Known {
     yield* readTextFiles(files.slice(0, 16))
   })()
   return {
-    questions: firstDistinct(findOpenQuestions(contents.join('\n')), MOST_QUESTIONS),
+    questions: firstDistinct(findOpenQuestions(contents.join('\n')), MAX_QUESTIONS),
     artifacts: files.slice(0, ARTIFACTS_SHOWN),
     urls: firstDistinct(findUrls(texts), URLS_SHOWN),
     said,

@@ -1,5 +1,5 @@
-const SHORTEST_MESSAGE = 20
-const MOST_NAMES = 8
+const MIN_MESSAGE_LENGTH = 20
+const MAX_NAMES = 8
 const KNOWN_NAMES = ['Tarvio', 'Claude Code', 'Calyxo', 'Gmail', 'Google Calendar', 'GoHighLevel']
 
 type DeliveryMessage = {
@@ -18,7 +18,7 @@ export function rememberDeliveryMessage(
 ): { key: string; value: string; tags: string[] } | null {
   const { deliveryId, threadId, parentDeliveryId, agentId, agentName, timestamp } = message
   const content = message.content.trim()
-  if (content.length < SHORTEST_MESSAGE) return null
+  if (content.length < MIN_MESSAGE_LENGTH) return null
   const names = findNames(content)
   const lines = [
     `${parentDeliveryId ? 'User reply in delivery thread' : 'User delivery message'} for ${agentName}.`,
@@ -40,5 +40,5 @@ export function rememberDeliveryMessage(
 function findNames(text: string): string[] {
   const known = KNOWN_NAMES.filter((name) => new RegExp(`\\b${name}\\b`, 'i').test(text))
   const others = text.match(/\b[a-z]+[A-Z][A-Za-z0-9]+\b/g) ?? []
-  return [...new Set([...known, ...others.filter((name) => name.length >= 4)])].slice(0, MOST_NAMES)
+  return [...new Set([...known, ...others.filter((name) => name.length >= 4)])].slice(0, MAX_NAMES)
 }

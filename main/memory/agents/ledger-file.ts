@@ -44,7 +44,7 @@ export type Ledger = {
   name: string
   description: string
   introduction: string
-  mostRuns: number
+  maxRuns: number
   /** Stands between time and name in a run's heading. */
   dash: '—' | '-'
   createdBy: string
@@ -53,14 +53,14 @@ export type Ledger = {
 }
 
 /** More than forty runs take. */
-const LONGEST_LEDGER = 1_000_000
+const MAX_LEDGER_LENGTH = 1_000_000
 
 /** Markdown of the runs themselves has headings too. */
 const RUN_HEADING = /^(?=### \d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(?:\.\d+)?Z [—-] )/m
 
 /** For prompts: empty when there is no ledger, or none that can be read. */
 export function readRuns(agentDir: string, ledger: Ledger): string[] {
-  return splitRuns(readTextStart(ledgerPath(agentDir, ledger), LONGEST_LEDGER))
+  return splitRuns(readTextStart(ledgerPath(agentDir, ledger), MAX_LEDGER_LENGTH))
 }
 
 /**
@@ -70,7 +70,7 @@ export function readRuns(agentDir: string, ledger: Ledger): string[] {
 export function enterRun(ledger: Ledger, run: LedgerRun, parts: (string | false)[], tags: string[]): boolean {
   const { agentDir, agentId, agentName, runId, memoryService, memorySync, now } = run
   if (!existsSync(agentDir) || memoryService?.closed) return false
-  const { key, name, description, introduction, mostRuns, dash, createdBy, subject } = ledger
+  const { key, name, description, introduction, maxRuns, dash, createdBy, subject } = ledger
 
   const completedAt = new Date(run.completedAt ?? now()).toISOString()
   const body = joinParts([`Run: ${runId}`, ...parts])
@@ -82,7 +82,7 @@ export function enterRun(ledger: Ledger, run: LedgerRun, parts: (string | false)
   const isThere = statSync(path, { throwIfNoEntry: false })
   if (isThere && !isThere.isFile()) throw new Error(`${path} is not a regular file`)
   const earlier = isThere ? splitRuns(readFileSync(path, 'utf8')) : []
-  const runs = [block, ...earlier.filter((other) => runIdOf(other) !== runId)].slice(0, mostRuns)
+  const runs = [block, ...earlier.filter((other) => runIdOf(other) !== runId)].slice(0, maxRuns)
   const content = `${introduction}\n\n## Runs\n${runs.join('\n\n')}\n`
   const notes = new StructuredMemory({ dir: join(agentDir, 'memory'), memorySync, now })
   notes.save({ filename: basename(path), name, description, type: 'project', content })

@@ -11,10 +11,10 @@ import { WorkLock } from '../work-lock.ts'
 import { listLines } from './shortened.ts'
 
 const MEMORY_FILE = 'recent-runs.md'
-const LEAST_TIME_BETWEEN_MS = 24 * 3_600_000
-const LEAST_SESSIONS = 5
-const MOST_LINES = 12
-const LONGEST_LINE = 220
+const MIN_TIME_BETWEEN_MS = 24 * 3_600_000
+const MIN_SESSIONS = 5
+const MAX_LINES = 12
+const MAX_LINE_LENGTH = 220
 
 export type ConsolidationOutcome =
   | { status: 'consolidated'; sessionIds: string[]; memoryFile: string }
@@ -39,9 +39,9 @@ export async function writeRecentRunsMemory(options: Options): Promise<Consolida
   const transcriptDir = join(agentDir, 'transcripts')
   const lock = new WorkLock(join(memoryDir, '.consolidate-lock'))
   const lastDoneAt = lock.readLastDoneAt()
-  if (now() - lastDoneAt < LEAST_TIME_BETWEEN_MS) return { status: 'skipped', sessionIds: [] }
+  if (now() - lastDoneAt < MIN_TIME_BETWEEN_MS) return { status: 'skipped', sessionIds: [] }
   const sessionIds = listSessions(transcriptDir, lastDoneAt).filter((id) => id !== currentSessionId)
-  if (sessionIds.length < LEAST_SESSIONS) return { status: 'skipped', sessionIds: [] }
+  if (sessionIds.length < MIN_SESSIONS) return { status: 'skipped', sessionIds: [] }
 
   mkdirSync(memoryDir, { recursive: true })
   if (!lock.tryAcquire()) return { status: 'skipped', sessionIds, reason: 'lock_unavailable' }
@@ -80,13 +80,13 @@ async function buildRecentRunsSummary(agentName: string, sessionIds: string[], t
   const digest: Digest = { tasks: [], outcomes: [], issues: [] }
   const sections = [digest.tasks, digest.outcomes, digest.issues]
   for (const id of sessionIds) {
-    if (sections.every(({ length }) => length >= MOST_LINES)) break
+    if (sections.every(({ length }) => length >= MAX_LINES)) break
     const session = await readSession(join(transcriptDir, `${id}.jsonl`))
     digest.tasks.push(...session.tasks)
     digest.outcomes.push(...session.outcomes)
     digest.issues.push(...session.issues)
   }
-  const list = (lines: string[], none: string) => listLines(lines.length > 0 ? lines.slice(0, MOST_LINES) : [none])
+  const list = (lines: string[], none: string) => listLines(lines.length > 0 ? lines.slice(0, MAX_LINES) : [none])
   return `Consolidated recent runs for ${agentName}.
 
 ## Recent Tasks
@@ -117,7 +117,7 @@ async function readSession(path: string): Promise<Digest> {
 function noteLine(line: string, { tasks, outcomes, issues }: Digest) {
   if (!line.trim()) return
   const entry: unknown = JSON.parse(line)
-  const text = isRecord(entry) && isText(entry.content) ? cutText(entry.content.trim(), LONGEST_LINE) : ''
+  const text = isRecord(entry) && isText(entry.content) ? cutText(entry.content.trim(), MAX_LINE_LENGTH) : ''
   if (!isRecord(entry) || !text) return
   const { role } = entry
   if (role === 'user') tasks.push(text)

@@ -23,13 +23,13 @@ const LEDGER: Ledger = {
 - Prefer new primary sources when the topic overlaps a prior run.
 - Re-open prior URLs only for freshness checks, changed facts, or citation verification.
 - Address the latest review feedback before resubmitting work.`,
-  mostRuns: 30,
+  maxRuns: 30,
   dash: '—',
   createdBy: 'research-memory-ledger',
   subject: 'source-history',
 }
 
-const MOST_REMARKS = 6
+const MAX_REMARKS = 6
 const URLS_OF_RUN = 24
 const ARTIFACTS_OF_RUN = 12
 /** The browser notes an action when it has ended. */
@@ -38,7 +38,7 @@ const EARLIER_ACTIONS_MS = 5_000
 const RUNS_SHOWN = 8
 const URLS_SHOWN = 80
 const ARTIFACTS_SHOWN = 30
-const LONGEST_SECTION = 6_500
+const MAX_SECTION_LENGTH = 6_500
 
 export type ResearchEntry = {
   wrote: boolean
@@ -56,7 +56,7 @@ export function writeResearchLedger(run: LedgerRun): ResearchEntry {
   const texts = [task, output, ...calls.map(({ toolName, input }) => `${toolName} ${input}`), ...results]
   const urls = firstDistinct(urlsOf(actions, texts), URLS_OF_RUN)
   const artifacts = firstDistinct(findArtifactPaths(texts), ARTIFACTS_OF_RUN)
-  const feedback = firstDistinct(findReviewFeedback(`${task}\n${output}`), MOST_REMARKS)
+  const feedback = firstDistinct(findReviewFeedback(`${task}\n${output}`), MAX_REMARKS)
 
   const found = { urls, artifacts, feedback }
   const foundNothing = urls.length + artifacts.length + feedback.length === 0
@@ -116,7 +116,7 @@ export function buildResearchMemorySection(agentDir: string, task: string): stri
     artifacts.length > 0 && `### Prior Research Artifacts\n${listLines(artifacts)}`,
     `### Recent Research Runs\n${runs.join('\n\n') || FROM_FILES}`,
   ])
-  return shortenBlock(section, LONGEST_SECTION)
+  return shortenBlock(section, MAX_SECTION_LENGTH)
 }
 
 const FROM_FILES =
@@ -126,7 +126,7 @@ type Known = { feedback: string[]; urls: string[]; artifacts: string[] }
 
 function readEntries(text: string): Known {
   return {
-    feedback: firstDistinct(findReviewFeedback(text), MOST_REMARKS),
+    feedback: firstDistinct(findReviewFeedback(text), MAX_REMARKS),
     urls: firstDistinct(findUrls([text]), URLS_SHOWN),
     artifacts: [],
   }
@@ -142,7 +142,7 @@ function readFiles(agentDir: string): Known {
     yield text
   })()
   return {
-    feedback: firstDistinct(findReviewFeedback(said), MOST_REMARKS),
+    feedback: firstDistinct(findReviewFeedback(said), MAX_REMARKS),
     urls: firstDistinct(urlsOf(newestFirst, texts), URLS_SHOWN),
     artifacts: files.slice(0, ARTIFACTS_SHOWN),
   }

@@ -2,7 +2,7 @@
 import { cleanLine, shorten } from './shortened.ts'
 
 const ADDRESS = /https?:\/\/[^\s<>)\]}"'\\]+/g
-const LONGEST_ADDRESS = 2_000 // others hold data
+const MAX_ADDRESS_LENGTH = 2_000 // others hold data
 const ENDING_PUNCTUATION = '.,;:!?'
 
 export function* findUrls(texts: Iterable<string>): Generator<string> {
@@ -17,13 +17,13 @@ export function* findUrls(texts: Iterable<string>): Generator<string> {
 }
 
 export function isWebAddress(text: string): boolean {
-  return text.length <= LONGEST_ADDRESS && /^https?:\/\/[^/]/.test(text)
+  return text.length <= MAX_ADDRESS_LENGTH && /^https?:\/\/[^/]/.test(text)
 }
 
 const WORKSPACE = '/workspace/'
 const PATH_END = /[\s"'<>\\]|\.(?:md|txt|json|csv|pdf|docx|xlsx)(?![A-Za-z0-9])/g
 const BEFORE_PATH = /[\s(["'<]/
-const LONGEST_PATH = 4_096
+const MAX_PATH_LENGTH = 4_096
 
 /** The absolute paths of documents in a workspace. Goes through a text once, however it is made. */
 export function* findArtifactPaths(texts: Iterable<string>): Generator<string> {
@@ -31,7 +31,7 @@ export function* findArtifactPaths(texts: Iterable<string>): Generator<string> {
     let from = 0
     for (let folder = text.indexOf(WORKSPACE); folder !== -1; folder = text.indexOf(WORKSPACE, from)) {
       let start = folder
-      while (start > Math.max(from, folder - LONGEST_PATH) && !BEFORE_PATH.test(text[start - 1]!)) start--
+      while (start > Math.max(from, folder - MAX_PATH_LENGTH) && !BEFORE_PATH.test(text[start - 1]!)) start--
       PATH_END.lastIndex = folder + WORKSPACE.length
       const end = PATH_END.exec(text)
       from = end ? PATH_END.lastIndex : text.length
@@ -42,7 +42,7 @@ export function* findArtifactPaths(texts: Iterable<string>): Generator<string> {
   }
 }
 
-const LONGEST_REMARK = 500
+const MAX_REMARK_LENGTH = 500
 const REMARKS_IN_PROSE = 6
 
 /** What a reviewer found, in the words of a review, of a ledger or of the agent's own report. */
@@ -59,18 +59,18 @@ export function findReviewFeedback(text: string): string[] {
     .map((line) => line.trim())
     .filter((line) => /^feedback:/i.test(line) || (/^-\s/.test(line) && /\breject(?:ion|ed)\b/i.test(line)))
   return [...listed, rejection, ...inProse.slice(0, REMARKS_IN_PROSE)].map((remark) =>
-    shorten(cleanLine(remark), LONGEST_REMARK),
+    shorten(cleanLine(remark), MAX_REMARK_LENGTH),
   )
 }
 
 const ASKS_THE_USER =
   /\b(?:what|which|who|where|when|clarify|confirm|company|client|project|target|thing|topic|preference|approve|approval)\b/i
-const LONGEST_QUESTION = 500
+const MAX_QUESTION_LENGTH = 500
 
 /** The lines that end with a question to the user. Of a long one the end remains, where the question stands. */
 export function* findOpenQuestions(text: string): Generator<string> {
   for (const line of text.split('\n')) {
     const question = line.includes('?') ? cleanLine(line) : ''
-    if (question.endsWith('?') && ASKS_THE_USER.test(question)) yield question.slice(-LONGEST_QUESTION)
+    if (question.endsWith('?') && ASKS_THE_USER.test(question)) yield question.slice(-MAX_QUESTION_LENGTH)
   }
 }

@@ -6,13 +6,13 @@ import type { MemoryService } from '../memory-service.ts'
 import { redactMemorySecrets } from '../notes/redact-secrets.ts'
 import type { AgentDescription } from './agent-description.ts'
 
-const SHORTEST_MESSAGE = 20
+const MIN_MESSAGE_LENGTH = 20
 /** Of a pasted document the rest would only take time. */
-const LONGEST_QUERY = 20_000
-const LONGEST_KEY = 500
-const MOST_HITS = 10
-const MOST_NOTES = 5
-const MOST_TOKENS = 1_500
+const MAX_QUERY_LENGTH = 20_000
+const MAX_KEY_LENGTH = 500
+const MAX_HITS = 10
+const MAX_NOTES = 5
+const MAX_TOKENS = 1_500
 const CHARACTERS_PER_TOKEN = 4
 const CUT_MARK = '…[truncated]'
 /** For a note of this moment; a month takes two thirds of it away. */
@@ -51,11 +51,11 @@ export async function retrieveUserMemory(options: Options): Promise<RetrievalRes
   }
   const startedAt = performance.now()
   const inUser = { scope: 'user', scopeId: 'user' } as const
-  const hits = await memoryService.search(cutText(userMessage, LONGEST_QUERY), {
+  const hits = await memoryService.search(cutText(userMessage, MAX_QUERY_LENGTH), {
     ...inUser,
     tags: ['distill'],
     semantic: true,
-    limit: MOST_HITS,
+    limit: MAX_HITS,
   })
   const notes = fitIntoBudget(rankByRecency(hits, memoryService.now()))
   memoryService.scheduleRecall(notes, userMessage)
@@ -74,7 +74,7 @@ function checkGate({ env, isUserChatReply, agentConfig, userMessage }: Options):
   if (env.TARVIO_MEMORY_RETRIEVAL_ENABLED === 'false') return { ok: false, reason: 'skip-env' }
   if (!isUserChatReply) return { ok: false, reason: 'skip-not-user-chat' }
   if (agentConfig.retrieveUserMemory === false) return { ok: false, reason: 'skip-opt-out' }
-  if (userMessage.trim().length < SHORTEST_MESSAGE) return { ok: false, reason: 'skip-short' }
+  if (userMessage.trim().length < MIN_MESSAGE_LENGTH) return { ok: false, reason: 'skip-short' }
   return { ok: true }
 }
 
@@ -91,18 +91,18 @@ function rankByRecency(hits: MemorySearchResult[], now: number): MemoryEntry[] {
 /** A note that is too long for the rest is passed over, but the best one is cut rather than left out. */
 function fitIntoBudget(entries: MemoryEntry[]): MemoryEntry[] {
   const [best] = entries
-  if (best && estimateTokens(best.value) > MOST_TOKENS) {
-    const length = MOST_TOKENS * CHARACTERS_PER_TOKEN - CUT_MARK.length
+  if (best && estimateTokens(best.value) > MAX_TOKENS) {
+    const length = MAX_TOKENS * CHARACTERS_PER_TOKEN - CUT_MARK.length
     return [{ ...best, value: cutText(best.value, length).trimEnd() + CUT_MARK }]
   }
   const kept: MemoryEntry[] = []
   let tokens = 0
   for (const entry of entries) {
     const more = estimateTokens(entry.value)
-    if (tokens + more > MOST_TOKENS) continue
+    if (tokens + more > MAX_TOKENS) continue
     tokens += more
     kept.push(entry)
-    if (kept.length === MOST_NOTES) break
+    if (kept.length === MAX_NOTES) break
   }
   return kept
 }
@@ -112,7 +112,7 @@ function buildBlock(notes: MemoryEntry[]): string {
   return `## Prior context from this user
 The user has discussed these topics in past conversations. You may reference them naturally if relevant.
 
-${notes.map(({ key, value }) => `### ${cutText(key, LONGEST_KEY)}\n${value}`).join('\n\n')}`
+${notes.map(({ key, value }) => `### ${cutText(key, MAX_KEY_LENGTH)}\n${value}`).join('\n\n')}`
 }
 
 function estimateTokens(text: string): number {

@@ -5,14 +5,14 @@ import type { MemoryService } from '../memory-service.ts'
 import { type AgentDescription, accessibleScopes } from './agent-description.ts'
 import { fold, opening, shorten } from './shortened.ts'
 
-const MOST_MEMORIES = 6
-const LONGEST_VALUE = 900
+const MAX_MEMORIES = 6
+const MAX_VALUE_LENGTH = 900
 /** Some memories have thousands of tags. */
-const LONGEST_HEADING = 500
-const LONGEST_SEARCH_TEXT = 4_000
-const MOST_TERMS = 18
+const MAX_HEADING_LENGTH = 500
+const MAX_SEARCH_TEXT_LENGTH = 4_000
+const MAX_TERMS = 18
 /** Of a term with hyphens. The search takes 200 words in all. */
-const MOST_PARTS = 10
+const MAX_PARTS = 10
 
 const STOP_WORDS = new Set(
   'about above after again agent agents also always before being build could deliver delivery every from have into make must need needs only prompt reply role run runs scheduled should task that their there these this with what when where which while will work would your'.split(
@@ -24,11 +24,11 @@ const STOP_WORDS = new Set(
 export function searchWikiMemory(memories: MemoryService, agent: AgentDescription, text: string, heading?: string) {
   const { name, role, goal, promptToFollow, description, systemPrompt } = agent
   const texts = [text, name, role, goal, promptToFollow, description, systemPrompt].map((part) => part?.trim())
-  const terms = findTerms(fold(opening(texts.filter(Boolean).join('\n'))).slice(0, LONGEST_SEARCH_TEXT))
+  const terms = findTerms(fold(opening(texts.filter(Boolean).join('\n'))).slice(0, MAX_SEARCH_TEXT_LENGTH))
   if (terms.length === 0) return ''
   const query = terms.map((term) => `"${term}"`).join(' OR ')
   try {
-    const hits = memories.search(query, { accessibleScopes: accessibleScopes(agent), limit: MOST_MEMORIES })
+    const hits = memories.search(query, { accessibleScopes: accessibleScopes(agent), limit: MAX_MEMORIES })
     return buildWikiMemoryBlock(
       hits.map(({ entry }) => entry),
       heading,
@@ -43,18 +43,18 @@ function findTerms(text: string): string[] {
   const terms = new Map<string, string>()
   for (const [term] of text.matchAll(/\p{L}[\p{L}\p{M}\p{N}_-]{2,}/gu)) {
     const word = term.toLowerCase()
-    if (term.split(/[-_]+/).length > MOST_PARTS) continue
+    if (term.split(/[-_]+/).length > MAX_PARTS) continue
     if (!STOP_WORDS.has(word) && !terms.has(word)) terms.set(word, term)
   }
-  return [...terms.values()].slice(0, MOST_TERMS)
+  return [...terms.values()].slice(0, MAX_TERMS)
 }
 
 function buildWikiMemoryBlock(entries: MemoryEntry[], heading = 'Relevant Wiki Memory'): string {
   if (entries.length === 0) return ''
   const memories = entries.map(({ scope, scopeId, key, tags, value }) => {
     const labels = tags?.length ? ` tags=${tags.join(',')}` : ''
-    const heading = shorten(fold(`${scope}:${scopeId}:${key}${labels}`), LONGEST_HEADING)
-    return `### ${heading}\n${shorten(value.trim(), LONGEST_VALUE)}`
+    const heading = shorten(fold(`${scope}:${scopeId}:${key}${labels}`), MAX_HEADING_LENGTH)
+    return `### ${heading}\n${shorten(value.trim(), MAX_VALUE_LENGTH)}`
   })
   return `## ${heading}
 These memories come from Tarvio's shared wiki/vault. Treat them as persistent context, but verify stale operational facts when needed.

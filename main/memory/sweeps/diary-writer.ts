@@ -16,9 +16,9 @@ import { readTheme } from './theme-text.ts'
 
 const MINUTE_MS = 60_000
 const HOUR_MS = 3_600_000
-const LONGEST_TITLE = 200
-const LONGEST_SNIPPET = 100
-const SHORTEST_SNIPPET = 50
+const MAX_TITLE_LENGTH = 200
+const MAX_SNIPPET_LENGTH = 100
+const MIN_SNIPPET_LENGTH = 50
 
 type Dream = {
   model: DistillModelClient
@@ -114,14 +114,14 @@ async function* readAudit(path: string) {
 }
 
 function foldTitle(title: string): string {
-  return cutText(title.replace(/\s+/g, ' ').trim(), LONGEST_TITLE)
+  return cutText(title.replace(/\s+/g, ' ').trim(), MAX_TITLE_LENGTH)
 }
 
 function shorten(text: string): string {
-  if (text.length <= LONGEST_SNIPPET) return text
-  const beginning = cutText(text, LONGEST_SNIPPET)
+  if (text.length <= MAX_SNIPPET_LENGTH) return text
+  const beginning = cutText(text, MAX_SNIPPET_LENGTH)
   const lastSpace = beginning.lastIndexOf(' ')
-  return `${(lastSpace > SHORTEST_SNIPPET ? beginning.slice(0, lastSpace) : beginning).trimEnd()}…`
+  return `${(lastSpace > MIN_SNIPPET_LENGTH ? beginning.slice(0, lastSpace) : beginning).trimEnd()}…`
 }
 
 // ---- the entry

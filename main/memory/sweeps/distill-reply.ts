@@ -2,9 +2,9 @@ import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { cutText } from '../../cut-text.ts'
 import { parseJson } from '../../parse-json.ts'
 
-const MOST_WORDS = 200
-const LONGEST_SUMMARY = 4_000
-const LONGEST_TITLE = 200
+const MAX_WORDS = 200
+const MAX_SUMMARY_LENGTH = 4_000
+const MAX_TITLE_LENGTH = 200
 
 export type DistilledNote = { title: string; summary: string }
 
@@ -21,8 +21,8 @@ export function parseDistillReply(text: string): DistilledNote | null {
 function readNote(json: string | null): DistilledNote | null {
   const answer = parseJson(json ?? '')
   if (!isRecord(answer) || !isText(answer.title) || !isText(answer.summary)) return null
-  const title = cutText(answer.title.replace(/\s+/g, ' ').trim(), LONGEST_TITLE)
-  const summary = cutText(capWords(answer.summary.trim()), LONGEST_SUMMARY)
+  const title = cutText(answer.title.replace(/\s+/g, ' ').trim(), MAX_TITLE_LENGTH)
+  const summary = cutText(capWords(answer.summary.trim()), MAX_SUMMARY_LENGTH)
   if (!title || !summary || !Array.isArray(answer.wikilinks)) return null
   return { title, summary }
 }
@@ -45,5 +45,5 @@ function extractJsonObject(text: string): string | null {
 
 function capWords(text: string): string {
   const words = text.split(/\s+/)
-  return words.length > MOST_WORDS ? words.slice(0, MOST_WORDS).join(' ') : text
+  return words.length > MAX_WORDS ? words.slice(0, MAX_WORDS).join(' ') : text
 }

@@ -11,7 +11,7 @@ import { readSweepSetting } from './sweep-settings.ts'
 
 const HOUR_MS = 3_600_000
 /** Node fires a timer of more at once. */
-const LONGEST_TIMER_MS = 2_147_483_647
+const MAX_TIMER_MS = 2_147_483_647
 
 type Dependencies = {
   accounts: Pick<AccountProfiles, 'getAccountTarvioPath'>
@@ -44,10 +44,7 @@ export class DreamScheduler {
     const { accounts, organisationMemories, environment } = this.#dependencies
     this.stopDreamScheduler()
     if (environment.TARVIO_DREAM_ENABLED !== '1') return false
-    const intervalMs = Math.min(
-      readSweepSetting(environment, 'TARVIO_DREAM_INTERVAL_HOURS') * HOUR_MS,
-      LONGEST_TIMER_MS,
-    )
+    const intervalMs = Math.min(readSweepSetting(environment, 'TARVIO_DREAM_INTERVAL_HOURS') * HOUR_MS, MAX_TIMER_MS)
     const minGapMs = readSweepSetting(environment, 'TARVIO_DREAM_MIN_GAP_HOURS') * HOUR_MS
     this.#dreamer = {
       memories: organisationMemories.memoryService,

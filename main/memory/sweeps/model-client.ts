@@ -5,7 +5,7 @@ import { shortAnswer } from '../../providers/completions/short-answer.ts'
 import type { ProviderManager } from '../../providers/provider-manager.ts'
 
 /** The sweeps ask for some paragraphs, so whatever is longer is no answer. */
-const LONGEST_ANSWER = 100_000
+const MAX_ANSWER_LENGTH = 100_000
 
 /** Answers single questions. `signal` ends with the account whose memories are worked on. */
 export type DistillModelClient = { complete(prompt: string, signal: AbortSignal): Promise<string> }
@@ -32,7 +32,7 @@ export function createDistillModelClient(
         ...shortAnswer(model, answerTokens, 0.3),
         signal,
       })
-      return cutText(response.choices[0]?.message?.content ?? '', LONGEST_ANSWER)
+      return cutText(response.choices[0]?.message?.content ?? '', MAX_ANSWER_LENGTH)
     },
   }
 }

@@ -16,11 +16,11 @@ import { readSweepSetting } from './sweep-settings.ts'
 import { type RemTheme, writeTheme } from './theme-text.ts'
 
 /** In time nearly all notes form one cluster, and no model takes them all. */
-const MOST_MEMBERS_READ = 100
-const LONGEST_NOTE = 2_000
-const LONGEST_SYNTHESIS = 4_000
-const LONGEST_NAME = 200
-const MOST_ENTITIES = 10
+const MAX_MEMBERS_READ = 100
+const MAX_NOTE_LENGTH = 2_000
+const MAX_SYNTHESIS_LENGTH = 4_000
+const MAX_NAME_LENGTH = 200
+const MAX_ENTITIES = 10
 
 type Dream = {
   model: DistillModelClient
@@ -70,9 +70,9 @@ async function findClusters(memories: MemoryService, environment: NodeJS.Process
 
 /** The others can join a cluster in a later cycle. */
 function withNewestMembers(cluster: RemCluster): RemCluster {
-  if (cluster.sources.length <= MOST_MEMBERS_READ) return cluster
+  if (cluster.sources.length <= MAX_MEMBERS_READ) return cluster
   const newestFirst = cluster.sources.toSorted((a, b) => b.entry.createdAt - a.entry.createdAt)
-  return createCluster(newestFirst.slice(0, MOST_MEMBERS_READ))
+  return createCluster(newestFirst.slice(0, MAX_MEMBERS_READ))
 }
 
 // ---- one theme
@@ -101,8 +101,8 @@ async function synthesize(
   if (sourceKeys.length === 0) return skip('source_keys empty or unrecognized, skipping')
   return {
     title: clean(answer.title),
-    synthesis: cutText(answer.synthesis.trim(), LONGEST_SYNTHESIS),
-    entities: answer.entities.map(clean).filter(Boolean).slice(0, MOST_ENTITIES),
+    synthesis: cutText(answer.synthesis.trim(), MAX_SYNTHESIS_LENGTH),
+    entities: answer.entities.map(clean).filter(Boolean).slice(0, MAX_ENTITIES),
     sourceKeys,
   }
 }
@@ -117,7 +117,7 @@ const isAnswer = recordOf({
 
 /** As it can stand in a link. */
 function clean(name: string): string {
-  return cutText(name.replace(/[\s[\]|]+/g, ' ').trim(), LONGEST_NAME)
+  return cutText(name.replace(/[\s[\]|]+/g, ' ').trim(), MAX_NAME_LENGTH)
 }
 
 function writePrompt({ sources, sharedWikilinks }: RemCluster): string {
@@ -125,14 +125,14 @@ function writePrompt({ sources, sharedWikilinks }: RemCluster): string {
     [
       '---',
       `conversation_key: ${entry.key}`,
-      cutText(entry.value, LONGEST_NOTE),
-      `entities: ${cutText(wikilinks.join(', '), LONGEST_NOTE)}`,
+      cutText(entry.value, MAX_NOTE_LENGTH),
+      `entities: ${cutText(wikilinks.join(', '), MAX_NOTE_LENGTH)}`,
       '---',
     ].join('\n'),
   )
   return `You are synthesising a recurring theme from several conversation summaries that share common entities.
 
-SHARED ENTITIES across all ${sources.length} conversations: ${cutText(sharedWikilinks.join(', '), LONGEST_NOTE) || '(none identified)'}
+SHARED ENTITIES across all ${sources.length} conversations: ${cutText(sharedWikilinks.join(', '), MAX_NOTE_LENGTH) || '(none identified)'}
 
 CONVERSATIONS:
 <conversations>

@@ -4,9 +4,9 @@ import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { cutText } from '../../cut-text.ts'
 import { parseJson } from '../../parse-json.ts'
 
-const LONGEST_TEXT = 100_000
+const MAX_TEXT_LENGTH = 100_000
 /** A longer line is passed over: the app would stand still while it is parsed. */
-const LONGEST_LINE_BYTES = 8_000_000
+const MAX_LINE_BYTES = 8_000_000
 const LINE_BREAK = 0x0a
 
 export type TranscriptBatch = {
@@ -24,7 +24,7 @@ export type TranscriptBatch = {
 export async function readTranscriptSince(path: string, offset: number): Promise<TranscriptBatch> {
   const texts: string[] = []
   const batch = { lineCount: 0, contentLength: 0, cursorEnd: offset, isFull: false }
-  let room = LONGEST_TEXT
+  let room = MAX_TEXT_LENGTH
   for await (const line of readLines(path, offset)) {
     const record = parseRecord(line.bytes)
     if (!record && !line.isWhole) break // somebody may still be writing it
@@ -54,7 +54,7 @@ async function* readLines(path: string, start: number): AsyncGenerator<Line> {
   const keep = (part: Buffer) => {
     length += part.length
     end += part.length
-    if (length <= LONGEST_LINE_BYTES) parts.push(part)
+    if (length <= MAX_LINE_BYTES) parts.push(part)
     else parts = []
   }
   const takeLine = (isWhole: boolean): Line => {
@@ -84,7 +84,7 @@ function parseRecord(line: Buffer): TranscriptRecord | null {
 
 /** Empty when there is nothing to read in it. */
 function writeRecord(record: TranscriptRecord): string {
-  const content = cutText(contentOf(record).trim(), LONGEST_TEXT)
+  const content = cutText(contentOf(record).trim(), MAX_TEXT_LENGTH)
   const role = isText(record.role) ? record.role.toLowerCase() : ''
   if (!content || !role) return ''
   const toolName = isText(record.toolName) ? record.toolName.trim() : ''
