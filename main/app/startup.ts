@@ -44,10 +44,10 @@ export async function startApp(frame: Frame, { services, shutdown }: App, mode: 
   installHooks(frame, { services, shutdown }, mode, started.promise)
   await frame.shell.app.ready()
   await startFrameServices(frame, services, mode)
-  startModelsAndMemory(frame, services)
+  const keysUnlocked = startModelsAndMemory(frame, services)
   startLocalPrograms(frame, services)
   startChats(frame, services)
-  startAgents(frame, services)
+  startAgents(frame, services, keysUnlocked)
   startSkillsAndOrbs(frame, services)
   await startComputerControl(frame, services)
   if (mode === 'headless') frame.logMain('[headless] running without UI; bridge server is the only entry point')
@@ -90,11 +90,12 @@ async function startFrameServices(frame: Frame, services: Services, mode: AppMod
   await attempt('[auth] handler registration failed', () => startSignIn(frame, services, mode))
 }
 
-function startModelsAndMemory(frame: Frame, services: Services) {
+/** Answers when the providers' keys can be read, or never will be. */
+function startModelsAndMemory(frame: Frame, services: Services): Promise<void> {
   const { logMain, attempt } = frame
   if (services.gate.isOnboardingRequired()) logMain('[providers] deferred until onboarding completes')
   else attempt('[providers] not initialized', () => services.providerStart.initProvidersOnce('boot'))
-  attempt('[providers] keys not unlocked', () => unlockProviderKeys(frame, services))
+  const keysUnlocked = attempt('[providers] keys not unlocked', () => unlockProviderKeys(frame, services))
   attempt('[pricing] prices not loaded', () => services.modelPricing.loadPricingConfig())
   attempt('[usage] ledger not loaded', () => services.creditTracker.initialize())
 
@@ -105,6 +106,7 @@ function startModelsAndMemory(frame: Frame, services: Services) {
   })
   attempt('[daily-memory] not started', () => services.dailyMemory.startDailyMemoryTimers())
   attempt('[vault-rpc] startup error', () => services.vaultRpc.startVaultRpc())
+  return keysUnlocked
 }
 
 /** The system may ask for a password first; the app starts meanwhile. */
@@ -148,13 +150,13 @@ function startChats({ attempt }: Frame, services: Services) {
   attempt('[chats] history not opened', () => services.chatHistory.mount())
 }
 
-function startAgents({ shell, logMain, attempt }: Frame, services: Services) {
+function startAgents({ shell, logMain, attempt }: Frame, services: Services, keysUnlocked: Promise<void>) {
   if (isBuilt(services.pipedreamApps)) repeatFromNow(PIPEDREAM_REFRESH_MS, () => services.connectedApps.refresh())
   repeatFromNow(BUDGET_RESET_MS, () =>
     attempt('[budgets] not reset', () => services.departmentRegistry.resetDailyBudgets()),
   )
   attempt('[subscription-service] init failed', () => services.subscriptionTools.initSubscriptionService('startup'))
-  attempt('[agents] not loaded', () => services.agentManager.loadAll()).then(() =>
+  attempt('[agents] not loaded', () => services.agentManager.loadAll(keysUnlocked)).then(() =>
     backfillChannels({ ...services, attempt, log: logMain }),
   )
   attempt('[health] not started', () => services.healthDaemon.start())

@@ -45,16 +45,16 @@ export class AgentLifecycle {
 
   // ---- loading
 
-  loadAll(): Promise<void> {
+  loadAll(keysUnlocked: Promise<void> = Promise.resolve()): Promise<void> {
     this.#loading.abort()
     this.#loading = new AbortController()
-    this.whenLoaded = this.#loadAll(this.#loading.signal).catch((error) =>
+    this.whenLoaded = this.#loadAll(keysUnlocked, this.#loading.signal).catch((error) =>
       this.#dependencies.services.log(`[agents] not loaded: ${errorMessage(error)}`),
     )
     return this.whenLoaded
   }
 
-  async #loadAll(signal: AbortSignal) {
+  async #loadAll(keysUnlocked: Promise<void>, signal: AbortSignal) {
     const { services, agents, statusRows, openAgent, ensureRuntime, records } = this.#dependencies
     const { agentSections, now, log } = services
     const agentsDir = services.accounts.getAccountTarvioPath('agents')
@@ -77,7 +77,7 @@ export class AgentLifecycle {
     })
     if (!isLoaded) return
     if (isBuilt(agentSections)) this.#try('[sections] not in step', () => agentSections.syncSectionMembership())
-    if (this.#ownsRuns) this.#startWork()
+    if (this.#ownsRuns) this.#startWork(keysUnlocked, signal)
     statusRows.broadcastStatus()
   }
 
@@ -93,11 +93,18 @@ export class AgentLifecycle {
     return agentSections.ensureGeneralSection().id
   }
 
-  #startWork() {
-    const { agents, pipeline } = this.#dependencies
-    for (const agent of agents) this.#startSchedule(agent)
-    this.#withTriggers((triggers) => triggers.runCatchUpTasks())
+  #startWork(keysUnlocked: Promise<void>, signal: AbortSignal) {
+    for (const agent of this.#dependencies.agents) this.#startSchedule(agent)
     this.#withTriggers((triggers) => triggers.scheduleAllTaskCheckins())
+    // Without a key, an agent would only answer that it has none, and its work would count as done.
+    keysUnlocked.then(() => {
+      if (!signal.aborted) this.#resumeWork()
+    })
+  }
+
+  #resumeWork() {
+    const { agents, pipeline } = this.#dependencies
+    this.#withTriggers((triggers) => triggers.runCatchUpTasks())
     for (const agent of agents) {
       if (!rests(agent) && agent.hasRuns && agent.queue.getQueuedCount() > 0) pipeline.processRunQueue(agent)
     }

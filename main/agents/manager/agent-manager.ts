@@ -4,6 +4,7 @@
  */
 
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { rememberDeliveryMessage } from '../../memory/agents/index.ts'
 import { MemoryDreamer } from '../../memory/sweeps/memory-dreamer.ts'
 import { isBuilt } from '../../not-built-yet.ts'
 import type { AgentConfig } from '../agent-config.ts'
@@ -31,7 +32,10 @@ import { UpstreamRuns } from './pipeline/upstream-runs.ts'
 import { dispatchWakeOnCompletion } from './pipeline/wake-on-completion.ts'
 import type { RunJobOptions } from './queue/run-job.ts'
 import { AgentRecords } from './record/agent-records.ts'
+import type { CreateAgentInput } from './record/create-agent.ts'
 import { StatusRows } from './status-rows.ts'
+
+type ChildRequest = Pick<CreateAgentInput, 'name' | 'role' | 'goal' | 'model' | 'schedule'>
 
 export class AgentManager {
   readonly #services: ManagerServices
@@ -126,9 +130,9 @@ export class AgentManager {
 
   // ---- the account
 
-  /** Resolves once all agents are there. */
-  loadAll(): Promise<void> {
-    return this.#lifecycle.loadAll()
+  /** Resolves once all agents are there. What they did not finish waits for the keys of their models. */
+  loadAll(keysUnlocked?: Promise<void>): Promise<void> {
+    return this.#lifecycle.loadAll(keysUnlocked)
   }
 
   /** For requests that come while the agents are loaded. */
@@ -219,6 +223,37 @@ export class AgentManager {
   /** Only one agent waits for it. */
   resolveApproval(approvalId: string, approved: boolean): void {
     for (const { runtime } of this.agents) runtime?.resolveApproval(approvalId, approved)
+  }
+
+  // ---- what agents and the user ask beside that
+
+  /** The child reports to the agent that made it, and begins to work at once. */
+  async spawnChildAgent(parentId: string, request: ChildRequest): Promise<{ id: string; name: string }> {
+    const { model, orgId, sectionId, divisionId, name: spawnedByName } = this.agents.require(parentId).config
+    const place = { orgId, sectionId, divisionId, parentAgentId: parentId, spawnedBy: 'agent' as const, spawnedByName }
+    const { id, name, goal, role } = await this.records.createAgent({
+      ...request,
+      model: request.model ?? model,
+      ...place,
+    })
+    this.executeAgent(id, goal || role, { source: 'direct' }).catch((error) =>
+      this.#services.log(`[spawn-child] Failed to start child agent ${id}: ${errorMessage(error)}`),
+    )
+    return { id, name }
+  }
+
+  /** What the user wrote to an agent in the thread of a delivery may be worth knowing later. */
+  rememberUserDeliveryMessage(message: Omit<Parameters<typeof rememberDeliveryMessage>[0], 'agentName'>): void {
+    const config = this.getAgentConfig(message.agentId)
+    const memory = config && rememberDeliveryMessage({ ...message, agentName: config.name })
+    if (!memory) return
+    try {
+      const { key, value, tags } = memory
+      const memories = this.#services.organisationMemories.getMemoryServiceForOrg(config.orgId)
+      memories.set('user', 'user', key, value, { tags, createdBy: `user:${config.id}` })
+    } catch (error) {
+      this.#services.log(`[agent-memory] failed to persist user delivery memory: ${errorMessage(error)}`)
+    }
   }
 
   // ---- check-ins
