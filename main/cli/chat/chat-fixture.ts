@@ -2,8 +2,8 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import type { TestContext } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
+import type { Cleanup } from '../../../test/app/device.ts'
 import { FakePrograms } from '../../../test/fakes/local-programs.ts'
 import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
 import type { PushToPages } from '../../../window-bridge/messages.ts'
@@ -18,7 +18,7 @@ import { CliMcpConfig } from '../mcp-config.ts'
 import { CliProcesses } from '../processes/cli-processes.ts'
 import { CliShims } from '../processes/cli-shims.ts'
 
-export function createCliChats(t: TestContext) {
+export function createCliChats(t: Cleanup) {
   const home = mkdtempSync(join(tmpdir(), 'cli-chats-'))
   let account = 'ada'
   const logged: string[] = []

@@ -71,6 +71,14 @@ test('while text streams, nothing but the text changes', () => {
   assert.deepEqual(overlay.shown(), ['assistant: Hello there'])
 })
 
+test('characters that a coding CLI repeats stay', async () => {
+  const overlay = openOverlay()
+  overlay.store.getState().setChatMode('codex')
+  await overlay.store.getState().sendMessage('A code')
+  overlay.report(say('0000'), say('0000'), say('0000 is'), say(' the code'))
+  assert.equal(overlay.shown().at(-1), 'assistant: 000000000000 is the code')
+})
+
 test('backends that send all of the text so far are read rightly', () => {
   const overlay = openOverlay()
   overlay.report(say('Hel'), say('Hello wor'), say('Hello world'), say('Hello world'), say('!'))

@@ -165,9 +165,15 @@ export function createRunActions(
     return true
   }
 
+  /** The next prompt is being put together, and its own run has not begun. */
+  function isOfEarlierRun(tabId: string, { type }: NormalizedEvent): boolean {
+    const tab = findTab(access, tabId)
+    return ENDS_OF_RUNS.has(type) && tab?.status === 'connecting' && tab.activeRequestId === null
+  }
+
   return {
     handleNormalizedEvent(tabId, event: NormalizedEvent) {
-      if (isOfUnwantedAnswer(tabId, event)) return
+      if (isOfUnwantedAnswer(tabId, event) || isOfEarlierRun(tabId, event)) return
       if (event.type === 'task_update') answers.complete(tabId, textOf(event.message))
       if (event.type === 'text_chunk') {
         answers.write(tabId, event.text)

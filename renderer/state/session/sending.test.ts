@@ -156,13 +156,24 @@ test('a prompt that is sent again takes the place of the one that failed, unless
   assert.deepEqual(overlay.shown(), ['user: Hello', 'assistant: Hi', 'system: Error: Too busy', 'user: Hello'])
 })
 
+test('the late end of a stopped run does not hold back the next prompt', async () => {
+  const overlay = openOverlay({ 'dori:extract-file-text': 'Text' })
+  overlay.store.getState().setChatMode('codex')
+  overlay.store.getState().addAttachments([pdf])
+  const sending = overlay.store.getState().sendMessage('Sum it up')
+  overlay.report(completeRun)
+  await sending
+  assert.equal(overlay.sentOn('dori:codex-send').length, 1)
+  assert.equal(overlay.tab().status, 'running')
+})
+
 test('a backend that takes over is told what happened before', async () => {
   const overlay = openOverlay()
-  const { setChatMode, buildYourOwn, sendMessage } = overlay.store.getState()
+  const { setChatMode, sendMessage } = overlay.store.getState()
   setChatMode('code')
   await sendMessage('Make a page')
   overlay.report(say('Done.'), completeRun)
-  buildYourOwn()
+  setChatMode('chat')
   await sendMessage('Now in blue')
   assert.equal(
     promptOf(overlay)?.prompt,
