@@ -153,6 +153,11 @@ export class AgentManager {
     return this.loadAll()
   }
 
+  /** False in a second instance of the app, where agents only work when they are asked to. */
+  get ownsRuns(): boolean {
+    return this.#lifecycle.ownsRuns
+  }
+
   // ---- who there is
 
   getAgentConfig(agentId: string): AgentConfig | undefined {

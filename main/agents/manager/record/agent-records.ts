@@ -157,6 +157,14 @@ export class AgentRecords {
     return this.updateAgentConfig(agentId, {})
   }
 
+  /** Whoever holds a manager's seat rests while it has no schedule of its own. */
+  setAgentCronPaused(agentId: string, paused: boolean): void {
+    const agent = this.#dependencies.agents.get(agentId)
+    if (!agent || (agent.config.cronPaused ?? false) === paused) return
+    agent.config.cronPaused = paused
+    agent.save()
+  }
+
   applyAgentProviderPolicy(config: AgentConfig): void {
     applyAgentProviderPolicy(config, this.#dependencies.services)
   }

@@ -24,7 +24,7 @@ const MINUTE_MS = 60_000
 const USUAL_COLOR = '#9c9a92'
 
 type Dependencies = {
-  agentManager: Pick<AgentManager, 'agents' | 'executeAgent' | 'wakeAgentFromIpc' | 'whenLoaded'>
+  agentManager: Pick<AgentManager, 'agents' | 'executeAgent' | 'ownsRuns' | 'wakeAgentFromIpc' | 'whenLoaded'>
   agentActiveTaskStore: Pick<AgentActiveTaskStore, 'getActiveTask' | 'listActiveTasks' | 'listActiveTasksForAgent'>
   channelStore: Pick<ChannelStore, 'getChannel'>
   creditTracker: Pick<CreditTracker, 'checkBudget'>
@@ -72,6 +72,7 @@ export class AgentTriggers {
   /** Also tells the computer when to be awake. An agent with an expression that is not valid has failed. */
   startCron(agentId: string, expression: string): void {
     const { agentManager, log, wakeSchedule } = this.#dependencies
+    if (!agentManager.ownsRuns) return
     if (this.#schedules.set(agentId, expression)) {
       wakeSchedule.update()
       return
@@ -94,7 +95,8 @@ export class AgentTriggers {
   #runOnSchedule(agentId: string, expression: string) {
     const { agentManager, broadcastToWindows, now, log } = this.#dependencies
     const agent = agentManager.agents.get(agentId)
-    if (!agent || agent.refreshStatus() === 'paused') return
+    const status = agent?.refreshStatus()
+    if (!agent || status === 'paused' || status === 'stopped' || status === 'failed') return
     const { name, color, cronPaused } = agent.config
     if (cronPaused) return log(`[cron] Agent "${name}" cron paused (hierarchy seat); skipping tick`)
     log(`[cron] Firing scheduled run of "${name}"`)
@@ -129,7 +131,7 @@ export class AgentTriggers {
   }
 
   scheduleTaskCheckin(taskId: string): void {
-    this.#checkins.schedule(taskId)
+    if (this.#dependencies.agentManager.ownsRuns) this.#checkins.schedule(taskId)
   }
 
   cancelTaskCheckin(taskId: string): void {
@@ -153,7 +155,9 @@ export class AgentTriggers {
 
   /** Watches the files of its enabled triggers, and ends the watches of those that are gone. */
   registerTriggers(config: AgentConfig): void {
-    this.#fileWatches.registerTriggers(config)
+    const { id, status, triggers } = config
+    const rests = status === 'stopped' || status === 'failed' || !this.#dependencies.agentManager.ownsRuns
+    this.#fileWatches.registerTriggers({ id, triggers: rests ? [] : triggers })
   }
 
   stopFileWatchersForAgent(agentId: string): void {

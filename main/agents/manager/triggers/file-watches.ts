@@ -1,6 +1,7 @@
 /** Tells when a file has changed that an agent watches, or when one has come into a folder that it watches. */
 import { type FSWatcher, statSync, watch } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
+import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import type { TriggerRunRequest } from './trigger-run-request.ts'
@@ -64,17 +65,21 @@ export class FileWatches {
   /** A file is watched through its folder: the watch of the file itself ends with the first editor that replaces it. */
   #open(agentId: string, resolvedPath: string, watched: Watched, watches: Map<string, Watch>) {
     const { log } = this.#dependencies
-    const stats = statSync(resolvedPath, { throwIfNoEntry: false })
-    if (!stats) return log(`File watch path does not exist: ${resolvedPath}`)
-    const isFile = stats.isFile()
-    const watcher = watch(isFile ? dirname(resolvedPath) : resolvedPath)
-    const opened: Watch = { ...watched, resolvedPath, isFile, watcher, unsettled: new Map() }
-    watches.set(resolvedPath, opened)
-    watcher.on('change', (eventType, name) => this.#handle(agentId, opened, eventType, name?.toString()))
-    watcher.on('error', (error) => {
-      log(`File watch of ${resolvedPath} has ended: ${error.message}`)
-      close(watches, opened)
-    })
+    try {
+      const stats = statSync(resolvedPath, { throwIfNoEntry: false })
+      if (!stats) return log(`File watch path does not exist: ${resolvedPath}`)
+      const isFile = stats.isFile()
+      const watcher = watch(isFile ? dirname(resolvedPath) : resolvedPath)
+      const opened: Watch = { ...watched, resolvedPath, isFile, watcher, unsettled: new Map() }
+      watches.set(resolvedPath, opened)
+      watcher.on('change', (eventType, name) => this.#handle(agentId, opened, eventType, name?.toString()))
+      watcher.on('error', (error) => {
+        log(`File watch of ${resolvedPath} has ended: ${error.message}`)
+        close(watches, opened)
+      })
+    } catch (error) {
+      log(`${resolvedPath} is not watched: ${errorMessage(error)}`) // no right to, or the system takes no more watches
+    }
   }
 
   #handle(agentId: string, watch: Watch, eventType: string, reportedName: string | undefined) {
