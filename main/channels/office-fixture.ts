@@ -108,16 +108,19 @@ export function openOffice({
     now,
     log,
   })
-  for (const { id, name } of agents) {
+  const configs = agents.map(({ id, name }) => {
+    return { id, name, role: 'colleague', adapterType: 'openai_inprocess', model: 'gpt-4o', ...office }
+  })
+  for (const config of configs) {
     const observer = services.createChannelObserver({
-      config: { id, name, role: 'colleague', adapterType: 'openai_inprocess', model: 'gpt-4o', ...office },
+      config,
       wakeAgent: (agentId, text, { channelContext }) => void wakes.push({ agentId, text, channelContext }),
       agentRunningLookup: () => [],
       eventBus: agentEventBuses.getAgentEventBus(),
       log,
     })
     observer.start()
-    observers.set(id, observer)
+    observers.set(config.id, observer)
   }
   const channel = channelStore.createChannel({
     name: 'main',
@@ -134,6 +137,7 @@ export function openOffice({
     agentActiveTaskStore,
     agentEventBuses,
     agents,
+    configs,
     observers,
     lines,
     pushes,

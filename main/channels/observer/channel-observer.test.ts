@@ -126,7 +126,9 @@ test('a model that is there judges, the common one before the own one, and one t
     return IGNORE
   }
   const ask = async (model: string, servedModels: string[]) => {
-    openOffice({ names: ['Anna'], judge, model, servedModels }).say('Anybody there?')
+    const { configs, say } = openOffice({ names: ['Anna'], judge, servedModels })
+    configs[0]!.model = model // as the user does it while she is there
+    say('Anybody there?')
     await settle()
     return requests.pop()
   }

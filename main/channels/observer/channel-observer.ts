@@ -85,14 +85,12 @@ type Attention = {
 export class ChannelObserver {
   readonly #agent: ObservingAgent
   readonly #services: ObserverServices
-  readonly #transport: ClassifierTransport | null
   readonly #channels = new Map<string, Attention>()
   readonly #stopping = new AbortController()
 
   constructor(agent: ObservingAgent, services: ObserverServices) {
     this.#agent = agent
     this.#services = services
-    this.#transport = getAdapterDefaultModel(agent.config.adapterType ?? 'openai_inprocess', agent.config.model)
   }
 
   /** Follows all channels of the agent; `onMembershipChanged` tells of later ones. */
@@ -118,6 +116,12 @@ export class ChannelObserver {
     if (this.#isStopped) return
     if (change === 'added') this.#follow(channelId)
     else this.#leave(channelId)
+  }
+
+  /** The user may give the agent another model at any time. */
+  get #transport(): ClassifierTransport | null {
+    const { adapterType = 'openai_inprocess', model } = this.#agent.config
+    return getAdapterDefaultModel(adapterType, model)
   }
 
   get #isStopped(): boolean {
