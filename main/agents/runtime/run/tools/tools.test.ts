@@ -48,7 +48,7 @@ for (const [reviewerAgentId, answer, published] of submissions) {
 test('a tool finds the folder and the memories of its agent', async (t) => {
   let setting: ToolSetting | undefined
   const { runtime, agentDir, config, modelAnswers } = await createTestRuntime(t, {
-    config: { workspace: { projectPath: ' /nowhere ' }, sectionId: '' },
+    config: { sectionId: '' },
     tools: (given) => {
       setting = given
       return []
@@ -56,6 +56,7 @@ test('a tool finds the folder and the memories of its agent', async (t) => {
   })
   modelAnswers(chat(['Done.']))
   await runtime.run('Cut')
+  config.workspace = { projectPath: join(agentDir, 'deleted') }
   assert.equal(setting!.currentCwd, join(agentDir, 'workspace'))
   config.workspace = { projectPath: agentDir }
   assert.equal(setting!.currentCwd, agentDir)
