@@ -39,6 +39,7 @@ import { CliAccounts } from './cli/cli-accounts.ts'
 import { answerCliDaemonRequests } from './cli/daemons/cli-daemon-requests.ts'
 import { answerChatHistoryRequests } from './engine/index.ts'
 import { answerMemoryRequests } from './memory/memory-requests.ts'
+import { answerOrganisationRequests } from './organisation/organisation-requests.ts'
 import { CliSignIns } from './programs/cli-sign-ins.ts'
 import { LocalPrograms } from './programs/local-programs.ts'
 import { answerCustomApiRequests } from './providers/custom-api-requests.ts'
@@ -63,7 +64,7 @@ import { createMemorySweeps } from './services/memory-sweeps.ts'
 import { createMessagingServices } from './services/messaging-services.ts'
 import { createModelServices } from './services/model-services.ts'
 import { createOnboardingServices } from './services/onboarding-services.ts'
-import { createOrganisationServices } from './services/organisation-services.ts'
+import { createOrganisationServices, type OrganisationServices } from './services/organisation-services.ts'
 import { createVaultLint, VaultRpc } from './vault/index.ts'
 
 export type Services = ReturnType<typeof createServices>
@@ -92,7 +93,11 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   const clis = createCliServices({ frame, programs, signIns, models })
   const computerUse = createComputerUseServices()
   const extensions = createExtensionServices({ attempt, logMain })
-  const organisation = createOrganisationServices(frame)
+  const organisation: OrganisationServices = createOrganisationServices({
+    frame,
+    agentManager: () => agentManager,
+    channelSeeder: () => channels.channelSeeder,
+  })
   const connectors = createConnectorServices({ accounts, broadcastToWindows, attempt, logMain })
   const memories = createMemoryServices(frame)
   const cliChats = createCliChatServices({
@@ -335,6 +340,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   answerAgentSkillRequests(pageCalls.answer, agents)
   answerAgentFileRequests(pageCalls, { ...agents, system: shell.system, log: frame.log })
   answerSopRequests(pageCalls.answer, agents.sopManager)
+  answerOrganisationRequests(pageCalls.answer, { ...organisation, ...chat, organisationMemories, log: logMain })
 
   return {
     programs,

@@ -24,6 +24,7 @@ import type { MemoryPushes, MemoryRequests } from './memory.ts'
 import type { MessagingDaemonPushes, MessagingDaemonRequests } from './messaging-daemon.ts'
 import type { OnboardingPushes, OnboardingRequests } from './onboarding.ts'
 import type { OrbMessages, OrbPushes, OrbRequests } from './orbs.ts'
+import type { OrganisationRequests } from './organisation-requests.ts'
 import type { OverlayMessages, OverlayPushes, OverlayRequests } from './overlay.ts'
 import type { PromptContextRequests } from './prompt-context.ts'
 import type { ProviderPushes, ProviderRequests } from './providers.ts'
@@ -41,6 +42,7 @@ export type Requests = OverlayRequests &
   AgentEventRequests &
   AgentSkillRequests &
   SopRequests &
+  OrganisationRequests &
   AgentFileRequests &
   ChannelRequests &
   ChannelFileRequests &

@@ -1,5 +1,7 @@
 /** The organisation chart: organisations hold divisions, these hold departments, and there agents work under managers. */
 
+import { isText, listOf, recordOf } from './shapes.ts'
+
 export const DEFAULT_ORG_ID = 'default-org'
 
 export type OrgRecord = {
@@ -48,4 +50,51 @@ export type DepartmentRecord = {
   tokenBudget?: { daily: number; spent: number; lastReset: string }
   roomletRoomId?: null
   createdAt?: number
+}
+
+/** Where the pages list an agent. A division and a department each have one of their id. */
+export type SectionRecord = {
+  id: string
+  name: string
+  agentIds: string[]
+  powerups: SectionPowerups
+  createdAt: number
+}
+
+/** Of all these, only the MCP servers have an effect. */
+export type SectionPowerups = {
+  connectors: string[]
+  tools: string[]
+  model: string
+  budgetPerDay: number
+  budgetUsedToday: number
+  lastResetDate: string
+  approvalRequired: string[]
+  memoryScope: string
+  mcpServers: SectionMcpServer[]
+}
+
+export type SectionMcpServer = { name: string; url: string; headers?: Record<string, string>; enabled: boolean }
+
+/** The board on which the pages show the agents as cards. */
+export type BoardConfig = { columns: BoardColumn[] }
+export type BoardColumn = { id: string; name: string; agentIds: string[] }
+
+export const isBoardConfig = recordOf<BoardConfig>({
+  columns: listOf(recordOf<BoardColumn>({ id: isText, name: isText, agentIds: listOf(isText) })),
+})
+
+/** A department of the flat list that is older than the chart. */
+export type RegistryDepartment = {
+  id: string
+  name: string
+  description: string
+  managerId: string | null
+  agentIds: string[]
+  sharedMemory: unknown[]
+  /** `lastReset` is a UTC day, written as 2026-01-31. */
+  tokenBudget: { daily: number; spent: number; lastReset: string }
+  color: string
+  roomletRoomId: string | null
+  createdAt: string
 }

@@ -20,6 +20,7 @@ import type {
   PromptRequest,
 } from '../../window-bridge/chat.ts'
 import type { Messages, Requests } from '../../window-bridge/messages.ts'
+import { isBoardConfig } from '../../window-bridge/organisation.ts'
 import type { ContentBounds } from '../../window-bridge/overlay.ts'
 import {
   type Check,
@@ -34,10 +35,27 @@ import {
   recordOf,
 } from '../../window-bridge/shapes.ts'
 
+type SectionPatch = Parameters<Requests['dori:update-section']>[1]
+type NewDepartment = Parameters<Requests['dori:department-create']>[0]
+type DepartmentPatch = Parameters<Requests['dori:department-update']>[1]
+
 type ArgumentCheck = (argument: unknown) => boolean
 
 /** Some pages send null where they have nothing. */
 const optional = <Value>(check: Check<Value>) => orAbsent(orNull(check)) as Check<Value | undefined>
+
+const isDepartmentPatch = recordOf<DepartmentPatch>({
+  id: orAbsent(isText),
+  name: orAbsent(isText),
+  description: orAbsent(isText),
+  managerId: orAbsent(orNull(isText)),
+  agentIds: orAbsent(listOf(isText)),
+  sharedMemory: orAbsent(listOf((_value): _value is unknown => true)),
+  tokenBudget: orAbsent(isRecord) as Check<DepartmentPatch['tokenBudget']>,
+  color: orAbsent(isText),
+  roomletRoomId: orAbsent(orNull(isText)),
+  createdAt: orAbsent(isText),
+})
 
 const isPromptRequest = recordOf<PromptRequest>({
   tabId: optional(isText) as Check<string>, // its absence is answered by the chat
@@ -252,6 +270,45 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'dori:sop-create': [isText, isText, isText],
   'dori:sop-update': [isText, isText, isText],
   'dori:sop-delete': [isText, isText],
+
+  // The organisation
+  'dori:save-agent-board': [isBoardConfig],
+  'dori:add-board-column': [isText],
+  'dori:rename-board-column': [isText, isText],
+  'dori:remove-board-column': [isText],
+  'dori:move-agent-in-board': [isText, isText, isNumber],
+  'dori:create-section': [isText],
+  'dori:update-section': [
+    isText,
+    recordOf<SectionPatch>({
+      name: orAbsent(isText),
+      powerups: orAbsent(isRecord) as Check<SectionPatch['powerups']>,
+      agentIds: orAbsent(listOf(isText)),
+    }),
+  ],
+  'dori:delete-section': [isText],
+  'dori:move-agent-to-section': [isText, isText],
+  'dori:create-division': [isText, optional(isText), optional(isRecord)],
+  'dori:rename-division': [isText, isText],
+  'dori:delete-division': [isText, optional(isRecord)],
+  'dori:create-department-in-division': [isText, isText],
+  'dori:move-department-to-division': [isText, isText],
+  'dori:orgboard-assign-manager': [isText, isText, orNull(isText), optional(isText)],
+  'dori:orgboard-reorder-dept-workers': [isText, listOf(isText)],
+  'dori:orgboard-set-dept-worker-layout': [isText, isText],
+  'dori:create-org': [isText, optional(isText)],
+  'dori:rename-org': [isText, isText],
+  'dori:delete-org': [isText],
+  'dori:move-agent-to-org': [isText, isText],
+  'dori:set-brain-active-org': [optional(isText)],
+  'dori:department-create': [
+    recordOf<NewDepartment>({ name: isText, description: orAbsent(isText), color: orAbsent(isText) }),
+  ],
+  'dori:department-update': [isText, isDepartmentPatch],
+  'dori:department-delete': [isText],
+  'dori:department-assign-agent': [isText, isText, isText],
+  'dori:department-remove-agent': [isText, isText],
+  'dori:department-get-for-agent': [isText],
 
   // Files of the agents
   'tarvio:agent-fs-list-dir': [isText, isText],

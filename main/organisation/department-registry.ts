@@ -4,6 +4,7 @@
  */
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import type { RegistryDepartment } from '../../window-bridge/organisation.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { isNumber, isRecord, isText, listOf } from '../../window-bridge/shapes.ts'
 import { idSlug } from '../agents/manager/record/agent-ids.ts'
@@ -15,19 +16,6 @@ const DEFAULT_DEPARTMENT_DAILY_TOKENS = 200_000
 const DEFAULT_DEPARTMENT_COLOR = '#9c9a92'
 const GENERAL_ID = 'general'
 
-export type RegistryDepartment = {
-  id: string
-  name: string
-  description: string
-  managerId: string | null
-  agentIds: string[]
-  sharedMemory: unknown[]
-  /** `lastReset` is a UTC day, written as 2026-01-31. */
-  tokenBudget: { daily: number; spent: number; lastReset: string }
-  color: string
-  roomletRoomId: string | null
-  createdAt: string
-}
 export type DepartmentPatch = Partial<Omit<RegistryDepartment, 'tokenBudget'>> & {
   tokenBudget?: Partial<RegistryDepartment['tokenBudget']>
 }
@@ -43,6 +31,7 @@ export class DepartmentRegistry {
   readonly #dependencies: Dependencies
   #loaded: Map<string, RegistryDepartment> | null = null
   #isDamaged = false
+  #waits = false
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -51,6 +40,17 @@ export class DepartmentRegistry {
   /** The next call reads the file of whichever account is mounted by then. */
   resetForCurrentProfile(): void {
     this.#loaded = null
+  }
+
+  /** Writes once what `change` does to many. */
+  changeAtOnce(change: () => void): void {
+    this.#waits = true
+    try {
+      change()
+    } finally {
+      this.#waits = false
+      this.#persist()
+    }
   }
 
   createDepartment({ name, description = '', color }: { name: string; description?: string; color?: string }) {
@@ -203,6 +203,7 @@ export class DepartmentRegistry {
   }
 
   #persist() {
+    if (this.#waits) return
     if (this.#isDamaged) {
       try {
         keepDamagedCopy(this.#file)

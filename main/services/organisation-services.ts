@@ -1,9 +1,10 @@
 /** The organisation in which the agents work, and the deliveries that pass through it. */
-import type { AgentDeliveries, AgentSections, DeliveryThreads, OrgChart } from '../agents/manager/organisation.ts'
+import type { AgentDeliveries, DeliveryThreads, OrgChart } from '../agents/manager/organisation.ts'
 import type { DeliveryTexts, ReviewChain, ReviewedDeliveries } from '../agents/runtime/run/reviews.ts'
 import type { Frame } from '../app/frame.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
-import { DepartmentRegistry } from '../organisation/department-registry.ts'
+import type { ChartServices } from '../organisation/chart-services.ts'
+import { createOrganisation } from '../organisation/create-organisation.ts'
 
 export interface DeliveryStore extends ReviewedDeliveries {
   resetForCurrentProfile(): void
@@ -23,14 +24,19 @@ export interface LocalBridgeMethods {
   registerLocalBridgeMethods(): void
 }
 
-export function createOrganisationServices({ accounts, logMain }: Frame) {
+export type OrganisationServices = ReturnType<typeof createOrganisationServices>
+
+type Dependencies = Pick<ChartServices, 'agentManager' | 'channelSeeder'> & { frame: Frame }
+
+export function createOrganisationServices({ frame, ...others }: Dependencies) {
+  const { accounts, logMain } = frame
   return {
-    departmentRegistry: new DepartmentRegistry({
-      locateFolder: () => accounts.getAccountTarvioPath('departments'),
+    ...createOrganisation({
+      ...others,
+      locate: (folder) => accounts.getAccountTarvioPath(...(folder ? [folder] : [])),
       now: Date.now,
       log: logMain,
     }),
-    agentSections: notBuiltYet<AgentSections>('agentSections'),
     agentDeliveries: notBuiltYet<AgentDeliveries>('agentDeliveries'),
     deliveryThreads: notBuiltYet<DeliveryThreads>('deliveryThreads'),
     orgChart: notBuiltYet<OrgChart>('orgChart'),

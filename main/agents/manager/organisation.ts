@@ -1,4 +1,5 @@
 /** What the runs and records of the agents need of the organisation: its chart, its departments and what is delivered. */
+import type { SectionMcpServer } from '../../../window-bridge/organisation.ts'
 import type { AgentConfig } from '../agent-config.ts'
 import type { ActivityIcon } from '../runtime/run/activity-icons.ts'
 import type { OrgRole } from '../runtime/run/reviews.ts'
@@ -7,7 +8,12 @@ import type { RunTaskOptions } from './pipeline/run-task-options.ts'
 import type { RunJob } from './queue/run-job.ts'
 
 /** What the pages call a department or division; `divisionId` and `sectionId` of an agent often hold the same id. */
-export type AgentSection = { id: string; name: string; agentIds: string[]; powerups?: { mcpServers?: string[] } }
+export type AgentSection = {
+  id: string
+  name: string
+  agentIds: string[]
+  powerups?: { mcpServers?: SectionMcpServer[] }
+}
 
 export interface AgentSections {
   /** Before the agents are loaded: the chart of an account that has none yet, or an older one. */

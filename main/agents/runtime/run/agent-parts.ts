@@ -1,5 +1,7 @@
 /** What the runs of one agent work with. Put together at its first run. */
+
 import type { PushToPages } from '../../../../window-bridge/messages.ts'
+import type { SectionMcpServer } from '../../../../window-bridge/organisation.ts'
 import type { AgentEventBus } from '../../../channels/index.ts'
 import type { MemorySync, OrganisationMemories } from '../../../memory/index.ts'
 import type { CompletionTransport } from '../../../providers/completions/completion-transport.ts'
@@ -43,7 +45,7 @@ export interface AgentToolCatalogue {
 
 export interface AgentMcpTools {
   /** The tools of these servers of the user, for all agents of a section. */
-  getAgentMcpTools(sectionId: string, servers: string[]): Promise<AgentTool[]>
+  getAgentMcpTools(sectionId: string, servers: SectionMcpServer[]): Promise<AgentTool[]>
 }
 
 export interface AgentBrowsing {

@@ -1,4 +1,5 @@
 /** What an agent's runtime asks of those who know all agents. */
+import type { SectionMcpServer } from '../../../../window-bridge/organisation.ts'
 import type { ExternalContext } from '../../../engine/index.ts'
 import type { AgentStatus } from '../../agent-config.ts'
 import type { RunSource } from '../run-source.ts'
@@ -41,5 +42,5 @@ export type AgentRuntimeHooks = {
   /** A delivery has reached the user, or was rejected. */
   onDeliveryPublished(delivery: Delivery): void
   /** The section in which the pages list the agent. */
-  getSection(): { id: string; powerups?: { mcpServers?: string[] } } | null
+  getSection(): { id: string; powerups?: { mcpServers?: SectionMcpServer[] } } | null
 }

@@ -1,0 +1,256 @@
+/**
+ * Puts each agent where it belongs: among the workers of a department, in the sections of the pages, on the board and in the
+ * registry of departments. The user moves one to a section; which department that means is decided here.
+ */
+import { DEFAULT_ORG_ID, type DepartmentRecord, type SectionRecord } from '../../window-bridge/organisation.ts'
+import { errorMessage } from '../../window-bridge/result.ts'
+import type { AgentConfig } from '../agents/agent-config.ts'
+import type { AgentSections } from '../agents/manager/organisation.ts'
+import type { Chart } from './chart/apply-org-template.ts'
+import { migrateOrgChart } from './chart/migrate-org-chart.ts'
+import { emptySeatsOf, isAgentInAnyManagerSeat } from './chart/seats.ts'
+import { migrateOrgBoardTemplate } from './chart/seed-org-template.ts'
+import type { ChartServices } from './chart-services.ts'
+
+const GENERAL_DEPARTMENT_ID = 'general'
+
+export class AgentPlacement implements AgentSections {
+  readonly #services: ChartServices
+
+  constructor(services: ChartServices) {
+    this.#services = services
+  }
+
+  // ---- before and after the agents are loaded
+
+  migrateOrgChart(): void {
+    migrateOrgChart({ ...this.#services, accountFolder: this.#services.locateAccountFolder() })
+  }
+
+  migrateOrgBoardTemplate(): void {
+    migrateOrgBoardTemplate({ ...this.#services, accountFolder: this.#services.locateAccountFolder() })
+  }
+
+  loadSections(): void {
+    this.#services.sections.loadSections()
+  }
+
+  loadBoardConfig(): void {
+    this.#services.agentBoard.loadBoardConfig()
+  }
+
+  /** Each loaded agent is listed in its section, and has a seat or works in a department of its own organisation. */
+  syncSectionMembership(): void {
+    this.#services.departmentRegistry.changeAtOnce(() => this.#syncSectionMembership())
+  }
+
+  #syncSectionMembership() {
+    const { sections, agentManager, orgFiles } = this.#services
+    const agents = [...agentManager().agents]
+    sections.tidy(new Set(agents.map(({ config }) => config.id)))
+    const chart = this.readChart()
+    const workers = new Set(chart.departments.flatMap(({ agentIds }) => agentIds ?? []))
+    let hasChanged = false
+    for (const agent of agents) {
+      const { config } = agent
+      const section = sections.getSection(config.sectionId) ?? sections.ensureGeneralSection()
+      if (config.sectionId !== section.id) {
+        config.sectionId = section.id
+        agent.save()
+      }
+      if (!section.agentIds.includes(config.id)) section.agentIds.push(config.id)
+      if (!workers.has(config.id) && !isAgentInAnyManagerSeat(config.id, chart)) {
+        const department = this.#findOwnDepartment(config, chart)
+        if (department && enterWorkerList(chart.departments, config.id, department)) {
+          hasChanged = true
+          this.#noteDepartment(config, department)
+          agent.save()
+          sections.listAgentIn(config.id, [section.id, department.id])
+        }
+      }
+      this.#enterRegistry(config)
+    }
+    if (hasChanged) orgFiles.write('departments.json', chart.departments)
+    sections.saveSections()
+  }
+
+  // ---- sections
+
+  ensureGeneralSection(): SectionRecord {
+    return this.#services.sections.ensureGeneralSection()
+  }
+
+  getSection(sectionId: string): SectionRecord | undefined {
+    return this.#services.sections.getSection(sectionId)
+  }
+
+  /** A name such as "Marketing" stands in each organisation; only the given one is searched. */
+  ensureSection(name: string, orgId = DEFAULT_ORG_ID): SectionRecord {
+    const { sections, orgFiles } = this.#services
+    const foreign = new Set(
+      [...orgFiles.listDivisions(), ...orgFiles.readOrgDepartments()]
+        .filter((unit) => (unit.orgId ?? DEFAULT_ORG_ID) !== orgId)
+        .map(({ id }) => id),
+    )
+    const wanted = name.toLowerCase()
+    const found = sections
+      .getSections()
+      .find((section) => section.name.toLowerCase() === wanted && !foreign.has(section.id))
+    return found ?? sections.createSection(name)
+  }
+
+  getSectionForAgent(agentId: string): SectionRecord | null {
+    const { sections, agentManager } = this.#services
+    const sectionId = agentManager().agents.get(agentId)?.config.sectionId
+    const own = sectionId === undefined ? undefined : sections.getSection(sectionId)
+    return own ?? sections.findSectionListing(agentId) ?? null
+  }
+
+  findSectionListing(agentId: string): SectionRecord | undefined {
+    return this.#services.sections.findSectionListing(agentId)
+  }
+
+  // ---- agents
+
+  /** After its section was changed, by its maker, an update or the user's cloud. It keeps its seat, if it has one. */
+  placeAgent(config: AgentConfig): void {
+    const { sections, orgFiles, agentBoard } = this.#services
+    const section = sections.getSection(config.sectionId) ?? sections.ensureGeneralSection()
+    const chart = this.readChart()
+    const department =
+      findDepartmentOfSection(section.id, chart.departments) ??
+      chart.departments.find(({ agentIds }) => agentIds?.includes(config.id))
+    if (department) {
+      const isSeated = isAgentInAnyManagerSeat(config.id, chart)
+      if (!isSeated && enterWorkerList(chart.departments, config.id, department)) {
+        orgFiles.write('departments.json', chart.departments)
+      }
+      this.#noteDepartment(config, department)
+    }
+    sections.listAgentIn(config.id, department ? [section.id, department.id] : [section.id])
+    sections.saveSections()
+    agentBoard.addAgent(config.id)
+    this.#enterRegistry(config)
+  }
+
+  /** The user or an agent moves it: it leaves its seat, and works where it is sent. */
+  moveAgentToSection(agentId: string, sectionId: string): void {
+    this.moveAgent(agentId, sectionId)
+    this.#services.agentManager().broadcastStatus()
+  }
+
+  /** The same for one of many, after which the pages are told once. */
+  moveAgent(agentId: string, sectionId: string): void {
+    const { sections, orgFiles, agentManager } = this.#services
+    if (!sections.getSection(sectionId)) throw new Error(`Section "${sectionId}" not found`)
+    const chart = this.requireChart()
+    const department = findDepartmentOfSection(sectionId, chart.departments)
+    if (!department) throw new Error(`Division "${sectionId}" has no departments — create one first`)
+    if (emptySeatsOf(chart, agentId) > 0) {
+      orgFiles.write('orgs.json', chart.orgs)
+      orgFiles.write('divisions.json', chart.divisions)
+    }
+    enterWorkerList(chart.departments, agentId, department)
+    orgFiles.write('departments.json', chart.departments)
+    sections.listAgentIn(agentId, [sectionId, department.id])
+    sections.saveSections()
+
+    const agent = agentManager().agents.get(agentId)
+    if (!agent) return
+    agent.config.sectionId = sectionId
+    this.#noteDepartment(agent.config, department)
+    if (agent.config.cronPaused) agent.config.cronPaused = false
+    agent.save()
+  }
+
+  removeAgent(agentId: string): void {
+    const { sections, agentBoard, departmentRegistry } = this.#services
+    sections.listAgentIn(agentId, [])
+    sections.saveSections()
+    agentBoard.removeAgent(agentId)
+    const department = departmentRegistry.getDepartmentForAgent(agentId)
+    if (department) departmentRegistry.removeAgent(department.id, agentId)
+  }
+
+  isAgentInAnyManagerSeat(agentId: string): boolean {
+    return isAgentInAnyManagerSeat(agentId, this.readChart())
+  }
+
+  /** For views. */
+  readChart(): Chart {
+    const { orgFiles } = this.#services
+    const [orgs, divisions, departments] = [
+      orgFiles.readOrgs(),
+      orgFiles.readDivisions(),
+      orgFiles.readOrgDepartments(),
+    ]
+    return { orgs, divisions, departments }
+  }
+
+  /** For changes; throws when a file can't be read. */
+  requireChart(): Chart {
+    const { orgFiles } = this.#services
+    return {
+      orgs: orgFiles.requireOrgs(),
+      divisions: orgFiles.requireDivisions(),
+      departments: orgFiles.requireDepartments(),
+    }
+  }
+
+  /** Never one of another organisation, even where the section lies there. */
+  #findOwnDepartment(config: AgentConfig, chart: Chart): DepartmentRecord | undefined {
+    const own = chart.departments.filter(({ orgId }) => (orgId ?? DEFAULT_ORG_ID) === (config.orgId || DEFAULT_ORG_ID))
+    const divisions = chart.divisions.filter(
+      ({ orgId }) => (orgId ?? DEFAULT_ORG_ID) === (config.orgId || DEFAULT_ORG_ID),
+    )
+    const general = divisions.find(({ name }) => name?.toLowerCase() === 'general') ?? divisions[0]
+    return (
+      findDepartmentOfSection(config.sectionId, own) ??
+      own.find(({ id }) => id === config.departmentId) ??
+      (general && findDepartmentOfSection(general.id, own))
+    )
+  }
+
+  #noteDepartment(config: AgentConfig, { id, divisionId, orgId }: DepartmentRecord) {
+    Object.assign(config, {
+      departmentId: id,
+      divisionId: divisionId ?? config.sectionId,
+      orgId: orgId ?? DEFAULT_ORG_ID,
+    })
+  }
+
+  /** The registry does not know the departments of the chart: their agents stand in its catch-all one. */
+  #enterRegistry({ id, departmentId, isManager }: AgentConfig) {
+    const { departmentRegistry, log } = this.#services
+    const role = isManager ? 'manager' : 'worker'
+    try {
+      const isKnown = departmentRegistry.getDepartment(departmentId) !== null
+      departmentRegistry.assignAgent(isKnown ? departmentId : GENERAL_DEPARTMENT_ID, id, isKnown ? role : 'worker')
+    } catch (error) {
+      log(`[departments] assignAgent failed for ${id}: ${errorMessage(error)}`)
+    }
+  }
+}
+
+/** The department itself, or the first one of the division, that the section stands for. */
+export function findDepartmentOfSection(
+  sectionId: string,
+  departments: DepartmentRecord[],
+): DepartmentRecord | undefined {
+  if (sectionId === undefined) return undefined
+  return (
+    departments.find(({ id }) => id === sectionId) ??
+    departments
+      .filter(({ divisionId }) => divisionId === sectionId)
+      .sort((one, other) => (one.position || 0) - (other.position || 0))[0]
+  )
+}
+
+/** Answers whether that changed anything. */
+function enterWorkerList(departments: DepartmentRecord[], agentId: string, target: DepartmentRecord): boolean {
+  const others = departments.filter((other) => other !== target && other.agentIds?.includes(agentId))
+  for (const other of others) other.agentIds = other.agentIds?.filter((id) => id !== agentId) ?? []
+  if (target.agentIds?.includes(agentId)) return others.length > 0
+  target.agentIds = [...(target.agentIds ?? []), agentId]
+  return true
+}

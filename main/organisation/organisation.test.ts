@@ -1,0 +1,118 @@
+import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { createTestManager } from '../agents/manager/manager-fixture.ts'
+import { createOrganisation } from './create-organisation.ts'
+
+/** A new account, or one whose agents lie there before the chart does. */
+async function openCompany(t: TestContext, store: { id: string; sectionId?: string }[] = []) {
+  const told: string[] = []
+  const tell = (name: string) => () => void told.push(name)
+  const organisation = createOrganisation({
+    locate: (folder = '') => join(office.account.folder, folder),
+    agentManager: () => office.manager,
+    channelSeeder: () => ({
+      ensureMainForOrg: (() => told.push('main')) as never,
+      ensureDivisionChannel: (() => told.push('division')) as never,
+      onDivisionCreated: tell('created'),
+      onDivisionDeleted: tell('deleted'),
+      onDepartmentMoved: tell('moved'),
+    }),
+    now: Date.now,
+    log: () => {},
+  })
+  const office = createTestManager(t, () => ({ output: 'done' }), { agentSections: organisation.agentSections })
+  for (const agent of store) office.store(agent)
+  await office.manager.loadAll()
+  const read = (file: string) => JSON.parse(readFileSync(join(office.account.folder, file), 'utf8'))
+  const department = (name: string, orgId = 'default-org') =>
+    organisation.orgFiles.readOrgDepartments().find((unit) => unit.name === name && unit.orgId === orgId)!
+  const division = (name: string, orgId = 'default-org') =>
+    organisation.orgFiles.listDivisions().find((unit) => unit.name === name && unit.orgId === orgId)!
+  const hire = (name: string, place = {}) => office.manager.records.createAgent({ name, role: 'works', ...place })
+  return { ...organisation, office, told, read, department, division, hire }
+}
+
+test('on a new account the whole chart is there at once, and a new agent works in its department', async (t) => {
+  const company = await openCompany(t)
+  const { sections, department, division, managerSeats, hire, agentBoard } = company
+  assert.equal(sections.getSections().length, 30) // 8 divisions with 22 departments
+  const ada = await hire('Ada', { sectionId: department('Promotion').id })
+  const bob = await hire('Bob', { sectionId: division('Marketing').id })
+  const { agentIds, id } = department('Promotion')
+  assert.deepEqual(agentIds, [ada.id, bob.id])
+  assert.equal(bob.sectionId, division('Marketing').id)
+  managerSeats.reorderDeptWorkers(id, [bob.id, ada.id])
+  assert.deepEqual(department('Promotion').agentIds, [bob.id, ada.id])
+  assert.deepEqual(agentBoard.getBoardConfig().columns[0]?.agentIds, [ada.id, bob.id])
+  assert.throws(() => managerSeats.reorderDeptWorkers(id, [ada.id]), /set mismatch — got 1 ids, dept has 2/)
+})
+
+test('who gets a seat leaves every other place, and who is moved leaves the seat', async (t) => {
+  const { department, division, managerSeats, agentSections, hire, sections } = await openCompany(t)
+  const ada = await hire('Ada', { sectionId: department('Promotion').id })
+  const answer = managerSeats.assignManager('division', division('Finance').id, ada.id)
+  assert.deepEqual(answer, { success: true, clearedSeats: 0, agentsRemovedFromWorkerLists: 1 })
+  assert.equal(ada.cronPaused, true)
+  assert.equal(sections.findSectionListing(ada.id), undefined)
+  assert.equal(managerSeats.assignManager('department', department('Income').id, ada.id).clearedSeats, 1)
+  assert.equal(division('Finance').managerId, null)
+
+  agentSections.moveAgentToSection(ada.id, division('Quality').id)
+  assert.equal(department('Income').managerId, null)
+  assert.deepEqual([department('Review').agentIds, ada.cronPaused], [[ada.id], false])
+})
+
+test('a deleted division leaves its people in their own organisation, and their schedules run', async (t) => {
+  const { orgChartOperations, managerSeats, department, division, hire, told } = await openCompany(t)
+  const { id: orgId, templateId } = orgChartOperations.createOrg('Second', 'standard_agent_org')
+  assert.equal(templateId, 'standard_agent_org')
+  const place = { orgId, sectionId: department('Promotion', orgId).id }
+  const [ada, chief] = [await hire('Ada', place), await hire('Chief', place)]
+  const marketing = division('Marketing', orgId)
+  managerSeats.assignManager('division', marketing.id, chief.id)
+  const { fallbackDepartmentId, migratedAgentIds } = orgChartOperations.deleteDivision(marketing.id)
+  assert.equal(fallbackDepartmentId, department('Coordination', orgId).id)
+  assert.deepEqual(migratedAgentIds, [ada.id])
+  assert.deepEqual([ada.orgId, department('Coordination', orgId).agentIds], [orgId, [ada.id]])
+  assert.equal(chief.cronPaused, false)
+  assert.ok(told.includes('deleted'))
+  assert.equal(division('Marketing').name, 'Marketing')
+})
+
+test('departments move with their people, and names choose within one organisation', async (t) => {
+  const { orgChartOperations, agentSections, department, division, hire } = await openCompany(t)
+  const ada = await hire('Ada', { sectionId: department('Promotion').id })
+  ada.departmentId = 'general'
+  const { movedAgentIds } = orgChartOperations.moveDepartmentToDivision(
+    department('Promotion').id,
+    division('Public').id,
+  )
+  assert.deepEqual([movedAgentIds, ada.divisionId], [[ada.id], division('Public').id])
+
+  const { id: orgId } = orgChartOperations.createOrg('Second', 'standard_agent_org')
+  assert.equal(agentSections.ensureSection('marketing').id, division('Marketing').id)
+  assert.equal(agentSections.ensureSection('marketing', orgId).id, division('Marketing', orgId).id)
+  const target = division('Marketing', orgId).id
+  assert.throws(
+    () => orgChartOperations.moveDepartmentToDivision(department('Income').id, target),
+    /Cross-org move blocked/,
+  )
+
+  orgChartOperations.deleteSection(department('Promotion').id)
+  assert.deepEqual(department('General').agentIds, [ada.id])
+  orgChartOperations.moveAgentToOrg(ada.id, orgId)
+  assert.equal(ada.orgId, orgId)
+  assert.deepEqual(orgChartOperations.deleteOrg(orgId).deletedAgentIds, [ada.id])
+  assert.throws(() => orgChartOperations.deleteOrg('default-org'), /Cannot delete the last organization/)
+})
+
+test('agents from before the chart get a place in it, and keep it', async (t) => {
+  const { office, read, department } = await openCompany(t, [{ id: 'ada', sectionId: 'gone' }, { id: 'bob' }])
+  const workers = department('General').agentIds
+  assert.deepEqual([...(workers ?? [])].sort(), ['ada', 'bob'])
+  const before = read('org/departments.json')
+  await office.restart()
+  assert.deepEqual(read('org/departments.json'), before)
+})
