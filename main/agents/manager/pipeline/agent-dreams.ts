@@ -19,6 +19,8 @@ type Dependencies = {
 
 export class AgentDreams {
   readonly #dependencies: Dependencies
+  /** Another dream of theirs would be paid for what this one learns. */
+  readonly #dreaming = new Set<string>()
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -30,8 +32,11 @@ export class AgentDreams {
     const { id, name } = agent.config
     try {
       memoryDreamer.incrementCounter(id)
-      if (!memoryDreamer.shouldDream(id)) return
-      this.#dream(agent, span).catch((error) => log(`[DREAM] ${name} failed: ${errorMessage(error)}`))
+      if (this.#dreaming.has(id) || !memoryDreamer.shouldDream(id)) return
+      this.#dreaming.add(id)
+      this.#dream(agent, span)
+        .catch((error) => log(`[DREAM] ${name} failed: ${errorMessage(error)}`))
+        .finally(() => this.#dreaming.delete(id))
     } catch (error) {
       log(`[DREAM] ${name} counter error: ${errorMessage(error)}`)
     }
