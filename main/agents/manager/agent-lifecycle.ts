@@ -128,6 +128,19 @@ export class AgentLifecycle {
     }, config.id)
   }
 
+  changeSchedule({ id, schedule }: AgentConfig): void {
+    if (!this.#ownsRuns) return
+    this.#withTriggers((triggers) => {
+      triggers.cancelCron(id)
+      if (schedule) triggers.startCron(id, schedule)
+    }, id)
+  }
+
+  /** Watches what its triggers name now. */
+  registerTriggers(config: AgentConfig): void {
+    if (this.#ownsRuns) this.#withTriggers((triggers) => triggers.registerTriggers(config), config.id)
+  }
+
   // ---- stopping and deleting one
 
   stopAgent(agentId: string): void {

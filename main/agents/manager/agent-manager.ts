@@ -100,7 +100,11 @@ export class AgentManager {
         dispatchWakeOnCompletion(event, { ...services, agents, executeAgent: this.executeAgent }),
       broadcastStatus,
     })
-    this.data = new AgentData({ services, agents })
+    this.data = new AgentData({
+      services,
+      agents,
+      registerTriggers: (config) => this.#lifecycle.registerTriggers(config),
+    })
     const parts = { services, agents, statusRows: this.#statusRows, openAgent }
     this.#lifecycle = new AgentLifecycle({
       ...parts,
@@ -114,7 +118,7 @@ export class AgentManager {
         this.#ensureRuntime(agent)
         this.#lifecycle.startTriggers(agent)
       },
-      deleteAgent: (agentId) => this.deleteAgent(agentId),
+      lifecycle: this.#lifecycle,
     })
     const { executeAgent, waits } = this
     this.team = new TeamDirectory({ ...services, agents })
@@ -283,7 +287,7 @@ export class AgentManager {
   }
 
   #createHooks(agent: LoadedAgent): AgentRuntimeHooks {
-    const { agentSections, log } = this.#services
+    const { agentSections, agentDeliveries, log } = this.#services
     const { id } = agent.config
     const { agents, executeAgent, upstreamRuns } = this
     const wakes = new AgentWakes(agent, { ...this.#services, agents, executeAgent, upstreamRuns })
@@ -311,7 +315,12 @@ export class AgentManager {
           return config?.orgId === agent.config.orgId ? [{ id: agentId, name: config.name }] : []
         }),
       getTeamRoster: () => this.team.getTeamRoster(id),
-      onDeliveryPublished() {},
+      onDeliveryPublished: (delivery) => {
+        if (!isBuilt(agentDeliveries)) return
+        agentDeliveries
+          .dispatchDeliverySubscriptions(delivery, 'subscription-dispatch:runtime')
+          .catch((error) => log(`[subscriptions] ${delivery.id} not told: ${errorMessage(error)}`))
+      },
       getSection,
     }
   }

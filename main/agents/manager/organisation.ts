@@ -2,7 +2,7 @@
 import type { SectionMcpServer } from '../../../window-bridge/organisation.ts'
 import type { AgentConfig } from '../agent-config.ts'
 import type { ActivityIcon } from '../runtime/run/activity-icons.ts'
-import type { OrgRole } from '../runtime/run/reviews.ts'
+import type { Delivery, OrgRole } from '../runtime/run/reviews.ts'
 import type { AgentRunResult } from '../runtime/run/run-options.ts'
 import type { RunTaskOptions } from './pipeline/run-task-options.ts'
 import type { RunJob } from './queue/run-job.ts'
@@ -54,6 +54,8 @@ export interface AgentDeliveries {
   ): Promise<void>
   /** Asks once more where the reviewer has ended without a word on the delivery. */
   ensureReviewRequestMadeDecision(agentId: string, job: RunJob, result: AgentRunResult): Promise<void>
+  /** Tells those who have asked to hear of the agent's deliveries. */
+  dispatchDeliverySubscriptions(delivery: Delivery, reason: string): Promise<void>
   /** The result of a task that its owner has accepted. */
   publishAcceptedTaskDelivery(agentId: string, taskId: string): Promise<void>
 }

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import type { PushToPages } from '../../../window-bridge/messages.ts'
+import { isRecord } from '../../../window-bridge/shapes.ts'
 import { inferAgentRole } from '../agent-roles.ts'
 import { OpenWork } from '../runtime/tasks/open-work.ts'
 import type { LoadedAgent, LoadedAgents } from './loaded-agents.ts'
@@ -120,7 +121,7 @@ export class StatusRows {
       divisionId: config.divisionId,
       departmentName: section?.name,
       workingDirectory: config.workspace?.projectPath,
-      triggers: config.triggers,
+      triggers: config.triggers.filter(isRecord), // they are stored as they were given
       frequencyMode: config.frequencyMode,
     }
     return Object.fromEntries(Object.entries(row).filter(([, value]) => value !== undefined)) as typeof row &

@@ -12,7 +12,7 @@ import { PlanStore } from '../../../memory/agents/index.ts'
 import { FileMemory, MemorySync } from '../../../memory/index.ts'
 import { isBuilt } from '../../../not-built-yet.ts'
 import { parseJson } from '../../../parse-json.ts'
-import type { AgentTrigger } from '../../agent-config.ts'
+import type { AgentConfig, AgentTrigger } from '../../agent-config.ts'
 import { Playbook } from '../../runtime/playbook/playbook.ts'
 import type { ReviewDecision } from '../../runtime/tasks/task-ledger.ts'
 import type { LoadedAgent, LoadedAgents } from '../loaded-agents.ts'
@@ -25,13 +25,19 @@ const DECISIONS = { accept: 'accept', continue: 'reopen', cancel: 'cancel' } as 
   ReviewDecision
 >
 
-type Dependencies = { services: ManagerServices; agents: LoadedAgents }
+type Dependencies = {
+  services: ManagerServices
+  agents: LoadedAgents
+  registerTriggers: (config: AgentConfig) => void
+}
 
 export class AgentData {
   readonly #services: ManagerServices
   readonly #agents: LoadedAgents
+  readonly #registerTriggers: Dependencies['registerTriggers']
 
-  constructor({ services, agents }: Dependencies) {
+  constructor({ services, agents, registerTriggers }: Dependencies) {
+    this.#registerTriggers = registerTriggers
     this.#services = services
     this.#agents = agents
   }
@@ -124,9 +130,8 @@ export class AgentData {
   }
 
   #saveTriggers(agent: LoadedAgent) {
-    const { agentTriggers } = this.#services.others()
     agent.save()
-    if (isBuilt(agentTriggers)) agentTriggers.registerTriggers(agent.config)
+    this.#registerTriggers(agent.config)
   }
 
   // ----

@@ -42,7 +42,6 @@ export class RunPipeline {
   readonly #dependencies: Dependencies
   readonly #waiters = new RunWaiters()
   readonly #atWork = new Set<LoadedAgent>()
-  readonly #latestWork = new WeakMap<LoadedAgent, Promise<void>>()
   #retries = new AbortController()
 
   constructor(dependencies: Dependencies) {
@@ -73,10 +72,9 @@ export class RunPipeline {
   /** Works off the agent's queue, unless that is being done already. */
   processRunQueue(agent: LoadedAgent): void {
     if (this.#atWork.has(agent)) return
-    const work = this.#processJobs(agent).catch((error) =>
+    this.#processJobs(agent).catch((error) =>
       this.#dependencies.log(`[run-queue] Processor failed for ${agent.config.id}: ${errorMessage(error)}`),
     )
-    this.#latestWork.set(agent, work)
   }
 
   /** Runs that still wait are not done, and say why. Answers how many there were. */
@@ -94,11 +92,6 @@ export class RunPipeline {
       this.#waiters.resolveJobWaiters(config.id, job.id, result)
     }
     return blocked.length
-  }
-
-  /** Resolves when nothing runs for the agent any more. */
-  async whenAtRest(agent: LoadedAgent): Promise<void> {
-    await this.#latestWork.get(agent)
   }
 
   /** For the callers of an agent that is deleted. */

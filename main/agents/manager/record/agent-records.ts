@@ -7,6 +7,7 @@ import { writeFileAtomically } from '../../../files/write-file-atomically.ts'
 import { isBuilt } from '../../../not-built-yet.ts'
 import { pickDefaultModel } from '../../../providers/agent-models.ts'
 import type { AgentConfig } from '../../agent-config.ts'
+import type { AgentLifecycle } from '../agent-lifecycle.ts'
 import type { LoadedAgent, LoadedAgents } from '../loaded-agents.ts'
 import type { ManagerServices } from '../manager-parts.ts'
 import type { StatusRows } from '../status-rows.ts'
@@ -25,7 +26,7 @@ type Dependencies = {
   openAgent: (config: AgentConfig, agentDir: string) => LoadedAgent
   /** Gives it its runtime. */
   start: (agent: LoadedAgent) => void
-  deleteAgent: (agentId: string) => void
+  lifecycle: Pick<AgentLifecycle, 'changeSchedule' | 'registerTriggers' | 'deleteAgent'>
 }
 
 export type AgentDetails = {
@@ -107,7 +108,7 @@ export class AgentRecords {
 
   /** Answers the names of what was changed. */
   updateAgent(agentId: string, patch: AgentUpdatePatch): string[] {
-    const { services, agents, statusRows } = this.#dependencies
+    const { services, agents, statusRows, lifecycle } = this.#dependencies
     const agent = agents.require(agentId)
     const { config } = agent
     const changed = applyAgentPatch(config, patch, { agents, now: services.now() })
@@ -119,7 +120,7 @@ export class AgentRecords {
 
     if (changed.includes('role')) this.#writeText(agent.agentDir, 'soul.md', config.role)
     if (changed.includes('schedule')) this.#changeSchedule(config)
-    if (changed.includes('triggers')) this.registerTriggers(config)
+    if (changed.includes('triggers')) lifecycle.registerTriggers(config)
     if (changed.includes('department') && isBuilt(services.agentSections)) services.agentSections.placeAgent(config)
     config.updatedAt = services.now()
     agent.save()
@@ -169,20 +170,11 @@ export class AgentRecords {
     applyAgentProviderPolicy(config, this.#dependencies.services)
   }
 
-  /** Watches what its triggers name now. */
-  registerTriggers(config: AgentConfig): void {
-    const { agentTriggers } = this.#dependencies.services.others()
-    if (isBuilt(agentTriggers)) agentTriggers.registerTriggers(config)
-  }
-
   #changeSchedule(config: AgentConfig) {
-    const { agentSections, others } = this.#dependencies.services
-    const { agentTriggers } = others()
+    const { services, lifecycle } = this.#dependencies
+    const { agentSections } = services
     const { id, schedule } = config
-    if (isBuilt(agentTriggers)) {
-      agentTriggers.cancelCron(id)
-      if (schedule) agentTriggers.startCron(id, schedule)
-    }
+    lifecycle.changeSchedule(config)
     // Who holds a manager's seat rests while it has no schedule.
     this.#try(`[hierarchy] failed manager-tier cronPaused sync for ${id}`, () => {
       if (isBuilt(agentSections) && agentSections.isAgentInAnyManagerSeat(id)) config.cronPaused = !schedule
@@ -197,10 +189,11 @@ export class AgentRecords {
     if (!agent) return null
     const triggers = agent.config.triggers.filter((trigger) => trigger?.enabled)
     return {
-      triggers: triggers.map(({ type, config = {} }) => {
-        const text = (name: string) => String(config[name] ?? '')
+      triggers: triggers.map(({ type, config }) => {
+        const text = (name: string) => String(config?.[name] ?? '')
         if (type === 'cron') return { type, expression: text('expression') }
-        if (type === 'file_watch') return { type, path: text('path') + (config.pattern ? ` (${text('pattern')})` : '') }
+        if (type === 'file_watch')
+          return { type, path: text('path') + (config?.pattern ? ` (${text('pattern')})` : '') }
         if (type !== 'agent_message') return { type }
         const sender = this.#dependencies.agents.get(text('fromAgentId'))
         return { type, fromAgent: sender?.config.name ?? text('fromAgentId') }
@@ -230,7 +223,7 @@ export class AgentRecords {
   }
 
   applyAgentFromCloud(row: unknown): { ok: boolean; applied: boolean } {
-    const { agents, deleteAgent } = this.#dependencies
+    const { agents, lifecycle } = this.#dependencies
     const id = isRecord(row) ? row.agent_id : undefined
     if (!isRecord(row) || !isAgentId(id)) return { ok: false, applied: false }
     const agent = agents.get(id)
@@ -238,7 +231,7 @@ export class AgentRecords {
       if (!agent) return { ok: true, applied: false }
       this.#isFromCloud = true
       try {
-        deleteAgent(id)
+        lifecycle.deleteAgent(id)
       } finally {
         this.#isFromCloud = false
       }

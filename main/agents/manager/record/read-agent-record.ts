@@ -53,7 +53,7 @@ function fillMissingFields(config: AgentConfig, { generalSectionId, position, no
   config.status ||= 'idle'
   config.adapterType ||= 'openai_inprocess'
   if (!Array.isArray(config.triggers)) config.triggers = []
-  if (!isRecord(budget)) config.budget = createBudget(now)
+  config.budget = { ...createBudget(now), ...(isRecord(budget) && budget) }
   if (!isRecord(tools)) config.tools = { allow: [], deny: [], requireApproval: [] }
   config.permissions ??= defaultAgentPermissions(config.agentRole ?? '', config.isManager, config.role)
 }

@@ -1,0 +1,81 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { WakeOptions } from '../../runtime/run/runtime-hooks.ts'
+import { createTestManager } from '../manager-fixture.ts'
+import { AgentWakes } from './agent-wakes.ts'
+import { RunClock } from './run-clock.ts'
+import { buildDedupeKey } from './run-rules.ts'
+
+test('the time of a run stands still while it waits, for one or for several', (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'] })
+  let isOver = false
+  const clock = new RunClock(100, () => (isOver = true), Date.now)
+  t.mock.timers.tick(60)
+  const [one, other] = [clock.hold(), clock.hold()]
+  t.mock.timers.tick(1_000)
+  one()
+  one()
+  t.mock.timers.tick(1_000)
+  other()
+  t.mock.timers.tick(39)
+  assert.equal(isOver, false)
+  t.mock.timers.tick(1)
+  assert.equal(isOver, true)
+})
+
+test('two things that happen at once wake an agent once, unless they are about different messages, deliveries or tasks', async (t) => {
+  const office = createTestManager(t, () => ({ output: 'ok' }))
+  for (const id of ['ann', 'bob']) office.store({ id })
+  office.store({ id: 'eve', status: 'stopped' })
+  const { manager } = office
+  await manager.loadAll()
+  const { agents, executeAgent, upstreamRuns } = manager
+  const time = { now: 1_000 }
+  const wakes = new AgentWakes(agents.require('ann'), {
+    agents,
+    executeAgent,
+    upstreamRuns,
+    now: () => time.now,
+    log: assert.fail,
+  })
+  const review = (reviewDeliveryId: string): WakeOptions => ({
+    source: 'review_request',
+    metadata: { reviewDeliveryId },
+  })
+  const mention = (messageId: string): WakeOptions => ({
+    source: 'channel_mention',
+    channelContext: { channelId: 'c', channelName: 'c', messageId },
+  })
+  for (const options of [{}, {}, review('1'), review('2'), review('2'), mention('1'), mention('2')]) {
+    wakes.wakeAgent('bob', 'wake', options)
+  }
+  time.now += 5_000
+  wakes.wakeAgent('bob', 'later')
+  for (const options of [{}, review('3')]) wakes.wakeAgent('eve', 'wake', options)
+  while (office.runs.length < 7) await nextTurn()
+  await nextTurn()
+  assert.deepEqual(office.runs.map(({ agentId }) => agentId).sort(), [...Array(6).fill('bob'), 'eve'])
+})
+
+test('an agent that is slower than its schedule does not collect runs', async (t) => {
+  const first = Promise.withResolvers<object>()
+  const office = createTestManager(t, ({ task }) => (task === 'first' ? first.promise : { output: 'ok' }))
+  office.store({ id: 'ann' })
+  const { manager } = office
+  await manager.loadAll()
+  manager.executeAgent('ann', 'first')
+  const ticks = [1, 2, 3].map((minute) => {
+    const dedupeKey = buildDedupeKey('ann', 'cron', '* * * * *', minute * 60_000, 60_000)
+    return manager.executeAgent('ann', 'tick', { source: 'cron', dedupeKey })
+  })
+  const checkins = ['a', 'b', 'a'].map((taskId) =>
+    manager.executeAgent('ann', 'check', { source: 'task_checkin', metadata: { taskCheckin: { taskId } } }),
+  )
+  first.resolve({ output: 'ok' })
+  await Promise.all([...ticks, ...checkins])
+  assert.deepEqual(
+    office.runs.map(({ task }) => task),
+    ['first', 'tick', 'check', 'check'],
+  )
+})
