@@ -87,6 +87,24 @@ test('each CLI gets the prompt, the conversation and what it may do', async () =
   assert.deepEqual(await argsOf('gemini', 'gemini/command.jsonl', { verifyOnly: true }), [
     ...['--output-format', 'stream-json', '--model', 'm', '--include-directories', tmpdir(), '--no-sandbox'],
   ])
+  // Whoever only judges a text may not act by it.
+  const judging = {
+    verifyOnly: true,
+    dangerouslySkipPermissions: false,
+    dangerouslyBypassApprovals: false,
+    maxTurns: 0,
+  }
+  const marks = {
+    claude: ['--tools', '', '--strict-mcp-config'],
+    codex: ['--sandbox', 'read-only', '--skip-git-repo-check'],
+  }
+  for (const program of ['claude', 'codex'] as const) {
+    programs.replay(program)
+    await execute(program, judging)
+    const args = programs.runsOf(program).at(-1)?.args ?? []
+    assert.deepEqual(args.slice(args.indexOf(marks[program][0]!), args.indexOf(marks[program][0]!) + 3), marks[program])
+    assert.ok(!args.some((arg) => arg.includes('dangerously') || arg.includes('mcp_servers')))
+  }
   assert.partialDeepStrictEqual(booked, [
     { feature: 'agent', providerId: 'user-anthropic', inputTokens: 12, outputTokens: 7 },
     { feature: 'agent', providerId: 'user-openai', inputTokens: 200, cachedTokens: 20 },
