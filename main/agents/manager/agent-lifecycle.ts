@@ -94,6 +94,7 @@ export class AgentLifecycle {
   }
 
   #startWork(keysUnlocked: Promise<void>, signal: AbortSignal) {
+    this.#dependencies.pipeline.waitsForKeys = true
     for (const agent of this.#dependencies.agents) this.#startSchedule(agent)
     this.#withTriggers((triggers) => triggers.scheduleAllTaskCheckins())
     // Without a key, an agent would only answer that it has none, and its work would count as done.
@@ -104,6 +105,7 @@ export class AgentLifecycle {
 
   #resumeWork() {
     const { agents, pipeline } = this.#dependencies
+    pipeline.waitsForKeys = false
     this.#withTriggers((triggers) => triggers.runCatchUpTasks())
     for (const agent of agents) {
       if (!rests(agent) && agent.hasRuns && agent.queue.getQueuedCount() > 0) pipeline.processRunQueue(agent)

@@ -157,11 +157,6 @@ export class AgentManager {
     return this.loadAll()
   }
 
-  /** False in a second instance of the app, where agents only work when they are asked to. */
-  get ownsRuns(): boolean {
-    return this.#lifecycle.ownsRuns
-  }
-
   // ---- who there is
 
   getAgentConfig(agentId: string): AgentConfig | undefined {
@@ -268,7 +263,7 @@ export class AgentManager {
   // ---- check-ins
 
   scheduleTaskCheckin(taskId: string): void {
-    this.#services.others().agentTriggers.scheduleTaskCheckin(taskId)
+    if (this.#lifecycle.ownsRuns) this.#services.others().agentTriggers.scheduleTaskCheckin(taskId)
   }
 
   cancelTaskCheckin(taskId: string): void {

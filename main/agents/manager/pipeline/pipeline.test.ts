@@ -79,3 +79,15 @@ test('an agent that is slower than its schedule does not collect runs', async (t
     ['first', 'tick', 'check', 'check'],
   )
 })
+
+test('a run waits until the keys of the user can be read, or it would only say that there is none', async (t) => {
+  const office = createTestManager(t, () => ({ output: 'Done' }))
+  office.store({ id: 'ann' })
+  const keys = Promise.withResolvers<void>()
+  await office.manager.loadAll(keys.promise)
+  const run = office.manager.executeAgent('ann', 'Dig', { source: 'webhook' })
+  assert.equal(office.manager.agents.require('ann').queue.getQueuedCount(), 1)
+  assert.equal(office.runs.length, 0)
+  keys.resolve()
+  assert.equal((await run).output, 'Done')
+})

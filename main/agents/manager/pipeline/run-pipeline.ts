@@ -43,6 +43,8 @@ export class RunPipeline {
   readonly #waiters = new RunWaiters()
   readonly #atWork = new Set<LoadedAgent>()
   #retries = new AbortController()
+  /** Runs that need the user's keys stay in their queues meanwhile. Whoever ends this starts them. */
+  waitsForKeys = false
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -71,7 +73,8 @@ export class RunPipeline {
 
   /** Works off the agent's queue, unless that is being done already. */
   processRunQueue(agent: LoadedAgent): void {
-    if (this.#atWork.has(agent)) return
+    const { adapterType = 'openai_inprocess' } = agent.config
+    if (this.#atWork.has(agent) || (this.waitsForKeys && adapterType === 'openai_inprocess')) return
     this.#processJobs(agent).catch((error) =>
       this.#dependencies.log(`[run-queue] Processor failed for ${agent.config.id}: ${errorMessage(error)}`),
     )

@@ -24,7 +24,7 @@ const MINUTE_MS = 60_000
 const USUAL_COLOR = '#9c9a92'
 
 type Dependencies = {
-  agentManager: Pick<AgentManager, 'agents' | 'executeAgent' | 'ownsRuns' | 'wakeAgentFromIpc' | 'whenLoaded'>
+  agentManager: Pick<AgentManager, 'agents' | 'executeAgent' | 'wakeAgentFromIpc' | 'whenLoaded'>
   agentActiveTaskStore: Pick<AgentActiveTaskStore, 'getActiveTask' | 'listActiveTasks' | 'listActiveTasksForAgent'>
   channelStore: Pick<ChannelStore, 'getChannel'>
   creditTracker: Pick<CreditTracker, 'checkBudget'>
@@ -72,7 +72,6 @@ export class AgentTriggers {
   /** Also tells the computer when to be awake. An agent with an expression that is not valid has failed. */
   startCron(agentId: string, expression: string): void {
     const { agentManager, log, wakeSchedule } = this.#dependencies
-    if (!agentManager.ownsRuns) return
     if (this.#schedules.set(agentId, expression)) {
       wakeSchedule.update()
       return
@@ -131,7 +130,7 @@ export class AgentTriggers {
   }
 
   scheduleTaskCheckin(taskId: string): void {
-    if (this.#dependencies.agentManager.ownsRuns) this.#checkins.schedule(taskId)
+    this.#checkins.schedule(taskId)
   }
 
   cancelTaskCheckin(taskId: string): void {
@@ -156,7 +155,7 @@ export class AgentTriggers {
   /** Watches the files of its enabled triggers, and ends the watches of those that are gone. */
   registerTriggers(config: AgentConfig): void {
     const { id, status, triggers } = config
-    const rests = status === 'stopped' || status === 'failed' || !this.#dependencies.agentManager.ownsRuns
+    const rests = status === 'stopped' || status === 'failed'
     this.#fileWatches.registerTriggers({ id, triggers: rests ? [] : triggers })
   }
 
