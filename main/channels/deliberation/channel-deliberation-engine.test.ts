@@ -127,7 +127,12 @@ test('one conclusion is asked for, although the last supporter also records its 
 
   conclusion!.end() // without having written one
   await pass(ROUND_MS)
+  const [again] = runs
   assert.deepEqual(asked(), ['anna concludes'])
+  channelDeliberationEngine.recordPositionFromAgent({ sessionId: session().id, agentId: 'anna', position: 'support' })
+  again!.end()
+  await pass(ROUND_MS)
+  assert.deepEqual(asked(), [])
 })
 
 test('a deliberation ends with its time, its turns and its agents', async () => {

@@ -202,7 +202,9 @@ export class ChannelDeliberationEngine {
       this.pauseSession(session.id, `safety pause after ${settings.maxTurns} deliberation turns`)
     } else if (hasDeliberationConsensus(consensusState)) {
       const concluding = this.#update(session.id, { status: 'concluding' })
-      this.#startRound(concluding, { reason: `consensus-after-${agentId}`, isConclusion: true })
+      // Whoever writes the conclusion may record its position too, and would be asked for another one each time.
+      const isConcluding = this.#runsOf(session).some((run) => run.isConclusion && run.agentId === agentId)
+      if (!isConcluding) this.#startRound(concluding, { reason: `consensus-after-${agentId}`, isConclusion: true })
     } else {
       this.#startRoundSoon(recorded, { reason: `continue-after-${agentId}` })
     }
