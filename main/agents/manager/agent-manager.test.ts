@@ -163,6 +163,7 @@ test('after a crash, agents rest, and a second instance beside the first leaves 
   const second = createTestManager(t, never, { holdSingleInstance: () => false })
   second.account.folder = office.account.folder
   await second.manager.loadAll()
+  second.manager.shutdown()
   assert.deepEqual([second.runs.length, office.read('ran', 'config.json').status], [0, 'running'])
   assert.equal(office.read('idle', 'run-queue.json').jobs[0].status, 'running')
 

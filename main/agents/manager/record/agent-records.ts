@@ -271,7 +271,7 @@ export class AgentRecords {
   }
 
   #writeText(agentDir: string, name: string, text: string) {
-    this.#try(`[agents] ${name} was not written`, () => writeFileAtomically(join(agentDir, name), text))
+    this.#try(`${name} was not written`, () => writeFileAtomically(join(agentDir, name), text))
   }
 
   #try(failure: string, step: () => unknown) {
