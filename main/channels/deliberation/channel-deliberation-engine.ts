@@ -210,6 +210,12 @@ export class ChannelDeliberationEngine {
     }
   }
 
+  /** For a run that had to wait: after a stop, a pause or the conclusion nobody needs it any more. */
+  isUnderWay(sessionId: string): boolean {
+    const session = this.#dependencies.deliberationStore.getDeliberationSession(sessionId)
+    return session !== null && isUnderWay(session)
+  }
+
   // ---- what the user does
 
   pauseSession(sessionId: string, reason = 'paused'): DeliberationSession {
