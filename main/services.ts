@@ -97,6 +97,8 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     frame,
     agentManager: () => agentManager,
     channelSeeder: () => channels.channelSeeder,
+    channels: () => channels,
+    broadcastToWindows,
   })
   const connectors = createConnectorServices({ accounts, broadcastToWindows, attempt, logMain })
   const memories = createMemoryServices(frame)

@@ -84,7 +84,7 @@ async function startFrameServices(frame: Frame, services: Services, mode: AppMod
   })
   attempt('protocol.handle(tarvio-attachment) failed', () => {
     const attachmentFilePath = (ownerId: string, attachmentId: string, thumbnail: boolean) =>
-      services.deliveryStore.attachmentFilePath(ownerId, attachmentId, thumbnail)
+      services.deliveryAttachments.attachmentFilePath(ownerId, attachmentId, thumbnail)
     shell.windows.serveAttachments((url) => handleAttachmentProtocol(url, { attachmentFilePath, logMain }))
   })
   await attempt('[auth] handler registration failed', () => startSignIn(frame, services, mode))

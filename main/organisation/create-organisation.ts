@@ -5,6 +5,7 @@ import type { ChartServices } from './chart-services.ts'
 import { DepartmentRegistry } from './department-registry.ts'
 import { ManagerSeats } from './manager-seats.ts'
 import { OrgChartOperations } from './org-chart-operations.ts'
+import { OrgPositions } from './org-positions.ts'
 import { Sections } from './sections.ts'
 
 type Surroundings = Pick<ChartServices, 'agentManager' | 'channelSeeder' | 'now' | 'log'> & {
@@ -28,6 +29,7 @@ export function createOrganisation({ locate, ...surroundings }: Surroundings) {
   const managerSeats = new ManagerSeats({ ...services, placement })
   const orgChartOperations = new OrgChartOperations({ ...services, placement, managerSeats })
   const { sections, agentBoard, departmentRegistry } = services
+  const orgChart = new OrgPositions(services)
   return {
     departmentRegistry,
     orgFiles,
@@ -35,6 +37,7 @@ export function createOrganisation({ locate, ...surroundings }: Surroundings) {
     agentBoard,
     agentSections: placement,
     managerSeats,
+    orgChart,
     orgChartOperations,
   }
 }

@@ -1,13 +1,13 @@
 /** The organisation in which the agents work, and the deliveries that pass through it. */
-import type { AgentDeliveries, DeliveryThreads, OrgChart } from '../agents/manager/organisation.ts'
-import type { DeliveryTexts, ReviewChain, ReviewedDeliveries } from '../agents/runtime/run/reviews.ts'
 import type { Frame } from '../app/frame.ts'
-import { notBuiltYet } from '../not-built-yet.ts'
+import { createDeliveries, type DeliverySurroundings } from '../deliveries/create-deliveries.ts'
+import type { DeliverySubscriptions } from '../deliveries/output-routing.ts'
+import { isBuilt, notBuiltYet } from '../not-built-yet.ts'
 import type { ChartServices } from '../organisation/chart-services.ts'
 import { createOrganisation } from '../organisation/create-organisation.ts'
 
-export interface DeliveryStore extends ReviewedDeliveries {
-  resetForCurrentProfile(): void
+/** The files that are attached to deliveries. */
+export interface DeliveryAttachments {
   /** Throws for ids that lead out of the attachments' folder. */
   attachmentFilePath(ownerId: string, attachmentId: string, thumbnail: boolean): string
 }
@@ -26,23 +26,32 @@ export interface LocalBridgeMethods {
 
 export type OrganisationServices = ReturnType<typeof createOrganisationServices>
 
-type Dependencies = Pick<ChartServices, 'agentManager' | 'channelSeeder'> & { frame: Frame }
+type Dependencies = Pick<ChartServices, 'channelSeeder'> &
+  Pick<DeliverySurroundings, 'agentManager' | 'channels' | 'broadcastToWindows'> & { frame: Frame }
 
 export function createOrganisationServices({ frame, ...others }: Dependencies) {
   const { accounts, logMain } = frame
+  const now = Date.now
+  const organisation = createOrganisation({
+    ...others,
+    locate: (folder) => accounts.getAccountTarvioPath(...(folder ? [folder] : [])),
+    now,
+    log: logMain,
+  })
+  const deliverySubscriptions = notBuiltYet<DeliverySubscriptions>('deliverySubscriptions')
   return {
-    ...createOrganisation({
+    ...organisation,
+    ...createDeliveries({
       ...others,
-      locate: (folder) => accounts.getAccountTarvioPath(...(folder ? [folder] : [])),
-      now: Date.now,
-      log: logMain,
+      ...organisation,
+      locateFile: () => accounts.getAccountTarvioPath('deliveries.jsonl'),
+      locateAgentsFolder: () => accounts.getAccountTarvioPath('agents'),
+      subscriptions: () => (isBuilt(deliverySubscriptions) ? deliverySubscriptions : null),
+      now,
+      log: (message) => frame.log('delivery-store', message),
     }),
-    agentDeliveries: notBuiltYet<AgentDeliveries>('agentDeliveries'),
-    deliveryThreads: notBuiltYet<DeliveryThreads>('deliveryThreads'),
-    orgChart: notBuiltYet<OrgChart>('orgChart'),
-    deliveryStore: notBuiltYet<DeliveryStore>('deliveryStore'),
-    deliveryTexts: notBuiltYet<DeliveryTexts>('deliveryTexts'),
-    reviewChain: notBuiltYet<ReviewChain>('reviewChain'),
+    deliverySubscriptions,
+    deliveryAttachments: notBuiltYet<DeliveryAttachments>('deliveryAttachments'),
     subscriptionTools: notBuiltYet<SubscriptionTools>('subscriptionTools'),
     localBridgeMethods: notBuiltYet<LocalBridgeMethods>('localBridgeMethods'),
   }

@@ -61,7 +61,6 @@ export function createTestManager(
         localCliRuns: notBuiltYet('localCliRuns'),
         channelSeeder,
         agentActiveTaskStore: notBuiltYet('agentActiveTaskStore'),
-        channelDeliberationEngine: notBuiltYet('channelDeliberationEngine'),
         ...changeOthers(),
       }),
       holdSingleInstance: () => true,

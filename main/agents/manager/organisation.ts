@@ -1,8 +1,10 @@
 /** What the runs and records of the agents need of the organisation: its chart, its departments and what is delivered. */
+
+import type { OrgPosition } from '../../../window-bridge/org-positions.ts'
 import type { SectionMcpServer } from '../../../window-bridge/organisation.ts'
 import type { AgentConfig } from '../agent-config.ts'
 import type { ActivityIcon } from '../runtime/run/activity-icons.ts'
-import type { Delivery, OrgRole } from '../runtime/run/reviews.ts'
+import type { Delivery, OrgAwareness } from '../runtime/run/reviews.ts'
 import type { AgentRunResult } from '../runtime/run/run-options.ts'
 import type { RunTaskOptions } from './pipeline/run-task-options.ts'
 import type { RunJob } from './queue/run-job.ts'
@@ -60,18 +62,7 @@ export interface AgentDeliveries {
   publishAcceptedTaskDelivery(agentId: string, taskId: string): Promise<void>
 }
 
-/** An agent that holds a seat of the chart. */
-export type OrgSeat = { agentId: string; role: OrgRole; name: string }
-export type OrgPosition = {
-  role: OrgRole
-  submitsTo: OrgSeat | null
-  peers: OrgSeat[]
-  reports: OrgSeat[]
-  divisionName?: string
-  departmentName?: string
-}
-
-export interface OrgChart {
+export interface OrgChart extends OrgAwareness {
   /** null for an agent without a seat. */
   getCanonicalAwareness(agentId: string): OrgPosition | null
   /** What an agent is told of its place, also when it has none. */

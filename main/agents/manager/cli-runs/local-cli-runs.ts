@@ -215,7 +215,7 @@ export class LocalCliRuns {
       if (sessionId) saveCliSession(agent.agentDir, cli.sessionFile, { sessionId, cwd: locateWorkspace(agent) })
     })
     this.#closeTranscript(run, result, tokensUsed)
-    this.#writeLedgers(run, result, wasStopped ? 'stopped' : result.success ? 'success' : 'failed')
+    this.#writeLedgers(run, result)
     this.#saveTrace(run, result)
     if (!result.output.trim()) {
       log(
@@ -232,8 +232,7 @@ export class LocalCliRuns {
       if (isBuilt(agentDeliveries)) {
         await agentDeliveries.routeCompletedAgentOutput(config, prompt.text, result.output, options, activityIcons)
       }
-      // Meanwhile the agent may have been deleted, or its account left.
-      if (!agent.isClosed) agentManager.dreams.maybeDream(agent, span)
+      agentManager.dreams.maybeDream(agent, span)
       if (config.verificationPrompt && result.output) {
         await outputVerification.judgeRunOutput(config, result.output, span)
       }
@@ -300,7 +299,7 @@ export class LocalCliRuns {
     )
   }
 
-  #writeLedgers(run: Run, result: LocalAdapterResult, status: 'success' | 'failed' | 'stopped') {
+  #writeLedgers(run: Run, result: LocalAdapterResult) {
     const { organisationMemories, memorySync, now } = this.#dependencies
     const { agent, runId, task, startedAt, options } = run
     const { config, agentDir } = agent
@@ -310,6 +309,7 @@ export class LocalCliRuns {
       events: result.events,
       memoryService: organisationMemories.getMemoryServiceForOrg(config.orgId),
     })
+    const status = result.success ? 'success' : 'failed'
     this.#try('[agent-continuity] failed', run, () =>
       writeContinuityLedger({ ...entry(), status, ...originOf(options) }),
     )

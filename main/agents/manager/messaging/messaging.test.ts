@@ -58,6 +58,8 @@ test('a place in the chart decides before the department does', async (t) => {
     getCanonicalAwareness: (id) =>
       id === 'ann' ? { role: 'agent', submitsTo: null, peers: [seat('bob'), seat('gone')], reports: [] } : null,
     buildPositionSection: () => '',
+    buildSelfAwarenessPreamble: () => '',
+    resolveOrgRole: () => 'agent',
   }
   const people = [{ name: 'Ann', departmentId: 'a' }, { name: 'Bob', departmentId: 'b' }, { name: 'Cat' }]
   const { manager, send } = await openOffice(t, people, () => ({ output: 'Yes' }), { orgChart })

@@ -1,11 +1,12 @@
 /** Whom an agent can reach: its place in the chart says so or, for one without a seat, the section in which it is listed. */
+
+import type { OrgPosition, OrgRole, SeatRef } from '../../../../window-bridge/org-positions.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isBuilt } from '../../../not-built-yet.ts'
 import type { AgentConfig } from '../../agent-config.ts'
-import type { OrgRole } from '../../runtime/run/reviews.ts'
 import type { TeamMember, TeamRoster } from '../../runtime/run/runtime-hooks.ts'
 import type { LoadedAgents } from '../loaded-agents.ts'
-import type { AgentSections, OrgChart, OrgPosition, OrgSeat } from '../organisation.ts'
+import type { AgentSections, OrgChart } from '../organisation.ts'
 import { DEFAULT_ORG_ID } from '../record/agent-defaults.ts'
 
 const ROLE_LABELS: Record<OrgRole, string> = {
@@ -35,7 +36,7 @@ export class TeamDirectory {
     const position = this.getCanonicalAwareness(agentId)
     if (!position) return this.#getLegacyTeamRoster(config)
     const { role, submitsTo, peers, reports, departmentName, divisionName } = position
-    const membersOf = (seats: OrgSeat[]) => seats.flatMap((seat) => this.#teamMemberFromHierarchyPeer(seat) ?? [])
+    const membersOf = (seats: SeatRef[]) => seats.flatMap((seat) => this.#teamMemberFromHierarchyPeer(seat) ?? [])
     return {
       sectionName: departmentName || divisionName || (role === 'executive' ? 'Owner office' : ''),
       teammates: membersOf(peers),
@@ -96,7 +97,7 @@ export class TeamDirectory {
     }
   }
 
-  #teamMemberFromHierarchyPeer({ agentId, role }: OrgSeat): TeamMember | null {
+  #teamMemberFromHierarchyPeer({ agentId, role }: SeatRef): TeamMember | null {
     const config = this.#dependencies.agents.get(agentId)?.config
     return config ? teamMemberFromConfig(config, ROLE_LABELS[role]) : null
   }

@@ -15,7 +15,7 @@ import type { Approvals } from './approvals.ts'
 import type { ModelCalls } from './model-calls.ts'
 import type { OwnBrowser } from './own-browser.ts'
 import type { PromptServices } from './prompt/agent-prompt.ts'
-import type { ReviewedDeliveries } from './reviews.ts'
+import type { ReviewChain, ReviewedDeliveries } from './reviews.ts'
 import type { RunReports } from './run-reports.ts'
 import type { AgentTool } from './tools/agent-tool.ts'
 import type { ToolSetting } from './tools/tool-setting.ts'
@@ -30,6 +30,7 @@ export type RunServices = PromptServices & {
   >
   memorySync: MemorySync
   deliveryStore: ReviewedDeliveries
+  reviewChain: ReviewChain
   runBriefs: Pick<RunBriefs, 'writeRunBrief' | 'condenseRunBriefs'>
   agentTools: AgentToolCatalogue
   agentMcpTools: AgentMcpTools

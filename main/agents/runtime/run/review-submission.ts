@@ -1,9 +1,10 @@
 /** An agent's work goes up the organisation, from reviewer to reviewer, before it reaches the user. */
+import type { OrgRole } from '../../../../window-bridge/org-positions.ts'
 import { cutText } from '../../../cut-text.ts'
 import { isBuilt } from '../../../not-built-yet.ts'
 import type { AgentParts } from './agent-parts.ts'
 import type { AgentRun } from './agent-run.ts'
-import type { DeliveryDecision, DeliveryReviewResult, OrgRole, ReviewHooks } from './reviews.ts'
+import type { DeliveryDecision, DeliveryReviewResult, ReviewHooks } from './reviews.ts'
 import { type AgentToolResult, toolTextResult } from './tools/agent-tool.ts'
 
 const SHOWN_OF_DELIVERY = 2_000
@@ -64,7 +65,7 @@ export class ReviewSubmission {
 
   deriveSelfRole(): OrgRole {
     const { agent, services } = this.#parts
-    return isBuilt(services.reviewChain) ? services.reviewChain.resolveOrgRole(agent.config.id) : 'agent'
+    return isBuilt(services.orgChart) ? services.orgChart.resolveOrgRole(agent.config.id) : 'agent'
   }
 
   get #hooks(): ReviewHooks {

@@ -1,10 +1,10 @@
 /** What runs need of the organisation: who reviews an agent's work, and how it reaches the user. */
+import type { ReviewerRole } from '../../../../window-bridge/deliveries.ts'
+import type { OrgRole } from '../../../../window-bridge/org-positions.ts'
 import type { ExternalContext } from '../../../engine/index.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import type { AgentRuntimeHooks } from './runtime-hooks.ts'
 
-/** The highest seat first. */
-export type OrgRole = 'executive' | 'chief' | 'manager' | 'agent'
 export type DeliveryDecision = 'approve' | 'reject' | 'pass_through'
 export type ReviewState = 'pending' | 'approved' | 'rejected'
 
@@ -23,11 +23,11 @@ export type NewDelivery = {
 
 export interface ReviewedDeliveries {
   append(delivery: NewDelivery): Delivery
-  /** Undefined when there is no such delivery. */
+  /** null when there is no such delivery. */
   updateReviewState(
     deliveryId: string,
-    state: { reviewState: ReviewState; currentReviewerAgentId: string | null; nextRoleInChain: OrgRole | null },
-  ): Delivery | undefined
+    state: { reviewState: ReviewState; currentReviewerAgentId: string | null; nextRoleInChain: ReviewerRole | null },
+  ): Delivery | null
 }
 
 export interface DeliveryTexts {
@@ -40,15 +40,18 @@ export interface DeliveryTexts {
 /** How the others of a review are reached. */
 export type ReviewHooks = Pick<AgentRuntimeHooks, 'wakeAgent'> & { externalContext: ExternalContext | null }
 
-export interface ReviewChain {
+export interface OrgAwareness {
   /** Who the agent is, where it sits and whom it works with, for its prompt. */
   buildSelfAwarenessPreamble(config: AgentConfig): string
   resolveOrgRole(agentId: string): OrgRole
+}
+
+export interface ReviewChain {
   /** Wakes the first who sits above the author. null when nobody does. */
   requestReview(
     review: { deliveryId: string; authorAgentId: string },
     hooks: ReviewHooks,
-  ): { reviewerAgentId: string; role: OrgRole } | null
+  ): { reviewerAgentId: string; role: ReviewerRole } | null
   /** Refused to who may not decide on the delivery. */
   decideReview(
     review: { deliveryId: string; decision: DeliveryDecision; feedback?: string; actorAgentId: string },

@@ -32,7 +32,7 @@ import { formatRecentRuns } from '../../transcripts/recent-runs.ts'
 import type { AgentRun } from '../agent-run.ts'
 import type { RuntimeAgent } from '../agent-runtime.ts'
 import type { AgentStores } from '../agent-stores.ts'
-import type { DeliveryTexts, ReviewChain } from '../reviews.ts'
+import type { DeliveryTexts, OrgAwareness } from '../reviews.ts'
 import { buildConnectedServicesSection } from './connected-services.ts'
 import { buildInboxSection } from './inbox-section.ts'
 import { buildContactList, buildRosterSection, hasContacts } from './roster-section.ts'
@@ -57,7 +57,7 @@ export type PromptServices = {
   sopManager: Pick<SopManager, 'listSOPs'>
   /** The skills that the user has installed. */
   skillManager: { buildManifest(options: { includePaths: boolean }): string }
-  reviewChain: ReviewChain
+  orgChart: OrgAwareness
   deliveryTexts: DeliveryTexts
   listConnectedConnectors: () => string[]
   /** What agents are told of the user's desktop. */
@@ -115,7 +115,7 @@ export class AgentPrompt {
       : this.#buildWorkerBody(subject, knowledge)
     const text = [
       DESKTOP_AGENT_PROMPT,
-      this.#try('identity', () => services.reviewChain.buildSelfAwarenessPreamble(config)),
+      this.#try('identity', () => services.orgChart.buildSelfAwarenessPreamble(config)),
       this.#buildLearningSection(),
       this.#buildDepartmentSopSection() + body,
       services.getComputerUseFragment(),

@@ -1,0 +1,73 @@
+import type { PushToPages } from '../../window-bridge/messages.ts'
+import type { AgentManager } from '../agents/manager/agent-manager.ts'
+import type { OrgPositions } from '../organisation/org-positions.ts'
+import { DeliveryStore, type NewDelivery } from './delivery-store.ts'
+import { DELIVERY_OUTPUT_STYLE, formatDeliveryThread, sanitizeDeliveryContent } from './delivery-texts.ts'
+import { type DeliverySubscriptions, OutputRouting } from './output-routing.ts'
+import { ReviewChain } from './review-chain.ts'
+import { ReviewRouting, type TellActivity } from './review-routing.ts'
+
+const USUAL_COLOR = '#9c9a92'
+
+export type DeliverySurroundings = {
+  locateFile: () => string
+  locateAgentsFolder: () => string
+  orgChart: Pick<OrgPositions, 'getOrgGraphSnapshot' | 'resolveOrgRole'>
+  /** Functions, because these need the deliveries in turn. */
+  agentManager: () => AgentManager
+  channels: ConstructorParameters<typeof OutputRouting>[0]['channels']
+  subscriptions: () => DeliverySubscriptions | null
+  broadcastToWindows: PushToPages
+  now: () => number
+  log: (message: string) => void
+}
+
+/** All that takes finished work from the agents to the user. */
+export function createDeliveries(surroundings: DeliverySurroundings) {
+  const { orgChart, agentManager, broadcastToWindows, now } = surroundings
+  const deliveryStore = new DeliveryStore(surroundings)
+  const tellActivity: TellActivity = (agentId, type, content, activityIcons) => {
+    const config = agentManager().agents.get(agentId)?.config
+    broadcastToWindows('tarvio:agent-activity', {
+      agentId,
+      agentName: config?.name ?? agentId,
+      color: config?.color || USUAL_COLOR,
+      timestamp: now(),
+      type,
+      content,
+      ...(activityIcons && { activityIcons: activityIcons as never }),
+    })
+  }
+  const getOrgGraph = () => orgChart.getOrgGraphSnapshot()
+  const reviewChain = new ReviewChain({ deliveryStore, getOrgGraph, tellActivity, now })
+  const reviewRouting = new ReviewRouting({
+    ...surroundings,
+    deliveryStore,
+    reviewChain,
+    resolveOrgRole: (agentId) => orgChart.resolveOrgRole(agentId),
+    tellActivity,
+  })
+  const agentDeliveries = new OutputRouting({
+    ...surroundings,
+    deliveryStore,
+    reviewRouting,
+    getAgentConfig: (agentId) => agentManager().agents.get(agentId)?.config,
+    getRunStart: (agentId) => agentManager().agents.get(agentId)?.queue.getActiveRun()?.startedAt ?? 0,
+    tellActivity,
+  })
+  return {
+    deliveryStore,
+    reviewChain,
+    reviewRouting,
+    agentDeliveries,
+    deliveryTexts: {
+      formatThread: (threadId: string) => formatDeliveryThread(deliveryStore.listByThreadId(threadId)),
+      buildDeliveryOutputStyle: () => DELIVERY_OUTPUT_STYLE,
+    },
+    deliveryThreads: {
+      listByThreadId: (threadId: string) => deliveryStore.listByThreadId(threadId),
+      appendReply: (reply: NewDelivery) => void deliveryStore.append(reply),
+      sanitizeDeliveryContent,
+    },
+  }
+}

@@ -1,0 +1,109 @@
+import assert from 'node:assert/strict'
+import { appendFileSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, test } from 'node:test'
+import { DeliveryStore } from './delivery-store.ts'
+import { cleanThreadSubject, formatDeliveryThread, sanitizeDeliveryContent } from './delivery-texts.ts'
+
+let folder: string
+let now: number
+let logged: string[]
+const file = () => join(folder, 'deliveries.jsonl')
+const open = () => new DeliveryStore({ locateFile: file, now: () => now, log: (line) => logged.push(line) })
+const ann = { agentId: 'ann', agentName: 'Ann' }
+const lines = () => readFileSync(file(), 'utf8').trim().split('\n')
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tarvio-deliveries-'))
+  now = 1
+  logged = []
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+test('deliveries and what the user did with them are there after a restart, threads in their order', () => {
+  const store = open()
+  const first = store.append({ ...ann, content: 'Report\n\nAll is well.', threadId: ' ' })
+  now++
+  const answer = store.append({ ...ann, content: '', threadId: first.id, sender: 'user', parentDeliveryId: first.id })
+  store.setStarred(first.id, true)
+  now++
+  assert.deepEqual(store.markAllReadForAgent('ann'), [answer.id, first.id])
+  const { readAt } = store.markRead(first.id)!
+  store.updateReviewState(answer.id, {
+    reviewState: 'pending',
+    currentReviewerAgentId: 'bob',
+    nextRoleInChain: 'chief',
+  })
+  store.updateReviewState(answer.id, { currentReviewerAgentId: null, nextRoleInChain: null })
+
+  const restarted = open()
+  assert.deepEqual(restarted.list(), store.list())
+  assert.partialDeepStrictEqual(restarted.listByThreadId(first.id), [
+    { title: 'Report', body: 'All is well.', starred: true, readAt },
+    { title: 'Task completed', sender: 'user', nextRoleInChain: null },
+  ])
+  assert.equal('currentReviewerAgentId' in restarted.getById(answer.id)!, false)
+  assert.deepEqual([restarted.delete(first.id), restarted.delete('unknown'), lines().length], [true, false, 1])
+})
+
+test('a line that a crash has cut off costs itself alone, and a file that cannot be read is not replaced', () => {
+  open().append({ ...ann, content: 'one' })
+  appendFileSync(file(), '{"id":"cut o')
+  const store = open()
+  now++
+  const two = store.append({ ...ann, content: 'two' })
+  assert.deepEqual(
+    open()
+      .list()
+      .map(({ title }) => title),
+    ['two', 'one'],
+  )
+
+  renameSync(file(), `${file()}.aside`)
+  mkdirSync(file()) // reads fail, as with a disk in trouble
+  const troubled = open()
+  assert.deepEqual(troubled.list(), [])
+  rmSync(file(), { recursive: true })
+  renameSync(`${file()}.aside`, file())
+  troubled.setStarred(two.id, true)
+  assert.equal(open().list().length, 2)
+})
+
+test('only the newest 5,000 are kept', () => {
+  const old = Array.from({ length: 6_000 }, (_, time) =>
+    JSON.stringify({ id: `${time}`, timestamp: time, sender: 'bot' }),
+  )
+  writeFileSync(file(), [...old, '{"id":7,"timestamp":1}', 'no json'].join('\n'))
+  const store = open()
+  assert.partialDeepStrictEqual(store.list({ limit: 1 }), [{ id: '5999', sender: 'agent' }])
+  store.setStarred('5999', true)
+  assert.deepEqual([lines().length, JSON.parse(lines()[0]!).id], [5_000, '1000'])
+})
+
+const longResult = 'The three offers differ by 12 %, and the cheapest one includes the delivery to Berlin.'
+const contents: [rule: string, text: string, told: string | null][] = [
+  ['a mere plan is no delivery', 'Let me check the offers.', null],
+  ['findings stay without the plan before them', `I'll compare the offers\n${longResult}`, longResult],
+  ['a title stands alone when only plans follow', 'Offers compared\nNow let me write', 'Offers compared'],
+  ['a little result among plans is none', "x y\nLet me a\nLet me b\nI'll c\nshort", 'x y'],
+  ['figures are results', 'Opening balance: 1,240.50 EUR', 'Opening balance: 1,240.50 EUR'],
+  ['a bullet hides no plan', '- Writing the summary', null],
+  ['finished work is told', 'Written and sent to Bob', 'Written and sent to Bob'],
+  ['tables keep their lines', `Audit\n| db-1 | 40% |\n| db-2 | 50% |`, 'Audit\n| db-1 | 40% |\n| db-2 | 50% |'],
+]
+for (const [rule, text, told] of contents) test(rule, () => assert.equal(sanitizeDeliveryContent(text), told))
+
+test('threads are retold with who said what, the newest last', () => {
+  assert.deepEqual(['Re: offer', 'RE:', ''].map(cleanThreadSubject), ['offer', 'RE:', 'Delivery thread'])
+  const store = open()
+  store.append({ ...ann, content: 'Offer\nCheap', timestamp: 2 })
+  const { id } = store.append({ ...ann, content: 'Why?', sender: 'user', timestamp: 1 })
+  const text = formatDeliveryThread(store.list(), { limit: 50 })
+  assert.match(
+    text,
+    /^\[1970.*\] User \(user, deliveryId=.*\):\nWhy\?\n\n---\n\n\[1970.*\] Ann \(agent, .*\nOffer\nCheap$/,
+  )
+  assert.match(formatDeliveryThread(store.list(), { excludeId: id }), /^\[1970.*\] Ann/)
+  assert.equal(formatDeliveryThread([]), '(no prior thread messages)')
+})

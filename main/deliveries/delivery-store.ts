@@ -1,0 +1,289 @@
+/** Every delivery of the mounted account, in one file with a line for each. The newest are kept in memory. */
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+import type { DeliveryAttachment, DeliveryRecord, ReviewChainEntry } from '../../window-bridge/deliveries.ts'
+import { DEFAULT_ORG_ID } from '../../window-bridge/organisation.ts'
+import { errorMessage } from '../../window-bridge/result.ts'
+import { isNumber, isRecord, isText } from '../../window-bridge/shapes.ts'
+import { ByteLines } from '../byte-lines.ts'
+import { appendLine } from '../files/append-line.ts'
+import { writeFileAtomically } from '../files/write-file-atomically.ts'
+import { parseJson } from '../parse-json.ts'
+import { splitDeliveryTitle } from './delivery-texts.ts'
+
+const MAX_RECORDS = 5_000
+const DEFAULT_LIMIT = 500
+
+export type NewDelivery = Pick<DeliveryRecord, 'agentId' | 'agentName' | 'content'> &
+  Partial<
+    Pick<
+      DeliveryRecord,
+      | 'color'
+      | 'timestamp'
+      | 'activityIcons'
+      | 'threadId'
+      | 'parentDeliveryId'
+      | 'sender'
+      | 'orgId'
+      | 'reviewState'
+      | 'reviewChain'
+      | 'currentReviewerAgentId'
+      | 'nextRoleInChain'
+      | 'direct'
+    >
+  >
+export type ReviewPatch = {
+  reviewState?: DeliveryRecord['reviewState']
+  appendReviewEntry?: ReviewChainEntry
+  currentReviewerAgentId?: string | null
+  nextRoleInChain?: DeliveryRecord['nextRoleInChain']
+}
+
+type Dependencies = {
+  /** Called at each use, so that the deliveries follow the signed-in account. */
+  locateFile: () => string
+  now: () => number
+  log: (message: string) => void
+}
+type Loaded = { path: string; records: DeliveryRecord[]; isComplete: boolean }
+
+export class DeliveryStore {
+  readonly #dependencies: Dependencies
+  #loaded: Loaded | null = null
+  /** The text of each record, which most changes leave as it is. */
+  readonly #lines = new WeakMap<DeliveryRecord, Buffer>()
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  resetForCurrentProfile(): void {
+    this.#loaded = null
+  }
+
+  append(input: NewDelivery): DeliveryRecord {
+    const { records, path } = this.#load()
+    const id = crypto.randomUUID()
+    const { agentId, agentName, content, color = '', timestamp = this.#dependencies.now(), ...others } = input
+    const { activityIcons, threadId, parentDeliveryId, sender = 'agent', orgId = DEFAULT_ORG_ID, ...review } = others
+    const record: DeliveryRecord = {
+      id,
+      agentId,
+      agentName,
+      color,
+      ...splitDeliveryTitle(content),
+      content,
+      timestamp,
+      archived: false,
+      starred: false,
+      read: false,
+      agentRead: false,
+      userDismissed: false,
+      ...(activityIcons && { activityIcons }),
+      threadId: threadId?.trim() ? threadId : id,
+      ...(parentDeliveryId && { parentDeliveryId }),
+      sender,
+      orgId,
+      ...review,
+    }
+    records.unshift(record)
+    records.splice(MAX_RECORDS)
+    try {
+      mkdirSync(dirname(path), { recursive: true })
+      appendLine(path, JSON.stringify(record))
+    } catch (error) {
+      this.#dependencies.log(`append failed: ${errorMessage(error)}`)
+    }
+    return record
+  }
+
+  /** The newest first. */
+  list(filter: { archived?: boolean; agentId?: string; orgId?: string; limit?: number } = {}): DeliveryRecord[] {
+    const { archived, agentId, orgId, limit = DEFAULT_LIMIT } = filter
+    return this.#load()
+      .records.filter(
+        (record) =>
+          (archived === undefined || record.archived === archived) &&
+          (agentId === undefined || record.agentId === agentId) &&
+          (orgId === undefined || (record.orgId ?? DEFAULT_ORG_ID) === orgId),
+      )
+      .slice(0, limit)
+  }
+
+  countByAgent(agentId: string): number {
+    return this.#load().records.reduce((count, record) => count + (record.agentId === agentId ? 1 : 0), 0)
+  }
+
+  getById(id: string): DeliveryRecord | null {
+    return this.#load().records.find((record) => record.id === id) ?? null
+  }
+
+  /** The oldest first. */
+  listByThreadId(threadId: string): DeliveryRecord[] {
+    return this.#load()
+      .records.filter((record) => (record.threadId || record.id) === threadId)
+      .toSorted((one, other) => one.timestamp - other.timestamp)
+  }
+
+  archive(id: string): DeliveryRecord | null {
+    return this.#change(id, { archived: true, archivedAt: this.#dependencies.now() })
+  }
+
+  unarchive(id: string): DeliveryRecord | null {
+    return this.#change(id, { archived: false, archivedAt: undefined })
+  }
+
+  archiveMany(ids: readonly string[]): number {
+    return this.#changeAll(
+      (record) => !record.archived && ids.includes(record.id),
+      () => ({ archived: true, archivedAt: this.#dependencies.now() }),
+    ).length
+  }
+
+  unarchiveMany(ids: readonly string[]): number {
+    return this.#changeAll(
+      (record) => record.archived && ids.includes(record.id),
+      () => ({ archived: false, archivedAt: undefined }),
+    ).length
+  }
+
+  setStarred(id: string, starred: boolean): DeliveryRecord | null {
+    return this.#change(id, { starred })
+  }
+
+  markRead(id: string): DeliveryRecord | null {
+    return this.#changeOnce(id, 'read', { read: true, readAt: this.#dependencies.now() })
+  }
+
+  /** Answers the ids of those that were unread. */
+  markAllReadForAgent(agentId: string): string[] {
+    if (!agentId) return []
+    const changes = { read: true, readAt: this.#dependencies.now() }
+    return this.#changeAll(
+      (record) => record.agentId === agentId && !record.read,
+      () => changes,
+    ).map(({ id }) => id)
+  }
+
+  markAgentRead(id: string): DeliveryRecord | null {
+    return this.#changeOnce(id, 'agentRead', { agentRead: true, agentReadAt: this.#dependencies.now() })
+  }
+
+  userDismiss(id: string): DeliveryRecord | null {
+    return this.#changeOnce(id, 'userDismissed', { userDismissed: true, userDismissedAt: this.#dependencies.now() })
+  }
+
+  dismissMany(ids: readonly string[]): number {
+    const changes = { userDismissed: true, userDismissedAt: this.#dependencies.now() }
+    return this.#changeAll(
+      (record) => !record.userDismissed && ids.includes(record.id),
+      () => changes,
+    ).length
+  }
+
+  updateAttachments(id: string, attachments: DeliveryAttachment[], totalBytes: number): DeliveryRecord | null {
+    return this.#change(id, {
+      attachments: attachments.length > 0 ? attachments : undefined,
+      attachmentsTotalBytes: totalBytes > 0 ? totalBytes : undefined,
+    })
+  }
+
+  updateReviewState(id: string, patch: ReviewPatch): DeliveryRecord | null {
+    const { reviewState, appendReviewEntry, currentReviewerAgentId, nextRoleInChain } = patch
+    const reviewChain = this.getById(id)?.reviewChain ?? []
+    return this.#change(id, {
+      ...(reviewState !== undefined && { reviewState }),
+      ...(appendReviewEntry && { reviewChain: [...reviewChain, appendReviewEntry] }),
+      ...(currentReviewerAgentId !== undefined && { currentReviewerAgentId: currentReviewerAgentId ?? undefined }),
+      ...(nextRoleInChain !== undefined && { nextRoleInChain }),
+    })
+  }
+
+  delete(id: string): boolean {
+    const loaded = this.#load()
+    const index = loaded.records.findIndex((record) => record.id === id)
+    if (index < 0) return false
+    loaded.records.splice(index, 1)
+    this.#rewrite(loaded)
+    return true
+  }
+
+  #change(id: string, changes: Changes): DeliveryRecord | null {
+    return (
+      this.#changeAll(
+        (record) => record.id === id,
+        () => changes,
+      )[0] ?? null
+    )
+  }
+
+  #changeOnce(id: string, flag: 'read' | 'agentRead' | 'userDismissed', changes: Changes): DeliveryRecord | null {
+    const record = this.getById(id)
+    return record && !record[flag] ? this.#change(id, changes) : record
+  }
+
+  #changeAll(isMeant: (record: DeliveryRecord) => boolean, makeChanges: () => Changes): DeliveryRecord[] {
+    const loaded = this.#load()
+    const changed = loaded.records.filter(isMeant)
+    for (const record of changed) {
+      for (const [field, value] of Object.entries(makeChanges())) {
+        if (value === undefined) delete record[field as keyof DeliveryRecord]
+        else Object.assign(record, { [field]: value })
+      }
+      this.#lines.delete(record)
+    }
+    if (changed.length > 0) this.#rewrite(loaded)
+    return changed
+  }
+
+  #load(): Loaded {
+    const { locateFile, log } = this.#dependencies
+    const path = locateFile()
+    if (this.#loaded?.path === path && this.#loaded.isComplete) return this.#loaded
+    const held = this.#loaded?.path === path ? this.#loaded.records : []
+    try {
+      const records = existsSync(path) ? readRecords(path) : []
+      const known = new Set(records.map(({ id }) => id))
+      const all = [...held.filter(({ id }) => !known.has(id)), ...records]
+      all.sort((one, other) => other.timestamp - one.timestamp)
+      if (records.length > 0) log(`loaded ${records.length} deliveries from disk`)
+      this.#loaded = { path, records: all.slice(0, MAX_RECORDS), isComplete: true }
+    } catch (error) {
+      log(`load failed: ${errorMessage(error)}`)
+      this.#loaded = { path, records: held, isComplete: false }
+    }
+    return this.#loaded
+  }
+
+  /** Never while the file could not be read: what it holds would be gone. */
+  #rewrite({ path, records, isComplete }: Loaded) {
+    if (!isComplete) return
+    try {
+      const lines = records.toReversed().map((record) => this.#lineOf(record))
+      writeFileAtomically(path, Buffer.concat(lines))
+    } catch (error) {
+      this.#dependencies.log(`rewrite failed: ${errorMessage(error)}`)
+    }
+  }
+
+  #lineOf(record: DeliveryRecord): Buffer {
+    const known = this.#lines.get(record)
+    if (known) return known
+    const line = Buffer.from(`${JSON.stringify(record)}\n`)
+    this.#lines.set(record, line)
+    return line
+  }
+}
+
+type Changes = { [Field in keyof DeliveryRecord]?: DeliveryRecord[Field] | undefined }
+
+function readRecords(path: string): DeliveryRecord[] {
+  const records: DeliveryRecord[] = []
+  const lines = new ByteLines()
+  for (const line of [...lines.add(readFileSync(path)), lines.takeRest()]) {
+    const record = line.trim() ? parseJson(line) : undefined
+    if (!isRecord(record) || !isText(record.id) || !isNumber(record.timestamp)) continue
+    records.push({ ...record, sender: record.sender === 'user' ? 'user' : 'agent' } as DeliveryRecord)
+  }
+  return records
+}

@@ -1,0 +1,132 @@
+/**
+ * Deliveries read like work mail: a subject and a concrete result, not what an agent is about to do, and nothing of the app's
+ * own routing.
+ */
+import type { DeliveryRecord } from '../../window-bridge/deliveries.ts'
+import {
+  PUBLIC_INTERNAL_ANSWER,
+  publicTextRules,
+  sanitizePublicAssistantText,
+} from '../../window-bridge/public-text.ts'
+
+const UNTITLED = 'Task completed'
+const MIN_RESULT_LENGTH = 60
+const MAX_NARRATION_SHARE = 0.5
+const DEFAULT_THREAD_LIMIT = 12
+const MAX_THREAD_LIMIT = 20
+const NOTHING_ASKED = publicTextRules('')
+
+const BULLET = /^[`*\-•·\d.)\s]+/
+const PLANS =
+  /^(I'll|I will|I'm going to|I am going to|Let me|Let's|(First|Next),?\s+I'll|First,?\s+let me|(Then|Now)\s+I'll|Now\s+let me|I should|I need to|I'm now|I am now|I'm about to|I am about to)\b/i
+const PROGRESS =
+  /^(Writing|Creating|Checking|Reading|Verifying|Validating|Quick validation pass|Doing a quick|Choosing|Pulling|Narrowing|Selecting|Looking for|Picking|Inspecting|Saving|Opening|Browsing|Searching|Drafting|Preparing|Finalizing)\b/i
+/** "Opening balance: 1,240.50 EUR" is a result. */
+const FIGURE = /:\s*\S*\d/
+
+export function splitDeliveryTitle(text: string | undefined): { title: string; body: string } {
+  const trimmed = text?.trim() ?? ''
+  const end = trimmed.indexOf('\n')
+  if (end < 0) return { title: trimmed || UNTITLED, body: '' }
+  return { title: trimmed.slice(0, end).trim() || UNTITLED, body: trimmed.slice(end + 1).trim() }
+}
+
+function isNarrationLine(line: string): boolean {
+  const text = line.trim().replace(BULLET, '').trim()
+  return PLANS.test(text) || (PROGRESS.test(text) && !FIGURE.test(text))
+}
+
+/** null when nothing is left that is worth telling. */
+export function cleanDeliverySummary(text: string): string | null {
+  const lines = text.replaceAll('\r\n', '\n').split('\n')
+  const told = lines.filter((line) => !isNarrationLine(line))
+  const cleaned = told
+    .join('\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()
+  const share = (lines.length - told.length) / lines.filter((line) => line.trim()).length
+  if (!cleaned || (share >= MAX_NARRATION_SHARE && cleaned.length < MIN_RESULT_LENGTH)) return null
+  const shown = sanitizePublicAssistantText(cleaned, NOTHING_ASKED).trim()
+  return shown && shown !== PUBLIC_INTERNAL_ANSWER ? shown : null
+}
+
+/** The same for a text whose first line is its title. */
+export function sanitizeDeliveryContent(text: string): string | null {
+  const trimmed = text.trim()
+  if (!trimmed) return null
+  const end = trimmed.indexOf('\n')
+  if (end < 0) return cleanDeliverySummary(trimmed)
+  const firstLine = trimmed.slice(0, end).trim()
+  const title = cleanDeliverySummary(firstLine)
+  const rest = cleanDeliverySummary(trimmed.slice(end + 1))
+  if (rest === null) return title
+  return title === null || isNarrationLine(firstLine) ? rest : `${title}\n${rest}`
+}
+
+export function cleanThreadSubject(title: string): string {
+  const trimmed = title.trim()
+  return trimmed.replace(/^(re|fwd?)\s*:\s*/i, '').trim() || trimmed || 'Delivery thread'
+}
+
+type ThreadRecord = Pick<DeliveryRecord, 'id' | 'sender' | 'agentName' | 'title' | 'body' | 'content' | 'timestamp'>
+
+/** What was said in a thread, for a model. */
+export function formatDeliveryThread(
+  records: readonly ThreadRecord[],
+  { limit = DEFAULT_THREAD_LIMIT, excludeId }: { limit?: number; excludeId?: string } = {},
+): string {
+  const shown = records
+    .filter(({ id }) => id !== excludeId)
+    .toSorted((one, other) => one.timestamp - other.timestamp)
+    .slice(-Math.min(Math.max(limit, 1), MAX_THREAD_LIMIT))
+  if (shown.length === 0) return '(no prior thread messages)'
+  return shown
+    .map(({ id, sender, agentName, title, body, content, timestamp }) => {
+      const speaker = sender === 'user' ? 'User' : agentName || 'Agent'
+      const text = body?.trim() ? `${title.trim()}\n${body.trim()}` : content?.trim() || title
+      return `[${new Date(timestamp).toISOString()}] ${speaker} (${sender ?? 'agent'}, deliveryId=${id}):\n${text}`
+    })
+    .join('\n\n---\n\n')
+}
+
+type ThreadPrompt = { thread: ThreadRecord[]; current: DeliveryRecord; userBody: string; isReply: boolean }
+
+/** The task of the run that answers the user's message in a thread. */
+export function buildDeliveryThreadPrompt({ thread, current, userBody, isReply }: ThreadPrompt): string {
+  const subject = cleanThreadSubject(current.title || 'Delivery thread')
+  return [
+    'You are continuing a delivery thread. Treat it like a work email thread: read the prior messages, answer the latest user message, and preserve continuity.',
+    '',
+    `Subject: ${subject}`,
+    `Thread id: ${current.threadId || current.id}`,
+    `Current user delivery id: ${current.id}`,
+    '',
+    'Prior thread messages:',
+    formatDeliveryThread(thread, { excludeId: current.id }),
+    '',
+    '---',
+    '',
+    `Latest user message${isReply ? ` in reply to "${subject}"` : ''}:`,
+    userBody.trim() || current.content.trim(),
+    '',
+    'Reply in the same delivery thread. Use a useful subject line and a body that sounds like a real work update, not a generic completion notice.',
+  ].join('\n')
+}
+
+/** How an agent is to write what it delivers. */
+export const DELIVERY_OUTPUT_STYLE = `## Delivery output style
+This run may become a delivery in the user's inbox. Treat deliveries like work email, not status-card filler.
+
+Write the final result in this shape when applicable:
+  - Clear one-line subject/title as the first line.
+  - What changed / what I found.
+  - Recommendation or decision.
+  - Open questions or blockers.
+  - Next action, if there is one.
+  - Owner/recipient of the next action when someone specific is responsible.
+
+Hard rules:
+  - Do NOT narrate your plan ("I'll search", "Let me check", "I'm going to").
+  - Do NOT publish "Task completed" with a vague summary.
+  - Do NOT send a delivery when nothing materially changed; end silently instead.
+  - Include concrete details, links, files, or artifacts when they are the point of the work.`

@@ -1,0 +1,288 @@
+/** Decides what the last words of a run become: a post in the channel that woke the agent, a delivery, or nothing. */
+import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { DelegatedTask } from '../../window-bridge/agent-tasks.ts'
+import type { DeliveryRecord } from '../../window-bridge/deliveries.ts'
+import { DEFAULT_ORG_ID } from '../../window-bridge/organisation.ts'
+import { errorMessage } from '../../window-bridge/result.ts'
+import { isText } from '../../window-bridge/shapes.ts'
+import type { AgentConfig } from '../agents/agent-config.ts'
+import type { AgentDeliveries } from '../agents/manager/organisation.ts'
+import {
+  describeRunSource,
+  looksLikeHumanizedCliError,
+  looksLikeNoUpdateRunOutput,
+  pickBestAssistantText,
+} from '../agents/manager/pipeline/run-outputs.ts'
+import type { RunTaskOptions } from '../agents/manager/pipeline/run-task-options.ts'
+import type { RunJob } from '../agents/manager/queue/run-job.ts'
+import type { ActivityIcon } from '../agents/runtime/run/activity-icons.ts'
+import type { AgentRunResult, RunChannelContext } from '../agents/runtime/run/run-options.ts'
+import type { RunSource } from '../agents/runtime/run-source.ts'
+import { parseStanceLine } from '../agents/runtime/stance-line.ts'
+import { TaskLedger } from '../agents/runtime/tasks/task-ledger.ts'
+import type { AgentChannelPosting, ChannelDeliberationEngine, ChannelStore } from '../channels/index.ts'
+import type { DeliveryStore } from './delivery-store.ts'
+import { sanitizeDeliveryContent, splitDeliveryTitle } from './delivery-texts.ts'
+import type { ReviewRouting, TellActivity } from './review-routing.ts'
+
+const RECENT_POST_MS = 60_000
+const MAX_SHOWN_LENGTH = 2_000
+const MAX_TRIVIAL_LENGTH = 120
+const CLI_BANNER = 'YOLO mode is enabled. All tool calls will be automatically approved.'
+const NOT_PUBLISHABLE = 'It finished, but its final output was not a publishable update.'
+const AUTOMATED: RunSource[] = ['cron', 'catch_up', 'heartbeat', 'webhook', 'file_watch']
+const NO_OP_OUTPUTS = new Set([
+  'no output',
+  'acknowledged',
+  'no response requested',
+  'no response needed',
+  'no update',
+  'nothing to report',
+  'nothing to add',
+  'no action needed',
+  'no new information',
+  'no new info',
+  'noop',
+  'no-op',
+  '(no response)',
+])
+const TRIVIAL =
+  /^(reflection recorded\.?|acknowledged\.?|done\.{0,2}|no issues\.?|no changes\.?|nothing to report\.?|ok,?\s*done\.?)$/i
+
+export interface DeliverySubscriptions {
+  hasActiveSubscription(agentId: string): boolean
+  dispatch(delivery: DeliveryRecord): Promise<void>
+}
+
+type Dependencies = {
+  deliveryStore: DeliveryStore
+  reviewRouting: ReviewRouting
+  /** null until there are any. */
+  subscriptions: () => DeliverySubscriptions | null
+  channels: () => {
+    channelStore: Pick<ChannelStore, 'listMessages'>
+    agentChannelPosting: Pick<AgentChannelPosting, 'postFromAgent'>
+    channelDeliberationEngine: Pick<ChannelDeliberationEngine, 'recordPositionFromAgent'>
+  }
+  getAgentConfig: (agentId: string) => AgentConfig | undefined
+  /** Of the run in progress. */
+  getRunStart: (agentId: string) => number
+  locateAgentsFolder: () => string
+  tellActivity: TellActivity
+  now: () => number
+  log: (message: string) => void
+}
+
+export class OutputRouting implements AgentDeliveries {
+  readonly #dependencies: Dependencies
+  /** When an agent has last handed something in by itself. */
+  readonly #publishedAt = new Map<string, number>()
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  countByAgent(agentId: string): number {
+    return this.#dependencies.deliveryStore.countByAgent(agentId)
+  }
+
+  listRecentContents(agentId: string, limit: number): string[] {
+    return this.#dependencies.deliveryStore.list({ agentId, limit }).map(({ content }) => content)
+  }
+
+  /** In a run in which the agent has delivered its work itself, its last words are no second delivery. */
+  notePublishedByAgent(agentId: string): void {
+    this.#publishedAt.set(agentId, this.#dependencies.now())
+  }
+
+  ensureReviewRequestMadeDecision(agentId: string, job: RunJob, result: AgentRunResult): Promise<void> {
+    return this.#dependencies.reviewRouting.ensureReviewRequestMadeDecision(agentId, job, result)
+  }
+
+  async routeCompletedAgentOutput(
+    config: AgentConfig,
+    _task: string,
+    output: string,
+    options: RunTaskOptions,
+    activityIcons?: ActivityIcon[],
+  ): Promise<void> {
+    const { source = 'direct', channelContext, publishDelivery } = options
+    const text = output.trim()
+    if (channelContext && (source === 'channel_mention' || source === 'channel_deliberation')) {
+      this.#postInChannel(config, text, source, channelContext)
+      return
+    }
+    if (source === 'agent_message' || source === 'peer_message') return
+    const isAutomated = AUTOMATED.includes(source)
+    if (!text || text === CLI_BANNER || isNoOp(text) || looksLikeNoUpdateRunOutput(text)) {
+      if (isAutomated) this.#tellNoUpdate(config, source, noUpdateDetail(text))
+      return
+    }
+
+    const chosen = isTrivialAckOutput(text)
+      ? pickBestAssistantText(join(this.#dependencies.locateAgentsFolder(), config.id), text, isTrivialAckOutput)
+      : text
+    if (publishDelivery || isAutomated) {
+      if ((this.#publishedAt.get(config.id) ?? -1) >= this.#dependencies.getRunStart(config.id)) return
+      if (sanitizeDeliveryContent(chosen) === null) this.#tellNoUpdate(config, source, NOT_PUBLISHABLE)
+      else this.publishDelivery(config.id, chosen, { activityIcons, routeForReview: true })
+      return
+    }
+    if (!this.#dependencies.subscriptions()?.hasActiveSubscription(config.id)) return
+    const transient = this.#buildTransientDelivery(config, chosen)
+    if (transient) await this.dispatchDeliverySubscriptions(transient, 'subscription-dispatch:transient')
+  }
+
+  publishDelivery(
+    agentId: string,
+    text: string,
+    { activityIcons, routeForReview = false }: { activityIcons?: ActivityIcon[]; routeForReview?: boolean } = {},
+  ): void {
+    const { deliveryStore, reviewRouting, getAgentConfig, tellActivity } = this.#dependencies
+    const config = getAgentConfig(agentId)
+    const content = sanitizeDeliveryContent(text)
+    if (!config || !content) return
+    const { name: agentName, color, orgId = DEFAULT_ORG_ID } = config
+    const record = deliveryStore.append({
+      agentId,
+      agentName,
+      color,
+      content,
+      orgId,
+      ...(activityIcons && { activityIcons: activityIcons as DeliveryRecord['activityIcons'] & object }),
+    })
+    const { isWaiting, record: published } = routeForReview
+      ? reviewRouting.routeDeliveryThroughReview(record)
+      : { isWaiting: false, record }
+    if (isWaiting) return
+    tellActivity(agentId, 'delivery', published.content.slice(0, MAX_SHOWN_LENGTH), activityIcons)
+    void this.dispatchDeliverySubscriptions(published, 'subscription-dispatch')
+  }
+
+  async publishAcceptedTaskDelivery(agentId: string, taskId: string): Promise<void> {
+    const { locateAgentsFolder, now } = this.#dependencies
+    const task = new TaskLedger({ agentDir: join(locateAgentsFolder(), agentId), now }).get(taskId)
+    if (task?.status !== 'accepted' || task.metadata?.autoPublishDeliveryOnAccept !== true) return
+    const { deliveryAgentId } = task.metadata
+    this.publishDelivery(isText(deliveryAgentId) ? deliveryAgentId : task.assigneeAgentId, describeResult(task))
+  }
+
+  /** A moment later, so that whoever publishes does not wait for models and phones. */
+  async dispatchDeliverySubscriptions(delivery: Pick<DeliveryRecord, 'id'>, tag: string): Promise<void> {
+    const { subscriptions, deliveryStore, log } = this.#dependencies
+    const service = subscriptions()
+    if (!service) return
+    const record = 'title' in delivery ? (delivery as DeliveryRecord) : deliveryStore.getById(delivery.id)
+    await nextTurn()
+    if (record) await service.dispatch(record).catch((error) => log(`[${tag}] ${errorMessage(error)}`))
+  }
+
+  #postInChannel(config: AgentConfig, text: string, source: RunSource, context: RunChannelContext) {
+    const { channels, log } = this.#dependencies
+    const { channelId, channelName, parentMessageId, deliberationSessionId: sessionId } = context
+    const tag = source === 'channel_deliberation' ? 'channel-deliberation' : 'channel-mention'
+    const { id: agentId, name } = config
+    if (!text || text === 'No output' || text === 'Acknowledged.') return
+    if (looksLikeHumanizedCliError(text)) {
+      log(`[${tag}] suppressing CLI-error auto-post for ${name}: ${text.slice(0, 100)}`)
+      return
+    }
+    if (this.#hasAnsweredInChannel(agentId, context)) {
+      log(`[${tag}] skipping auto-post — ${name} already posted to ${channelName}`)
+      return
+    }
+    try {
+      const { agentChannelPosting, channelDeliberationEngine } = channels()
+      const stance = source === 'channel_deliberation' && sessionId ? parseStanceLine(text) : null
+      const body = (stance?.body ?? text).trim()
+      const record = (messageId?: string) => {
+        if (!stance?.position || !sessionId) return
+        const { position, blockingIssue } = stance
+        channelDeliberationEngine.recordPositionFromAgent({ sessionId, agentId, position, blockingIssue, messageId })
+      }
+      if (!body && stance?.position) {
+        record()
+        return
+      }
+      const post = agentChannelPosting.postFromAgent(agentId, channelId, body, parentMessageId ?? null)
+      if (post.ok) record(post.message.id)
+      else if (post.reason !== 'suppressed') log(`[${tag}] auto-post fallback failed for ${name}: ${post.reason}`)
+    } catch (error) {
+      log(`[${tag}] auto-post fallback threw: ${errorMessage(error)}`)
+    }
+  }
+
+  /** Since the message that woke it: what it said before answered something else. */
+  #hasAnsweredInChannel(agentId: string, { channelId, messageId }: RunChannelContext): boolean {
+    const { channels, now } = this.#dependencies
+    try {
+      const newest = channels().channelStore.listMessages(channelId, { limit: 5, newestFirst: true })
+      const woken = newest.findIndex(({ id }) => id === messageId)
+      return newest
+        .slice(0, woken < 0 ? undefined : woken)
+        .some(
+          ({ authorKind, authorId, createdAt }) =>
+            authorKind === 'agent' && authorId === agentId && createdAt >= now() - RECENT_POST_MS,
+        )
+    } catch {
+      return false
+    }
+  }
+
+  #tellNoUpdate(config: AgentConfig, source: RunSource, detail: string) {
+    if (!this.#dependencies.subscriptions()) return
+    const text = `${config.name} finished a ${describeRunSource(source)} run.\n${detail}`
+    const transient = this.#buildTransientDelivery(config, text)
+    if (transient) void this.dispatchDeliverySubscriptions(transient, 'subscription-dispatch:no-update')
+  }
+
+  /** It is told, but never stored. */
+  #buildTransientDelivery({ id: agentId, name, color }: AgentConfig, text: string): DeliveryRecord | null {
+    const content = sanitizeDeliveryContent(text)?.slice(0, MAX_SHOWN_LENGTH)
+    if (!content) return null
+    const id = crypto.randomUUID()
+    return {
+      id,
+      agentId,
+      agentName: name,
+      color: color || '#888',
+      ...splitDeliveryTitle(content),
+      content,
+      timestamp: this.#dependencies.now(),
+      archived: false,
+      starred: false,
+      read: false,
+      agentRead: false,
+      userDismissed: false,
+      threadId: id,
+      sender: 'agent',
+    }
+  }
+}
+
+function isNoOp(text: string): boolean {
+  return NO_OP_OUTPUTS.has(
+    text
+      .toLowerCase()
+      .replace(/[.!]+$/, '')
+      .trim(),
+  )
+}
+
+function isTrivialAckOutput(output: string): boolean {
+  const text = output.trim()
+  return text.length <= MAX_TRIVIAL_LENGTH && (TRIVIAL.test(text) || /^reflection recorded /i.test(text))
+}
+
+function noUpdateDetail(text: string): string {
+  return /\bwaiting (on|for) (the user|user input)\b/.test(text.toLowerCase())
+    ? 'It did not have a new update and appears to be waiting on your input.'
+    : 'It did not have a new update to report.'
+}
+
+function describeResult({ task, latestSummary, latestResult }: DelegatedTask): string {
+  const [summary, result] = [latestSummary?.trim(), latestResult?.trim()]
+  if (summary && result) return result.startsWith(summary) ? result : `${summary}\n${result}`
+  return result || summary || task
+}

@@ -1,0 +1,143 @@
+/**
+ * Work of an agent passes the seats above it before it reaches the user. Each may approve it, reject it or pass it through;
+ * empty seats are skipped.
+ */
+import type { DeliveryRecord, ReviewChainEntry } from '../../window-bridge/deliveries.ts'
+import { findNextReviewer, type OrgGraphSnapshot, resolveOrgRole } from '../../window-bridge/org-positions.ts'
+import { errorMessage } from '../../window-bridge/result.ts'
+import type { ExternalContext } from '../engine/index.ts'
+import type { DeliveryStore } from './delivery-store.ts'
+
+const MAX_REVIEW_CONTENT_LENGTH = 12_000
+const CUT = '[review content truncated for prompt size; do not reject solely because the preview is incomplete]'
+
+type WakeOptions = {
+  source: 'review_request' | 'direct'
+  metadata: Record<string, unknown>
+  externalContext?: ExternalContext
+}
+export type ReviewHooks = {
+  wakeAgent(agentId: string, text: string, options: WakeOptions): void
+  /** The conversation outside the app in which the author works. */
+  externalContext: ExternalContext | null
+}
+type Dependencies = {
+  deliveryStore: DeliveryStore
+  getOrgGraph: () => OrgGraphSnapshot
+  /** Tells the pages what has become of a delivery. */
+  tellActivity: (authorId: string, type: 'delivery', content: string) => void
+  now: () => number
+}
+
+export type ReviewDecision = {
+  deliveryId: string
+  decision: ReviewChainEntry['decision']
+  feedback?: string
+  actorAgentId: string
+}
+export type ReviewAnswer = { ok: true; record: DeliveryRecord; finalized: boolean } | { ok: false; error: string }
+
+export class ReviewChain {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** Wakes the first reviewer. null when no seat above the author is filled. */
+  requestReview({ deliveryId, authorAgentId }: { deliveryId: string; authorAgentId: string }, hooks: ReviewHooks) {
+    const { deliveryStore, getOrgGraph } = this.#dependencies
+    const next = findNextReviewer(authorAgentId, 'agent', getOrgGraph())
+    if (!next) return null
+    const record = deliveryStore.getById(deliveryId)
+    if (record) this.#wake(hooks, next.agentId, record, {})
+    return { reviewerAgentId: next.agentId, role: next.role }
+  }
+
+  decideReview(review: ReviewDecision, hooks: ReviewHooks): ReviewAnswer {
+    const { deliveryStore, getOrgGraph, now } = this.#dependencies
+    const { deliveryId, decision, actorAgentId } = review
+    const record = deliveryStore.getById(deliveryId)
+    const refuse = (error: string): ReviewAnswer => ({ ok: false, error })
+    if (!record) return refuse(`Delivery "${deliveryId}" not found.`)
+    if (record.reviewState !== 'pending') {
+      return refuse(`Delivery is already in "${record.reviewState ?? 'published'}" state.`)
+    }
+    const { currentReviewerAgentId } = record
+    if (currentReviewerAgentId && currentReviewerAgentId !== actorAgentId) {
+      return refuse(`Delivery is currently routed to ${currentReviewerAgentId}; ${actorAgentId} cannot act on it.`)
+    }
+    let graph: OrgGraphSnapshot
+    try {
+      graph = getOrgGraph()
+    } catch (error) {
+      return refuse(`Could not load org context: ${errorMessage(error)}`)
+    }
+    const seat = resolveOrgRole(actorAgentId, graph).role
+    // Who was asked may have lost the seat since, and nobody else could decide then.
+    const role = seat === 'agent' && currentReviewerAgentId ? record.nextRoleInChain : seat
+    if (!role || role === 'agent') {
+      return refuse('Workers cannot review submissions — only Manager / Chief / Executive tiers.')
+    }
+
+    const feedback = review.feedback?.trim()
+    const entry = { reviewerAgentId: actorAgentId, role, decision, ...(feedback && { feedback }), ts: now() }
+    if (decision === 'reject') return this.#reject(record, entry, hooks)
+    const next = findNextReviewer(record.agentId, role, graph)
+    const updated = deliveryStore.updateReviewState(deliveryId, {
+      reviewState: next ? 'pending' : 'approved',
+      appendReviewEntry: entry,
+      currentReviewerAgentId: next?.agentId ?? null,
+      nextRoleInChain: next?.role ?? null,
+    })
+    if (!updated) return refuse('Delivery vanished during update.')
+    if (next) this.#wake(hooks, next.agentId, updated, { decision })
+    else
+      this.#dependencies.tellActivity(updated.agentId, 'delivery', `${updated.title}\n${updated.body}`.slice(0, 2_000))
+    return { ok: true, record: updated, finalized: !next }
+  }
+
+  #reject(record: DeliveryRecord, entry: ReviewChainEntry, hooks: ReviewHooks): ReviewAnswer {
+    const { id, title, agentId } = record
+    const updated = this.#dependencies.deliveryStore.updateReviewState(id, {
+      reviewState: 'rejected',
+      appendReviewEntry: entry,
+      currentReviewerAgentId: null,
+      nextRoleInChain: null,
+    })
+    if (!updated) return { ok: false, error: 'Delivery vanished during update.' }
+    const { feedback } = entry
+    const reason = feedback ? ` with feedback: ${feedback}` : '. Re-run with corrections.'
+    // The corrected text comes back through review, also when the author only writes it down.
+    const metadata = { reviewDeliveryId: id, decision: 'reject', ...(feedback && { feedback }), publishDelivery: true }
+    hooks.wakeAgent(agentId, `Your submission "${title}" was rejected by your reviewer${reason}`, {
+      source: 'direct',
+      metadata,
+      ...(hooks.externalContext && { externalContext: hooks.externalContext }),
+    })
+    this.#dependencies.tellActivity(agentId, 'delivery', `Submission rejected: ${title}`)
+    return { ok: true, record: updated, finalized: false }
+  }
+
+  #wake({ wakeAgent, externalContext }: ReviewHooks, reviewerId: string, record: DeliveryRecord, decided: object) {
+    wakeAgent(reviewerId, buildReviewRequestPrompt(record), {
+      source: 'review_request',
+      metadata: { reviewDeliveryId: record.id, authorAgentId: record.agentId, ...decided },
+      ...(externalContext && { externalContext }),
+    })
+  }
+}
+
+export function buildReviewRequestPrompt({ id, title, body, content }: DeliveryRecord): string {
+  const text = body.trim() || content.trim()
+  const shown =
+    text.length > MAX_REVIEW_CONTENT_LENGTH ? `${text.slice(0, MAX_REVIEW_CONTENT_LENGTH).trimEnd()}\n\n${CUT}` : text
+  return [
+    'REVIEW REQUEST — you must make a review decision now.',
+    `Submission to review: "${title}"`,
+    `Delivery ID: ${id}`,
+    ...(shown ? [`Content:\n${shown}`] : []),
+    `Required action: call review_delivery (or tarvio_review_delivery in CLI) with deliveryId "${id}" and decision approve, reject, or pass_through.`,
+    'Do not publish a delivery, send a user message, notify the user, or submit a new review item from this run. The only correct output is the review_delivery decision. If you reject, include concrete feedback for the original author.',
+  ].join('\n\n')
+}

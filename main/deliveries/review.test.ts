@@ -1,0 +1,127 @@
+import assert from 'node:assert/strict'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { createTestManager } from '../agents/manager/manager-fixture.ts'
+import { createOrganisation } from '../organisation/create-organisation.ts'
+import { createDeliveries } from './create-deliveries.ts'
+
+const REPORT = 'Week 12\n| db-1 | 40% |\n| db-2 | 50% |'
+
+/** A department with a worker and a manager, under the organisation's owner. `decide` is what a reviewer does when asked. */
+async function openOffice(t: TestContext, decide: (reviewerId: string, deliveryId: string) => void = () => {}) {
+  const manager = () => office.manager
+  const broadcastToWindows = () => {}
+  const common = { agentManager: manager, now: Date.now, log: () => {} }
+  const locate = (folder = '') => join(office.account.folder, folder)
+  const organisation = createOrganisation({ ...common, locate, channelSeeder: () => ({}) as never })
+  const posts: string[] = []
+  const deliveries = createDeliveries({
+    ...common,
+    ...organisation,
+    broadcastToWindows,
+    locateFile: () => locate('deliveries.jsonl'),
+    locateAgentsFolder: () => locate('agents'),
+    subscriptions: () => null,
+    channels: () => ({
+      channelStore: { listMessages: () => [] },
+      agentChannelPosting: { postFromAgent: (...[, , body]) => ({ ok: posts.push(body) > 0, message: {} }) as never },
+      channelDeliberationEngine: { recordPositionFromAgent: () => assert.fail() },
+    }),
+  })
+  const office = createTestManager(
+    t,
+    async ({ agentId, options, task }) => {
+      await nextTurn() // a model takes longer
+      const id = /Delivery ID: (\S+)/.exec(task)?.[1]
+      if (options.source === 'review_request' && id) decide(agentId, id)
+      return { output: options.source === 'review_request' ? 'looked at it' : REPORT }
+    },
+    { ...organisation, ...deliveries },
+  )
+  await office.manager.loadAll()
+  const department = organisation.orgFiles.readOrgDepartments().find(({ name }) => name === 'Promotion')!
+  const hire = (name: string) =>
+    office.manager.records.createAgent({
+      name,
+      role: 'works',
+      isManager: false,
+      model: 'gpt-4o',
+      sectionId: department.id,
+    })
+  const [worker, boss, owner] = [await hire('Worker'), await hire('Boss'), await hire('Owner')]
+  organisation.managerSeats.assignManager('department', department.id, boss.id)
+  organisation.managerSeats.assignManager('org', 'default-org', owner.id)
+  const run = () => office.manager.executeAgent(worker.id, 'Report', { source: 'cron' })
+  const settle = async () => {
+    for (let turn = 0; turn < 50; turn++) await nextTurn()
+  }
+  return { ...organisation, ...deliveries, office, worker, boss, owner, run, settle, posts }
+}
+
+test('a scheduled report is approved by manager and owner, and arrives as it was written', async (t) => {
+  const company = await openOffice(t, (actorAgentId, deliveryId) => {
+    const review = { deliveryId, decision: 'approve' as const, actorAgentId }
+    const answer = company.reviewChain.decideReview(review, company.reviewRouting.hooksFor(actorAgentId))
+    assert.ok(answer.ok, JSON.stringify(answer))
+  })
+  await company.run()
+  await company.settle()
+  const [report] = company.deliveryStore.list()
+  assert.partialDeepStrictEqual(report, { content: REPORT, reviewState: 'approved', nextRoleInChain: null })
+  assert.deepEqual(
+    report?.reviewChain?.map(({ role, reviewerAgentId }) => [role, reviewerAgentId]),
+    [
+      ['manager', company.boss.id],
+      ['executive', company.owner.id],
+    ],
+  )
+  const again = { deliveryId: report!.id, decision: 'reject' as const, actorAgentId: company.owner.id }
+  assert.deepEqual(company.reviewChain.decideReview(again, company.reviewRouting.hooksFor('')), {
+    ok: false,
+    error: 'Delivery is already in "approved" state.',
+  })
+})
+
+test('a reviewer who says nothing is asked once more; when it is gone, the user decides and the next report goes higher', async (t) => {
+  const asked: string[] = []
+  const company = await openOffice(t, (reviewerId) => asked.push(reviewerId))
+  const { office, boss, owner, worker, run, settle, deliveryStore, reviewChain, reviewRouting } = company
+  await run()
+  await settle()
+  assert.deepEqual(asked, [boss.id, boss.id])
+  const waiting = deliveryStore.list()[0]!
+  assert.equal(waiting.currentReviewerAgentId, boss.id)
+
+  office.manager.deleteAgent(boss.id)
+  const decision = { deliveryId: waiting.id, decision: 'approve' as const }
+  const refused = reviewChain.decideReview({ ...decision, actorAgentId: worker.id }, reviewRouting.hooksFor(worker.id))
+  assert.match(JSON.stringify(refused), /currently routed to/)
+  assert.partialDeepStrictEqual(
+    reviewChain.decideReview({ ...decision, actorAgentId: boss.id }, reviewRouting.hooksFor(worker.id)),
+    { ok: true, record: { currentReviewerAgentId: owner.id } },
+  )
+  await run()
+  assert.equal(deliveryStore.list()[0]?.currentReviewerAgentId, owner.id)
+})
+
+test('answers to a channel are posted there, and a report that the agent has handed in itself comes once', async (t) => {
+  const { agentDeliveries, worker, posts, deliveryStore, office, run } = await openOffice(t)
+  const channelContext = { channelId: 'main', channelName: 'main', messageId: 'm' }
+  const route = (output: string, options: object) =>
+    agentDeliveries.routeCompletedAgentOutput(worker, '', output, options)
+  await route('Here you are', { source: 'channel_mention', channelContext })
+  await route('Acknowledged.', { source: 'channel_mention', channelContext })
+  await route('Hello', { source: 'agent_message' })
+  await route('Nothing to report!', { source: 'cron' })
+  assert.deepEqual([posts, deliveryStore.list()], [['Here you are'], []])
+
+  office.manager.agents.get(worker.id)!.queue // opened, as for a run
+  agentDeliveries.notePublishedByAgent(worker.id)
+  await route(REPORT, { source: 'cron' })
+  assert.equal(deliveryStore.list().length, 0)
+  await nextTurn()
+  await new Promise((done) => setTimeout(done, 2))
+  await run()
+  assert.equal(deliveryStore.list().length, 1)
+})

@@ -1,0 +1,82 @@
+/** Who sits where, asked of the chart as it stands. */
+import {
+  type OrgGraphSnapshot,
+  type OrgPosition,
+  type OrgRole,
+  resolveOrgRole,
+} from '../../window-bridge/org-positions.ts'
+import { DEFAULT_ORG_ID } from '../../window-bridge/organisation.ts'
+import { errorMessage } from '../../window-bridge/result.ts'
+import type { AgentConfig } from '../agents/agent-config.ts'
+import type { OrgChart } from '../agents/manager/organisation.ts'
+import type { ChartServices } from './chart-services.ts'
+import { buildPositionSection, buildSelfAwarenessPreamble } from './position-texts.ts'
+
+export class OrgPositions implements OrgChart {
+  readonly #services: Pick<ChartServices, 'orgFiles' | 'agentManager' | 'departmentRegistry' | 'log'>
+
+  constructor(services: ChartServices) {
+    this.#services = services
+  }
+
+  /** The seat of an agent that is gone counts as empty, or its department's work would wait for it for ever. */
+  getOrgGraphSnapshot(): OrgGraphSnapshot {
+    const { orgFiles, agentManager } = this.#services
+    const agents = [...agentManager().agents].map(({ config: { id, name } }) => ({ id, name }))
+    const loaded = new Set(agents.map(({ id }) => id))
+    const held = (agentId: string | null | undefined) => (agentId && loaded.has(agentId) ? agentId : null)
+    return {
+      orgs: orgFiles.readOrgs().map(({ id, ownerAgentId }) => ({ id, ownerAgentId: held(ownerAgentId) })),
+      divisions: orgFiles.readDivisions().map(({ id, name, orgId, managerId }) => ({
+        id,
+        name,
+        orgId: orgId ?? DEFAULT_ORG_ID,
+        managerId: held(managerId),
+      })),
+      departments: orgFiles.readOrgDepartments().map(({ id, name, divisionId, managerId, agentIds }) => ({
+        id,
+        name,
+        divisionId,
+        managerId: held(managerId),
+        agentIds: agentIds ?? [],
+      })),
+      agents,
+    }
+  }
+
+  resolveOrgRole(agentId: string): OrgRole {
+    return resolveOrgRole(agentId, this.getOrgGraphSnapshot()).role
+  }
+
+  getCanonicalAwareness(agentId: string): OrgPosition | null {
+    try {
+      const position = resolveOrgRole(agentId, this.getOrgGraphSnapshot())
+      return position.role === 'agent' && !position.departmentName ? null : position
+    } catch (error) {
+      this.#services.log(`[agent-hierarchy] failed to derive canonical awareness: ${errorMessage(error)}`)
+      return null
+    }
+  }
+
+  buildPositionSection(agentId: string): string {
+    const name = this.#services.agentManager().agents.get(agentId)?.config.name ?? agentId
+    return buildPositionSection(resolveOrgRole(agentId, this.getOrgGraphSnapshot()), name)
+  }
+
+  /** Who the agent is, where it sits and whom it works with. */
+  buildSelfAwarenessPreamble(config: AgentConfig): string {
+    const { agentManager, departmentRegistry, orgFiles } = this.#services
+    const departments = new Map(
+      [...orgFiles.readOrgDepartments(), ...departmentRegistry.listDepartments()].map((unit) => [
+        unit.id,
+        { name: unit.name, managerId: unit.managerId ?? null, agentIds: unit.agentIds ?? [] },
+      ]),
+    )
+    return buildSelfAwarenessPreamble(config, {
+      position: this.getCanonicalAwareness(config.id),
+      agents: [...agentManager().agents].map((agent) => agent.config),
+      department: departments.get(config.departmentId) ?? null,
+      findDepartment: (departmentId) => departments.get(departmentId) ?? null,
+    })
+  }
+}
