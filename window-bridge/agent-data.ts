@@ -77,7 +77,7 @@ export type AgentPatch = Partial<
     | 'frequencyMode',
     string
   >
-> & { isManager?: boolean; triggers?: unknown[] }
+> & { isManager?: boolean; triggers?: Record<string, unknown>[] }
 
 export type AgentDataRequests = {
   'dori:spawn-agent': (request: SpawnAgentRequest) => SpawnAgentAnswer

@@ -139,13 +139,13 @@ const isAgentLooks = recordOf<Parameters<Requests['dori:update-agent-config']>[1
   category: TEXT,
   color: TEXT,
   goal: TEXT,
-} as never)
+})
 const isAgentPatch = recordOf<AgentPatch>({
   role: TEXT,
   goal: TEXT,
   promptToFollow: TEXT,
   model: TEXT,
-  adapterType: TEXT,
+  adapterType: optional(oneOf('openai_inprocess', 'claude_local', 'codex_local', 'gemini_local')),
   schedule: TEXT,
   name: TEXT,
   parentAgentId: TEXT,
@@ -154,8 +154,8 @@ const isAgentPatch = recordOf<AgentPatch>({
   workingDirectory: TEXT,
   frequencyMode: TEXT,
   isManager: optional(isBoolean),
-  triggers: optional(Array.isArray as unknown as Check<unknown[]>),
-} as never)
+  triggers: optional(listOf(isRecord)),
+})
 
 const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   // Chat tabs

@@ -49,7 +49,7 @@ export class AgentLifecycle {
     this.#loading.abort()
     this.#loading = new AbortController()
     this.whenLoaded = this.#loadAll(keysUnlocked, this.#loading.signal).catch((error) =>
-      this.#dependencies.services.log(`[agents] not loaded: ${errorMessage(error)}`),
+      this.#dependencies.services.log(`not loaded: ${errorMessage(error)}`),
     )
     return this.whenLoaded
   }
@@ -61,7 +61,7 @@ export class AgentLifecycle {
     mkdirSync(agentsDir, { recursive: true })
     this.#ownsRuns = services.holdSingleInstance()
     if (this.#ownsRuns) this.#withTriggers((triggers) => triggers.startServers())
-    else log('[agents] another instance works for itself; here agents only work when asked')
+    else log('another instance works for itself; here agents only work when asked')
     const generalSectionId = this.#prepareSections()
 
     const isLoaded = await loadAgents(agentsDir, {
@@ -214,8 +214,10 @@ export class AgentLifecycle {
     pipeline.shutdown()
     for (const agent of agents) {
       const { config } = agent
-      this.#try(`[agents] ${config.id} did not stop`, () => {
-        if (config.status === 'running' || config.status === 'pending_approval') {
+      this.#try(`${config.id} did not stop`, () => {
+        const isAtWork = config.status === 'running' || config.status === 'pending_approval'
+        // In a second instance, it may be the first one in which the agent works and whose record this would undo.
+        if (isAtWork && (this.#ownsRuns || agent.queue.getActiveRun())) {
           config.status = 'idle'
           agent.save()
         }

@@ -98,6 +98,31 @@ test('Stop ends the run, keeps the agent stopped and answers those who wait', as
   assert.equal((await manager.executeAgent('ann', 'again', user)).output, 'ok')
 })
 
+test('a run that still waits when its deliberation is stopped is not made', async (t) => {
+  const underWay = new Set(['pricing', 'hiring'])
+  const channelDeliberationEngine = { isUnderWay: (sessionId: string) => underWay.has(sessionId) }
+  const office = createTestManager(
+    t,
+    ({ task }) => ({ output: task }),
+    {},
+    () => ({ channelDeliberationEngine }),
+  )
+  office.store({ id: 'ann' })
+  await office.manager.loadAll()
+  const deliberate = (deliberationSessionId: string) => {
+    const channelContext = { channelId: 'c', messageId: 'm', channelName: 'main', deliberationSessionId }
+    return office.manager.executeAgent('ann', deliberationSessionId, {
+      source: 'channel_deliberation',
+      metadata: { channelContext },
+    })
+  }
+  const runs = [office.manager.executeAgent('ann', 'first'), deliberate('pricing'), deliberate('hiring')]
+  underWay.delete('pricing')
+  const outputs = (await Promise.all(runs)).map(({ output }) => output)
+  assert.deepEqual(outputs, ['first', 'The deliberation has ended or is paused.', 'hiring'])
+  assert.equal(office.runs.length, 2)
+})
+
 test('agents that wait for others run when those have ended, up to five in a row', async (t) => {
   const office = createTestManager(t, ({ agentId }) => ({ output: `by ${agentId}` }))
   const ids = ['a', 'b', 'c', 'd', 'e', 'f', 'g']
@@ -163,6 +188,7 @@ test('after a crash, agents rest, and a second instance beside the first leaves 
   const second = createTestManager(t, never, { holdSingleInstance: () => false })
   second.account.folder = office.account.folder
   await second.manager.loadAll()
+  second.manager.shutdown()
   assert.deepEqual([second.runs.length, office.read('ran', 'config.json').status], [0, 'running'])
   assert.equal(office.read('idle', 'run-queue.json').jobs[0].status, 'running')
 

@@ -61,6 +61,7 @@ export function createTestManager(
         localCliRuns: notBuiltYet('localCliRuns'),
         channelSeeder,
         agentActiveTaskStore: notBuiltYet('agentActiveTaskStore'),
+        channelDeliberationEngine: notBuiltYet('channelDeliberationEngine'),
         ...changeOthers(),
       }),
       holdSingleInstance: () => true,

@@ -1,7 +1,7 @@
 /** What the parts of the agent manager work with. */
 import type { PushToPages } from '../../../window-bridge/messages.ts'
 import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
-import type { AgentActiveTaskStore, ChannelSeeder } from '../../channels/index.ts'
+import type { AgentActiveTaskStore, ChannelDeliberationEngine, ChannelSeeder } from '../../channels/index.ts'
 import type { EmbedText, OrganisationMemories } from '../../memory/index.ts'
 import type { ProviderManager } from '../../providers/provider-manager.ts'
 import type { CreateAgentRuntime } from '../runtime/run/agent-runtime.ts'
@@ -29,6 +29,7 @@ export type ManagerServices = {
     localCliRuns: LocalCliRuns
     channelSeeder: Pick<ChannelSeeder, 'onAgentCreated' | 'onAgentDeleted'>
     agentActiveTaskStore: AgentActiveTaskStore
+    channelDeliberationEngine: Pick<ChannelDeliberationEngine, 'isUnderWay'>
   }
   /** Of two instances that run beside each other only one works for itself. */
   holdSingleInstance: () => boolean

@@ -74,7 +74,7 @@ export class ScreenCaptures {
       const dataUrl = await captureScreenshot()
       const picture = Buffer.from(dataUrl.slice(dataUrl.indexOf(',') + 1), 'base64')
       const path = join(tmpdir(), `tarvio-screenshot-${Date.now()}.jpg`)
-      await writeFile(path, picture)
+      await writeFile(path, picture, { mode: 0o600 }) // others use that folder too
       logMain(`[see_screen] daemon capture took ${Date.now() - start}ms`)
       return this.#describe('image/jpeg', path, picture, dataUrl)
     } catch (error) {

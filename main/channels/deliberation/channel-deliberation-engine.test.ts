@@ -99,6 +99,20 @@ test('an agent that still works is not asked again, so after a stop nothing more
   assert.deepEqual([session().status, ...asked()], ['closed'])
 })
 
+test('agents that have nothing to say do not keep each other at work', async () => {
+  const { say, runs, pass } = startDeliberation()
+  await pass(0)
+  say('Think of the small shops')
+  await pass(0)
+  const order: string[] = []
+  for (let run = runs.shift(); run && order.length < 10; run = runs.shift()) {
+    order.push(run.agentId)
+    run.end()
+    await pass(ROUND_MS)
+  }
+  assert.deepEqual(order, ['anna', 'bruno', 'carla', 'anna', 'bruno', 'carla'])
+})
+
 test('one conclusion is asked for, although the last supporter also records its position', async () => {
   const { post, channelDeliberationEngine, runs, pass, asked, session } = startDeliberation(['Anna', 'Bruno'])
   await pass(0)
@@ -113,7 +127,12 @@ test('one conclusion is asked for, although the last supporter also records its 
 
   conclusion!.end() // without having written one
   await pass(ROUND_MS)
+  const [again] = runs
   assert.deepEqual(asked(), ['anna concludes'])
+  channelDeliberationEngine.recordPositionFromAgent({ sessionId: session().id, agentId: 'anna', position: 'support' })
+  again!.end()
+  await pass(ROUND_MS)
+  assert.deepEqual(asked(), [])
 })
 
 test('a deliberation ends with its time, its turns and its agents', async () => {

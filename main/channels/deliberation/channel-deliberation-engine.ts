@@ -63,7 +63,12 @@ type Dependencies = {
   log: (message: string) => void
 }
 
-type Round = { reason: string; isConclusion?: boolean }
+type Round = {
+  reason: string
+  isConclusion?: boolean
+  /** Nothing new was said: it is for an agent that was left out of an earlier one. */
+  isRepeated?: boolean
+}
 type Contribution = {
   agentId: string
   position: DeliberationPosition
@@ -76,14 +81,14 @@ type Run = {
   sessionId: string
   agentId: string
   isConclusion: boolean
-  /** There was a round meanwhile. */
+  /** There was a round meanwhile, after something new was said. */
   hasMissedRound: boolean
 }
 
 export class ChannelDeliberationEngine {
   readonly #dependencies: Dependencies
   /** By session. */
-  readonly #timers = new Map<string, NodeJS.Timeout>()
+  readonly #timers = new Map<string, { timeout: NodeJS.Timeout; round: Round }>()
   readonly #runs = new Set<Run>()
 
   constructor(dependencies: Dependencies) {
@@ -197,10 +202,18 @@ export class ChannelDeliberationEngine {
       this.pauseSession(session.id, `safety pause after ${settings.maxTurns} deliberation turns`)
     } else if (hasDeliberationConsensus(consensusState)) {
       const concluding = this.#update(session.id, { status: 'concluding' })
-      this.#startRound(concluding, { reason: `consensus-after-${agentId}`, isConclusion: true })
+      // Whoever writes the conclusion may record its position too, and would be asked for another one each time.
+      const isConcluding = this.#runsOf(session).some((run) => run.isConclusion && run.agentId === agentId)
+      if (!isConcluding) this.#startRound(concluding, { reason: `consensus-after-${agentId}`, isConclusion: true })
     } else {
       this.#startRoundSoon(recorded, { reason: `continue-after-${agentId}` })
     }
+  }
+
+  /** For a run that had to wait: after a stop, a pause or the conclusion nobody needs it any more. */
+  isUnderWay(sessionId: string): boolean {
+    const session = this.#dependencies.deliberationStore.getDeliberationSession(sessionId)
+    return session !== null && isUnderWay(session)
   }
 
   // ---- what the user does
@@ -243,17 +256,20 @@ export class ChannelDeliberationEngine {
 
   /** Several posts in a short time lead to one round. */
   #startRoundSoon(session: DeliberationSession, round: Round): void {
-    if (!this.#timers.has(session.id)) this.#schedule(session, round, this.#dependencies.settings.debounceMs)
+    const pending = this.#timers.get(session.id)
+    if (!pending) this.#schedule(session, round, this.#dependencies.settings.debounceMs)
+    else if (!round.isRepeated) pending.round.isRepeated = false
   }
 
-  #schedule(session: DeliberationSession, round: Round, delayMs: number): void {
+  #schedule(session: DeliberationSession, wanted: Round, delayMs: number): void {
     if (!isUnderWay(session)) return
     if (this.#dependencies.now() >= session.expiresAt) {
       this.#expire(session)
       return
     }
     this.#clearTimer(session.id)
-    const timer = setTimeout(() => {
+    const round = { ...wanted }
+    const timeout = setTimeout(() => {
       this.#timers.delete(session.id)
       try {
         this.#runRound(session.id, round)
@@ -261,7 +277,7 @@ export class ChannelDeliberationEngine {
         this.#dependencies.log(`[channel-deliberation] schedule failed: ${errorMessage(error)}`)
       }
     }, delayMs)
-    this.#timers.set(session.id, timer)
+    this.#timers.set(session.id, { timeout, round })
   }
 
   #runRound(sessionId: string, round: Round): void {
@@ -298,9 +314,10 @@ export class ChannelDeliberationEngine {
   }
 
   /** An agent that still works for an earlier round is not asked again: its runs would queue up, and go on after a stop. */
-  #askParticipants(session: DeliberationSession, eligible: string[], { reason }: Round): void {
+  #askParticipants(session: DeliberationSession, eligible: string[], { reason, isRepeated }: Round): void {
     const unfinished = this.#runsOf(session)
-    for (const run of unfinished) run.hasMissedRound = true
+    // Agents that have nothing to say would otherwise keep each other at work for ever.
+    if (!isRepeated) for (const run of unfinished) run.hasMissedRound = true
     const free = eligible.filter((agentId) => !unfinished.some((run) => run.agentId === agentId))
     if (free.length === 0) return
     const briefing = this.#beginRound(session, reason)
@@ -358,7 +375,7 @@ export class ChannelDeliberationEngine {
     try {
       const session = deliberationStore.getDeliberationSession(sessionId)
       const reason = `continue-after-${agentId}`
-      if (session?.status === 'active') this.#startRoundSoon(session, { reason })
+      if (session?.status === 'active') this.#startRoundSoon(session, { reason, isRepeated: true })
       else if (session && isConclusion) this.#startRoundSoon(session, { reason, isConclusion })
     } catch (error) {
       log(`[channel-deliberation] schedule failed: ${errorMessage(error)}`)
@@ -370,7 +387,7 @@ export class ChannelDeliberationEngine {
   }
 
   #clearTimer(sessionId: string): void {
-    clearTimeout(this.#timers.get(sessionId))
+    clearTimeout(this.#timers.get(sessionId)?.timeout)
     this.#timers.delete(sessionId)
   }
 

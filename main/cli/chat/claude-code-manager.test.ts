@@ -119,6 +119,7 @@ test('a tab hears when its program dies in the middle, or never was one', async 
   assert.equal(send('Again'), false)
   const tooLong = await begin({ digest: 'x'.repeat(200_000) })
   assert.ok(process.platform !== 'linux' || 'error' in tooLong)
+  assert.deepEqual(await begin({ folder: '/no/such' }), { error: 'There is no folder /no/such' })
   programs.uninstall('claude')
   assert.deepEqual(await begin({ folder: join(home, 'other') }), {
     error: 'Claude setup is still finishing in Tarvio.',

@@ -3,6 +3,7 @@
  * could not be started has ended, and says why.
  */
 import type { ChildProcess } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import type { Socket } from 'node:net'
 import { StringDecoder } from 'node:string_decoder'
 import { errorMessage } from '../../../window-bridge/result.ts'
@@ -62,13 +63,13 @@ export class CliProcess {
     } catch (error) {
       startFailure = errorMessage(error) // for instance an argument that is too long
     }
-    this.ended = this.#watch(readers, startFailure).finally(() => {
+    this.ended = this.#watch(readers, folder, startFailure).finally(() => {
       this.#hasEnded = true
     })
   }
 
   get isRunning(): boolean {
-    return !this.#hasEnded && this.#child?.exitCode === null && this.#child.signalCode === null
+    return !this.#hasEnded && this.#child?.pid !== undefined && !hasExited(this.#child)
   }
 
   /** Whether the program can still read it. */
@@ -90,12 +91,15 @@ export class CliProcess {
     endWithGuard(this.#child)
   }
 
-  async #watch(readers: CliReaders, startFailure: string | undefined): Promise<CliEnd> {
+  async #watch(readers: CliReaders, folder: string, startFailure: string | undefined): Promise<CliEnd> {
     const child = this.#child
     if (!child) return notStarted(startFailure!)
     child.stdin?.on('error', () => {}) // it may end without reading all
     const failure = new Promise<string>((resolve) => child.once('error', (error) => resolve(error.message)))
-    if (!child.pid) return notStarted(await failure)
+    if (!child.pid) {
+      const reason = await failure
+      return notStarted(existsSync(folder) ? reason : `There is no folder ${folder}`)
+    }
 
     const errors = new EndOfText()
     const output = child.stdout as Socket
@@ -128,6 +132,10 @@ export class CliProcess {
     const isMissing = !hasPrinted && NOT_STARTED_CODES.includes(exitCode!)
     return isMissing ? notStarted(errorText.trim() || `code ${exitCode}`) : { exitCode, signal, errorText }
   }
+}
+
+function hasExited({ exitCode, signalCode }: ChildProcess): boolean {
+  return exitCode !== null || signalCode !== null
 }
 
 function notStarted(startFailure: string): CliEnd {

@@ -193,6 +193,31 @@ test('an agent that is deleted in the middle of a run does not come back', async
   while (office.exists('ann')) await delay(10)
 })
 
+test('a run that a change of accounts cuts off reaches nobody, and runs again when the account is back', async (t) => {
+  const { office, manager, programs, routed, run, agentDir } = await hire(t)
+  programs.install('claude', running)
+  void run('Water the garden', { source: 'cron' })
+  await started(programs)
+  const pid = Number(readFileSync(join(programs.folder, 'claude.pid'), 'utf8'))
+  manager.unloadForProfileSwitch()
+  const transcript = readFileSync(join(agentDir, 'transcript.jsonl'), 'utf8')
+  while (isAlive(pid)) await delay(10)
+  programs.replay('claude', HELLO)
+  assert.deepEqual([routed, office.read('ann', 'run-queue.json').jobs[0].status], [[], 'running'])
+  assert.equal(readFileSync(join(agentDir, 'transcript.jsonl'), 'utf8'), transcript)
+  await manager.reloadForCurrentProfile()
+  while (routed.length === 0) await delay(10)
+  assert.deepEqual(routed, ['Hello from the fake model.'])
+})
+
+function isAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}
+
 test('an output is judged by a CLI that can do nothing but answer', async (t) => {
   const { office, programs, run } = await hire(t, { adapterType: 'codex_local', verificationPrompt: 'Is it green?' })
   programs.replay('codex', { recording: 'codex/command.jsonl' })

@@ -215,7 +215,7 @@ export class LocalCliRuns {
       if (sessionId) saveCliSession(agent.agentDir, cli.sessionFile, { sessionId, cwd: locateWorkspace(agent) })
     })
     this.#closeTranscript(run, result, tokensUsed)
-    this.#writeLedgers(run, result)
+    this.#writeLedgers(run, result, wasStopped ? 'stopped' : result.success ? 'success' : 'failed')
     this.#saveTrace(run, result)
     if (!result.output.trim()) {
       log(
@@ -232,7 +232,8 @@ export class LocalCliRuns {
       if (isBuilt(agentDeliveries)) {
         await agentDeliveries.routeCompletedAgentOutput(config, prompt.text, result.output, options, activityIcons)
       }
-      agentManager.dreams.maybeDream(agent, span)
+      // Meanwhile the agent may have been deleted, or its account left.
+      if (!agent.isClosed) agentManager.dreams.maybeDream(agent, span)
       if (config.verificationPrompt && result.output) {
         await outputVerification.judgeRunOutput(config, result.output, span)
       }
@@ -299,7 +300,7 @@ export class LocalCliRuns {
     )
   }
 
-  #writeLedgers(run: Run, result: LocalAdapterResult) {
+  #writeLedgers(run: Run, result: LocalAdapterResult, status: 'success' | 'failed' | 'stopped') {
     const { organisationMemories, memorySync, now } = this.#dependencies
     const { agent, runId, task, startedAt, options } = run
     const { config, agentDir } = agent
@@ -309,7 +310,6 @@ export class LocalCliRuns {
       events: result.events,
       memoryService: organisationMemories.getMemoryServiceForOrg(config.orgId),
     })
-    const status = result.success ? 'success' : 'failed'
     this.#try('[agent-continuity] failed', run, () =>
       writeContinuityLedger({ ...entry(), status, ...originOf(options) }),
     )

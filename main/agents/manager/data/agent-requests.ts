@@ -1,5 +1,6 @@
 /** The pages' requests about agents. Those that come while the agents are loaded are answered when all are there. */
 
+import type { AgentPatch } from '../../../../window-bridge/agent-data.ts'
 import type { PushToPages } from '../../../../window-bridge/messages.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isNumber } from '../../../../window-bridge/shapes.ts'
@@ -16,6 +17,7 @@ import type { AgentSprites } from './agent-sprites.ts'
 import { appendApprovalLog } from './approvals-log.ts'
 import { spawnAgent } from './spawn-agent.ts'
 
+const CLEARABLE = ['goal', 'schedule', 'parentAgentId', 'workingDirectory']
 const SUCCESS = { success: true } as const
 
 type Dependencies = {
@@ -86,7 +88,7 @@ export function answerAgentRequests(answerAtOnce: AnswerRequest, dependencies: D
   answer('tarvio:set-agent-goal', (agentId, goal) => records.updateAgentConfig(agentId, { goal }))
   answer('tarvio:set-agent-manager', (agentId, isManager) => records.setAgentAsManager(agentId, isManager))
   answer('tarvio:update-agent', (agentId, patch) =>
-    outcome(() => ({ changed: records.updateAgent(agentId, patch as AgentUpdatePatch) })),
+    outcome(() => ({ changed: records.updateAgent(agentId, readPatch(patch)) })),
   )
   answer('dori:update-agent-config', (agentId, changes) => void records.updateAgentConfig(agentId, changes))
   answer('dori:rename-agent', (agentId, name) =>
@@ -119,6 +121,14 @@ export function answerAgentRequests(answerAtOnce: AnswerRequest, dependencies: D
       dependencies.showOverlay()
     })
   })
+}
+
+/** Pages send null where they have nothing: it clears what may be empty, and leaves the rest as it is. */
+function readPatch(patch: AgentPatch): AgentUpdatePatch {
+  const given = Object.entries(patch).flatMap(([name, value]) =>
+    value !== null ? [[name, value]] : CLEARABLE.includes(name) ? [[name, '']] : [],
+  )
+  return Object.fromEntries(given) as AgentUpdatePatch
 }
 
 function done(work: () => void) {

@@ -5,6 +5,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { PushToPages } from '../../../../window-bridge/messages.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
+import type { ChannelDeliberationEngine } from '../../../channels/index.ts'
 import type { AgentRunResult } from '../../runtime/run/run-options.ts'
 import type { LoadedAgent, LoadedAgents } from '../loaded-agents.ts'
 import type { RunJob, RunJobOptions } from '../queue/run-job.ts'
@@ -18,6 +19,7 @@ import type { RunEndedEvent } from './wake-on-completion.ts'
 const MAX_FAILURES = 3
 const STOPPED = 'Agent was stopped during execution.'
 const OVER_BUDGET = 'Daily token budget exceeded.'
+const OVERTAKEN = 'The deliberation has ended or is paused.'
 
 type Dependencies = {
   agents: LoadedAgents
@@ -28,6 +30,7 @@ type Dependencies = {
   ensureReviewRequestMadeDecision: (agent: LoadedAgent, job: RunJob, result: AgentRunResult) => Promise<void>
   notifyRunEnded: (event: RunEndedEvent) => void
   broadcastStatus: (agent: LoadedAgent) => void
+  others: () => { channelDeliberationEngine: Pick<ChannelDeliberationEngine, 'isUnderWay'> }
   broadcastToWindows: PushToPages
   now: () => number
   log: (message: string) => void
@@ -163,7 +166,11 @@ export class RunPipeline {
 
   async #runJob(agent: LoadedAgent, job: RunJob): Promise<Outcome> {
     const { runAgentTask, ensureReviewRequestMadeDecision, log } = this.#dependencies
-    const result = await runAgentTask(agent, job.task, readRunTaskOptions(job)).catch(
+    const options = readRunTaskOptions(job)
+    if (this.#isOvertaken(options)) {
+      return { status: 'blocked', reason: OVERTAKEN, result: { output: OVERTAKEN, tokensUsed: 0 } }
+    }
+    const result = await runAgentTask(agent, job.task, options).catch(
       (error): AgentRunResult => ({ output: '', tokensUsed: 0, error: errorMessage(error) }),
     )
     const { status } = agent.config
@@ -179,6 +186,13 @@ export class RunPipeline {
       )
     }
     return { status: 'completed', result }
+  }
+
+  /** What waited in a queue, or was cut off by the end of the app, must not go on with what the user has stopped. */
+  #isOvertaken({ source, channelContext }: RunTaskOptions): boolean {
+    const sessionId = channelContext?.deliberationSessionId
+    if (source !== 'channel_deliberation' || !sessionId) return false
+    return !this.#dependencies.others().channelDeliberationEngine.isUnderWay(sessionId)
   }
 
   // ---- how it ended

@@ -138,7 +138,7 @@ export class AgentRecords {
     const agent = agents.get(agentId)
     if (!agent) return false
     const { name, category, color, goal } = changes
-    const given = Object.entries({ name, category, color, goal }).filter(([, value]) => value !== undefined)
+    const given = Object.entries({ name, category, color, goal }).filter(([, value]) => isText(value))
     Object.assign(agent.config, Object.fromEntries(given))
     agent.save()
     statusRows.broadcastStatus(agent)
@@ -271,7 +271,7 @@ export class AgentRecords {
   }
 
   #writeText(agentDir: string, name: string, text: string) {
-    this.#try(`[agents] ${name} was not written`, () => writeFileAtomically(join(agentDir, name), text))
+    this.#try(`${name} was not written`, () => writeFileAtomically(join(agentDir, name), text))
   }
 
   #try(failure: string, step: () => unknown) {

@@ -70,7 +70,7 @@ function loadAgent(agentsDir: string, entry: string, dependencies: Dependencies)
   const agentDir = join(agentsDir, config.id)
   // The user may have made a copy of the folder: saved over the agent, it would undo what has changed since.
   if (entry !== config.id && (agents.get(config.id) || isFolderOf(config.id, agentDir))) {
-    return log(`[agents] ${entry} holds a copy of the agent ${config.id} and is left alone`)
+    return log(`${entry} holds a copy of the agent ${config.id} and is left alone`)
   }
   if (entry !== config.id) mkdirSync(agentDir, { recursive: true })
   dependencies.applyAgentProviderPolicy(config)

@@ -7,6 +7,7 @@ import type { AgentActiveTask } from '../../../channels/index.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import { createTestManager } from '../manager-fixture.ts'
 import { AgentTriggers } from './agent-triggers.ts'
+import { Schedules } from './schedules.ts'
 
 const MINUTE = 60_000
 /** Half a minute past it. */
@@ -66,6 +67,24 @@ test('an agent runs at each full minute of its schedule, and once after the comp
   assert.equal(office.runs.length, length)
   triggers.startCron('bob', '@daily')
   assert.equal(manager.getAgentConfig('bob')!.status, 'failed')
+})
+
+test('a schedule holds when the clock of the computer is put right', (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  let now = NOON + 365 * 24 * 60 * MINUTE
+  const called: string[] = []
+  const schedules = new Schedules({ onSlot: (agentId) => void called.push(agentId), now: () => now })
+  schedules.set('ann', '* * * * *')
+  const wait = (ms: number) => {
+    now += ms
+    t.mock.timers.tick(ms)
+  }
+  wait(30_000)
+  now = NOON
+  wait(30_000)
+  wait(30_000)
+  wait(30_000)
+  assert.equal(called.length, 2)
 })
 
 test('what was missed is caught up one after the other, unless it was done meanwhile', async (t) => {

@@ -16,6 +16,7 @@ export class Schedules {
   readonly #expressions = new Map<string, string>()
   #timer: NodeJS.Timeout | undefined
   #timerAt = Number.POSITIVE_INFINITY
+  #lookedAt = 0
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -81,6 +82,9 @@ export class Schedules {
   #look() {
     this.#stopTimer()
     const now = this.#dependencies.now()
+    // Somebody has put the clock back: the next times may be days away.
+    if (now < this.#lookedAt) for (const slots of this.#slots.values()) slots.nextAt = this.#findNext(slots.cron)
+    this.#lookedAt = now
     const due = [...this.#slots].filter(([, { nextAt }]) => nextAt <= now)
     for (const [, slots] of due) slots.nextAt = this.#findNext(slots.cron)
     // The agents' answers may change the schedules.

@@ -20,7 +20,7 @@ export async function isOnAcPower(runTool: RunTool): Promise<boolean> {
 export async function readPmsetCustom(runTool: RunTool): Promise<AcPowerSettings | null> {
   const result = await runTool('pmset', ['-g', 'custom'], READ_TIMEOUT_MS)
   if (!result.ok) return null
-  const [, ofAcPower] = /^AC Power:.*\n((?:[^A-Za-z0-9].*(?:\n|$)|\n)*)/m.exec(result.output) ?? []
+  const [, ofAcPower] = /^AC Power:.*\n((?:[^A-Za-z0-9\n].*(?:\n|$)|\n)*)/m.exec(result.output) ?? []
   const text = ofAcPower ?? result.output
   const values = KEYS.map((key) => new RegExp(`\\b${key}\\s+(\\d+)`).exec(text)?.[1])
   if (values.includes(undefined)) return null

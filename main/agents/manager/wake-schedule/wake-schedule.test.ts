@@ -38,7 +38,7 @@ async function runTool(program: string, args: string[]): Promise<ProgramResult> 
   if (command === 'pmset -g batt') return done(mac.batteries)
   if (command === 'pmset -g custom') {
     const lines = Object.entries(mac.ac).map(([key, value]) => ` ${key.padEnd(20)} ${value}`)
-    return done(`Battery Power:\n sleep 2\n disksleep 3\n womp 0\n powernap 0\nAC Power:\n${lines.join('\n')}\n`)
+    return done(`AC Power:\n${lines.join('\n')}\n\nBattery Power:\n sleep 2\n disksleep 3\n womp 0\n powernap 0\n`)
   }
   commands.push(command)
   if (program === 'pmset') return mac.canWake ? done() : refused

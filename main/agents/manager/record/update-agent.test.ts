@@ -1,0 +1,43 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createTestManager } from '../manager-fixture.ts'
+import type { AgentUpdatePatch } from './update-agent.ts'
+
+const COMPLETION = { id: 'c', type: 'agent_completion' as const, enabled: true, config: { upstreamAgentIds: ['bob'] } }
+const CRON = { id: 'x', type: 'cron' as const, enabled: true, config: {} }
+
+/** In this order, each on what the ones before have left. */
+const changes: [patch: AgentUpdatePatch, changed: string[], record: object][] = [
+  [{ promptToFollow: ' Sings ' }, ['promptToFollow', 'role'], { role: 'Sings', promptToFollow: ' Sings ' }],
+  [{ promptToFollow: '  ' }, ['promptToFollow'], { role: 'Sings', promptToFollow: '  ' }],
+  [
+    { schedule: '0 9 * * *', triggers: [CRON, COMPLETION] },
+    ['schedule', 'triggers'],
+    { triggers: [{ type: 'cron' }, COMPLETION] },
+  ],
+  [{ triggers: [COMPLETION] }, [], {}],
+  [{ schedule: '' }, ['schedule'], { triggers: [COMPLETION] }],
+  [{ workingDirectory: ' /home/ann ' }, ['workingDirectory'], { workspace: { projectPath: '/home/ann' } }],
+  [{ workingDirectory: '' }, ['workingDirectory'], { workspace: {} }],
+  [{ adapterType: 'gemini_local' }, ['adapterType', 'model'], { model: 'gemini-2.5-flash' }],
+  [{ parentAgentId: 'bob', name: 'Ann' }, ['name', 'parentAgentId'], { parentAgentId: 'bob' }],
+]
+
+test('an agent is changed in what is given, and the answer names it', async (t) => {
+  const office = createTestManager(t, () => ({}))
+  for (const id of ['ann', 'bob']) office.store({ id })
+  await office.manager.loadAll()
+  const { records } = office.manager
+  for (const [patch, changed, record] of changes) {
+    assert.deepEqual(records.updateAgent('ann', patch), changed, JSON.stringify(patch))
+    assert.partialDeepStrictEqual(office.read('ann', 'config.json'), record)
+  }
+
+  const cycle = { message: 'Cannot set parent: would create a reporting cycle' }
+  assert.throws(() => records.updateAgent('bob', { name: 'Changed', parentAgentId: 'ann' }), cycle)
+  assert.equal(office.manager.getAgentConfig('bob')?.name, 'bob')
+
+  const wake = (wakeOnAgents: string[]) => records.normalizeAgentUpdates('ann', { wakeOnAgents }).triggers
+  assert.partialDeepStrictEqual(wake([' BOB ', 'bob', 'ann', 'none']), [{ config: { upstreamAgentIds: ['bob'] } }])
+  assert.deepEqual(wake(['none']), [])
+})

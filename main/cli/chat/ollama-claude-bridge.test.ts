@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict'
+import { type TestContext, test } from 'node:test'
+import { createCliChats, until } from './chat-fixture.ts'
+
+function openBridge(t: TestContext, script: string) {
+  const chats = createCliChats(t)
+  chats.programs.install('ollama', `printf '%s ' "$@" > ${chats.home}/arguments\n${script}`)
+  const start = (tabId: string, model = 'qwen') => chats.ollamaClaudeBridge.start({ tabId, model })
+  return { ...chats, start }
+}
+
+test('one tab at a time has the session, and the one that loses it in the middle is told', async (t) => {
+  const { start, ollamaClaudeBridge, ends, read } = openBridge(t, 'while read -r line; do :; done')
+  assert.equal(ollamaClaudeBridge.send('Hello'), false)
+  assert.match(JSON.stringify(await start('first')), /^\{"sessionId":"[0-9a-f]{32}"\}$/)
+  assert.deepEqual(await start('first'), { sessionId: 'reuse' })
+  assert.equal(ollamaClaudeBridge.send('Hello'), true)
+  await until(() => read('arguments'))
+  assert.match(read('arguments'), /^launch claude --model qwen -- -p /)
+  await start('second')
+  assert.deepEqual(ends('first'), [{ type: 'error', message: 'Bridge has been destroyed', isError: true }])
+
+  ollamaClaudeBridge.endSession('first')
+  assert.equal(ollamaClaudeBridge.hasRunningSession('second'), true)
+  ollamaClaudeBridge.endSession('second')
+  assert.equal(ollamaClaudeBridge.send('Hello'), false)
+})
+
+test('a model that Ollama does not have ends the wait with what Ollama said', async (t) => {
+  const { start, ends, ollamaClaudeBridge } = openBridge(
+    t,
+    'echo "pull model manifest: file does not exist" >&2; exit 1',
+  )
+  await start('tab')
+  ollamaClaudeBridge.send('Hello')
+  await until(() => ends().length === 2)
+  const message = 'Ollama/Claude bridge exited with code 1: pull model manifest: file does not exist'
+  assert.partialDeepStrictEqual(ends(), [
+    { type: 'error', message },
+    { type: 'task_complete', result: message },
+  ])
+})

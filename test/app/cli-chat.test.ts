@@ -1,0 +1,55 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { FakePrograms } from '../fakes/local-programs.ts'
+import { expectAccessible } from './accessibility.ts'
+import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
+import { Device } from './device.ts'
+
+const print = (...lines: object[]) => lines.map((line) => `echo '${JSON.stringify(line)}'`).join('; ')
+const input = { command: 'ls', description: 'List the files' }
+const call = { type: 'tool_use', id: 't1', name: 'Bash', input }
+const question = {
+  subtype: 'can_use_tool',
+  tool_name: 'Bash',
+  input,
+  description: input.description,
+  tool_use_id: 't1',
+}
+const result = { type: 'tool_result', tool_use_id: 't1', content: 'bread.txt' }
+const text = (said: string) => ({ type: 'assistant', message: { id: said, content: [{ type: 'text', text: said }] } })
+
+/** Signed in, it asks before it runs a command, and tells then what the command found. */
+const CLAUDE = `
+  [ "$1" = auth ] && { echo '{"loggedIn":true}'; exit; }
+  while read -r line; do case "$line" in
+    *'"allow"'*) ${print({ type: 'user', message: { content: [result] } }, text('There is bread.'), { type: 'result' })};;
+    *Wait*) ${print(text('One moment.'))};;
+    *'"user"'*) ${print({ type: 'assistant', message: { id: 'm', content: [call] } }, { type: 'control_request', request_id: 'q', request: question })};;
+  esac; done`
+
+test('Claude Code answers a tab by default, runs a command once the user allows it, and ends at Stop', async (t) => {
+  const device = new Device(t)
+  device.signIn()
+  const programs = new FakePrograms(device.home)
+  programs.install('claude', CLAUDE)
+  device.launch([], { TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}`, PATH: `${programs.folder}:${process.env.PATH}` })
+  const page = await findWindow(t, '/')
+  await page.getByTitle('Switch model').getByText('Claude').waitFor()
+  const field = page.getByRole('textbox', { name: 'Message' })
+  await field.fill('What is in the kitchen?')
+  await field.press('Enter')
+  await page.getByRole('button', { name: 'Allow' }).waitFor()
+  await expectAccessible(page)
+  await page.getByRole('button', { name: 'Allow' }).click()
+  await page.getByText('There is bread.').waitFor()
+  await page.getByRole('button', { name: 'Thought' }).click()
+  await page.getByText('$ ls').waitFor()
+  await page.getByText('bread.txt', { exact: true }).waitFor()
+
+  await field.fill('Wait')
+  await field.press('Enter')
+  await page.getByText('One moment.').waitFor()
+  await page.getByRole('button', { name: 'Stop running task' }).click()
+  await page.getByRole('button', { name: 'Stop running task' }).waitFor({ state: 'detached' })
+  assert.equal(await page.getByText('Error').count(), 0)
+})
