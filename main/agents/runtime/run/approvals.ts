@@ -2,6 +2,7 @@
 import type { WindowHost } from '../../../../desktop/desktop-shell.ts'
 import type { ApprovalRequest } from '../../../../window-bridge/agents.ts'
 import type { PushToPages } from '../../../../window-bridge/messages.ts'
+import { errorMessage } from '../../../../window-bridge/result.ts'
 import { cutText } from '../../../cut-text.ts'
 import type { AgentConfig, AgentStatus } from '../../agent-config.ts'
 
@@ -34,6 +35,7 @@ type Dependencies = {
   notify: (notification: { title: string; body: string; click(): void }) => void
   broadcastToWindows: PushToPages
   now: () => number
+  log: (message: string) => void
 }
 
 export class Approvals {
@@ -75,11 +77,7 @@ export class Approvals {
   }
 
   #ask(approvalId: string, { toolName, toolDescription, parameters }: ApprovalSubject) {
-    const { config, windows, notify, broadcastToWindows, now } = this.#dependencies
-    const open = windows.all()
-    if (!open.some(({ focused }) => focused)) {
-      notify({ title: `${config.name} needs approval`, body: toolDescription, click: () => windows.all()[0]?.show() })
-    }
+    const { config, windows, notify, broadcastToWindows, now, log } = this.#dependencies
     broadcastToWindows('tarvio:agent-approval-request', {
       approvalId,
       agentId: config.id,
@@ -90,5 +88,11 @@ export class Approvals {
       parameters,
       timestamp: now(),
     })
+    if (windows.all().some(({ focused }) => focused)) return
+    try {
+      notify({ title: `${config.name} needs approval`, body: toolDescription, click: () => windows.all()[0]?.show() })
+    } catch (error) {
+      log(`"${config.name}" could not notify the user of an approval: ${errorMessage(error)}`)
+    }
   }
 }

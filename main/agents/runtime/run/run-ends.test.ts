@@ -63,6 +63,11 @@ test('an approval that nobody has given is denied by Stop, and a late click chan
         return { content: [] }
       }),
     ],
+    services: {
+      notify() {
+        throw new Error('No notifications here')
+      },
+    },
     hooks: { onStatusChange: (status) => status === 'pending_approval' && setImmediate(() => runtime.stop()) },
   })
   modelAnswers(chat([{ name: 'ask', args: {} }]))
