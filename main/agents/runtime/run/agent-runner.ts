@@ -5,6 +5,7 @@ import { cutText } from '../../../cut-text.ts'
 import { isBuilt } from '../../../not-built-yet.ts'
 import { describeModelErrorForUser } from '../../../providers/failure-texts.ts'
 import { BudgetExceededError } from '../../../providers/usage/budget.ts'
+import { tokenCount } from '../../../providers/usage/token-count.ts'
 import { listInboxForRun, markInboxRead } from '../tasks/inbox.ts'
 import { AgentLoop, type LoopSetting, type LoopTurn } from './agent-loop.ts'
 import type { AgentBrowsing, AgentParts } from './agent-parts.ts'
@@ -156,7 +157,7 @@ export class AgentRunner {
   #handleTurnEnd(turn: LoopTurn, run: AgentRun) {
     const { standing, reports } = this.#parts
     const { usage, stopReason } = turn.message
-    standing.countTokens(run, usage.totalTokens)
+    standing.countTokens(run, tokenCount(usage.totalTokens))
     reports.reportTurn(turn, run)
     if (stopReason !== 'error' && stopReason !== 'aborted') this.#markInboxRead(run)
     standing.save(this.#conversation.messageCount)

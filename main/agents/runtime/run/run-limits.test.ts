@@ -32,6 +32,17 @@ for (const [rule, ageDays, tokensUsedToday, status] of checkpoints) {
   })
 }
 
+test('counts that are no numbers do not spoil the budget', async (t) => {
+  const { runtime, config, modelAnswers } = await createTestRuntime(t)
+  modelAnswers(
+    chat(['Ready.'], { usage: { prompt_tokens: 'many', completion_tokens: '7' } as never }),
+    chat(['Again.']),
+  )
+  await runtime.run('Dig')
+  await runtime.run('Dig')
+  assert.equal(config.budget.tokensUsedToday, 15)
+})
+
 test('the third failure in a row ends an agent, also over restarts', async (t) => {
   const { createRuntime, config, modelAnswers } = await createTestRuntime(t)
   modelAnswers(chat(['Ready.']), json({}, 400))
