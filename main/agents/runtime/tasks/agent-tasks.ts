@@ -7,6 +7,8 @@ import { locateTaskLedger, type ReviewDecision } from './task-ledger.ts'
 import type { TaskNotification } from './task-notification.ts'
 
 const SHOWN_OF_TASK = 140
+/** Ids and summaries come from others, and too long a prompt would end each run. */
+const MAX_LINE_LENGTH = 3_000
 const USUAL_TASKS = 50
 
 type NewDelegation = {
@@ -92,7 +94,7 @@ export class AgentTasks {
 
   #describe(task: DelegatedTask): string {
     const isOwner = task.ownerAgentId === this.#agent.id
-    return [
+    const line = [
       `- [${task.status}] ${task.id}`,
       isOwner
         ? `assignee: ${task.assigneeAgentName || task.assigneeAgentId}`
@@ -104,5 +106,6 @@ export class AgentTasks {
       cutText(task.task, SHOWN_OF_TASK),
       ...(task.latestSummary ? [`summary: ${task.latestSummary}`] : []),
     ].join(' | ')
+    return cutText(line, MAX_LINE_LENGTH)
   }
 }

@@ -20,7 +20,8 @@ export function buildInboxSection(unread: InboxMessage[]): InboxSection {
   const entries: string[] = []
   let length = 0
   for (const message of unread) {
-    const entry = formatMessage(message)
+    // One that no model could take would stay unread, and end each run.
+    const entry = cutText(formatMessage(message), MAX_SECTION_LENGTH)
     length += entry.length
     if (length > MAX_SECTION_LENGTH && entries.length > 0) break
     entries.push(entry)
@@ -70,7 +71,7 @@ const DETAILS: Record<string, string> = {
 
 function formatReport({ taskId, status, summary, result, evidence }: TaskNotification, fromName: string): string {
   return [
-    `- **TASK ${status.toUpperCase()} from ${fromName}:** ${taskId} — ${summary}`,
+    `- **TASK ${status.toUpperCase()} from ${fromName}:** ${taskId} — ${cutText(summary, MAX_CONTENT_LENGTH)}`,
     `Result: ${cutText(result, MAX_CONTENT_LENGTH)}`,
     ...(evidence ? [`Evidence: ${cutText(evidence, MAX_EVIDENCE_LENGTH)}`] : []),
   ].join('\n')

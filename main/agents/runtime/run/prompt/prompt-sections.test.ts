@@ -32,6 +32,9 @@ test('what does not fit into a prompt waits for the next', () => {
   const long = Array.from({ length: 5 }, () => from({ type: 'message', content: 'x'.repeat(20_000) }))
   const { text, shownIds } = buildInboxSection(long)
   assert.deepEqual([shownIds.length, text.length > 36_000, text.length < 40_000], [3, true, true])
+
+  const endless = from({ type: 'task_status', metadata: { ...report, taskId: 'x'.repeat(90_000) } })
+  assert.ok(buildInboxSection([endless]).text.length < 41_000)
 })
 
 test('active tasks tell how old they are, and when the agent last got further', () => {
