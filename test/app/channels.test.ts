@@ -34,7 +34,7 @@ test('what was said in a channel survives a killed app, threads and reactions in
 
   device.launch([], environment)
   const stored = await (await findWindow(t, '/')).evaluate(async () => {
-    const channels = await tarvio.channelsList()
+    const channels = (await tarvio.channelsList()).filter(({ name }) => name === 'Garden')
     const messages = await tarvio.channelsListMessages(channels[0]!.id)
     const thread = await tarvio.channelsListThread(messages[0]!.id)
     return { channels, messages, thread, reactions: await tarvio.channelsListReactions(messages[0]!.id) }
@@ -100,9 +100,8 @@ const link = ([channelId, path]: readonly [string, string]) => tarvio.channelFil
 async function linkFile(page: Page, channelId: string, path: string) {
   await page.evaluate(`document.body.prepend(Object.assign(document.createElement('input'), { type: 'file' }))`)
   const devtools = await page.context().newCDPSession(page)
-  const { root } = await devtools.send('DOM.getDocument')
-  const { nodeId } = await devtools.send('DOM.querySelector', { nodeId: root.nodeId, selector: 'body > input' })
-  await devtools.send('DOM.setFileInputFiles', { nodeId, files: [path] })
+  const { result } = await devtools.send('Runtime.evaluate', { expression: `document.querySelector('body > input')` })
+  await devtools.send('DOM.setFileInputFiles', { objectId: result.objectId!, files: [path] })
   await devtools.detach()
   const picked: string = await page.evaluate(`tarvioFiles.pathOf(document.querySelector('body > input').files[0])`)
   const linked = await page.evaluate(([id, file]) => tarvio.channelFilesLinkFile(id, file), [
