@@ -4,6 +4,7 @@
  */
 import { existsSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
@@ -16,6 +17,7 @@ import type { DistillModelClient } from './model-client.ts'
 
 const SWEEP_INTERVAL_MS = 60_000
 const IDLE_MS = 300_000
+const AGENTS_AT_ONCE = 20
 
 type Dependencies = {
   accounts: Pick<AccountProfiles, 'getAccountTarvioPath'>
@@ -31,6 +33,16 @@ type Agents = {
   folder: string
   /** For agents of no organisation. Closed when the account is left. */
   memories: MemoryService
+}
+
+/** One look at all agents. */
+type Round = {
+  /** Names the step in the log. */
+  listing: string
+  isDue: (changedAt: number) => boolean
+  bypassCooldown: boolean
+  failure: string
+  report: (agentId: string, result: DistillResult) => void
 }
 
 export class DistillSweep {
@@ -73,24 +85,29 @@ export class DistillSweep {
   async tick(): Promise<void> {
     if (!this.#agents) return
     const idleSince = this.#dependencies.now() - IDLE_MS
-    const idle = this.#findTranscripts(this.#agents, 'readdir').filter(({ changedAt }) => changedAt <= idleSince)
-    await this.#distill(
-      this.#agents,
-      idle,
-      { bypassCooldown: false, failure: 'unhandled error' },
-      (agentId, result) => {
+    await this.#distill(this.#agents, {
+      listing: 'readdir',
+      isDue: (changedAt) => changedAt <= idleSince,
+      bypassCooldown: false,
+      failure: 'unhandled error',
+      report: (agentId, result) => {
         if (result.status === 'distilled') this.#log(`distilled ${agentId} (key=${result.key})`)
         if (result.status === 'failed') this.#log(`${agentId} failed: ${result.error}`)
       },
-    )
+    })
   }
 
   /** Never fails. What takes longer is given up. */
   async flush(longestMs: number): Promise<void> {
     if (!this.#agents) return
-    const all = this.#findTranscripts(this.#agents, 'flush readdir')
-    this.#distill(this.#agents, all, { bypassCooldown: true, failure: 'flush error' }, (agentId, result) => {
-      if (result.status === 'distilled') this.#log(`flush distilled ${agentId} (key=${result.key})`)
+    this.#distill(this.#agents, {
+      listing: 'flush readdir',
+      isDue: () => true,
+      bypassCooldown: true,
+      failure: 'flush error',
+      report: (agentId, result) => {
+        if (result.status === 'distilled') this.#log(`flush distilled ${agentId} (key=${result.key})`)
+      },
     })
     const { promise: tooLate, resolve } = Promise.withResolvers<void>()
     const timer = setTimeout(resolve, longestMs).unref()
@@ -98,38 +115,42 @@ export class DistillSweep {
     clearTimeout(timer)
   }
 
-  #findTranscripts({ folder }: Agents, step: string): { agentId: string; changedAt: number }[] {
+  #distill(agents: Agents, round: Round): Promise<void> {
+    const work = this.#visitAgents(agents, round)
+    this.#atWork.add(work)
+    return work.finally(() => this.#atWork.delete(work))
+  }
+
+  /** There may be thousands of them, so the rest of the app gets its turn in between. */
+  async #visitAgents(agents: Agents, round: Round) {
+    const conversations: Promise<void>[] = []
+    for (const [index, agentId] of this.#listAgents(agents, round).entries()) {
+      if (index % AGENTS_AT_ONCE === 0) await nextTurn()
+      if (agents.memories.closed) break
+      const changedAt = readFileTime(join(agents.folder, agentId, 'transcript.jsonl'))
+      if (changedAt !== null && round.isDue(changedAt)) conversations.push(this.#distillAgent(agents, agentId, round))
+    }
+    await Promise.all(conversations)
+  }
+
+  #listAgents({ folder }: Agents, { listing }: Round): string[] {
     try {
-      const names = existsSync(folder) ? readdirSync(folder).filter((name) => !name.startsWith('.')) : []
-      return names.flatMap((agentId) => {
-        const changedAt = readFileTime(join(folder, agentId, 'transcript.jsonl'))
-        return changedAt === null ? [] : [{ agentId, changedAt }]
-      })
+      return existsSync(folder) ? readdirSync(folder).filter((name) => !name.startsWith('.')) : []
     } catch (error) {
-      this.#log(`${step} failed: ${errorMessage(error)}`)
+      this.#log(`${listing} failed: ${errorMessage(error)}`)
       return []
     }
   }
 
-  async #distill(
-    agents: Agents,
-    transcripts: { agentId: string }[],
-    { bypassCooldown, failure }: { bypassCooldown: boolean; failure: string },
-    report: (agentId: string, result: DistillResult) => void,
-  ) {
-    const work = transcripts.map(async ({ agentId }) => {
-      const agentDir = join(agents.folder, agentId)
-      const findMemories = () => this.#findMemories(agents, agentDir)
-      const conversation = { ...this.#dependencies, agentId, agentDir, findMemories, bypassCooldown }
-      try {
-        report(agentId, await distillConversation(conversation))
-      } catch (error) {
-        this.#log(`${failure} for ${agentId}: ${errorMessage(error)}`)
-      }
-    })
-    for (const one of work) this.#atWork.add(one)
-    await Promise.all(work)
-    for (const one of work) this.#atWork.delete(one)
+  async #distillAgent(agents: Agents, agentId: string, { bypassCooldown, failure, report }: Round) {
+    const agentDir = join(agents.folder, agentId)
+    const findMemories = () => this.#findMemories(agents, agentDir)
+    const conversation = { ...this.#dependencies, agentId, agentDir, findMemories, bypassCooldown }
+    try {
+      report(agentId, await distillConversation(conversation))
+    } catch (error) {
+      this.#log(`${failure} for ${agentId}: ${errorMessage(error)}`)
+    }
   }
 
   /** Those of the agent's organisation, which its colleagues search too. */
