@@ -4,6 +4,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { MemoryScope } from '../../window-bridge/memory.ts'
 import { inTransaction } from '../in-transaction.ts'
 import type { MemoryService } from './memory-service.ts'
+import { openMemoryDatabase } from './schema.ts'
 
 const STEP = 0.1
 const FIRST_WEIGHT = 0.3
@@ -50,7 +51,8 @@ export function reinforceCoActivation({
 
 /**
  * One step of forgetting. Links that came from use alone vanish in the end; those that somebody wrote stay. There may be
- * hundreds of thousands, so the rest of the app gets its turn in between.
+ * hundreds of thousands, so the rest of the app gets its turn in between. Each agent has a file, and the service would keep
+ * all of them open, so this one is opened here.
  */
 export async function decayEdges({
   service,
@@ -59,27 +61,31 @@ export async function decayEdges({
   factor,
   floor = MIN_WEIGHT,
 }: MemoryFile & { factor: number; floor?: number }): Promise<void> {
-  const db = service.getDb(scope, scopeId)
-  const findEnd = db.prepare(
-    'SELECT max(row) AS "end" FROM (SELECT rowid AS row FROM edges WHERE rowid > ? ORDER BY rowid LIMIT ?)',
-  )
-  const forget = db.prepare(
-    `DELETE FROM edges WHERE rowid > ? AND rowid <= ?
-     AND created_by_phase IN ('co-activation', 'cross-ref') AND weight * ? < ?`,
-  )
-  const weaken = db.prepare(
-    `UPDATE edges SET weight = iif(created_by_phase = 'wikilink', max(weight * ?3, ?4), weight * ?3)
-     WHERE rowid > ?1 AND rowid <= ?2`,
-  )
-  let start = -1
-  while (!service.closed) {
-    const end = findEnd.get(start, EDGES_AT_ONCE)!.end as number | null
-    if (end === null) return
-    inTransaction(db, () => {
-      forget.run(start, end, factor, floor)
-      weaken.run(start, end, factor, floor)
-    })
-    start = end
-    await nextTurn()
+  const db = openMemoryDatabase(service.resolvePath(scope, scopeId))
+  try {
+    const findEnd = db.prepare(
+      'SELECT max(row) AS "end" FROM (SELECT rowid AS row FROM edges WHERE rowid > ? ORDER BY rowid LIMIT ?)',
+    )
+    const forget = db.prepare(
+      `DELETE FROM edges WHERE rowid > ? AND rowid <= ?
+       AND created_by_phase IN ('co-activation', 'cross-ref') AND weight * ? < ?`,
+    )
+    const weaken = db.prepare(
+      `UPDATE edges SET weight = iif(created_by_phase = 'wikilink', max(weight * ?3, ?4), weight * ?3)
+       WHERE rowid > ?1 AND rowid <= ?2`,
+    )
+    let start = -1
+    while (!service.closed) {
+      const end = findEnd.get(start, EDGES_AT_ONCE)!.end as number | null
+      if (end === null) return
+      inTransaction(db, () => {
+        forget.run(start, end, factor, floor)
+        weaken.run(start, end, factor, floor)
+      })
+      start = end
+      await nextTurn()
+    }
+  } finally {
+    db.close()
   }
 }
