@@ -51,8 +51,9 @@ export class AgentBrowserSession {
   #chrome: BrowserContext | null = null
   #starting: Promise<BrowserContext> | null = null
   #closing: Promise<void> | undefined
+  #hasEnded = false
   /** Rejects when Chrome has ended, however that came. */
-  #ended = Promise.withResolvers<never>()
+  #ended = createEnd()
   #page: Page | null = null
   #snapshot: AgentBrowserSnapshot | null = null
   #idleTimer: NodeJS.Timeout | undefined
@@ -230,6 +231,12 @@ Current: ${title} — ${url}`
     await this.#closing
   }
 
+  /** For good: no later action starts Chrome. */
+  end(): Promise<void> {
+    this.#hasEnded = true
+    return this.close()
+  }
+
   // ---- Chrome
 
   /** Ends with the browser: Playwright leaves some calls waiting for ever then. */
@@ -253,14 +260,14 @@ Current: ${title} — ${url}`
   }
 
   #start(): Promise<BrowserContext> {
+    if (this.#hasEnded) throw new Error('The browser was closed.')
     const { agentId, headless } = this.#options
     const earlier = this.#closing // it may still save its profile
     const starting = Promise.resolve(earlier).then(() =>
       launchChrome({ agentId, headless, profileDir: this.#profileDir }),
     )
     this.#starting = starting
-    this.#ended = Promise.withResolvers()
-    this.#ended.promise.catch(() => {}) // nobody may be waiting
+    this.#ended = createEnd()
     const forget = (error?: unknown) => {
       if (this.#starting === starting) this.#forget(error)
     }
@@ -333,6 +340,12 @@ Current: ${title} — ${url}`
     page.on('crash', () => this.#crashed.add(page))
     return id
   }
+}
+
+function createEnd() {
+  const end = Promise.withResolvers<never>()
+  end.promise.catch(() => {}) // nobody may be waiting
+  return end
 }
 
 /** A page that goes on to another one has no title for a moment. */

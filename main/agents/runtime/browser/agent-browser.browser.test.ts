@@ -71,6 +71,8 @@ test('whatever waits for the browser ends with it, and the next action starts an
   await session.close()
   await starting
   assert.match(await session.open(site), /^Opened/)
+  await session.end()
+  await assert.rejects(session.open(site), /closed/)
 })
 
 test("the user's own profile is never taken", async () => {

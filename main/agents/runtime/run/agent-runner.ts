@@ -59,7 +59,7 @@ export class AgentRunner {
       return { output: `${OVER_BUDGET_TEXT} Agent paused.`, tokensUsed: 0 }
     }
     this.#browse((browsers) => browsers.beginRun(config.id, config.orgId))
-    browser.trace.clear()
+    browser.beginRun()
     standing.setStatus('running')
     reports.appendTranscript(run, {
       role: run.isUserChatReply ? 'user' : 'system',
@@ -117,7 +117,8 @@ export class AgentRunner {
 
   /** Nobody is told that the agent runs, and its budget is not asked. */
   async sendMessage(run: AgentRun): Promise<{ output: string; error?: string }> {
-    const { agent, services, standing, reports } = this.#parts
+    const { agent, services, standing, reports, browser } = this.#parts
+    browser.beginRun()
     this.#log(`received message: ${run.task.slice(0, SHOWN_OF_MESSAGE)}`)
     reports.appendTranscript(run, { role: 'user', content: run.task })
     this.#conversation.beginRun()

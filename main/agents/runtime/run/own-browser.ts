@@ -19,18 +19,28 @@ type Dependencies = {
   log: (message: string) => void
 }
 
-/** An agent's own browser, from the first tool that asks for it until the agent is stopped, and the trace of each run in it. */
+/**
+ * An agent's own browser, from the first tool that asks for it until the agent is stopped, and the trace of each run in it. A
+ * tool that still goes on after the stop does not open it again.
+ */
 export class OwnBrowser {
   readonly #dependencies: Dependencies
   readonly trace: BrowserTrace
   #session: AgentBrowserSession | null = null
+  #isClosed = false
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
     this.trace = new BrowserTrace(dependencies)
   }
 
+  beginRun(): void {
+    this.#isClosed = false
+    this.trace.clear()
+  }
+
   getSession(): AgentBrowserSession {
+    if (this.#isClosed) throw new Error('The browser was closed.')
     const { config, agentDir } = this.#dependencies.agent
     this.#session ??= new AgentBrowserSession({ agentId: config.id, agentName: config.name, agentDir })
     return this.#session
@@ -56,8 +66,9 @@ export class OwnBrowser {
   async close(): Promise<void> {
     const session = this.#session
     this.#session = null
+    this.#isClosed = true
     try {
-      await session?.close()
+      await session?.end()
     } catch (error) {
       this.#dependencies.log(`the browser of an agent was not closed: ${errorMessage(error)}`)
     }

@@ -77,6 +77,24 @@ test('an approval that nobody has given is denied by Stop, and a late click chan
   assert.deepEqual([answers, config.status], [[false], 'stopped'])
 })
 
+test('a tool that goes on after Stop does not open the browser again', async (t) => {
+  const failure = Promise.withResolvers<unknown>()
+  const { runtime, modelAnswers } = await createTestRuntime(t, {
+    tools: ({ parts: { browser } }) => [
+      createTestTool('browse', async () => {
+        const session = browser.getSession()
+        runtime.stop()
+        assert.throws(() => browser.getSession(), /closed/)
+        failure.resolve(await session.open().catch((error) => error.message))
+        return { content: [] }
+      }),
+    ],
+  })
+  modelAnswers(chat([{ name: 'browse', args: {} }]))
+  await runtime.run('Look for seeds')
+  assert.equal(await failure.promise, 'The browser was closed.')
+})
+
 test('a run that takes too long has failed, and the next one begins when it has ended', async (t) => {
   const { runtime, run, config } = await startSlowRun(t)
   const next = runtime.run('And water')
