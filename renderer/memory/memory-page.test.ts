@@ -102,6 +102,18 @@ test('a text that was begun comes back after a click beside the panel, until it 
   assert.equal(draft(), 'A long new text')
 })
 
+test('of a text that is too long to be edited, the end stays as it was', async (t) => {
+  const { page, act, stored } = await openPage(t)
+  stored.set('home', 'line\n'.repeat(100_000))
+  await act.handleNodeClick('user:user:home')
+  act.startEditing()
+  const beginning = page.getState().editDraft!
+  assert.ok(beginning.length < 100_000)
+  page.setState({ editDraft: `new ${beginning}` })
+  await act.handleSaveEdit()
+  assert.equal(stored.get('home'), `new ${'line\n'.repeat(100_000)}`)
+})
+
 test('a save that ends late takes nobody away from another page, nor what they write there', async (t) => {
   const { page, act, stored, writing, shownTitle } = await openPage(t)
   const answer = Promise.withResolvers<void>()

@@ -12,6 +12,7 @@ import { type LoadedGraph, memoryAt } from './graph/graph-work.ts'
 import type { Dimensions } from './graph/placement.ts'
 import { ALL_SCOPES, type GraphScope } from './graph/scopes.ts'
 import { LiveMap, type StartGraphThread } from './live-map.ts'
+import { splitLongText } from './long-text.ts'
 
 /** A pause in typing or dragging, after which the map follows. */
 const PAUSE_MS = 150
@@ -111,7 +112,7 @@ export function createMemoryPage({ bridge, startGraphThread }: Dependencies) {
     function select(selectedNode: SelectedNode | null) {
       const { selectedNode: before, editDraft } = get()
       // A click beside the panel must not cost the user a text.
-      if (before?.kind === 'real' && editDraft !== null && editDraft !== before.detail.value) {
+      if (before?.kind === 'real' && editDraft !== null && editDraft !== splitLongText(before.detail.value).beginning) {
         drafts.set(idOf(before.detail), editDraft)
       }
       setState({ selectedNode, editDraft: null })
@@ -218,7 +219,7 @@ export function createMemoryPage({ bridge, startGraphThread }: Dependencies) {
         const { selectedNode } = get()
         if (selectedNode?.kind !== 'real') return
         const { detail } = selectedNode
-        setState({ editDraft: drafts.get(idOf(detail)) ?? detail.value })
+        setState({ editDraft: drafts.get(idOf(detail)) ?? splitLongText(detail.value).beginning })
       },
       cancelEditing() {
         const { selectedNode } = get()
@@ -226,25 +227,26 @@ export function createMemoryPage({ bridge, startGraphThread }: Dependencies) {
         setState({ editDraft: null })
       },
       async handleSaveEdit() {
-        const { selectedNode: saved, editDraft: value, editSaving } = get()
-        if (editSaving || value === null || saved?.kind !== 'real') return
+        const { selectedNode: saved, editDraft: draft, editSaving } = get()
+        if (editSaving || draft === null || saved?.kind !== 'real') return
         setState({ editSaving: true })
         const isStillThere = rememberPlace()
         const { scope, scopeId, key, tags } = saved.detail
         const memory = { scope, scopeId, key }
+        const value = draft + splitLongText(saved.detail.value).rest
         const write = async () => {
           await bridge.memoryUpdate({ ...memory, value, ...(tags && { tags }) })
           return bridge.memoryGraphNode(memory)
         }
         const read = await settle(write())
-        if (read.ok && drafts.get(idOf(memory)) === value) drafts.delete(idOf(memory))
+        if (read.ok && drafts.get(idOf(memory)) === draft) drafts.delete(idOf(memory))
         if (read.ok && isStillThere()) {
           // Whoever has written on meanwhile goes on with that.
           const { editDraft } = get()
           const detail = read.value ?? saved.detail
           setState({
             selectedNode: { kind: 'real', detail, displayTitle: saved.displayTitle },
-            editDraft: editDraft === value ? null : editDraft,
+            editDraft: editDraft === draft ? null : editDraft,
           })
         }
         setState({ editSaving: false })

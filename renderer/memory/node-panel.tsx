@@ -3,6 +3,7 @@ import type { MemoryEntry, MemoryScope } from '../../window-bridge/memory.ts'
 import { Button, Chip, Markdown, repairModelText, SidePanel } from '../kit/index.ts'
 import { formatTimestamp } from './ages.ts'
 import { SCOPE_COLOR } from './graph/scopes.ts'
+import { splitLongText } from './long-text.ts'
 import type { SelectedNode } from './memory-page.ts'
 import { useMemoryPage, useMemoryStore } from './memory-page-context.ts'
 import { ScopeDot } from './scope-dot.tsx'
@@ -15,8 +16,6 @@ const NEW_PAGE_SCOPES: { scope: MemoryScope; label: string }[] = [
   { scope: 'department', label: 'Division' },
   { scope: 'section', label: 'Section' },
 ]
-/** Drawing more would hold up the page. The editor has the whole text. */
-const MOST_SHOWN_CHARACTERS = 50_000
 const MOST_SHOWN_TAGS = 40
 
 /** The page that was chosen on the map, or the offer to make one. */
@@ -71,6 +70,7 @@ function Page({ detail }: { detail: MemoryEntry }) {
   const { getState, setState } = useMemoryStore()
   const { startEditing, cancelEditing, handleSaveEdit } = getState()
   const { scope, scopeId, updatedAt } = detail
+  const { beginning, rest } = useMemo(() => splitLongText(detail.value), [detail])
   return (
     <>
       <div className="memory-node-head">
@@ -96,7 +96,7 @@ function Page({ detail }: { detail: MemoryEntry }) {
       </div>
       <Tags tags={detail.tags ?? []} />
       {draft === null ? (
-        <PageText text={detail.value} />
+        <PageText text={beginning} />
       ) : (
         <textarea
           className="kit-input memory-node-editor"
@@ -109,6 +109,7 @@ function Page({ detail }: { detail: MemoryEntry }) {
           autoFocus
         />
       )}
+      {rest && <p>This is the beginning of a very long text. What follows stays as it is.</p>}
     </>
   )
 }
@@ -128,12 +129,5 @@ function Tags({ tags }: { tags: string[] }) {
 }
 
 function PageText({ text }: { text: string }) {
-  const isLong = text.length > MOST_SHOWN_CHARACTERS
-  const drawn = useMemo(() => repairModelText(text.slice(0, MOST_SHOWN_CHARACTERS)), [text])
-  return (
-    <>
-      <Markdown text={drawn} />
-      {isLong && <p>This is the beginning of a very long text. The editor has all of it.</p>}
-    </>
-  )
+  return <Markdown text={useMemo(() => repairModelText(text), [text])} />
 }
