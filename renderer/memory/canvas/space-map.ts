@@ -100,9 +100,10 @@ export class SpaceMap {
   readonly #unwatch: () => void
   readonly #listening = new AbortController()
   #scene: Scene | null = null
-  /** What is drawn: the places of nodes and links in the graph. What stands out comes last, over what is dimmed. */
-  #drawnNodes: number[] = []
-  #drawnLinks: number[] = []
+  /** Places in the graph. What stands out comes last, over what is dimmed. */
+  #drawnNodes = new Uint32Array()
+  /** The nodes at both ends of each link. */
+  #drawnEnds = new Uint32Array()
   #isFitting = true
   #painting = 0
   #press: { node: number; x: number; y: number; depth: number; isMoving: boolean } | null = null
@@ -159,30 +160,33 @@ export class SpaceMap {
   #color(scene: Scene) {
     const { graph, visible, focus, colors } = scene
     const { nodes, links } = graph
-    const isShown = (node: number) => visible[node] === 1
-    const shown = Array.from(visible.keys()).filter(isShown)
-    const isMeant = (node: number) => !focus || focus[node] === 1
-    this.#drawnNodes = [...shown.filter((node) => !isMeant(node)), ...shown.filter(isMeant)]
-    this.#drawnLinks = Array.from(links.source.keys()).filter(
-      (link) => isShown(links.source[link]!) && isShown(links.target[link]!),
-    )
+    this.#drawnNodes = listNodes(scene)
+    const drawnLinks = links.source
+      .map((_, link) => link)
+      .filter((link) => visible[links.source[link]!]! && visible[links.target[link]!]!)
+    this.#drawnEnds = new Uint32Array(drawnLinks.length * 2)
+    for (let place = 0; place < drawnLinks.length; place++) {
+      this.#drawnEnds[place * 2] = links.source[drawnLinks[place]!]!
+      this.#drawnEnds[place * 2 + 1] = links.target[drawnLinks[place]!]!
+    }
 
-    const best = shown.reduce((highest, node) => Math.max(highest, nodes.qualityScore[node]!), 1)
+    const best = this.#drawnNodes.reduce((highest, node) => Math.max(highest, nodes.qualityScore[node]!), 1)
     const palette = colors.palette.map(rgbOf)
     const nodeColors = new Colors(this.#drawnNodes.length)
     const radii = new Float32Array(this.#drawnNodes.length)
     const standsOut = Float32Array.from(this.#drawnNodes, (node) => focus?.[node] ?? 0)
-    for (const [place, node] of this.#drawnNodes.entries()) {
+    for (let place = 0; place < radii.length; place++) {
+      const node = this.#drawnNodes[place]!
       const quality = 0.35 + 0.65 * Math.min(1, nodes.qualityScore[node]! / best)
       const alpha = nodes.scope[node] === GHOST ? GHOST_ALPHA * quality : quality
-      nodeColors.add(palette[colors.of[node]!]!, isMeant(node) ? alpha : DIMMED_ALPHA)
+      nodeColors.add(palette[colors.of[node]!]!, focus && !focus[node] ? DIMMED_ALPHA : alpha)
       radii[place] = NODE_SIZE * Math.cbrt(Math.max(3, 2 * Math.sqrt(nodes.degree[node]!)))
     }
-    const linkColors = new Colors(this.#drawnLinks.length * 2)
+    const linkColors = new Colors(drawnLinks.length * 2)
     const { communityOf, alphaOf } = readLinks(scene, LINK_LOOK)
     const communities = COMMUNITY_COLORS.map(rgbOf)
-    const crowding = Math.min(1, MOST_FULL_LINKS / this.#drawnLinks.length)
-    for (const link of this.#drawnLinks) {
+    const crowding = Math.min(1, MOST_FULL_LINKS / drawnLinks.length)
+    for (const link of drawnLinks) {
       const community = communityOf(link)
       const color = community ? communities[community % communities.length]! : SLATE
       const alpha = alphaOf(link, community) * crowding
@@ -202,7 +206,7 @@ export class SpaceMap {
       .setAttribute('place', new InstancedBufferAttribute(new Float32Array(this.#drawnNodes.length * 3), 3))
     this.#links.geometry = new BufferGeometry()
       .setAttribute('color', new BufferAttribute(linkColors.values, 4))
-      .setAttribute('position', new BufferAttribute(new Float32Array(this.#drawnLinks.length * 6), 3))
+      .setAttribute('position', new BufferAttribute(new Float32Array(this.#drawnEnds.length * 3), 3))
   }
 
   #moved() {
@@ -210,13 +214,8 @@ export class SpaceMap {
     if (!positions || !this.#scene) return
     const place = this.#nodes.geometry.getAttribute('place')
     const ends = this.#links.geometry.getAttribute('position')
-    const { source, target } = this.#scene.graph.links
-    const at = (node: number) => positions.subarray(node * 3, node * 3 + 3)
-    for (const [index, node] of this.#drawnNodes.entries()) place.array.set(at(node), index * 3)
-    for (const [index, link] of this.#drawnLinks.entries()) {
-      ends.array.set(at(source[link]!), index * 6)
-      ends.array.set(at(target[link]!), index * 6 + 3)
-    }
+    copyPlaces(positions, this.#drawnNodes, place.array)
+    copyPlaces(positions, this.#drawnEnds, ends.array)
     place.needsUpdate = true
     ends.needsUpdate = true
     if (this.#isFitting) this.#fit(positions)
@@ -304,6 +303,32 @@ export class SpaceMap {
   }
 }
 
+/** Those that are shown. What stands out comes last. */
+function listNodes({ visible, focus }: Scene) {
+  const list = new Uint32Array(visible.length)
+  let count = 0
+  for (const wanted of focus ? [0, 1] : [undefined]) {
+    for (let node = 0; node < visible.length; node++) {
+      if (visible[node] && focus?.[node] === wanted) list[count++] = node
+    }
+  }
+  return list.slice(0, count)
+}
+
+/** The coordinates of each of the nodes, one after the other. */
+function copyPlaces(
+  positions: Float32Array,
+  nodes: Uint32Array,
+  places: ArrayLike<number> & { [place: number]: number },
+) {
+  for (let index = 0; index < nodes.length; index++) {
+    const node = nodes[index]!
+    places[index * 3] = positions[node * 3]!
+    places[index * 3 + 1] = positions[node * 3 + 1]!
+    places[index * 3 + 2] = positions[node * 3 + 2]!
+  }
+}
+
 /** Colours as the graphics card takes them. */
 class Colors {
   readonly values: Float32Array
@@ -314,7 +339,9 @@ class Colors {
   }
 
   add([red, green, blue]: Rgb, alpha: number) {
-    this.values.set([red / 255, green / 255, blue / 255, alpha], this.#place)
-    this.#place += 4
+    this.values[this.#place++] = red / 255
+    this.values[this.#place++] = green / 255
+    this.values[this.#place++] = blue / 255
+    this.values[this.#place++] = alpha
   }
 }
