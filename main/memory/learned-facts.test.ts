@@ -7,6 +7,7 @@ const replies: [rule: string, reply: string, facts: object[] | null][] = [
   ['nothing worth remembering', '[]', []],
   ['a list', JSON.stringify([cat, { key: 'no value' }, null, { ...cat, value: 7 }]), [cat]],
   ['a list in a fence, within prose', `Here:\n\`\`\`json\n${JSON.stringify([cat])}\n\`\`\`\nDone.`, [cat]],
+  ['a list behind thoughts', `<think>[or {"key":1}]</think>\n${JSON.stringify([cat])}`, [cat]],
   ['one object', JSON.stringify(cat), null],
   ['prose', 'There is nothing.', null],
   [

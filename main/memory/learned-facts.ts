@@ -2,6 +2,7 @@
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { cutText } from '../cut-text.ts'
 import { parseJsonReply } from '../model-text/json-reply.ts'
+import { withoutThoughts } from '../model-text/without-thoughts.ts'
 import { SEARCH_EXCLUDED_TAGS } from './memory-tags.ts'
 
 const MAX_KEY_LENGTH = 100
@@ -11,7 +12,8 @@ const MAX_TAGS = 5
 export type DreamFact = { key: string; value: string; tags?: string[] }
 
 /** The facts of an answer that is a list, or holds one in a code fence. Null when it is neither. */
-export function parseDreamFacts(text: string): DreamFact[] | null {
+export function parseDreamFacts(reply: string): DreamFact[] | null {
+  const text = withoutThoughts(reply)
   const fenced = /```(?:json)?([\s\S]*?)```/i.exec(text)?.[1] ?? ''
   const list = [text, fenced].map(parseJsonReply).find(Array.isArray)
   return list ? list.flatMap((item) => readFact(item) ?? []) : null

@@ -6,7 +6,7 @@ import {
   type TextToolCallParse,
   type ToolCallDialect,
 } from '../../model-text/text-tool-calls.ts'
-import { findBlocks } from '../../model-text/tool-call-blocks.ts'
+import { blankOut, withoutThoughts } from '../../model-text/without-thoughts.ts'
 
 /** These look like ordinary answers too: a package.json in a code block has a name as well. */
 const ORDINARY_DIALECTS: ToolCallDialect[] = ['json_fence', 'react']
@@ -46,23 +46,3 @@ function findCalls(text: string, answer: Pick<Answer, 'isOffered' | 'isQuoted'>)
 
 /** Models put the JSON that they quote into a code block of their own. */
 const FENCE_LINE = /^```.*\n/
-
-/** Blanks stand in their place: a call that the model only thought about is not made. */
-export function withoutThoughts(text: string): string {
-  return blankOut(text, [...findBlocks(text, THOUGHT, () => END_OF_THOUGHT)])
-}
-
-/** Between backticks, a tag is only mentioned. */
-const THOUGHT = /(?<!`(?=<thinking>`|<think>`))<think(?:ing)?>/gi
-const END_OF_THOUGHT = /(?<!`(?=<\/thinking>`|<\/think>`))<\/think(?:ing)?>/gi
-
-/** Leaves everything else where it stands. */
-function blankOut(text: string, spans: { start: number; end: number }[]): string {
-  let blanked = ''
-  let from = 0
-  for (const { start, end } of spans) {
-    blanked += text.slice(from, start) + ' '.repeat(end - start)
-    from = end
-  }
-  return blanked + text.slice(from)
-}

@@ -2,12 +2,13 @@
 import { wordsOfUser } from '../../../window-bridge/context-prefixes.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { MemoryService } from '../../memory/index.ts'
+import { withoutThoughts } from '../../model-text/without-thoughts.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
+import { shortAnswer } from '../../providers/completions/short-answer.ts'
 import type { ProviderManager } from '../../providers/provider-manager.ts'
 import type { ChatMemory } from '../chat-memory.ts'
 import type { MainChatMessage, MainChatSession } from '../main-chat-session.ts'
 import type { EndedTurn } from '../tarvio-engine.ts'
-import { withoutThoughts } from '../turn/text-tool-call-recovery.ts'
 import { MEMORY_HINT_RE, TRANSCRIPT_FACT_EXTRACTION_PROMPT, USER_FACT_EXTRACTION_PROMPT } from './extraction-prompts.ts'
 import { readFacts } from './read-facts.ts'
 
@@ -53,7 +54,7 @@ export class FactExtraction {
     await this.#attempt((memories) =>
       this.#extract(memories, typed.slice(-MAX_TEXT_LENGTH), {
         system: USER_FACT_EXTRACTION_PROMPT,
-        max_completion_tokens: 200,
+        answerTokens: 200,
         taskKey: 'memory-extraction',
       }),
     )
@@ -70,7 +71,7 @@ export class FactExtraction {
       if (!transcript.trim()) return
       await this.#extract(memories, transcript, {
         system: TRANSCRIPT_FACT_EXTRACTION_PROMPT,
-        max_completion_tokens: 400,
+        answerTokens: 400,
         taskKey: 'memory-dream',
       })
     })
@@ -80,18 +81,19 @@ export class FactExtraction {
   async #extract(
     memories: MemoryService,
     text: string,
-    { system, ...options }: { system: string; max_completion_tokens: number; taskKey: string },
+    { system, answerTokens, taskKey }: { system: string; answerTokens: number; taskKey: string },
   ) {
+    const model = this.pickExtractionModel()
     const { response } = await this.#dependencies.completionTransport.resilientCompletion({
-      ...options,
-      model: this.pickExtractionModel(),
+      model,
       messages: [
         { role: 'system', content: system },
         { role: 'user', content: text.toWellFormed() },
       ],
-      temperature: 0,
+      ...shortAnswer(model, answerTokens, 0),
       response_format: { type: 'json_object' },
       feature: 'chat',
+      taskKey,
       signal: memories.closing,
     })
     for (const { key, value } of readFacts(response.choices[0]?.message?.content ?? '')) {

@@ -1,4 +1,5 @@
 import { cutText } from '../../cut-text.ts'
+import { withoutThoughts } from '../../model-text/without-thoughts.ts'
 import type { CompletionRequest } from '../../providers/completions/completion-request.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
 import { shortAnswer } from '../../providers/completions/short-answer.ts'
@@ -32,7 +33,7 @@ export function createDistillModelClient(
         ...shortAnswer(model, answerTokens, 0.3),
         signal,
       })
-      return cutText(response.choices[0]?.message?.content ?? '', MAX_ANSWER_LENGTH)
+      return withoutThoughts(cutText(response.choices[0]?.message?.content ?? '', MAX_ANSWER_LENGTH)).trim()
     },
   }
 }
