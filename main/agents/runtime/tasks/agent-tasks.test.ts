@@ -78,6 +78,12 @@ If you cannot use that tool, send the same information back using message_agent 
   assert.deepEqual(wakes, ['mia: Task delegated from Leo', 'leo: Task update from Mia', 'mia: Task reopen by Leo'])
 })
 
+test('a task that an agent gives itself is noted once', () => {
+  const leo = tasksOf(manager)
+  leo.delegateTaskToAgent(manager, { task: 'Rest', source: 'peer' })
+  assert.equal(leo.getTaskLedgerEntries()[0]!.history.length, 1)
+})
+
 test('whoever has turned to a manager hears the answer, also when it is a yes', () => {
   const [leo, mia] = [tasksOf(manager), tasksOf(worker)]
   const { taskId } = mia.delegateTaskToAgent(manager, {

@@ -72,7 +72,7 @@ export class TaskCoordinator {
         })
       : buildCoordinatorTaskMessage({ ...assignment, coordinatorName: owner.name, task })
     const messageId = this.#send(targetDir, owner, target, { type: inboxType, content, metadata: assignment })
-    for (const ledger of [this.getLedger(), this.getLedger(targetDir)]) {
+    for (const ledger of this.#ledgersWith(targetDir)) {
       ledger.createAssignment({ ...assignment, task, lastInboxMessageId: messageId })
     }
     this.#wake(target, options.wakeReason ?? `Task delegated from ${owner.name}`)
@@ -116,10 +116,10 @@ export class TaskCoordinator {
     const otherDir = this.#dependencies.getAgentDir(other.id)
     if (!otherDir && decision !== 'accept') throw new Error(MISSING_AGENT_TEXT)
 
-    this.getLedger().reviewTask(taskId, decision, actorOf(reviewer), feedback)
-    if (!otherDir) return
-    this.getLedger(otherDir).reviewTask(taskId, decision, actorOf(reviewer), feedback)
-    if (decision === 'accept' && !isAnswer) return
+    for (const ledger of this.#ledgersWith(otherDir)) {
+      ledger.reviewTask(taskId, decision, actorOf(reviewer), feedback)
+    }
+    if (!otherDir || (decision === 'accept' && !isAnswer)) return
     this.#send(otherDir, reviewer, other, {
       type: 'task_review',
       content: buildTaskReviewMessage({
@@ -154,9 +154,14 @@ export class TaskCoordinator {
   #report(recipientDir: string, reporter: TaskParty, recipient: TaskParty, notification: TaskNotification) {
     const content = buildTaskNotification(notification)
     this.#send(recipientDir, reporter, recipient, { type: 'task_status', content, metadata: notification })
-    for (const ledger of [this.getLedger(), this.getLedger(recipientDir)]) {
+    for (const ledger of this.#ledgersWith(recipientDir)) {
       ledger.recordNotification(notification.taskId, notification, actorOf(reporter))
     }
+  }
+
+  /** The agent's own and that of the other one, who may be itself. */
+  #ledgersWith(otherDir = this.#dependencies.agentDir): TaskLedger[] {
+    return [...new Set([this.#dependencies.agentDir, otherDir])].map((agentDir) => this.getLedger(agentDir))
   }
 
   #send(
