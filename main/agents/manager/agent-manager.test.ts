@@ -276,9 +276,11 @@ test('the budget of an earlier day no longer holds an agent back', async (t) => 
   const today = new Date().toISOString().slice(0, 10)
   office.store({ id: 'ann', status: 'paused', budget: { ...full, lastResetDate: '2025-01-01' } })
   office.store({ id: 'bob', budget: { ...full, lastResetDate: today } })
+  office.store({ id: 'cleo', budget: JSON.parse('{ "perDayTokens": null }') })
   const { manager } = office
   await manager.loadAll()
   assert.equal((await manager.executeAgent('ann', 'x', { source: 'cron' })).output, 'ok')
+  assert.equal((await manager.executeAgent('cleo', 'x')).output, 'ok')
   assert.equal((await manager.executeAgent('bob', 'x')).output, 'Daily token budget exceeded. Agent paused.')
   assert.partialDeepStrictEqual(office.ledger('bob'), [{ status: 'blocked', error: 'Daily token budget exceeded.' }])
 })

@@ -53,9 +53,19 @@ function fillMissingFields(config: AgentConfig, { generalSectionId, position, no
   config.status ||= 'idle'
   config.adapterType ||= 'openai_inprocess'
   if (!Array.isArray(config.triggers)) config.triggers = []
-  config.budget = { ...createBudget(now), ...(isRecord(budget) && budget) }
+  config.budget = fillBudget(budget, now)
   if (!isRecord(tools)) config.tools = { allow: [], deny: [], requireApproval: [] }
   config.permissions ??= defaultAgentPermissions(config.agentRole ?? '', config.isManager, config.role)
+}
+
+/** A count that is no number would rest the agent for good, or let it use what it likes. */
+function fillBudget(stored: unknown, now: number): AgentConfig['budget'] {
+  const usual = createBudget(now)
+  const fields = isRecord(stored) ? Object.entries(stored) : []
+  const usable = fields.filter(
+    ([name, value]) => !Object.hasOwn(usual, name) || typeof value === typeof usual[name as keyof typeof usual],
+  )
+  return { ...usual, ...Object.fromEntries(usable) }
 }
 
 /** Work that a crash has cut off left its agent in a state that it would never leave. */
