@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
+import type { AgentManager } from '../main/agents/manager/agent-manager.ts'
 import { createTestConfig, createTestRuntime } from '../main/agents/runtime/run/runtime-fixture.ts'
 import { type Figure, timeInTurns } from './figure.ts'
 
@@ -13,14 +14,7 @@ export async function measure(): Promise<Figure[]> {
     const cleanups: (() => unknown)[] = []
     const { services, accounts } = await createTestRuntime({ after: (cleanup) => void cleanups.push(cleanup as never) })
     const { agentManager } = services
-    const paths = Array.from({ length: count }, (_, index) => {
-      const id = `agent-${index}`
-      const folder = accounts.getAccountTarvioPath('agents', id)
-      mkdirSync(folder, { recursive: true })
-      writeFileSync(join(folder, 'config.json'), JSON.stringify(createTestConfig({ id, name: id })))
-      return join(folder, 'config.json')
-    })
-    await agentManager.loadAll() // completes the records
+    const paths = await storeAgents(count, agentManager, accounts.getAccountTarvioPath())
     const [loading, reading] = await timeInTurns(
       ROUNDS,
       async () => {
@@ -57,4 +51,25 @@ export async function measure(): Promise<Figure[]> {
     for (const cleanup of cleanups.reverse()) await cleanup()
   }
   return figures
+}
+
+/** As they lie there after earlier starts: the first one completes their records and gives them their places. */
+async function storeAgents(count: number, agentManager: AgentManager, account: string): Promise<string[]> {
+  const locate = (id: string) => join(account, 'agents', id, 'config.json')
+  const store = (id: string, config: object) => {
+    mkdirSync(dirname(locate(id)), { recursive: true })
+    writeFileSync(locate(id), JSON.stringify({ ...config, id, name: id }))
+  }
+  store('agent-0', createTestConfig())
+  await agentManager.loadAll()
+  agentManager.unloadForProfileSwitch()
+  const complete = JSON.parse(readFileSync(locate('agent-0'), 'utf8'))
+  const ids = Array.from({ length: count }, (_, index) => `agent-${index}`)
+  for (const id of ids) store(id, complete)
+  for (const list of ['org/departments.json', 'agents/sections.json']) {
+    const path = join(account, list)
+    const names = ids.map((id) => JSON.stringify(id)).join()
+    writeFileSync(path, readFileSync(path, 'utf8').replaceAll('"agent-0"', names))
+  }
+  return ids.map(locate)
 }
