@@ -271,8 +271,13 @@ export class AgentRunner {
   #askForNextRun(run: AgentRun) {
     const { agent, closing } = this.#parts
     if (closing.aborted || !run.hasReadInbox || agent.config.status === 'stopped') return
-    if (listInboxForRun(agent.agentDir, agent.hooks.hasRunToCome).some(({ type }) => type !== 'message')) {
-      agent.hooks.requestRun('There are unread tasks in your inbox.')
+    try {
+      if (listInboxForRun(agent.agentDir, agent.hooks.hasRunToCome).some(({ type }) => type !== 'message')) {
+        agent.hooks.requestRun('There are unread tasks in your inbox.')
+      }
+    } catch (error) {
+      // This run's answer counts all the same.
+      this.#log(`the next run was not asked for: ${errorMessage(error)}`)
     }
   }
 

@@ -116,6 +116,25 @@ test('what lies in the inbox stays unread until a model has seen it, and what co
   assert.deepEqual([listUnreadInbox(agentDir).length, requestedRuns.length], [0, 1])
 })
 
+test('an answer counts also when the next run cannot be asked for', async (t) => {
+  const message = { from: 'bob', fromName: 'Bob', to: 'ann', type: 'task_delegation', content: 'Water' } as const
+  const { runtime, agentDir, modelAnswers } = await createTestRuntime(t, {
+    tools: [
+      createTestTool('wait', async () => {
+        appendInboxMessage(agentDir, makeInboxMessage(message, 1))
+        return { content: [] }
+      }),
+    ],
+    hooks: {
+      requestRun() {
+        throw new Error('The disk is full')
+      },
+    },
+  })
+  modelAnswers(chat([{ name: 'wait', args: {} }]), chat(['Ready.']))
+  assert.partialDeepStrictEqual(await runtime.run('Dig'), { output: 'Ready.' })
+})
+
 test('the record on disk follows the one in memory, and a damaged one is kept beside it', async (t) => {
   const { runtime, agentDir, modelAnswers } = await createTestRuntime(t)
   writeFileSync(join(agentDir, 'config.json'), '{"id": "ann", "na')
