@@ -37,6 +37,7 @@ import { answerCliChatRequests } from './cli/chat/cli-chat-requests.ts'
 import { answerCliAccountRequests } from './cli/cli-account-requests.ts'
 import { CliAccounts } from './cli/cli-accounts.ts'
 import { answerCliDaemonRequests } from './cli/daemons/cli-daemon-requests.ts'
+import { answerDeliveryRequests } from './deliveries/delivery-requests.ts'
 import { answerChatHistoryRequests } from './engine/index.ts'
 import { answerMemoryRequests } from './memory/memory-requests.ts'
 import { answerOrganisationRequests } from './organisation/organisation-requests.ts'
@@ -342,6 +343,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   answerAgentSkillRequests(pageCalls.answer, agents)
   answerAgentFileRequests(pageCalls, { ...agents, system: shell.system, log: frame.log })
   answerSopRequests(pageCalls.answer, agents.sopManager)
+  answerDeliveryRequests(pageCalls.answer, { ...organisation, ...chat, broadcastToWindows })
   answerOrganisationRequests(pageCalls.answer, { ...organisation, ...chat, organisationMemories, log: logMain })
 
   return {

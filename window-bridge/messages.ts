@@ -16,6 +16,7 @@ import type { ChannelPushes, ChannelRequests } from './channels.ts'
 import type { ChatMessages, ChatPushes, ChatRequests } from './chat.ts'
 import type { CliSessionRequests } from './cli-sessions.ts'
 import type { ConnectorPushes, ConnectorRequests } from './connectors.ts'
+import type { DeliveryPushes, DeliveryRequests } from './delivery-requests.ts'
 import type { DesktopServiceRequests } from './desktop-services.ts'
 import type { ChannelName } from './ipc.ts'
 import type { LikeRequests } from './likes.ts'
@@ -43,6 +44,7 @@ export type Requests = OverlayRequests &
   AgentSkillRequests &
   SopRequests &
   OrganisationRequests &
+  DeliveryRequests &
   AgentFileRequests &
   ChannelRequests &
   ChannelFileRequests &
@@ -74,6 +76,7 @@ export type Pushes = OverlayPushes &
   AgentPushes &
   AgentActivityPushes &
   AgentLearningPushes &
+  DeliveryPushes &
   ChannelPushes &
   ChannelFilePushes &
   BrowserPushes &

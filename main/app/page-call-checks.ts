@@ -19,6 +19,7 @@ import type {
   PromptPlace,
   PromptRequest,
 } from '../../window-bridge/chat.ts'
+import type { DeliveryFilter, UserReview } from '../../window-bridge/delivery-requests.ts'
 import type { Messages, Requests } from '../../window-bridge/messages.ts'
 import { isBoardConfig } from '../../window-bridge/organisation.ts'
 import type { ContentBounds } from '../../window-bridge/overlay.ts'
@@ -43,6 +44,14 @@ type ArgumentCheck = (argument: unknown) => boolean
 
 /** Some pages send null where they have nothing. */
 const optional = <Value>(check: Check<Value>) => orAbsent(orNull(check)) as Check<Value | undefined>
+
+const isDeliveryFilter = recordOf<DeliveryFilter>({
+  archived: optional(isBoolean),
+  agentId: optional(isText),
+  orgId: optional(isText),
+  limit: optional(isNumber),
+})
+const isUserReview = recordOf<UserReview>({ deliveryId: isText, actorAgentId: isText, feedback: optional(isText) })
 
 const isDepartmentPatch = recordOf<DepartmentPatch>({
   id: orAbsent(isText),
@@ -309,6 +318,25 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'dori:department-assign-agent': [isText, isText, isText],
   'dori:department-remove-agent': [isText, isText],
   'dori:department-get-for-agent': [isText],
+
+  // Deliveries
+  'dori:list-deliveries': [optional(isDeliveryFilter)],
+  'dori:delivery-list-thread': [isText],
+  'dori:list-pending-reviews': [optional(isRecord)],
+  'dori:archive-delivery': [isText],
+  'dori:unarchive-delivery': [isText],
+  'dori:archive-deliveries-bulk': [optional(listOf(isText))],
+  'dori:unarchive-deliveries-bulk': [optional(listOf(isText))],
+  'dori:star-delivery': [isText, isBoolean],
+  'dori:mark-delivery-read': [isText],
+  'dori:mark-all-deliveries-read-for-agent': [isText],
+  'dori:mark-delivery-agent-read': [isText],
+  'dori:dismiss-delivery': [isText],
+  'dori:dismiss-deliveries-by-thread': [isText],
+  'dori:delete-delivery': [isText],
+  'dori:review-delivery-approve': [isUserReview],
+  'dori:review-delivery-reject': [isUserReview],
+  'dori:review-delivery-pass-through': [isUserReview],
 
   // Files of the agents
   'tarvio:agent-fs-list-dir': [isText, isText],

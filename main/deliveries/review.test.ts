@@ -3,8 +3,10 @@ import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { createTestManager } from '../agents/manager/manager-fixture.ts'
+import type { AnswerRequest } from '../app/page-calls.ts'
 import { createOrganisation } from '../organisation/create-organisation.ts'
 import { createDeliveries } from './create-deliveries.ts'
+import { answerDeliveryRequests } from './delivery-requests.ts'
 
 const REPORT = 'Week 12\n| db-1 | 40% |\n| db-2 | 50% |'
 
@@ -103,6 +105,16 @@ test('a reviewer who says nothing is asked once more; when it is gone, the user 
   )
   await run()
   assert.equal(deliveryStore.list()[0]?.currentReviewerAgentId, owner.id)
+
+  const answers = new Map<string, (...args: unknown[]) => unknown>()
+  const answer = ((channel: string, reply: never) => answers.set(channel, reply)) as unknown as AnswerRequest
+  const tarvioEngine = { getActiveOrgIdHint: () => null }
+  answerDeliveryRequests(answer, { ...company, tarvioEngine, broadcastToWindows() {} })
+  assert.deepEqual(answers.get('dori:list-deliveries')!({ archived: null }), [])
+  assert.equal((answers.get('dori:list-pending-reviews')!() as unknown[]).length, 2)
+  const review = { deliveryId: waiting.id, actorAgentId: owner.id }
+  assert.partialDeepStrictEqual(answers.get('dori:review-delivery-approve')!(review), { ok: true, finalized: true })
+  assert.partialDeepStrictEqual(answers.get('dori:list-deliveries')!({ archived: null }), [{ id: waiting.id }])
 })
 
 test('answers to a channel are posted there, and a report that the agent has handed in itself comes once', async (t) => {

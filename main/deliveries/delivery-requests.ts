@@ -1,0 +1,84 @@
+/** Answers what the inbox and the submissions view ask. */
+import type { DeliveryRecord } from '../../window-bridge/deliveries.ts'
+import type { DeliveryReadStateChange, ReviewOutcome, UserReview } from '../../window-bridge/delivery-requests.ts'
+import type { PushToPages } from '../../window-bridge/messages.ts'
+import type { AnswerRequest } from '../app/page-calls.ts'
+import type { TarvioEngine } from '../engine/index.ts'
+import type { createDeliveries } from './create-deliveries.ts'
+
+const WHOLE_INBOX = 5_000
+
+type Dependencies = Pick<
+  ReturnType<typeof createDeliveries>,
+  'deliveryStore' | 'reviewChain' | 'reviewRouting' | 'agentDeliveries'
+> & {
+  tarvioEngine: Pick<TarvioEngine, 'getActiveOrgIdHint'>
+  broadcastToWindows: PushToPages
+}
+
+export function answerDeliveryRequests(answer: AnswerRequest, dependencies: Dependencies): void {
+  const { deliveryStore: store, tarvioEngine, broadcastToWindows } = dependencies
+  const tellRead = (change: DeliveryReadStateChange) => {
+    if (change.deliveryIds.length > 0) broadcastToWindows('dori:delivery-read-state-changed', change)
+  }
+
+  answer('dori:list-deliveries', (filter) => {
+    const given = Object.entries(filter ?? {}).filter(([, value]) => value !== null)
+    const orgId = filter?.orgId ?? tarvioEngine.getActiveOrgIdHint() ?? undefined
+    return store.list({ ...Object.fromEntries(given), orgId }).filter(isInInbox)
+  })
+  answer('dori:delivery-list-thread', (threadId) => (threadId.trim() ? store.listByThreadId(threadId) : []))
+  answer('dori:list-pending-reviews', (filter) =>
+    store
+      .list({ archived: false, limit: WHOLE_INBOX, orgId: filter?.orgId ?? undefined })
+      .filter(
+        ({ reviewState, currentReviewerAgentId }) =>
+          reviewState === 'pending' && (!filter?.reviewerAgentId || currentReviewerAgentId === filter.reviewerAgentId),
+      ),
+  )
+
+  answer('dori:archive-delivery', (id) => store.archive(id))
+  answer('dori:unarchive-delivery', (id) => store.unarchive(id))
+  answer('dori:archive-deliveries-bulk', (ids) => store.archiveMany(ids ?? []))
+  answer('dori:unarchive-deliveries-bulk', (ids) => store.unarchiveMany(ids ?? []))
+  answer('dori:star-delivery', (id, starred) => store.setStarred(id, starred))
+  answer('dori:mark-delivery-read', (id) => {
+    const record = store.markRead(id)
+    if (record?.agentId) tellRead({ agentId: record.agentId, deliveryIds: [id] })
+    return record
+  })
+  answer('dori:mark-all-deliveries-read-for-agent', (agentId) => {
+    const deliveryIds = store.markAllReadForAgent(agentId)
+    tellRead({ agentId, deliveryIds })
+    return deliveryIds
+  })
+  answer('dori:mark-delivery-agent-read', (id) => store.markAgentRead(id))
+  answer('dori:dismiss-delivery', (id) => store.userDismiss(id))
+  answer('dori:dismiss-deliveries-by-thread', (threadId) =>
+    threadId.trim()
+      ? { ok: true, count: store.dismissMany(store.listByThreadId(threadId).map(({ id }) => id)) }
+      : { ok: false, count: 0 },
+  )
+  answer('dori:delete-delivery', (id) => store.delete(id))
+
+  answer('dori:review-delivery-approve', (review) => decide('approve', review, dependencies))
+  answer('dori:review-delivery-reject', (review) => decide('reject', review, dependencies))
+  answer('dori:review-delivery-pass-through', (review) => decide('pass_through', review, dependencies))
+}
+
+/** What still waits for a reviewer, or was rejected, is none of the user's mail. */
+const isInInbox = ({ reviewState }: DeliveryRecord) => reviewState === undefined || reviewState === 'approved'
+
+function decide(
+  decision: 'approve' | 'reject' | 'pass_through',
+  { deliveryId, actorAgentId, feedback }: UserReview,
+  { deliveryStore, reviewChain, reviewRouting, agentDeliveries }: Dependencies,
+): ReviewOutcome {
+  const author = deliveryStore.getById(deliveryId)?.agentId ?? actorAgentId
+  const review = { deliveryId, decision, actorAgentId, ...(decision === 'reject' && { feedback }) }
+  const outcome = reviewChain.decideReview(review, reviewRouting.hooksFor(author))
+  if (outcome.ok && (outcome.finalized || decision === 'reject')) {
+    void agentDeliveries.dispatchDeliverySubscriptions(outcome.record, 'subscription-dispatch:review-terminal')
+  }
+  return outcome
+}
