@@ -1,6 +1,7 @@
 /** One message to a coding CLI that ends with its answer. It is stopped after a while, also at work. */
 import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { isUnknownSessionError } from '../cli-errors.ts'
 import type { CliProcess } from '../processes/cli-process.ts'
 import type { CliProcesses } from '../processes/cli-processes.ts'
 import type { SentPrompt } from '../prompts/sent-prompt.ts'
@@ -48,7 +49,7 @@ export class MessageRun {
   /** Answers how it ended; null when it was stopped before it began. */
   async answer(
     path: string,
-    conversation: () => Conversation,
+    conversation: Conversation,
     prompt: SentPrompt,
     options: CliSendOptions,
   ): Promise<MessageEnd | null> {
@@ -59,11 +60,12 @@ export class MessageRun {
       this.#process?.stop()
     }, LONGEST_RUN_MS)
     try {
-      for (;;) {
-        const { folder } = conversation()
-        const message = await program.prepare(conversation(), prompt, options)
-        const end = this.#isStopped ? null : await this.#runOnce(path, folder, message)
-        if (end !== 'again') return end
+      // What a run that is repeated told of its own conversation was never kept.
+      for (let { id } = conversation; ; ) {
+        const message = await program.prepare({ ...conversation, id }, prompt, options)
+        const end = this.#isStopped ? null : await this.#runOnce(path, { ...conversation, id }, message)
+        if (end === 'anew') id = null
+        else if (end !== 'again') return end
       }
     } catch (error) {
       return { type: 'error', message: errorMessage(error), isError: true }
@@ -72,7 +74,11 @@ export class MessageRun {
     }
   }
 
-  async #runOnce(path: string, folder: string, message: PreparedMessage): Promise<MessageEnd | 'again'> {
+  async #runOnce(
+    path: string,
+    { id, folder }: Conversation,
+    message: PreparedMessage,
+  ): Promise<MessageEnd | 'again' | 'anew'> {
     const { program, cliProcesses, exchange, log } = this.#options
     const { args, environment, input, translator } = message
     log(`spawning: ${program.name} ${args.join(' ')}`)
@@ -93,6 +99,9 @@ export class MessageRun {
     if (this.#isTooLong) {
       return { type: 'error', message: `${program.title} was stopped after 5 minutes without an end.`, isError: true }
     }
+    // A conversation that was stopped before its first answer was perhaps never kept.
+    const hasBegun = exchange.answer !== '' || translator.hasCalledTool
+    if (id && end.exitCode !== 0 && !hasBegun && isUnknownSessionError(end.errorText)) return 'anew'
     return message.shallRepeat?.() ? 'again' : message.judge(end, exchange)
   }
 

@@ -115,16 +115,19 @@ test('a picture whose path has a comma reaches Codex whole', async (t) => {
   assert.match(args(0).at(-3)!, /^[^,]+\.png$/)
 })
 
-test('Gemini tries the next model with the same message, and the tab hears only of the answer', async (t) => {
+test('Gemini tries the next model with the same message, begins anew when it has lost the conversation, and the tab hears only of the answers', async (t) => {
   const { geminiManager, programs, ends, said, read, home } = createCliChats(t)
   programs.install(
     'gemini',
     `run=$(ls ${home}/input.* 2>/dev/null | wc -l | tr -d ' '); cat > ${home}/input.$run
      case "$*" in
+       *--resume*) echo 'Error resuming session: No previous sessions found for this project.' >&2; exit 42;;
        *'--model gemini-2.5-pro '*)
+         echo '{"type":"init","session_id":"not kept"}'
          echo '{"type":"error","message":"Requested entity was not found."}'
          echo 'ModelNotFoundError: Requested entity was not found.' >&2; exit 1;;
      esac
+     echo '{"type":"init","session_id":"gone soon"}'
      echo '{"type":"message","role":"assistant","content":"He","delta":true}'
      echo '{"type":"message","role":"assistant","content":"llo","delta":true}'
      echo '{"type":"result","status":"success","stats":{"input_tokens":3,"output_tokens":2}}'`,
@@ -136,4 +139,8 @@ test('Gemini tries the next model with the same message, and the tab hears only 
   assert.partialDeepStrictEqual(ends(), [{ type: 'task_complete', result: 'Hello', usage: { total_tokens: 5 } }])
   assert.match(read('input.1'), /User: Before/)
   assert.equal(read('input.1'), read('input.0'))
+
+  await geminiManager.sendMessage('Two', 'tab')
+  await until(() => ends().length === 2)
+  assert.partialDeepStrictEqual(ends()[1], { type: 'task_complete', result: 'Hello' })
 })

@@ -131,7 +131,7 @@ export class MessageSessions implements InterruptibleCliSessions {
     const { digest } = tab
     tab.digest = ''
     run
-      .answer(path, () => ({ ...tab, digest }), readSentPrompt(prompt), options)
+      .answer(path, { ...tab, digest }, readSentPrompt(prompt), options)
       .then((end) => end && this.#finish(tabId, tab, run, end))
     return true
   }
