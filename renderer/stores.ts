@@ -25,6 +25,7 @@ import { playNotificationIfHidden } from './state/completion-sound.ts'
 import { createEditorStore } from './state/editor-store.ts'
 import { createLocalModels } from './state/local-models.ts'
 import { createNavigationStore } from './state/navigation-store.ts'
+import { openPanel } from './state/session-selectors.ts'
 import { createSessionStore } from './state/session-store.ts'
 import { useThemeStore } from './state/theme.ts'
 
@@ -85,6 +86,9 @@ export function startOverlay() {
   void useLocalModels.getState().fetchLocalModels()
   // A closed chat shows what is behind the window, and here that is nothing.
   if (isFramed()) useSessionStore.setState({ isExpanded: true })
+  useSessionStore.subscribe((state, before) => {
+    if (isFramed() && openPanel(before) && !openPanel(state)) useSessionStore.setState({ isExpanded: true })
+  })
 }
 
 /** After the first drawing, which must not wait for the network. */

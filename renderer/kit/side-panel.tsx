@@ -1,12 +1,11 @@
 import { motion } from 'motion/react'
-import { type ReactNode, useEffect, useId, useRef, useState } from 'react'
-import { returnFocus, takeFocus } from './focus.ts'
+import { type ReactNode, useId, useRef } from 'react'
 import { IconButton } from './icon-button.tsx'
 import * as icons from './icons.ts'
 import { sidePanel } from './motion.ts'
 import { stillMark } from './overlay-marks.ts'
-import { usePageFrame } from './page-frame.ts'
 import { ScrollArea } from './scroll-area.tsx'
+import { usePanelFocus } from './use-panel-focus.ts'
 import './side-panel.css'
 
 type SidePanelProps = {
@@ -32,15 +31,7 @@ export function SidePanel(props: SidePanelProps) {
   const { title, detail, picture, actions, onClose, closeLabel, heading, footer, children } = props
   const titleId = useId()
   const panel = useRef<HTMLElement>(null)
-  const { openThings } = usePageFrame()
-  const [focusedBefore] = useState(() => openThings.waysBack(document.activeElement))
-
-  useEffect(() => {
-    const opened = panel.current
-    // Who uses the mouse may be writing elsewhere; the keyboard would need many steps to get here.
-    if ('keyboard' in document.documentElement.dataset) takeFocus(opened, false)
-    return () => returnFocus(opened, focusedBefore)
-  }, [focusedBefore])
+  usePanelFocus(panel)
 
   return (
     <motion.section
