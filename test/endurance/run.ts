@@ -19,6 +19,10 @@ const TRIALS: Record<string, { proves: string; load: () => Promise<{ run: (trial
     proves: 'no page, web site or program can harm the app with what it sends',
     load: () => import('./hostile-input.ts'),
   },
+  'coding-clis': {
+    proves: 'the real Claude Code, Codex and Gemini CLI still do what chat tabs rely on',
+    load: () => import('./coding-clis.ts'),
+  },
 }
 
 const LOG_SHOWN = 5_000

@@ -5,6 +5,7 @@ import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
 import { humanizeCliError } from '../cli-errors.ts'
 import type { CodexKey } from '../codex-key.ts'
 import { type CliMcpConfig, MAIN_CHAT_MCP_IDENTITY } from '../mcp-config.ts'
+import { withoutNotices } from '../output/cli-notices.ts'
 import { CodexTranslator } from '../output/codex-translator.ts'
 import { codexInstructions } from '../prompts/codex-instructions.ts'
 import type { SentPrompt } from '../prompts/sent-prompt.ts'
@@ -68,7 +69,7 @@ export class CodexProgram implements MessageProgram {
       translator,
       judge({ exitCode, errorText }, { answer }) {
         if (exitCode === 0 && translator.errors.length === 0) return completed(answer, translator.sessionId)
-        const { message } = humanizeCliError(translator.errors.at(-1) ?? errorText, 'Codex')
+        const { message } = humanizeCliError(translator.errors.at(-1) ?? withoutNotices(errorText), 'Codex')
         return { type: 'error', message, isError: true }
       },
       cleanUp: () => pictures.removeCopies(),

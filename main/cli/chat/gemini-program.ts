@@ -12,6 +12,7 @@ import {
   GEMINI_CLI_SUPPORTED_MODELS,
 } from '../gemini-tables.ts'
 import { type CliMcpConfig, TARVIO_GEMINI_ALLOWED_MCP_SERVER_NAMES } from '../mcp-config.ts'
+import { withoutNotices } from '../output/cli-notices.ts'
 import { GeminiTranslator } from '../output/gemini-translator.ts'
 import { answerFrom } from '../output/plan-and-answer.ts'
 import { geminiInstructions } from '../prompts/gemini-instructions.ts'
@@ -110,7 +111,7 @@ export class GeminiProgram implements MessageProgram {
       judge({ exitCode, errorText }, exchange): MessageEnd {
         const { sessionId, errors } = translator
         if (exitCode !== 0 || errors.length) {
-          const failure = errors.at(-1) ?? (errorText.trim() || `Gemini CLI exited with code ${exitCode}`)
+          const failure = errors.at(-1) ?? (withoutNotices(errorText) || `Gemini CLI exited with code ${exitCode}`)
           const message = isModelMissing ? NO_MODEL_LEFT : humanizeCliError(failure, 'Gemini').message
           return { type: 'error', message, isError: true, ...(sessionId && { sessionId }) }
         }

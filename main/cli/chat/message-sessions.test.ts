@@ -19,7 +19,7 @@ function openCodex(t: TestContext) {
      message=$(sed -n '/^<user_message>/,$p' ${home}/input.$run)
      case "$message" in
        *SLOW*) trap end TERM; echo > ${home}/slow; sleep 20 >/dev/null 2>&1 & wait;;
-       *FAIL*) ${say('Half')}; echo 'not logged in' >&2; exit 1;;
+       *FAIL*) ${say('Half')}; echo 'Warning: old. Flags.' >&2; echo 'not logged in' >&2; exit 1;;
        *) ${say('Whole')}; echo '{"type":"turn.completed","usage":{"input_tokens":1}}';;
      esac`,
   )

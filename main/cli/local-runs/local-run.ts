@@ -1,6 +1,7 @@
 /** One run of a coding CLI for an agent, from the prompt to what the agent may say of it. */
 import type { CreditTracker } from '../../providers/usage/credit-tracker.ts'
 import { humanizeCliError, isContextTooLargeError, isUnknownSessionError } from '../cli-errors.ts'
+import { withoutNotices } from '../output/cli-notices.ts'
 import type { CliParseResult, CliRunParser } from '../output/cli-run-parser.ts'
 import type { CliEnd } from '../processes/cli-process.ts'
 import type { CliProcesses } from '../processes/cli-processes.ts'
@@ -14,9 +15,6 @@ import {
 const DEFAULT_TIMEOUT_S = 600
 const LOGGED_PROMPT_CHARACTERS = 200
 const KEPT_PLAIN_CHARACTERS = 20_000
-/** What Gemini prints as an error although all is well. */
-const GEMINI_NOTICES =
-  /^(?:YOLO mode is enabled\. All tool calls will be automatically approved\.|Loaded cached credentials\.|.*\/manage-gemini-cli.*)$/
 
 export type LocalCli = {
   program: 'claude' | 'codex' | 'gemini'
@@ -134,7 +132,7 @@ export function notStarted({ program, installHint }: LocalCli, reason: string, m
 
 function judge({ cli, options }: LocalRun, parsed: CliParseResult, end: CliEnd, timedOut: boolean): LocalAdapterResult {
   const { result, summary, errorMessage, events, hasCalledTool: _, ...told } = parsed
-  const errorText = cli.program === 'gemini' ? withoutNotices(end.errorText) : end.errorText.trim()
+  const errorText = withoutNotices(end.errorText)
   const errors = [...parsed.errors]
   const hasFailed = end.exitCode !== 0
   if (cli.program === 'gemini' && errorText && errors.length === 0 && hasFailed) errors.push(errorText)
@@ -163,11 +161,6 @@ function judge({ cli, options }: LocalRun, parsed: CliParseResult, end: CliEnd, 
     exitCode: end.exitCode,
     timedOut,
   }
-}
-
-function withoutNotices(errorText: string): string {
-  const lines = errorText.split(/\r?\n/).filter((line) => line.trim() && !GEMINI_NOTICES.test(line.trim()))
-  return lines.join('\n').trim()
 }
 
 function bookTokens(
