@@ -3,6 +3,7 @@ import { appendFileSync, cpSync, mkdirSync, readdirSync, statSync, writeFileSync
 import { test } from 'node:test'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { createTestManager, type ScriptedRun } from './manager-fixture.ts'
+import type { ManagerServices } from './manager-parts.ts'
 import type { RunJobOptions } from './queue/run-job.ts'
 
 const user: RunJobOptions = { source: 'direct', requestedBy: 'user' }
@@ -96,6 +97,54 @@ test('Stop ends the run, keeps the agent stopped and answers those who wait', as
   await settled(() => office.runs.length === 2)
   manager.stopAgent('ann')
   assert.equal((await manager.executeAgent('ann', 'again', user)).output, 'ok')
+})
+
+test('what an agent has written is delivered to nobody when it is stopped while that is judged', async (t) => {
+  const judging = Promise.withResolvers<void>()
+  const verdict = Promise.withResolvers<string>()
+  const routed: unknown[] = []
+  const office = createTestManager(t, () => ({ output: 'A draft' }), {
+    outputVerification: {
+      verifyRunOutput() {
+        judging.resolve()
+        return verdict.promise
+      },
+    } as unknown as ManagerServices['outputVerification'],
+    agentDeliveries: {
+      countByAgent: () => 0,
+      routeCompletedAgentOutput: async (...output: unknown[]) => void routed.push(output),
+    } as unknown as ManagerServices['agentDeliveries'],
+  })
+  office.store({ id: 'ann', verificationPrompt: 'No drafts' })
+  const { manager } = office
+  await manager.loadAll()
+  const run = manager.executeAgent('ann', 'write')
+  await judging.promise
+  manager.stopAgent('ann')
+  verdict.resolve('A draft')
+  await run
+  assert.deepEqual(routed, [])
+})
+
+test('a manager that was stopped hands out no more, also when it has been started again meanwhile', async (t) => {
+  const answers = Promise.withResolvers<object>()
+  const outcomes = Promise.withResolvers<{ status: string }[]>()
+  const workers = Array.from({ length: 6 }, (_, index) => ({ agentId: `w${index}`, task: 'work' }))
+  const office = createTestManager(t, ({ agentId, task }) => {
+    if (agentId !== 'boss') return answers.promise
+    if (task === 'hand out') outcomes.resolve(office.manager.executeParallel('boss', workers))
+    return never()
+  })
+  for (const id of ['boss', ...workers.map(({ agentId }) => agentId)]) office.store({ id, isManager: true })
+  const { manager } = office
+  await manager.loadAll()
+  manager.executeAgent('boss', 'hand out')
+  await settled(() => office.runs.length === 6)
+  manager.stopAgent('boss')
+  manager.executeAgent('boss', 'something else')
+  await settled(() => office.runs.length === 7)
+  answers.resolve({})
+  assert.equal((await outcomes.promise).at(-1)?.status, 'rejected')
 })
 
 test('a run that still waits when its deliberation is stopped is not made', async (t) => {

@@ -35,10 +35,11 @@ export async function executeParallel(
   if (!isManager) throw new Error(`Agent "${name}" is not a manager`)
   for (const { agentId } of tasks) checkWorker(agentId, supervisor, dependencies)
 
+  const { clock } = supervisor // of the run that waits for the outcomes
   const outcomes: ParallelOutcome[] = []
   for (let start = 0; start < tasks.length; start += GROUP_SIZE) {
     const group = tasks.slice(start, start + GROUP_SIZE)
-    const isHalted = supervisor.isClosed || supervisor.config.status === 'stopped'
+    const isHalted = supervisor.isClosed || supervisor.config.status === 'stopped' || supervisor.clock !== clock
     const results = group.map((task) =>
       isHalted
         ? rejected(task.agentId, `Agent "${name}" was stopped.`, dependencies)

@@ -82,7 +82,8 @@ export class RunTasks {
     const answer = result.output.trim() ? result.output : isChat ? NO_ANSWER : ''
     const verification = config.verificationPrompt ? this.#dependencies.verification() : null
     const output = verification ? await verification.verifyRunOutput(agent, answer, span) : answer
-    // Judging takes a while, in which the agent may be deleted or its account left.
+    // Judging takes a while, in which the agent may be stopped or deleted, or its account left.
+    if (config.status === 'stopped') return { ...result, output, wasStopped: true }
     if (!agent.isClosed) {
       await this.#dependencies
         .deliveries()
