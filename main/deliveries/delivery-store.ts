@@ -1,5 +1,5 @@
 /** Every delivery of the mounted account, in one file with a line for each. The newest are kept in memory. */
-import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type { DeliveryAttachment, DeliveryRecord, ReviewChainEntry } from '../../window-bridge/deliveries.ts'
 import { DEFAULT_ORG_ID } from '../../window-bridge/organisation.ts'
@@ -242,7 +242,7 @@ export class DeliveryStore {
     if (this.#loaded?.path === path && this.#loaded.isComplete) return this.#loaded
     const held = this.#loaded?.path === path ? this.#loaded.records : []
     try {
-      const records = existsSync(path) ? readRecords(path) : []
+      const records = readRecords(path)
       const known = new Set(records.map(({ id }) => id))
       const all = [...held.filter(({ id }) => !known.has(id)), ...records]
       all.sort((one, other) => other.timestamp - one.timestamp)
@@ -280,10 +280,20 @@ type Changes = { [Field in keyof DeliveryRecord]?: DeliveryRecord[Field] | undef
 function readRecords(path: string): DeliveryRecord[] {
   const records: DeliveryRecord[] = []
   const lines = new ByteLines()
-  for (const line of [...lines.add(readFileSync(path)), lines.takeRest()]) {
+  for (const line of [...lines.add(readBytes(path)), lines.takeRest()]) {
     const record = line.trim() ? parseJson(line) : undefined
     if (!isRecord(record) || !isText(record.id) || !isNumber(record.timestamp)) continue
     records.push({ ...record, sender: record.sender === 'user' ? 'user' : 'agent' } as DeliveryRecord)
   }
   return records
+}
+
+/** Only a file that is not there is empty: any other failure must not pass for an account without deliveries. */
+function readBytes(path: string): Buffer {
+  try {
+    return readFileSync(path)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return Buffer.alloc(0)
+    throw error
+  }
 }

@@ -11,6 +11,7 @@ import { migrateOrgChart } from './chart/migrate-org-chart.ts'
 import { emptySeatsOf, isAgentInAnyManagerSeat } from './chart/seats.ts'
 import { migrateOrgBoardTemplate } from './chart/seed-org-template.ts'
 import type { ChartServices } from './chart-services.ts'
+import { GENERAL_SECTION_ID } from './sections.ts'
 
 const GENERAL_DEPARTMENT_ID = 'general'
 
@@ -117,9 +118,12 @@ export class AgentPlacement implements AgentSections {
     const { sections, orgFiles, agentBoard } = this.#services
     const section = sections.getSection(config.sectionId) ?? sections.ensureGeneralSection()
     const chart = this.readChart()
-    const department =
-      findDepartmentOfSection(section.id, chart.departments) ??
-      chart.departments.find(({ agentIds }) => agentIds?.includes(config.id))
+    const current = chart.departments.find(({ agentIds }) => agentIds?.includes(config.id))
+    // The catch-all section lies in the default organisation, and takes nobody away from another one.
+    const isForeign = section.id === GENERAL_SECTION_ID && (config.orgId || DEFAULT_ORG_ID) !== DEFAULT_ORG_ID
+    const department = isForeign
+      ? (current ?? this.#findOwnDepartment(config, chart))
+      : (findDepartmentOfSection(section.id, chart.departments) ?? current)
     if (department) {
       const isSeated = isAgentInAnyManagerSeat(config.id, chart)
       if (!isSeated && enterWorkerList(chart.departments, config.id, department)) {
@@ -146,12 +150,14 @@ export class AgentPlacement implements AgentSections {
     const chart = this.requireChart()
     const department = findDepartmentOfSection(sectionId, chart.departments)
     if (!department) throw new Error(`Division "${sectionId}" has no departments — create one first`)
-    if (emptySeatsOf(chart, agentId) > 0) {
+    const emptiedSeats = emptySeatsOf(chart, agentId)
+    enterWorkerList(chart.departments, agentId, department)
+    // First the new place: when the disk is full, nobody is left without any.
+    orgFiles.write('departments.json', chart.departments)
+    if (emptiedSeats > 0) {
       orgFiles.write('orgs.json', chart.orgs)
       orgFiles.write('divisions.json', chart.divisions)
     }
-    enterWorkerList(chart.departments, agentId, department)
-    orgFiles.write('departments.json', chart.departments)
     sections.listAgentIn(agentId, [sectionId, department.id])
     sections.saveSections()
 
@@ -160,6 +166,19 @@ export class AgentPlacement implements AgentSections {
     agent.config.sectionId = sectionId
     this.#noteDepartment(agent.config, department)
     if (agent.config.cronPaused) agent.config.cronPaused = false
+    agent.save()
+  }
+
+  /** Its section is gone. Department and seat, if it has one, stay. */
+  leaveSection(agentId: string): void {
+    const { sections, agentManager } = this.#services
+    const department = this.readChart().departments.find(({ agentIds }) => agentIds?.includes(agentId))
+    const { id: general } = sections.ensureGeneralSection()
+    sections.listAgentIn(agentId, department ? [general, department.id] : [general])
+    sections.saveSections()
+    const agent = agentManager().agents.get(agentId)
+    if (!agent) return
+    agent.config.sectionId = general
     agent.save()
   }
 

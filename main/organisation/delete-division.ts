@@ -1,5 +1,5 @@
 /** Deletes a division with its departments. Their people go on in another department, of their own organisation if it has one. */
-import type { DepartmentRecord, DivisionRecord } from '../../window-bridge/organisation.ts'
+import { DEFAULT_ORG_ID, type DepartmentRecord, type DivisionRecord } from '../../window-bridge/organisation.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { AgentPlacement } from './agent-placement.ts'
 import type { Chart } from './chart/apply-org-template.ts'
@@ -67,7 +67,8 @@ function chooseFallback(division: DivisionRecord, { divisions, departments }: Ch
     const first = leadership.find(({ id }) => candidates.some(({ divisionId }) => divisionId === id))
     return coordination.find(({ divisionId }) => divisionId === first?.id) ?? coordination[0] ?? candidates[0]
   }
-  return choose(remaining.filter(({ orgId }) => orgId === division.orgId)) ?? choose(remaining)
+  const isOwn = ({ orgId }: DepartmentRecord) => (orgId ?? DEFAULT_ORG_ID) === (division.orgId ?? DEFAULT_ORG_ID)
+  return choose(remaining.filter(isOwn)) ?? choose(remaining)
 }
 
 /** Without `forced`, somebody who can't be moved keeps the division from being deleted. */

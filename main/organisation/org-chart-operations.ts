@@ -232,6 +232,7 @@ export class OrgChartOperations {
     const moved = [...agentManager().agents].filter(
       ({ config }) => config.departmentId === departmentId || members.has(config.id),
     )
+    const places = moved.map(({ config: { divisionId, sectionId } }) => ({ divisionId, sectionId }))
     try {
       for (const agent of moved) {
         agent.config.divisionId = divisionId
@@ -239,6 +240,7 @@ export class OrgChartOperations {
         agent.save()
       }
     } catch (error) {
+      for (const [index, { config }] of moved.entries()) Object.assign(config, places[index])
       orgFiles.write('departments.json', before)
       throw new Error(`Failed to cascade agent configs: ${errorMessage(error)}`)
     }
@@ -254,26 +256,30 @@ export class OrgChartOperations {
     return { movedAgentIds }
   }
 
-  /** Nobody loses their place with it: its people go on in their own organisation. */
+  /**
+   * Nobody loses their place with it: the people of a department go on in their own organisation, and who is only listed in
+   * the section keeps department and seat. The list of a division stays as long as the division does.
+   */
   deleteSection(sectionId: string): void {
     if (sectionId === GENERAL_SECTION_ID) throw new Error('Cannot delete the general section')
-    const { orgFiles, sections, agentManager } = this.#dependencies
+    const { orgFiles, sections, placement, agentManager } = this.#dependencies
     const before = orgFiles.requireDepartments()
     const department = before.find(({ id }) => id === sectionId)
     const section = sections.getSection(sectionId)
-    if (!department && !section) return
-    const people = new Set([...(department?.agentIds ?? []), department?.managerId, ...(section?.agentIds ?? [])])
+    if (!department && (!section || orgFiles.requireDivisions().some(({ id }) => id === sectionId))) return
+    const people = new Set([...(department?.agentIds ?? []), department?.managerId])
+    const others = new Set(section?.agentIds).difference(people)
     this.#together('deleteSection', (write) => {
       if (department) write('departments.json', without(before, new Set([sectionId])), before)
       sections.removeSections(new Set([sectionId]))
-      sections.addMissingMirrors() // a division keeps its own
     })
     for (const agentId of people) if (agentId) this.#giveNewPlace(agentId)
+    for (const agentId of others) placement.leaveSection(agentId)
     agentManager().broadcastStatus()
   }
 
   #giveNewPlace(agentId: string) {
-    const { sections, placement, agentManager, log } = this.#dependencies
+    const { placement, agentManager, log } = this.#dependencies
     const agent = agentManager().agents.get(agentId)
     const entrance = agent && this.#findEntrance(agent.config.orgId || DEFAULT_ORG_ID)
     try {
@@ -281,12 +287,7 @@ export class OrgChartOperations {
     } catch (error) {
       log(`[deleteSection] no new department for ${agentId}: ${errorMessage(error)}`)
     }
-    sections.ensureGeneralSection()
-    sections.listAgentIn(agentId, [GENERAL_SECTION_ID])
-    sections.saveSections()
-    if (!agent) return
-    agent.config.sectionId = GENERAL_SECTION_ID
-    agent.save()
+    placement.leaveSection(agentId)
   }
 
   // ----

@@ -108,6 +108,27 @@ test('departments move with their people, and names choose within one organisati
   assert.throws(() => orgChartOperations.deleteOrg('default-org'), /Cannot delete the last organization/)
 })
 
+test('a deleted section takes neither work nor seat from those whom it lists, and leaves divisions alone', async (t) => {
+  const company = await openCompany(t)
+  const { orgChartOperations, sections, managerSeats, department, division, hire, office } = company
+  const [ada, chief] = [await hire('Ada', { sectionId: department('Income').id }), await hire('Chief')]
+  managerSeats.assignManager('division', division('Finance').id, chief.id)
+  const team = sections.createSection('Team')
+  sections.updateSection(team.id, { agentIds: [ada.id, chief.id] })
+  for (const id of [team.id, division('Finance').id]) orgChartOperations.deleteSection(id)
+  assert.deepEqual([department('Income').agentIds, division('Finance').managerId], [[ada.id], chief.id])
+  assert.equal(sections.getSection(team.id), undefined)
+
+  // The page names the workers that it shows: none that is deleted.
+  const bob = await hire('Bob', { sectionId: department('Income').id })
+  office.manager.deleteAgent(ada.id)
+  managerSeats.reorderDeptWorkers(department('Income').id, [bob.id])
+
+  const { id: orgId } = orgChartOperations.createOrg('Second')
+  const eve = await hire('Eve', { orgId })
+  assert.deepEqual([eve.orgId, department('General', orgId).agentIds], [orgId, [eve.id]])
+})
+
 test('agents from before the chart get a place in it, and keep it', async (t) => {
   const { office, read, department } = await openCompany(t, [{ id: 'ada', sectionId: 'gone' }, { id: 'bob' }])
   const workers = department('General').agentIds

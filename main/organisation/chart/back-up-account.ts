@@ -1,4 +1,4 @@
-import { constants, copyFileSync, mkdirSync, readdirSync } from 'node:fs'
+import { constants, copyFileSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { errorMessage } from '../../../window-bridge/result.ts'
 
@@ -15,6 +15,7 @@ export function backUpAccount({ folder, name, subject, now, log }: Backup): stri
     return backup
   } catch (error) {
     log(`[${subject}] BACKUP FAILED — aborting migration. Error: ${errorMessage(error)}`)
+    rmSync(backup, { recursive: true, force: true }) // on a full disk each start would leave another piece
     throw error
   }
 }

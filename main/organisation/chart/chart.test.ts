@@ -73,6 +73,18 @@ test('a migration that was cut off keeps the chart on which the user has worked 
   assert.partialDeepStrictEqual(read('agents/ada/config.json'), { divisionId: 'lab', departmentId: 'x' })
 })
 
+test('a chart that has faults is filled all the same, and one that is still to come later', () => {
+  write('agents/sections.json', '[')
+  assert.throws(() => migrateOrgChart(migration()))
+  migrateOrgBoardTemplate(migration())
+  write('agents/sections.json', [{ id: 'general', name: 'General' }])
+  migrateOrgChart(migration())
+  write('org/departments.json', [{ id: 'x', name: 'X', divisionId: 'gone', orgId: 'default-org' }])
+  migrateOrgBoardTemplate(migration())
+  assert.equal(orgFiles.listDivisions().length, 8)
+  assert.ok(existsSync(join(accountFolder, '.orgboard-template-v1')))
+})
+
 test('what cannot be read is neither replaced nor taken for empty', () => {
   write('agents/sections.json', '[{"id": "sal')
   assert.throws(() => migrateOrgChart(migration()), /failed to parse sections.json/)

@@ -12,14 +12,14 @@ import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import { backUpAccount } from './back-up-account.ts'
 import { createGeneralDepartment } from './general-department.ts'
 import type { OrgFiles } from './org-files.ts'
-import { writeMarker } from './seed-org-template.ts'
+import { locateChartMarker, writeMarker } from './seed-org-template.ts'
 
 type Migration = { accountFolder: string; orgFiles: OrgFiles; now: () => number; log: (message: string) => void }
 type OldSection = { id: string; name: string; powerups?: unknown; createdAt?: unknown }
 
 export function migrateOrgChart(migration: Migration): void {
   const { accountFolder, now } = migration
-  const marker = join(accountFolder, '.orgchart-migrated-v1')
+  const marker = locateChartMarker(accountFolder)
   if (existsSync(marker)) return
   const agentsFolder = join(accountFolder, 'agents')
   if (!existsSync(agentsFolder) && !existsSync(join(accountFolder, 'departments'))) {
@@ -35,11 +35,16 @@ export function migrateOrgChart(migration: Migration): void {
 
 function migrate({ accountFolder, orgFiles, now, log }: Migration, sections: OldSection[], configs: string[]): string {
   const time = now()
+  // A migration that was cut off has left a chart, and the user may have worked on it since.
+  const hasChart = orgFiles.requireOrgs().some(({ id }) => id === DEFAULT_ORG_ID)
+  if (hasChart) {
+    // What can't be read stops the migration before it copies the account, since each start tries again.
+    orgFiles.requireDivisions()
+    orgFiles.requireDepartments()
+  }
   const backupPath = backUpForChart(accountFolder, time, log)
   const restore = `[orgchart-migrate] RESTORE: rm -rf ${accountFolder} && mv ${backupPath} ${accountFolder}`
   try {
-    // A migration that was cut off has left a chart, and the user may have worked on it since.
-    const hasChart = orgFiles.requireOrgs().some(({ id }) => id === DEFAULT_ORG_ID)
     if (!hasChart) writeFirstChart(orgFiles, sections, time)
     placeAgents(orgFiles, configs, log)
     const registry = join(accountFolder, 'departments', 'departments.json')

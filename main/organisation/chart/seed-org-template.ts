@@ -10,13 +10,19 @@ import type { OrgFiles } from './org-files.ts'
 
 type Migration = { accountFolder: string; orgFiles: OrgFiles; now: () => number; log: (message: string) => void }
 
+export const locateChartMarker = (accountFolder: string) => join(accountFolder, '.orgchart-migrated-v1')
+
 export function migrateOrgBoardTemplate(migration: Migration): void {
   const marker = join(migration.accountFolder, '.orgboard-template-v1')
   if (existsSync(marker)) return
   mkdirSync(migration.accountFolder, { recursive: true })
   // A second instance of the app waits until the first is done.
   withFolderLock(join(migration.accountFolder, 'org'), () => {
-    if (!existsSync(marker)) writeMarker(marker, migration.now(), seed(migration, marker))
+    if (existsSync(marker)) return
+    const hasChart = existsSync(locateChartMarker(migration.accountFolder))
+    // Without its chart, which a full disk may have put off until the next start, there is nothing to fill yet.
+    if (!hasChart && migration.orgFiles.requireOrgs().length === 0) return
+    writeMarker(marker, migration.now(), seed(migration, marker))
   })
 }
 
@@ -43,7 +49,9 @@ function seed({ accountFolder, orgFiles, now, log }: Migration, marker: string):
     throw error
   }
 
-  const errors = validateOrgRefs(chart)
+  // What was wrong before does not keep the template away: each start would copy the whole account again.
+  const known = new Set(validateOrgRefs(before))
+  const errors = validateOrgRefs(chart).filter((error) => !known.has(error))
   if (errors.length > 0) {
     log(`[orgboard-template] VERIFY FAILED:\n${errors.map((error) => `  ${error}`).join('\n')}\n${restore}`)
     throw new Error(`orgboard template seed verify failed (${errors.length} errors). Backup at ${backupPath}.`)
