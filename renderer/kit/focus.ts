@@ -25,7 +25,9 @@ export function holdFocus(area: HTMLElement, refocus = () => area.focus()): () =
   // Who presses beside all controls has let go. Browsers tell of a vanishing control in the same way, but earlier.
   const forget = () =>
     queueMicrotask(() => {
-      if (focused?.isConnected && document.activeElement === document.body) focused = null
+      if (!focused?.isConnected || document.activeElement !== document.body) return
+      if (focused.closest('[inert]')) refocus() // it is fading away
+      else focused = null
     })
   const observer = new MutationObserver(() => {
     if (focused && !focused.isConnected && document.activeElement === document.body) refocus()
