@@ -26,7 +26,8 @@ export function holdFocus(area: HTMLElement, refocus = () => area.focus()): () =
   const forget = () =>
     queueMicrotask(() => {
       if (!focused?.isConnected || document.activeElement !== document.body) return
-      if (focused.closest('[inert]')) refocus() // it is fading away
+      if (focused.closest('[inert]'))
+        refocus() // it is fading away
       else focused = null
     })
   const observer = new MutationObserver(() => {
