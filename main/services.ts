@@ -5,68 +5,46 @@
 import { execFile } from 'node:child_process'
 import { homedir } from 'node:os'
 import { promisify } from 'node:util'
-import { answerAgentFileRequests } from './agents/files/agent-file-requests.ts'
-import { answerAgentRequests } from './agents/manager/data/agent-requests.ts'
-import { answerAgentSkillRequests } from './agents/runtime/skills/agent-skill-requests.ts'
-import { answerSopRequests } from './agents/runtime/sops/sop-requests.ts'
 import type { QueueProfileSwitch } from './app/accounts/account-profile.ts'
 import { createConnectorUpdates } from './app/connector-updates.ts'
 import type { Frame } from './app/frame.ts'
 import { OnboardingGate } from './app/onboarding/onboarding-gate.ts'
-import { answerOnboardingRequests, broadcastOnboardingState } from './app/onboarding/onboarding-requests.ts'
+import { broadcastOnboardingState } from './app/onboarding/onboarding-requests.ts'
 import { OnboardingWindow } from './app/onboarding/onboarding-window.ts'
-import { answerOverlayRequests } from './app/overlay/overlay-requests.ts'
 import { OverlayWindow, type OverlayWindowDependencies } from './app/overlay/overlay-window.ts'
 import { ScreenCaptures } from './app/overlay/screen-captures.ts'
-import { WindowDrag } from './app/overlay/window-drag.ts'
 import { PageCallRegistry } from './app/page-calls.ts'
-import { createPagePushes, pushToWindow } from './app/page-pushes.ts'
+import { createPagePushes } from './app/page-pushes.ts'
 import { PickedPaths } from './app/picked-paths.ts'
 import { ProviderStart } from './app/provider-start.ts'
 import { SideBackends } from './app/side-backends.ts'
 import { AutoUpdates, type AutoUpdatesDependencies } from './app/updates/auto-updates.ts'
 import { LaunchAtLogin } from './app/updates/launch-at-login.ts'
 import { DocumentTexts } from './attachments/document-texts.ts'
-import {
-  answerAgentEventRequests,
-  answerChannelFileRequests,
-  answerChannelRequests,
-  answerReadStateRequests,
-} from './channels/index.ts'
-import { answerCliChatRequests } from './cli/chat/cli-chat-requests.ts'
-import { answerCliAccountRequests } from './cli/cli-account-requests.ts'
-import { CliAccounts } from './cli/cli-accounts.ts'
-import { answerCliDaemonRequests } from './cli/daemons/cli-daemon-requests.ts'
-import { answerDeliveryRequests } from './deliveries/delivery-requests.ts'
-import { answerChatHistoryRequests } from './engine/index.ts'
-import { answerMemoryRequests } from './memory/memory-requests.ts'
-import { answerOrganisationRequests } from './organisation/organisation-requests.ts'
 import { CliSignIns } from './programs/cli-sign-ins.ts'
 import { LocalPrograms } from './programs/local-programs.ts'
-import { answerCustomApiRequests } from './providers/custom-api-requests.ts'
-import { LocalModels } from './providers/local-models.ts'
-import { ollamaFetch } from './providers/ollama/ollama-fetch.ts'
-import { answerProviderRequests } from './providers/provider-requests.ts'
-import { answerUsageRequests } from './providers/usage/usage-requests.ts'
 import { createAccountServices } from './services/account-services.ts'
 import { type AgentRuns, createAgentRuns } from './services/agent-runs.ts'
-import { createAgentServices } from './services/agent-services.ts'
+import { createAgentServices, serveAgentPages } from './services/agent-services.ts'
 import { createBrowserServices } from './services/browser-services.ts'
-import { type ChannelServices, createChannelServices } from './services/channel-services.ts'
+import { type ChannelServices, createChannelServices, serveChannelPages } from './services/channel-services.ts'
 import { serveChatPages } from './services/chat-pages.ts'
 import { createChatServices } from './services/chat-services.ts'
-import { createCliChatServices } from './services/cli-chat-services.ts'
+import { createCliChatServices, serveCliPages } from './services/cli-chat-services.ts'
 import { createCliServices } from './services/cli-services.ts'
 import { createComputerUseServices } from './services/computer-use-services.ts'
 import { createConnectorServices } from './services/connector-services.ts'
 import { createExtensionServices } from './services/extension-services.ts'
-import { createMemoryServices } from './services/memory-services.ts'
+import { createMemoryServices, serveMemoryPages } from './services/memory-services.ts'
 import { createMemorySweeps } from './services/memory-sweeps.ts'
 import { createMessagingServices } from './services/messaging-services.ts'
-import { createModelServices } from './services/model-services.ts'
-import { createOnboardingServices } from './services/onboarding-services.ts'
-import { createOrganisationServices, type OrganisationServices } from './services/organisation-services.ts'
-import { createVaultLint, VaultRpc } from './vault/index.ts'
+import { createModelServices, serveModelPages } from './services/model-services.ts'
+import { createOnboardingServices, serveOnboardingPages } from './services/onboarding-services.ts'
+import {
+  createOrganisationServices,
+  type OrganisationServices,
+  serveOrganisationPages,
+} from './services/organisation-services.ts'
 
 export type Services = ReturnType<typeof createServices>
 
@@ -177,24 +155,8 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     ollamaDaemon,
     flushDeferredMachineToken: (reason) => account.machineToken.flushDeferredMachineToken(reason),
   })
-  const cliAccounts = new CliAccounts({
-    programs,
-    signIns,
-    geminiCliSignIn: account.geminiCliSignIn,
-    syncUnifiedSkills: extensions.syncUnifiedSkills,
-    openExternal: (url) => shell.system.openAddress(url),
-    logMain,
-  })
-  const { memorySync, organisationMemories } = memories
+  const { memorySync, organisationMemories, vaultLint, vaultRpc } = memories
   const memorySweeps = createMemorySweeps({ frame, models, memories })
-  const vaultLint = createVaultLint({ environment: process.env, log: logMain })
-  const vaultRpc = new VaultRpc({
-    ...device,
-    memoryService: () => organisationMemories.memoryService,
-    vaultLint,
-    steadyNow: () => performance.now(),
-    log: logMain,
-  })
   const chat = createChatServices({
     ...computerUse,
     ...clis,
@@ -270,83 +232,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   wire(() => memorySync.setMemorySyncHook((record) => broadcastToWindows('sync:push-memory', record)))
   wire(() => connectors.mcpClient.onToolsChanged(() => chat.tarvioEngine.announceTools()))
 
-  // ---- what the pages ask
-  shell.windows.serve(pageCalls)
-  answerOnboardingRequests(pageCalls.answer, {
-    ...onboarding,
-    broadcastToWindows,
-    onCompleteStep: (state) => gate.onCompleteStep(state),
-    onFinish: () => gate.onFinish(),
-    onLogoutToOnboarding: () => gate.onLogoutToOnboarding(),
-    now: Date.now,
-    log: (message) => logMain(`[onboarding] ${message}`),
-  })
-  answerOverlayRequests(pageCalls, { overlay, drag: new WindowDrag(shell.screen), screen: shell.screen })
-  answerCustomApiRequests(pageCalls, { customApiStore, providerManager, now: Date.now, log: logMain })
-  const localModels = new LocalModels({
-    fetch: ollamaFetch,
-    refreshOllamaProviderModels: () => ollamaDaemon.refreshOllamaProviderModels(),
-    reportProgress: (progress) => {
-      const window = overlay.mainWindow ?? shell.windows.all()[0]
-      if (window) pushToWindow(window, 'model:pull-progress', progress)
-    },
-    log: logMain,
-  })
-  answerProviderRequests(pageCalls.answer, { providerManager, localModels })
-  answerMemoryRequests(pageCalls.answer, {
-    ...memorySweeps,
-    organisationMemories,
-    mainChatMemory: chat.userFacts,
-    lintUserMemories: vaultLint,
-  })
-  serveChatPages({
-    ...account,
-    ...agents,
-    ...chat,
-    ...clis,
-    ...cliChats,
-    ...computerUse,
-    ...connectors,
-    frame,
-    pageCalls,
-    pushToOverlay: sendToMainWindow,
-    overlay,
-    screenCaptures,
-    pickedPaths,
-    documentTexts,
-    programs,
-  })
-  answerCliAccountRequests(pageCalls.answer, { ...models, cliAccounts })
-  answerCliChatRequests(pageCalls.answer, { ...chat, ...clis, ...cliChats, accounts, pickedPaths, logMain })
-  answerCliDaemonRequests(pageCalls.answer, { ...cliChats, pushToOverlay: sendToMainWindow, logMain })
-  answerChatHistoryRequests(pageCalls.answer, { ...chat, logMain })
-  answerUsageRequests(pageCalls.answer, { ...models, now: Date.now })
-  answerChannelRequests(pageCalls.answer, {
-    ...channels,
-    getActiveOrgIdHint: () => chat.tarvioEngine.getActiveOrgIdHint(),
-    broadcastToWindows,
-    logMain,
-  })
-  answerChannelFileRequests(pageCalls, { ...channels, pickedPaths })
-  answerReadStateRequests(pageCalls.answer, channels.chatReadStateStore)
-  answerAgentEventRequests(pageCalls.answer, channels.agentEventBuses)
-  answerAgentRequests(pageCalls.answer, {
-    ...agents,
-    ...organisation,
-    ...chat,
-    accounts,
-    showOverlay: () => overlay.revealWindow('dashboard prompt'),
-    broadcastToWindows,
-    now: Date.now,
-    log: logMain,
-  })
-  answerAgentSkillRequests(pageCalls.answer, agents)
-  answerAgentFileRequests(pageCalls, { ...agents, system: shell.system, log: frame.log })
-  answerSopRequests(pageCalls.answer, agents.sopManager)
-  answerDeliveryRequests(pageCalls.answer, { ...organisation, ...chat, broadcastToWindows })
-  answerOrganisationRequests(pageCalls.answer, { ...organisation, ...chat, organisationMemories, log: logMain })
-
-  return {
+  const services = {
     programs,
     signIns,
     ...models,
@@ -367,8 +253,9 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     ...onboarding,
     memorySync,
     organisationMemories,
-    ...memorySweeps,
+    vaultLint,
     vaultRpc,
+    ...memorySweeps,
     ...chat,
     sideBackends: new SideBackends(shell.app.appFolder, logMain),
     overlay,
@@ -383,4 +270,16 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     ...pushes,
     queueProfileSwitch,
   }
+
+  shell.windows.serve(pageCalls)
+  const pages = { frame, ...services }
+  serveOnboardingPages(pages)
+  serveModelPages(pages)
+  serveMemoryPages(pages)
+  serveChatPages(pages)
+  serveCliPages(pages)
+  serveChannelPages(pages)
+  serveAgentPages(pages)
+  serveOrganisationPages(pages)
+  return services
 }

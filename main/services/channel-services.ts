@@ -6,6 +6,10 @@ import type { Frame } from '../app/frame.ts'
 import {
   AgentActiveTaskStore,
   AgentEventBuses,
+  answerAgentEventRequests,
+  answerChannelFileRequests,
+  answerChannelRequests,
+  answerReadStateRequests,
   ChannelFileBridge,
   ChannelFileStore,
   ChannelFileWatcher,
@@ -19,8 +23,10 @@ import {
   ExternalChannels,
   type OneShotCliRunner,
 } from '../channels/index.ts'
+import type { TarvioEngine } from '../engine/index.ts'
 import { createAgentsInChannels } from './agents-in-channels.ts'
 import type { ModelServices } from './model-services.ts'
+import type { ServedPages } from './served-pages.ts'
 
 type Dependencies = {
   frame: Frame
@@ -129,4 +135,16 @@ export function createChannelServices(dependencies: Dependencies) {
     externalChannels,
     externalChannelWatcher,
   }
+}
+
+export function serveChannelPages(services: ServedPages & ChannelServices & { tarvioEngine: TarvioEngine }): void {
+  const { frame, pageCalls, tarvioEngine } = services
+  answerChannelRequests(pageCalls.answer, {
+    ...services,
+    getActiveOrgIdHint: () => tarvioEngine.getActiveOrgIdHint(),
+    logMain: frame.logMain,
+  })
+  answerChannelFileRequests(pageCalls, services)
+  answerReadStateRequests(pageCalls.answer, services.chatReadStateStore)
+  answerAgentEventRequests(pageCalls.answer, services.agentEventBuses)
 }

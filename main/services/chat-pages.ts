@@ -1,16 +1,13 @@
 /** What the chat's pages ask of the main process, beyond what each service answers for itself. */
 import { homedir } from 'node:os'
-import type { PushToPages } from '../../window-bridge/messages.ts'
 import type { ServerMode } from '../agents/manager/wake-schedule/server-mode.ts'
 import type { AccountRecord } from '../app/accounts/tarvio-account.ts'
 import type { ConnectedApps } from '../app/connected-apps.ts'
 import { answerDesktopRequests } from '../app/desktop-requests.ts'
-import type { Frame } from '../app/frame.ts'
 import { answerWindowRequests } from '../app/other-windows.ts'
-import type { OverlayWindow } from '../app/overlay/overlay-window.ts'
+import { answerOverlayRequests } from '../app/overlay/overlay-requests.ts'
 import type { ScreenCaptures } from '../app/overlay/screen-captures.ts'
-import type { PageCallRegistry } from '../app/page-calls.ts'
-import type { PickedPaths } from '../app/picked-paths.ts'
+import { WindowDrag } from '../app/overlay/window-drag.ts'
 import { answerRuntimeInfo } from '../app/runtime-info.ts'
 import { TabWork } from '../app/tab-work.ts'
 import { answerAttachmentRequests } from '../attachments/attachment-requests.ts'
@@ -19,23 +16,20 @@ import { PastedImages } from '../attachments/pasted-images.ts'
 import type { ClaudeCodeManager } from '../cli/chat/claude-code-manager.ts'
 import type { OllamaClaudeBridge } from '../cli/chat/ollama-claude-bridge.ts'
 import type { WindowTexts } from '../cli/window-texts/window-texts.ts'
-import { answerChatRequests, type TarvioEngine } from '../engine/index.ts'
+import { answerChatHistoryRequests, answerChatRequests, type ChatHistory, type TarvioEngine } from '../engine/index.ts'
 import { isBuilt } from '../not-built-yet.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 import type { InterruptibleCliSessions } from './cli-services.ts'
 import type { ComputerUse } from './computer-use-services.ts'
 import type { ConnectorManager, ConnectorsService } from './connector-services.ts'
+import type { ServedPages } from './served-pages.ts'
 
-type Dependencies = {
-  frame: Frame
-  pageCalls: PageCallRegistry
-  pushToOverlay: PushToPages
-  overlay: OverlayWindow
+type ChatPages = ServedPages & {
   screenCaptures: ScreenCaptures
-  pickedPaths: PickedPaths
   documentTexts: DocumentTexts
   programs: LocalPrograms
   tarvioEngine: TarvioEngine
+  chatHistory: ChatHistory
   accountRecord: AccountRecord
   connectedApps: ConnectedApps
   connectorManager: ConnectorManager
@@ -49,10 +43,11 @@ type Dependencies = {
   serverMode: ServerMode
 }
 
-export function serveChatPages(dependencies: Dependencies): void {
-  const { frame, pageCalls, connectedApps, connectorManager } = dependencies
+export function serveChatPages(services: ChatPages): void {
+  const { frame, pageCalls, overlay, connectedApps, connectorManager } = services
   const { log, logMain, attempt } = frame
-  const { app, system, windows } = frame.shell
+  const { app, system, windows, screen } = frame.shell
+  const dependencies = { ...services, pushToOverlay: services.sendToMainWindow }
   const { answer } = pageCalls
   const device = { homeFolder: homedir(), environment: process.env }
 
@@ -74,5 +69,7 @@ export function serveChatPages(dependencies: Dependencies): void {
     log,
   })
   answerWindowRequests(answer, dependencies)
+  answerOverlayRequests(pageCalls, { overlay, drag: new WindowDrag(screen), screen })
+  answerChatHistoryRequests(answer, { ...services, logMain })
   answerDesktopRequests(answer, { ...dependencies, ...device, app, system, logMain })
 }

@@ -5,26 +5,35 @@ import { CliDispatcher } from '../app/cli-dispatcher.ts'
 import type { Frame } from '../app/frame.ts'
 import { ClaudeCodeManager } from '../cli/chat/claude-code-manager.ts'
 import { ClaudeContext } from '../cli/chat/claude-context.ts'
+import { answerCliChatRequests } from '../cli/chat/cli-chat-requests.ts'
 import { CodexProgram } from '../cli/chat/codex-program.ts'
 import { ExchangeNotes } from '../cli/chat/exchange-notes.ts'
 import { GeminiProgram } from '../cli/chat/gemini-program.ts'
 import { MessageSessions } from '../cli/chat/message-sessions.ts'
 import { OllamaClaudeBridge } from '../cli/chat/ollama-claude-bridge.ts'
 import { TabPacers } from '../cli/chat/tab-pacers.ts'
+import { answerCliAccountRequests } from '../cli/cli-account-requests.ts'
+import { CliAccounts } from '../cli/cli-accounts.ts'
 import { ClaudeDaemonProgram } from '../cli/daemons/claude-daemon-program.ts'
 import { CliDaemon, type DaemonProgram } from '../cli/daemons/cli-daemon.ts'
+import { answerCliDaemonRequests } from '../cli/daemons/cli-daemon-requests.ts'
 import { CliThreads } from '../cli/daemons/cli-threads.ts'
 import { prepareCodexDaemonRun } from '../cli/daemons/codex-daemon-run.ts'
 import { prepareGeminiDaemonRun } from '../cli/daemons/gemini-daemon-run.ts'
 import { RunDaemonProgram } from '../cli/daemons/run-daemon-program.ts'
+import type { FactExtraction, UserFacts } from '../engine/index.ts'
 import { JsonRecordFile } from '../files/json-record-file.ts'
 import { isBuilt } from '../not-built-yet.ts'
 import type { CliSignIns } from '../programs/cli-sign-ins.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
+import type { createAccountServices } from './account-services.ts'
 import type { createCliServices } from './cli-services.ts'
 import type { createComputerUseServices } from './computer-use-services.ts'
 import type { ConnectorsService } from './connector-services.ts'
+import type { createExtensionServices } from './extension-services.ts'
 import type { createMemoryServices } from './memory-services.ts'
+import type { ModelServices } from './model-services.ts'
+import type { ServedPages } from './served-pages.ts'
 
 type Dependencies = {
   frame: Pick<Frame, 'log' | 'logMain'> & {
@@ -115,4 +124,30 @@ export function createCliChatServices(dependencies: Dependencies) {
     ...daemons,
     cliDispatcher: new CliDispatcher({ ...daemons, log: logMain }),
   }
+}
+
+type CliPages = ServedPages &
+  ReturnType<typeof createCliServices> &
+  ReturnType<typeof createCliChatServices> &
+  Pick<ModelServices, 'ollamaSignIn'> &
+  Pick<ReturnType<typeof createAccountServices>, 'geminiCliSignIn'> &
+  Pick<ReturnType<typeof createExtensionServices>, 'syncUnifiedSkills'> & {
+    programs: LocalPrograms
+    signIns: CliSignIns
+    userFacts: UserFacts
+    factExtraction: FactExtraction
+  }
+
+export function serveCliPages(services: CliPages): void {
+  const { frame, pageCalls, sendToMainWindow: pushToOverlay } = services
+  const { accounts, logMain, shell } = frame
+  const { answer } = pageCalls
+  const cliAccounts = new CliAccounts({
+    ...services,
+    openExternal: (url) => shell.system.openAddress(url),
+    logMain,
+  })
+  answerCliAccountRequests(answer, { ...services, cliAccounts })
+  answerCliChatRequests(answer, { ...services, accounts, logMain })
+  answerCliDaemonRequests(answer, { ...services, pushToOverlay, logMain })
 }

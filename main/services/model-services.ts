@@ -6,17 +6,23 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { Frame } from '../app/frame.ts'
 import { debugLogPath } from '../app/log.ts'
+import { pushToWindow } from '../app/page-pushes.ts'
 import { JsonRecordFile } from '../files/json-record-file.ts'
 import type { CliSignIns } from '../programs/cli-sign-ins.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 import { CompletionTransport } from '../providers/completions/completion-transport.ts'
+import { answerCustomApiRequests } from '../providers/custom-api-requests.ts'
 import { CustomApiStore } from '../providers/custom-api-store.ts'
+import { LocalModels } from '../providers/local-models.ts'
 import { OllamaDaemon } from '../providers/ollama/ollama-daemon.ts'
 import { ollamaFetch } from '../providers/ollama/ollama-fetch.ts'
 import { OllamaSignIn } from '../providers/ollama/ollama-sign-in.ts'
 import { ProviderManager } from '../providers/provider-manager.ts'
+import { answerProviderRequests } from '../providers/provider-requests.ts'
 import { CreditTracker } from '../providers/usage/credit-tracker.ts'
 import { ModelPricing } from '../providers/usage/model-pricing.ts'
+import { answerUsageRequests } from '../providers/usage/usage-requests.ts'
+import type { ServedPages } from './served-pages.ts'
 
 type Dependencies = { frame: Frame; programs: LocalPrograms; signIns: CliSignIns }
 
@@ -86,4 +92,21 @@ export function createModelServices({ frame, programs, signIns }: Dependencies) 
     ollamaSignIn,
     completionTransport,
   }
+}
+
+export function serveModelPages(services: ServedPages & ModelServices): void {
+  const { frame, pageCalls, overlay, ollamaDaemon } = services
+  const log = frame.logMain
+  const localModels = new LocalModels({
+    fetch: ollamaFetch,
+    refreshOllamaProviderModels: () => ollamaDaemon.refreshOllamaProviderModels(),
+    reportProgress: (progress) => {
+      const window = overlay.mainWindow ?? frame.shell.windows.all()[0]
+      if (window) pushToWindow(window, 'model:pull-progress', progress)
+    },
+    log,
+  })
+  answerCustomApiRequests(pageCalls, { ...services, now: Date.now, log })
+  answerProviderRequests(pageCalls.answer, { ...services, localModels })
+  answerUsageRequests(pageCalls.answer, { ...services, now: Date.now })
 }

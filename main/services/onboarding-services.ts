@@ -6,6 +6,8 @@ import { DevicePermissions } from '../app/onboarding/device-permissions.ts'
 import { BootstrapJobRunner } from '../app/onboarding/installs/bootstrap-job-runner.ts'
 import { DependencyDetectors } from '../app/onboarding/installs/dependency-detection.ts'
 import { OllamaModels } from '../app/onboarding/installs/ollama-models.ts'
+import type { OnboardingGate } from '../app/onboarding/onboarding-gate.ts'
+import { answerOnboardingRequests } from '../app/onboarding/onboarding-requests.ts'
 import { OnboardingStateStore } from '../app/onboarding/onboarding-state-store.ts'
 import type { CliSignIns } from '../programs/cli-sign-ins.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
@@ -13,6 +15,7 @@ import type { OllamaDaemon } from '../providers/ollama/ollama-daemon.ts'
 import { ollamaFetch } from '../providers/ollama/ollama-fetch.ts'
 import type { BrowserExtensionFiles, ChromeExtensionBridge } from './browser-services.ts'
 import type { ComputerUse } from './computer-use-services.ts'
+import type { ServedPages } from './served-pages.ts'
 
 type Dependencies = {
   frame: Frame
@@ -54,4 +57,18 @@ export function createOnboardingServices(dependencies: Dependencies) {
     }),
     browserExtensionSetup: new BrowserExtensionSetup({ ...dependencies, ...device, system: shell.system }),
   }
+}
+
+type OnboardingPages = ServedPages & ReturnType<typeof createOnboardingServices> & { gate: OnboardingGate }
+
+export function serveOnboardingPages(services: OnboardingPages): void {
+  const { frame, pageCalls, gate } = services
+  answerOnboardingRequests(pageCalls.answer, {
+    ...services,
+    onCompleteStep: (state) => gate.onCompleteStep(state),
+    onFinish: () => gate.onFinish(),
+    onLogoutToOnboarding: () => gate.onLogoutToOnboarding(),
+    now: Date.now,
+    log: (message) => frame.logMain(`[onboarding] ${message}`),
+  })
 }

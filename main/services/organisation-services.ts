@@ -1,10 +1,15 @@
 /** The organisation in which the agents work, and the deliveries that pass through it. */
 import type { Frame } from '../app/frame.ts'
 import { createDeliveries, type DeliverySurroundings } from '../deliveries/create-deliveries.ts'
+import { answerDeliveryRequests } from '../deliveries/delivery-requests.ts'
 import type { DeliverySubscriptions } from '../deliveries/output-routing.ts'
+import type { TarvioEngine } from '../engine/index.ts'
+import type { OrganisationMemories } from '../memory/index.ts'
 import { isBuilt, notBuiltYet } from '../not-built-yet.ts'
 import type { ChartServices } from '../organisation/chart-services.ts'
 import { createOrganisation } from '../organisation/create-organisation.ts'
+import { answerOrganisationRequests } from '../organisation/organisation-requests.ts'
+import type { ServedPages } from './served-pages.ts'
 
 /** The files that are attached to deliveries. */
 export interface DeliveryAttachments {
@@ -55,4 +60,13 @@ export function createOrganisationServices({ frame, ...others }: Dependencies) {
     subscriptionTools: notBuiltYet<SubscriptionTools>('subscriptionTools'),
     localBridgeMethods: notBuiltYet<LocalBridgeMethods>('localBridgeMethods'),
   }
+}
+
+type OrganisationPages = ServedPages &
+  OrganisationServices & { tarvioEngine: TarvioEngine; organisationMemories: OrganisationMemories }
+
+export function serveOrganisationPages(services: OrganisationPages): void {
+  const { frame, pageCalls } = services
+  answerDeliveryRequests(pageCalls.answer, services)
+  answerOrganisationRequests(pageCalls.answer, { ...services, log: frame.logMain })
 }
