@@ -29,6 +29,7 @@ const NOTES_RECALLED = 4
 const TASKS_TOLD = 5
 const TASK_LENGTH = 150
 const LOGGED_LENGTH = 80
+const SCREEN_CONTROL_TOOL = /^mcp__computer-use__|^control_computer$|__control_computer$/
 
 /** The pages' names for what Claude Code may do without asking, and its own. */
 const PERMISSION_MODES: Record<string, string> = {
@@ -83,6 +84,7 @@ export class ClaudeCodeManager implements CliSessions {
   readonly #tabs = new Map<string, Tab>()
   /** In which each tab worked last when it was not planning. */
   readonly #workingModes = new Map<string, string>()
+  #hasLoggedScreenControl = false
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -262,6 +264,7 @@ export class ClaudeCodeManager implements CliSessions {
   #handle(tabId: string, tab: Tab, event: NormalizedEvent) {
     const { pacers } = this.#dependencies
     const { exchange } = tab
+    if (event.type === 'session_init') this.#logScreenControl(event.tools)
     exchange?.add(event)
     if (event.type === 'task_complete') {
       const summary = event.result || exchange?.answer
@@ -273,6 +276,15 @@ export class ClaudeCodeManager implements CliSessions {
       if (trace) pacers.push(tabId, trace)
     }
     pacers.push(tabId, event)
+  }
+
+  #logScreenControl(tools: string[]) {
+    if (this.#hasLoggedScreenControl) return
+    this.#hasLoggedScreenControl = true
+    const isAvailable = tools.some((tool) => SCREEN_CONTROL_TOOL.test(tool))
+    this.#dependencies.log(
+      `Computer-use detection: ${isAvailable ? 'available' : 'not available'} (${tools.length} tools)`,
+    )
   }
 }
 
