@@ -70,6 +70,25 @@ test('a line that a crash has cut off costs itself alone, and a file that cannot
   assert.equal(open().list().length, 2)
 })
 
+test('two instances of the app lose none of each other, nor a full disk what comes meanwhile', () => {
+  const [one, other] = [open(), open()]
+  const first = one.append({ ...ann, content: 'one' })
+  assert.equal(other.list().length, 1)
+  now++
+  one.append({ ...ann, content: 'two' })
+  other.setStarred(first.id, true)
+  assert.deepEqual([one.list().length, one.getById(first.id)?.starred], [2, true])
+
+  renameSync(file(), `${file()}.aside`)
+  mkdirSync(file())
+  one.append({ ...ann, content: 'three' })
+  assert.equal(one.list().length, 3)
+  rmSync(file(), { recursive: true })
+  renameSync(`${file()}.aside`, file())
+  one.append({ ...ann, content: 'four' })
+  assert.equal(open().list().length, 4)
+})
+
 test('only the newest 5,000 are kept', () => {
   const old = Array.from({ length: 6_000 }, (_, time) =>
     JSON.stringify({ id: `${time}`, timestamp: time, sender: 'bot' }),

@@ -1,5 +1,5 @@
 /** Every delivery of the mounted account, in one file with a line for each. The newest are kept in memory. */
-import { mkdirSync, readFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, statSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type { DeliveryAttachment, DeliveryRecord, ReviewChainEntry } from '../../window-bridge/deliveries.ts'
 import { DEFAULT_ORG_ID } from '../../window-bridge/organisation.ts'
@@ -7,6 +7,7 @@ import { errorMessage } from '../../window-bridge/result.ts'
 import { isNumber, isRecord, isText } from '../../window-bridge/shapes.ts'
 import { ByteLines } from '../byte-lines.ts'
 import { appendLine } from '../files/append-line.ts'
+import { withFolderLock } from '../files/folder-lock.ts'
 import { writeFileAtomically } from '../files/write-file-atomically.ts'
 import { parseJson } from '../parse-json.ts'
 import { splitDeliveryTitle } from './delivery-texts.ts'
@@ -45,7 +46,15 @@ type Dependencies = {
   now: () => number
   log: (message: string) => void
 }
-type Loaded = { path: string; records: DeliveryRecord[]; isComplete: boolean }
+type Loaded = {
+  path: string
+  records: DeliveryRecord[]
+  isComplete: boolean
+  /** The file as this store last saw it. Another instance of the app may have changed it since. */
+  version: string
+  /** Those that the disk did not take yet. */
+  unwritten: Set<DeliveryRecord>
+}
 
 export class DeliveryStore {
   readonly #dependencies: Dependencies
@@ -62,7 +71,12 @@ export class DeliveryStore {
   }
 
   append(input: NewDelivery): DeliveryRecord {
-    const { records, path } = this.#load()
+    return this.#alone(() => this.#append(input))
+  }
+
+  #append(input: NewDelivery): DeliveryRecord {
+    const loaded = this.#load()
+    const { records, path, unwritten } = loaded
     const id = crypto.randomUUID()
     const { agentId, agentName, content, color = '', timestamp = this.#dependencies.now(), ...others } = input
     const { activityIcons, threadId, parentDeliveryId, sender = 'agent', orgId = DEFAULT_ORG_ID, ...review } = others
@@ -88,9 +102,14 @@ export class DeliveryStore {
     }
     records.unshift(record)
     records.splice(MAX_RECORDS)
+    unwritten.add(record)
     try {
       mkdirSync(dirname(path), { recursive: true })
-      appendLine(path, JSON.stringify(record))
+      for (const waiting of unwritten) {
+        appendLine(path, JSON.stringify(waiting))
+        unwritten.delete(waiting)
+      }
+      loaded.version = readVersion(path)
     } catch (error) {
       this.#dependencies.log(`append failed: ${errorMessage(error)}`)
     }
@@ -200,6 +219,10 @@ export class DeliveryStore {
   }
 
   delete(id: string): boolean {
+    return this.#alone(() => this.#delete(id))
+  }
+
+  #delete(id: string): boolean {
     const loaded = this.#load()
     const index = loaded.records.findIndex((record) => record.id === id)
     if (index < 0) return false
@@ -223,6 +246,11 @@ export class DeliveryStore {
   }
 
   #changeAll(isMeant: (record: DeliveryRecord) => boolean, makeChanges: () => Changes): DeliveryRecord[] {
+    if (!this.#load().records.some(isMeant)) return []
+    return this.#alone(() => this.#changeLoaded(isMeant, makeChanges))
+  }
+
+  #changeLoaded(isMeant: (record: DeliveryRecord) => boolean, makeChanges: () => Changes): DeliveryRecord[] {
     const loaded = this.#load()
     const changed = loaded.records.filter(isMeant)
     for (const record of changed) {
@@ -239,28 +267,46 @@ export class DeliveryStore {
   #load(): Loaded {
     const { locateFile, log } = this.#dependencies
     const path = locateFile()
-    if (this.#loaded?.path === path && this.#loaded.isComplete) return this.#loaded
-    const held = this.#loaded?.path === path ? this.#loaded.records : []
+    const before = this.#loaded?.path === path ? this.#loaded : null
+    const version = readVersion(path)
+    if (before?.isComplete && before.version === version) return before
+    const unwritten = before?.unwritten ?? new Set()
     try {
       const records = readRecords(path)
       const known = new Set(records.map(({ id }) => id))
-      const all = [...held.filter(({ id }) => !known.has(id)), ...records]
+      const all = [...[...unwritten].filter(({ id }) => !known.has(id)), ...records]
       all.sort((one, other) => other.timestamp - one.timestamp)
       if (records.length > 0) log(`loaded ${records.length} deliveries from disk`)
-      this.#loaded = { path, records: all.slice(0, MAX_RECORDS), isComplete: true }
+      this.#loaded = { path, records: all.slice(0, MAX_RECORDS), isComplete: true, version, unwritten }
     } catch (error) {
       log(`load failed: ${errorMessage(error)}`)
-      this.#loaded = { path, records: held, isComplete: false }
+      this.#loaded = { path, records: before?.records ?? [], isComplete: false, version, unwritten }
     }
     return this.#loaded
   }
 
+  /** While no other instance of the app changes the file. Where that can't be had, the work is done all the same. */
+  #alone<Answer>(work: () => Answer): Answer {
+    let answer: { value: Answer } | undefined
+    try {
+      withFolderLock(dirname(this.#dependencies.locateFile()), () => {
+        answer = { value: work() }
+      })
+    } catch (error) {
+      if (!answer) this.#dependencies.log(`not locked: ${errorMessage(error)}`)
+    }
+    return answer ? answer.value : work()
+  }
+
   /** Never while the file could not be read: what it holds would be gone. */
-  #rewrite({ path, records, isComplete }: Loaded) {
+  #rewrite(loaded: Loaded) {
+    const { path, records, isComplete, unwritten } = loaded
     if (!isComplete) return
     try {
       const lines = records.toReversed().map((record) => this.#lineOf(record))
       writeFileAtomically(path, Buffer.concat(lines))
+      loaded.version = readVersion(path)
+      unwritten.clear()
     } catch (error) {
       this.#dependencies.log(`rewrite failed: ${errorMessage(error)}`)
     }
@@ -295,5 +341,14 @@ function readBytes(path: string): Buffer {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return Buffer.alloc(0)
     throw error
+  }
+}
+
+function readVersion(path: string): string {
+  try {
+    const { ino, size, mtimeNs } = statSync(path, { bigint: true })
+    return `${ino} ${size} ${mtimeNs}`
+  } catch {
+    return ''
   }
 }
