@@ -8,7 +8,7 @@ import { after, mock, suite } from 'node:test'
 import { pathToFileURL } from 'node:url'
 
 const MAX_MS = 300_000 // for a test that waits for what never comes
-const ENDS_WITHIN_MS = 30_000
+const END_TIMEOUT_MS = 30_000
 const environment = { ...process.env }
 const untilTheEnd = setInterval(() => {}, 60_000) // nothing else may keep the process alive while a test waits
 
@@ -20,7 +20,7 @@ for (const file of process.argv.slice(2)) {
 }
 clearInterval(untilTheEnd)
 // A test that was given up may go on asking whether it can go on.
-setTimeout(() => process.exit(1), ENDS_WITHIN_MS).unref()
+setTimeout(() => process.exit(1), END_TIMEOUT_MS).unref()
 
 function putBack() {
   mock.reset()

@@ -8,7 +8,7 @@ import type { DevTools, Off } from '../desktop-shell.ts'
 import { lengthOfMessage, readMessage, writeMessage } from './devtools-messages.ts'
 
 /** Chromium closes the pipe at the first message above 100 MiB, which would end every window. */
-const LARGEST_MESSAGE = 100 * 1024 * 1024
+const MAX_MESSAGE_BYTES = 100 * 1024 * 1024
 
 type Message = {
   id?: number
@@ -83,7 +83,7 @@ export class DevToolsConnection {
       if (this.#isClosed) return reject(new Error(`${method}: the browser is gone`))
       const id = ++this.#lastCall
       const message = writeMessage({ id, sessionId, method, params })
-      if (message.length > LARGEST_MESSAGE) return reject(new Error(`${method}: the message is too large`))
+      if (message.length > MAX_MESSAGE_BYTES) return reject(new Error(`${method}: the message is too large`))
       this.#pendingCalls.set(id, { method, sessionId, resolve, reject })
       this.#toBrowser.write(message)
     })

@@ -68,14 +68,14 @@ const UNKNOWN_SESSION = [
   /cannot\s+resume|failed\s+to\s+resume|error\s+resuming\s+session|invalid\s+session\s+identifier/i,
 ]
 
-const LONGEST_QUOTE = 240
+const MAX_QUOTE_LENGTH = 240
 
 export function humanizeCliError(raw: string, cli = 'Codex'): HumanizedCliError {
   const text = withoutLogMarks(raw)
   const rule = RULES.find(({ matches }) => matches(text))
   if (rule) return { message: rule.message({ cli, service: serviceNameIn(raw) }), recognized: true }
   const sentence = text.split(/(?<=[.!?])\s/, 1)[0]!
-  return { message: `${cli} ran into an issue: ${cutText(sentence, LONGEST_QUOTE)}`, recognized: false }
+  return { message: `${cli} ran into an issue: ${cutText(sentence, MAX_QUOTE_LENGTH)}`, recognized: false }
 }
 
 export function isContextTooLargeError(text: string): boolean {

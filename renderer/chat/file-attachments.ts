@@ -2,7 +2,7 @@
 import type { TabAttachment } from '../../window-bridge/prompt-context.ts'
 
 /** Models take no larger ones; those are told where the picture lies. */
-const LARGEST_PICTURE = 18 * 1024 * 1024
+const MAX_PICTURE_BYTES = 18 * 1024 * 1024
 
 /** Fails when the file cannot be read, and when nobody but this page could. */
 export async function toAttachment(file: File): Promise<TabAttachment> {
@@ -11,7 +11,7 @@ export async function toAttachment(file: File): Promise<TabAttachment> {
   const attachment = { id: crypto.randomUUID(), name, path: path || name, mimeType }
   if (await isFolder(file)) return { ...attachment, type: 'file' }
   const isPicture = mimeType.startsWith('image/')
-  const dataUrl = isPicture && size <= LARGEST_PICTURE ? await readAsDataUrl(file) : undefined
+  const dataUrl = isPicture && size <= MAX_PICTURE_BYTES ? await readAsDataUrl(file) : undefined
   if (!path && !dataUrl) throw new Error(`${name} lies nowhere on the disk`)
   return { ...attachment, type: isPicture ? 'image' : 'file', size, ...(dataUrl && { dataUrl }) }
 }

@@ -7,7 +7,7 @@ import { type BridgeAnswer, bridgeMethod, type Parameters, refuse } from './brid
 import { refuseStranger } from './channel-methods.ts'
 
 const MAX_TASKS_PER_CHANNEL = 10
-const LONGEST_DESCRIPTION = 500
+const MAX_DESCRIPTION_LENGTH = 500
 
 export type ActiveTaskMethodDependencies = {
   channelStore: ChannelStore
@@ -55,7 +55,7 @@ export function createActiveTaskMethods(dependencies: ActiveTaskMethodDependenci
   return {
     agent_set_active_task: bridgeMethod((params) => {
       const [agentId, channelId] = [params.text('agent_id'), params.text('channel_id')]
-      const description = cutText(params.text('description').trim(), LONGEST_DESCRIPTION)
+      const description = cutText(params.text('description').trim(), MAX_DESCRIPTION_LENGTH)
       if (!agentId) return refuse('agent_id is required.')
       if (!channelId) return refuse('channel_id is required.')
       if (!description) return refuse('description is required (non-empty after trim).')

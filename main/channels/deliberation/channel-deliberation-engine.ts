@@ -27,8 +27,8 @@ import {
   looksLikeContinuation,
 } from './intents.ts'
 
-const LONGEST_GOAL = 2_000
-const LONGEST_BLOCKING_ISSUE = 300
+const MAX_GOAL_LENGTH = 2_000
+const MAX_BLOCKING_ISSUE_LENGTH = 300
 const SESSIONS_TO_RESUME = 5
 const MESSAGES_TO_SHOW = 30
 const EXPIRED = '24h deliberation window elapsed'
@@ -132,7 +132,7 @@ export class ChannelDeliberationEngine {
     const session = deliberationStore.createDeliberationSession({
       channelId,
       rootMessageId: id,
-      goal: cutText(body.trim(), LONGEST_GOAL),
+      goal: cutText(body.trim(), MAX_GOAL_LENGTH),
       participantAgentIds,
       expiresAt: now() + settings.maxDurationMs,
     })
@@ -146,7 +146,7 @@ export class ChannelDeliberationEngine {
       return
     }
     const { position, kind } = classifyDeliberationStance(toPlainWords(body))
-    const blockingIssue = position === 'block' ? cutText(body.trim(), LONGEST_BLOCKING_ISSUE) : null
+    const blockingIssue = position === 'block' ? cutText(body.trim(), MAX_BLOCKING_ISSUE_LENGTH) : null
     this.#record(session, { agentId: authorId, messageId: id, position, blockingIssue, kind })
   }
 

@@ -9,7 +9,7 @@ export type DeliberationSettings = {
   promptGoalChars: number
 }
 
-const SHORTEST_DEBOUNCE_MS = 5_000
+const MIN_DEBOUNCE_MS = 5_000
 
 export function readDeliberationSettings(environment: NodeJS.ProcessEnv): DeliberationSettings {
   const read = (name: string, fallback: number) => {
@@ -17,7 +17,7 @@ export function readDeliberationSettings(environment: NodeJS.ProcessEnv): Delibe
     return Number.isFinite(value) && value > 0 ? value : fallback
   }
   return {
-    debounceMs: Math.max(SHORTEST_DEBOUNCE_MS, read('DEBOUNCE_MS', 12_000)),
+    debounceMs: Math.max(MIN_DEBOUNCE_MS, read('DEBOUNCE_MS', 12_000)),
     maxDurationMs: read('MAX_DURATION_MS', 86_400_000),
     maxTurns: read('MAX_TURNS', 120),
     promptMessages: read('PROMPT_MESSAGES', 12),

@@ -3,7 +3,7 @@ import type { ChannelMessage, DeliberationSession } from '../../../window-bridge
 import { cutText } from '../../cut-text.ts'
 import type { DeliberationSettings } from './deliberation-settings.ts'
 
-const LONGEST_ISSUE = 180
+const MAX_ISSUE_LENGTH = 180
 const TRUNCATED = ' ... [truncated]'
 /** What is kept free behind a shortened text. */
 const TRUNCATED_ROOM = 32
@@ -69,7 +69,7 @@ function stanceLines({ session, getName }: DeliberationBriefing): string {
   return participants
     .map((agentId) => {
       const { position = 'open', blockingIssue = null } = positions[agentId] ?? {}
-      const issue = blockingIssue ? ` — ${cutText(blockingIssue, LONGEST_ISSUE)}` : ''
+      const issue = blockingIssue ? ` — ${cutText(blockingIssue, MAX_ISSUE_LENGTH)}` : ''
       return `- ${getName(agentId)}: ${position.toUpperCase()}${issue}`
     })
     .join('\n')

@@ -2,7 +2,7 @@
 import type { DeliberationPosition, DeliberationTurnKind } from '../../../window-bridge/channels.ts'
 import { isFollowedBy, wholeWords } from '../plain-words.ts'
 
-const SHORTEST_START = 12
+const MIN_START_LENGTH = 12
 
 const GROUP = wholeWords(
   'team, everyone, everybody, anyone, anybody, someone, somebody, folks, all, channel, room, guys, people',
@@ -47,7 +47,7 @@ const SUPPORT = wholeWords(
 )
 
 export function isDeliberationStartIntent(words: string): boolean {
-  if (words.length < SHORTEST_START) return false
+  if (words.length < MIN_START_LENGTH) return false
   return (
     (GROUP.test(words) && TOPIC.test(words)) || SHARED_QUESTION.test(words) || (EACH.test(words) && ACTION.test(words))
   )

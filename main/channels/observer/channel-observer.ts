@@ -24,10 +24,10 @@ const DEDUPE_WINDOW_MS = 60_000
 const MAX_REMEMBERED_TEXTS = 20
 const CLASSIFIER_TIMEOUT_MS = 10_000
 /** In a large channel an agent may wait for its turn until the talk has gone on. */
-const LONGEST_WAIT_MS = 120_000
+const MAX_WAIT_MS = 120_000
 const RESPOND_HISTORY_DEPTH = 20
 /** Of one earlier message; what was pasted once would otherwise be paid for with every answer. */
-const LONGEST_HISTORY_TEXT = 10_000
+const MAX_HISTORY_TEXT_LENGTH = 10_000
 
 export type ChannelContext = {
   channelId: string
@@ -212,7 +212,7 @@ export class ChannelObserver {
     const { responseCoordinator, now } = this.#services
     return (
       this.#channels.get(event.channelId) === attention &&
-      now() - event.timestamp < LONGEST_WAIT_MS &&
+      now() - event.timestamp < MAX_WAIT_MS &&
       this.#isAttentive(event.channelId, attention) &&
       responseCoordinator.hasPlace(claimed(event))
     )
@@ -365,5 +365,5 @@ function isFailedAnswer({ authorKind, content }: ObservedEvent, decision: Classi
 }
 
 function shorten(text: string): string {
-  return text.length > LONGEST_HISTORY_TEXT ? `${cutText(text, LONGEST_HISTORY_TEXT)} ... [truncated]` : text
+  return text.length > MAX_HISTORY_TEXT_LENGTH ? `${cutText(text, MAX_HISTORY_TEXT_LENGTH)} ... [truncated]` : text
 }

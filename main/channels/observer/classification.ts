@@ -9,11 +9,11 @@ import {
   type ClassifierTransports,
 } from './classifier-transports.ts'
 
-const LONGEST_HISTORY_TEXT = 400
+const MAX_HISTORY_TEXT_LENGTH = 400
 /** The beginning of a message tells what it is about, and every agent of the channel pays for reading it. */
-const LONGEST_READ_TEXT = 20_000
-const LONGEST_REASON = 80
-const LONGEST_LOGGED_ANSWER = 200
+const MAX_READ_TEXT_LENGTH = 20_000
+const MAX_REASON_LENGTH = 80
+const MAX_LOGGED_ANSWER_LENGTH = 200
 
 export type ClassifierInput = {
   agent: { id: string; name: string; role: string; goal: string }
@@ -60,12 +60,12 @@ export async function askForDecision(
   } catch (error) {
     const message = error instanceof ClassifierCliError ? error.message : String(error)
     log(`${tag} transport failed: ${message}`)
-    return ignore(`classifier-failed: ${cutText(message, LONGEST_REASON)}`)
+    return ignore(`classifier-failed: ${cutText(message, MAX_REASON_LENGTH)}`)
   }
   if (!answer) return ignore(`classifier-failed: ${emptyAnswerReason}`)
   const decision = parseClassifierDecision(answer)
   if (decision) return decision
-  log(`${tag} parse failed: ${cutText(answer, LONGEST_LOGGED_ANSWER)}`)
+  log(`${tag} parse failed: ${cutText(answer, MAX_LOGGED_ANSWER_LENGTH)}`)
   return ignore('classifier-parse-failed')
 }
 
@@ -75,13 +75,13 @@ export function isClassifierFailure({ decision, reason }: ClassifierDecision): b
 
 /** As it stands in a prompt. */
 export function observedText({ body }: ChannelMessage): string {
-  return stripObservedTags(cutText(body, LONGEST_READ_TEXT)).trim()
+  return stripObservedTags(cutText(body, MAX_READ_TEXT_LENGTH)).trim()
 }
 
 /** One line of a prompt. */
 export function historyText({ body }: ChannelMessage): string {
-  const text = cutText(body, LONGEST_READ_TEXT).replace(/\s+/g, ' ').trim()
-  return text.length > LONGEST_HISTORY_TEXT ? `${cutText(text, LONGEST_HISTORY_TEXT)}…` : text
+  const text = cutText(body, MAX_READ_TEXT_LENGTH).replace(/\s+/g, ' ').trim()
+  return text.length > MAX_HISTORY_TEXT_LENGTH ? `${cutText(text, MAX_HISTORY_TEXT_LENGTH)}…` : text
 }
 
 /** The tags mark where a message begins and ends. What is left of two may make a new one, so it is looked at again. */

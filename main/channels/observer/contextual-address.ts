@@ -14,7 +14,7 @@ import {
 } from './plain-name-address.ts'
 
 /** In a smaller room, it is plain enough who is meant, and each can judge it. */
-const FEWEST_AGENTS = 3
+const MIN_AGENTS = 3
 
 export type ContextualAddress = { agentId: string; name: string; reason: string }
 type Candidate = { agentId: string; name: string; aliases: string[] }
@@ -29,7 +29,7 @@ type Situation = {
 
 export function resolveContextualAddress(situation: Situation): ContextualAddress | null {
   const candidates = buildAddressCandidates(situation.members, situation.getAgentName)
-  if (candidates.length < FEWEST_AGENTS) return null
+  if (candidates.length < MIN_AGENTS) return null
 
   const words = toPlainWords(situation.body)
   const named = findNamed(words, candidates)

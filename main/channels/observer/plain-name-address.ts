@@ -14,7 +14,7 @@ const GENERIC_FIRST_WORDS = [
   'social',
   'writer',
 ]
-const SHORTEST_ALIAS = 3
+const MIN_ALIAS_LENGTH = 3
 
 const GREETING = /^(?:hi|hello|hey|yo|gm|good morning|good afternoon|good evening) /
 /** What stands before the name of whom a question is for. */
@@ -49,7 +49,7 @@ export function agentNameAliases(name: string, firstNameCounts: ReadonlyMap<stri
   if (!fullName) return []
   const joined = ['', '_', '-']
     .map((joint) => fullName.replaceAll(' ', joint))
-    .filter((alias) => alias.length >= SHORTEST_ALIAS && alias !== fullName)
+    .filter((alias) => alias.length >= MIN_ALIAS_LENGTH && alias !== fullName)
   const firstName = firstNameToken(name)
   const isTelling = firstName && firstNameCounts.get(firstName) === 1 && !GENERIC_FIRST_WORDS.includes(firstName)
   const aliases = new Set([fullName, ...joined, ...(isTelling ? [firstName] : [])])
@@ -66,7 +66,7 @@ function normalizeAgentName(name: string): string {
 
 function firstNameToken(name: string): string | null {
   const [first = ''] = normalizeAgentName(name).split(' ')
-  return first.length >= SHORTEST_ALIAS ? first : null
+  return first.length >= MIN_ALIAS_LENGTH ? first : null
 }
 
 // ---- texts; all of them take the message as `toPlainWords` gives it

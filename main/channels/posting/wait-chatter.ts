@@ -1,6 +1,6 @@
 /** Agents like to tell a channel that they still wait for it, again and again. Nobody needs to read that. */
 
-const LONGEST_CHATTER = 600
+const MAX_CHATTER_LENGTH = 600
 
 const CHANNEL = 'in (?:the )?#?[\\w -]+\\bchannel\\b'
 const STILL_WAITING = 'still waiting for (?:a )?response'
@@ -15,5 +15,5 @@ const CHATTER = [
 
 export function isInternalWaitStatus(text: string): boolean {
   const words = text.trim().replace(/[‘’]/g, "'").replace(/\s+/g, ' ').toLowerCase()
-  return words.length <= LONGEST_CHATTER && CHATTER.some((pattern) => pattern.test(words))
+  return words.length <= MAX_CHATTER_LENGTH && CHATTER.some((pattern) => pattern.test(words))
 }

@@ -10,8 +10,8 @@ import type { AppPatternMemory, ComputerUse } from '../../services/computer-use-
 
 const PATTERNS_TOLD = 20
 const READER_TIMEOUT_MS = 3_000
-const SHORTEST_SNAPSHOT = 10
-const LONGEST_SNAPSHOT = 4_000
+const MIN_SNAPSHOT_LENGTH = 10
+const MAX_SNAPSHOT_LENGTH = 4_000
 const RUNNING_APPS_TIMEOUT_MS = 2_000
 const FRONT_APP_TIMEOUT_MS = 1_000
 
@@ -67,9 +67,9 @@ export class ClaudeContext {
     const args = ['--format', 'llm-text', '--focused-app', '--exclude-apps', 'Tarvio']
     const answer = await programs.run(reader, args, READER_TIMEOUT_MS)
     const text = answer.ok ? answer.output.trim() : ''
-    if (text.length <= SHORTEST_SNAPSHOT) return ''
-    const isLong = text.length > LONGEST_SNAPSHOT
-    return block('a11y-snapshot', isLong ? `${text.slice(0, LONGEST_SNAPSHOT)}\n[truncated]` : text)
+    if (text.length <= MIN_SNAPSHOT_LENGTH) return ''
+    const isLong = text.length > MAX_SNAPSHOT_LENGTH
+    return block('a11y-snapshot', isLong ? `${text.slice(0, MAX_SNAPSHOT_LENGTH)}\n[truncated]` : text)
   }
 
   async #describePrograms(recentTasks: string[]): Promise<string> {

@@ -16,7 +16,7 @@ import { completed } from './message-run.ts'
 import type { CliSendOptions } from './send-options.ts'
 
 const NOTES_RECALLED = 4
-const LONGEST_RESULT = 500
+const MAX_RESULT_LENGTH = 500
 
 type Dependencies = {
   accounts: Pick<AccountProfiles, 'getAccountUserDataRoot'>
@@ -48,7 +48,7 @@ export class CodexProgram implements MessageProgram {
     const { accounts, cliMcpConfig, codexKey, notes, getConnectedServices, platform } = this.#dependencies
     const pictures = new Pictures(images.filter(Boolean))
     const connectedServices = getConnectedServices()
-    const translator = new CodexTranslator({ forTab: true, longestResult: LONGEST_RESULT })
+    const translator = new CodexTranslator({ forTab: true, longestResult: MAX_RESULT_LENGTH })
     return {
       args: [
         ...['exec', '--json', '--dangerously-bypass-approvals-and-sandbox'],

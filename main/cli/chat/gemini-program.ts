@@ -25,7 +25,7 @@ import type { CliSendOptions } from './send-options.ts'
 
 const NOTES_RECALLED = 3
 /** Shorter ones seldom say enough to find a note by. */
-const SHORTEST_RECALLING = 100
+const MIN_RECALLING_LENGTH = 100
 const MODEL_NOT_FOUND = /ModelNotFoundError|Requested entity was not found/
 const NO_MODEL_LEFT =
   'Gemini API rejected every available model. Your Google account may not have access to Gemini. Check your quota at https://aistudio.google.com/usage'
@@ -95,7 +95,7 @@ export class GeminiProgram implements MessageProgram {
         ...prompt,
         systemInstructions: geminiInstructions({ tools, hasDesktopController, platform }),
         conversation: digest,
-        recalledMemories: prompt.text.length < SHORTEST_RECALLING ? '' : notes.recall(question, NOTES_RECALLED),
+        recalledMemories: prompt.text.length < MIN_RECALLING_LENGTH ? '' : notes.recall(question, NOTES_RECALLED),
       }),
       translator,
       onErrorLine: (line) => {

@@ -9,7 +9,7 @@ import type { Exchange } from './exchange.ts'
 import type { Conversation, MessageEnd, MessageProgram, PreparedMessage } from './message-program.ts'
 import type { CliSendOptions } from './send-options.ts'
 
-const LONGEST_RUN_MS = 300_000
+const MAX_RUN_MS = 300_000
 /** The end is for the whole run to tell, and a tab learns nothing from how a session begins. */
 const NOT_SHOWN: readonly NormalizedEvent['type'][] = ['task_complete', 'error']
 
@@ -58,7 +58,7 @@ export class MessageRun {
       log(`timeout — killing ${program.name} process`)
       this.#isTooLong = true
       this.#process?.stop()
-    }, LONGEST_RUN_MS)
+    }, MAX_RUN_MS)
     try {
       // What a run that is repeated told of its own conversation was never kept.
       for (let { id } = conversation; ; ) {

@@ -9,9 +9,9 @@ import type { CliProcesses } from '../processes/cli-processes.ts'
 import { type DaemonProgram, isEnd, sessionDead } from './cli-daemon.ts'
 import { EventQueue } from './event-queue.ts'
 
-const LONGEST_RUN_MS = 300_000
+const MAX_RUN_MS = 300_000
 /** For a program that has answered and still saves the conversation. */
-const ENDS_WITHIN_MS = 2_000
+const END_TIMEOUT_MS = 2_000
 
 export type DaemonRun = {
   args: string[]
@@ -51,7 +51,7 @@ export class RunDaemonProgram implements DaemonProgram {
 
     const events = new EventQueue<NormalizedEvent>()
     const process = this.#start(path, run, events, stopped)
-    const timer = setTimeout(() => process.stop(), LONGEST_RUN_MS)
+    const timer = setTimeout(() => process.stop(), MAX_RUN_MS)
     const stop = () => process.stop()
     stopped.addEventListener('abort', stop)
     try {
@@ -64,7 +64,7 @@ export class RunDaemonProgram implements DaemonProgram {
     } finally {
       clearTimeout(timer)
       stopped.removeEventListener('abort', stop)
-      await Promise.race([process.ended, wait(ENDS_WITHIN_MS, undefined, { ref: false })])
+      await Promise.race([process.ended, wait(END_TIMEOUT_MS, undefined, { ref: false })])
       process.stop()
     }
     yield* this.answer(text, null, stopped)

@@ -11,9 +11,9 @@ import { ByteLines } from '../../byte-lines.ts'
 import { endWithGuard, spawnWithApp } from '../../programs/spawn-with-app.ts'
 
 /** A line may hold pictures. One beyond this is left out, or it would fill the memory. */
-const LONGEST_LINE_BYTES = 64 * 1024 * 1024
+const MAX_LINE_BYTES = 64 * 1024 * 1024
 const KEPT_ERROR_CHARACTERS = 100_000
-const LAST_OUTPUT_WITHIN_MS = 1_000
+const LAST_OUTPUT_TIMEOUT_MS = 1_000
 /** What a shell answers for a program that is not there, or is none. */
 const NOT_STARTED_CODES = [126, 127]
 
@@ -120,7 +120,7 @@ export class CliProcess {
           output.destroy()
           errorOutput.destroy()
         })
-      }, LAST_OUTPUT_WITHIN_MS)
+      }, LAST_OUTPUT_TIMEOUT_MS)
       child.once('close', () => clearTimeout(giveUp))
     })
     const [exitCode, signal] = await new Promise<[number | null, NodeJS.Signals | null]>((resolve) =>
@@ -158,7 +158,7 @@ function readLines(
     const known = lines ? bytes : bytes.subarray(lineEnd + 1)
     lines ??= new ByteLines()
     for (const line of lines.add(known)) onLine(line)
-    if (lines.unfinishedLength > LONGEST_LINE_BYTES) lines = null
+    if (lines.unfinishedLength > MAX_LINE_BYTES) lines = null
   })
   return () => {
     const rest = lines?.takeRest()

@@ -3,11 +3,11 @@ import { AccessibilityBus, type ElementAddress } from './accessibility-bus.ts'
 
 const TIME_LIMIT_MS = 6_000
 const UNAVAILABLE = '[Accessibility unavailable — turn on assistive technologies in the settings of this desktop]'
-const MOST_LINES = 120
-const DEEPEST_LEVEL = 3
-const LONGEST_SHOWN = 80
+const MAX_LINES = 120
+const MAX_DEPTH = 3
+const MAX_SHOWN_LENGTH = 80
 /** A longer value without a label says nothing. */
-const LONGEST_LONE_VALUE = 120
+const MAX_LONE_VALUE_LENGTH = 120
 
 /** Reads the window of the program that the user has in front, or its first. A slow program is read as far as time allows. */
 export async function readLinuxWindow(name: string, pid: number, log: (message: string) => void): Promise<string> {
@@ -56,18 +56,18 @@ async function findProgram(bus: OpenBus, name: string, pid: number): Promise<Ele
 
 /** Elements without a text of their own, such as frames, take no line and no level. */
 async function addLines(bus: OpenBus, element: ElementAddress, level: number, lines: string[]): Promise<void> {
-  if (level > DEEPEST_LEVEL || lines.length > MOST_LINES) return
+  if (level > MAX_DEPTH || lines.length > MAX_LINES) return
   try {
     const [role, label] = await Promise.all([bus.readRole(element), bus.readLabel(element)])
     const value = role === 'password text' ? '' : await bus.readValue(element)
-    const isShown = label !== '' || (value !== '' && value.length < LONGEST_LONE_VALUE)
+    const isShown = label !== '' || (value !== '' && value.length < MAX_LONE_VALUE_LENGTH)
     if (isShown) {
-      const tellsMore = value !== '' && value !== label && value.length < LONGEST_SHOWN
-      const shownLabel = label && `: ${label.slice(0, LONGEST_SHOWN)}`
+      const tellsMore = value !== '' && value !== label && value.length < MAX_SHOWN_LENGTH
+      const shownLabel = label && `: ${label.slice(0, MAX_SHOWN_LENGTH)}`
       lines.push(`${'  '.repeat(level)}${role}${shownLabel}${tellsMore ? ` = ${value}` : ''}`)
     }
     for (const child of await bus.listChildren(element)) {
-      if (lines.length >= MOST_LINES) return
+      if (lines.length >= MAX_LINES) return
       await addLines(bus, child, isShown ? level + 1 : level, lines)
     }
   } catch {

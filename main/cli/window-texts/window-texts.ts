@@ -3,7 +3,7 @@ import type { LocalPrograms } from '../../programs/local-programs.ts'
 import { readLinuxWindow } from './linux-window.ts'
 import { readMacWindow } from './mac-window.ts'
 
-const LONGEST_TEXT = 3_000
+const MAX_TEXT_LENGTH = 3_000
 const PROCESS_LIST_TIMEOUT_MS = 2_000
 const LOGGED_CHARACTERS = 80
 
@@ -17,7 +17,7 @@ export class WindowTexts {
   }
 
   /** The elements of the program's front window, or a sentence that says why there are none. */
-  async extractAccessibilityTree(appName: string, pid?: number, longestText = LONGEST_TEXT): Promise<string> {
+  async extractAccessibilityTree(appName: string, pid?: number, longestText = MAX_TEXT_LENGTH): Promise<string> {
     const { log } = this.#dependencies
     const id = pid || (await this.#findPidByProcessName(appName))
     log(`[a11y] Extracting for "${appName}" pid=${id}`)

@@ -14,7 +14,7 @@ import { migrateLegacyMainChatMemory } from './migrate-legacy-memory.ts'
 import { repairChatHistory } from './repair-chat-history.ts'
 
 /** So soon pages have stored what is said. */
-const SAVED_WITHIN_MS = 2_000
+const MAX_SAVING_MS = 2_000
 
 type Dependencies = {
   accounts: Pick<AccountProfiles, 'getAccountUserDataPath'>
@@ -63,7 +63,7 @@ export class ChatHistory {
   #refill(): void {
     if (!this.#sessionFiles) return
     const histories = { db: this.db, sessionFiles: this.#sessionFiles, log: this.#dependencies.log }
-    repairChatHistory(histories, this.#dependencies.now() - SAVED_WITHIN_MS)
+    repairChatHistory(histories, this.#dependencies.now() - MAX_SAVING_MS)
     backfillChatHistory(histories)
   }
 }

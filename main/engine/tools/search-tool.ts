@@ -4,7 +4,7 @@ import type { ToolExecutors } from './define-tools.ts'
 import { expandPath } from './expand-path.ts'
 
 const MAX_RESULTS = 20
-const DEEPEST_FOLDER = '5'
+const MAX_DEPTH = '5'
 const TIMEOUT_MS = 10_000
 
 type Dependencies = { homeFolder: string; environment: NodeJS.ProcessEnv }
@@ -16,7 +16,7 @@ export function createSearchTool({ homeFolder, environment }: Dependencies) {
       const query = textOf(args['query'])
       const directory = expandPath(textOf(args['directory']) || '~', homeFolder, turn)
       // "-H" goes into the directory when it is a link, as Documents is where it lies on another disk.
-      const search = ['-H', directory, '-maxdepth', DEEPEST_FOLDER]
+      const search = ['-H', directory, '-maxdepth', MAX_DEPTH]
       // "*.pdf" is meant as it stands, but "[2024]" is a part of a name.
       const pattern = `*${query.replace(/[\\[]/g, '\\$&')}*`
       const named = ['-iname', pattern, '-not', '-path', '*/.*']

@@ -11,7 +11,7 @@ const MAX_TEXT_LENGTH = 6_000
 const MAX_BYTES = 5_000_000
 const NO_PAGE = /^(image|audio|video|font)\/(?!svg)|\/(pdf|zip|octet-stream|vnd\.(ms|openxml|oasis))/i
 const CHARSET = /charset\s*=\s*["']?([\w-]+)/i
-const DECLARED_WITHIN_BYTES = 1_024
+const MAX_DECLARATION_BYTES = 1_024
 /** Some sites answer only browsers. */
 const USER_AGENT =
   'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/120.0.0.0 Safari/537.36'
@@ -79,7 +79,7 @@ async function readStart(response: Response): Promise<Buffer> {
 
 /** Older pages are written in the characters of their country, and say so in the header of the answer or in their own. */
 function decodePage(page: Buffer, type: string): string {
-  const start = page.toString('latin1', 0, DECLARED_WITHIN_BYTES)
+  const start = page.toString('latin1', 0, MAX_DECLARATION_BYTES)
   const [, charset] = CHARSET.exec(type) ?? CHARSET.exec(/<meta\b[^>]*charset[^>]*>/i.exec(start)?.[0] ?? '') ?? []
   try {
     return new TextDecoder(charset).decode(page)

@@ -7,7 +7,7 @@ import { cutTitle } from '../../state/session/tab-title.ts'
 import type { SessionState } from '../../state/session-store-types.ts'
 import type { SessionTab } from '../../state/session-tab.ts'
 
-const MOST = 30
+const MAX_CONVERSATIONS = 30
 const MAX_TITLE_LENGTH = 30
 
 type RecentConversations = {
@@ -23,7 +23,7 @@ export function createRecentConversations(bridge: Pick<ChatBridge, 'chatListConv
     loading: false,
     async load() {
       set({ loading: true })
-      const listed = await settle(bridge.chatListConversations(MOST))
+      const listed = await settle(bridge.chatListConversations(MAX_CONVERSATIONS))
       set({ conversations: listed.ok ? listed.value : [], loading: false })
     },
   }))
