@@ -22,6 +22,16 @@ export const NO_ANSWER_TEXT = 'The provider sent no answer. Check its address, o
 export const UNREADABLE_ANSWER_TEXT =
   'The provider sent an answer that cannot be read. Try again, or pick a different model.'
 export const ENDLESS_ANSWER_TEXT = 'The provider sent an answer without an end.'
+export const EMPTY_ANSWER_TEXT = 'The model sent an empty answer. Try again, or pick a different model.'
+/** It repeats itself. */
+export const LOST_MODEL_TEXT = 'The model did not come to an end. Try again, or pick a different model.'
+
+// ---- a request that is more than the model takes
+
+export const unreadablePictureText = (model: string) =>
+  `"${model}" cannot read this picture. Send another one, or pick a different model.`
+export const tooMuchText = (model: string) =>
+  `This is more than "${model}" can take. Send less at once, or pick a different model.`
 
 // ---- a call that failed
 
@@ -112,6 +122,9 @@ function providerDisplayName(providerId: string): string {
 }
 
 // ---- a model that no provider can serve
+
+export const NO_PROVIDER_TEXT =
+  'No connected AI provider found. Connect Claude, ChatGPT, Gemini, or Ollama in Settings.'
 
 /** Why no provider can serve a model, with a sentence for the user. */
 export type ProviderDiagnosis = {

@@ -1,6 +1,7 @@
 /** Decides which model answers a turn. */
 import { getModelCapabilities } from '../../../window-bridge/models/model-capabilities.ts'
 import type { Result } from '../../../window-bridge/result.ts'
+import { NO_PROVIDER_TEXT } from '../../providers/failure-texts.ts'
 import type { ProviderManager } from '../../providers/provider-manager.ts'
 
 /** Takes the turns with pictures of models that cannot see. */
@@ -22,12 +23,7 @@ export function chooseActiveModel(
     return { ok: true, model: VISION_ROUTE_MODEL }
   }
   const model = chosen || providers.getDefaultModel()
-  if (!model) {
-    return {
-      ok: false,
-      error: 'No connected AI provider found. Connect Claude, ChatGPT, Gemini, or Ollama in Settings.',
-    }
-  }
+  if (!model) return { ok: false, error: NO_PROVIDER_TEXT }
   const isServed = model === 'claude-code' || model === 'codex' || providers.getClient(model)
   return isServed ? { ok: true, model } : { ok: false, error: providers.diagnoseUnavailable(model).message }
 }

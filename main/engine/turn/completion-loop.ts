@@ -9,6 +9,7 @@ import { wordsOfUser } from '../../../window-bridge/context-prefixes.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isText } from '../../../window-bridge/shapes.ts'
 import { withoutThoughts } from '../../model-text/without-thoughts.ts'
+import { EMPTY_ANSWER_TEXT } from '../../providers/failure-texts.ts'
 import type { BuiltinTool, ToolTurn } from '../builtin-tool.ts'
 import type { ChatMemory } from '../chat-memory.ts'
 import type { MainChatMessage, MainChatSession, StoredToolCall } from '../main-chat-session.ts'
@@ -93,7 +94,7 @@ export class CompletionLoop {
 
       if (calls.length === 0) {
         if (!hasAnswer(finalText)) {
-          if (numTurns === 1) throw new Error('The model sent an empty answer. Try again, or pick a different model.')
+          if (numTurns === 1) throw new Error(EMPTY_ANSWER_TEXT)
           finalText = await this.#recoverEmptyReply(turn, offered)
         }
         // After a stop, the memories may be those of another account.

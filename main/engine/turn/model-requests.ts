@@ -3,6 +3,7 @@ import type { ChatCompletionFunctionTool } from 'openai/resources/chat/completio
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord } from '../../../window-bridge/shapes.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
+import { tooMuchText, unreadablePictureText } from '../../providers/failure-texts.ts'
 import { addUsd } from '../../providers/usage/usd.ts'
 import type { BuiltinTool } from '../builtin-tool.ts'
 import type { MainChatMessage, MainChatSession } from '../main-chat-session.ts'
@@ -71,12 +72,12 @@ export class ModelRequests {
       if (this.#room.leaveOutPictures(session, model)) {
         return `[${model} cannot read a picture of this conversation, and no longer sees the earlier ones.]`
       }
-      throw new Error(`"${model}" cannot read this picture. Send another one, or pick a different model.`)
+      throw new Error(unreadablePictureText(model))
     }
     if (this.#room.shrink(session, model)) {
       return `[This conversation is too long for ${model}, which now sees only its latest part.]`
     }
-    throw new Error(`This is more than "${model}" can take. Send less at once, or pick a different model.`)
+    throw new Error(tooMuchText(model))
   }
 
   #buildMessages(

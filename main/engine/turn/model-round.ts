@@ -2,6 +2,7 @@
 import type { ChatCompletionChunk } from 'openai/resources/chat/completions'
 import type { NormalizedEvent, TokenUsage } from '../../../window-bridge/chat.ts'
 import { isText } from '../../../window-bridge/shapes.ts'
+import { LOST_MODEL_TEXT } from '../../providers/failure-texts.ts'
 import { readToolCallPiece, StreamedToolCalls } from './streamed-tool-calls.ts'
 import { recoverTextToolCalls } from './text-tool-call-recovery.ts'
 import { type SplitText, ThinkTagSplitter } from './think-tag-splitter.ts'
@@ -131,7 +132,7 @@ export class ModelRound {
   #grow(length: number) {
     this.#length += length
     if (this.#length > MAX_ANSWER_LENGTH || this.toolCalls.count > MAX_CALLS) {
-      throw new Error('The model did not come to an end. Try again, or pick a different model.')
+      throw new Error(LOST_MODEL_TEXT)
     }
   }
 }
