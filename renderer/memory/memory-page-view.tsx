@@ -80,17 +80,19 @@ function GraphMap({ width, height }: { width: number; height: number }) {
   )
   const colorScale = useMemo(() => computeColorScale(graph, colorMode), [graph, colorMode])
   const props = { ...canvas, map, graph, colorScale, width, height }
-  const hasRoom = width > 0 && height > 0
+  const isEmpty = graph.nodes.id.length === 0
+  const isDrawn = !isEmpty && width > 0 && height > 0
   return (
     <>
-      {hasRoom && mode === 2 && <GraphCanvas {...props} focusNodeId={focusNodeId} />}
-      {hasRoom && mode === 3 && (
+      {isDrawn && mode === 2 && <GraphCanvas {...props} focusNodeId={focusNodeId} />}
+      {isDrawn && mode === 3 && (
         <CanvasFailure>
           <Suspense fallback={<MapMessage>Loading 3D…</MapMessage>}>
             <GraphCanvas3D {...props} />
           </Suspense>
         </CanvasFailure>
       )}
+      {isEmpty && <MapMessage>No memories yet. What you tell Tarvio appears here.</MapMessage>}
       <GraphLegend graph={graph} colorScale={colorScale} />
     </>
   )

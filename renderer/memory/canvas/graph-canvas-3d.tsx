@@ -20,7 +20,8 @@ export function GraphCanvas3D(props: GraphCanvasProps) {
     try {
       shown = new SpaceMap(container.current!, { map, pressed: clicks.click })
     } catch (error) {
-      return setFailure(error)
+      console.warn('[memory]', error)
+      return setFailure(new Error('this system has no WebGL'))
     }
     setSpaceMap(shown)
     map.arrange(3)
