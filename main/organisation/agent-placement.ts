@@ -49,7 +49,7 @@ export class AgentPlacement implements AgentSections {
     const { sections, agentManager, orgFiles } = this.#services
     const agents = [...agentManager().agents]
     sections.tidy(new Set(agents.map(({ config }) => config.id)))
-    const chart = this.readChart()
+    const chart = this.#readWholeChart()
     const workers = new Set(chart.departments.flatMap(({ agentIds }) => agentIds ?? []))
     let hasChanged = false
     for (const agent of agents) {
@@ -117,15 +117,14 @@ export class AgentPlacement implements AgentSections {
   placeAgent(config: AgentConfig): void {
     const { sections, orgFiles, agentBoard } = this.#services
     const section = sections.getSection(config.sectionId) ?? sections.ensureGeneralSection()
-    const chart = this.readChart()
+    const chart = this.#readWholeChart()
     const current = chart.departments.find(({ agentIds }) => agentIds?.includes(config.id))
     // The catch-all section lies in the default organisation, and takes nobody away from another one.
     const isForeign = section.id === GENERAL_SECTION_ID && (config.orgId || DEFAULT_ORG_ID) !== DEFAULT_ORG_ID
-    const department = isForeign
-      ? (current ?? this.#findOwnDepartment(config, chart))
-      : (findDepartmentOfSection(section.id, chart.departments) ?? current)
+    const wanted = isForeign ? undefined : findDepartmentOfSection(section.id, chart.departments)
+    const isSeated = isAgentInAnyManagerSeat(config.id, chart)
+    const department = wanted ?? current ?? (isSeated ? undefined : this.#findOwnDepartment(config, chart))
     if (department) {
-      const isSeated = isAgentInAnyManagerSeat(config.id, chart)
       if (!isSeated && enterWorkerList(chart.departments, config.id, department)) {
         orgFiles.write('departments.json', chart.departments)
       }
@@ -213,6 +212,16 @@ export class AgentPlacement implements AgentSections {
       orgs: orgFiles.requireOrgs(),
       divisions: orgFiles.requireDivisions(),
       departments: orgFiles.requireDepartments(),
+    }
+  }
+
+  /** Empty while a part of it can't be read: who has a seat might be taken for somebody without a place. */
+  #readWholeChart(): Chart {
+    try {
+      return this.requireChart()
+    } catch (error) {
+      this.#services.log(`[sections] agents are not placed: ${errorMessage(error)}`)
+      return { orgs: [], divisions: [], departments: [] }
     }
   }
 

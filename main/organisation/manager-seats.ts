@@ -1,8 +1,8 @@
 /** Gives and empties the seats of the chart, and arranges the workers under them. */
-import type { DepartmentRecord } from '../../window-bridge/organisation.ts'
+import { DEFAULT_ORG_ID, type DepartmentRecord } from '../../window-bridge/organisation.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { AgentPlacement } from './agent-placement.ts'
-import { assignSeat, findSeatHolder, isAgentInAnyManagerSeat, type Seat } from './chart/seats.ts'
+import { assignSeat, findOrgOfSeat, findSeatHolder, isAgentInAnyManagerSeat, type Seat } from './chart/seats.ts'
 import type { ChartServices } from './chart-services.ts'
 
 type Dependencies = ChartServices & { placement: AgentPlacement }
@@ -90,7 +90,13 @@ export class ManagerSeats {
         sections.listAgentIn(agentId, [])
         sections.saveSections()
       }
-      const schedule = agentManager().agents.get(agentId)?.config.schedule
+      const agent = agentManager().agents.get(agentId)
+      const orgId = findOrgOfSeat(chart, seat)
+      if (agent && (agent.config.orgId || DEFAULT_ORG_ID) !== orgId) {
+        agent.config.orgId = orgId // or it would be deleted with the organisation that it has left
+        agent.save()
+      }
+      const schedule = agent?.config.schedule
       this.setAgentCronPaused(agentId, !schedule?.trim())
     }
     if (previous && !isAgentInAnyManagerSeat(previous, chart)) this.setAgentCronPaused(previous, false)

@@ -89,7 +89,7 @@ export class OrgChartOperations {
     deletedDivisionIds: string[]
     deletedDepartmentIds: string[]
   } {
-    const { orgFiles, sections, placement, agentManager, log } = this.#dependencies
+    const { orgFiles, sections, placement, managerSeats, agentManager, log } = this.#dependencies
     const chart = placement.requireChart()
     const org = find(chart.orgs, orgId, 'Org')
     if (chart.orgs.length <= 1) throw new Error('Cannot delete the last organization')
@@ -98,7 +98,10 @@ export class OrgChartOperations {
     const isDoomed = (unit: { orgId?: string; divisionId?: string }) =>
       unit.orgId === orgId || divisions.has(unit.divisionId ?? '')
     const departments = new Set(chart.departments.filter(isDoomed).map(({ id }) => id))
-    const agents = [...agentManager().agents].filter(({ config }) => isDoomed(config)).map(({ config }) => config.id)
+    const otherOrgs = new Set(chart.orgs.map(({ id }) => id).filter((id) => id !== orgId))
+    const agents = [...agentManager().agents]
+      .filter(({ config }) => isDoomed(config) && !otherOrgs.has(config.orgId ?? ''))
+      .map(({ config }) => config.id)
     for (const agentId of agents) {
       try {
         agentManager().deleteAgent(agentId)
@@ -110,6 +113,12 @@ export class OrgChartOperations {
     orgFiles.write('departments.json', without(chart.departments, departments))
     orgFiles.write('divisions.json', without(chart.divisions, divisions))
     orgFiles.write('orgs.json', without(chart.orgs, new Set([orgId])))
+    // Somebody of another organisation may have had a seat here.
+    const units = [...chart.divisions.filter(isDoomed), ...chart.departments.filter(isDoomed)]
+    const holders = [org.ownerAgentId, org.strategyLeadAgentId, org.deliveryLeadAgentId]
+    for (const agentId of [...holders, ...units.map(({ managerId }) => managerId)]) {
+      if (agentId) managerSeats.resumeAfterSeat(agentId)
+    }
     agentManager().broadcastStatus()
     return { deletedAgentIds: agents, deletedDivisionIds: [...divisions], deletedDepartmentIds: [...departments] }
   }

@@ -127,6 +127,11 @@ test('a deleted section takes neither work nor seat from those whom it lists, an
   const { id: orgId } = orgChartOperations.createOrg('Second')
   const eve = await hire('Eve', { orgId })
   assert.deepEqual([eve.orgId, department('General', orgId).agentIds], [orgId, [eve.id]])
+
+  // Who has gone over to another organisation is not deleted with the old one.
+  managerSeats.assignManager('division', division('Quality').id, eve.id)
+  managerSeats.assignManager('org', orgId, chief.id)
+  assert.deepEqual([eve.orgId, orgChartOperations.deleteOrg(orgId).deletedAgentIds], ['default-org', [chief.id]])
 })
 
 test('agents from before the chart get a place in it, and keep it', async (t) => {

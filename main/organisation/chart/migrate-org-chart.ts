@@ -7,6 +7,7 @@ import { dirname, join } from 'node:path'
 import { DEFAULT_ORG_ID, type DepartmentRecord, type DivisionRecord } from '../../../window-bridge/organisation.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isNumber, isRecord, isText } from '../../../window-bridge/shapes.ts'
+import { withFolderLock } from '../../files/folder-lock.ts'
 import { readJsonFile } from '../../files/read-json-file.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import { backUpAccount } from './back-up-account.ts'
@@ -26,11 +27,15 @@ export function migrateOrgChart(migration: Migration): void {
     writeMarker(marker, now(), { backupPath: null })
     return
   }
-  const sections = readSections(join(agentsFolder, 'sections.json'))
-  const configs = listConfigs(agentsFolder)
-  const backupPath = migrate(migration, sections, configs)
-  writeMarker(marker, now(), { backupPath })
-  migration.log(`[orgchart-migrate] complete. Sentinel: ${marker}`)
+  // A second instance of the app waits until the first is done.
+  withFolderLock(join(accountFolder, 'org'), () => {
+    if (existsSync(marker)) return
+    const sections = readSections(join(agentsFolder, 'sections.json'))
+    const configs = listConfigs(agentsFolder)
+    const backupPath = migrate(migration, sections, configs)
+    writeMarker(marker, now(), { backupPath })
+    migration.log(`[orgchart-migrate] complete. Sentinel: ${marker}`)
+  })
 }
 
 function migrate({ accountFolder, orgFiles, now, log }: Migration, sections: OldSection[], configs: string[]): string {
@@ -70,8 +75,11 @@ function readSections(path: string): OldSection[] {
   const file = readJsonFile(path)
   if (!file.ok && file.reason !== 'missing') throw new Error(`failed to parse sections.json: ${file.error}`)
   const stored = file.ok && Array.isArray(file.value) ? file.value : []
-  const sections = stored.filter((section) => isRecord(section) && isText(section.id) && isText(section.name))
-  return sections.length > 0 ? sections : [{ id: 'general', name: 'General' }]
+  const sections: OldSection[] = stored.filter(
+    (section) => isRecord(section) && isText(section.id) && isText(section.name),
+  )
+  const unique = sections.filter(({ id }, index) => sections.findIndex((other) => other.id === id) === index)
+  return unique.length > 0 ? unique : [{ id: 'general', name: 'General' }]
 }
 
 function listConfigs(agentsFolder: string): string[] {

@@ -1,4 +1,5 @@
 /** The seats of the chart, from the Executive down to the managers of departments. An agent holds one at most. */
+import { DEFAULT_ORG_ID } from '../../../window-bridge/organisation.ts'
 import type { Chart } from './apply-org-template.ts'
 
 export type Seat =
@@ -10,6 +11,12 @@ export type SeatChange = { chart: Chart; clearedSeats: number; agentsRemovedFrom
 export function findSeatHolder(chart: Chart, seat: Seat): string | null {
   const { record, field } = locateSeat(chart, seat)
   return (record as Record<string, string | null | undefined>)[field] ?? null
+}
+
+export function findOrgOfSeat(chart: Chart, seat: Seat): string {
+  const { record } = locateSeat(chart, seat)
+  const { id, orgId = DEFAULT_ORG_ID } = record as { id: string; orgId?: string }
+  return seat.scope === 'org' || seat.scope === 'lead' ? id : orgId
 }
 
 /** Who gets a seat loses any other one, and is no worker any more. null empties the seat. The given chart stays as it is. */
