@@ -28,6 +28,7 @@ type Options = {
   pointed: (node: { title: string; x: number; y: number } | null) => void
   /** There is a picture. */
   painted: () => void
+  /** False for those who want no motion. */
   glides: boolean
 }
 
@@ -60,7 +61,10 @@ export class FlatMap {
       })
     this.#selection = select(canvas)
     this.#selection.call(this.#zoom).on('dblclick.zoom', null) // a double click is for nodes
-    this.#unwatch = options.map.watch(() => this.#moved())
+    this.#unwatch = options.map.watch(() => {
+      // Who wants no motion sees where the nodes start and where they come to rest.
+      if (options.glides || options.map.placed?.resting || this.#drag) this.#moved()
+    })
   }
 
   show(scene: Scene, size: { width: number; height: number }): void {
