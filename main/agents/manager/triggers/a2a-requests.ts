@@ -64,10 +64,11 @@ export class A2aRequests {
     }
     const [, agentId, tasks] = /^\/agents\/([^/]+)(\/tasks)?$/.exec(path) ?? []
     if (!agentId || method !== (tasks ? 'POST' : 'GET')) return { status: 404, body: { error: 'Not found' } }
+    const body = tasks ? await text(request) : '' // first: the agent may be deleted while it comes
     const agent = agents.get(agentId)
     if (!agent) return { status: 404, body: { error: 'Agent not found' } }
     if (!tasks) return { status: 200, body: buildAgentCard(agent.config) }
-    return this.#takeTask(agent, JSON.parse(await text(request)))
+    return this.#takeTask(agent, JSON.parse(body))
   }
 
   #takeTask(agent: LoadedAgent, given: unknown) {

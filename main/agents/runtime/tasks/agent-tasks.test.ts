@@ -65,8 +65,12 @@ If you cannot use that tool, send the same information back using message_agent 
     },
   ])
   assert.equal(
-    mia.buildTaskLedgerSection(),
+    mia.buildTaskLedgerSection(() => false),
     `\n\n## Task Ledger\n- [delegated] ${taskId} | owner: Leo | source: peer | scratchpad: ${path} | Write it`,
+  )
+  assert.equal(
+    mia.buildTaskLedgerSection((id) => id === taskId),
+    '',
   )
 
   mia.sendTaskStatusToAgent(manager, { taskId, status: 'completed', summary: 'Done', result: 'Text' })

@@ -6,6 +6,7 @@ import { TaskCoordinator, type TaskParty } from './task-coordinator.ts'
 import { locateTaskLedger, type ReviewDecision } from './task-ledger.ts'
 import type { TaskNotification } from './task-notification.ts'
 
+const TASKS_IN_PROMPT = 8
 const SHOWN_OF_TASK = 140
 /** Ids and summaries come from others, and too long a prompt would end each run. */
 const MAX_LINE_LENGTH = 3_000
@@ -85,9 +86,11 @@ export class AgentTasks {
     )
   }
 
-  /** For the agent's prompt. Empty when there are no tasks. */
-  buildTaskLedgerSection(limit = 8): string {
-    const tasks = this.getTaskLedgerEntries(limit)
+  /** For the agent's prompt. A task that gets a run of its own would be done twice. Empty when there are no tasks. */
+  buildTaskLedgerSection(hasRunToCome: (taskId: string) => boolean): string {
+    const tasks = this.getTaskLedgerEntries()
+      .filter(({ id }) => !hasRunToCome(id))
+      .slice(0, TASKS_IN_PROMPT)
     if (tasks.length === 0) return ''
     return `\n\n## Task Ledger\n${tasks.map((task) => this.#describe(task)).join('\n')}`
   }

@@ -249,7 +249,7 @@ ${knowledge}`
       this.#try('playbook', () => stores.playbook.buildPlaybookFileSection()),
       this.#try('scratchpads', () => this.#buildScratchpadContext()),
       inbox,
-      this.#try('tasks', () => tasks.buildTaskLedgerSection()),
+      this.#try('tasks', () => tasks.buildTaskLedgerSection(agent.hooks.hasRunToCome)),
       recentRuns && `\n\n## Recent Runs\n${quoted('recent_runs', recentRuns)}`,
     ].join('')
   }
