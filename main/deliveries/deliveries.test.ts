@@ -106,6 +106,8 @@ const contents: [rule: string, text: string, told: string | null][] = [
   ['findings stay without the plan before them', `I'll compare the offers\n${longResult}`, longResult],
   ['a title stands alone when only plans follow', 'Offers compared\nNow let me write', 'Offers compared'],
   ['a little result among plans is none', "x y\nLet me a\nLet me b\nI'll c\nshort", 'x y'],
+  ['so they are behind words', '**Opening balance:** about EUR 1,240', '**Opening balance:** about EUR 1,240'],
+  ['an address is no figure', 'Opening http://localhost:3000/2027', null],
   ['figures are results', 'Opening balance: 1,240.50 EUR', 'Opening balance: 1,240.50 EUR'],
   ['a bullet hides no plan', '- Writing the summary', null],
   ['finished work is told', 'Written and sent to Bob', 'Written and sent to Bob'],

@@ -21,8 +21,8 @@ const PLANS =
   /^(I'll|I will|I'm going to|I am going to|Let me|Let's|(First|Next),?\s+I'll|First,?\s+let me|(Then|Now)\s+I'll|Now\s+let me|I should|I need to|I'm now|I am now|I'm about to|I am about to)\b/i
 const PROGRESS =
   /^(Writing|Creating|Checking|Reading|Verifying|Validating|Quick validation pass|Doing a quick|Choosing|Pulling|Narrowing|Selecting|Looking for|Picking|Inspecting|Saving|Opening|Browsing|Searching|Drafting|Preparing|Finalizing)\b/i
-/** "Opening balance: 1,240.50 EUR" is a result. */
-const FIGURE = /:\s*\S*\d/
+/** "Opening balance: EUR 1,240.50" is a result, an address or a time is none. */
+const FIGURE = /:[*_]*\s.*\d/
 
 export function splitDeliveryTitle(text: string | undefined): { title: string; body: string } {
   const trimmed = text?.trim() ?? ''

@@ -48,6 +48,8 @@ export class ReviewRouting {
     if (direct || !agentManager().agents.get(agentId) || resolveOrgRole(agentId) !== 'agent') {
       return { isWaiting: false, record }
     }
+    // First, since a reviewer may decide at once, and nobody is to read it before.
+    deliveryStore.updateReviewState(id, { reviewState: 'pending', currentReviewerAgentId: null, nextRoleInChain: null })
     const reviewer = reviewChain.requestReview({ deliveryId: id, authorAgentId: agentId }, this.hooksFor(agentId))
     const updated = deliveryStore.updateReviewState(id, {
       reviewState: reviewer ? 'pending' : 'approved',
