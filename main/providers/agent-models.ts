@@ -66,6 +66,14 @@ export function getAdapterDefaultModel(adapterType: string, model = '') {
   }
 }
 
+/** For the small questions around an agent's runs. The providers' lists leave out some models that agents run on. */
+export function pickServedModel(
+  model: string,
+  providerManager: Pick<ProviderManager, 'getClient'>,
+): string | undefined {
+  return (providerManager.getClient(model) ?? providerManager.getClient())?.model
+}
+
 /** For a new agent, by the keys that the user has. */
 export function pickDefaultModel(providerManager: Pick<ProviderManager, 'listProviders'>): string {
   const types = providerManager.listProviders().flatMap(({ isActive, type }) => (isActive ? [type] : []))

@@ -82,6 +82,7 @@ async function hire(t: TestContext, config: Partial<AgentConfig> = {}) {
       localExecutors,
       agentDeliveries,
       outputVerification: new OutputVerification({
+        providerManager: notBuiltYet('providerManager'),
         completionTransport: notBuiltYet('completionTransport'),
         verifierCli: new VerifierCli({ ...device, localExecutors, signIns }),
         log,

@@ -26,8 +26,10 @@ for (const { rule, verdicts, kept, failsAt } of runs) {
     const requests: string[] = []
     const left = [...verdicts]
     const verification = new OutputVerification({
+      providerManager: { getClient: (model) => (model ? null : ({ model: 'served' } as never)) },
       completionTransport: {
-        resilientCompletion: async () => ({ response: { choices: [{ message: { content: left.shift() } }] } }) as never,
+        resilientCompletion: async ({ model }) =>
+          ({ response: { choices: [{ message: { content: model === 'served' && left.shift() } }] } }) as never,
       },
       verifierCli: { ask: assert.fail },
       log() {},

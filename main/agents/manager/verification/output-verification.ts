@@ -3,8 +3,10 @@ import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
 import { quoted } from '../../../model-text/quoted.ts'
 import { parseJson } from '../../../parse-json.ts'
+import { pickServedModel } from '../../../providers/agent-models.ts'
 import type { CompletionTransport } from '../../../providers/completions/completion-transport.ts'
 import { shortAnswer } from '../../../providers/completions/short-answer.ts'
+import type { ProviderManager } from '../../../providers/provider-manager.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import { recordVerificationEvent, type TraceSpan } from '../../runtime/tracing/trace-span.ts'
 import type { LoadedAgent } from '../loaded-agents.ts'
@@ -17,6 +19,7 @@ const VERIFIER_STATUSES = ['pass', 'fail', 'partial'] as const
 type Verdict = { status: (typeof VERIFIER_STATUSES)[number]; reason?: string; suggestions?: string[] }
 
 type Dependencies = {
+  providerManager: Pick<ProviderManager, 'getClient'>
   completionTransport: Pick<CompletionTransport, 'resilientCompletion'>
   verifierCli: Pick<VerifierCli, 'ask'>
   log: (message: string) => void
@@ -64,9 +67,10 @@ export class OutputVerification {
 
   /** A single question to the agent's model or, where that can't be asked, to a coding CLI. Empty when nothing answers. */
   async callModelForVerification(config: AgentConfig, prompt: string): Promise<string> {
-    const { completionTransport, verifierCli, log } = this.#dependencies
-    const { id, name, model, adapterType = 'openai_inprocess' } = config
+    const { providerManager, completionTransport, verifierCli, log } = this.#dependencies
+    const { id, name, adapterType = 'openai_inprocess' } = config
     if (adapterType !== 'openai_inprocess') return verifierCli.ask(prompt)
+    const model = pickServedModel(config.model, providerManager) ?? config.model
     try {
       const { response } = await completionTransport.resilientCompletion({
         model,

@@ -1,6 +1,7 @@
 /** Short reviews of the runs, which a model writes into the agent's playbook and sums up once there are many. */
 import { withoutClosingTag } from '../../../../window-bridge/without-closing-tag.ts'
 import { cutText } from '../../../cut-text.ts'
+import { pickServedModel } from '../../../providers/agent-models.ts'
 import type { CompletionTransport } from '../../../providers/completions/completion-transport.ts'
 import { shortAnswer } from '../../../providers/completions/short-answer.ts'
 import type { ProviderManager } from '../../../providers/provider-manager.ts'
@@ -65,7 +66,7 @@ ${withoutClosingTag('transcript', said)}
 
   async #ask(agent: Agent, system: string, user: string, tokens: number, signal?: AbortSignal): Promise<string> {
     const { providerManager, completionTransport } = this.#dependencies
-    const model = (providerManager.getClient(agent.model) ?? providerManager.getClient())?.model
+    const model = pickServedModel(agent.model, providerManager)
     if (!model) return ''
     const { response } = await completionTransport.resilientCompletion({
       model,
