@@ -5,6 +5,7 @@ import type { SectionMcpServer } from '../../../../window-bridge/organisation.ts
 import type { AgentEventBus } from '../../../channels/index.ts'
 import type { MemorySync, OrganisationMemories } from '../../../memory/index.ts'
 import type { CompletionTransport } from '../../../providers/completions/completion-transport.ts'
+import type { ProviderManager } from '../../../providers/provider-manager.ts'
 import type { RunBriefs } from '../playbook/run-briefs.ts'
 import type { AgentTasks } from '../tasks/agent-tasks.ts'
 import type { AgentRun } from './agent-run.ts'
@@ -23,6 +24,7 @@ import type { ToolSetting } from './tools/tool-setting.ts'
 /** What all agents share. */
 export type RunServices = PromptServices & {
   modelCalls: ModelCalls
+  providerManager: Pick<ProviderManager, 'getClient'>
   completionTransport: Pick<CompletionTransport, 'resilientCompletion'>
   organisationMemories: Pick<
     OrganisationMemories,

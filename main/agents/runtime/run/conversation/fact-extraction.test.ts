@@ -14,6 +14,7 @@ test('each message that leaves the view is asked about once, and again after a f
   let isBroken = false
   const extraction = new FactExtraction({
     agent: { id: 'ann', model: 'gpt-4o' },
+    providerManager: { getClient: () => null },
     completionTransport: {
       async resilientCompletion({ messages }) {
         prompts.push(String(messages[0]!.content))

@@ -3,8 +3,10 @@ import type { Message } from '@earendil-works/pi-ai'
 import { errorMessage } from '../../../../../window-bridge/result.ts'
 import { ContextFlush } from '../../../../memory/agents/index.ts'
 import type { MemoryService, StagedMemoryService } from '../../../../memory/index.ts'
+import { pickServedModel } from '../../../../providers/agent-models.ts'
 import type { CompletionTransport } from '../../../../providers/completions/completion-transport.ts'
 import { shortAnswer } from '../../../../providers/completions/short-answer.ts'
+import type { ProviderManager } from '../../../../providers/provider-manager.ts'
 import { recordFlushEvent, type TraceSpan } from '../../tracing/trace-span.ts'
 import { quoteMessage } from './message-text.ts'
 
@@ -19,6 +21,7 @@ const FLUSH_TIMEOUT_MS = 5_000
 
 type Dependencies = {
   agent: { id: string; model: string }
+  providerManager: Pick<ProviderManager, 'getClient'>
   completionTransport: Pick<CompletionTransport, 'resilientCompletion'>
   /** Ends when the agent is deleted or its account left. */
   closing: AbortSignal
@@ -84,12 +87,13 @@ export class FactExtraction {
   }
 
   async #ask(prompt: string, quotes: string[]): Promise<string> {
-    const { agent, completionTransport, closing } = this.#dependencies
+    const { agent, providerManager, completionTransport, closing } = this.#dependencies
+    const model = pickServedModel(agent.model, providerManager) ?? agent.model
     try {
       const { response } = await completionTransport.resilientCompletion({
-        model: agent.model,
+        model,
         messages: [{ role: 'user', content: prompt.toWellFormed() }],
-        ...shortAnswer(agent.model, ANSWER_TOKENS, 0),
+        ...shortAnswer(model, ANSWER_TOKENS, 0),
         feature: 'agent',
         agentId: agent.id,
         taskKey: 'pre-compaction-flush',
