@@ -66,7 +66,8 @@ test('an agent runs at each full minute of its schedule, and once after the comp
   await pass(t, 2 * MINUTE)
   assert.equal(office.runs.length, length)
   triggers.startCron('bob', '@daily')
-  assert.equal(manager.getAgentConfig('bob')!.status, 'failed')
+  assert.equal(triggers.hasCron('bob'), false)
+  assert.equal(manager.getAgentConfig('bob')!.status, 'idle')
 })
 
 test('a schedule holds when the clock of the computer is put right', (t) => {

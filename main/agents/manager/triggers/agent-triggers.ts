@@ -69,18 +69,11 @@ export class AgentTriggers {
 
   // ---- schedules
 
-  /** Also tells the computer when to be awake. An agent with an expression that is not valid has failed. */
+  /** Also tells the computer when to be awake. With an expression that is not valid, the agent only works when asked. */
   startCron(agentId: string, expression: string): void {
-    const { agentManager, log, wakeSchedule } = this.#dependencies
-    if (this.#schedules.set(agentId, expression)) {
-      wakeSchedule.update()
-      return
-    }
-    log(`[cron] Invalid expression "${expression}" for agent ${agentId}`)
-    const agent = agentManager.agents.get(agentId)
-    if (!agent) return
-    agent.config.status = 'failed'
-    agent.save()
+    const { log, wakeSchedule } = this.#dependencies
+    if (this.#schedules.set(agentId, expression)) wakeSchedule.update()
+    else log(`[cron] Invalid expression "${expression}" for agent ${agentId}`)
   }
 
   cancelCron(agentId: string): void {
