@@ -66,11 +66,13 @@ test('a damaged queue is kept beside the new one, odd jobs get defaults, and a d
   assert.equal(readdirSync(agentDir).length, 2)
 
   const odd = { status: 'odd', result: { output: 'x', extra: 1 }, upstreamFinalReply: null, wakeChainDepth: '1' }
-  writeFileSync(join(agentDir, 'run-queue.json'), JSON.stringify({ jobs: [1, odd] }))
+  writeFileSync(join(agentDir, 'run-queue.json'), JSON.stringify({ jobs: [1, odd, odd] }))
   const queue = new RunQueue(agent())
   const defaults = { task: '', source: 'direct', priority: 0, status: 'queued', enqueuedAt: now, attemptCount: 0 }
   const result = { output: 'x', tokensUsed: 0 }
   assert.deepEqual(queue.peekNext(), { id: 'run-rs', ...defaults, result, upstreamFinalReply: null })
+  queue.markFailed('run-rs', 'busy')
+  assert.equal(queue.markRunning(queue.peekNext()!.id)?.id, 'run-rt')
 
   rmSync(agentDir, { recursive: true })
   queue.enqueue('late')

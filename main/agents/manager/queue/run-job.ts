@@ -49,7 +49,8 @@ export type RunJobOptions = Partial<
 /** The file may be older than this app, or edited: each field that is not understood gets its default. */
 export function readRunJobs(value: unknown, now: number): RunJob[] {
   if (!isRecord(value) || !Array.isArray(value.jobs)) return []
-  return value.jobs.filter(isRecord).map((job) => readRunJob(job, now))
+  // Jobs without an id get theirs by the time, and two with the same one would never end.
+  return value.jobs.filter(isRecord).map((job, index) => readRunJob(job, now + index))
 }
 
 function readRunJob(job: Record<string, unknown>, now: number): RunJob {
