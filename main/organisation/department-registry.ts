@@ -209,6 +209,7 @@ export class DepartmentRegistry {
         keepDamagedCopy(this.#file)
       } catch (error) {
         this.#dependencies.log(`[departments] no copy of the damaged file: ${errorMessage(error)}`)
+        return // nothing takes its place
       }
       this.#isDamaged = false
     }

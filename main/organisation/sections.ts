@@ -25,6 +25,7 @@ type Dependencies = {
 export class Sections {
   readonly #dependencies: Dependencies
   #sections: SectionRecord[] = []
+  #isDamaged = false
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -34,9 +35,9 @@ export class Sections {
   loadSections(): void {
     const path = this.#locate()
     const file = readJsonFile(path)
+    this.#isDamaged = !file.ok && file.reason !== 'missing'
     if (!file.ok && file.reason !== 'missing') {
       this.#dependencies.log(`[sections] failed to read ${path}: ${file.error}`)
-      keepDamagedCopy(path)
     }
     const stored = file.ok && Array.isArray(file.value) ? file.value.filter(isRecord) : []
     this.#sections = stored.map((section) => this.#complete(section))
@@ -136,6 +137,8 @@ export class Sections {
   /** They stay as they are when they can't be written; the next change tries again. */
   saveSections(): void {
     try {
+      if (this.#isDamaged) keepDamagedCopy(this.#locate()) // without a copy nothing takes its place
+      this.#isDamaged = false
       writeFileAtomically(this.#locate(), JSON.stringify(this.#sections, null, 2))
     } catch (error) {
       this.#dependencies.log(`[sections] not written: ${errorMessage(error)}`)
