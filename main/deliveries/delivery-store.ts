@@ -1,5 +1,5 @@
 /** Every delivery of the mounted account, in one file with a line for each. The newest are kept in memory. */
-import { mkdirSync, readFileSync, statSync } from 'node:fs'
+import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type { DeliveryAttachment, DeliveryRecord, ReviewChainEntry } from '../../window-bridge/deliveries.ts'
 import { DEFAULT_ORG_ID } from '../../window-bridge/organisation.ts'
@@ -7,6 +7,7 @@ import { errorMessage } from '../../window-bridge/result.ts'
 import { isNumber, isRecord, isText } from '../../window-bridge/shapes.ts'
 import { ByteLines } from '../byte-lines.ts'
 import { appendLine } from '../files/append-line.ts'
+import { readFileVersion } from '../files/file-version.ts'
 import { withFolderLock } from '../files/folder-lock.ts'
 import { writeFileAtomically } from '../files/write-file-atomically.ts'
 import { parseJson } from '../parse-json.ts'
@@ -109,7 +110,7 @@ export class DeliveryStore {
         appendLine(path, JSON.stringify(waiting))
         unwritten.delete(waiting)
       }
-      loaded.version = readVersion(path)
+      loaded.version = readFileVersion(path)
     } catch (error) {
       this.#dependencies.log(`append failed: ${errorMessage(error)}`)
     }
@@ -268,7 +269,7 @@ export class DeliveryStore {
     const { locateFile, log } = this.#dependencies
     const path = locateFile()
     const before = this.#loaded?.path === path ? this.#loaded : null
-    const version = readVersion(path)
+    const version = readFileVersion(path)
     if (before?.isComplete && before.version === version) return before
     const unwritten = before?.unwritten ?? new Set()
     try {
@@ -305,7 +306,7 @@ export class DeliveryStore {
     try {
       const lines = records.toReversed().map((record) => this.#lineOf(record))
       writeFileAtomically(path, Buffer.concat(lines))
-      loaded.version = readVersion(path)
+      loaded.version = readFileVersion(path)
       unwritten.clear()
     } catch (error) {
       this.#dependencies.log(`rewrite failed: ${errorMessage(error)}`)
@@ -341,14 +342,5 @@ function readBytes(path: string): Buffer {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return Buffer.alloc(0)
     throw error
-  }
-}
-
-function readVersion(path: string): string {
-  try {
-    const { ino, size, mtimeNs } = statSync(path, { bigint: true })
-    return `${ino} ${size} ${mtimeNs}`
-  } catch {
-    return ''
   }
 }

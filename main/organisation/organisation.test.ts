@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { createTestManager } from '../agents/manager/manager-fixture.ts'
@@ -132,6 +132,19 @@ test('a deleted section takes neither work nor seat from those whom it lists, an
   managerSeats.assignManager('division', division('Quality').id, eve.id)
   managerSeats.assignManager('org', orgId, chief.id)
   assert.deepEqual([eve.orgId, orgChartOperations.deleteOrg(orgId).deletedAgentIds], ['default-org', [chief.id]])
+})
+
+test('a list that another instance of the app has made stays when this one moves an agent', async (t) => {
+  const { sections, read, office, hire, agentSections, division } = await openCompany(t)
+  const ada = await hire('Ada')
+  const lists = read('agents/sections.json')
+  writeFileSync(
+    join(office.account.folder, 'agents/sections.json'),
+    JSON.stringify([...lists, { id: 'team', name: 'Team' }]),
+  )
+  agentSections.moveAgentToSection(ada.id, division('Finance').id)
+  assert.equal(sections.getSection('team')?.name, 'Team')
+  assert.equal(read('agents/sections.json').at(-1).id, 'team')
 })
 
 test('agents from before the chart get a place in it, and keep it', async (t) => {

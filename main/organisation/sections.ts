@@ -8,6 +8,7 @@ import { errorMessage } from '../../window-bridge/result.ts'
 import { isNumber, isRecord, isText } from '../../window-bridge/shapes.ts'
 import { idSlug } from '../agents/manager/record/agent-ids.ts'
 import { keepDamagedCopy } from '../files/damaged-copy.ts'
+import { readFileVersion } from '../files/file-version.ts'
 import { readJsonFile } from '../files/read-json-file.ts'
 import { writeFileAtomically } from '../files/write-file-atomically.ts'
 import type { OrgFiles } from './chart/org-files.ts'
@@ -25,6 +26,8 @@ type Dependencies = {
 export class Sections {
   readonly #dependencies: Dependencies
   #sections: SectionRecord[] = []
+  /** The file as it was last read or written here. Another instance of the app may have changed it since. */
+  #seen = { path: '', version: '' }
   #isDamaged = false
 
   constructor(dependencies: Dependencies) {
@@ -41,27 +44,28 @@ export class Sections {
     }
     const stored = file.ok && Array.isArray(file.value) ? file.value.filter(isRecord) : []
     this.#sections = stored.map((section) => this.#complete(section))
+    this.#seen = { path, version: readFileVersion(path) }
     this.ensureGeneralSection()
     this.addMissingMirrors()
   }
 
   getSections(): SectionRecord[] {
-    return structuredClone(this.#sections)
+    return structuredClone(this.#current)
   }
 
   getSection(sectionId: string): SectionRecord | undefined {
-    return this.#sections.find(({ id }) => id === sectionId)
+    return this.#current.find(({ id }) => id === sectionId)
   }
 
   findSectionListing(agentId: string): SectionRecord | undefined {
-    return this.#sections.find(({ agentIds }) => agentIds.includes(agentId))
+    return this.#current.find(({ agentIds }) => agentIds.includes(agentId))
   }
 
   ensureGeneralSection(): SectionRecord {
     const general = this.getSection(GENERAL_SECTION_ID)
     if (general) return general
     const made = this.#newSection(GENERAL_SECTION_ID, 'General')
-    this.#sections.unshift(made)
+    this.#current.unshift(made)
     this.saveSections()
     return made
   }
@@ -71,7 +75,7 @@ export class Sections {
     let time = this.#dependencies.now()
     while (this.getSection(`${slug}-${time.toString(36)}`)) time++
     const section = this.#newSection(`${slug}-${time.toString(36)}`, name)
-    this.#sections.push(section)
+    this.#current.push(section)
     this.saveSections()
     return structuredClone(section)
   }
@@ -91,12 +95,12 @@ export class Sections {
   /** Each division and department is shown as soon as it exists. */
   addMissingMirrors(): void {
     const { orgFiles, now } = this.#dependencies
-    const known = new Set(this.#sections.map(({ id }) => id))
+    const known = new Set(this.#current.map(({ id }) => id))
     const add = (id: unknown, name: unknown, agentIds: string[], createdAt: unknown) => {
       if (!isText(id) || id === '' || known.has(id)) return
       known.add(id)
       const section = this.#newSection(id, isText(name) && name.trim() ? name : 'Department')
-      this.#sections.push({ ...section, agentIds, createdAt: isNumber(createdAt) ? createdAt : now() })
+      this.#current.push({ ...section, agentIds, createdAt: isNumber(createdAt) ? createdAt : now() })
     }
     for (const { id, name } of orgFiles.listDivisions()) add(id, name, [], undefined)
     for (const { id, name, agentIds, createdAt } of orgFiles.readOrgDepartments()) {
@@ -106,13 +110,13 @@ export class Sections {
   }
 
   removeSections(sectionIds: ReadonlySet<string>): void {
-    this.#sections = this.#sections.filter(({ id }) => !sectionIds.has(id))
+    this.#sections = this.#current.filter(({ id }) => !sectionIds.has(id))
     this.saveSections()
   }
 
   /** Lists the agent in these sections and in no others. */
   listAgentIn(agentId: string, sectionIds: readonly string[]): void {
-    for (const section of this.#sections) {
+    for (const section of this.#current) {
       const isListed = section.agentIds.includes(agentId)
       if (sectionIds.includes(section.id) === isListed) continue
       section.agentIds = isListed ? section.agentIds.filter((id) => id !== agentId) : [...section.agentIds, agentId]
@@ -128,8 +132,8 @@ export class Sections {
   /** One section for each id, which lists loaded agents alone, and each once. */
   tidy(loadedAgentIds: ReadonlySet<string>): void {
     const seen = new Set<string>()
-    this.#sections = this.#sections.filter(({ id }) => !seen.has(id) && seen.add(id))
-    for (const section of this.#sections) {
+    this.#sections = this.#current.filter(({ id }) => !seen.has(id) && seen.add(id))
+    for (const section of this.#current) {
       section.agentIds = [...new Set(section.agentIds)].filter((agentId) => loadedAgentIds.has(agentId))
     }
   }
@@ -139,10 +143,24 @@ export class Sections {
     try {
       if (this.#isDamaged) keepDamagedCopy(this.#locate()) // without a copy nothing takes its place
       this.#isDamaged = false
-      writeFileAtomically(this.#locate(), JSON.stringify(this.#sections, null, 2))
+      const path = this.#locate()
+      writeFileAtomically(path, JSON.stringify(this.#sections, null, 2))
+      this.#seen = { path, version: readFileVersion(path) }
     } catch (error) {
       this.#dependencies.log(`[sections] not written: ${errorMessage(error)}`)
     }
+  }
+
+  get #current(): SectionRecord[] {
+    const { path, version } = this.#seen
+    const found = path === this.#locate() ? readFileVersion(path) : ''
+    if (found === '' || found === version) return this.#sections
+    const file = readJsonFile(path)
+    if (file.ok && Array.isArray(file.value)) {
+      this.#sections = file.value.filter(isRecord).map((section) => this.#complete(section))
+      this.#seen = { path, version: found }
+    }
+    return this.#sections
   }
 
   #locate() {
