@@ -28,4 +28,8 @@ test('what has another form than the types promise is refused before anything is
   }
   await pages.request(window, 'tarvio:create-session', ['tab', 'a stray argument'])
   assert.deepEqual(done, ['tab'])
+
+  pages.answer('dori:delete-org', () => assert.fail())
+  const error = "'dori:delete-org' cannot use what it was sent as argument 1"
+  assert.deepEqual(await pages.request(window, 'dori:delete-org', [7]), { success: false, error })
 })

@@ -5,6 +5,7 @@
 import type { AppWindow, PageCalls } from '../../desktop/desktop-shell.ts'
 import type { ChannelName } from '../../window-bridge/ipc.ts'
 import type { MessageOn, RequestOn } from '../../window-bridge/messages.ts'
+import { findFailureRecord } from './argument-failures.ts'
 import { findArgumentFault } from './page-call-checks.ts'
 
 type Reply<Call extends (...args: never[]) => unknown> = ReturnType<Call> | Promise<Awaited<ReturnType<Call>>>
@@ -53,7 +54,11 @@ export class PageCallRegistry implements PageCalls {
     const answer = this.#answers.get(channel)
     if (!answer) throw new Error(`No handler registered for '${channel}'`)
     const fault = findArgumentFault(channel, args)
-    if (fault) throw new Error(fault)
+    if (fault) {
+      const failure = findFailureRecord(channel, fault)
+      if (failure) return failure
+      throw new Error(fault)
+    }
     return answer(from, ...args)
   }
 
