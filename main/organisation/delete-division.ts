@@ -38,7 +38,12 @@ export function deleteDivision(
   }
   const deletedDepartmentIds = doomed.map(({ id }) => id)
   removeRecords(dependencies, divisionId, deletedDepartmentIds, fallback)
-  if (division.managerId) managerSeats.resumeAfterSeat(division.managerId)
+  const chief = agentManager().agents.get(division.managerId ?? '')
+  if (chief && !placement.isAgentInAnyManagerSeat(chief.config.id)) {
+    managerSeats.resumeAfterSeat(chief.config.id)
+    placement.placeAgent(chief.config) // or no board would show it until the next start
+    chief.save()
+  }
 
   try {
     channelSeeder().onDivisionDeleted(divisionId)

@@ -76,7 +76,7 @@ test('a deleted division leaves its people in their own organisation, and their 
   assert.equal(fallbackDepartmentId, department('Coordination', orgId).id)
   assert.deepEqual(migratedAgentIds, [ada.id])
   assert.deepEqual([ada.orgId, department('Coordination', orgId).agentIds], [orgId, [ada.id]])
-  assert.equal(chief.cronPaused, false)
+  assert.deepEqual([chief.cronPaused, department('General', orgId).agentIds], [false, [chief.id]])
   assert.ok(told.includes('deleted'))
   assert.equal(division('Marketing').name, 'Marketing')
 })
