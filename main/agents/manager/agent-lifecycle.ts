@@ -122,7 +122,8 @@ export class AgentLifecycle {
 
   #startSchedule(agent: LoadedAgent) {
     const { config } = agent
-    if (rests(agent)) return
+    agent.isQuiet = rests(agent)
+    if (agent.isQuiet) return
     this.#withTriggers((triggers) => {
       if (config.schedule) triggers.startCron(config.id, config.schedule)
       triggers.registerTriggers(config)
@@ -159,6 +160,7 @@ export class AgentLifecycle {
       step('heartbeat.stop', () => triggers.stopHeartbeat(agentId))
     }
     if (!agent) return
+    agent.isQuiet = true
     agent.config.status = 'stopped'
     agent.save()
     pipeline.blockQueuedRuns(agent, STOPPED)

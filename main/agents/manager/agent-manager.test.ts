@@ -5,6 +5,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { createTestManager, type ScriptedRun } from './manager-fixture.ts'
 import type { ManagerServices } from './manager-parts.ts'
 import type { RunJobOptions } from './queue/run-job.ts'
+import type { AgentTriggers } from './triggers/agent-triggers.ts'
 
 const user: RunJobOptions = { source: 'direct', requestedBy: 'user' }
 const never = () => new Promise<never>(() => {})
@@ -97,6 +98,32 @@ test('Stop ends the run, keeps the agent stopped and answers those who wait', as
   await settled(() => office.runs.length === 2)
   manager.stopAgent('ann')
   assert.equal((await manager.executeAgent('ann', 'again', user)).output, 'ok')
+})
+
+test('the schedule of a stopped agent begins again when the user wants it to work, also after others have woken it', async (t) => {
+  const schedules: string[] = []
+  const agentTriggers = new Proxy(
+    {},
+    {
+      get: (_, name) => (id: string) => {
+        if (name === 'startCron') schedules.push(id)
+      },
+    },
+  ) as AgentTriggers
+  const office = createTestManager(
+    t,
+    () => ({ output: 'ok' }),
+    {},
+    () => ({ agentTriggers }),
+  )
+  office.store({ id: 'ann', schedule: '0 9 * * *' })
+  const { manager } = office
+  await manager.loadAll()
+  manager.stopAgent('ann')
+  await manager.executeAgent('ann', 'look', { source: 'channel_mention' })
+  assert.deepEqual(schedules, ['ann'])
+  for (const _ of [1, 2]) await manager.executeAgent('ann', 'work', user)
+  assert.deepEqual(schedules, ['ann', 'ann'])
 })
 
 test('what an agent has written is delivered to nobody when it is stopped while that is judged', async (t) => {

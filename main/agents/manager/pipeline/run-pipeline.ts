@@ -55,13 +55,14 @@ export class RunPipeline {
 
   /** The run is in the file of the queue when this returns, and the promise settles when it has ended. */
   async executeAgent(agentId: string, task: string, options: RunJobOptions = {}): Promise<AgentRunResult> {
-    const { agents, broadcastStatus } = this.#dependencies
+    const { agents, startTriggers, broadcastStatus } = this.#dependencies
     const agent = agents.require(agentId)
     const status = agent.refreshStatus()
     if (status === 'stopped' || status === 'failed' || status === 'paused') {
       if (!wakesAgent(options)) return { output: `Agent is ${status}.`, tokensUsed: 0 }
       this.#wake(agent, options)
     }
+    if (agent.isQuiet && (isAskedByUser(options) || (options.source ?? 'direct') === 'direct')) startTriggers(agent)
     const { queue, runState, idempotency } = agent
     if (options.dedupeKey?.trim() && idempotency.has(options.dedupeKey)) {
       return { output: 'Duplicate wake suppressed.', tokensUsed: 0 }
@@ -117,14 +118,10 @@ export class RunPipeline {
   }
 
   #wake(agent: LoadedAgent, options: RunJobOptions) {
-    const { config } = agent
-    const isByUser = isAskedByUser(options)
-    const { source = 'direct' } = options
-    const rests = config.status !== 'paused'
-    config.status = 'idle'
-    if (source !== 'channel_deliberation' || isByUser) agent.consecutiveFailures = 0
+    agent.isQuiet ||= agent.config.status !== 'paused' // files that it was to watch since it failed are not watched
+    agent.config.status = 'idle'
+    if (options.source !== 'channel_deliberation' || isAskedByUser(options)) agent.consecutiveFailures = 0
     agent.save()
-    if (rests && (isByUser || source === 'direct')) this.#dependencies.startTriggers(agent)
   }
 
   // ---- one run after the other
