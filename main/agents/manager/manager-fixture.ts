@@ -31,7 +31,8 @@ export function createTestManager(
   changeOthers: () => Partial<Others> = () => ({}),
 ) {
   const root = mkdtempSync(join(tmpdir(), 'tarvio-manager-'))
-  const account = { folder: root }
+  const account = { folder: join(root, 'account') } // copies of an account lie beside it
+  mkdirSync(account.folder)
   const runs: ScriptedRun[] = []
   const logged: string[] = []
   const pushed: { channel: string; args: unknown[] }[] = []

@@ -4,7 +4,12 @@ import {
   STANDARD_AGENT_ORG_TEMPLATE,
   type TemplateSlot,
 } from '../../../window-bridge/org-template.ts'
-import type { DepartmentRecord, DivisionRecord, OrgRecord } from '../../../window-bridge/organisation.ts'
+import {
+  DEFAULT_ORG_ID,
+  type DepartmentRecord,
+  type DivisionRecord,
+  type OrgRecord,
+} from '../../../window-bridge/organisation.ts'
 
 const DAILY_TOKENS = 200_000
 
@@ -26,7 +31,7 @@ export function applyOrgTemplate(
   const time = now.toString(36)
   const tokenBudget = { daily: DAILY_TOKENS, spent: 0, lastReset: new Date(now).toISOString().slice(0, 10) }
   const counts = { divisions: divisions.length, departments: departments.length }
-  const claimDivision = claimFrom(divisions.filter((division) => division.orgId === orgId))
+  const claimDivision = claimFrom(divisions.filter((division) => (division.orgId ?? DEFAULT_ORG_ID) === orgId))
   const claimDepartment = claimFrom(departments)
 
   for (const [index, slot] of template.divisions.entries()) {
