@@ -44,7 +44,7 @@ function OnboardingWizard() {
   if (state.authRequired || state.currentStep === 'welcome') return <WelcomeStep />
   const Screen = screens[state.currentStep]
   return (
-    <StepShell>
+    <StepShell key={state.currentStep}>
       {error && <Note tone="warn">{error}</Note>}
       <Screen />
     </StepShell>
