@@ -16,7 +16,7 @@ const NEW_PAGE_SCOPES: { scope: MemoryScope; label: string }[] = [
   { scope: 'department', label: 'Division' },
   { scope: 'section', label: 'Section' },
 ]
-const MOST_SHOWN_TAGS = 40
+const MAX_SHOWN_TAGS = 40
 
 /** The page that was chosen on the map, or the offer to make one. */
 export function NodePanel() {
@@ -116,10 +116,10 @@ function Page({ detail }: { detail: MemoryEntry }) {
 
 function Tags({ tags }: { tags: string[] }) {
   if (!tags.length) return null
-  const left = tags.length - MOST_SHOWN_TAGS
+  const left = tags.length - MAX_SHOWN_TAGS
   return (
     <div className="memory-node-tags">
-      {tags.slice(0, MOST_SHOWN_TAGS).map((tag, index) => (
+      {tags.slice(0, MAX_SHOWN_TAGS).map((tag, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a tag may stand there twice.
         <Chip key={index} name={tag} />
       ))}

@@ -11,7 +11,7 @@ import type { Scene } from './scene.ts'
 const CENTRING = { ms: 700, zoom: 2.4 }
 const ZOOM_RANGE: [number, number] = [0.01, 12]
 /** Seen whole, a small map is not blown up beyond this. */
-const MOST_FITTING_ZOOM = 2.1
+const MAX_FITTING_ZOOM = 2.1
 const FITTING_MARGIN = { x: 64, y: 36 }
 /** Pixels around a node in which it is still hit. */
 const REACH = 4
@@ -170,7 +170,7 @@ export class FlatMap {
     if (left > right) return
     const across = (width - 2 * FITTING_MARGIN.x) / (right - left || 1)
     const down = (height - 2 * FITTING_MARGIN.y) / (bottom - top || 1)
-    const k = Math.min(MOST_FITTING_ZOOM, across, down)
+    const k = Math.min(MAX_FITTING_ZOOM, across, down)
     this.#selection.call(this.#zoom.transform, this.#lookingAt((left + right) / 2, (top + bottom) / 2, k))
   }
 

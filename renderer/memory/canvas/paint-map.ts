@@ -7,10 +7,10 @@ import { LINK_LOOK, LINK_WIDTH, leastRadius, SLATE, type View } from './map-look
 import type { Scene } from './scene.ts'
 
 /** Of more nodes nobody can see more than dots. */
-const MOST_SHAPES = 2_500
+const MAX_SHAPES = 2_500
 /** Smaller or more labels nobody can read. */
 const LEAST_FONT_SIZE = 10
-const MOST_LABELS = 300
+const MAX_LABELS = 300
 const MAX_LABEL_LENGTH = 60
 /** Links that neither begin nor end in the picture are hardly more than a hint. */
 const PASSING_LINK = 0.2
@@ -27,7 +27,7 @@ export function paintMap(
   canvas.setTransform(view.pixelRatio, 0, 0, view.pixelRatio, 0, 0)
   canvas.clearRect(0, 0, view.width, view.height)
   const seen = findSeen(scene, positions, view)
-  if (seen.length > MOST_SHAPES) {
+  if (seen.length > MAX_SHAPES) {
     if (!distantMap.paint(canvas, scene, positions, view)) return false
   } else {
     paintLinks(canvas, scene, positions, view)
@@ -188,7 +188,7 @@ function paintLabels(
   const labelled = seen
     .filter((node) => degree[node]! >= leastDegree || scene.focus?.[node])
     .sort((a, b) => degree[b]! - degree[a]!)
-    .slice(0, MOST_LABELS)
+    .slice(0, MAX_LABELS)
   const size = Math.max(LEAST_FONT_SIZE, k * Math.min(9, Math.max(6, 7 / Math.sqrt(k))))
   canvas.save()
   canvas.font = `${size}px ${getComputedStyle(canvas.canvas).fontFamily}`

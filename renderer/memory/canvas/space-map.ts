@@ -33,7 +33,7 @@ const LINK_LOOK: LinkLook = {
 }
 /** Seen from farther away, or among more of them, links are fainter, or they would cover the nodes like fog. */
 const FULL_LINKS_WITHIN = 1500
-const MOST_FULL_LINKS = 10_000
+const MAX_FULL_LINKS = 10_000
 const FIELD_OF_VIEW = 50
 const CLICK_SLACK = 4
 
@@ -185,7 +185,7 @@ export class SpaceMap {
     const linkColors = new Colors(drawnLinks.length * 2)
     const { communityOf, alphaOf } = readLinks(scene, LINK_LOOK)
     const communities = COMMUNITY_COLORS.map(rgbOf)
-    const crowding = Math.min(1, MOST_FULL_LINKS / drawnLinks.length)
+    const crowding = Math.min(1, MAX_FULL_LINKS / drawnLinks.length)
     for (const link of drawnLinks) {
       const community = communityOf(link)
       const color = community ? communities[community % communities.length]! : SLATE

@@ -4,9 +4,9 @@ import type { Dimensions } from './placement.ts'
 
 const CHARGE = -120
 const LINK_DISTANCE = { 2: 45, 3: 50 }
-const MOST_TICKS = { 2: 200, 3: 150 }
+const MAX_TICKS = { 2: 200, 3: 150 }
 /** Then everything rests, however many nodes there are. */
-const LONGEST_MS = 20_000
+const MAX_MS = 20_000
 /** Keeps what has no links from drifting out of sight. A map is wider than high. */
 const PULL = { x: 0.14, y: 0.24, z: 0.14 }
 /** More nodes are placed so well that strong forces would only blur the picture in the few steps that they get. */
@@ -16,7 +16,7 @@ const ALPHA_AT_REST = 0.001
 const ALPHA_OF_DRAG = 0.3
 
 /** Of a map so small that all its titles are read at once, none may lie over another. */
-const MOST_READ_TITLES = 150
+const MAX_READ_TITLES = 150
 const TITLE = { perCharacter: 3.7, most: 60, height: 17 }
 
 type Body = { x: number; y: number; z: number; fx?: number | null; fy?: number | null; fz?: number | null }
@@ -38,8 +38,8 @@ export class GraphLayout {
     this.positions = positions
     this.#dimensions = dimensions
     this.#now = now
-    this.#ticksLeft = alpha && MOST_TICKS[dimensions]
-    this.#endsAt = now() + LONGEST_MS
+    this.#ticksLeft = alpha && MAX_TICKS[dimensions]
+    this.#endsAt = now() + MAX_MS
     const at = (node: number, axis: number) => (axis < dimensions ? positions[node * dimensions + axis]! : 0)
     const count = positions.length / dimensions
     const bodies = Array.from(
@@ -50,13 +50,13 @@ export class GraphLayout {
     this.#simulation = forceSimulation(bodies, dimensions)
       .stop()
       .alpha(Math.min(alpha, GENTLE_FROM / count))
-      .alphaDecay(1 - ALPHA_AT_REST ** (1 / MOST_TICKS[dimensions]))
+      .alphaDecay(1 - ALPHA_AT_REST ** (1 / MAX_TICKS[dimensions]))
       .force('charge', forceManyBody().strength(CHARGE))
       .force('link', forceLink(springs).distance(LINK_DISTANCE[dimensions]))
       .force('x', forceX().strength(PULL.x))
       .force('y', forceY().strength(dimensions === 2 ? PULL.y : PULL.x))
     if (dimensions === 3) this.#simulation.force('z', forceZ().strength(PULL.z))
-    else if (count <= MOST_READ_TITLES) this.#simulation.force('titles', () => partTitles(bodies, titles))
+    else if (count <= MAX_READ_TITLES) this.#simulation.force('titles', () => partTitles(bodies, titles))
   }
 
   get resting(): boolean {
@@ -82,8 +82,8 @@ export class GraphLayout {
     const [x = null, y = null, z = null] = place ?? []
     Object.assign(body, { fx: x, fy: y, fz: z })
     this.#simulation.alpha(Math.max(this.#simulation.alpha(), ALPHA_OF_DRAG))
-    this.#ticksLeft = MOST_TICKS[this.#dimensions]
-    this.#endsAt = this.#now() + LONGEST_MS
+    this.#ticksLeft = MAX_TICKS[this.#dimensions]
+    this.#endsAt = this.#now() + MAX_MS
   }
 }
 
