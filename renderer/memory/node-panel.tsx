@@ -102,6 +102,7 @@ function Page({ detail }: { detail: MemoryEntry }) {
           className="kit-input memory-node-editor"
           value={draft}
           onChange={(event) => setState({ editDraft: event.target.value })}
+          ref={startAtEnd}
           aria-label="Text of the page"
           placeholder="Write your memory here. Markdown is supported. Use [[Other Memo]] to link to other memories."
           spellCheck
@@ -112,6 +113,11 @@ function Page({ detail }: { detail: MemoryEntry }) {
       {rest && <p>This is the beginning of a very long text. What follows stays as it is.</p>}
     </>
   )
+}
+
+/** What is typed at once must not come before the heading, which would no longer be one. */
+function startAtEnd(editor: HTMLTextAreaElement | null) {
+  editor?.setSelectionRange(editor.value.length, editor.value.length)
 }
 
 function Tags({ tags }: { tags: string[] }) {
