@@ -8,6 +8,8 @@ import type { View } from './map-look.ts'
 import { paintMap, radiusOf } from './paint-map.ts'
 import type { Scene } from './scene.ts'
 
+/** What is brought into the middle is opened beside the map, in a panel that covers this much of it. */
+const SIDE_PANEL_WIDTH = 360
 const CENTRING = { ms: 700, zoom: 2.4 }
 const ZOOM_RANGE: [number, number] = [0.01, 12]
 /** Seen whole, a small map is not blown up beyond this. */
@@ -79,7 +81,9 @@ export class FlatMap {
     const node = this.#scene?.graph.nodes.id.indexOf(id) ?? -1
     if (!positions || !this.#scene?.visible[node]) return false
     this.#isFitting = false
-    const target = this.#lookingAt(positions[node * 2]!, positions[node * 2 + 1]!, CENTRING.zoom)
+    const { width, height } = this.#size
+    const free = { width: Math.max(width - SIDE_PANEL_WIDTH, width / 4), height }
+    const target = this.#lookingAt(positions[node * 2]!, positions[node * 2 + 1]!, CENTRING.zoom, free)
     this.#selection
       .transition()
       .duration(this.#options.glides ? CENTRING.ms : 0)
@@ -174,8 +178,7 @@ export class FlatMap {
     this.#selection.call(this.#zoom.transform, this.#lookingAt((left + right) / 2, (top + bottom) / 2, k))
   }
 
-  #lookingAt(x: number, y: number, k: number): ZoomTransform {
-    const { width, height } = this.#size
+  #lookingAt(x: number, y: number, k: number, { width, height } = this.#size): ZoomTransform {
     return zoomIdentity.translate(width / 2 - x * k, height / 2 - y * k).scale(k)
   }
 
