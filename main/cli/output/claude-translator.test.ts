@@ -45,7 +45,7 @@ test('a command waits for the user', () => {
 
 test('a plan is proposed once, and the turn that ends with it has not failed', () => {
   const shown = showInTab(readLines('plan.jsonl'))
-  assert.deepEqual(shown.slice(-2), ['plan # Plan\n1. touch a file', 'task_complete'])
+  assert.deepEqual(shown.slice(-4), ['plan.', '\n\nReady.', 'plan # Plan\n1. touch a file', 'task_complete'])
   assert.equal(shown.filter((text) => text.startsWith('plan ')).length, 1)
 })
 
