@@ -54,11 +54,15 @@ export class CliDaemon {
     const { program, threads, externalBridgeContext } = this.#dependencies
     const send = { threadKey, stopped: new AbortController() }
     const { signal } = send.stopped
+    let hasContext = false
     this.#sends.push(send)
     try {
       while (this.#sends[0] !== send && !signal.aborted) await this.#turn.promise
       if (signal.aborted) return yield sessionDead(null, null)
-      if (externalContext) externalBridgeContext.writeExternalBridgeContext(externalContext)
+      if (externalContext) {
+        hasContext = true
+        externalBridgeContext.writeExternalBridgeContext(externalContext)
+      }
       const conversation = sessionId ?? (threadKey ? threads.find(threadKey) : null)
       for await (const event of program.answer(text, conversation, signal)) {
         // What was stopped may belong to an account that has left.
@@ -68,7 +72,8 @@ export class CliDaemon {
         yield event
       }
     } finally {
-      if (externalContext) externalBridgeContext.clearExternalBridgeContext()
+      // What never had its turn would take away the context of the message that is being answered.
+      if (hasContext) externalBridgeContext.clearExternalBridgeContext()
       this.#sends.splice(this.#sends.indexOf(send), 1)
       this.#passTurn()
     }
