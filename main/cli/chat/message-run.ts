@@ -63,7 +63,11 @@ export class MessageRun {
       // What a run that is repeated told of its own conversation was never kept.
       for (let { id } = conversation; ; ) {
         const message = await program.prepare({ ...conversation, id }, prompt, options)
-        const end = this.#isStopped ? null : await this.#runOnce(path, { ...conversation, id }, message)
+        if (this.#isStopped) {
+          message.cleanUp?.()
+          return null
+        }
+        const end = await this.#runOnce(path, { ...conversation, id }, message)
         if (end === 'anew') id = null
         else if (end !== 'again') return end
       }
