@@ -34,7 +34,7 @@ export type CliSessionRequests = {
     permissionMode: string,
     model?: string,
   ) => CliStartReply
-  'dori:ollama-code-send': (prompt: string) => boolean
+  'dori:ollama-code-send': (prompt: string, tabId: string) => boolean
   'dori:claude-code-stop': (tabId: string) => void
   'dori:codex-stop': (tabId: string) => void
   'dori:gemini-stop': (tabId: string) => void

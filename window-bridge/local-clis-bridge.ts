@@ -31,7 +31,7 @@ export function createLocalClisBridge({ request }: BridgeTransport) {
     ollamaCheck: request('dori:ollama-check', 0),
     ollamaAuth: request('dori:ollama-auth', 0),
     ollamaCodeStart: request('dori:ollama-code-start', 5),
-    ollamaCodeSend: request('dori:ollama-code-send', 1),
+    ollamaCodeSend: request('dori:ollama-code-send', 2),
     ollamaCodeStop: request('dori:ollama-code-stop', 0),
   }
 }

@@ -194,7 +194,7 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'dori:gemini-send': [isText, isText],
   'dori:gemini-stop': [isText],
   'dori:ollama-code-start': [isText, ...OPTIONAL_TEXTS],
-  'dori:ollama-code-send': [isText],
+  'dori:ollama-code-send': [isText, isText],
   'dori:claude-daemon-send': [isText, ...OPTIONAL_TEXTS],
   'dori:codex-daemon-send': [isText, ...OPTIONAL_TEXTS],
   'dori:gemini-daemon-send': [isText, ...OPTIONAL_TEXTS],

@@ -81,9 +81,9 @@ export function answerCliChatRequests(answer: AnswerRequest, dependencies: Depen
     logMain(`IPC OLLAMA_CODE_START: tab=${tabId} cwd=${folder || '~'} ${chosen}`)
     return ollamaClaudeBridge.start({ tabId, folder, permissionMode, model })
   })
-  answer('dori:ollama-code-send', (prompt) => {
-    logMain('IPC OLLAMA_CODE_SEND')
-    return ollamaClaudeBridge.send(withUserFacts(prompt))
+  answer('dori:ollama-code-send', (prompt, tabId) => {
+    logMain(`IPC OLLAMA_CODE_SEND: tab=${tabId}`)
+    return ollamaClaudeBridge.send(withUserFacts(prompt), tabId)
   })
   answer('dori:ollama-code-stop', () => {
     logMain('IPC OLLAMA_CODE_STOP')

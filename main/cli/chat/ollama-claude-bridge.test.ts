@@ -11,19 +11,27 @@ function openBridge(t: TestContext, script: string) {
 
 test('one tab at a time has the session, and the one that loses it in the middle is told', async (t) => {
   const { start, ollamaClaudeBridge, ends, read } = openBridge(t, 'while read -r line; do :; done')
-  assert.equal(ollamaClaudeBridge.send('Hello'), false)
+  assert.equal(ollamaClaudeBridge.send('Hello', 'first'), false)
   assert.match(JSON.stringify(await start('first')), /^\{"sessionId":"[0-9a-f]{32}"\}$/)
   assert.deepEqual(await start('first'), { sessionId: 'reuse' })
-  assert.equal(ollamaClaudeBridge.send('Hello'), true)
+  assert.equal(ollamaClaudeBridge.send('Hello', 'first'), true)
   await until(() => read('arguments'))
   assert.match(read('arguments'), /^launch claude --model qwen -- -p /)
   await start('second')
   assert.deepEqual(ends('first'), [{ type: 'error', message: 'Bridge has been destroyed', isError: true }])
 
+  assert.equal(ollamaClaudeBridge.send('Mine', 'first'), false, 'another tab must not read it')
+
   ollamaClaudeBridge.endSession('first')
   assert.equal(ollamaClaudeBridge.hasRunningSession('second'), true)
   ollamaClaudeBridge.endSession('second')
-  assert.equal(ollamaClaudeBridge.send('Hello'), false)
+  assert.equal(ollamaClaudeBridge.send('Hello', 'second'), false)
+
+  const begun = start('third')
+  assert.equal(ollamaClaudeBridge.hasRunningSession('third'), true)
+  ollamaClaudeBridge.endSession('third')
+  await begun
+  assert.equal(ollamaClaudeBridge.hasRunningSession('third'), false, 'closed while it began')
 })
 
 test('a model that Ollama does not have ends the wait with what Ollama said', async (t) => {
@@ -32,7 +40,7 @@ test('a model that Ollama does not have ends the wait with what Ollama said', as
     'echo "pull model manifest: file does not exist" >&2; exit 1',
   )
   await start('tab')
-  ollamaClaudeBridge.send('Hello')
+  ollamaClaudeBridge.send('Hello', 'tab')
   await until(() => ends().length === 2)
   const message = 'Ollama/Claude bridge exited with code 1: pull model manifest: file does not exist'
   assert.partialDeepStrictEqual(ends(), [

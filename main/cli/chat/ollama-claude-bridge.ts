@@ -36,14 +36,20 @@ type Bridge = { tabId: string; model: string | undefined; session: ClaudeCodeSes
 export class OllamaClaudeBridge {
   readonly #dependencies: Dependencies
   #bridge: Bridge | null = null
+  /** The tabs that are about to get it. */
+  readonly #starts = new Set<{ tabId: string }>()
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
   }
 
-  async start({ tabId, folder, permissionMode, model }: Start): Promise<{ sessionId: string } | { error: string }> {
-    if (await isOllamaForeign()) {
-      this.stop()
+  async start(start: Start): Promise<{ sessionId: string } | { error: string }> {
+    const { tabId, folder, permissionMode, model } = start
+    this.#starts.add(start)
+    const isForeign = await isOllamaForeign()
+    if (!this.#starts.delete(start)) return { error: DESTROYED } // the tab was stopped or closed meanwhile
+    if (isForeign) {
+      this.#end()
       return { error: `Ollama can't be used now: ${FOREIGN_OLLAMA_TEXT}.` }
     }
     const current = this.#bridge
@@ -51,7 +57,7 @@ export class OllamaClaudeBridge {
       this.#dependencies.log(`Reusing existing Ollama bridge for tab=${tabId}`)
       return { sessionId: 'reuse' }
     }
-    this.stop()
+    this.#end()
     try {
       const session = this.#createSession(tabId, {
         folder: resolveFolder(folder, this.#dependencies.homeFolder),
@@ -66,11 +72,10 @@ export class OllamaClaudeBridge {
     }
   }
 
-  /** False while nobody has started it. */
-  send(prompt: string): boolean {
-    if (!this.#bridge) return false
-    const { tabId, session } = this.#bridge
-    if (!session.send(prompt)) this.#fail(tabId, 'Previous message still processing')
+  /** False, and nothing is sent, when the session is not the tab's: another one may have taken it since its start. */
+  send(prompt: string, tabId: string): boolean {
+    if (this.#bridge?.tabId !== tabId) return false
+    if (!this.#bridge.session.send(prompt)) this.#fail(tabId, 'Previous message still processing')
     return true
   }
 
@@ -83,22 +88,31 @@ export class OllamaClaudeBridge {
   }
 
   hasRunningSession(tabId: string): boolean {
-    return this.#bridge?.tabId === tabId && this.#bridge.session.isAlive
+    const isStarting = Array.from(this.#starts).some((start) => start.tabId === tabId)
+    return isStarting || (this.#bridge?.tabId === tabId && this.#bridge.session.isAlive)
   }
 
   /** Does nothing to the session of another tab. */
   endSession(tabId: string): void {
+    for (const start of this.#starts) if (start.tabId === tabId) this.#starts.delete(start)
     if (this.#bridge?.tabId !== tabId) return
     this.#bridge.session.destroy()
     this.#bridge = null
   }
 
-  /** A tab that still waits for its answer is told. */
+  /** Also for tabs that are about to get it. */
   stop(): void {
+    this.#starts.clear()
+    this.#end()
+  }
+
+  /** A tab that still waits for its answer is told. */
+  #end() {
     if (!this.#bridge) return
     const { tabId, session } = this.#bridge
     const { isAnswering } = session
-    this.endSession(tabId)
+    session.destroy()
+    this.#bridge = null
     if (isAnswering) this.#fail(tabId, DESTROYED)
   }
 

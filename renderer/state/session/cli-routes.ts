@@ -61,7 +61,7 @@ export async function promptCli(
   const { preferredModel } = models
   const model = preferredModel && isY4Model(preferredModel) ? resolveY4Model(typed) : preferredModel
   const sends = {
-    ollama: () => tarvio.ollamaCodeSend(text),
+    ollama: () => tarvio.ollamaCodeSend(text, tab.id),
     claude: () => tarvio.claudeCodeSend(text, tab.id),
     codex: () => tarvio.codexSend(text, tab.id, ...(imagePaths.length ? [{ images: imagePaths }] : [])),
     gemini: () => tarvio.geminiSend(text, tab.id, { permissionMode: models.geminiPermissions }),
