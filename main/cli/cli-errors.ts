@@ -92,7 +92,7 @@ export function isUnknownSessionError(text: string): boolean {
 function withoutLogMarks(raw: string): string {
   return stripVTControlCharacters(raw)
     .replace(/^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(?:\.\d+)?Z?\s+/gm, '')
-    .replace(/^\s*(?:ERROR|WARN|INFO|DEBUG|TRACE)\s+/gm, '')
+    .replace(/^[ \t]*(?:ERROR|WARN|INFO|DEBUG|TRACE)\s+/gm, '')
     .replace(/\s+/g, ' ')
     .trim()
 }

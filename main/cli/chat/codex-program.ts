@@ -40,6 +40,7 @@ export class CodexProgram implements MessageProgram {
   canSignIn(): boolean {
     return this.#dependencies.codexKey.canSignIn()
   }
+
   async prepare(
     { id, model, digest }: Conversation,
     prompt: SentPrompt,
@@ -70,7 +71,7 @@ export class CodexProgram implements MessageProgram {
       judge({ exitCode, errorText }, { answer }) {
         if (exitCode === 0 && translator.errors.length === 0) return completed(answer, translator.sessionId)
         const { message } = humanizeCliError(translator.errors.at(-1) ?? withoutNotices(errorText), 'Codex')
-        return { type: 'error', message, isError: true }
+        return { type: 'error', message: message || `Codex exited with code ${exitCode ?? 'unknown'}`, isError: true }
       },
       cleanUp: () => pictures.removeCopies(),
     }

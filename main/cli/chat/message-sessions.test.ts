@@ -20,6 +20,7 @@ function openCodex(t: TestContext) {
      case "$message" in
        *SLOW*) trap end TERM; echo > ${home}/slow; sleep 20 >/dev/null 2>&1 & wait;;
        *FAIL*) ${say('Half')}; echo 'Warning: old. Flags.' >&2; echo 'not logged in' >&2; exit 1;;
+       *MUTE*) echo 'ERROR codex_core::session: failed to record rollout items' >&2; exit 1;;
        *) ${say('Whole')}; echo '{"type":"turn.completed","usage":{"input_tokens":1}}';;
      esac`,
   )
@@ -84,18 +85,21 @@ test('a Stop that comes before the program has begun keeps it from starting', as
   assert.equal(read('run.0'), '')
 })
 
-test('a run that failed does not say that it was completed', async (t) => {
-  const { send, ends } = openCodex(t)
-  await send('FAIL')
-  await until(() => ends().length)
-  assert.deepEqual(ends(), [
-    {
-      type: 'error',
-      message: "Codex isn't authenticated. Open a terminal and re-run the CLI's login command, then retry.",
-      isError: true,
-    },
-  ])
-})
+const failures = [
+  {
+    prompt: 'FAIL',
+    message: "Codex isn't authenticated. Open a terminal and re-run the CLI's login command, then retry.",
+  },
+  { prompt: 'MUTE', message: 'Codex exited with code 1' },
+]
+for (const { prompt, message } of failures) {
+  test(`a run that failed does not say that it was completed, but '${message}'`, async (t) => {
+    const { send, ends } = openCodex(t)
+    await send(prompt)
+    await until(() => ends().length)
+    assert.deepEqual(ends(), [{ type: 'error', message, isError: true }])
+  })
+}
 
 test('what was said is noted for the account in which it was said, also when that has left meanwhile', async (t) => {
   const { codexManager, send, notesOf, read, switchAccount, told } = openCodex(t)
