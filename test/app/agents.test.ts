@@ -47,7 +47,13 @@ test('the user makes an agent, which works at once; another follows it, and a ru
   assert.ok(outside.calls.some(({ body }) => /Bob.*Three tulips/s.test(JSON.stringify(body))))
 
   outside.on(MODEL, chat(['Four'], { end: 'hang' }))
-  const calls = outside.calls.length
+  let calls = outside.calls.length
+  const stopped = page.evaluate((id) => tarvio.executeAgent(id, 'Count for ever'), agentId)
+  while (outside.calls.length === calls) await page.waitForTimeout(50)
+  await page.evaluate((id) => tarvio.stopAgent(id), agentId)
+  assert.equal((await stopped).success, false)
+
+  calls = outside.calls.length
   page.evaluate((id) => tarvio.executeAgent(id, 'And now?'), followerId).catch(() => {}) // the page goes with the app
   while (outside.calls.length === calls) await page.waitForTimeout(50)
   await app.terminate('SIGKILL')
@@ -57,7 +63,7 @@ test('the user makes an agent, which works at once; another follows it, and a ru
   assert.deepEqual(
     agents.map(({ name, status, runState }) => [name, status, runState]),
     [
-      ['Ann', 'idle', 'idle'],
+      ['Ann', 'stopped', 'idle'],
       ['Bob', 'idle', 'idle'],
     ],
   )

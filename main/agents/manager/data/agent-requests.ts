@@ -53,6 +53,7 @@ export function answerAgentRequests(answerAtOnce: AnswerRequest, dependencies: D
     const metadata = { publishDelivery: true, manualRun: true }
     return outcome(async () => {
       const run = await agentManager.executeAgent(agentId, task, { source: 'direct', requestedBy: 'user', metadata })
+      if (run.wasStopped) throw new Error('The run was stopped before it had finished.')
       return { output: run.output, tokensUsed: run.tokensUsed }
     })
   })

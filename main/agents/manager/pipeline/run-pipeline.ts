@@ -172,7 +172,11 @@ export class RunPipeline {
     )
     const { status } = agent.config
     if (status === 'stopped' || result.wasStopped) {
-      return { status: 'blocked', reason: STOPPED, result: { ...result, output: result.output || STOPPED } }
+      return {
+        status: 'blocked',
+        reason: STOPPED,
+        result: { ...result, output: result.output || STOPPED, wasStopped: true },
+      }
     }
     if (result.error !== undefined) return { status: 'failed', error: result.error }
     if (status === 'paused') return { status: 'blocked', reason: OVER_BUDGET, result }

@@ -31,7 +31,8 @@ export class RunWaiters {
   /** For runs that nobody works on any more. */
   answerAll(agentId: string, output: string): void {
     const keys = [...this.#waiters.keys()].filter((key) => key.startsWith(`${agentId}:`))
-    for (const key of keys) for (const { resolve } of this.#take(key)) resolve({ output, tokensUsed: 0 })
+    for (const key of keys)
+      for (const { resolve } of this.#take(key)) resolve({ output, tokensUsed: 0, wasStopped: true })
   }
 
   /** They are never answered. */
