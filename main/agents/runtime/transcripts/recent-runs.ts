@@ -7,6 +7,8 @@ import { listSessionIds, locateSession, locateTranscript } from './transcript-fi
 
 const SHOWN_OF_TOOL_RESULT = 200
 const SHOWN_OF_TEXT = 500
+/** One run of thousands of tool calls would fill what the model can read, and no further run could begin. */
+const MAX_LINES_OF_RUN = 100
 
 /** Empty when there is nothing to tell. The newest run comes last. */
 export async function formatRecentRuns(agentDir: string, limit = 5): Promise<string> {
@@ -29,6 +31,7 @@ async function readSession(path: string): Promise<string[] | null> {
       if (!record) continue
       isEmpty = false
       lines.push(...formatRecord(record))
+      if (lines.length > MAX_LINES_OF_RUN) lines.splice(1, 1) // the first one is what the user asked for
     }
   } catch {
     return null // it was removed meanwhile, or is no file

@@ -91,6 +91,14 @@ well`
   assert.equal(await formatRecentRuns(agentDir, 4), text)
 })
 
+test('of a run with thousands of tool calls, the task and its end are told', async () => {
+  const transcript = openLog()
+  const calls = Array.from({ length: 3_000 }, (_, index) => record('tool', `${index}`, { toolName: 'read' }))
+  writeFileSync(transcript.getSessionPath('run-1'), [record('user', 'Read all'), ...calls].join('\n'))
+  const lines = (await formatRecentRuns(agentDir)).split('\n').slice(2)
+  assert.deepEqual([lines.length, lines[0], lines.at(-1)], [100, 'Task: Read all', '[Tool: read] 2999'])
+})
+
 test('without a file for each run, the last runs are found in the one for all', async () => {
   assert.equal(await formatRecentRuns(agentDir), '')
   const path = join(agentDir, 'transcript.jsonl')
