@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { test } from 'node:test'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
 import { FakePrograms } from '../fakes/local-programs.ts'
 import { expectAccessible } from './accessibility.ts'
 import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
@@ -27,15 +28,33 @@ const CLAUDE = `
     *'"user"'*) ${print({ type: 'assistant', message: { id: 'm', content: [call] } }, { type: 'control_request', request_id: 'q', request: question })};;
   esac; done`
 
-test('Claude Code answers a tab by default, runs a command once the user allows it, and ends at Stop', async (t) => {
+const PLAN = join(import.meta.dirname, '../fakes/cli-recordings/claude/plan.jsonl')
+const LINES_UNTIL_QUESTION = 27
+
+/** It plans, waits for what the user says of the plan, and carries it out only then. */
+const PLANNING_CLAUDE = `
+  [ "$1" = auth ] && { echo '{"loggedIn":true}'; exit; }
+  while read -r line; do case "$line" in
+    *'"deny"'*) tail -n +${LINES_UNTIL_QUESTION + 1} '${PLAN}';;
+    *'"set_permission_mode","mode":"bypassPermissions"'*) mayWork=yes;;
+    *'Approved. Proceed with the plan.'*) [ $mayWork ] && { ${print(text('I have touched it.'), { type: 'result' })}; };;
+    *Why*) ${print(text('You asked for a file.'), { type: 'result' })};;
+    *'"user"'*) head -n ${LINES_UNTIL_QUESTION} '${PLAN}';;
+  esac; done`
+
+async function openChat(t: TestContext, claude: string) {
   const device = new Device(t)
   device.signIn()
   const programs = new FakePrograms(device.home)
-  programs.install('claude', CLAUDE)
+  programs.install('claude', claude)
   device.launch([], { TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}`, PATH: `${programs.folder}:${process.env.PATH}` })
   const page = await findWindow(t, '/')
   await page.getByTitle('Switch model').getByText('Claude').waitFor()
-  const field = page.getByRole('textbox', { name: 'Message' })
+  return { page, field: page.getByRole('textbox', { name: 'Message' }) }
+}
+
+test('Claude Code answers a tab by default, runs a command once the user allows it, and ends at Stop', async (t) => {
+  const { page, field } = await openChat(t, CLAUDE)
   await field.fill('What is in the kitchen?')
   await field.press('Enter')
   await page.getByRole('button', { name: 'Allow' }).waitFor()
@@ -52,4 +71,25 @@ test('Claude Code answers a tab by default, runs a command once the user allows 
   await page.getByRole('button', { name: 'Stop running task' }).click()
   await page.getByRole('button', { name: 'Stop running task' }).waitFor({ state: 'detached' })
   assert.equal(await page.getByText('Error').count(), 0)
+})
+
+test('a plan of Claude Code can be talked over, and is carried out once the user approves it', async (t) => {
+  const { page, field } = await openChat(t, PLANNING_CLAUDE)
+  const ask = async (question: string) => {
+    await field.fill(question)
+    await field.press('Enter')
+  }
+  const plan = page.getByRole('heading', { name: 'Plan ready for review' })
+  await field.press('Control+Shift+P')
+  await ask('Touch a file')
+  await plan.waitFor()
+  await expectAccessible(page)
+  await page.getByRole('button', { name: 'Discuss' }).click()
+  await plan.waitFor({ state: 'detached' })
+  await ask('Why?')
+  await page.getByText('You asked for a file.').waitFor()
+
+  await ask('Plan it again')
+  await page.getByRole('button', { name: 'Approve & continue' }).click()
+  await page.getByText('I have touched it.').waitFor()
 })
