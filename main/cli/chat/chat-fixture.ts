@@ -48,6 +48,7 @@ export function createCliChats(t: Cleanup) {
   put('.codex/auth.json', '{}')
   put('.gemini/oauth_creds.json', '{}')
 
+  const memorySync = new MemorySync({ now: () => 0, log: logMain })
   const chats = createCliChatServices({
     frame: { accounts, log, logMain },
     device,
@@ -66,7 +67,7 @@ export function createCliChats(t: Cleanup) {
         now: () => 0,
       }),
     },
-    memories: { memorySync: new MemorySync({ now: () => 0, log: logMain }) },
+    memories: { memorySync },
     control: createComputerUseServices(),
     connectorsService: notBuiltYet('connectorsService'),
     pushToOverlay,
@@ -82,6 +83,7 @@ export function createCliChats(t: Cleanup) {
     ...chats,
     home,
     programs,
+    memorySync,
     logged,
     put,
     read: (path: string) => (existsSync(join(home, path)) ? readFileSync(join(home, path), 'utf8') : ''),

@@ -2,7 +2,7 @@
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
 import { cutText } from '../../cut-text.ts'
-import { FileMemory, type MemorySync } from '../../memory/index.ts'
+import { FileMemory, MemorySync } from '../../memory/index.ts'
 
 const MAX_ANSWER_LENGTH = 2_000
 
@@ -31,11 +31,17 @@ export class ExchangeNotes {
   /** Answers what saves the answer, for the account that is mounted now, whoever is by then. */
   begin(userText: string): (answer: string) => void {
     const notes = this.#attempt(() => this.#ofAccount())
+    const dir = this.#folder()
     const options = { description: `${this.#cli.name} session exchange`, type: 'user' } as const
     return (answer) => {
       if (!userText || !answer) return
       const excerpt = cutText(answer, MAX_ANSWER_LENGTH)
-      setImmediate(() => this.#attempt(() => notes?.saveConversationExchange(userText, excerpt, options)))
+      setImmediate(() =>
+        this.#attempt(() => {
+          const memory = notes === this.#notes ? notes : this.#openUnannounced(dir)
+          memory?.saveConversationExchange(userText, excerpt, options)
+        }),
+      )
     }
   }
 
@@ -45,12 +51,19 @@ export class ExchangeNotes {
   }
 
   #ofAccount(): FileMemory {
-    const { accounts, memorySync, now } = this.#dependencies
-    if (!this.#notes) {
-      const dir = accounts.getAccountTarvioPath(this.#cli.folder, 'memory')
-      this.#notes = new FileMemory({ dir, memorySync, now })
-    }
+    const { memorySync, now } = this.#dependencies
+    this.#notes ??= new FileMemory({ dir: this.#folder(), memorySync, now })
     return this.#notes
+  }
+
+  /** For an account that has left: what is announced now goes to the cloud as the next user's. */
+  #openUnannounced(dir: string): FileMemory {
+    const { now, log } = this.#dependencies
+    return new FileMemory({ dir, memorySync: new MemorySync({ now, log }), now })
+  }
+
+  #folder(): string {
+    return this.#dependencies.accounts.getAccountTarvioPath(this.#cli.folder, 'memory')
   }
 
   #attempt<Value>(use: () => Value): Value | undefined {

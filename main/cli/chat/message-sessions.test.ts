@@ -102,13 +102,16 @@ for (const { prompt, message } of failures) {
 }
 
 test('what was said is noted for the account in which it was said, also when that has left meanwhile', async (t) => {
-  const { codexManager, send, notesOf, read, switchAccount, told } = openCodex(t)
+  const { codexManager, send, notesOf, read, switchAccount, told, memorySync } = openCodex(t)
+  const announced: unknown[] = []
+  memorySync.setMemorySyncHook((record) => announced.push(record))
   await send('SLOW')
   await until(() => read('slow'))
   switchAccount('bob')
   codexManager.resetForAccountProfile()
   await until(() => notesOf('ada', 'codex').length)
   assert.deepEqual([notesOf('bob', 'codex'), told()], [[], []])
+  assert.deepEqual(announced, [], "it would go to the cloud as the next user's")
 })
 
 test('a picture whose path has a comma reaches Codex whole', async (t) => {
