@@ -54,10 +54,6 @@ export class ProfileSwitch {
   async #stopWork(reason: string) {
     const services = this.#dependencies.services()
     await this.#step('daemon stop', () => services.messagingDaemon.stopDaemonForProfileSwitch(reason))
-    // Whoever comes next must not be answered out of these conversations.
-    await this.#step('Claude daemon stop', () => services.claudeDaemon.stop())
-    await this.#step('Codex daemon stop', () => services.codexDaemon.stop())
-    await this.#step('Gemini daemon stop', () => services.geminiDaemon.stop())
     await this.#step('vault stop', () => services.vaultRpc.stopVaultRpc())
     await this.#step('distill stop', () => services.distillSweep.stopDistillSweep())
     await this.#step('dream stop', () => services.dreamScheduler.stopDreamScheduler())
@@ -69,6 +65,10 @@ export class ProfileSwitch {
 
   #closeFiles() {
     const services = this.#dependencies.services()
+    // Whoever comes next must not be answered out of these conversations, nor out of one that began during the steps before.
+    this.#stepAtOnce('Claude daemon stop', () => services.claudeDaemon.stop())
+    this.#stepAtOnce('Codex daemon stop', () => services.codexDaemon.stop())
+    this.#stepAtOnce('Gemini daemon stop', () => services.geminiDaemon.stop())
     this.#stepAtOnce('usage ledger close', () => services.creditTracker.destroy())
     this.#stepAtOnce('memories close', () => services.organisationMemories.close())
     this.#stepAtOnce('chat database close', () => services.chatHistory.closeChatsDb())
