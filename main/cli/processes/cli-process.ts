@@ -49,6 +49,7 @@ export class CliProcess {
   readonly pid: number | undefined
   readonly #child: ChildProcess | undefined
   #hasEnded = false
+  #isStopped = false
 
   constructor({ program, args, folder, environment }: CliCommand, readers: CliReaders) {
     let startFailure: string | undefined
@@ -87,6 +88,7 @@ export class CliProcess {
   /** Asks the program to end, with all that it has started, and ends it after three seconds. */
   stop(): void {
     if (!this.#child || !this.isRunning) return
+    this.#isStopped = true
     this.endInput()
     endWithGuard(this.#child)
   }
@@ -126,7 +128,7 @@ export class CliProcess {
     const [exitCode, signal] = await new Promise<[number | null, NodeJS.Signals | null]>((resolve) =>
       child.once('close', (...end) => resolve(end)),
     )
-    restOfOutput()
+    if (!this.#isStopped) restOfOutput() // what was cut off says nothing, and may be long enough to hold up the app
     restOfErrors()
     const errorText = errors.text
     const isMissing = !hasPrinted && NOT_STARTED_CODES.includes(exitCode!)
