@@ -36,7 +36,8 @@ const PLANNING_CLAUDE = `
   [ "$1" = auth ] && { echo '{"loggedIn":true}'; exit; }
   while read -r line; do case "$line" in
     *'"deny"'*) tail -n +${LINES_UNTIL_QUESTION + 1} '${PLAN}';;
-    *'"set_permission_mode","mode":"bypassPermissions"'*) mayWork=yes;;
+    *'"set_permission_mode","mode":"plan"'*) mayWork=;;
+    *'"set_permission_mode"'*) mayWork=yes;; # which one depends on whether the tab had another before it planned
     *'Approved. Proceed with the plan.'*) [ $mayWork ] && { ${print(text('I have touched it.'), { type: 'result' })}; };;
     *Why*) ${print(text('You asked for a file.'), { type: 'result' })};;
     *'"user"'*) head -n ${LINES_UNTIL_QUESTION} '${PLAN}';;

@@ -77,6 +77,9 @@ type Tab = {
   exchange?: Exchange
   /** Short summaries, oldest first. */
   recentTasks: string[]
+  /** The turn only has to end: what the user says of its plan may come before that. */
+  hasProposedPlan?: boolean
+  sendAfterPlan?: () => void
 }
 
 export class ClaudeCodeManager implements CliSessions {
@@ -184,7 +187,11 @@ export class ClaudeCodeManager implements CliSessions {
       log(`sendMessage called but no active session for tab=${tabId}`)
       return false
     }
-    if (session.isAnswering) return false
+    if (session.isAnswering) {
+      if (!tab.hasProposedPlan || tab.sendAfterPlan) return false
+      tab.sendAfterPlan = () => this.sendMessage(prompt, tabId, options)
+      return true
+    }
     const { text } = readSentPrompt(prompt)
     log(`Forwarding message to session tab=${tabId}: ${shortened(text, LOGGED_LENGTH)}`)
 
@@ -275,7 +282,13 @@ export class ClaudeCodeManager implements CliSessions {
       const trace = exchange?.finish(event)
       if (trace) pacers.push(tabId, trace)
     }
-    pacers.push(tabId, event)
+    if (event.type === 'plan_proposed') tab.hasProposedPlan = true
+    const { sendAfterPlan } = tab
+    const isOver = event.type === 'task_complete' || event.type === 'error' || event.type === 'session_dead'
+    if (isOver) Object.assign(tab, { hasProposedPlan: false, sendAfterPlan: undefined })
+    // For the page, the tab has been at work on the next message since that was sent.
+    if (!sendAfterPlan || event.type !== 'task_complete') pacers.push(tabId, event)
+    if (isOver) sendAfterPlan?.()
   }
 
   #logScreenControl(tools: string[]) {
