@@ -96,6 +96,16 @@ test('a plan is carried out in the mode before it, and the next message plans ag
   assert.partialDeepStrictEqual(lines()[1], { response: { response: { behavior: 'deny', interrupt: true } } })
 })
 
+test('an approval that comes before the turn of its plan has ended waits for that end', async (t) => {
+  const { begin, send, told, ends, lines } = await openTab(t)
+  await begin({ permissionMode: 'plan' })
+  send('PLAN')
+  await until(() => told().some(({ type }) => type === 'plan_proposed'))
+  assert.equal(send(PROCEED_WITH_PLAN), true)
+  await until(() => lines().some(({ message }) => message?.content.endsWith(PROCEED_WITH_PLAN)))
+  await until(() => ends().length)
+})
+
 test('a live session takes over another model, and hears what others have said in the tab', async (t) => {
   const { begin, send, ends, lines } = await openTab(t)
   send('First')
