@@ -1,5 +1,6 @@
 /** What the parts of the organisation work with. */
 import type { AgentConfig } from '../agents/agent-config.ts'
+import type { AgentRecords } from '../agents/manager/record/agent-records.ts'
 import type { ChannelSeeder } from '../channels/index.ts'
 import type { AgentBoard } from './agent-board.ts'
 import type { OrgFiles } from './chart/org-files.ts'
@@ -18,6 +19,7 @@ export type ChartServices = {
   /** A function, because the agent manager needs the organisation in turn. */
   agentManager: () => {
     agents: Iterable<ChartAgent> & { get(agentId: string): ChartAgent | undefined }
+    records: Pick<AgentRecords, 'createAgent'>
     deleteAgent(agentId: string): void
     broadcastStatus(): void
   }

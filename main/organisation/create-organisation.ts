@@ -4,6 +4,7 @@ import { OrgFiles } from './chart/org-files.ts'
 import type { ChartServices } from './chart-services.ts'
 import { DepartmentRegistry } from './department-registry.ts'
 import { ManagerSeats } from './manager-seats.ts'
+import { OrgBoard } from './org-board.ts'
 import { OrgChartOperations } from './org-chart-operations.ts'
 import { OrgPositions } from './org-positions.ts'
 import { Sections } from './sections.ts'
@@ -28,6 +29,7 @@ export function createOrganisation({ locate, ...surroundings }: Surroundings) {
   const placement = new AgentPlacement(services)
   const managerSeats = new ManagerSeats({ ...services, placement })
   const orgChartOperations = new OrgChartOperations({ ...services, placement, managerSeats })
+  const orgBoard = new OrgBoard({ ...services, placement, managerSeats, orgChartOperations })
   const { sections, agentBoard, departmentRegistry } = services
   const orgChart = new OrgPositions(services)
   return {
@@ -39,5 +41,6 @@ export function createOrganisation({ locate, ...surroundings }: Surroundings) {
     managerSeats,
     orgChart,
     orgChartOperations,
+    orgBoard,
   }
 }

@@ -22,7 +22,7 @@ async function openCompany(t: TestContext, store: { id: string; sectionId?: stri
     now: Date.now,
     log: () => {},
   })
-  const office = createTestManager(t, () => ({ output: 'done' }), { agentSections: organisation.agentSections })
+  const office = createTestManager(t, () => ({ output: 'done' }), organisation)
   for (const agent of store) office.store(agent)
   await office.manager.loadAll()
   const read = (file: string) => JSON.parse(readFileSync(join(office.account.folder, file), 'utf8'))
@@ -154,4 +154,35 @@ test('agents from before the chart get a place in it, and keep it', async (t) =>
   const before = read('org/departments.json')
   await office.restart()
   assert.deepEqual(read('org/departments.json'), before)
+})
+
+test('the chart is changed by its names, each looked up in one organisation', async (t) => {
+  const { orgBoard, orgChartOperations, office, department, division, hire } = await openCompany(t)
+  const { id: orgId } = orgChartOperations.createOrg('Second', 'standard_agent_org')
+  const maker = { orgId, spawnedBy: 'user' as const }
+  const boss = await orgBoard.createAgentInDepartmentByName(
+    { name: 'Boss', role: 'leads', departmentName: 'promotion', isManager: true },
+    maker,
+  )
+  assert.deepEqual([boss.asManager, department('Promotion', orgId).managerId], [true, boss.agentId])
+  orgBoard.createDepartmentInDivisionByName('Promotion', ' finance ', orgId)
+  const ada = await hire('Ada', { orgId })
+  const move = (place: { departmentName: string; divisionName?: string }) =>
+    orgBoard.moveAgentToDepartmentByName(ada.id, place, orgId)
+  assert.throws(() => move({ departmentName: 'Promotion' }), /exists in multiple divisions. Pass divisionName/)
+  assert.throws(() => move({ departmentName: 'Promotion', divisionName: 'Quality' }), /"Promotion" not found/)
+  const { toDivisionId } = move({ departmentName: 'Promotion', divisionName: 'Finance' })
+  assert.equal(toDivisionId, division('Finance', orgId).id)
+  orgBoard.assignAgentAsManagerByName(ada.id, { scope: 'executive' }, orgId)
+  const { org, divisions } = orgBoard.snapshotOrgBoard(orgId)
+  assert.deepEqual([org.ownerAgentName, divisions.length], ['Ada', 8])
+
+  // An agent makes colleagues in its own organisation.
+  const { id } = await office.manager.createNewAgent(ada.id, { name: 'Eve', role: 'sells', department: 'marketing' })
+  assert.partialDeepStrictEqual(office.manager.getAgentConfig(id), {
+    orgId,
+    divisionId: division('Marketing', orgId).id,
+  })
+  await office.manager.createNewAgent(ada.id, { name: 'Max', role: 'helps', department: 'Space' })
+  assert.equal(division('Space', orgId).orgId, orgId)
 })

@@ -32,6 +32,7 @@ type Dependencies = Pick<
   ManagerServices,
   | 'organisationMemories'
   | 'agentSections'
+  | 'orgBoard'
   | 'agentDeliveries'
   | 'deliveryThreads'
   | 'orgChart'

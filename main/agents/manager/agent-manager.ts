@@ -31,11 +31,18 @@ import { RunTasks } from './pipeline/run-tasks.ts'
 import { UpstreamRuns } from './pipeline/upstream-runs.ts'
 import { dispatchWakeOnCompletion } from './pipeline/wake-on-completion.ts'
 import type { RunJobOptions } from './queue/run-job.ts'
+import { DEFAULT_ORG_ID } from './record/agent-defaults.ts'
 import { AgentRecords } from './record/agent-records.ts'
 import type { CreateAgentInput } from './record/create-agent.ts'
+import type { AgentToolPatch } from './record/update-agent.ts'
 import { StatusRows } from './status-rows.ts'
 
 type ChildRequest = Pick<CreateAgentInput, 'name' | 'role' | 'goal' | 'model' | 'schedule'>
+type ColleagueRequest = ChildRequest &
+  Pick<AgentToolPatch, 'wakeOnAgents' | 'workingDirectory'> & {
+    /** The name of a division. */
+    department?: string | undefined
+  }
 
 export class AgentManager {
   readonly #services: ManagerServices
@@ -244,6 +251,23 @@ export class AgentManager {
       this.#services.log(`[spawn-child] Failed to start child agent ${id}: ${errorMessage(error)}`),
     )
     return { id, name }
+  }
+
+  /** It works in the organisation of its maker, reports to nobody and begins when it is asked to. */
+  async createNewAgent(makerId: string, request: ColleagueRequest): Promise<{ id: string; name: string }> {
+    const maker = this.agents.require(makerId).config
+    const { name, role, goal, model, schedule, department, ...extras } = request
+    const orgId = maker.orgId || DEFAULT_ORG_ID
+    const { sectionId, divisionId } = department
+      ? this.#services.orgBoard.findPlaceForNewAgent(department, orgId)
+      : maker
+    const made = await this.records.createAgent({
+      ...{ name, role, goal, model, schedule, sectionId, divisionId, orgId },
+      spawnedBy: 'agent',
+      spawnedByName: maker.name,
+    })
+    this.records.applyPostCreateExtras(made.id, extras)
+    return { id: made.id, name: made.name }
   }
 
   /** What the user wrote to an agent in the thread of a delivery may be worth knowing later. */

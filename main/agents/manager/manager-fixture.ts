@@ -50,6 +50,7 @@ export function createTestManager(
       providerManager: { hasModel: () => true, listProviders: () => [] },
       organisationMemories: {} as OrganisationMemories,
       agentSections: notBuiltYet('agentSections'),
+      orgBoard: notBuiltYet('orgBoard'),
       agentDeliveries: notBuiltYet('agentDeliveries'),
       deliveryThreads: notBuiltYet('deliveryThreads'),
       orgChart: notBuiltYet('orgChart'),

@@ -7,7 +7,7 @@ import type { ProviderManager } from '../../providers/provider-manager.ts'
 import type { CreateAgentRuntime } from '../runtime/run/agent-runtime.ts'
 import type { LocalCliRuns } from './cli-runs/local-cli-runs.ts'
 import type { AgentSprites } from './data/agent-sprites.ts'
-import type { AgentDeliveries, AgentSections, DeliveryThreads, OrgChart } from './organisation.ts'
+import type { AgentDeliveries, AgentPlaces, AgentSections, DeliveryThreads, OrgChart } from './organisation.ts'
 import type { AgentTriggers } from './triggers/agent-triggers.ts'
 import type { OutputVerification } from './verification/output-verification.ts'
 
@@ -16,6 +16,7 @@ export type ManagerServices = {
   providerManager: Pick<ProviderManager, 'hasModel' | 'listProviders'>
   organisationMemories: OrganisationMemories
   agentSections: AgentSections
+  orgBoard: AgentPlaces
   agentDeliveries: AgentDeliveries
   deliveryThreads: DeliveryThreads
   orgChart: OrgChart

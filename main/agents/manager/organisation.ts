@@ -42,6 +42,14 @@ export interface AgentSections {
   isAgentInAnyManagerSeat(agentId: string): boolean
 }
 
+/** `divisionId` is absent for a section that stands for none. */
+export type NewAgentPlace = { sectionId: string; divisionId?: string; departmentName: string }
+
+export interface AgentPlaces {
+  /** Where an agent goes whose maker has only named its department. Makes the place where there is none. */
+  findPlaceForNewAgent(departmentName: string, orgId: string | null): NewAgentPlace
+}
+
 export interface AgentDeliveries {
   countByAgent(agentId: string): number
   /** Of its newest deliveries, archived ones included. */
