@@ -82,13 +82,13 @@ const endings = [
 for (const { rule, timeoutMs, quits, error } of endings) {
   test(`a program ends ${rule}, with all that it has started`, async () => {
     const child = join(folder, 'child')
-    const installer = addProgram('installer', `(trap '' TERM HUP; sleep 60) & echo $! > '${child}'; wait`)
+    const installer = addProgram('installer', `(trap '' TERM HUP; sleep 600) & echo $! > '${child}'; wait`)
     const ending = programs.run(installer, [], timeoutMs)
     while (!existsSync(child) || !readFileSync(child, 'utf8')) await wait(10)
     if (quits) programs.close()
     const result = await ending
     assert.match(result.ok ? '' : result.error, error)
-    assert.equal(isRunning(readFileSync(child, 'utf8').trim()), false)
+    while (isRunning(readFileSync(child, 'utf8').trim())) await wait(10) // a busy computer takes a moment to end it
   })
 }
 

@@ -4,7 +4,7 @@ import type { PushToPages } from '../../window-bridge/messages.ts'
 import { LocalCliRuns } from '../agents/manager/cli-runs/local-cli-runs.ts'
 import { AgentTriggers } from '../agents/manager/triggers/agent-triggers.ts'
 import { readComputerUseResource } from '../agents/runtime/computer-use-fragment.ts'
-import type { AgentMcpTools, AgentToolCatalogue } from '../agents/runtime/run/agent-parts.ts'
+import type { AgentMcpTools } from '../agents/runtime/run/agent-parts.ts'
 import {
   AgentRuntime,
   type AgentRuntimeServices,
@@ -15,6 +15,7 @@ import { ModelCalls } from '../agents/runtime/run/model-calls.ts'
 import type { Frame } from '../app/frame.ts'
 import { isBuilt, notBuiltYet } from '../not-built-yet.ts'
 import type { createAgentServices } from './agent-services.ts'
+import { createAgentTools } from './agent-tools.ts'
 import type { createBrowserServices } from './browser-services.ts'
 import type { createChannelServices } from './channel-services.ts'
 import type { createCliServices } from './cli-services.ts'
@@ -46,7 +47,7 @@ export function createAgentRuns(dependencies: Dependencies) {
   const withoutDispatcher = readComputerUseResource(shell.app, 'agent-prompt-fragment-no-claude.md')
 
   const tools = {
-    agentTools: notBuiltYet<AgentToolCatalogue>('agentTools'),
+    agentTools: createAgentTools(),
     agentMcpTools: notBuiltYet<AgentMcpTools>('agentMcpTools'),
   }
   const agentRuntimeServices: AgentRuntimeServices = {

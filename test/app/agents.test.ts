@@ -31,7 +31,9 @@ test('the user makes an agent, which works at once; another follows it, and a ru
     return made.agentId
   })
   await page.waitForFunction(() => seen.includes('running') && seen.at(-1) === 'idle')
-  const ledger = await page.evaluate((id) => tarvio.getAgentRunLedger(id, 12), agentId)
+  const runsOf = (id: string) => page.evaluate((agent) => tarvio.getAgentRunLedger(agent, 12), id)
+  while ((await runsOf(agentId)).length === 0) await page.waitForTimeout(50)
+  const ledger = await runsOf(agentId)
   assert.partialDeepStrictEqual(ledger, [{ status: 'completed', outputPreview: 'Three tulips.', source: 'direct' }])
 
   const followerId = await page.evaluate(async (upstream) => {
@@ -42,7 +44,6 @@ test('the user makes an agent, which works at once; another follows it, and a ru
     await tarvio.executeAgent(upstream, 'Count again')
     return made.agentId
   }, agentId)
-  const runsOf = (id: string) => page.evaluate((agent) => tarvio.getAgentRunLedger(agent, 12), id)
   while ((await runsOf(followerId)).length < 2) await page.waitForTimeout(50)
   assert.ok(outside.calls.some(({ body }) => /Bob.*Three tulips/s.test(JSON.stringify(body))))
 

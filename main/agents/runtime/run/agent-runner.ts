@@ -12,6 +12,7 @@ import type { AgentBrowsing, AgentParts } from './agent-parts.ts'
 import type { AgentRun } from './agent-run.ts'
 import { Conversation } from './conversation/conversation.ts'
 import { FactExtraction } from './conversation/fact-extraction.ts'
+import { openMemories } from './open-memories.ts'
 import { RunAftermath, type RunOutcome } from './run-aftermath.ts'
 import type { AgentRunResult } from './run-options.ts'
 import { RunPreparation } from './run-preparation.ts'
@@ -149,7 +150,7 @@ export class AgentRunner {
 
   #keepFacts(run: AgentRun, facts: FactExtraction) {
     const { agent, services } = this.#parts
-    const memories = this.#preparation.openMemories()
+    const memories = openMemories(this.#parts)
     if (!memories) return
     const staged = services.organisationMemories.getStagedMemoryServiceForOrg(agent.config.orgId)
     facts.flushBeforeCompaction(memories, staged, run.span)

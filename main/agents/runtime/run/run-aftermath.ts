@@ -8,6 +8,7 @@ import { buildPlaybookEntry } from '../playbook/playbook-entry.ts'
 import type { AgentParts } from './agent-parts.ts'
 import type { AgentRun } from './agent-run.ts'
 import type { Conversation } from './conversation/conversation.ts'
+import { openMemories } from './open-memories.ts'
 import type { RunPreparation } from './run-preparation.ts'
 
 const LINES_FOR_BRIEF = 10
@@ -58,7 +59,7 @@ export class RunAftermath {
       output,
       startedAt: run.startedAt,
       config,
-      memoryService: this.#preparation.openMemories(),
+      memoryService: openMemories(this.#parts),
       memorySync: services.memorySync,
       now: services.now,
     }

@@ -5,9 +5,11 @@ import type { MemoryService } from '../../../memory/index.ts'
 import { quoted } from '../../../model-text/quoted.ts'
 import { isBuilt } from '../../../not-built-yet.ts'
 import { isCoordinatorModeAgent } from '../../agent-roles.ts'
+import { keepSendableTools } from '../../tools/tool-limits.ts'
 import type { LoopSetting } from './agent-loop.ts'
 import type { AgentParts } from './agent-parts.ts'
 import type { AgentRun } from './agent-run.ts'
+import { openMemories } from './open-memories.ts'
 import { AgentPrompt } from './prompt/agent-prompt.ts'
 import { buildPromptText, buildTaskText } from './run-texts.ts'
 import type { AgentTool } from './tools/agent-tool.ts'
@@ -36,7 +38,7 @@ export class RunPreparation {
       run,
       toolNames: namesOf(tools),
       workerTools: namesOf(workerTools),
-      memories: this.openMemories(),
+      memories: openMemories(this.#parts),
     })
     run.shownInboxIds = instructions.shownInboxIds
     return {
@@ -48,21 +50,9 @@ export class RunPreparation {
     }
   }
 
-  /** null when they can't be opened. Once the agent's account was left, they would be those of the next one. */
-  openMemories(): MemoryService | null {
-    const { agent, services, closing } = this.#parts
-    if (closing.aborted) return null
-    try {
-      return services.organisationMemories.getMemoryServiceForOrg(agent.config.orgId)
-    } catch (error) {
-      services.log(`[${agent.config.name}] no memories: ${errorMessage(error)}`)
-      return null
-    }
-  }
-
   async buildPrompt(run: AgentRun): Promise<string> {
     const { config } = this.#parts.agent
-    const memories = this.openMemories()
+    const memories = openMemories(this.#parts)
     if (!memories) return buildPromptText(run, [])
     const userMemory = await this.#retrieveUserMemory(run, memories)
     const wikiMemory = searchWikiMemory(memories, config, buildTaskText(run), 'Relevant Wiki Memory For This Task')
@@ -97,12 +87,12 @@ export class RunPreparation {
     const { agent, services, reports } = this.#parts
     if (!services.modelCalls.takesTools(agent.config.model)) return []
     const tools = [...this.#listOwnTools(setting, 'current'), ...(await this.#listMcpTools())]
-    return wrapToolExecution(tools, run, reports)
+    const log = (message: string) => services.log(`[${agent.config.name}] ${message}`)
+    return wrapToolExecution(keepSendableTools(tools, log), run, reports)
   }
 
   #listOwnTools(setting: ToolSetting, mode: 'current' | 'worker'): AgentTool[] {
-    const { agentTools } = this.#parts.services
-    return isBuilt(agentTools) ? agentTools.buildTools(setting, mode) : []
+    return this.#parts.services.agentTools.buildTools(setting, mode)
   }
 
   /** A server of the user that doesn't answer does not keep the agent from its work. */

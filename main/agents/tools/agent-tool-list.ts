@@ -1,0 +1,91 @@
+/** The tools that an agent's model is offered in a run. `main/services/agent-tools.ts` says what carries them out. */
+import { isCoordinatorModeAgent } from '../agent-roles.ts'
+import type { AgentToolCatalogue } from '../runtime/run/agent-parts.ts'
+import { type AgentTool, toolTextResult } from '../runtime/run/tools/agent-tool.ts'
+import type { ToolSetting } from '../runtime/run/tools/tool-setting.ts'
+import type { AgentToolExecutors } from './agent-tool-executor.ts'
+import { restrictBrowsing } from './phone-channel.ts'
+import { TOOL_DEFINITIONS } from './tool-definitions.ts'
+import { type AgentToolName, isAgentToolName, type Offering, TOOL_TABLE, type ToolRow } from './tool-table.ts'
+
+/** Words for abilities that lists of names held before there were tools. A list of nothing else allows everything. */
+const LEGACY_CAPABILITY_WORDS = ['web', 'file_read', 'file_write', 'notify', 'control_browser']
+
+/** Tools that the agent has written stand before this one. */
+const FIRST_AFTER_CUSTOM_TOOLS: AgentToolName = 'memory_read'
+
+export interface CustomTools {
+  /** Those that were found to work when the run began, or when the agent last changed one. */
+  list(setting: ToolSetting): AgentTool[]
+}
+
+export class AgentToolList implements AgentToolCatalogue {
+  readonly #executors: AgentToolExecutors
+  readonly #customTools: CustomTools
+
+  constructor({ executors, customTools }: { executors: AgentToolExecutors; customTools: CustomTools }) {
+    this.#executors = executors
+    this.#customTools = customTools
+  }
+
+  buildTools(setting: ToolSetting, mode: 'current' | 'worker'): AgentTool[] {
+    const offering = describeOffering(setting, mode)
+    const rows = Object.entries<ToolRow>(TOOL_TABLE) as [AgentToolName, ToolRow][]
+    const tools = rows.flatMap(([name, row]) => [
+      ...(name === FIRST_AFTER_CUSTOM_TOOLS ? this.#listCustomTools(setting) : []),
+      ...(isOffered(name, row, offering) ? this.#createTool(name, row, setting) : []),
+    ])
+    return keepForRun(tools, offering)
+  }
+
+  #listCustomTools(setting: ToolSetting): AgentTool[] {
+    return this.#customTools.list(setting).filter(({ name }) => !isAgentToolName(name))
+  }
+
+  /** None while nothing carries it out. */
+  #createTool(name: AgentToolName, { label }: ToolRow, setting: ToolSetting): AgentTool[] {
+    const execute = this.#executors[name]
+    const definition = TOOL_DEFINITIONS[name]
+    if (!execute || !definition) return []
+    const { description, parameters: properties = {}, required = [] } = definition
+    return [
+      {
+        name,
+        label,
+        description,
+        parameters: { type: 'object', properties, required },
+        async execute(_toolCallId, params) {
+          const answer = await execute(params, setting)
+          return typeof answer === 'string' ? toolTextResult(answer) : answer
+        },
+      },
+    ]
+  }
+}
+
+function describeOffering(setting: ToolSetting, mode: 'current' | 'worker'): Offering {
+  const { config } = setting.parts.agent
+  const { allow, deny } = config.tools
+  const allowed = allow.every((name) => LEGACY_CAPABILITY_WORDS.includes(name)) ? [] : allow
+  return {
+    setting,
+    config,
+    isCoordinator: mode === 'current' && isCoordinatorModeAgent(config),
+    ownRole: setting.reviews.deriveSelfRole(),
+    isToolAllowed: (name) => !deny.includes(name) && (allowed.length === 0 || allowed.includes(name)),
+  }
+}
+
+function isOffered(name: AgentToolName, { offered }: ToolRow, offering: Offering): boolean {
+  if (offered === 'always') return true
+  return offered === 'filter' ? offering.isToolAllowed(name) : offered(offering)
+}
+
+function keepForRun(tools: AgentTool[], { setting, isCoordinator }: Offering): AgentTool[] {
+  const isSlackRun = setting.run.externalContext?.connector === 'slack'
+  const kept = tools.filter(({ name }) => {
+    const { kept } = isAgentToolName(name) ? (TOOL_TABLE[name] as ToolRow) : {}
+    return (!isSlackRun || kept?.inSlackRuns) && (!isCoordinator || kept?.forCoordinators)
+  })
+  return isSlackRun ? kept.map((tool) => (tool.name === 'browse_web' ? restrictBrowsing(tool) : tool)) : kept
+}
