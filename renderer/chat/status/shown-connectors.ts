@@ -1,6 +1,7 @@
 /** Which connectors the status bar shows. */
+
+import { CONNECTOR_CATALOG } from '../../../window-bridge/connector-catalog.ts'
 import type { ConnectorState } from '../../../window-bridge/connectors.ts'
-import { CONNECTOR_REGISTRY } from '../../connectors/connector-registry.ts'
 
 const MAX_VISIBLE = 6
 const PREVIEW_COUNT = 4
@@ -10,7 +11,7 @@ export type ShownConnector = { id: string; name: string; connected: boolean; ico
 /** The connected ones; while there are none, the first that could be. */
 export function shownConnectors(states: readonly ConnectorState[]): { visible: ShownConnector[]; more: number } {
   const byId = new Map(states.map((state) => [state.id, state]))
-  const own = CONNECTOR_REGISTRY.map(({ id, name }) => {
+  const own = CONNECTOR_CATALOG.map(({ id, name }) => {
     const { connected = false, iconUrl } = byId.get(id) ?? {}
     return { id, name, connected, iconUrl: iconUrl || null }
   })

@@ -1,0 +1,43 @@
+import type { ConnectorProvider } from '../../window-bridge/connector-catalog.ts'
+
+type ProviderAddresses = {
+  /** Where the user is sent to sign in. */
+  oauthUrl: string
+  /** Gives and renews tokens. */
+  tokenUrl: string
+  /** The only hosts that may be sent a token; one that begins with a dot stands for all below it. */
+  apiHosts: readonly string[]
+}
+
+export const CONNECTOR_PROVIDERS: Readonly<Record<ConnectorProvider, ProviderAddresses>> = {
+  google: {
+    oauthUrl: 'https://accounts.google.com/o/oauth2/v2/auth',
+    tokenUrl: 'https://oauth2.googleapis.com/token',
+    apiHosts: ['googleapis.com', '.googleapis.com'],
+  },
+  slack: {
+    oauthUrl: 'https://slack.com/oauth/v2/authorize',
+    tokenUrl: 'https://slack.com/api/oauth.v2.access',
+    apiHosts: ['slack.com', '.slack.com'],
+  },
+  notion: {
+    oauthUrl: 'https://api.notion.com/v1/oauth/authorize',
+    tokenUrl: 'https://api.notion.com/v1/oauth/token',
+    apiHosts: ['api.notion.com'],
+  },
+  github: {
+    oauthUrl: 'https://github.com/login/oauth/authorize',
+    tokenUrl: 'https://github.com/login/oauth/access_token',
+    apiHosts: ['api.github.com', 'uploads.github.com'],
+  },
+  linear: {
+    oauthUrl: 'https://linear.app/oauth/authorize',
+    tokenUrl: 'https://api.linear.app/oauth/token',
+    apiHosts: ['api.linear.app'],
+  },
+  figma: {
+    oauthUrl: 'https://www.figma.com/oauth',
+    tokenUrl: 'https://api.figma.com/v1/oauth/token',
+    apiHosts: ['api.figma.com'],
+  },
+}
