@@ -79,7 +79,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     channels: () => channels,
     broadcastToWindows,
   })
-  const connectors = createConnectorServices({ accounts, broadcastToWindows, attempt, logMain })
+  const connectors = createConnectorServices({ ...frame, broadcastToWindows })
   const memories = createMemoryServices(frame)
   const cliChats = createCliChatServices({
     ...connectors,

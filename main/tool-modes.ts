@@ -48,9 +48,10 @@ async function serve(mode: ToolMode, frame: Frame): Promise<number> {
   }
 }
 
-async function serveConnectors({ shell, accounts, attempt, logMain }: Frame) {
+async function serveConnectors(frame: Frame) {
+  const { shell, attempt } = frame
   const { createConnectorServices } = await import('./services/connector-services.ts')
-  const connectors = createConnectorServices({ accounts, broadcastToWindows() {}, attempt, logMain })
+  const connectors = createConnectorServices({ ...frame, broadcastToWindows() {} })
   shell.app.onWillQuit(() => {
     attempt('[mcp] sign-ins did not stop', () => connectors.mcpOAuthManager.shutdown())
     attempt('[mcp] connections did not close', () => connectors.mcpClient.closeAll())

@@ -1,5 +1,5 @@
+import type { ConnectorManager } from '../connectors/index.ts'
 import type { CliSessions } from '../services/cli-services.ts'
-import type { ConnectorManager, ConnectorToken } from '../services/connector-services.ts'
 import type { OrbHost } from '../services/extension-services.ts'
 import type { Attempt } from './attempt.ts'
 
@@ -14,7 +14,7 @@ type Dependencies = {
 /** Tells those that keep connectors of their own when one has changed. */
 export function createConnectorUpdates({ connectorManager, orbHost, cliManagers, attempt }: Dependencies) {
   return {
-    async refreshConnectorToken(connectorId: string): Promise<ConnectorToken> {
+    async refreshConnectorToken(connectorId: string): Promise<string | null> {
       const token = await connectorManager.refreshAccessToken(connectorId)
       attempt('[orbs] connectors not renewed', () =>
         orbHost.setContext({ connectors: connectorManager.listPublicStates() }),

@@ -40,7 +40,7 @@ type Dependencies = ModelServices &
 export type AgentRuns = ReturnType<typeof createAgentRuns>
 
 export function createAgentRuns(dependencies: Dependencies) {
-  const { frame, agentEventBuses, computerUse, connectorManager, connectedApps } = dependencies
+  const { frame, agentEventBuses, computerUse, connectedApps } = dependencies
   const { shell } = frame
   const now = Date.now
   const withDispatcher = readComputerUseResource(shell.app, 'agent-prompt-fragment.md')
@@ -56,7 +56,7 @@ export function createAgentRuns(dependencies: Dependencies) {
     ...tools,
     approvalIds: new ApprovalIds(now),
     getAgentEventBus: () => agentEventBuses.getAgentEventBus(),
-    listConnectedConnectors: () => (isBuilt(connectorManager) ? connectedApps.list() : []),
+    listConnectedConnectors: () => connectedApps.list(),
     getComputerUseFragment: () =>
       isBuilt(computerUse) && computerUse.getComputerUseDispatcher() ? withDispatcher : withoutDispatcher,
     windows: shell.windows,

@@ -16,12 +16,12 @@ import { PastedImages } from '../attachments/pasted-images.ts'
 import type { ClaudeCodeManager } from '../cli/chat/claude-code-manager.ts'
 import type { OllamaClaudeBridge } from '../cli/chat/ollama-claude-bridge.ts'
 import type { WindowTexts } from '../cli/window-texts/window-texts.ts'
+import type { ConnectorManager } from '../connectors/index.ts'
 import { answerChatHistoryRequests, answerChatRequests, type ChatHistory, type TarvioEngine } from '../engine/index.ts'
-import { isBuilt } from '../not-built-yet.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 import type { InterruptibleCliSessions } from './cli-services.ts'
 import type { ComputerUse } from './computer-use-services.ts'
-import type { ConnectorManager, ConnectorsService } from './connector-services.ts'
+import type { ConnectorsService } from './connector-services.ts'
 import type { ServedPages } from './served-pages.ts'
 
 type ChatPages = ServedPages & {
@@ -56,7 +56,7 @@ export function serveChatPages(services: ChatPages): void {
     tabWork: new TabWork({ ...dependencies, attempt }),
     connectedApps: {
       refreshConnectedApps: () => connectedApps.refresh(),
-      getConnectedApps: () => (isBuilt(connectorManager) ? connectorManager.getConnectedContexts() : []),
+      getConnectedApps: () => connectorManager.getConnectedContexts(),
     },
     logMain,
   })

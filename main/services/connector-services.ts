@@ -2,6 +2,7 @@
  * The services behind connected apps and MCP servers. They stand apart from `services.ts` because the coding CLIs start the
  * connectors MCP server with every run, and that needs these services and nothing else of the app.
  */
+import type { DesktopShell } from '../../desktop/desktop-shell.ts'
 import type { ConnectorState } from '../../window-bridge/connectors.ts'
 import type { PushToPages } from '../../window-bridge/messages.ts'
 import type { AccountProfiles } from '../app/accounts/account-profiles.ts'
@@ -13,23 +14,11 @@ import {
   type McpClient,
   type McpOAuthManager,
 } from '../app/custom-mcp-servers.ts'
-import type { ConnectedContext } from '../engine/index.ts'
+import { ConnectorManager } from '../connectors/index.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
 
 export interface McpConnectionPrefs {
   reset(): void
-}
-
-export interface ConnectorManager {
-  listStates(): { id: string; connected: boolean }[]
-  listPublicStates(): object[]
-  getConnectedContexts(): ConnectedContext[]
-  refreshAccessToken(connectorId: string): Promise<ConnectorToken>
-  ensureFreshAccessToken(connectorId: string): Promise<ConnectorToken>
-}
-
-export interface ConnectorToken {
-  accessToken: string
 }
 
 export type RefreshToken = (connectorId: string) => Promise<string | null>
@@ -56,17 +45,26 @@ export interface PipedreamApps {
 }
 
 type Dependencies = {
+  shell: Pick<DesktopShell, 'system'>
   accounts: AccountProfiles
   broadcastToWindows: PushToPages
   attempt: Attempt
   logMain: (message: string) => void
 }
 
-export function createConnectorServices({ accounts, broadcastToWindows, attempt, logMain }: Dependencies) {
+export function createConnectorServices({ shell, accounts, broadcastToWindows, attempt, logMain }: Dependencies) {
+  const { system } = shell
   const mcpClient = notBuiltYet<McpClient>('mcpClient')
   const mcpConnectionPrefs = notBuiltYet<McpConnectionPrefs>('mcpConnectionPrefs')
   const mcpOAuthManager = notBuiltYet<McpOAuthManager>('mcpOAuthManager')
-  const connectorManager = notBuiltYet<ConnectorManager>('connectorManager')
+  const connectorManager = new ConnectorManager({
+    locateFolder: () => accounts.getAccountUserDataRoot(),
+    secrets: system.secrets,
+    fetch: system.fetch,
+    environment: process.env,
+    now: Date.now,
+    log: (message) => logMain(`[connectors] ${message}`),
+  })
   const connectorsService = notBuiltYet<ConnectorsService>('connectorsService')
   const healthDaemon = notBuiltYet<ConnectorHealthDaemon>('healthDaemon')
   const customMcpServerStore = notBuiltYet<CustomMcpServerStore>('customMcpServerStore')

@@ -1,0 +1,1 @@
+export { ConnectorManager } from './connector-manager.ts'
