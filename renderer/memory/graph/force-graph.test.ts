@@ -4,6 +4,8 @@ import type { MemoryGraphTable } from '../../../window-bridge/memory.ts'
 import { detectCommunities } from './communities.ts'
 import { filterGraph, findFocus } from './filter-graph.ts'
 import { toForceGraph } from './force-graph.ts'
+import type { GraphNews } from './graph-work.ts'
+import { packNews, unpackNews } from './news-parcel.ts'
 import { ALL_SCOPES } from './scopes.ts'
 
 type Edge = [source: string, target: string, weight?: number]
@@ -108,4 +110,10 @@ test('filters hide nodes, and a search means the neighbours of what it finds too
   assert.equal(meant(' ANN '), '11000')
   assert.equal(meant('ann', 'Atlas'), '11101')
   assert.equal(meant('nobody'), '00000')
+})
+
+test('every name reaches the page as it is, whatever an agent has written', () => {
+  const names = ['a\0b', '\u{10000}\u{103ff}', 'c\uffff\n']
+  const news = { news: 'graph', revision: 1, graph: toForceGraph(tableOf(names, [])) } as GraphNews
+  assert.partialDeepStrictEqual(unpackNews(structuredClone(packNews(news)[0]) as GraphNews), news)
 })

@@ -1,8 +1,8 @@
 /** How news of the map cross to the page without holding it up. */
 import type { GraphNews } from './graph-work.ts'
 
-/** A hundred thousand texts take long to cross one by one. */
-const BETWEEN_TEXTS = '\0'
+/** A hundred thousand texts take long to cross one by one. No text holds two first halves of a character in a row. */
+const BETWEEN_TEXTS = '\ud800\ud800'
 
 type JoinedTexts = { id: string; title: string }
 
