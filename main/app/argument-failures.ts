@@ -26,15 +26,22 @@ const VALUES_OR_ERRORS: ReadonlySet<string> = new Set<ChannelName>([
   'dori:department-update',
   'dori:department-get-for-agent',
 ])
-const REVIEWS: ReadonlySet<string> = new Set<ChannelName>([
+const RESULTS: ReadonlySet<string> = new Set<ChannelName>([
   'dori:review-delivery-approve',
   'dori:review-delivery-reject',
   'dori:review-delivery-pass-through',
+  'dori:delivery-attach-add',
+  'dori:delivery-attach-remove',
+  'dori:delivery-attach-read',
+  'dori:delivery-attach-thumbnail',
+  'dori:delivery-attach-save-as',
+  'dori:delivery-attach-clone-from',
+  'dori:delivery-compose-send',
 ])
 
 /** null for requests whose promise rejects. */
 export function findFailureRecord(channel: string, error: string): object | null {
   if (OUTCOMES.has(channel)) return { success: false, error }
   if (VALUES_OR_ERRORS.has(channel)) return { error }
-  return REVIEWS.has(channel) ? { ok: false, error } : null
+  return RESULTS.has(channel) ? { ok: false, error } : null
 }

@@ -19,7 +19,12 @@ import type {
   PromptPlace,
   PromptRequest,
 } from '../../window-bridge/chat.ts'
-import type { DeliveryFilter, UserReview } from '../../window-bridge/delivery-requests.ts'
+import type {
+  AttachedFile,
+  ComposedDelivery,
+  DeliveryFilter,
+  UserReview,
+} from '../../window-bridge/delivery-requests.ts'
 import type { Messages, Requests } from '../../window-bridge/messages.ts'
 import { isBoardConfig } from '../../window-bridge/organisation.ts'
 import type { ContentBounds } from '../../window-bridge/overlay.ts'
@@ -52,6 +57,20 @@ const isDeliveryFilter = recordOf<DeliveryFilter>({
   limit: optional(isNumber),
 })
 const isUserReview = recordOf<UserReview>({ deliveryId: isText, actorAgentId: isText, feedback: optional(isText) })
+
+const isBytes = (value: unknown): value is Uint8Array => value instanceof Uint8Array
+const isAttachedFile = recordOf<AttachedFile>({ name: isText, mimeType: optional(isText), buffer: isBytes })
+const isComposedDelivery = recordOf<ComposedDelivery>({
+  draftId: isText,
+  title: isText,
+  body: isText,
+  toAgentId: isText,
+  toAgentName: optional(isText),
+  color: optional(isText),
+  parentDeliveryId: optional(isText),
+  threadId: optional(isText),
+})
+const isForward = recordOf<{ sourceDeliveryId: string; draftId: string }>({ sourceDeliveryId: isText, draftId: isText })
 
 const isDepartmentPatch = recordOf<DepartmentPatch>({
   id: orAbsent(isText),
@@ -337,13 +356,21 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'dori:review-delivery-approve': [isUserReview],
   'dori:review-delivery-reject': [isUserReview],
   'dori:review-delivery-pass-through': [isUserReview],
+  'dori:delivery-attach-add': [isText, isAttachedFile],
+  'dori:delivery-attach-remove': [isText, isText],
+  'dori:delivery-attach-list-for': [isText],
+  'dori:delivery-attach-read': [isText, isText],
+  'dori:delivery-attach-thumbnail': [isText, isText],
+  'dori:delivery-attach-save-as': [isText, isText, isText],
+  'dori:delivery-attach-clone-from': [isForward],
+  'dori:delivery-compose-send': [isComposedDelivery],
 
   // Files of the agents
   'tarvio:agent-fs-list-dir': [isText, isText],
   'tarvio:agent-fs-read-file': [isText, isText],
   'tarvio:agent-fs-read-file-base64': [isText, isText],
   'tarvio:agent-fs-write-file': [isText, isText, isText],
-  'tarvio:agent-fs-write-file-bytes': [isText, isText, (bytes) => bytes instanceof Uint8Array],
+  'tarvio:agent-fs-write-file-bytes': [isText, isText, isBytes],
   'tarvio:agent-fs-create-dir': [isText, isText],
   'tarvio:agent-fs-delete': [isText, isText],
   'tarvio:agent-fs-rename': [isText, isText, isText],

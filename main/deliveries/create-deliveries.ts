@@ -1,17 +1,26 @@
 import type { PushToPages } from '../../window-bridge/messages.ts'
 import type { AgentManager } from '../agents/manager/agent-manager.ts'
 import type { OrgPositions } from '../organisation/org-positions.ts'
+import { DeliveryAttachments } from './attachments/delivery-attachments.ts'
+import { DeliveryComposer } from './attachments/delivery-composer.ts'
 import { DeliveryStore, type NewDelivery } from './delivery-store.ts'
-import { DELIVERY_OUTPUT_STYLE, formatDeliveryThread, sanitizeDeliveryContent } from './delivery-texts.ts'
+import {
+  buildDeliveryThreadReplyRule,
+  DELIVERY_OUTPUT_STYLE,
+  formatDeliveryThread,
+  sanitizeDeliveryContent,
+} from './delivery-texts.ts'
 import { type DeliverySubscriptions, OutputRouting } from './output-routing.ts'
 import { ReviewChain } from './review-chain.ts'
 import { ReviewRouting, type TellActivity } from './review-routing.ts'
+import { listThreadWithForwarded } from './thread-history.ts'
 
 const USUAL_COLOR = '#9c9a92'
 
 export type DeliverySurroundings = {
   locateFile: () => string
   locateAgentsFolder: () => string
+  locateAttachmentsFolder: () => string
   orgChart: Pick<OrgPositions, 'getOrgGraphSnapshot' | 'resolveOrgRole'>
   /** Functions, because these need the deliveries in turn. */
   agentManager: () => AgentManager
@@ -19,13 +28,19 @@ export type DeliverySurroundings = {
   subscriptions: () => DeliverySubscriptions | null
   broadcastToWindows: PushToPages
   now: () => number
-  log: (message: string) => void
+  log: (tag: string, message: string) => void
 }
 
 /** All that takes finished work from the agents to the user. */
 export function createDeliveries(surroundings: DeliverySurroundings) {
   const { orgChart, agentManager, broadcastToWindows, now } = surroundings
-  const deliveryStore = new DeliveryStore(surroundings)
+  const logAs = (tag: string) => ({ log: (message: string) => surroundings.log(tag, message) })
+  const deliveryStore = new DeliveryStore({ ...surroundings, ...logAs('delivery-store') })
+  const deliveryAttachments = new DeliveryAttachments({
+    locateFolder: surroundings.locateAttachmentsFolder,
+    now,
+    ...logAs('attachment-storage'),
+  })
   const tellActivity: TellActivity = (agentId, type, content, activityIcons) => {
     const config = agentManager().agents.get(agentId)?.config
     broadcastToWindows('tarvio:agent-activity', {
@@ -42,6 +57,7 @@ export function createDeliveries(surroundings: DeliverySurroundings) {
   const reviewChain = new ReviewChain({ deliveryStore, getOrgGraph, tellActivity, now })
   const reviewRouting = new ReviewRouting({
     ...surroundings,
+    ...logAs('deliveries'),
     deliveryStore,
     reviewChain,
     resolveOrgRole: (agentId) => orgChart.resolveOrgRole(agentId),
@@ -49,6 +65,7 @@ export function createDeliveries(surroundings: DeliverySurroundings) {
   })
   const agentDeliveries = new OutputRouting({
     ...surroundings,
+    ...logAs('deliveries'),
     deliveryStore,
     reviewRouting,
     getAgentConfig: (agentId) => agentManager().agents.get(agentId)?.config,
@@ -60,8 +77,12 @@ export function createDeliveries(surroundings: DeliverySurroundings) {
     reviewChain,
     reviewRouting,
     agentDeliveries,
+    deliveryAttachments,
+    deliveryComposer: new DeliveryComposer({ deliveryStore, deliveryAttachments, agentManager, ...logAs('main') }),
     deliveryTexts: {
-      formatThread: (threadId: string) => formatDeliveryThread(deliveryStore.listByThreadId(threadId)),
+      formatThread: (threadId: string) => formatDeliveryThread(listThreadWithForwarded(deliveryStore, threadId)),
+      buildThreadReplyRule: (parent: { id: string; threadId: string }) =>
+        buildDeliveryThreadReplyRule(parent, listThreadWithForwarded(deliveryStore, parent.threadId)),
       buildDeliveryOutputStyle: () => DELIVERY_OUTPUT_STYLE,
     },
     deliveryThreads: {

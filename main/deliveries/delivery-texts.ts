@@ -8,6 +8,7 @@ import {
   publicTextRules,
   sanitizePublicAssistantText,
 } from '../../window-bridge/public-text.ts'
+import { quoted } from '../model-text/quoted.ts'
 
 const UNTITLED = 'Task completed'
 const MIN_RESULT_LENGTH = 60
@@ -102,7 +103,7 @@ export function buildDeliveryThreadPrompt({ thread, current, userBody, isReply }
     `Current user delivery id: ${current.id}`,
     '',
     'Prior thread messages:',
-    formatDeliveryThread(thread, { excludeId: current.id }),
+    quoted('delivery_thread', formatDeliveryThread(thread, { excludeId: current.id })),
     '',
     '---',
     '',
@@ -111,6 +112,31 @@ export function buildDeliveryThreadPrompt({ thread, current, userBody, isReply }
     '',
     'Reply in the same delivery thread. Use a useful subject line and a body that sounds like a real work update, not a generic completion notice.',
   ].join('\n')
+}
+
+/** How a coding CLI has to end a run that answers in a thread. */
+export function buildDeliveryThreadReplyRule(
+  parent: { id: string; threadId: string },
+  records: readonly ThreadRecord[],
+): string {
+  return `## Delivery thread reply - HARD RULE
+You are responding inside a persistent delivery thread, like an email/work memo thread. This is not agent chat, and it is not a one-off task card.
+
+Thread id: ${parent.threadId}
+Parent delivery id: ${parent.id}
+
+Thread history:
+${quoted('delivery_thread', formatDeliveryThread(records))}
+
+Hard rules:
+  - Answer the user's latest message in this thread. Do not ignore prior context.
+  - Call \`publish_delivery\` for the reply, or make your final assistant message the exact delivery reply body.
+  - The reply must read like a useful work email: clear subject/title, concrete answer, decisions or changes, open questions, and next action when relevant.
+  - Do NOT say "I finished" as the whole message. Do NOT narrate your plan. Do NOT dump internal tool chatter.
+  - If the user corrected you, acknowledge the correction and revise the answer.
+  - If the user asked you to ask another agent or move the discussion to a channel, use the appropriate tool/channel path and summarize what happened back into this thread.
+  - If no action is needed, send a short substantive acknowledgement that closes the loop.
+  - Maintain the thread's operating state in your reply when relevant: decisions made, unresolved questions, blockers, and who owns the next action.`
 }
 
 /** How an agent is to write what it delivers. */

@@ -24,6 +24,7 @@ async function openOffice(t: TestContext, decide: (reviewerId: string, deliveryI
     broadcastToWindows,
     locateFile: () => locate('deliveries.jsonl'),
     locateAgentsFolder: () => locate('agents'),
+    locateAttachmentsFolder: () => locate('attachments'),
     subscriptions: () => null,
     channels: () => ({
       channelStore: { listMessages: () => [] },

@@ -1,5 +1,6 @@
 /** The organisation in which the agents work, and the deliveries that pass through it. */
 import type { Frame } from '../app/frame.ts'
+import { answerComposerRequests } from '../deliveries/attachments/composer-requests.ts'
 import { createDeliveries, type DeliverySurroundings } from '../deliveries/create-deliveries.ts'
 import { answerDeliveryRequests } from '../deliveries/delivery-requests.ts'
 import type { DeliverySubscriptions } from '../deliveries/output-routing.ts'
@@ -10,12 +11,6 @@ import type { ChartServices } from '../organisation/chart-services.ts'
 import { createOrganisation } from '../organisation/create-organisation.ts'
 import { answerOrganisationRequests } from '../organisation/organisation-requests.ts'
 import type { ServedPages } from './served-pages.ts'
-
-/** The files that are attached to deliveries. */
-export interface DeliveryAttachments {
-  /** Throws for ids that lead out of the attachments' folder. */
-  attachmentFilePath(ownerId: string, attachmentId: string, thumbnail: boolean): string
-}
 
 export interface SubscriptionTools {
   initSubscriptionService(reason: string): Promise<void>
@@ -51,12 +46,12 @@ export function createOrganisationServices({ frame, ...others }: Dependencies) {
       ...organisation,
       locateFile: () => accounts.getAccountTarvioPath('deliveries.jsonl'),
       locateAgentsFolder: () => accounts.getAccountTarvioPath('agents'),
+      locateAttachmentsFolder: () => accounts.getAccountUserDataPath('deliveries', 'attachments'),
       subscriptions: () => (isBuilt(deliverySubscriptions) ? deliverySubscriptions : null),
       now,
-      log: (message) => frame.log('delivery-store', message),
+      log: frame.log,
     }),
     deliverySubscriptions,
-    deliveryAttachments: notBuiltYet<DeliveryAttachments>('deliveryAttachments'),
     subscriptionTools: notBuiltYet<SubscriptionTools>('subscriptionTools'),
     localBridgeMethods: notBuiltYet<LocalBridgeMethods>('localBridgeMethods'),
   }
@@ -68,5 +63,6 @@ type OrganisationPages = ServedPages &
 export function serveOrganisationPages(services: OrganisationPages): void {
   const { frame, pageCalls } = services
   answerDeliveryRequests(pageCalls.answer, services)
+  answerComposerRequests(pageCalls, { ...services, system: frame.shell.system, log: frame.logMain })
   answerOrganisationRequests(pageCalls.answer, { ...services, log: frame.logMain })
 }

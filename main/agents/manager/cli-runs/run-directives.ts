@@ -1,6 +1,4 @@
 /** How a run of a coding CLI has to end, which depends on what has started it. */
-
-import { buildDeliveryThreadSection } from '../../runtime/run/prompt/work-sections.ts'
 import type { DeliveryTexts } from '../../runtime/run/reviews.ts'
 import { isUserChatEvent } from '../../runtime/run-source.ts'
 import type { RunTaskOptions } from '../pipeline/run-task-options.ts'
@@ -14,9 +12,7 @@ export function buildChatReplyDirective(options: RunTaskOptions, deliveryTexts: 
   if (source === 'task_checkin' && taskCheckin) return describeCheckin(taskCheckin)
   if (source === 'channel_deliberation' && channelContext) return describeDeliberation(channelContext)
   if (source === 'channel_mention' && channelContext) return describeMention(channelContext)
-  if (replyToDelivery && deliveryTexts) {
-    return buildDeliveryThreadSection(replyToDelivery, deliveryTexts.formatThread(replyToDelivery.threadId)).trim()
-  }
+  if (replyToDelivery && deliveryTexts) return deliveryTexts.buildThreadReplyRule(replyToDelivery)
   switch (source) {
     case 'agent_message':
       return CHAT_REPLY

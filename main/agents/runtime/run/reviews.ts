@@ -33,6 +33,8 @@ export interface ReviewedDeliveries {
 export interface DeliveryTexts {
   /** What was said in a thread, for a model. */
   formatThread(threadId: string): string
+  /** How a coding CLI has to end a run that answers in a thread. */
+  buildThreadReplyRule(parent: { id: string; threadId: string }): string
   /** How an agent is to write what it delivers. */
   buildDeliveryOutputStyle(): string
 }
