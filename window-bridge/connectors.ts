@@ -25,8 +25,26 @@ export type McpServerStatus = {
   connectedAt?: number
   lastAttemptAt?: number
   nextRetryAt?: number
-  /** `message` is for the user. */
-  error?: { message: string; isRetryable: boolean; httpStatus?: number }
+  error?: McpErrorStatus
+}
+
+export type McpErrorStatus = {
+  code:
+    | 'timeout'
+    | 'endpoint-404'
+    | 'auth-required'
+    | 'endpoint-4xx'
+    | 'endpoint-5xx'
+    | 'offline'
+    | 'network'
+    | 'protocol'
+    | 'transport-closed'
+    | 'circuit-open'
+    | 'unknown'
+  /** For the user. */
+  message: string
+  isRetryable: boolean
+  httpStatus?: number
 }
 
 type ConnectorOAuthResult = { success: true; connector: ConnectorState } | { success: false; error: string }

@@ -2,24 +2,12 @@
  * The services behind connected apps and MCP servers. They stand apart from `services.ts` because the coding CLIs start the
  * connectors MCP server with every run, and that needs these services and nothing else of the app.
  */
-import type { DesktopShell } from '../../desktop/desktop-shell.ts'
 import type { ConnectorState } from '../../window-bridge/connectors.ts'
-import type { PushToPages } from '../../window-bridge/messages.ts'
-import type { AccountProfiles } from '../app/accounts/account-profiles.ts'
-import type { Attempt } from '../app/attempt.ts'
 import { ConnectedApps } from '../app/connected-apps.ts'
-import {
-  type CustomMcpServerStore,
-  CustomMcpServers,
-  type McpClient,
-  type McpOAuthManager,
-} from '../app/custom-mcp-servers.ts'
 import { ConnectorManager } from '../connectors/index.ts'
+import type { McpClient } from '../mcp/index.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
-
-export interface McpConnectionPrefs {
-  reset(): void
-}
+import { createMcpServices, type McpServicesDependencies } from './mcp-services.ts'
 
 export type RefreshToken = (connectorId: string) => Promise<string | null>
 
@@ -44,19 +32,11 @@ export interface PipedreamApps {
   getConnectedPipedreamApps(accountId: string): Promise<string[]>
 }
 
-type Dependencies = {
-  shell: Pick<DesktopShell, 'system'>
-  accounts: AccountProfiles
-  broadcastToWindows: PushToPages
-  attempt: Attempt
-  logMain: (message: string) => void
-}
-
-export function createConnectorServices({ shell, accounts, broadcastToWindows, attempt, logMain }: Dependencies) {
+export function createConnectorServices(dependencies: McpServicesDependencies) {
+  const { shell, accounts, broadcastToWindows, attempt, logMain } = dependencies
   const { system } = shell
-  const mcpClient = notBuiltYet<McpClient>('mcpClient')
-  const mcpConnectionPrefs = notBuiltYet<McpConnectionPrefs>('mcpConnectionPrefs')
-  const mcpOAuthManager = notBuiltYet<McpOAuthManager>('mcpOAuthManager')
+  const mcp = createMcpServices(dependencies)
+  const { mcpClient } = mcp
   const connectorManager = new ConnectorManager({
     locateFolder: () => accounts.getAccountUserDataRoot(),
     secrets: system.secrets,
@@ -67,9 +47,6 @@ export function createConnectorServices({ shell, accounts, broadcastToWindows, a
   })
   const connectorsService = notBuiltYet<ConnectorsService>('connectorsService')
   const healthDaemon = notBuiltYet<ConnectorHealthDaemon>('healthDaemon')
-  const customMcpServerStore = notBuiltYet<CustomMcpServerStore>('customMcpServerStore')
-  const customMcpServers = new CustomMcpServers({ customMcpServerStore, mcpClient, mcpOAuthManager, log: logMain })
-
   const pipedreamApps = notBuiltYet<PipedreamApps>('pipedreamApps')
   const connectedApps = new ConnectedApps({
     connectorManager,
@@ -87,36 +64,17 @@ export function createConnectorServices({ shell, accounts, broadcastToWindows, a
 
   const wire = (step: () => unknown) => attempt('[app] connector services not wired', step)
   wire(() => mcpClient.onToolsChanged(broadcastConnectorStates))
-  wire(() => mcpClient.onMcpStatusChanged((status) => broadcastToWindows('tarvio:mcp-status-changed', status)))
-  wire(() => mcpOAuthManager.onAuthEvent((event) => broadcastToWindows(authEventChannel(event.phase), event)))
   wire(() => healthDaemon.onChange(broadcastConnectorStates))
   wire(() => connectorsService.setHealthDaemon(healthDaemon))
   wire(() => connectorsService.setMcpClient(mcpClient))
 
   return {
-    mcpClient,
-    mcpConnectionPrefs,
-    mcpOAuthManager,
+    ...mcp,
     connectorManager,
     connectorsService,
     healthDaemon,
-    customMcpServerStore,
-    customMcpServers,
     pipedreamApps,
     connectedApps,
     broadcastConnectorStates,
-  }
-}
-
-function authEventChannel(phase: string) {
-  switch (phase) {
-    case 'required':
-      return 'tarvio:mcp-auth-required'
-    case 'complete':
-      return 'tarvio:mcp-auth-complete'
-    case 'error':
-      return 'tarvio:mcp-auth-error'
-    default:
-      return 'tarvio:mcp-auth-progress'
   }
 }

@@ -8,7 +8,13 @@ import { isRecord } from '../../../../window-bridge/shapes.ts'
 import { readJsonFile } from '../../../files/read-json-file.ts'
 import { setJsonMember } from '../../../files/set-json-member.ts'
 import { writeFileAtomically } from '../../../files/write-file-atomically.ts'
-import { type BrowserFlowOptions, type BrowserFlowResult, runBrowserFlow } from './browser-flow.ts'
+import {
+  type BrowserFlowOptions,
+  type BrowserFlowResult,
+  pageReply,
+  runBrowserFlow,
+  textReply,
+} from '../browser-flow.ts'
 import {
   buildGoogleAuthUrl,
   exchangeGoogleAuthCode,
@@ -39,10 +45,11 @@ export class GeminiCliSignIn {
     if (!client) return { success: false, error: NOT_CONFIGURED }
     return runBrowserFlow(
       {
-        texts: TEXTS,
+        replies: REPLIES,
+        errors: ERRORS,
         buildAddress: (redirectUri, state) => buildGoogleAuthUrl(client, GEMINI_OAUTH_SCOPES, redirectUri, state),
         complete: async (code, redirectUri) => ({
-          page: '<h1>Gemini is connected to Tarvio</h1><p>You can close this window.</p>',
+          reply: pageReply('<h1>Gemini is connected to Tarvio</h1><p>You can close this window.</p>'),
           value: await this.#signIn(client, code, redirectUri),
         }),
       },
@@ -107,11 +114,14 @@ function readRecord(path: string): Record<string, unknown> {
 
 const NOT_CONFIGURED =
   'Sign in once in the Gemini CLI itself, then try again here. Tarvio can do it for you only with a Google client of its own: this build has no TARVIO_GEMINI_CLIENT_ID and TARVIO_GEMINI_CLIENT_SECRET.'
-const TEXTS = {
+const REPLIES = {
+  cancelled: () => pageReply('<h1>Gemini sign-in was cancelled</h1><p>You can close this window.</p>'),
+  stateMismatch: textReply(400, 'State mismatch. Please retry Gemini sign-in from Tarvio.'),
+  noCode: textReply(400, 'No authorization code received. Please retry Gemini sign-in from Tarvio.'),
+  failed: () => pageReply('<h1>Gemini sign-in failed</h1><p>You can close this window and retry from Tarvio.</p>'),
+}
+const ERRORS = {
   noListener: 'Could not start Gemini OAuth callback server',
   timedOut: 'Gemini sign-in timed out',
-  cancelledPage: '<h1>Gemini sign-in was cancelled</h1><p>You can close this window.</p>',
-  stateMismatch: 'State mismatch. Please retry Gemini sign-in from Tarvio.',
-  noCode: 'No authorization code received. Please retry Gemini sign-in from Tarvio.',
-  failedPage: '<h1>Gemini sign-in failed</h1><p>You can close this window and retry from Tarvio.</p>',
+  stateMismatch: 'OAuth state mismatch',
 }

@@ -5,7 +5,13 @@ import { isText, recordOf } from '../../../../window-bridge/shapes.ts'
 import { readJsonFile } from '../../../files/read-json-file.ts'
 import type { SignedInProfile } from '../../accounts/tarvio-account.ts'
 import { escapeHtml } from '../../browser-page.ts'
-import { type BrowserFlowOptions, type BrowserFlowResult, runBrowserFlow } from './browser-flow.ts'
+import {
+  type BrowserFlowOptions,
+  type BrowserFlowResult,
+  pageReply,
+  runBrowserFlow,
+  textReply,
+} from '../browser-flow.ts'
 import {
   buildGoogleAuthUrl,
   exchangeGoogleAuthCode,
@@ -38,13 +44,14 @@ export class TarvioGoogleSignIn {
     if (!client) return { success: false, error: NOT_CONFIGURED }
     return runBrowserFlow(
       {
-        texts: TEXTS,
+        replies: REPLIES,
+        errors: ERRORS,
         buildAddress: (redirectUri, state) => buildGoogleAuthUrl(client, USERINFO_SCOPES, redirectUri, state),
         complete: async (code, redirectUri) => {
           const account = await this.#openGoogleAccount(client, code, redirectUri)
           const welcome = account.givenName ? `Welcome, ${escapeHtml(account.givenName)}.` : 'Welcome.'
           const page = `<h1>You're signed in to Tarvio</h1><p>${welcome} You can close this window.</p>`
-          return { page, value: { account } }
+          return { reply: pageReply(page), value: { account } }
         },
       },
       options,
@@ -73,11 +80,14 @@ const isGoogleClient = recordOf<GoogleClient>({ clientId: isText, clientSecret: 
 
 const NOT_CONFIGURED =
   'Tarvio sign-in is not configured on this build. Set TARVIO_GOOGLE_CLIENT_ID and TARVIO_GOOGLE_CLIENT_SECRET, or create ~/.tarvio/oauth-config.json with { "clientId": "...", "clientSecret": "..." } from your Tarvio Google Cloud project. We will not borrow another product\'s OAuth client.'
-const TEXTS = {
+const REPLIES = {
+  cancelled: () => pageReply('<h1>Tarvio sign-in cancelled</h1><p>You can close this window.</p>'),
+  stateMismatch: textReply(400, 'State mismatch. Please retry sign-in from Tarvio.'),
+  noCode: textReply(400, 'No authorization code received. Please retry sign-in from Tarvio.'),
+  failed: () => pageReply('<h1>Tarvio sign-in failed</h1><p>You can close this window and retry from Tarvio.</p>'),
+}
+const ERRORS = {
   noListener: 'Could not start Tarvio OAuth callback server',
   timedOut: 'Tarvio sign-in timed out',
-  cancelledPage: '<h1>Tarvio sign-in cancelled</h1><p>You can close this window.</p>',
-  stateMismatch: 'State mismatch. Please retry sign-in from Tarvio.',
-  noCode: 'No authorization code received. Please retry sign-in from Tarvio.',
-  failedPage: '<h1>Tarvio sign-in failed</h1><p>You can close this window and retry from Tarvio.</p>',
+  stateMismatch: 'OAuth state mismatch',
 }

@@ -1,0 +1,47 @@
+/** The failures of an MCP server that are told apart. Each is known by its name. */
+
+/** The server has forgotten the session, for example because it was started again. */
+export class SessionExpiredError extends Error {
+  override readonly name = 'SessionExpiredError'
+
+  constructor() {
+    super('MCP session expired')
+  }
+}
+
+export class EndpointNotFoundError extends Error {
+  override readonly name = 'EndpointNotFoundError'
+
+  constructor(url: string) {
+    super(`MCP endpoint returned HTTP 404 at ${url}`)
+  }
+}
+
+export class RateLimitedError extends Error {
+  override readonly name = 'RateLimitedError'
+  readonly retryAfterMs: number | undefined
+
+  constructor(message: string, retryAfterMs: number | undefined) {
+    super(message)
+    this.retryAfterMs = retryAfterMs
+  }
+}
+
+export class CircuitOpenError extends Error {
+  override readonly name = 'CircuitOpenError'
+  readonly retryAt: number
+
+  constructor(retryAt: number) {
+    super(`MCP circuit open until ${new Date(retryAt).toISOString()}`)
+    this.retryAt = retryAt
+  }
+}
+
+/** Somebody has called off the connecting. */
+export class AbortedError extends Error {
+  override readonly name = 'AbortedError'
+
+  constructor() {
+    super('aborted')
+  }
+}
