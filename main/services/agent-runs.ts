@@ -47,7 +47,7 @@ export function createAgentRuns(dependencies: Dependencies) {
   const withoutDispatcher = readComputerUseResource(shell.app, 'agent-prompt-fragment-no-claude.md')
 
   const tools = {
-    agentTools: createAgentTools(),
+    agentTools: createAgentTools(dependencies),
     agentMcpTools: notBuiltYet<AgentMcpTools>('agentMcpTools'),
   }
   const agentRuntimeServices: AgentRuntimeServices = {

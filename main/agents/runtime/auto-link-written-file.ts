@@ -1,8 +1,8 @@
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { ChannelFileBridge } from '../../channels/index.ts'
-import type { RuntimeRunOptions } from './run/run-options.ts'
+import type { AgentRun } from './run/agent-run.ts'
 
-type Run = Pick<RuntimeRunOptions, 'source' | 'channelContext' | 'taskCheckin'>
+type Run = Pick<AgentRun, 'context' | 'channelContext' | 'taskCheckin'>
 type Dependencies = { channelFileBridge: Pick<ChannelFileBridge, 'autoLinkAgentFile'>; log: (message: string) => void }
 
 /** What an agent writes for a channel is found there, too. Never fails, so nobody needs to wait for it. */
@@ -22,7 +22,7 @@ export async function maybeAutoLinkWrittenFile(
   }
 }
 
-function findChannel({ source, channelContext, taskCheckin }: Run): string | undefined {
+function findChannel({ context: { source }, channelContext, taskCheckin }: Run): string | undefined {
   if (source === 'channel_mention' || source === 'channel_deliberation') return channelContext?.channelId
   return source === 'task_checkin' ? taskCheckin?.channelId : undefined
 }

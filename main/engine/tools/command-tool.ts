@@ -1,6 +1,6 @@
 /** Runs commands with the user's own rights: there is no sandbox, only the list of refused commands. */
 import { cutText } from '../../cut-text.ts'
-import { captureProgram } from '../../programs/capture-program.ts'
+import { captureCommand } from '../../programs/capture-command.ts'
 import { positiveNumberOf, textOf } from './argument-values.ts'
 import { cutWithNote } from './cut-with-note.ts'
 import type { ToolExecutors } from './define-tools.ts'
@@ -9,13 +9,11 @@ import { isRefusedCommand } from './refused-commands.ts'
 
 const USUAL_TIMEOUT_SECONDS = 30
 const MAX_TIMEOUT_SECONDS = 300
-const SECRET_NAMES = /api.key|secret|token|password/i
 const REFUSAL = 'This command is too dangerous to execute. It could destroy system files.'
 
 type Dependencies = { homeFolder: string; environment: NodeJS.ProcessEnv; platform: NodeJS.Platform }
 
 export function createCommandTool({ homeFolder, environment, platform }: Dependencies) {
-  const shell = platform === 'darwin' ? '/bin/zsh' : '/bin/bash'
   return {
     async execute_command(args, turn) {
       const command = textOf(args['command']).trim()
@@ -24,9 +22,10 @@ export function createCommandTool({ homeFolder, environment, platform }: Depende
 
       const cwd = expandPath(textOf(args['working_directory']) || '~', homeFolder, turn)
       const seconds = Math.min(positiveNumberOf(args['timeout'], USUAL_TIMEOUT_SECONDS), MAX_TIMEOUT_SECONDS)
-      const { output, errors, exitCode, failure } = await captureProgram(shell, ['-c', command], {
+      const { output, errors, exitCode, failure } = await captureCommand(command, {
         folder: cwd,
-        environment: withoutSecrets(environment),
+        environment,
+        platform,
         timeoutMs: seconds * 1000,
       })
       if (exitCode === 0) {
@@ -43,9 +42,4 @@ export function createCommandTool({ homeFolder, environment, platform }: Depende
       }
     },
   } satisfies ToolExecutors
-}
-
-/** The app's own keys are none of a command's business. */
-function withoutSecrets(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  return Object.fromEntries(Object.entries(environment).filter(([name]) => !SECRET_NAMES.test(name)))
 }

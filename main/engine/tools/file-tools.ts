@@ -1,11 +1,10 @@
 /** The user's files, with the user's own rights. What the system says of a failure goes to the model as it is. */
-import { constants, existsSync } from 'node:fs'
-import { access, lstat, readdir, rename, rmdir, stat, unlink } from 'node:fs/promises'
+import { lstat, readdir, rename, rmdir, stat, unlink } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { extractPdfText } from '../../files/document-text.ts'
 import { readTextChunks } from '../../files/read-text-chunks.ts'
-import { requireRegularFile } from '../../files/regular-file.ts'
+import { requireRegularFile, requireReplaceable } from '../../files/regular-file.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import type { BuiltinTool, ToolArguments, ToolOutput, ToolTurn } from '../builtin-tool.ts'
 import { contentOf, textOf } from './argument-values.ts'
@@ -71,10 +70,7 @@ async function writeText(path: string, content: unknown): Promise<ToolOutput> {
   if (!path) throw new Error('No path provided')
   // Some models call it `text`, and the file that stands there would be emptied.
   if (content === undefined || content === null) throw new Error('No content provided')
-  if (existsSync(path)) {
-    await requireRegularFile(path)
-    await access(path, constants.W_OK) // it is replaced as a whole, which would get past a protection
-  }
+  await requireReplaceable(path)
   const text = contentOf(content)
   writeFileAtomically(path, text)
   const size = Buffer.byteLength(text)

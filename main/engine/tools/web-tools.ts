@@ -1,5 +1,5 @@
-import { errorMessage } from '../../../window-bridge/result.ts'
 import { cutText } from '../../cut-text.ts'
+import { describeFetchFailure } from '../../fetch-failure.ts'
 import type { ToolOutput } from '../builtin-tool.ts'
 import { textOf } from './argument-values.ts'
 import type { ToolExecutors } from './define-tools.ts'
@@ -31,17 +31,10 @@ export function createWebTools({ fetch, environment }: Dependencies) {
       try {
         return await fetchPage(url, fetch, withTimeout(signal))
       } catch (error) {
-        return { error: describeFailure(error) }
+        return { error: describeFetchFailure(error) }
       }
     },
   } satisfies ToolExecutors
-}
-
-/** Of every fault of the network, `fetch` itself says only that it failed. */
-function describeFailure(error: unknown): string {
-  const cause = error instanceof Error && error.cause instanceof Error ? error.cause : null
-  const reason = cause && (cause.message || (cause as NodeJS.ErrnoException).code) // several addresses were tried in vain
-  return reason ? `${errorMessage(error)}: ${reason}` : errorMessage(error)
 }
 
 /** A server that never answers would hold up Stop too. */

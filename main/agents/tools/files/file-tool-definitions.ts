@@ -1,0 +1,34 @@
+import type { AgentToolDefinitions } from '../tool-definitions.ts'
+
+export const FILE_TOOL_DEFINITIONS = {
+  network_fetch: {
+    description: 'Make an HTTP GET or POST request to a URL. Responses are truncated at 5KB.',
+    parameters: {
+      url: { type: 'string', description: 'The URL to fetch' },
+      method: { type: 'string', enum: ['GET', 'POST'], description: 'HTTP method, defaults to GET' },
+      body: { type: 'string', description: 'Request body for POST requests' },
+    },
+    required: ['url'],
+  },
+  file_read: {
+    description: 'Read a file from the agent workspace directory.',
+    parameters: { path: { type: 'string', description: 'Relative path within workspace' } },
+    required: ['path'],
+  },
+  file_write: {
+    description: 'Write a file to the agent workspace directory.',
+    parameters: {
+      path: { type: 'string', description: 'Relative path within workspace' },
+      content: { type: 'string', description: 'File content to write' },
+    },
+    required: ['path', 'content'],
+  },
+  execute_command: {
+    description: 'Execute a shell command in the agent workspace directory.',
+    parameters: {
+      command: { type: 'string', description: 'Shell command to execute' },
+      timeout: { type: 'number', description: 'Timeout in seconds (default 30, max 120)' },
+    },
+    required: ['command'],
+  },
+} satisfies AgentToolDefinitions

@@ -1,0 +1,150 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import type { RuntimeRunOptions } from '../../runtime/run/run-options.ts'
+import { createTestSetting } from '../tool-fixture.ts'
+import { createFileTools } from './file-tools.ts'
+
+const dependencies = {
+  fetch,
+  channelFileBridge: { autoLinkAgentFile: async () => ({ ok: true }) as never },
+  environment: { PATH: process.env.PATH, OPENAI_API_KEY: 'key', PLAIN: 'plain' },
+  platform: process.platform,
+  log() {},
+}
+
+type Case = [tool: keyof ReturnType<typeof createFileTools>, params: object, answer: string | RegExp]
+
+const inFolder: Case[] = [
+  ['file_read', { path: '../secrets.txt' }, 'Error: Path traversal denied'],
+  ['file_read', { path: 'sub/../../x' }, 'Error: Path traversal denied'],
+  ['file_read', { path: '/etc/hosts' }, 'Error: Path traversal denied'],
+  ['file_read', { path: 'sub/../here.txt' }, 'é'],
+  ['file_read', { path: 'huge' }, '\0'.repeat(10_240)],
+  ['file_read', { path: 'pipe' }, /^Error: .* is not a regular file$/],
+  ['file_read', { path: '' }, /^Error: .* is not a regular file$/],
+  ['file_read', { path: 'none' }, /^Error: ENOENT/],
+  ['file_write', { path: 'notes/today.md', content: 'é' }, 'Written 2 bytes to notes/today.md'],
+  ['file_write', { path: '../today.md', content: 'x' }, 'Error: Path traversal denied'],
+  ['file_write', { path: 'pipe', content: 'x' }, /^Error: .* is not a regular file$/],
+  ['execute_command', { command: ' ' }, 'Error: No command provided'],
+  ['execute_command', { command: 'cat here.txt; echo $OPENAI_API_KEY$PLAIN' }, 'éplain\n'],
+  ['execute_command', { command: 'true', timeout: 0 }, '(no output)'],
+  ['execute_command', { command: 'touch ran', timeout: -1 }, 'Error: The timeout must not be negative'],
+  ['execute_command', { command: 'echo out; echo oh >&2; exit 3' }, 'Error: oh\n'],
+  ['execute_command', { command: 'exit 3' }, 'Error: The command failed with exit code 3'],
+  ['execute_command', { command: 'head -c 5000 huge | tr "\\0" a' }, `${'a'.repeat(3_000)}\n[truncated]`],
+  ['execute_command', { command: 'yes' }, 'Error: The program printed more than 512 KB and was stopped'],
+]
+
+test('files and commands stay within the working folder of the agent', async (t) => {
+  const { folder, setting, textOf } = createTestSetting(t)
+  const tools = createFileTools(dependencies)
+  writeFileSync(join(folder, 'here.txt'), 'é')
+  writeFileSync(join(folder, 'huge'), '')
+  truncateSync(join(folder, 'huge'), 10_000_000_000)
+  mkdirSync(join(folder, 'sub'))
+  execFileSync('mkfifo', [join(folder, 'pipe')])
+  for (const [tool, params, answer] of inFolder) {
+    const text = textOf(await tools[tool]({ ...params }, setting))
+    if (typeof answer === 'string') assert.equal(text, answer, JSON.stringify(params))
+    else assert.match(text, answer)
+  }
+  assert.equal(readFileSync(join(folder, 'notes/today.md'), 'utf8'), 'é')
+  assert.ok(!existsSync(join(folder, 'ran')))
+})
+
+const commands: [command: string, treatment: 'blocked' | 'asked' | 'run'][] = [
+  ['rm -rf /tmp/x', 'blocked'],
+  ['sudo rmdir x', 'blocked'],
+  ['mkfs.ext4 x', 'blocked'],
+  ['dd if=x', 'blocked'],
+  ['rm -rf build', 'asked'],
+  ['psql -c "DROP TABLE x"', 'asked'],
+  ['git push --force', 'asked'],
+  ['git push origin main --force-with-lease', 'asked'],
+  ['git push -f', 'asked'],
+  ['git push -uf origin main', 'asked'],
+  ['git reset --hard', 'asked'],
+  ['npm install -g left-pad', 'asked'],
+  ['ls -la', 'run'],
+  ['git push origin main', 'run'],
+  ['git push --follow-tags origin new-format', 'run'],
+  ['npm install left-pad', 'run'],
+]
+
+test('what could do harm is run only when the user agrees, or never', async (t) => {
+  const { setting, textOf, approvals } = createTestSetting(t)
+  const { execute_command } = createFileTools({ ...dependencies, environment: { PATH: '' } })
+  const answers = {
+    blocked: /^Error: Blocked: this command could destroy system files\.$/,
+    asked: /^Error: Command denied by user\.$/,
+    run: /not found|No such file/,
+  }
+  for (const [command, treatment] of commands) {
+    const asked = approvals.length
+    assert.match(textOf(await execute_command({ command }, setting)), answers[treatment], command)
+    assert.equal(approvals.length - asked, treatment === 'asked' ? 1 : 0, command)
+  }
+  assert.deepEqual(approvals[0], {
+    toolName: 'execute_command',
+    toolDescription: 'Run shell command: rm -rf build',
+    parameters: { command: 'rm -rf build' },
+  })
+})
+
+test('Stop ends a command with all that it has started', async (t) => {
+  const { folder, setting, stop, textOf } = createTestSetting(t)
+  const { execute_command } = createFileTools(dependencies)
+  const command = 'mkfifo held; (trap "" TERM HUP; echo > held; sleep 600) & cat held > begun; wait'
+  const answer = execute_command({ command }, setting)
+  while (!existsSync(join(folder, 'begun'))) await new Promise((resolve) => setImmediate(resolve))
+  stop()
+  assert.equal(textOf(await answer), 'Error: The program was stopped')
+})
+
+const origins: [options: RuntimeRunOptions, linked: string[]][] = [
+  [{ source: 'channel_mention', channelContext: { channelId: 'c1' } as never }, ['c1']],
+  [{ source: 'task_checkin', taskCheckin: { channelId: 'c2' } as never }, ['c2']],
+  [{ source: 'cron', channelContext: { channelId: 'c1' } as never }, []],
+]
+test('what an agent writes for a channel is linked there', async (t) => {
+  for (const [options, linked] of origins) {
+    const channels: string[] = []
+    const autoLinkAgentFile = async ({ channelId }: { channelId: string }) => {
+      channels.push(channelId)
+      return { ok: true } as never
+    }
+    const { file_write } = createFileTools({ ...dependencies, channelFileBridge: { autoLinkAgentFile } })
+    await file_write({ path: 'a.md', content: 'a' }, createTestSetting(t, options).setting)
+    assert.deepEqual(channels, linked)
+  }
+})
+
+test('a page is read from its start, whatever its status, and never to an end that does not come', async (t) => {
+  const server = createServer((request, response) => {
+    if (request.url === '/endless') {
+      const more = () => response.write('a'.repeat(1_000)) && !response.destroyed && setImmediate(more)
+      response.on('drain', more)
+      return void more()
+    }
+    response.writeHead(404).end(`${request.method} ${request.headers['content-type']}`)
+  }).listen(0, '127.0.0.1')
+  t.after(() => server.close())
+  await new Promise((resolve) => server.once('listening', resolve))
+  const { setting, textOf } = createTestSetting(t)
+  const { network_fetch } = createFileTools(dependencies)
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const pages: [params: object, answer: RegExp][] = [
+    [{ url }, /^GET undefined$/],
+    [{ url, method: 'POST', body: '{}' }, /^POST application\/json$/],
+    [{ url: `${url}/endless` }, /^a{5120}$/],
+    [{ url, method: 'GET', body: '{}' }, /^Error: .*body/],
+    [{ url: 'nowhere' }, /^Error: /],
+  ]
+  for (const [params, answer] of pages) assert.match(textOf(await network_fetch({ ...params }, setting)), answer)
+})

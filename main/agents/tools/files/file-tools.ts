@@ -1,0 +1,112 @@
+/** Plain access to the web, to the files of the agent's working folder and to a shell in it. */
+import { resolve } from 'node:path'
+import type { ChannelFileBridge } from '../../../channels/index.ts'
+import { cutText } from '../../../cut-text.ts'
+import { contentOf, textOf } from '../../../engine/tools/argument-values.ts'
+import { describeFetchFailure } from '../../../fetch-failure.ts'
+import { readTextChunks } from '../../../files/read-text-chunks.ts'
+import { requireRegularFile, requireReplaceable } from '../../../files/regular-file.ts'
+import { writeLargeFileAtomically } from '../../../files/write-file-atomically.ts'
+import { captureCommand } from '../../../programs/capture-command.ts'
+import { maybeAutoLinkWrittenFile } from '../../runtime/auto-link-written-file.ts'
+import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
+import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
+import type { AgentToolExecutors } from '../agent-tool-executor.ts'
+import { tellingFailures } from '../telling-failures.ts'
+import { isPathInside } from './path-inside.ts'
+import { isDestructiveCommand, isRiskyCommand } from './risky-commands.ts'
+
+const FETCH_TIMEOUT_MS = 15_000
+const MAX_ANSWER_LENGTH = 5_120
+const MAX_FILE_LENGTH = 10_240
+const USUAL_TIMEOUT_SECONDS = 30
+const MAX_TIMEOUT_SECONDS = 120
+const MAX_OUTPUT_BYTES = 524_288
+const MAX_OUTPUT_LENGTH = 3_000
+const MAX_ERROR_LENGTH = 1_500
+const SHOWN_OF_COMMAND = 80
+
+type Dependencies = {
+  fetch: typeof fetch
+  channelFileBridge: Pick<ChannelFileBridge, 'autoLinkAgentFile'>
+  environment: NodeJS.ProcessEnv
+  platform: NodeJS.Platform
+  log: (message: string) => void
+}
+
+export function createFileTools({ fetch, environment, platform, ...dependencies }: Dependencies) {
+  return {
+    network_fetch: tellingFailures(async ({ url, method = 'GET', body }, { run }) => {
+      const signal = AbortSignal.any([run.signal, AbortSignal.timeout(FETCH_TIMEOUT_MS)])
+      const sent = body ? { body: textOf(body), headers: { 'Content-Type': 'application/json' } } : {}
+      const response = await fetch(textOf(url), { method: textOf(method), signal, ...sent })
+      return readStart(response.body?.pipeThrough(new TextDecoderStream()) ?? [], MAX_ANSWER_LENGTH)
+    }, describeFetchFailure),
+
+    file_read: tellingFailures(async ({ path }, setting) => {
+      const file = resolveWithin(path, setting)
+      await requireRegularFile(file)
+      return readStart(readTextChunks(file, { signal: setting.run.signal }), MAX_FILE_LENGTH)
+    }),
+
+    file_write: tellingFailures(async ({ path, content }, setting) => {
+      const file = resolveWithin(path, setting)
+      const text = contentOf(content)
+      await requireReplaceable(file)
+      await writeLargeFileAtomically(file, text)
+      void maybeAutoLinkWrittenFile(setting.parts.agent.config.id, setting.run, file, dependencies)
+      return `Written ${Buffer.byteLength(text)} bytes to ${path}`
+    }),
+
+    async execute_command(params, setting) {
+      const command = textOf(params['command']).trim()
+      const seconds = Number(params['timeout']) || USUAL_TIMEOUT_SECONDS
+      if (!command) return toolErrorResult('No command provided')
+      if (seconds < 0) return toolErrorResult('The timeout must not be negative')
+      if (isDestructiveCommand(command)) {
+        return toolErrorResult('Blocked: this command could destroy system files.')
+      }
+      if (isRiskyCommand(command) && !(await requestApproval(command, setting))) {
+        return toolErrorResult('Command denied by user.')
+      }
+      const { output, errors, exitCode, failure } = await captureCommand(command, {
+        folder: setting.currentCwd,
+        environment,
+        platform,
+        timeoutMs: Math.min(seconds, MAX_TIMEOUT_SECONDS) * 1000,
+        maxOutputBytes: MAX_OUTPUT_BYTES,
+        signal: setting.run.signal,
+      })
+      if (exitCode !== 0) {
+        const error = errors || (failure ?? `The command failed with exit code ${exitCode}`)
+        return toolErrorResult(cutText(error, MAX_ERROR_LENGTH))
+      }
+      if (output.length > MAX_OUTPUT_LENGTH) return `${cutText(output, MAX_OUTPUT_LENGTH)}\n[truncated]`
+      return output || '(no output)'
+    },
+  } satisfies AgentToolExecutors
+}
+
+function resolveWithin(path: unknown, { currentCwd }: ToolSetting): string {
+  const resolved = resolve(currentCwd, textOf(path))
+  if (!isPathInside(currentCwd, resolved)) throw new Error('Path traversal denied')
+  return resolved
+}
+
+function requestApproval(command: string, setting: ToolSetting): Promise<boolean> {
+  return setting.requestApproval({
+    toolName: 'execute_command',
+    toolDescription: `Run shell command: ${cutText(command, SHOWN_OF_COMMAND)}`,
+    parameters: { command },
+  })
+}
+
+/** What follows, perhaps without an end, is not waited for. */
+async function readStart(chunks: AsyncIterable<string> | Iterable<string>, length: number): Promise<string> {
+  let text = ''
+  for await (const chunk of chunks) {
+    text += chunk
+    if (text.length >= length) break
+  }
+  return cutText(text, length)
+}

@@ -1,0 +1,14 @@
+/** Which commands of agents need the user's word, and which are not run at all. */
+
+const DESTRUCTIVE = /rm\s+-rf\s+[/~]|sudo\s+rm|\bmkfs|\bdd\s+if=/i
+const FORCED_PUSH = /git\s+push\s(?:[^;&|\n]*\s)?(?:--force|-[a-z]*f)/i
+const RISKY =
+  /\b(?:rm|delete|drop|truncate|sudo)\b|git\s+reset\s+--hard|\b(?:brew\s+install|pip\s+install|npm\s+install\s+-g)/i
+
+export function isDestructiveCommand(command: string): boolean {
+  return DESTRUCTIVE.test(command)
+}
+
+export function isRiskyCommand(command: string): boolean {
+  return RISKY.test(command) || FORCED_PUSH.test(command)
+}
