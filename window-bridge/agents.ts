@@ -69,6 +69,9 @@ type MainChatSystemMessage = {
   timestamp: number
 }
 
+/** What an agent writes to the user. It also stands in the inbox. */
+export type AgentMessage = { agentId: string; agentName: string; color: string; timestamp: number; content: string }
+
 /** An agent waits for the user's word before it uses a tool. After five minutes without one it counts as denied. */
 export type ApprovalRequest = {
   approvalId: string
@@ -101,4 +104,7 @@ export type AgentPushes = {
   'tarvio:agent-auto-paused': [agent: { agentId: string; agentName: string; failures: number }]
   'tarvio:main-chat-system-message': [message: MainChatSystemMessage]
   'tarvio:agent-approval-request': [request: ApprovalRequest]
+  'tarvio:agent-help-request': [request: AgentMessage & { urgency: 'low' | 'medium' | 'high' }]
+  /** Meant for a manager that the agent does not have. */
+  'tarvio:agent-message': [message: AgentMessage]
 }

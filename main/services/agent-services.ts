@@ -98,7 +98,7 @@ type AgentPages = ServedPages &
 
 export function serveAgentPages(services: AgentPages): void {
   const { frame, pageCalls, overlay } = services
-  answerAgentRequests(pageCalls.answer, {
+  answerAgentRequests(pageCalls, {
     ...services,
     accounts: frame.accounts,
     showOverlay: () => overlay.revealWindow('dashboard prompt'),

@@ -1,10 +1,21 @@
 /** What the agents can do. Each subsystem joins here with a line: an object that holds, by their names, what carries out its tools. */
 import { AgentToolList } from '../agents/tools/agent-tool-list.ts'
 import { createFileTools } from '../agents/tools/files/file-tools.ts'
+import { createMemoryTools } from '../agents/tools/memories/memory-tools.ts'
+import { createNoteTools } from '../agents/tools/notes/note-tools.ts'
+import { createPlanTools } from '../agents/tools/plans/plan-tools.ts'
+import { createScratchpadTools } from '../agents/tools/scratchpads/scratchpad-tools.ts'
+import { createSkillTools } from '../agents/tools/skills/skill-tools.ts'
+import { createTriggerTools } from '../agents/tools/triggers/trigger-tools.ts'
+import { createUserMessageTools } from '../agents/tools/user-messages/user-message-tools.ts'
 import type { Frame } from '../app/frame.ts'
+import type { createAgentServices } from './agent-services.ts'
 import type { createChannelServices } from './channel-services.ts'
+import type { createExtensionServices } from './extension-services.ts'
 
-type Dependencies = ReturnType<typeof createChannelServices> & { frame: Frame }
+type Dependencies = ReturnType<typeof createAgentServices> &
+  ReturnType<typeof createChannelServices> &
+  ReturnType<typeof createExtensionServices> & { frame: Frame }
 
 export function createAgentTools({ frame, ...dependencies }: Dependencies): AgentToolList {
   const { system } = frame.shell
@@ -17,6 +28,13 @@ export function createAgentTools({ frame, ...dependencies }: Dependencies): Agen
   return new AgentToolList({
     executors: {
       ...createFileTools({ ...common, fetch: system.fetch }),
+      ...createNoteTools(),
+      ...createMemoryTools(),
+      ...createPlanTools(),
+      ...createScratchpadTools(),
+      ...createUserMessageTools(),
+      ...createSkillTools(common),
+      ...createTriggerTools(),
     },
     customTools: { list: () => [] },
   })

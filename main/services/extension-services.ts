@@ -9,6 +9,9 @@ export interface SkillManager {
   refresh(): void
   /** Names the user's skills for a model; empty without any. */
   buildManifest(options: { includePaths: boolean }): string
+  /** The text of a skill, for a model to follow. null when no skill has that name. */
+  invoke(name: string, args?: string): string | null
+  getAll(): { name: string }[]
   syncAll(): { copied: number; skipped: number; failed: number }
   shutdown(): void
 }

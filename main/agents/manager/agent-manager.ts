@@ -20,6 +20,7 @@ import { PeerMessages } from './messaging/peer-messages.ts'
 import { SubAgents } from './messaging/sub-agents.ts'
 import { TeamDirectory } from './messaging/team-directory.ts'
 import { TeammateSearch } from './messaging/teammate-search.ts'
+import { UserInbox } from './messaging/user-inbox.ts'
 import { UserMessages } from './messaging/user-messages.ts'
 import { AgentDreams } from './pipeline/agent-dreams.ts'
 import { AgentWaits } from './pipeline/agent-waits.ts'
@@ -56,6 +57,7 @@ export class AgentManager {
   readonly peerMessages: PeerMessages
   readonly teammateSearch: TeammateSearch
   readonly subAgents: SubAgents
+  readonly userInbox: UserInbox
   readonly userMessages: UserMessages
   readonly data: AgentData
   readonly #statusRows: StatusRows
@@ -136,7 +138,8 @@ export class AgentManager {
       createAgent: (input) => this.records.createAgent(input),
       deleteAgent: (agentId) => this.deleteAgent(agentId),
     })
-    this.userMessages = new UserMessages({ ...services, agents, executeAgent })
+    this.userInbox = new UserInbox(services)
+    this.userMessages = new UserMessages({ ...services, agents, userInbox: this.userInbox, executeAgent })
   }
 
   // ---- the account
@@ -157,6 +160,7 @@ export class AgentManager {
 
   unloadForProfileSwitch(): void {
     this.#lifecycle.unloadForProfileSwitch()
+    this.userInbox.clear()
     this.#tracer = undefined
   }
 
@@ -341,6 +345,11 @@ export class AgentManager {
           .catch((error) => log(`[subscriptions] ${delivery.id} not told: ${errorMessage(error)}`))
       },
       getSection,
+      tellUser: (content) => {
+        if (!agent.isClosed) this.userInbox.add(agent.config, content)
+      },
+      setGoal: (goal) => void this.records.updateAgentConfig(id, { goal }),
+      onTriggersChanged: () => this.records.applyTriggers(id),
     }
   }
 

@@ -1,10 +1,24 @@
 /** What an agent's model is told of the tools. Each subject has its definitions beside what carries them out, and joins here. */
 import type { ToolDefinition } from '../../engine/tools/definitions/tool-definition.ts'
 import { FILE_TOOL_DEFINITIONS } from './files/file-tool-definitions.ts'
+import { MEMORY_TOOL_DEFINITIONS } from './memories/memory-tool-definitions.ts'
+import { NOTE_TOOL_DEFINITIONS } from './notes/note-tool-definitions.ts'
+import { PLAN_TOOL_DEFINITIONS } from './plans/plan-tool-definitions.ts'
+import { SCRATCHPAD_TOOL_DEFINITIONS } from './scratchpads/scratchpad-tool-definitions.ts'
+import { SKILL_TOOL_DEFINITIONS } from './skills/skill-tool-definitions.ts'
 import type { AgentToolName } from './tool-table.ts'
+import { TRIGGER_TOOL_DEFINITIONS } from './triggers/trigger-tool-definitions.ts'
+import { USER_MESSAGE_TOOL_DEFINITIONS } from './user-messages/user-message-tool-definitions.ts'
 
 export type AgentToolDefinitions = { [Name in AgentToolName]?: ToolDefinition }
 
 export const TOOL_DEFINITIONS: AgentToolDefinitions = {
   ...FILE_TOOL_DEFINITIONS,
+  ...MEMORY_TOOL_DEFINITIONS,
+  ...NOTE_TOOL_DEFINITIONS,
+  ...PLAN_TOOL_DEFINITIONS,
+  ...SCRATCHPAD_TOOL_DEFINITIONS,
+  ...SKILL_TOOL_DEFINITIONS,
+  ...TRIGGER_TOOL_DEFINITIONS,
+  ...USER_MESSAGE_TOOL_DEFINITIONS,
 }

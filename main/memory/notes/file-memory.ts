@@ -50,6 +50,11 @@ export class FileMemory {
     return this.#notes.list()
   }
 
+  /** Whether a note may be saved under it. */
+  isNoteName(filename: string): boolean {
+    return this.#notes.isNoteName(filename)
+  }
+
   /** The body with what the header says about it. */
   readMemoryFile(filename: string): Pick<MemoryNote, 'content' | 'description' | 'type'> | null {
     const text = this.#notes.read(filename)
@@ -61,7 +66,8 @@ export class FileMemory {
 
   forget(id: string): { deleted: boolean; source: 'structured' | 'none' } {
     const filename = id.trim()
-    if (!filename.endsWith('.md') || this.read(filename) === null) return { deleted: false, source: 'none' }
+    if (!filename.endsWith('.md') || !this.isNoteName(filename) || this.read(filename) === null)
+      return { deleted: false, source: 'none' }
     this.delete(filename)
     return { deleted: true, source: 'structured' }
   }

@@ -60,7 +60,7 @@ export class StructuredMemory {
 
   /** Replaces a note of the same file name. */
   save(note: MemoryNote): void {
-    const file = this.#locate(note.filename)
+    const file = this.#locateNote(note.filename)
     if (!file) throw new Error(`"${note.filename}" cannot name a note`)
     writeFileAtomically(file.path, noteText(note))
     this.#rewriteIndex(note.filename, indexLine(note))
@@ -68,7 +68,7 @@ export class StructuredMemory {
   }
 
   delete(filename: string): void {
-    const file = this.#locate(filename)
+    const file = this.#locateNote(filename)
     if (!file) return
     rmSync(file.path, { force: true })
     this.#known.delete(filename)
@@ -88,8 +88,12 @@ export class StructuredMemory {
 
   /** Whether a new note of that name would take the place of a file. */
   has(filename: string): boolean {
-    // On some systems the index has this name too.
-    return filename.toLowerCase() === INDEX_FILE.toLowerCase() || existsSync(join(this.#dir, filename))
+    return isIndex(filename) || existsSync(join(this.#dir, filename))
+  }
+
+  /** False for a name that leads elsewhere or is the index's. */
+  isNoteName(filename: string): boolean {
+    return this.#locateNote(filename) !== null
   }
 
   /** The notes with a valid header, the newest first. */
@@ -200,6 +204,10 @@ export class StructuredMemory {
     writeFileAtomically(this.#indexPath, `${[...others, line].join('\n')}\n`)
   }
 
+  #locateNote(filename: string) {
+    return isIndex(filename) ? null : this.#locate(filename)
+  }
+
   /** null for a name that is none, and for a link that leads out of the folder. `file` is absent where there is none. */
   #locate(filename: string): { path: string; file?: Stats } | null {
     const isPlainName = filename !== '' && filename === basename(filename) && !/^\.|\.\.|[\\\0]/.test(filename)
@@ -210,6 +218,11 @@ export class StructuredMemory {
     const leadsHere = existsSync(path) && realpathSync(path).startsWith(realpathSync(this.#dir) + sep)
     return leadsHere ? { path, file: statSync(path) } : null
   }
+}
+
+/** On some systems other letters name the same file. */
+function isIndex(filename: string): boolean {
+  return filename.toLowerCase() === INDEX_FILE.toLowerCase()
 }
 
 function traceNote(header: MemoryNoteHeader, searched: string): ReadNote {

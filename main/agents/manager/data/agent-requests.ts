@@ -5,7 +5,7 @@ import type { PushToPages } from '../../../../window-bridge/messages.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isNumber } from '../../../../window-bridge/shapes.ts'
 import type { AccountProfiles } from '../../../app/accounts/account-profiles.ts'
-import type { AnswerRequest } from '../../../app/page-calls.ts'
+import type { AnswerRequest, PageCallRegistry } from '../../../app/page-calls.ts'
 import type { TarvioEngine } from '../../../engine/index.ts'
 import { isBuilt } from '../../../not-built-yet.ts'
 import type { AgentTrigger } from '../../agent-config.ts'
@@ -32,7 +32,10 @@ type Dependencies = {
   log: (message: string) => void
 }
 
-export function answerAgentRequests(answerAtOnce: AnswerRequest, dependencies: Dependencies): void {
+export function answerAgentRequests(
+  { answer: answerAtOnce, answerWindow }: Pick<PageCallRegistry, 'answer' | 'answerWindow'>,
+  dependencies: Dependencies,
+): void {
   const { agentManager, agentSections, agentSprites, accounts, tarvioEngine, now } = dependencies
   const { records, data } = agentManager
   const answer: AnswerRequest = (channel, reply) =>
@@ -42,7 +45,11 @@ export function answerAgentRequests(answerAtOnce: AnswerRequest, dependencies: D
     }) as never)
 
   // ---- runs
-  answer('dori:list-agents', () => agentManager.listAgents())
+  answerWindow('dori:list-agents', async (from) => {
+    await agentManager.whenLoaded()
+    agentManager.userInbox.tellWindow(from)
+    return agentManager.listAgents()
+  })
   answer('dori:spawn-agent', (request) =>
     spawnAgent(request, {
       ...dependencies,

@@ -8,6 +8,7 @@ import type { LoadedAgents } from '../loaded-agents.ts'
 import type { DeliveryThreads } from '../organisation.ts'
 import type { RunJobOptions } from '../queue/run-job.ts'
 import { DEFAULT_ORG_ID } from '../record/agent-defaults.ts'
+import type { UserInbox } from './user-inbox.ts'
 
 const USUAL_COLOR = '#7c8cff'
 const SHOWN_OF_DELIVERY = 2_000
@@ -17,6 +18,7 @@ type ReplyTo = { id: string; threadId: string }
 
 type Dependencies = {
   agents: LoadedAgents
+  userInbox: Pick<UserInbox, 'add'>
   deliveryThreads: DeliveryThreads
   executeAgent: (agentId: string, task: string, options: RunJobOptions) => Promise<AgentRunResult>
   broadcastToWindows: PushToPages
@@ -51,10 +53,12 @@ export class UserMessages {
   }
 
   async #answerInChat(agentId: string, run: () => Promise<AgentRunResult>): Promise<{ output: string }> {
+    const { agents, userInbox } = this.#dependencies
     this.#countChatReply(agentId, 1)
     try {
       const { output } = await run()
-      if (output) this.#tell(agentId, { type: 'inbox', content: output })
+      const config = agents.get(agentId)?.config
+      if (output && config) userInbox.add({ ...config, color: config.color || USUAL_COLOR }, output)
       return { output }
     } finally {
       this.#countChatReply(agentId, -1)
@@ -82,7 +86,7 @@ export class UserMessages {
 
   /** Unless the agent has published its answer there itself. */
   #appendReply(agentId: string, { id, threadId }: ReplyTo, text: string, earlier: Set<string>) {
-    const { agents, deliveryThreads } = this.#dependencies
+    const { agents, deliveryThreads, broadcastToWindows, now } = this.#dependencies
     const config = agents.get(agentId)?.config
     const hasAnswered = deliveryThreads
       .listByThreadId(threadId)
@@ -92,20 +96,13 @@ export class UserMessages {
     const { name: agentName, color = '', orgId = DEFAULT_ORG_ID } = config
     const place = { parentDeliveryId: id, threadId, orgId }
     deliveryThreads.appendReply({ agentId, agentName, color, content, sender: 'agent', ...place })
-    this.#tell(agentId, { type: 'delivery', content: cutText(content, SHOWN_OF_DELIVERY) })
-  }
-
-  #tell(agentId: string, event: { type: 'inbox' | 'delivery'; content: string }) {
-    const { agents, broadcastToWindows, now } = this.#dependencies
-    const config = agents.get(agentId)?.config
-    if (!config) return
-    const { name: agentName, color } = config
     broadcastToWindows('tarvio:agent-activity', {
       agentId,
       agentName,
       color: color || USUAL_COLOR,
       timestamp: now(),
-      ...event,
+      type: 'delivery',
+      content: cutText(content, SHOWN_OF_DELIVERY),
     })
   }
 }

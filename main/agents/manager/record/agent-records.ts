@@ -145,6 +145,20 @@ export class AgentRecords {
     return true
   }
 
+  /** For triggers and a schedule that stand in the record already. */
+  applyTriggers(agentId: string): void {
+    const { services, agents, statusRows, lifecycle } = this.#dependencies
+    const agent = agents.get(agentId)
+    if (!agent) return
+    const { config } = agent
+    this.#changeSchedule(config)
+    lifecycle.registerTriggers(config)
+    config.updatedAt = services.now()
+    agent.save()
+    statusRows.broadcastStatus(agent)
+    this.broadcastAgentSyncPush(config, 'update')
+  }
+
   renameAgent(agentId: string, name: string): void {
     this.#dependencies.agents.require(agentId)
     this.updateAgentConfig(agentId, { name })

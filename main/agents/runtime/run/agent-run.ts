@@ -52,6 +52,8 @@ export class AgentRun {
   shownInboxIds: string[] = []
   /** Whether the model has answered, and what it was shown of the inbox is marked as read. */
   hasReadInbox = false
+  /** An emoji is the whole answer. */
+  hasReacted = false
   /** What the agent has said on the way to its answer in a chat. */
   readonly chatTurnTexts: string[] = []
   readonly #icons = new Map<string, ActivityIcon[]>()

@@ -97,7 +97,7 @@ export class AgentRunner {
       return { reply: describeFailure(error, modelLabel), failure }
     }
     const reply = this.#conversation.extractLastAssistantText()
-    if (reply || !run.isUserChatReply) return { reply }
+    if (reply || !run.isUserChatReply || run.hasReacted) return { reply }
     if (!this.#hasAnswered()) return { reply: describeMissingAnswer(modelLabel) }
     return { reply: (await this.#askForReply(setting)) || describeMissingReply(modelLabel) }
   }

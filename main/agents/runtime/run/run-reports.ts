@@ -86,14 +86,16 @@ export class RunReports {
   /** Answers what the run gives back: nothing when the reply became a reaction to the user's message. */
   endChatTurn(run: AgentRun, reply: string): string {
     const emoji = readEmojiReply(reply)
-    if (emoji) this.#react(run, emoji)
+    if (emoji) this.react(run, emoji)
     else this.tellReply(run, reply)
     this.sendActivity({ type: 'run_done' })
     return emoji ? '' : reply
   }
 
-  #react(run: AgentRun, emoji: string) {
+  /** To the user's message. The agent need not say anything more. */
+  react(run: AgentRun, emoji: string): void {
     const { config, broadcastToWindows, now } = this.#dependencies
+    run.hasReacted = true
     if (this.#isClosed) return
     broadcastToWindows('tarvio:agent-reaction', {
       agentId: config.id,

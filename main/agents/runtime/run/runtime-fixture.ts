@@ -67,6 +67,7 @@ export async function createTestRuntime(t: Pick<TestContext, 'after'>, options: 
   const statuses: [status: AgentStatus, detail?: string][] = []
   const wakes: unknown[][] = []
   const requestedRuns: string[] = []
+  const inbox: string[] = []
   const { tools = [] } = options
   const createRuntime = (other: Partial<RuntimeAgent> = {}) =>
     new AgentRuntime(
@@ -84,6 +85,11 @@ export async function createTestRuntime(t: Pick<TestContext, 'after'>, options: 
           getTeamRoster: () => null,
           onDeliveryPublished() {},
           getSection: () => null,
+          tellUser: (content) => void inbox.push(content),
+          setGoal(goal) {
+            config.goal = goal
+          },
+          onTriggersChanged() {},
           ...options.hooks,
         },
         ...other,
@@ -119,6 +125,8 @@ export async function createTestRuntime(t: Pick<TestContext, 'after'>, options: 
     statuses,
     wakes,
     requestedRuns,
+    /** What the user was told. */
+    inbox,
     logged,
     /** In the runs; the last answer repeats. Whoever asks about a run, such as for its brief, hears nothing. */
     modelAnswers: (...answers: Answer[]) =>

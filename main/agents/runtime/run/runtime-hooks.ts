@@ -43,4 +43,9 @@ export type AgentRuntimeHooks = {
   onDeliveryPublished(delivery: Delivery): void
   /** The section in which the pages list the agent. */
   getSection(): { id: string; powerups?: { mcpServers?: SectionMcpServer[] } } | null
+  /** Puts a message into the user's inbox. */
+  tellUser(content: string): void
+  setGoal(goal: string): void
+  /** The triggers or the schedule in the agent's record are others now. */
+  onTriggersChanged(): void
 }

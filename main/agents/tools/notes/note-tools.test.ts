@@ -1,0 +1,109 @@
+import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { createMemoryTools } from '../memories/memory-tools.ts'
+import { createTestToolbox } from '../toolbox-fixture.ts'
+import { createNoteTools } from './note-tools.ts'
+
+test('an agent finds what it remembered, and forgotten facts are gone from the shared memories too', async (t) => {
+  const { caller, services, config } = await createTestToolbox(t)
+  const call = caller(createNoteTools())
+  const listFacts = () =>
+    services.organisationMemories
+      .getMemoryServiceForOrg(config.orgId)
+      .list('agent', 'ann', { prefix: 'remember:' })
+      .map(({ key, tags }) => [key, tags])
+  const content = 'Bob meets at 10:30'
+  assert.equal(
+    await call('remember', { content, tags: 'work, ,bob' }),
+    `Remembered in bob-meets-at-10-30.md: ${content}`,
+  )
+  assert.match(await call('remember', { content }), /bob-meets-at-10-30-2\.md/)
+  assert.match(await call('remember', { content: '!!!' }), /reference-memory\.md/)
+  assert.equal(
+    await call('recall', { query: ' MEETS' }),
+    `## Structured Memory
+1. bob-meets-at-10-30-2.md | reference | score: 6\n${content}
+
+2. bob-meets-at-10-30.md | reference | score: 6\n${content}`,
+  )
+  assert.equal(await call('recall', { query: '  ' }), 'No memories found matching your query.')
+
+  assert.deepEqual(listFacts().at(-1), ['remember:bob-meets-at-10-30', ['remember', 'agent-tool', 'work', 'bob']])
+  const missing = 'Error: Could not delete memory. The target was not found.'
+  for (const memoryId of ['bob-meets-at-10-30', '', 'MEMORY.md', '../config.md']) {
+    assert.equal(await call('forget', { memoryId }), missing, memoryId)
+  }
+  const memoryId = ' bob-meets-at-10-30.md '
+  assert.equal(await call('forget', { memoryId }), `Structured memory ${memoryId} deleted.`)
+  await call('delete_memory', { filename: 'bob-meets-at-10-30-2.md' })
+  assert.deepEqual(
+    listFacts().map(([key]) => key),
+    ['remember:reference-memory'],
+  )
+})
+
+test('a topic is a file of its own, never the index or one elsewhere', async (t) => {
+  const { caller, agentDir } = await createTestToolbox(t)
+  const call = caller(createNoteTools())
+  const topic = { name: 'Roses', description: 'Red: all of them', type: 'project', content: 'Cut in March' }
+  assert.equal(await call('save_memory', { ...topic, filename: 'roses.md' }), 'Saved memory topic roses.md.')
+  await call('save_memory', { ...topic, filename: 'unlisted' })
+  const [newest, ofItsRuns, ...rest] = (await call('list_memory')).split('\n')
+  assert.deepEqual([newest, rest], ['- roses.md | project | Red: all of them', []])
+  assert.match(ofItsRuns!, /^- continuity-ledger\.md /)
+  assert.match(await call('read_memory', { filename: 'roses.md' }), /^---\nname: Roses\n(.*\n)+Cut in March$/)
+  assert.match(await call('read_memory', { filename: 'unlisted' }), /Cut in March/)
+
+  const index = readFileSync(join(agentDir, 'memory', 'MEMORY.md'), 'utf8')
+  for (const filename of ['MEMORY.md', 'memory.MD', '../config.json', '.hidden', '']) {
+    assert.match(await call('save_memory', { ...topic, filename }), /^Error: .*cannot name a memory topic/, filename)
+    assert.match(await call('delete_memory', { filename }), /^Error: /, filename)
+  }
+  assert.equal(readFileSync(join(agentDir, 'memory', 'MEMORY.md'), 'utf8'), index)
+  assert.equal(await call('read_memory', { filename: '../config.json' }), 'Error: Memory "../config.json" not found')
+  assert.equal(await call('delete_memory', { filename: 'never.md' }), 'Deleted memory topic never.md.')
+})
+
+test('an agent sets its goal and adds what it has learned to its playbook', async (t) => {
+  const { caller, config, getSetting } = await createTestToolbox(t)
+  const call = caller(createNoteTools())
+  assert.equal(await call('set_goal', { goal: 'Roses' }), 'Goal updated: Roses')
+  assert.equal(config.goal, 'Roses')
+  const { playbook } = getSetting().parts.stores
+  playbook.changePlaybookText(() => 'Earlier')
+  const lesson = { what_worked: 'Rain', what_failed: 'Snow', adjustment: 'Wait' }
+  for (let time = 0; time < 2; time++) {
+    assert.equal(await call('reflect', lesson), 'Reflection recorded in playbook.')
+  }
+  const block = `### Reflection: ${new Date().toISOString().slice(0, 10)}\n**Worked:** Rain\n**Failed:** Snow\n**Adjustment:** Wait\n`
+  assert.equal(playbook.readPlaybookText(), `Earlier\n${block}\n${block}`)
+})
+
+test('an agent reaches the shared memories of its own places only', async (t) => {
+  const { caller } = await createTestToolbox(t, { config: { sectionId: '', departmentId: 'garden' } })
+  const call = caller(createMemoryTools())
+  const inGarden = { scope: 'department', scopeId: 'garden' }
+  const value = `tulips ${'x'.repeat(243)}`
+  const written = JSON.parse(await call('memory_write', { ...inGarden, key: 'plan/a', value, tags: ' spring,, red' }))
+  assert.partialDeepStrictEqual(written, { key: 'plan/a', ...inGarden })
+  assert.partialDeepStrictEqual(JSON.parse(await call('memory_read', { ...inGarden, key: 'plan/a' })), {
+    value,
+    createdBy: 'ann',
+    tags: ['agent-tool', 'spring', 'red'],
+  })
+  assert.equal(await call('memory_read', { ...inGarden, key: 'plan/b' }), 'Not found')
+  assert.deepEqual(JSON.parse(await call('memory_list', { ...inGarden, prefix: 'plan/', limit: 0.5 })), [
+    { key: 'plan/a', value: `${value.slice(0, 200)}...`, ...inGarden },
+  ])
+  for (const place of [{}, { scope: 'user' }, inGarden]) {
+    const [hit] = JSON.parse(await call('memory_search', { query: 'tulips', ...place }))
+    assert.equal(hit?.key, 'plan/a', JSON.stringify(place))
+  }
+  const refused = { scope: 'user', scopeId: 'bob' }
+  const refusal = 'Error: Access denied: you cannot access scope user:bob'
+  for (const tool of ['memory_read', 'memory_write', 'memory_search', 'memory_list'] as const) {
+    assert.equal(await call(tool, { ...refused, key: 'a', value: 'b', query: 'c' }), refusal, tool)
+  }
+})

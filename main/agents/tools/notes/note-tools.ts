@@ -1,0 +1,134 @@
+/** What an agent writes down for its own later runs: topics by file name, single facts, its goal and its lessons. */
+import { basename } from 'node:path'
+import { errorMessage } from '../../../../window-bridge/result.ts'
+import { cutText } from '../../../cut-text.ts'
+import { contentOf, textOf } from '../../../engine/tools/argument-values.ts'
+import type { MemoryNoteType } from '../../../memory/index.ts'
+import { openMemories } from '../../runtime/run/open-memories.ts'
+import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
+import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
+import type { AgentToolExecutors } from '../agent-tool-executor.ts'
+import { tellingFailures } from '../telling-failures.ts'
+import { splitTags } from './split-tags.ts'
+
+const MAX_READ_LENGTH = 12_000
+const SHOWN_OF_FACT = 200
+
+export function createNoteTools() {
+  return {
+    // ---- topics
+
+    list_memory(_params, { parts }) {
+      const topics = parts.stores.notes.list()
+      const lines = topics.map(({ filename, type, description }) => `- ${filename} | ${type} | ${description}`)
+      return lines.join('\n') || 'No structured memory topics recorded.'
+    },
+
+    read_memory(params, { parts }) {
+      const filename = textOf(params['filename'])
+      const text = parts.stores.notes.read(filename)
+      return text === null ? toolErrorResult(`Memory "${filename}" not found`) : cutText(text, MAX_READ_LENGTH)
+    },
+
+    save_memory: tellingFailures((params, { parts }) => {
+      const { notes } = parts.stores
+      const filename = textOf(params['filename'])
+      if (!notes.isNoteName(filename)) return refuseName(filename)
+      notes.save({
+        filename,
+        name: textOf(params['name']),
+        description: textOf(params['description']),
+        type: params['type'] as MemoryNoteType,
+        content: contentOf(params['content']),
+      })
+      return `Saved memory topic ${filename}.`
+    }),
+
+    delete_memory: tellingFailures((params, setting) => {
+      const { notes } = setting.parts.stores
+      const filename = textOf(params['filename'])
+      if (!notes.isNoteName(filename)) return refuseName(filename)
+      forgetMirror(filename, setting)
+      notes.delete(filename)
+      return `Deleted memory topic ${filename}.`
+    }),
+
+    // ---- facts
+
+    remember: tellingFailures((params, setting) => {
+      const [content, tags] = [contentOf(params['content']), textOf(params['tags'])]
+      const filename = setting.parts.stores.notes.remember(content, tags)
+      mirror(filename, content, tags, setting)
+      return `Remembered in ${filename}: ${cutText(content, SHOWN_OF_FACT)}`
+    }),
+
+    recall: tellingFailures((params, { parts }) => {
+      const { structured } = parts.stores.notes.search(textOf(params['query']))
+      if (structured.length === 0) return 'No memories found matching your query.'
+      const hits = structured.map(
+        ({ header, excerpt, score }, index) =>
+          `${index + 1}. ${header.filename} | ${header.type} | score: ${score}\n${excerpt}`,
+      )
+      return `## Structured Memory\n${hits.join('\n\n')}`
+    }),
+
+    forget: tellingFailures((params, setting) => {
+      const { notes } = setting.parts.stores
+      const memoryId = textOf(params['memoryId'])
+      const filename = memoryId.trim()
+      if (notes.read(filename) !== null) forgetMirror(filename, setting)
+      const { deleted } = notes.forget(filename)
+      if (!deleted) return toolErrorResult('Could not delete memory. The target was not found.')
+      return `Structured memory ${memoryId} deleted.`
+    }),
+
+    // ---- itself
+
+    set_goal(params, { parts }) {
+      const goal = textOf(params['goal'])
+      parts.agent.hooks.setGoal(goal)
+      return `Goal updated: ${goal}`
+    },
+
+    reflect(params, { parts }) {
+      const { stores, services } = parts
+      const lesson = [
+        `### Reflection: ${new Date(services.now()).toISOString().slice(0, 10)}`,
+        `**Worked:** ${textOf(params['what_worked'])}`,
+        `**Failed:** ${textOf(params['what_failed'])}`,
+        `**Adjustment:** ${textOf(params['adjustment'])}`,
+      ]
+      try {
+        stores.playbook.changePlaybookText((earlier) => `${earlier}\n${lesson.join('\n')}\n`)
+      } catch (error) {
+        return toolErrorResult(`Failed to write reflection: ${errorMessage(error)}`)
+      }
+      return 'Reflection recorded in playbook.'
+    },
+  } satisfies AgentToolExecutors
+}
+
+function refuseName(filename: string) {
+  return toolErrorResult(`"${filename}" cannot name a memory topic. Use a plain file name, such as project-state.md.`)
+}
+
+// ---- each fact also stands among the memories of the organisation, where searches find it
+
+function mirror(filename: string, content: string, tags: string, { parts }: ToolSetting): void {
+  const { id, name } = parts.agent.config
+  const allTags = ['remember', 'agent-tool', ...splitTags(tags)]
+  try {
+    openMemories(parts)?.set('agent', id, mirrorKey(filename), content, { createdBy: id, tags: allTags })
+  } catch (error) {
+    parts.services.log(`[${name}] ${filename} is not among the memories: ${errorMessage(error)}`)
+  }
+}
+
+/** Before the note itself: once that is gone, nobody could ask for this any more. */
+function forgetMirror(filename: string, { parts }: ToolSetting): void {
+  if (filename.endsWith('.md')) openMemories(parts)?.delete('agent', parts.agent.config.id, mirrorKey(filename))
+}
+
+function mirrorKey(filename: string): string {
+  return `remember:${basename(filename, '.md')}`
+}

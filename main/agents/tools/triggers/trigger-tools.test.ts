@@ -1,0 +1,49 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createTestToolbox } from '../toolbox-fixture.ts'
+import { createTriggerTools } from './trigger-tools.ts'
+
+test('an agent runs by its newest schedule, and by the one before when that is deleted', async (t) => {
+  let changes = 0
+  const { caller, config } = await createTestToolbox(t, {
+    hooks: { onTriggersChanged: () => void changes++ },
+    services: { now: () => 7 },
+  })
+  const call = caller(createTriggerTools())
+  assert.equal(await call('manage_cron', { action: 'list' }), 'No cron schedules configured.')
+  const daily = '0 9 * * 1-5'
+  const hourly = '0 * * * *'
+  assert.equal(await call('manage_cron', { action: 'create', schedule: daily }), `Cron created: cron-7 — ${daily}`)
+  assert.equal(await call('manage_cron', { action: 'create', schedule: hourly }), `Cron created: cron-8 — ${hourly}`)
+  assert.equal(config.schedule, hourly)
+  assert.equal(
+    await call('manage_cron', { action: 'list' }),
+    `- [cron-7] enabled — ${daily}\n- [cron-8] enabled — ${hourly}`,
+  )
+  await call('manage_cron', { action: 'delete', id: 'cron-8' })
+  assert.equal(config.schedule, daily)
+  const refused = await call('manage_cron', { action: 'update', id: 'cron-7', schedule: '@daily' })
+  assert.equal(refused, 'Error: Invalid cron expression: "@daily"')
+  assert.equal(await call('manage_cron', { action: 'update', id: 'x' }), 'Error: Trigger x not found')
+  assert.equal(config.schedule, daily)
+  assert.equal(changes, 3)
+  await call('manage_cron', { action: 'update', id: 'cron-7', schedule: hourly })
+  assert.equal(config.schedule, hourly)
+  assert.equal(await call('manage_cron', { action: 'delete', id: 'cron-7' }), 'Cron cron-7 deleted.')
+  assert.deepEqual([config.schedule, config.triggers], [undefined, []])
+})
+
+test('an agent watches files, and its schedule stays when it ends that', async (t) => {
+  const { caller, config } = await createTestToolbox(t, { config: { schedule: '0 9 * * *' } })
+  const call = caller(createTriggerTools())
+  const create = { action: 'create', type: 'file_watch' }
+  assert.equal(await call('manage_triggers', { action: 'create' }), 'Error: type is required')
+  const missing = 'Error: config.path is required for file_watch triggers'
+  assert.equal(await call('manage_triggers', { ...create, config: { path: ' ' } }), missing)
+  const made = await call('manage_triggers', { ...create, config: { path: '/new' } })
+  const { id } = config.triggers[0]!
+  assert.equal(made, `Trigger created: ${id}`)
+  assert.equal(await call('manage_triggers', { action: 'list' }), `- [${id}] file_watch enabled`)
+  assert.equal(await call('manage_triggers', { action: 'delete', id }), `Trigger ${id} deleted.`)
+  assert.deepEqual([config.schedule, config.triggers], ['0 9 * * *', []])
+})

@@ -1,0 +1,150 @@
+/**
+ * An agent decides by itself when it runs. It may list several schedules, but works by one, `schedule` in its record: the one
+ * that was set last.
+ */
+import { parseCronExpression } from '../../../../window-bridge/cron-expression.ts'
+import { isRecord } from '../../../../window-bridge/shapes.ts'
+import { textOf } from '../../../engine/tools/argument-values.ts'
+import type { AgentConfig, AgentTrigger } from '../../agent-config.ts'
+import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
+import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
+import type { AgentToolExecutors } from '../agent-tool-executor.ts'
+
+export function createTriggerTools() {
+  return {
+    manage_cron(params, setting) {
+      const [id, schedule] = [textOf(params['id']), textOf(params['schedule'])]
+      switch (params['action']) {
+        case 'create':
+          return createSchedule(schedule, setting)
+        case 'update':
+          return updateSchedule(id, schedule, setting)
+        case 'delete':
+          return deleteSchedule(id, setting)
+        default:
+          return listSchedules(setting)
+      }
+    },
+
+    manage_triggers(params, setting) {
+      switch (params['action']) {
+        case 'create':
+          return createTrigger(textOf(params['type']), params['config'], setting)
+        case 'delete':
+          return deleteTrigger(textOf(params['id']), setting)
+        default:
+          return listTriggers(setting)
+      }
+    },
+  } satisfies AgentToolExecutors
+}
+
+// ---- schedules
+
+function listSchedules({ parts }: ToolSetting) {
+  const lines = schedulesOf(parts.agent.config).map(
+    ({ id, enabled, config }) => `- [${id}] ${stateOf(enabled)} — ${textOf(config['expression'])}`,
+  )
+  return lines.join('\n') || 'No cron schedules configured.'
+}
+
+function createSchedule(schedule: string, setting: ToolSetting) {
+  if (!schedule) return toolErrorResult('schedule is required for create')
+  if (!parseCronExpression(schedule)) return refuseExpression(schedule)
+  const id = addTrigger('cron', { expression: schedule }, setting)
+  setting.parts.agent.config.schedule = schedule
+  setting.parts.agent.hooks.onTriggersChanged()
+  return `Cron created: ${id} — ${schedule}`
+}
+
+function updateSchedule(id: string, schedule: string, { parts }: ToolSetting) {
+  const { config, hooks } = parts.agent
+  if (!id) return toolErrorResult('id is required for update')
+  const trigger = schedulesOf(config).find((one) => one.id === id)
+  if (!trigger) return toolErrorResult(`Trigger ${id} not found`)
+  if (schedule) {
+    if (!parseCronExpression(schedule)) return refuseExpression(schedule)
+    trigger.config = { ...trigger.config, expression: schedule }
+    config.schedule = schedule
+  }
+  hooks.onTriggersChanged()
+  return `Cron ${id} updated.`
+}
+
+function deleteSchedule(id: string, { parts }: ToolSetting) {
+  const { config, hooks } = parts.agent
+  if (!id) return toolErrorResult('id is required for delete')
+  removeTrigger(id, config)
+  if (schedulesOf(config).length === 0) delete config.schedule
+  hooks.onTriggersChanged()
+  return `Cron ${id} deleted.`
+}
+
+function refuseExpression(schedule: string) {
+  return toolErrorResult(`Invalid cron expression: "${schedule}"`)
+}
+
+/** The oldest first. Records from elsewhere may hold anything among the triggers. */
+function schedulesOf({ triggers }: AgentConfig): AgentTrigger[] {
+  return triggers.filter((trigger) => trigger?.type === 'cron' && isRecord(trigger.config))
+}
+
+/** By which the agent may run. */
+function listExpressions(config: AgentConfig): string[] {
+  return schedulesOf(config).flatMap((trigger) => (trigger.enabled ? textOf(trigger.config['expression']) : []))
+}
+
+// ---- the other triggers
+
+function listTriggers({ parts }: ToolSetting) {
+  const triggers = parts.agent.config.triggers.filter(isRecord) as AgentTrigger[]
+  const lines = triggers.map(({ id, type, enabled }) => `- [${id}] ${type} ${stateOf(enabled)}`)
+  return lines.join('\n') || 'No triggers configured.'
+}
+
+function createTrigger(type: string, given: unknown, setting: ToolSetting) {
+  const config = isRecord(given) ? given : {}
+  if (!type) return toolErrorResult('type is required')
+  if (type === 'file_watch' && !textOf(config['path']).trim()) {
+    return toolErrorResult('config.path is required for file_watch triggers')
+  }
+  const id = addTrigger(type as AgentTrigger['type'], config, setting)
+  setting.parts.agent.hooks.onTriggersChanged()
+  return `Trigger created: ${id}`
+}
+
+function deleteTrigger(id: string, { parts }: ToolSetting) {
+  const { config, hooks } = parts.agent
+  if (!id) return toolErrorResult('id is required for delete')
+  removeTrigger(id, config)
+  hooks.onTriggersChanged()
+  return `Trigger ${id} deleted.`
+}
+
+// ----
+
+/** Answers its id. Two may be made in the same millisecond. */
+function addTrigger(type: AgentTrigger['type'], config: Record<string, unknown>, { parts }: ToolSetting): string {
+  const { triggers } = parts.agent.config
+  let time = parts.services.now()
+  while (triggers.some((trigger) => trigger?.id === `${type}-${time}`)) time++
+  const id = `${type}-${time}`
+  triggers.push({ id, type, enabled: true, config })
+  return id
+}
+
+/** When the agent ran by it, it goes on by the newest schedule that is left. */
+function removeTrigger(id: string, config: AgentConfig): void {
+  const before = listExpressions(config)
+  config.triggers = config.triggers.filter((trigger) => trigger?.id !== id)
+  const left = listExpressions(config)
+  const { schedule = '' } = config
+  if (!before.includes(schedule) || left.includes(schedule)) return
+  const newest = left.at(-1)
+  if (newest) config.schedule = newest
+  else delete config.schedule
+}
+
+function stateOf(enabled: boolean) {
+  return enabled ? 'enabled' : 'disabled'
+}

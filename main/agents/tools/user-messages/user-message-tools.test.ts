@@ -1,0 +1,67 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { AppWindow } from '../../../../desktop/desktop-shell.ts'
+import { chat } from '../../../../test/fakes/outside.ts'
+import type { AgentActivityEvent } from '../../../../window-bridge/agent-activity.ts'
+import { UserInbox } from '../../manager/messaging/user-inbox.ts'
+import { createTestRuntime, createTestTool } from '../../runtime/run/runtime-fixture.ts'
+import { createTestToolbox } from '../toolbox-fixture.ts'
+import { createUserMessageTools } from './user-message-tools.ts'
+
+test('what an agent tells the user stands in the inbox', async (t) => {
+  const { caller, inbox, pushed, beginRun } = await createTestToolbox(t)
+  const call = caller(createUserMessageTools())
+  assert.equal(await call('notify_user', { title: 'Roses', body: 'cut' }), 'Notification sent')
+  await call('message_main', { message: 'x'.repeat(600) })
+  assert.equal(await call('request_help', { message: 'Which ones?' }), 'Help request sent to user.')
+  assert.deepEqual(inbox, ['Roses: cut', 'x'.repeat(500), 'Which ones?'])
+  assert.partialDeepStrictEqual(pushed('tarvio:agent-help-request'), [{ agentId: 'ann', urgency: 'medium' }])
+
+  await beginRun({ source: 'review_request' })
+  for (const tool of ['notify_user', 'message_main'] as const) {
+    assert.match(await call(tool, { message: 'x' }), /^Error: \w+ is not available during review requests/)
+  }
+  assert.equal(inbox.length, 3)
+})
+
+test('a window that lists the agents later is told the newest twenty messages, once', () => {
+  const told: AgentActivityEvent[] = []
+  const open = (events: AgentActivityEvent[]) =>
+    ({ push: (_channel: string, event: AgentActivityEvent) => void events.push(event) }) as unknown as AppWindow
+  const inbox = new UserInbox({
+    broadcastToWindows: (_channel, ...args) => void told.push(...(args as AgentActivityEvent[])),
+    now: () => 5,
+  })
+  for (let number = 0; number < 25; number++) inbox.add({ id: 'ann', name: 'Ann', color: '' }, `${number}`)
+  const later: AgentActivityEvent[] = []
+  const window = open(later)
+  for (let time = 0; time < 2; time++) inbox.tellWindow(window)
+  assert.deepEqual(later, told.slice(5))
+  assert.equal(new Set(told.map(({ timestamp }) => timestamp)).size, 25)
+  inbox.clear()
+  const ofNextAccount: AgentActivityEvent[] = []
+  inbox.tellWindow(open(ofNextAccount))
+  assert.deepEqual(ofNextAccount, [])
+})
+
+test('a reaction to the user is the whole answer', async (t) => {
+  const { react_to_message } = createUserMessageTools()
+  const answers: unknown[] = []
+  const { runtime, modelAnswers, requests, pushed } = await createTestRuntime(t, {
+    tools: (setting) => [
+      createTestTool('react', async () => {
+        const text = react_to_message({ emoji: ' 🎉 ' }, setting) as string
+        answers.push(text)
+        return { content: [{ type: 'text', text }] }
+      }),
+    ],
+  })
+  modelAnswers(chat([{ name: 'react', args: {} }]), chat(['']))
+  const { output } = await runtime.run('Thanks!', { source: 'agent_message', requestedBy: 'user' })
+  assert.deepEqual([output, requests().length], ['', 2])
+  assert.partialDeepStrictEqual(pushed('tarvio:agent-reaction'), [{ emoji: '🎉', targetPromptSnippet: 'Thanks!' }])
+  modelAnswers(chat([{ name: 'react', args: {} }]), chat(['Done']))
+  await runtime.run('Work', { source: 'cron' })
+  assert.match(`${answers[1]}`, /only available when responding to a user chat message/)
+  assert.equal(pushed('tarvio:agent-reaction').length, 1)
+})

@@ -1,0 +1,56 @@
+/** How an agent turns to the user outside of its answers. */
+import { cutText } from '../../../cut-text.ts'
+import { textOf } from '../../../engine/tools/argument-values.ts'
+import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
+import type { AgentToolExecutor, AgentToolExecutors } from '../agent-tool-executor.ts'
+
+const MAX_MESSAGE_LENGTH = 500
+
+export function createUserMessageTools() {
+  return {
+    notify_user: exceptInReviews('notify_user', ({ title, body }, { parts }) => {
+      parts.agent.hooks.tellUser(`${textOf(title)}: ${textOf(body)}`)
+      return 'Notification sent'
+    }),
+
+    message_main: exceptInReviews('message_main', ({ message }, { parts }) => {
+      parts.agent.hooks.tellUser(cutText(textOf(message), MAX_MESSAGE_LENGTH))
+      return 'Message sent to user inbox. They will see it on the Overview page.'
+    }),
+
+    request_help({ message, urgency = 'medium' }, { parts }) {
+      const { config, hooks } = parts.agent
+      const content = textOf(message)
+      parts.services.broadcastToWindows('tarvio:agent-help-request', {
+        agentId: config.id,
+        agentName: config.name,
+        color: config.color,
+        timestamp: parts.services.now(),
+        content,
+        urgency: urgency as 'low' | 'medium' | 'high',
+      })
+      hooks.tellUser(content)
+      return 'Help request sent to user.'
+    },
+
+    react_to_message(params, { run, parts }) {
+      if (!run.isUserChatReply) {
+        return 'react_to_message is only available when responding to a user chat message.'
+      }
+      const emoji = textOf(params['emoji']).trim()
+      if (!emoji) return 'No emoji provided. Call react_to_message with a single emoji character.'
+      parts.reports.react(run, emoji)
+      return `Reaction ${emoji} delivered to the user's message. The user can see the emoji pill under their bubble — that IS your response. DO NOT produce any text reply this turn. End your turn now with no further output.`
+    },
+  } satisfies AgentToolExecutors
+}
+
+/** A reviewer answers with its decision. */
+function exceptInReviews(name: string, execute: AgentToolExecutor): AgentToolExecutor {
+  return (params, setting) =>
+    setting.run.context.source === 'review_request'
+      ? toolErrorResult(
+          `${name} is not available during review requests. Call review_delivery with approve, reject, or pass_through.`,
+        )
+      : execute(params, setting)
+}
