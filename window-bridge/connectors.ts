@@ -49,6 +49,25 @@ export type McpErrorStatus = {
 
 type ConnectorOAuthResult = { success: true; connector: ConnectorState } | { success: false; error: string }
 
+/** An app that Pipedream can connect. */
+export type PipedreamApp = {
+  name_slug: string
+  name?: string | null | undefined
+  img_src?: string | null | undefined
+  description?: string | null | undefined
+}
+
+/** An app that the user has connected through Pipedream. */
+export type PipedreamAccount = {
+  id: string
+  app_slug: string
+  /** False when the user has to sign in to the app again. */
+  healthy?: boolean | undefined
+}
+
+/** The last two are empty when the worker gave none. */
+export type PipedreamConnectToken = { token: string; expires_at: string; connect_link_url: string }
+
 export type ConnectorRequests = {
   'tarvio:get-connector-states': () => ConnectorState[]
   /** True when the sign-in has started; how it ended is pushed. */
