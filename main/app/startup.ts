@@ -151,7 +151,7 @@ function startChats({ attempt }: Frame, services: Services) {
 }
 
 function startAgents({ shell, logMain, attempt }: Frame, services: Services, keysUnlocked: Promise<void>) {
-  if (isBuilt(services.pipedreamApps)) repeatFromNow(PIPEDREAM_REFRESH_MS, () => services.connectedApps.refresh())
+  repeatFromNow(PIPEDREAM_REFRESH_MS, () => services.connectedApps.refresh())
   repeatFromNow(BUDGET_RESET_MS, () =>
     attempt('[budgets] not reset', () => services.departmentRegistry.resetDailyBudgets()),
   )

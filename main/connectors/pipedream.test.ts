@@ -48,13 +48,13 @@ test('whether Pipedream is there is asked again a minute after a failure, and ne
   const pipedream = createPipedream()
   outside.on('GET worker/pipedream/configured', unavailable, json({ configured: true }))
   assert.equal(pipedream.isPipedreamConfigured(), true)
-  await pipedream.refreshPipedreamConfigured()
+  await pipedream.checkPipedreamConfigured()
   assert.equal(pipedream.isPipedreamConfigured(), false)
   assert.deepEqual(logged, ['refreshPipedreamConfigured failed: worker 503: down'])
 
   time = 60_000
   assert.equal(pipedream.isPipedreamConfigured(), true)
-  await pipedream.refreshPipedreamConfigured()
+  await pipedream.checkPipedreamConfigured()
   time = 10 * 60_000
   assert.equal(pipedream.isPipedreamConfigured(), true)
   assert.equal(outside.calls.length, 2)

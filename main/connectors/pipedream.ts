@@ -42,17 +42,23 @@ export class Pipedream {
 
   /** Answers at once: true until the worker has said otherwise. */
   isPipedreamConfigured(): boolean {
-    if (this.#check && this.#dependencies.now() < this.#check.until) return this.#check.configured
-    this.refreshPipedreamConfigured()
-    return true
+    const known = this.#knownConfigured()
+    if (known === null) this.checkPipedreamConfigured()
+    return known ?? true
   }
 
-  /** Never rejects. */
-  refreshPipedreamConfigured(): Promise<boolean> {
+  /** The same, but waits for the worker's word. Never rejects. */
+  async checkPipedreamConfigured(): Promise<boolean> {
+    const known = this.#knownConfigured()
+    if (known !== null) return known
     this.#runningCheck ??= this.#checkConfigured().finally(() => {
       this.#runningCheck = null
     })
     return this.#runningCheck
+  }
+
+  #knownConfigured(): boolean | null {
+    return this.#check && this.#dependencies.now() < this.#check.until ? this.#check.configured : null
   }
 
   async #checkConfigured() {
@@ -61,7 +67,7 @@ export class Pipedream {
       const answer = await worker.pipedreamRequest('/configured')
       this.#check = { configured: isRecord(answer) && Boolean(answer.configured), until: Number.POSITIVE_INFINITY }
     } catch (error) {
-      log(`refreshPipedreamConfigured failed: ${errorMessage(error)}`)
+      if (!this.#check) log(`refreshPipedreamConfigured failed: ${errorMessage(error)}`) // the next may fail for days
       this.#check = { configured: false, until: now() + FAILED_CHECK_COUNTS_MS }
     }
     return this.#check.configured

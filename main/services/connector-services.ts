@@ -3,10 +3,11 @@
  * connectors MCP server with every run, and that needs these services and nothing else of the app.
  */
 import type { ConnectorState } from '../../window-bridge/connectors.ts'
-import { ConnectedApps } from '../app/connected-apps.ts'
-import { ConnectorManager } from '../connectors/index.ts'
+import { SIGNED_OUT_PROFILE_ID } from '../app/accounts/account-profile.ts'
+import { CloudWorker, ConnectedApps, ConnectorManager, Pipedream, PipedreamAppCatalog } from '../connectors/index.ts'
 import type { McpClient } from '../mcp/index.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
+import { getWorkerBaseUrl } from '../worker-address.ts'
 import { createMcpServices, type McpServicesDependencies } from './mcp-services.ts'
 
 export type RefreshToken = (connectorId: string) => Promise<string | null>
@@ -28,33 +29,38 @@ export interface ConnectorHealthDaemon {
   start(): void
 }
 
-export interface PipedreamApps {
-  getConnectedPipedreamApps(accountId: string): Promise<string[]>
-}
-
 export function createConnectorServices(dependencies: McpServicesDependencies) {
-  const { shell, accounts, broadcastToWindows, attempt, logMain } = dependencies
+  const { shell, accounts, broadcastToWindows, attempt, log, logMain } = dependencies
   const { system } = shell
+  const { fetch } = system
+  const now = Date.now
   const mcp = createMcpServices(dependencies)
   const { mcpClient } = mcp
   const connectorManager = new ConnectorManager({
     locateFolder: () => accounts.getAccountUserDataRoot(),
     secrets: system.secrets,
-    fetch: system.fetch,
+    fetch,
     environment: process.env,
-    now: Date.now,
+    now,
     log: (message) => logMain(`[connectors] ${message}`),
   })
   const connectorsService = notBuiltYet<ConnectorsService>('connectorsService')
   const healthDaemon = notBuiltYet<ConnectorHealthDaemon>('healthDaemon')
-  const pipedreamApps = notBuiltYet<PipedreamApps>('pipedreamApps')
-  const connectedApps = new ConnectedApps({
-    connectorManager,
-    pipedreamApps,
-    getCurrentAccountId: () => accounts.getCurrentAccountId(),
-    now: Date.now,
-    attempt,
+
+  const logPipedream = (message: string) => log('pipedream', message)
+  const cloudWorker = new CloudWorker({ workerBaseUrl: getWorkerBaseUrl(), fetch })
+  const getCurrentAccountId = () => accounts.getCurrentAccountId()
+  const pipedream = new Pipedream({
+    worker: cloudWorker,
+    getSignedInUserId() {
+      const accountId = getCurrentAccountId()
+      return accountId === SIGNED_OUT_PROFILE_ID ? null : accountId
+    },
+    now,
+    log: logPipedream,
   })
+  const pipedreamAppCatalog = new PipedreamAppCatalog({ worker: cloudWorker, log: logPipedream })
+  const connectedApps = new ConnectedApps({ connectorManager, pipedream, getCurrentAccountId, now, attempt })
 
   const broadcastConnectorStates = () => {
     attempt('broadcastConnectorStates send error', () =>
@@ -73,7 +79,9 @@ export function createConnectorServices(dependencies: McpServicesDependencies) {
     connectorManager,
     connectorsService,
     healthDaemon,
-    pipedreamApps,
+    cloudWorker,
+    pipedream,
+    pipedreamAppCatalog,
     connectedApps,
     broadcastConnectorStates,
   }

@@ -13,7 +13,7 @@ import {
 } from '../mcp/index.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
 
-export type McpServicesDependencies = Pick<Frame, 'accounts' | 'attempt' | 'logMain'> & {
+export type McpServicesDependencies = Pick<Frame, 'accounts' | 'attempt' | 'log' | 'logMain'> & {
   shell: Pick<DesktopShell, 'system'>
   broadcastToWindows: PushToPages
 }
