@@ -160,6 +160,9 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   const chat = createChatServices({
     ...computerUse,
     ...clis,
+    ...organisation,
+    ...agents,
+    ...channels,
     frame,
     programs,
     models,

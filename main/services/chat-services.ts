@@ -1,6 +1,7 @@
 /** The main chat with all that it works with. Tools, connected apps, agents and skills join it here as they come. */
 import { homedir } from 'node:os'
 import type { PushToPages } from '../../window-bridge/messages.ts'
+import { DEFAULT_ORG_ID } from '../../window-bridge/organisation.ts'
 import { logError } from '../app/log.ts'
 import {
   ChatHistory,
@@ -12,12 +13,13 @@ import {
   ToolTable,
   UserFacts,
 } from '../engine/index.ts'
+import { SpawnPlans } from '../engine/tools/index.ts'
 import { MediaInToolOutput } from '../model-text/media-in-tool-output.ts'
 import { type ChatToolDependencies, createChatTools } from './chat-tools.ts'
 import type { createMemoryServices } from './memory-services.ts'
 import type { createModelServices } from './model-services.ts'
 
-type Dependencies = Omit<ChatToolDependencies, 'chatMemory'> & {
+type Dependencies = Omit<ChatToolDependencies, 'chatMemory' | 'spawnPlans' | 'getActiveOrgId'> & {
   models: ReturnType<typeof createModelServices>
   memories: ReturnType<typeof createMemoryServices>
   pushToOverlay: PushToPages
@@ -25,7 +27,7 @@ type Dependencies = Omit<ChatToolDependencies, 'chatMemory'> & {
 }
 
 export function createChatServices(dependencies: Dependencies) {
-  const { frame, models, memories, pushToOverlay, broadcastToWindows } = dependencies
+  const { frame, models, memories, orgFiles, agentManager, pushToOverlay, broadcastToWindows } = dependencies
   const { accounts } = frame
   const { providerManager, completionTransport } = models
   const { memorySync, embedText, organisationMemories } = memories
@@ -41,16 +43,28 @@ export function createChatServices(dependencies: Dependencies) {
     broadcastToWindows,
   })
 
-  const builtinTools = createChatTools({ ...dependencies, chatMemory })
+  const getActiveOrgId = () => tarvioEngine.getActiveOrgIdHint()
+  const spawnPlans = new SpawnPlans({
+    ...dependencies,
+    getActiveOrgId,
+    now: Date.now,
+    log: (message) => frame.log('engine', message),
+    logError,
+  })
+  const builtinTools = createChatTools({ ...dependencies, chatMemory, spawnPlans, getActiveOrgId })
   const tools = new ToolTable({ builtinTools, getConnectorTools: () => [] })
 
   const systemPrompt: SystemPrompt = new SystemPrompt({
-    getOrganisations: () => ({ orgs: [], divisions: [], agents: [] }),
-    getActiveOrgId: () => tarvioEngine.getActiveOrgIdHint(),
+    getOrganisations: () => ({
+      orgs: orgFiles.listOrgs(),
+      divisions: orgFiles.listDivisions().map(({ name, orgId = DEFAULT_ORG_ID }) => ({ name, orgId })),
+      agents: Array.from(agentManager.agents, ({ config }) => config),
+    }),
+    getActiveOrgId,
     listSkillNames: () => [],
     getAgentsFolder: () => accounts.getAccountTarvioPath('agents'),
   })
-  const tarvioEngine = new TarvioEngine({
+  const tarvioEngine: TarvioEngine = new TarvioEngine({
     ...common,
     providerManager,
     completionTransport,
@@ -69,5 +83,5 @@ export function createChatServices(dependencies: Dependencies) {
     now: Date.now,
     log: frame.logMain,
   })
-  return { tarvioEngine, chatMemory, chatModels, chatHistory, factExtraction, userFacts }
+  return { tarvioEngine, spawnPlans, chatMemory, chatModels, chatHistory, factExtraction, userFacts }
 }

@@ -8,6 +8,7 @@ import type { ScreenCaptures } from '../app/overlay/screen-captures.ts'
 import type { WindowTexts } from '../cli/window-texts/window-texts.ts'
 import type { BuiltinTool, ChatMemory } from '../engine/index.ts'
 import {
+  createAgentTools,
   createCommandTool,
   createDesktopTools,
   createFileTools,
@@ -31,7 +32,7 @@ export type ChatToolDependencies = {
   fileWritten: (path: string) => void
   computerUse: ComputerUse
   windowTexts: WindowTexts
-}
+} & Omit<Parameters<typeof createAgentTools>[0], 'environment' | 'fetch' | 'log'>
 
 export function createChatTools(dependencies: ChatToolDependencies): BuiltinTool[] {
   const { frame, programs, chatMemory, captureScreen, fileWritten, computerUse, windowTexts } = dependencies
@@ -56,5 +57,6 @@ export function createChatTools(dependencies: ChatToolDependencies): BuiltinTool
       log,
     }),
     ...createMemoryTools(chatMemory),
+    ...createAgentTools({ ...dependencies, ...device, fetch, log }),
   })
 }

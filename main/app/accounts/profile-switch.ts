@@ -112,6 +112,7 @@ export class ProfileSwitch {
     this.#stepAtOnce('usage ledger load', () => services.creditTracker.initialize())
     this.#stepAtOnce('provider reset', () => services.providerManager.resetForAccountProfile())
     this.#stepAtOnce('engine reset', () => services.tarvioEngine.resetForAccountProfile())
+    services.spawnPlans.forgetAll()
     this.#stepAtOnce('engine persistence remount', () => {
       services.chatHistory.mount()
       log(

@@ -4,7 +4,7 @@ import type { AgentPermissions } from '../../agent-config.ts'
 import { defaultAgentPermissions, defaultAgentTools } from '../../agent-permissions.ts'
 import { inferAgentRole, rankOfAgentRole } from '../../agent-roles.ts'
 import { classifyDepartment } from './classify-department.ts'
-import { scheduleToCron } from './schedule-to-cron.ts'
+import { describeUnknownSchedule, scheduleToCron } from './schedule-to-cron.ts'
 
 const DEFAULT_AGENT_DAILY_TOKENS = 50_000
 const MAX_MANAGING_RANK = 1
@@ -55,9 +55,7 @@ export function planAgentCreation(request: AgentCreationRequest): AgentCreationA
     !name && 'Agent name is required.',
     !role && 'Agent role (purpose description) is required.',
     !goal && 'Agent goal is required.',
-    request.schedule?.trim() &&
-      schedule === null &&
-      `Schedule "${request.schedule}" is not a valid cron expression. Use e.g. "*/30 * * * *" or "every 30 minutes".`,
+    request.schedule?.trim() && schedule === null && describeUnknownSchedule(request.schedule),
     !(Number.isFinite(budgetPerDayTokens) && budgetPerDayTokens > 0) && 'Budget must be a positive number of tokens.',
   ].filter((error): error is string => Boolean(error))
   if (errors.length > 0) return { ok: false, errors, missingConnectors: [] }

@@ -11,6 +11,10 @@ const PHRASES: Record<string, string> = {
   'every month': '0 9 1 * *',
 }
 
+export function describeUnknownSchedule(schedule: string): string {
+  return `Schedule "${schedule}" is not a valid cron expression. Use e.g. "*/30 * * * *" or "every 30 minutes".`
+}
+
 /** A cron expression for what people and models write, such as "every 30 minutes"; null where it is not understood. */
 export function scheduleToCron(schedule: string | undefined): string | null {
   const text = schedule?.trim().toLowerCase()

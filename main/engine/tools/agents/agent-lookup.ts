@@ -1,0 +1,64 @@
+/** Finds the agent that the model means. Organisations made from one template have agents of the same names. */
+import type { AgentConfig } from '../../../agents/agent-config.ts'
+import type { ToolArguments } from '../../builtin-tool.ts'
+import { textOf } from '../argument-values.ts'
+
+type Dependencies = {
+  agentManager: { agents: Iterable<{ config: AgentConfig }> }
+  /** The organisation that the user is looking at. Its agents come first. */
+  getActiveOrgId: () => string | null
+}
+
+export class AgentLookup {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /**
+   * By `agent_id`, else by `agent_name`, which may be a part of the name or have more around it. With `wholeName` it may not: an
+   * agent that is gone already would give its place to somebody else.
+   */
+  resolveAgentId(args: ToolArguments, { wholeName = false } = {}): string | null {
+    const agents = this.#list()
+    const id = textOf(args['agent_id'])
+    if (id) return agents.some((agent) => agent.id === id) ? id : null
+    const query = toKey(textOf(args['agent_name']))
+    const exact = agents.find(({ name }) => query && toKey(name) === query)
+    if (exact) return exact.id
+    const core = withoutKind(query)
+    if (!core) return null
+    const alike = agents.find(({ name }) => withoutKind(toKey(name)) === core)
+    if (alike || wholeName) return alike?.id ?? null
+    const [found, another] = agents.filter(({ name }) => {
+      const key = toKey(name)
+      return key && (key.includes(query) || query.includes(key))
+    })
+    return found && !another ? found.id : null
+  }
+
+  /** For the tools of the chart, which take no other name than the agent's own. */
+  findByName(name: string): AgentConfig | undefined {
+    const wanted = name.toLowerCase()
+    return this.#list().find((agent) => agent.name.toLowerCase() === wanted)
+  }
+
+  findByIdOrName(reference: string): AgentConfig | undefined {
+    return this.#list().find(({ id }) => id === reference) ?? this.findByName(reference)
+  }
+
+  #list(): AgentConfig[] {
+    const { agentManager, getActiveOrgId } = this.#dependencies
+    const active = getActiveOrgId()
+    const agents = Array.from(agentManager.agents, ({ config }) => config)
+    return active
+      ? [...agents.filter(({ orgId }) => orgId === active), ...agents.filter(({ orgId }) => orgId !== active)]
+      : agents
+  }
+}
+
+const toKey = (name: string) => name.trim().toLowerCase().replace(/\s+/g, ' ')
+
+/** "The planner bot" and "planner" are the same one. */
+const withoutKind = (key: string) => key.replace(/(^|\s)(agent|bot|assistant)$/, '')

@@ -1,0 +1,90 @@
+/** Who there is, and how they are doing. */
+import type { AgentStatusRow } from '../../../../window-bridge/agents.ts'
+import type { ToolExecutors } from '../define-tools.ts'
+import type { AgentToolKit } from './agent-executors.ts'
+
+const MAX_FAILURES = 3
+const SHOWN_OUTPUT = 120
+const STATUSES: Partial<Record<AgentStatusRow['status'], [icon: string, text: string]>> = {
+  running: ['🟢', 'Running'],
+  idle: ['🟡', 'Idle'],
+  paused: ['🟡', 'Paused'],
+  created: ['🟡', 'Created'],
+  stopped: ['🔴', 'Stopped'],
+  failed: ['⚠️', 'Failed'],
+}
+
+export function createAgentStatusTools(kit: AgentToolKit) {
+  const { agentManager, sections, getActiveOrgId } = kit.services
+  const departmentOf = (agentId: string) => sections.findSectionListing(agentId)?.name
+
+  return {
+    list_agents: kit.tool(() => {
+      const orgId = getActiveOrgId()
+      const agents = agentManager.listAgents().filter((agent) => !orgId || agent.orgId === orgId)
+      if (agents.length === 0) return { summary: 'No agents created yet.' }
+      const lines = agents.flatMap((agent) => [...describeAgent(agent, departmentOf(agent.id), agents), ''])
+      return { summary: lines.join('\n').trim(), count: agents.length }
+    }),
+
+    check_agent_status: kit.tool((args) => {
+      const { id } = kit.requireAgent(args)
+      const row = agentManager.listAgents().find((agent) => agent.id === id)
+      const details = agentManager.records.getAgentDetails(id)
+      if (!row || !details) return { error: `Agent "${id}" not found.` }
+      const { name, status, role, goal, isManager = false, model, schedule, tokensToday, tokenBudget, failCount } = row
+      const { triggers, customToolCount } = details
+      const crons = triggers.filter(({ type }) => type === 'cron').map(({ expression }) => expression)
+      const others = triggers.filter(({ type }) => type !== 'cron').map(describeTrigger)
+      return {
+        ...{ id, name, status, role, goal: goal || 'No goal set', department: departmentOf(id) ?? 'Unassigned' },
+        ...{ isManager, model, schedule: schedule || 'none', tokensToday, tokenBudget, failCount },
+        lastOutput: row.lastOutput || 'No output yet',
+        cronSchedules: crons.length > 0 ? crons : 'none',
+        activeTriggers: others.length > 0 ? others : 'none',
+        customTools: customToolCount > 0 ? `${customToolCount} custom tool(s) in workspace/tools/` : 'none',
+      }
+    }),
+  } satisfies ToolExecutors
+}
+
+function describeAgent(agent: AgentStatusRow, department: string | undefined, agents: AgentStatusRow[]): string[] {
+  const { id, model, adapterType, isManager, agentRole, goal, schedule, parentAgentId, lastOutput } = agent
+  const { runState, queuedJobs = 0, blockedReason, tokensToday, tokenBudget } = agent
+  const hasFailedOften = agent.failCount >= MAX_FAILURES
+  const [icon, status] = STATUSES[agent.status] ?? ['⚫', agent.status]
+  const state = hasFailedOften ? `Failed (${agent.failCount} consecutive failures)` : status
+  const isBlocked = runState === 'blocked'
+  const isQueued = runState === 'queued' && queuedJobs > 0
+  const details = [
+    `id: ${id}`,
+    department && `department: ${department}`,
+    `model: ${model}`,
+    adapterType !== 'openai_inprocess' && `adapter: ${adapterType}`,
+    isManager && 'MANAGER',
+  ].filter(Boolean)
+  const parent = agents.find((other) => other.id === parentAgentId)
+  const rest = [
+    parentAgentId && `Reports to: ${parent?.name ?? parentAgentId}`,
+    agentRole && `Role: ${agentRole}`,
+    goal && `Goal: ${goal}`,
+    schedule && `Schedule: ${schedule}`,
+    queuedJobs > 0 && `Queue: ${queuedJobs} pending run(s)`,
+    isBlocked && blockedReason && `Blocked: ${blockedReason}`,
+    `Tokens today: ${shorten(tokensToday)} / ${shorten(tokenBudget)}`,
+    lastOutput && `Last output: ${lastOutput.slice(0, SHOWN_OUTPUT)}`,
+  ].filter(Boolean)
+  const waiting = isQueued ? ` (${queuedJobs} queued)` : isBlocked && blockedReason ? ' (blocked)' : ''
+  const head = `${hasFailedOften ? '⚠️' : icon} ${agent.name} — ${state}${waiting} (${details.join(', ')})`
+  return [head, ...rest.map((line) => `   ${line}`)]
+}
+
+function describeTrigger({ type, path, fromAgent }: { type: string; path?: string; fromAgent?: string }): string {
+  if (type === 'file_watch') return `file_watch: ${path}`
+  return type === 'agent_message' ? `agent_message from ${fromAgent}` : type
+}
+
+function shorten(tokens: number): string {
+  if (tokens >= 1_000_000) return `${(tokens / 1_000_000).toFixed(1)}M`
+  return tokens >= 1_000 ? `${(tokens / 1_000).toFixed(1)}k` : `${tokens}`
+}

@@ -1,0 +1,202 @@
+import assert from 'node:assert/strict'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import type { ScriptedRun } from '../../../agents/manager/manager-fixture.ts'
+import { createTestManager } from '../../../agents/manager/manager-fixture.ts'
+import { AgentSkillStore } from '../../../agents/runtime/skills/agent-skill-store.ts'
+import type { ChannelStore } from '../../../channels/index.ts'
+import { createOrganisation } from '../../../organisation/create-organisation.ts'
+import type { ToolTurn } from '../../builtin-tool.ts'
+import { turn } from '../tools-fixture.ts'
+import { createAgentTools } from './index.ts'
+import { SpawnPlans } from './spawn-plans.ts'
+
+// biome-ignore lint/suspicious/noExplicitAny: each tool answers a record of its own.
+type Output = Record<string, any>
+
+/** The tools of the main chat over real agents, whose runs are scripted. */
+async function openChat(t: TestContext, work: (run: ScriptedRun) => { output: string } | Promise<{ output: string }>) {
+  const clock = { now: Date.UTC(2026, 0, 1) }
+  const now = () => clock.now
+  const log = () => {}
+  const screen: { orgId: string | null } = { orgId: null }
+  const organisation = createOrganisation({
+    locate: (folder = '') => join(office.account.folder, folder),
+    agentManager: () => office.manager,
+    channelSeeder: () => ({ onDivisionCreated() {}, ensureMainForOrg() {}, ensureDivisionChannel() {} }) as never,
+    now: Date.now,
+    log,
+  })
+  const keys = [{ type: 'openai-key', isActive: true }] // agents then work without a coding CLI
+  const providerManager = { hasModel: () => true, listProviders: () => keys as never }
+  const office = createTestManager(t, work, { ...organisation, providerManager })
+  await office.manager.loadAll()
+  const messages = Array.from({ length: 30 }, (_, index) => ({
+    body: `message ${index}`,
+    authorKind: index % 2 ? 'agent' : 'user',
+    authorId: 'gone',
+    createdAt: index,
+  }))
+  const services = { ...organisation, agentManager: office.manager, getActiveOrgId: () => screen.orgId }
+  const sprites: string[][] = []
+  const drawings = ['{"name": "pirate"}', '{}']
+  const tools = createAgentTools({
+    ...services,
+    spawnPlans: new SpawnPlans({ ...services, now, log, logError: log }),
+    agentSkillStore: new AgentSkillStore({ locateAgentsFolder: () => office.locate(), now, log }),
+    agentSprites: { setAgentSprite: (...sprite: string[]) => sprites.push(sprite) } as never,
+    channelStore: {
+      listChannels: () => [{ id: 'c', name: 'email_security' }],
+      listMessages: (_: string, { limit = 0 }) => messages.toReversed().slice(0, limit),
+    } as unknown as ChannelStore,
+    environment: { FAL_API_KEY: 'secret-key' },
+    fetch: async (_, request) => {
+      const answer = drawings.shift()
+      return new Response(answer ?? `bad request: ${request?.body}`, { status: answer ? 200 : 500 })
+    },
+    log,
+  })
+  const call = async (name: keyof typeof tools, args: object = {}, during: ToolTurn = turn): Promise<Output> =>
+    tools[name](args as never, during)
+  return { ...organisation, office, call, clock, screen, sprites }
+}
+
+test('an agent is made once the user has agreed to its plan, only once, and begins in the right department', async (t) => {
+  const { call, clock, screen, orgChartOperations, orgFiles, office } = await openChat(t, () => ({ output: 'hi' }))
+  screen.orgId = orgChartOperations.createOrg('Second', 'standard_agent_org').id
+  const wanted = { name: 'Ada', role: 'Writes posts', department: 'marketing', budgetPerDay: 200_000, wakeOnAgents: 5 }
+  const plan = await call('spawn_agent', wanted)
+  assert.match(
+    plan.summary,
+    /^I'll create a Worker agent in marketing:\n- Name: Ada\n[\s\S]*200,000 tokens[\s\S]*agent\?$/,
+  )
+  assert.equal(office.manager.agents.size, 0)
+
+  const confirm = (planId: string) => call('spawn_agent', { confirmed: true, planId })
+  const made = await Promise.all([confirm(plan.planId), confirm(plan.planId)])
+  assert.partialDeepStrictEqual(made[0], { ok: true, name: 'Ada', department: 'Marketing', schedule: 'one-time' })
+  assert.match(made[1].error, /^No pending plan found/)
+  const { orgId, divisionId } = office.manager.getAgentConfig(made[0].agentId)!
+  assert.deepEqual(
+    [orgId, orgFiles.listDivisions().find(({ id }) => id === divisionId)?.name],
+    [screen.orgId, 'Marketing'],
+  )
+  assert.deepEqual(
+    office.runs.map(({ task }) => task),
+    ['Writes posts'],
+  )
+
+  const late = await call('spawn_agent', { ...wanted, parentAgentId: 'ada' })
+  assert.match(late.summary, /\n- Reports to: Ada\n/)
+  clock.now += 300_001
+  assert.match((await confirm(late.planId)).error, /already expired/)
+  assert.match(
+    (await call('spawn_agent', { name: 'X', role: 'x', schedule: 'sometimes' })).errors[0],
+    /not a valid cron/,
+  )
+  assert.match((await call('spawn_agent', { confirmed: true })).error, /^Missing planId/)
+})
+
+test('the chart is arranged in words, and what is refused is told as the tools tell it', async (t) => {
+  const { call, screen, orgFiles, office } = await openChat(t, () => ({ output: '' }))
+  const boss = await call('create_agent_in_dept', { name: 'Boss', departmentName: 'Promotion', isManager: true })
+  const worker = await call('create_agent_in_dept', { name: 'Ada', departmentName: 'promotion' })
+  assert.deepEqual([boss.asManager, worker.success, worker.divisionName], [true, true, 'Marketing'])
+  const find = (name: string) => orgFiles.readOrgDepartments().find((department) => department.name === name)
+  assert.deepEqual([find('Promotion')?.managerId, find('Promotion')?.agentIds], [boss.agentId, [worker.agentId]])
+
+  await call('create_division', { name: 'Space' })
+  const moves = [
+    ['move_agent_to_dept', { agentName: 'ada', departmentName: 'General', divisionName: 'Space' }, 'success'],
+    ['move_agent_to_dept', { agentName: 'Eve', departmentName: 'General' }, 'Agent "Eve" not found'],
+    ['add_department_in_division', { name: 'Moon', divisionName: 'Sea' }, 'Division "Sea" not found'],
+    ['assign_agent_as_manager', { agentName: 'Ada', scope: 'king' }, 'Invalid scope "king"'],
+    ['assign_agent_as_manager', { agentName: 'Ada', scope: 'division', scopeName: 'space' }, 'success'],
+    ['set_agent_department', { agent_name: 'Ada', department: 'Income' }, 'success'],
+    ['move_agent_to_org', { agentName: 'Ada', targetOrgId: 'nowhere' }, 'Target org "nowhere" not found'],
+    [
+      'update_agent',
+      { agent_name: 'Ada', schedule: 'hourly', department: 'Quality', name: '' },
+      'schedule, department',
+    ],
+    ['update_agent', { agent_name: 'Ada', schedule: 'hourly' }, 'No changes needed'],
+    ['update_agent', { agent_name: 'Ada', schedule: 'now and then' }, 'not a valid cron expression'],
+    ['update_agent', { agent_name: 'Ada' }, 'No updates provided'],
+  ] as const
+  for (const [tool, args, answer] of moves) {
+    const output = await call(tool, args)
+    assert.ok((output.error ?? JSON.stringify(output)).includes(answer), `${tool}: ${JSON.stringify(output)}`)
+  }
+  assert.deepEqual(find('Review')?.agentIds, [worker.agentId])
+
+  const boards = [null, 'default-org', 'gone'] // the last one stands for an organisation that was just deleted
+  for (const orgId of boards) {
+    screen.orgId = orgId
+    assert.partialDeepStrictEqual(await call('list_org_board'), { org: { id: 'default-org' } })
+  }
+  assert.deepEqual(await call('list_agents'), { summary: 'No agents created yet.' })
+  screen.orgId = null
+  assert.match((await call('list_agents')).summary, /^🟡 Boss — Created \(id: boss-\w+, model: [\s\S]*\n\n🟡 Ada — /)
+  await call('delete_agent', { agent_name: 'Ada' })
+  assert.match((await call('delete_agent', { agent_name: 'Bossy' })).error, /^Agent not found/)
+  assert.equal(office.manager.agents.size, 1)
+})
+
+test('agents work when asked, and the chat can be stopped while they do', async (t) => {
+  const { call, office } = await openChat(t, ({ task }) => (task === 'hang' ? new Promise(() => {}) : { output: task }))
+  const ada = await office.manager.records.createAgent({ name: 'Ada', role: 'writes' })
+  const context = { connector: 'telegram' as const, accountId: 'a', threadKey: 't' }
+  const byPhone = { ...turn, externalContext: context }
+  const long = 'x'.repeat(600)
+  assert.equal((await call('run_agent', { agent_name: 'Ada', task: long }, byPhone)).output.length, 500)
+  assert.deepEqual(office.runs[0]?.options.externalContext, context)
+  assert.deepEqual(await call('restart_agent', { agent_name: 'ada agent' }), {
+    ...{ success: true, status: 'executed', output: 'writes', agent: 'Ada' },
+  })
+  assert.partialDeepStrictEqual(await call('check_agent_status', { agent_id: ada.id }), {
+    name: 'Ada',
+    customTools: 'none',
+  })
+
+  const stop = new AbortController()
+  const waiting = call('run_agent', { agent_name: 'Ada', task: 'hang' }, { ...turn, signal: stop.signal })
+  stop.abort()
+  assert.deepEqual(await waiting, { error: 'The user has stopped waiting.' })
+  assert.equal((await call('run_agent', { agent_name: 'Ada', task: 'later', wait: false })).status, 'queued')
+  ada.status = 'paused'
+  assert.match((await call('restart_agent', { agent_name: 'Ada' })).error, /^Agent "Ada" is paused/)
+})
+
+test('the newest messages of a channel are read, and an agent learns skills', async (t) => {
+  const { call, office } = await openChat(t, () => ({ output: '' }))
+  const { messages } = await call('read_channel_messages', { channel_name: '#Email-Security', limit: 2 })
+  assert.equal(messages, '[1970-01-01T00:00:00.028Z] User: message 28\n[1970-01-01T00:00:00.029Z] gone: message 29')
+  assert.match((await call('read_channel_messages', { channel_name: 'news' })).error, /in this org: email_security$/)
+
+  await office.manager.records.createAgent({ name: 'Ada', role: 'writes' })
+  const skill = { skill_name: 'Weekly Report', description: 'For\nreports', instructions: 'Be short.' }
+  assert.match((await call('add_agent_skill', { agent_name: 'Eve', ...skill })).error, /Available agents: Ada\.$/)
+  const added = await call('add_agent_skill', { agent_name: 'Ada', ...skill })
+  assert.partialDeepStrictEqual(added, { skill: { name: 'weekly-report', description: 'For reports' } })
+  assert.equal((await call('list_agent_skills', { agent_name: 'Ada' })).count, 1)
+  assert.equal((await call('remove_agent_skill', { agent_name: 'Ada', skill_name: 'Weekly Report' })).success, true)
+})
+
+test('a figure is drawn by the office server, whose errors never show the key', async (t) => {
+  const { call, office, sprites } = await openChat(t, () => ({ output: '' }))
+  const { id } = await office.manager.records.createAgent({ name: 'Ada', role: 'writes' })
+  const draw = () => call('generate_character', { agent_name: 'Ada', appearance: 'a pirate' })
+  assert.equal((await draw()).sprite, 'pirate')
+  await draw()
+  assert.match((await draw()).error, /^Character generation failed \(500\): bad request: [\s\S]*\[key\]/)
+  await call('edit_character', { agent_name: 'Ada', sprite: 'nova' })
+  assert.match(
+    (await call('edit_character', { agent_name: 'Ada', sprite: 'Nova' })).error,
+    /^Invalid sprite name "Nova"/,
+  )
+  assert.deepEqual(sprites, [
+    [id, 'pirate'],
+    [id, `custom-${id}`],
+    [id, 'nova'],
+  ])
+})

@@ -1,0 +1,103 @@
+/** Lets agents work, stops them, and changes who they are. */
+
+import { DEFAULT_ORG_ID } from '../../../../window-bridge/organisation.ts'
+import { errorMessage } from '../../../../window-bridge/result.ts'
+import { readUpdateRequest } from '../../../agents/manager/record/loose-requests.ts'
+import { cutText } from '../../../cut-text.ts'
+import { textOf } from '../argument-values.ts'
+import type { ToolExecutors } from '../define-tools.ts'
+import { type AgentToolKit, originOf, untilStopped } from './agent-executors.ts'
+
+const SHOWN_OUTPUT = 500
+
+export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) => void) {
+  const { agentManager, agentSections } = kit.services
+  const { records, userMessages } = agentManager
+
+  return {
+    stop_agent: kit.tool((args) => {
+      const { id } = kit.requireAgent(args)
+      agentManager.stopAgent(id)
+      return { success: true, message: `Agent "${id}" has been stopped.` }
+    }),
+
+    delete_agent: kit.tool((args) => {
+      const { id } = kit.requireAgent(args, undefined, { wholeName: true })
+      agentManager.deleteAgent(id)
+      return { success: true, message: `Agent "${id}" has been permanently deleted.` }
+    }),
+
+    message_agent: kit.tool(async (args, turn) => {
+      const { id } = kit.requireAgent(args)
+      const reply = userMessages.messageAgent(id, textOf(args['message']), originOf(turn))
+      const { output } = await untilStopped(reply, turn)
+      return { success: true, output: cutText(output, SHOWN_OUTPUT) }
+    }),
+
+    run_agent: kit.tool(async (args, turn) => {
+      const task = textOf(args['task']).trim()
+      if (!task) return { success: false, error: 'task is required' }
+      const id = kit.lookup.resolveAgentId(args)
+      if (id === null) return { success: false, error: 'Agent not found' }
+      const agent = agentManager.getAgentConfig(id)?.name ?? id
+      const run = agentManager.executeAgent(id, task, { source: 'direct', requestedBy: 'user', ...originOf(turn) })
+      const { wait = true } = args
+      if (!wait) {
+        run.catch((error) => log(`run_agent (wait=false) failed for ${id}: ${errorMessage(error)}`))
+        return { success: true, agent, status: 'queued' }
+      }
+      const { output, tokensUsed, wasStopped } = await untilStopped(run, turn)
+      if (wasStopped) return { success: false, agent, error: 'The run was stopped before it had finished.' }
+      return { success: true, agent, output: cutText(output, SHOWN_OUTPUT), tokensUsed }
+    }),
+
+    restart_agent: kit.tool(async (args, turn) => {
+      const { id, name, status, goal, role } = kit.requireAgent(args, 'Agent not found.')
+      if (status === 'paused') {
+        const error = `Agent "${name}" is paused. Likely reasons: daily token budget exhausted, or manual pause. Cannot restart until unpaused — ask the user to reset the budget or create a new agent.`
+        return { error, status, agent: name }
+      }
+      const message = textOf(args['message'])
+      const run = message
+        ? userMessages.messageAgent(id, message, originOf(turn))
+        : agentManager.executeAgent(id, goal || role || 'Run your default task.', {
+            source: 'direct',
+            ...originOf(turn),
+          })
+      const { output } = await untilStopped<{ output: string }>(run, turn)
+      return { success: true, status: 'executed', output: cutText(output, SHOWN_OUTPUT), agent: name }
+    }),
+
+    rename_agent: kit.tool((args) => {
+      const { id } = kit.requireAgent(args)
+      const name = textOf(args['new_name'])
+      if (!name.trim()) return { error: 'new_name is required.' }
+      records.renameAgent(id, name)
+      return { success: true, message: `Renamed to "${name}"` }
+    }),
+
+    set_agent_manager: kit.tool((args) => {
+      const { id } = kit.requireAgent(args)
+      const isManager = Boolean(args['is_manager'])
+      if (!records.setAgentAsManager(id, isManager)) return { error: `Agent "${id}" not found.` }
+      return { success: true, message: `Agent is ${isManager ? 'now a' : 'no longer a'} department manager.` }
+    }),
+
+    update_agent: kit.tool((args) => {
+      const { id, orgId = DEFAULT_ORG_ID } = kit.requireAgent(args)
+      const changes = readUpdateRequest(args, {
+        findAgent: (reference) => kit.lookup.findByIdOrName(reference)?.id,
+        ensureSection: (name) => agentSections.ensureSection(name, orgId).id,
+      })
+      if (Object.keys(changes).length === 0) {
+        return { error: 'No updates provided. Specify at least one field to change.' }
+      }
+      const changed = records.updateAgent(id, changes)
+      if (changed.length === 0) {
+        return { success: true, message: 'No changes needed — all values are already up to date.' }
+      }
+      const agent = textOf(args['name']) || textOf(args['agent_name']) || id
+      return { success: true, message: `Updated ${changed.join(', ')} for agent "${agent}".`, changed }
+    }),
+  } satisfies ToolExecutors
+}

@@ -1,0 +1,128 @@
+/**
+ * The main chat makes an agent in two steps: it describes the agent to the user, and makes it only when the user has agreed.
+ * Until then the plan is kept here, for a few minutes.
+ */
+import { randomUUID } from 'node:crypto'
+import { createPlannedAgent } from '../../../agents/manager/record/loose-requests.ts'
+import type { AgentCreationPlan } from '../../../agents/manager/record/plan-agent-creation.ts'
+import type { ToolOutput } from '../../builtin-tool.ts'
+import type { AgentToolServices } from './agent-executors.ts'
+
+export const PENDING_SPAWN_TTL_MS = 300_000
+
+export type PendingSpawn = {
+  plan: AgentCreationPlan
+  wakeOnAgents?: string[] | undefined
+  workingDirectory?: string | undefined
+}
+
+type Dependencies = Pick<AgentToolServices, 'agentManager' | 'orgBoard' | 'getActiveOrgId'> & {
+  now: () => number
+  log: (message: string) => void
+  logError: (label: string, error: unknown) => void
+}
+
+const failed = (error: string) => ({ ok: false, error })
+
+export class SpawnPlans {
+  readonly #dependencies: Dependencies
+  readonly #pending = new Map<string, PendingSpawn & { expiresAt: number }>()
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** Answers the id by which the plan is confirmed. */
+  add(spawn: PendingSpawn): string {
+    const planId = randomUUID()
+    this.#pending.set(planId, { ...spawn, expiresAt: this.#dependencies.now() + PENDING_SPAWN_TTL_MS })
+    this.#prune()
+    return planId
+  }
+
+  /** They belong to the account in which they were made. */
+  forgetAll(): void {
+    this.#pending.clear()
+  }
+
+  /** The plan is gone before anything waits, so that it makes one agent however often it is confirmed. */
+  async executeConfirmedSpawn(planId: string): Promise<ToolOutput> {
+    this.#prune()
+    const spawn = this.#pending.get(planId)
+    if (!spawn) {
+      return failed(
+        'No pending plan found for that planId (or it already expired). Call spawn_agent with confirmed:false first to generate a new plan.',
+      )
+    }
+    this.#pending.delete(planId)
+    try {
+      return await this.#commit(spawn)
+    } catch (error) {
+      this.#dependencies.logError('TarvioEngine spawn_agent confirm', error)
+      throw error
+    }
+  }
+
+  async #commit({ plan, wakeOnAgents, workingDirectory }: PendingSpawn) {
+    const { agentManager, orgBoard, getActiveOrgId, log, logError } = this.#dependencies
+    const orgId = getActiveOrgId()
+    const [hint, wanted] = [JSON.stringify(orgId), JSON.stringify(plan.departmentName)]
+    log(`spawn_agent.commit: activeOrgIdHint=${hint} departmentName=${wanted}`)
+    const place = orgBoard.findPlaceForNewAgent(plan.departmentName, orgId)
+    const maker = {
+      orgId,
+      spawnedByName: 'Tarvio',
+      prepare: (agentId: string) =>
+        agentManager.records.applyPostCreateExtras(agentId, { wakeOnAgents, workingDirectory }),
+      onFirstRunFailed: (error: unknown) => logError('spawn_agent first run', error),
+    }
+    const { id, name, adapterType, model, schedule, goal, permissions } = await createPlannedAgent(
+      plan,
+      place,
+      maker,
+      agentManager,
+    )
+    return {
+      ...{ ok: true, success: true, agentId: id, name, adapterType, model },
+      schedule: schedule ?? 'one-time',
+      ...(goal && { goal }),
+      department: place.departmentName,
+      permissions,
+      message: `Created agent "${name}" in ${place.departmentName} and started its first run. Open the Agents dashboard to watch it work.`,
+    }
+  }
+
+  #prune() {
+    const now = this.#dependencies.now()
+    for (const [planId, { expiresAt }] of this.#pending) if (expiresAt < now) this.#pending.delete(planId)
+  }
+}
+
+const PERMISSIONS = {
+  canSpawnAgents: 'spawn sub-agents',
+  canDeleteAgents: 'delete agents',
+  canAccessBrowser: 'browser access',
+  canAccessFilesystem: 'filesystem access',
+  approvalRequired: 'approval required for dangerous actions',
+}
+
+/** What the user reads before they agree. */
+export function buildSpawnSummary(plan: AgentCreationPlan, parentName?: string): string {
+  const { name, goal, departmentName, tools, schedule = 'on demand', budgetPerDayTokens, isManager, agentRole } = plan
+  const kind = isManager ? 'Manager' : agentRole === 'ceo' ? 'CEO' : 'Worker'
+  const permissions = Object.entries(PERMISSIONS)
+    .filter(([permission]) => plan.permissions[permission as keyof typeof PERMISSIONS])
+    .map(([, text]) => text)
+  return [
+    `I'll create a ${kind} agent in ${departmentName}:`,
+    `- Name: ${name}`,
+    `- Goal: ${goal}`,
+    `- Tools: ${tools.join(', ')}`,
+    `- Schedule: ${schedule}`,
+    `- Daily budget: ${budgetPerDayTokens.toLocaleString()} tokens`,
+    ...(permissions.length > 0 ? [`- Permissions: ${permissions.join(', ')}`] : []),
+    ...(parentName ? [`- Reports to: ${parentName}`] : []),
+    '',
+    'Create this agent?',
+  ].join('\n')
+}

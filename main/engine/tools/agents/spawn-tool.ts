@@ -1,0 +1,64 @@
+import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
+import { readCreationRequest } from '../../../agents/manager/record/loose-requests.ts'
+import { planAgentCreation } from '../../../agents/manager/record/plan-agent-creation.ts'
+import type { ToolArguments } from '../../builtin-tool.ts'
+import { textOf } from '../argument-values.ts'
+import type { ToolExecutors } from '../define-tools.ts'
+import type { AgentToolKit } from './agent-executors.ts'
+import { buildSpawnSummary, PENDING_SPAWN_TTL_MS, type SpawnPlans } from './spawn-plans.ts'
+
+const NO_PLAN_ID =
+  'Missing planId. Call spawn_agent first with confirmed:false to generate a plan, then retry with the returned planId after the user approves.'
+
+export function createSpawnTool(kit: AgentToolKit, spawnPlans: SpawnPlans) {
+  const plan = (args: ToolArguments) => {
+    const parentReference = textOf(args['parentAgentId']).trim()
+    const parent = parentReference ? kit.lookup.findByIdOrName(parentReference) : undefined
+    if (parentReference && !parent) {
+      throw new Error(`Parent agent "${parentReference}" not found. Call list_agents to see valid parent names.`)
+    }
+    const answer = planAgentCreation(readCreationRequest(args, parent?.id))
+    if (!answer.ok) {
+      const { errors } = answer
+      const instruction = `Tell the user the validation errors and ask them to clarify: ${errors.join(' ')}`
+      return { ok: false, errors, instruction }
+    }
+    const { plan } = answer
+    const { wakeOnAgents } = args
+    const planId = spawnPlans.add({
+      plan,
+      workingDirectory: readWorkingDirectory(args),
+      ...(Array.isArray(wakeOnAgents) && { wakeOnAgents: wakeOnAgents.map(String).filter((entry) => entry.trim()) }),
+    })
+    const { name, role, agentRole, goal, tools, budgetPerDayTokens, permissions, isManager } = plan
+    const instruction = `Show the \`summary\` to the user verbatim, then wait for explicit approval ("yes"). Only after the user approves, call spawn_agent again with {confirmed:true, planId:"${planId}"}. If the user wants changes, call spawn_agent again with confirmed:false and the updated parameters to get a new planId.`
+    return {
+      ok: true,
+      planId,
+      plan: {
+        ...{ name, role, agentRole, goal, department: plan.departmentName, schedule: plan.schedule ?? 'on demand' },
+        ...{ tools, budgetPerDayTokens, permissions, isManager, parentAgentName: parent?.name },
+      },
+      summary: buildSpawnSummary(plan, parent?.name),
+      expiresInSeconds: PENDING_SPAWN_TTL_MS / 1_000,
+      instruction,
+    }
+  }
+
+  return {
+    spawn_agent: kit.tool(
+      (args) => {
+        const { confirmed, planId } = args
+        if (confirmed !== true) return plan(args)
+        if (!isText(planId) || !planId) throw new Error(NO_PLAN_ID)
+        return spawnPlans.executeConfirmedSpawn(planId)
+      },
+      { ok: false },
+    ),
+  } satisfies ToolExecutors
+}
+
+function readWorkingDirectory({ workspace, workingDirectory }: ToolArguments): string | undefined {
+  const path = isRecord(workspace) && isText(workspace['projectPath']) ? workspace['projectPath'] : workingDirectory
+  return (isText(path) && path.trim()) || undefined
+}
