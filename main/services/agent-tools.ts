@@ -1,5 +1,6 @@
 /** What the agents can do. Each subsystem joins here with a line: an object that holds, by their names, what carries out its tools. */
 import { AgentToolList } from '../agents/tools/agent-tool-list.ts'
+import { createDeliveryTools } from '../agents/tools/deliveries/delivery-tools.ts'
 import { createFileTools } from '../agents/tools/files/file-tools.ts'
 import { createMemoryTools } from '../agents/tools/memories/memory-tools.ts'
 import { createNoteTools } from '../agents/tools/notes/note-tools.ts'
@@ -12,10 +13,12 @@ import type { Frame } from '../app/frame.ts'
 import type { createAgentServices } from './agent-services.ts'
 import type { createChannelServices } from './channel-services.ts'
 import type { createExtensionServices } from './extension-services.ts'
+import type { OrganisationServices } from './organisation-services.ts'
 
 type Dependencies = ReturnType<typeof createAgentServices> &
   ReturnType<typeof createChannelServices> &
-  ReturnType<typeof createExtensionServices> & { frame: Frame }
+  ReturnType<typeof createExtensionServices> &
+  OrganisationServices & { frame: Frame }
 
 export function createAgentTools({ frame, ...dependencies }: Dependencies): AgentToolList {
   const { system } = frame.shell
@@ -33,6 +36,7 @@ export function createAgentTools({ frame, ...dependencies }: Dependencies): Agen
       ...createPlanTools(),
       ...createScratchpadTools(),
       ...createUserMessageTools(),
+      ...createDeliveryTools(common),
       ...createSkillTools(common),
       ...createTriggerTools(),
     },

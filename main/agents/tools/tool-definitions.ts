@@ -1,5 +1,6 @@
 /** What an agent's model is told of the tools. Each subject has its definitions beside what carries them out, and joins here. */
 import type { ToolDefinition } from '../../engine/tools/definitions/tool-definition.ts'
+import { DELIVERY_TOOL_DEFINITIONS } from './deliveries/delivery-tool-definitions.ts'
 import { FILE_TOOL_DEFINITIONS } from './files/file-tool-definitions.ts'
 import { MEMORY_TOOL_DEFINITIONS } from './memories/memory-tool-definitions.ts'
 import { NOTE_TOOL_DEFINITIONS } from './notes/note-tool-definitions.ts'
@@ -13,6 +14,7 @@ import { USER_MESSAGE_TOOL_DEFINITIONS } from './user-messages/user-message-tool
 export type AgentToolDefinitions = { [Name in AgentToolName]?: ToolDefinition }
 
 export const TOOL_DEFINITIONS: AgentToolDefinitions = {
+  ...DELIVERY_TOOL_DEFINITIONS,
   ...FILE_TOOL_DEFINITIONS,
   ...MEMORY_TOOL_DEFINITIONS,
   ...NOTE_TOOL_DEFINITIONS,

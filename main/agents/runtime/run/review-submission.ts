@@ -1,10 +1,12 @@
 /** An agent's work goes up the organisation, from reviewer to reviewer, before it reaches the user. */
+
 import type { OrgRole } from '../../../../window-bridge/org-positions.ts'
+import { DEFAULT_ORG_ID } from '../../../../window-bridge/organisation.ts'
 import { cutText } from '../../../cut-text.ts'
 import { isBuilt } from '../../../not-built-yet.ts'
 import type { AgentParts } from './agent-parts.ts'
 import type { AgentRun } from './agent-run.ts'
-import type { DeliveryDecision, DeliveryReviewResult, ReviewHooks } from './reviews.ts'
+import type { Delivery, DeliveryDecision, DeliveryReviewResult, NewDelivery, ReviewHooks } from './reviews.ts'
 import { type AgentToolResult, toolTextResult } from './tools/agent-tool.ts'
 
 const SHOWN_OF_DELIVERY = 2_000
@@ -18,24 +20,19 @@ export class ReviewSubmission {
     this.#parts = parts
   }
 
+  /** It reaches the user at once. `isDirect` says that the agent has asked for that, although others sit above it. */
+  publishDelivery(title: string, body: string, isDirect: boolean): Delivery {
+    const delivery = this.#append(title, body, isDirect ? { direct: true } : {})
+    this.#tellPublished(delivery)
+    return delivery
+  }
+
   submitForReview(title: string, body: string): AgentToolResult {
-    const { agent, services, reports } = this.#parts
+    const { agent, services } = this.#parts
     const { deliveryStore, reviewChain } = services
-    const { id: agentId, name: agentName, color, orgId } = agent.config
-    const content = `${title}\n${body}`
-    const parent = this.#run.replyToDelivery
-    const submitted = deliveryStore.append({
-      agentId,
-      agentName,
-      color,
-      content,
-      ...(parent && { parentDeliveryId: parent.id, threadId: parent.threadId }),
-      orgId: orgId || 'default-org',
-      reviewState: 'pending',
-      reviewChain: [],
-    })
+    const submitted = this.#append(title, body, { reviewState: 'pending', reviewChain: [] })
     const { id } = submitted
-    const reviewer = reviewChain.requestReview({ deliveryId: id, authorAgentId: agentId }, this.#hooks)
+    const reviewer = reviewChain.requestReview({ deliveryId: id, authorAgentId: agent.config.id }, this.#hooks)
     const updated = deliveryStore.updateReviewState(id, {
       reviewState: reviewer ? 'pending' : 'approved',
       currentReviewerAgentId: reviewer?.reviewerAgentId ?? null,
@@ -46,8 +43,7 @@ export class ReviewSubmission {
         `Submitted for review (id: ${id}). Routed to ${reviewer.role}: ${reviewer.reviewerAgentId}.`,
       )
     }
-    agent.hooks.onDeliveryPublished(updated ?? submitted)
-    reports.sendActivity({ type: 'delivery', content: cutText(content, SHOWN_OF_DELIVERY) })
+    this.#tellPublished(updated ?? submitted)
     return toolTextResult(
       `Submitted for review, but every seat above is empty — auto-approved and posted to the user inbox (id: ${id}).`,
     )
@@ -66,6 +62,27 @@ export class ReviewSubmission {
   deriveSelfRole(): OrgRole {
     const { agent, services } = this.#parts
     return isBuilt(services.orgChart) ? services.orgChart.resolveOrgRole(agent.config.id) : 'agent'
+  }
+
+  #append(title: string, body: string, review: Pick<NewDelivery, 'direct' | 'reviewState' | 'reviewChain'>): Delivery {
+    const { agent, services } = this.#parts
+    const { id: agentId, name: agentName, color, orgId } = agent.config
+    const parent = this.#run.replyToDelivery
+    return services.deliveryStore.append({
+      agentId,
+      agentName,
+      color,
+      content: `${title}\n${body}`,
+      ...(parent && { parentDeliveryId: parent.id, threadId: parent.threadId }),
+      orgId: orgId || DEFAULT_ORG_ID,
+      ...review,
+    })
+  }
+
+  #tellPublished(delivery: Delivery) {
+    const { agent, reports } = this.#parts
+    agent.hooks.onDeliveryPublished(delivery)
+    reports.sendActivity({ type: 'delivery', content: cutText(delivery.content, SHOWN_OF_DELIVERY) })
   }
 
   get #hooks(): ReviewHooks {

@@ -17,8 +17,10 @@ export type NewDelivery = {
   parentDeliveryId?: string
   threadId?: string
   orgId: string
-  reviewState: ReviewState
-  reviewChain: []
+  reviewState?: ReviewState
+  reviewChain?: []
+  /** Its author has passed over those who sit above it. */
+  direct?: true
 }
 
 export interface ReviewedDeliveries {
