@@ -109,9 +109,14 @@ test('of a text that is too long to be edited, the end stays as it was', async (
   act.startEditing()
   const beginning = page.getState().editDraft!
   assert.ok(beginning.length < 100_000)
-  page.setState({ editDraft: `new ${beginning}` })
+  const rest = 'line\n'.repeat(100_000).slice(beginning.length)
+  page.setState({ editDraft: 'short' })
+  const saved = act.handleSaveEdit()
+  page.setState({ editDraft: 'short and new' })
+  await saved
+  assert.equal(stored.get('home'), `short${rest}`)
   await act.handleSaveEdit()
-  assert.equal(stored.get('home'), `new ${'line\n'.repeat(100_000)}`)
+  assert.equal(stored.get('home'), `short and new${rest}`)
 })
 
 test('a save that ends late takes nobody away from another page, nor what they write there', async (t) => {

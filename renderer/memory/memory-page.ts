@@ -12,7 +12,7 @@ import { type LoadedGraph, memoryAt } from './graph/graph-work.ts'
 import type { Dimensions } from './graph/placement.ts'
 import { ALL_SCOPES, type GraphScope } from './graph/scopes.ts'
 import { LiveMap, type StartGraphThread } from './live-map.ts'
-import { splitLongText } from './long-text.ts'
+import { type LongText, splitLongText } from './long-text.ts'
 
 /** A pause in typing or dragging, after which the map follows. */
 const PAUSE_MS = 150
@@ -97,7 +97,9 @@ export type MemoryPageStore = ReturnType<typeof createMemoryPage>
 export function createMemoryPage({ bridge, startGraphThread }: Dependencies) {
   return create<State & Actions>((setState, get) => {
     /** Changed texts of pages that the user went away from, by the pages' ids. */
-    const drafts = new Map<string, string>()
+    const drafts = new Map<string, LongText>()
+    /** What stands in the page after the text in the editor. */
+    let restOfPage = ''
     let clicks = 0
     let stagingRequests = 0
     let searchPause: ReturnType<typeof setTimeout> | undefined
@@ -112,8 +114,8 @@ export function createMemoryPage({ bridge, startGraphThread }: Dependencies) {
     function select(selectedNode: SelectedNode | null) {
       const { selectedNode: before, editDraft } = get()
       // A click beside the panel must not cost the user a text.
-      if (before?.kind === 'real' && editDraft !== null && editDraft !== splitLongText(before.detail.value).beginning) {
-        drafts.set(idOf(before.detail), editDraft)
+      if (before?.kind === 'real' && editDraft !== null && editDraft + restOfPage !== before.detail.value) {
+        drafts.set(idOf(before.detail), { beginning: editDraft, rest: restOfPage })
       }
       setState({ selectedNode, editDraft: null })
     }
@@ -219,7 +221,9 @@ export function createMemoryPage({ bridge, startGraphThread }: Dependencies) {
         const { selectedNode } = get()
         if (selectedNode?.kind !== 'real') return
         const { detail } = selectedNode
-        setState({ editDraft: drafts.get(idOf(detail)) ?? splitLongText(detail.value).beginning })
+        const { beginning, rest } = drafts.get(idOf(detail)) ?? splitLongText(detail.value)
+        restOfPage = rest
+        setState({ editDraft: beginning })
       },
       cancelEditing() {
         const { selectedNode } = get()
@@ -233,13 +237,13 @@ export function createMemoryPage({ bridge, startGraphThread }: Dependencies) {
         const isStillThere = rememberPlace()
         const { scope, scopeId, key, tags } = saved.detail
         const memory = { scope, scopeId, key }
-        const value = draft + splitLongText(saved.detail.value).rest
+        const value = draft + restOfPage
         const write = async () => {
           await bridge.memoryUpdate({ ...memory, value, ...(tags && { tags }) })
           return bridge.memoryGraphNode(memory)
         }
         const read = await settle(write())
-        if (read.ok && drafts.get(idOf(memory)) === draft) drafts.delete(idOf(memory))
+        if (read.ok && drafts.get(idOf(memory))?.beginning === draft) drafts.delete(idOf(memory))
         if (read.ok && isStillThere()) {
           // Whoever has written on meanwhile goes on with that.
           const { editDraft } = get()
