@@ -72,10 +72,15 @@ export function GraphCanvas(props: GraphCanvasProps & { focusNodeId: string | nu
       />
       {!isPainted && <MapMessage>Loading…</MapMessage>}
       {pointedNode && (
-        <div className="memory-canvas-label" style={{ left: pointedNode.x, top: pointedNode.y }}>
+        <div className="memory-canvas-label" style={{ translate: placeLabel(pointedNode, width) }}>
           {pointedNode.title}
         </div>
       )}
     </>
   )
+}
+
+/** Above a node, but never beyond the edges of the map. */
+function placeLabel({ x, y }: { x: number; y: number }, width: number): string {
+  return `clamp(0px, ${x}px - 50%, ${width}px - 100%) max(0px, ${y}px - 100% - 6px)`
 }
