@@ -1,9 +1,10 @@
-import { useMemo, useState } from 'react'
+import { useMemo } from 'react'
 import { icons } from '../kit/index.ts'
 import { formatRecencyLabel } from './ages.ts'
 import { COLOR_MODE_LABELS, type ColorScale, colorForCommunity, gradientCss, rampOf } from './graph/colors.ts'
 import type { ForceGraph } from './graph/force-graph.ts'
 import { GHOST, SCOPE_ROWS } from './graph/scopes.ts'
+import { useMemoryPage, useMemoryStore } from './memory-page-context.ts'
 import { ScopeDot } from './scope-dot.tsx'
 import './graph-legend.css'
 
@@ -12,7 +13,8 @@ const TOP_COMMUNITIES = 8
 type GraphLegendProps = { graph: ForceGraph; colorScale: ColorScale }
 
 export function GraphLegend(props: GraphLegendProps) {
-  const [open, setOpen] = useState(false)
+  const open = useMemoryPage((state) => state.legendOpen)
+  const { setState } = useMemoryStore()
   const { mode } = props.colorScale
   return (
     <section className="memory-legend" aria-label="Legend">
@@ -20,7 +22,7 @@ export function GraphLegend(props: GraphLegendProps) {
         type="button"
         aria-expanded={open}
         aria-label={open ? 'Collapse legend' : 'Expand legend'}
-        onClick={() => setOpen(!open)}
+        onClick={() => setState({ legendOpen: !open })}
       >
         {open ? COLOR_MODE_LABELS[mode] : 'Legend'}
         {open ? <icons.opened size={12} /> : <icons.folded size={12} />}

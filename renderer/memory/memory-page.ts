@@ -6,6 +6,7 @@ import { create } from 'zustand'
 import type { MemoryEntry, MemoryLintReport, MemoryScope, ScopeInstance } from '../../window-bridge/memory.ts'
 import type { MemoryBridge } from '../../window-bridge/memory-bridge.ts'
 import { settle } from '../../window-bridge/result.ts'
+import { answerOf } from '../state/session/bridge-answer.ts'
 import type { ColorMode } from './graph/colors.ts'
 import { nodeId } from './graph/force-graph.ts'
 import { type LoadedGraph, memoryAt } from './graph/graph-work.ts'
@@ -34,6 +35,7 @@ const startState = {
   qualityFloor: 0,
   mode: 2 as Dimensions,
   colorMode: 'community' as ColorMode,
+  legendOpen: false,
   /** The node that the map is asked to bring into the middle. */
   focusNodeId: null as string | null,
 
@@ -101,12 +103,17 @@ export function createMemoryPage({ bridge, startGraphThread }: Dependencies) {
     /** What stands in the page after the text in the editor. */
     let restOfPage = ''
     let clicks = 0
+    let loads = 0
+    let newestLoad = 0
     let stagingRequests = 0
     let searchPause: ReturnType<typeof setTimeout> | undefined
     let degreePause: ReturnType<typeof setTimeout> | undefined
 
     async function refreshGraph() {
+      const load = ++loads
       const reply = await settle(bridge.memoryGraph())
+      if (load < newestLoad) return // what came meanwhile is newer
+      newestLoad = load
       if (reply.ok) get().map?.load(reply.value)
       else setState({ loadError: reply.error })
     }
@@ -183,9 +190,8 @@ export function createMemoryPage({ bridge, startGraphThread }: Dependencies) {
         }
         select(null)
         const title = graph.nodes.title[node]!
-        const reply = await settle(bridge.memoryGraphNode(memory))
-        if (!reply.ok || click !== clicks) return
-        const detail = reply.value
+        const detail = await answerOf(bridge.memoryGraphNode(memory))
+        if (detail === undefined || click !== clicks) return
         select(detail ? { kind: 'real', detail, displayTitle: title } : { kind: 'ghost', title, referenceCount: 0 })
       },
       handleNodeDoubleClick(id) {
@@ -242,12 +248,12 @@ export function createMemoryPage({ bridge, startGraphThread }: Dependencies) {
           await bridge.memoryUpdate({ ...memory, value, ...(tags && { tags }) })
           return bridge.memoryGraphNode(memory)
         }
-        const read = await settle(write())
-        if (read.ok && drafts.get(idOf(memory))?.beginning === draft) drafts.delete(idOf(memory))
-        if (read.ok && isStillThere()) {
+        const read = await answerOf(write())
+        if (read !== undefined && drafts.get(idOf(memory))?.beginning === draft) drafts.delete(idOf(memory))
+        if (read !== undefined && isStillThere()) {
           // Whoever has written on meanwhile goes on with that.
           const { editDraft } = get()
-          const detail = read.value ?? saved.detail
+          const detail = read ?? saved.detail
           setState({
             selectedNode: { kind: 'real', detail, displayTitle: saved.displayTitle },
             editDraft: editDraft === draft ? null : editDraft,
@@ -260,13 +266,12 @@ export function createMemoryPage({ bridge, startGraphThread }: Dependencies) {
         if (get().frontierBusy) return
         setState({ frontierBusy: true })
         const isStillThere = rememberPlace()
-        const created = await settle(bridge.memoryCreateFrontier({ title, scope }))
-        if (created.ok) {
-          const { entry, created: _isNew, ...memory } = created.value
+        const page = await answerOf(bridge.memoryCreateFrontier({ title, scope }))
+        if (page) {
+          const { entry, created: _isNew, ...memory } = page
           get().map?.addPage({ ...memory, title, updatedAt: entry.updatedAt || Date.now() })
           setDegreeAtOnce(0) // or the filter would hide the new node
-          const read = await settle(bridge.memoryGraphNode(memory))
-          const detail = read.ok ? read.value : null
+          const detail = (await answerOf(bridge.memoryGraphNode(memory))) ?? null
           if (isStillThere()) select(detail && { kind: 'real', detail, displayTitle: title })
         }
         setState({ frontierBusy: false })
@@ -275,18 +280,17 @@ export function createMemoryPage({ bridge, startGraphThread }: Dependencies) {
       async setStaging(showStaging) {
         const request = ++stagingRequests
         setState({ showStaging })
-        const listed = showStaging ? await settle(bridge.memoryStagingList()) : null
+        const staged = (showStaging && (await answerOf(bridge.memoryStagingList()))) || []
         if (request !== stagingRequests) return
-        const staged = listed?.ok ? listed.value : []
         get().map?.stage(staged.map(({ id, key, updatedAt }) => ({ id, key, updatedAt })))
       },
 
       async handleSynthesize() {
         if (get().synthLoading) return
         setState({ synthLoading: true })
-        const reply = await settle(bridge.memorySynthesizeCrossRefs())
-        const synthResult = reply.ok ? reply.value.totalCreated : 0
-        if (reply.ok) await refreshGraph()
+        const report = await answerOf(bridge.memorySynthesizeCrossRefs())
+        const synthResult = report?.totalCreated ?? 0
+        if (report) await refreshGraph()
         if (synthResult > 0) setDegreeAtOnce(1)
         setState({ synthLoading: false, synthResult })
       },

@@ -17,7 +17,8 @@ export function MemoryToolbar() {
       <div className="memory-search">
         <SearchField value={searchQuery} onChange={getState().search} placeholder="Search memory titles…" />
       </div>
-      <ModeSwitch mode={mode} onChange={(chosen) => setState({ mode: chosen })} />
+      {/* Another map is seen whole at first. */}
+      <ModeSwitch mode={mode} onChange={(chosen) => setState({ mode: chosen, focusNodeId: null })} />
       <ColorMenu />
       <Filters />
     </div>

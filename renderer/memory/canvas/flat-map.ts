@@ -70,6 +70,7 @@ export class FlatMap {
   }
 
   show(scene: Scene, size: { width: number; height: number }): void {
+    if (scene.graph !== this.#scene?.graph) this.#drag = null // its number may be another node's now
     this.#scene = scene
     this.#size = size
     this.#moved()

@@ -131,6 +131,7 @@ export class SpaceMap {
     this.#renderer.setSize(width, height)
     this.#camera.aspect = width / height
     this.#camera.updateProjectionMatrix()
+    if (scene.graph !== this.#scene?.graph) this.#press = null // its number may be another node's now
     this.#scene = scene
     this.#color(scene)
     this.#moved()
