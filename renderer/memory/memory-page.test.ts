@@ -76,7 +76,12 @@ async function openPage(t: TestContext) {
     const { selectedNode } = page.getState()
     return selectedNode?.kind === 'real' ? selectedNode.displayTitle : selectedNode?.title
   }
-  return { page, act: page.getState(), stored, writing, until, shownTitle }
+  const mapAtRest = async () => {
+    const map = page.getState().map!
+    while (!map.placed!.resting) await new Promise((resolve) => map.watch(() => resolve(null)))
+    return map
+  }
+  return { page, act: page.getState(), stored, writing, until, shownTitle, mapAtRest }
 }
 
 test('a text that was begun comes back after a click beside the panel, until it is saved or dropped', async (t) => {
@@ -146,8 +151,10 @@ test('what is typed while a save is under way stays in the editor', async (t) =>
   assert.equal(page.getState().editDraft, 'new and more')
 })
 
-test('a missing page that is created takes over the links that named it', async (t) => {
-  const { page, act, until, shownTitle } = await openPage(t)
+test('a missing page that is created takes over the links that named it, and its place', async (t) => {
+  const { page, act, until, shownTitle, mapAtRest } = await openPage(t)
+  const map = await mapAtRest()
+  const { positions } = map.placed!
   await act.handleNodeClick('Project Atlas')
   assert.deepEqual(page.getState().selectedNode, { kind: 'ghost', title: 'Project Atlas', referenceCount: 2 })
   await act.handleCreateFrontier('Project Atlas')
@@ -156,12 +163,12 @@ test('a missing page that is created takes over the links that named it', async 
   const { nodes, links } = page.getState().graph!
   assert.deepEqual([nodes.id[2], nodes.degree[2]], ['user:user:project-atlas', 2])
   assert.deepEqual([...links.resolved], [1, 1, 1])
+  assert.deepEqual(map.placed!.positions, positions)
 })
 
 test('nodes keep their places when the graph comes again', async (t) => {
-  const { page, act, until } = await openPage(t)
-  const map = page.getState().map!
-  while (!map.placed!.resting) await new Promise((resolve) => map.watch(() => resolve(null)))
+  const { page, act, until, mapAtRest } = await openPage(t)
+  const map = await mapAtRest()
   const before = map.placed!
   await act.setStaging(true)
   await until(() => page.getState().graph !== before.graph)

@@ -68,7 +68,12 @@ export class GraphWork {
 
   async take(task: GraphTask): Promise<void> {
     if (task.task === 'load') this.#table = await unpack(task.packed)
-    if (task.task === 'add' && this.#table) addPage(this.#table, task.page)
+    if (task.task === 'add' && this.#table && addPage(this.#table, task.page)) {
+      // It stands where its title stood.
+      const { id } = this.#graph!.nodes
+      const ghost = id.indexOf(task.page.title)
+      if (ghost !== -1) id[ghost] = nodeId(task.page, task.page.key)
+    }
     if (task.task === 'stage') this.#staged = task.staged
     if (task.task === 'arrange') this.#dimensions = task.dimensions
     if (task.task === 'hold') {
@@ -168,13 +173,14 @@ function countReferences({ nodes, others, edges }: MemoryGraphTable): Map<string
   return references
 }
 
+/** False when it is there already. */
 function addPage(
   { files, nodes, others, edges }: MemoryGraphTable,
   { scope, scopeId, key, title, updatedAt }: NewPage,
-) {
+): boolean {
   let file = files.findIndex((known) => known.scope === scope && known.scopeId === scopeId)
   if (file === -1) file = files.push({ scope, scopeId }) - 1
-  if (nodes.key.some((known, node) => known === key && nodes.file[node] === file)) return
+  if (nodes.key.some((known, node) => known === key && nodes.file[node] === file)) return false
   const added = nodes.key.length
   const wanted = added + others.indexOf(title)
   let degree = 0
@@ -191,4 +197,5 @@ function addPage(
   for (const [column, value] of Object.entries({ file, key, title: key, updatedAt, degree, qualityScore: 0 })) {
     ;(nodes[column as keyof typeof nodes] as unknown[]).push(value)
   }
+  return true
 }
