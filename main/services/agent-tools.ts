@@ -1,5 +1,9 @@
 /** What the agents can do. Each subsystem joins here with a line: an object that holds, by their names, what carries out its tools. */
 import { AgentToolList } from '../agents/tools/agent-tool-list.ts'
+import { createActiveTaskTools } from '../agents/tools/channels/active-task-tools.ts'
+import { createChannelFileTools } from '../agents/tools/channels/channel-file-tools.ts'
+import { createChannelTools } from '../agents/tools/channels/channel-tools.ts'
+import { createDeliberationTools } from '../agents/tools/channels/deliberation-tools.ts'
 import { createDeliveryTools } from '../agents/tools/deliveries/delivery-tools.ts'
 import { createFileTools } from '../agents/tools/files/file-tools.ts'
 import { createMemoryTools } from '../agents/tools/memories/memory-tools.ts'
@@ -39,6 +43,10 @@ export function createAgentTools({ frame, ...dependencies }: Dependencies): Agen
       ...createDeliveryTools(common),
       ...createSkillTools(common),
       ...createTriggerTools(),
+      ...createChannelTools(common),
+      ...createActiveTaskTools(common),
+      ...createDeliberationTools(common),
+      ...createChannelFileTools(common),
     },
     customTools: { list: () => [] },
   })

@@ -2,6 +2,7 @@
 import type { PushToPages } from '../../window-bridge/messages.ts'
 import type { AgentManager } from '../agents/manager/agent-manager.ts'
 import {
+  ActiveTasks,
   type AgentActiveTaskStore,
   AgentChannelPosting,
   type AgentEventBuses,
@@ -62,6 +63,13 @@ export function createAgentsInChannels(dependencies: Dependencies) {
     dispatchChannelMessage: (message) => channelDispatch.dispatchChannelMessage(message),
   })
   const channelWaitStore = new ChannelWaitStore(common)
+  const activeTasks = new ActiveTasks({
+    ...common,
+    agentChannelPosting,
+    scheduleTaskCheckin: (taskId) => agentManager.scheduleTaskCheckin(taskId),
+    cancelTaskCheckin: (taskId) => agentManager.cancelTaskCheckin(taskId),
+    log,
+  })
 
   const settings = readChannelClassifierSettings(environment)
   const observerServices: ObserverServices = {
@@ -85,15 +93,14 @@ export function createAgentsInChannels(dependencies: Dependencies) {
     channelDispatch,
     agentChannelPosting,
     channelWaitStore,
+    activeTasks,
     /** Each agent's runtime has one. */
     createChannelObserver: (agent: ObservingAgent) => new ChannelObserver(agent, observerServices),
     channelBridgeMethods: createChannelBridgeMethods({
       ...common,
       agentChannelPosting,
       channelWaitStore,
-      scheduleTaskCheckin: (taskId) => agentManager.scheduleTaskCheckin(taskId),
-      cancelTaskCheckin: (taskId) => agentManager.cancelTaskCheckin(taskId),
-      log,
+      activeTasks,
     }),
   }
 }

@@ -348,6 +348,7 @@ export class AgentManager {
       tellUser: (content) => {
         if (!agent.isClosed) this.userInbox.add(agent.config, content)
       },
+      beginWait: () => agent.clock?.hold() ?? (() => {}),
       setGoal: (goal) => void this.records.updateAgentConfig(id, { goal }),
       onTriggersChanged: () => this.records.applyTriggers(id),
     }

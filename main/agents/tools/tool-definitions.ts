@@ -1,5 +1,8 @@
 /** What an agent's model is told of the tools. Each subject has its definitions beside what carries them out, and joins here. */
 import type { ToolDefinition } from '../../engine/tools/definitions/tool-definition.ts'
+import { ACTIVE_TASK_TOOL_DEFINITIONS } from './channels/active-task-tool-definitions.ts'
+import { CHANNEL_FILE_TOOL_DEFINITIONS } from './channels/channel-file-tool-definitions.ts'
+import { CHANNEL_TOOL_DEFINITIONS } from './channels/channel-tool-definitions.ts'
 import { DELIVERY_TOOL_DEFINITIONS } from './deliveries/delivery-tool-definitions.ts'
 import { FILE_TOOL_DEFINITIONS } from './files/file-tool-definitions.ts'
 import { MEMORY_TOOL_DEFINITIONS } from './memories/memory-tool-definitions.ts'
@@ -15,6 +18,9 @@ export type AgentToolDefinitions = { [Name in AgentToolName]?: ToolDefinition }
 
 export const TOOL_DEFINITIONS: AgentToolDefinitions = {
   ...DELIVERY_TOOL_DEFINITIONS,
+  ...ACTIVE_TASK_TOOL_DEFINITIONS,
+  ...CHANNEL_FILE_TOOL_DEFINITIONS,
+  ...CHANNEL_TOOL_DEFINITIONS,
   ...FILE_TOOL_DEFINITIONS,
   ...MEMORY_TOOL_DEFINITIONS,
   ...NOTE_TOOL_DEFINITIONS,

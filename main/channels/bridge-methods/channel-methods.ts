@@ -6,7 +6,7 @@ import type { GetAgentName } from '../dispatch/mentions.ts'
 import type { AgentChannelPosting, ChannelPostResult } from '../posting/agent-channel-posting.ts'
 import { type BridgeAnswer, bridgeMethod, type Parameters, refuse } from './bridge-method.ts'
 
-const NOT_A_MEMBER = 'You are not a member of that channel.'
+export const NOT_A_MEMBER = 'You are not a member of that channel.'
 
 export type ChannelMethodDependencies = {
   channelStore: ChannelStore
@@ -108,7 +108,7 @@ export function createChannelMethods(dependencies: ChannelMethodDependencies) {
 }
 
 /** Null for a member. */
-export function refuseStranger(channelStore: ChannelStore, channelId: string, agentId: string): BridgeAnswer | null {
+function refuseStranger(channelStore: ChannelStore, channelId: string, agentId: string): BridgeAnswer | null {
   if (!channelStore.getChannel(channelId)) return refuse(`Channel "${channelId}" not found.`, 'channel_not_found')
   return isAgentInChannel(channelStore, channelId, agentId) ? null : refuse(NOT_A_MEMBER, 'not_a_member')
 }

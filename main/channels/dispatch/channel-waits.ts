@@ -44,13 +44,15 @@ export class ChannelWaitStore {
     this.#dependencies = dependencies
   }
 
-  async register(predicate: ChannelWaitPredicate, timeoutMs: number): Promise<ChannelWaitResult> {
+  /** The signal ends the wait as the time limit does. */
+  async register(predicate: ChannelWaitPredicate, timeoutMs: number, signal?: AbortSignal): Promise<ChannelWaitResult> {
     const matched = this.#findStored(predicate)
     if (matched.length >= predicate.count) return { ok: true, messages: matched }
 
     return new Promise((resolve) => {
       const settle = (result: ChannelWaitResult) => {
         clearTimeout(timer)
+        signal?.removeEventListener('abort', giveUp)
         unsubscribe()
         resolve(result)
       }
@@ -60,7 +62,9 @@ export class ChannelWaitStore {
         matched.push(message)
         if (matched.length >= predicate.count) settle({ ok: true, messages: matched })
       })
-      const timer = setTimeout(() => settle({ ok: false, reason: 'timeout', matched }), timeoutMs)
+      const giveUp = () => settle({ ok: false, reason: 'timeout', matched })
+      const timer = setTimeout(giveUp, timeoutMs)
+      signal?.addEventListener('abort', giveUp)
     })
   }
 

@@ -86,6 +86,7 @@ export async function createTestRuntime(t: Pick<TestContext, 'after'>, options: 
           onDeliveryPublished() {},
           getSection: () => null,
           tellUser: (content) => void inbox.push(content),
+          beginWait: () => () => {},
           setGoal(goal) {
             config.goal = goal
           },

@@ -45,6 +45,8 @@ export type AgentRuntimeHooks = {
   getSection(): { id: string; powerups?: { mcpServers?: SectionMcpServer[] } } | null
   /** Puts a message into the user's inbox. */
   tellUser(content: string): void
+  /** Holds the time limit of the run while it waits for others. Call the answer when the wait is over. */
+  beginWait(): () => void
   setGoal(goal: string): void
   /** The triggers or the schedule in the agent's record are others now. */
   onTriggersChanged(): void
