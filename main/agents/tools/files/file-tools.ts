@@ -102,7 +102,7 @@ function requestApproval(command: string, setting: ToolSetting): Promise<boolean
 }
 
 /** What follows, perhaps without an end, is not waited for. */
-async function readStart(chunks: AsyncIterable<string> | Iterable<string>, length: number): Promise<string> {
+export async function readStart(chunks: AsyncIterable<string> | Iterable<string>, length: number): Promise<string> {
   let text = ''
   for await (const chunk of chunks) {
     text += chunk
