@@ -29,7 +29,7 @@ import { createAgentServices, serveAgentPages } from './services/agent-services.
 import { createBrowserServices } from './services/browser-services.ts'
 import { type ChannelServices, createChannelServices, serveChannelPages } from './services/channel-services.ts'
 import { serveChatPages } from './services/chat-pages.ts'
-import { createChatServices } from './services/chat-services.ts'
+import { type ChatServices, createChatServices } from './services/chat-services.ts'
 import { createCliChatServices, serveCliPages } from './services/cli-chat-services.ts'
 import { createCliServices } from './services/cli-services.ts'
 import { createComputerUseServices } from './services/computer-use-services.ts'
@@ -77,6 +77,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     agentManager: () => agentManager,
     channelSeeder: () => channels.channelSeeder,
     channels: () => channels,
+    chat: () => chat,
     broadcastToWindows,
   })
   const connectors = createConnectorServices({ ...frame, broadcastToWindows })
@@ -157,7 +158,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   })
   const { memorySync, organisationMemories, vaultLint, vaultRpc } = memories
   const memorySweeps = createMemorySweeps({ frame, models, memories })
-  const chat = createChatServices({
+  const chat: ChatServices = createChatServices({
     ...computerUse,
     ...clis,
     ...organisation,

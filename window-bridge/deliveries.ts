@@ -49,6 +49,8 @@ export type DeliveryRecord = {
   /** The seat that the current reviewer was asked from; null at the end of the chain. */
   nextRoleInChain?: ReviewerRole | null
   direct?: boolean
+  /** The app itself tells of work that stands in another delivery. */
+  isNotice?: true
   archivedAt?: number
   readAt?: number
   agentReadAt?: number

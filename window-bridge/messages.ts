@@ -33,6 +33,7 @@ import type { ServerModeRequests } from './server-mode.ts'
 import type { SignInPushes, SignInRequests } from './sign-in.ts'
 import type { SkillPushes } from './skills.ts'
 import type { SopRequests } from './sops.ts'
+import type { SubscriptionRequests } from './subscriptions.ts'
 import type { SyncPushes, SyncRequests } from './sync.ts'
 import type { UpdatePushes, UpdateRequests } from './updates.ts'
 import type { UsageRequests } from './usage.ts'
@@ -45,6 +46,7 @@ export type Requests = OverlayRequests &
   SopRequests &
   OrganisationRequests &
   DeliveryRequests &
+  SubscriptionRequests &
   AgentFileRequests &
   ChannelRequests &
   ChannelFileRequests &

@@ -30,6 +30,7 @@ const RESULTS: ReadonlySet<string> = new Set<ChannelName>([
   'dori:review-delivery-approve',
   'dori:review-delivery-reject',
   'dori:review-delivery-pass-through',
+  'dori:subscriptions:create',
   'dori:delivery-attach-add',
   'dori:delivery-attach-remove',
   'dori:delivery-attach-read',

@@ -1,11 +1,14 @@
 import type { ExternalChannels } from '../channels/index.ts'
 import type { TarvioEngine } from '../engine/index.ts'
+import { readOrCreateDaemonControlToken } from '../messaging/daemon-control-token.ts'
 import type { ExternalBridgeServer, MessagingDaemon } from '../services/messaging-services.ts'
+import type { AccountProfiles } from './accounts/account-profiles.ts'
 import type { Attempt } from './attempt.ts'
 import type { CliDispatcher } from './cli-dispatcher.ts'
 import type { AppMode } from './run-mode.ts'
 
 type Dependencies = {
+  accounts: Pick<AccountProfiles, 'getAccountUserDataPath'>
   externalBridgeServer: ExternalBridgeServer
   messagingDaemon: MessagingDaemon
   externalChannels: ExternalChannels
@@ -17,9 +20,9 @@ type Dependencies = {
 
 /** Opens the door through which the messaging daemon hands over what people write in outside channels. */
 export async function startExternalBridge(mode: AppMode, dependencies: Dependencies): Promise<void> {
-  const { externalBridgeServer, messagingDaemon, tarvioEngine, cliDispatcher, attempt, log } = dependencies
+  const { accounts, externalBridgeServer, tarvioEngine, cliDispatcher, attempt, log } = dependencies
   await attempt('[external-bridge] failed to start', async () => {
-    const token = await messagingDaemon.readOrCreateDaemonControlToken()
+    const token = readOrCreateDaemonControlToken(accounts.getAccountUserDataPath())
     try {
       await externalBridgeServer.start({ token, engine: tarvioEngine, cliDispatcher })
     } catch (error) {

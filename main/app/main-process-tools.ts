@@ -1,8 +1,9 @@
 import type { AgentManager } from '../agents/manager/agent-manager.ts'
+import type { SubscriptionTools } from '../deliveries/subscriptions/subscription-tools.ts'
 import { isBuilt } from '../not-built-yet.ts'
 import type { ChromeExtensionBridge } from '../services/browser-services.ts'
 import type { ComputerUseDispatcher } from '../services/computer-use-services.ts'
-import type { LocalBridgeMethods, SubscriptionTools } from '../services/organisation-services.ts'
+import type { LocalBridgeMethods } from '../services/organisation-services.ts'
 import type { MainProcessTools } from './main-process-tool-server.ts'
 
 type Dependencies = {
@@ -15,13 +16,13 @@ type Dependencies = {
 
 /** What is still to be built is left out. */
 export function createMainProcessTools(dependencies: Dependencies): MainProcessTools {
-  const { localBridgeMethods, chromeExtensionBridge, subscriptionTools } = dependencies
+  const { localBridgeMethods, chromeExtensionBridge } = dependencies
   const bridgeMethods = isBuilt(localBridgeMethods) ? localBridgeMethods.names() : []
   return {
     ...Object.fromEntries(
       bridgeMethods.map((name) => [name, async (args) => chromeExtensionBridge.invokeLocalMethod(name, args)]),
     ),
-    ...(isBuilt(subscriptionTools) && createSubscriptionTools(dependencies)),
+    ...offerSubscriptionTools(dependencies),
     control_computer: async ({ task, returnScreenshot, timeoutMs }) =>
       dependencies.computerUseDispatcher?.dispatch(typeof task === 'string' ? task : '', {
         returnScreenshot,
@@ -30,7 +31,7 @@ export function createMainProcessTools(dependencies: Dependencies): MainProcessT
   }
 }
 
-function createSubscriptionTools({ subscriptionTools, agentManager }: Dependencies): MainProcessTools {
+function offerSubscriptionTools({ subscriptionTools, agentManager }: Dependencies): MainProcessTools {
   return {
     subscription_create: async (args) => subscriptionTools.subscriptionCreateTool(args),
     subscription_list: async (args) => ({

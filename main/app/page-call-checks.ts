@@ -30,6 +30,7 @@ import { isBoardConfig } from '../../window-bridge/organisation.ts'
 import type { ContentBounds } from '../../window-bridge/overlay.ts'
 import {
   type Check,
+  either,
   isBoolean,
   isNumber,
   isRecord,
@@ -356,6 +357,9 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'dori:review-delivery-approve': [isUserReview],
   'dori:review-delivery-reject': [isUserReview],
   'dori:review-delivery-pass-through': [isUserReview],
+  'dori:subscriptions:list': [optional(isRecord)],
+  'dori:subscriptions:create': [optional(isRecord)],
+  'dori:subscriptions:cancel': [either(isText, isRecord)],
   'dori:delivery-attach-add': [isText, isAttachedFile],
   'dori:delivery-attach-remove': [isText, isText],
   'dori:delivery-attach-list-for': [isText],

@@ -92,6 +92,7 @@ export class Shutdown {
     stop('chat database', () => services.chatHistory.closeChatsDb())
     stop('deliberations', () => services.channelDeliberationEngine.close())
     stop('channel database', () => services.channelDatabase.close())
+    stop('subscriptions', () => services.accountSubscriptions.close())
     stop('event bus', () => services.agentEventBuses.closeAgentEventBus())
     stop('memories', () => services.organisationMemories.close())
     stop('usage ledger', () => services.creditTracker.destroy())

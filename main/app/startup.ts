@@ -72,7 +72,7 @@ function installHooks({ shell, logMain }: Frame, { services, shutdown }: App, mo
 async function startFrameServices(frame: Frame, services: Services, mode: AppMode) {
   const { shell, logMain, attempt } = frame
   await attempt('likes init failed', () => services.likes.initLikes())
-  startExternalBridge(mode, { ...services, attempt, log: logMain })
+  startExternalBridge(mode, { ...services, accounts: frame.accounts, attempt, log: logMain })
   setTimeout(() => {
     attempt('[side-backends] not started', () => services.sideBackends.startSideBackends())
   }, SIDE_BACKENDS_DELAY_MS).unref()
@@ -155,10 +155,10 @@ function startAgents({ shell, logMain, attempt }: Frame, services: Services, key
   repeatFromNow(BUDGET_RESET_MS, () =>
     attempt('[budgets] not reset', () => services.departmentRegistry.resetDailyBudgets()),
   )
-  attempt('[subscription-service] init failed', () => services.subscriptionTools.initSubscriptionService('startup'))
   attempt('[agents] not loaded', () => services.agentManager.loadAll(keysUnlocked)).then(() =>
     backfillChannels({ ...services, attempt, log: logMain }),
   )
+  attempt('[subscription-service] init failed', () => services.accountSubscriptions.initSubscriptionService('startup'))
   attempt('[health] not started', () => services.healthDaemon.start())
   attempt('[custom-mcp] startup hydrate failed', async () => {
     await services.customMcpServers.hydrateCustomMcpServers()

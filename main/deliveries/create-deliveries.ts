@@ -10,7 +10,7 @@ import {
   formatDeliveryThread,
   sanitizeDeliveryContent,
 } from './delivery-texts.ts'
-import { type DeliverySubscriptions, OutputRouting } from './output-routing.ts'
+import { OutputRouting } from './output-routing.ts'
 import { ReviewChain } from './review-chain.ts'
 import { ReviewRouting, type TellActivity } from './review-routing.ts'
 import { listThreadWithForwarded } from './thread-history.ts'
@@ -25,7 +25,7 @@ export type DeliverySurroundings = {
   /** Functions, because these need the deliveries in turn. */
   agentManager: () => AgentManager
   channels: ConstructorParameters<typeof OutputRouting>[0]['channels']
-  subscriptions: () => DeliverySubscriptions | null
+  subscriptions: ConstructorParameters<typeof OutputRouting>[0]['subscriptions']
   broadcastToWindows: PushToPages
   now: () => number
   log: (tag: string, message: string) => void

@@ -32,6 +32,7 @@ export type NewDelivery = Pick<DeliveryRecord, 'agentId' | 'agentName' | 'conten
       | 'currentReviewerAgentId'
       | 'nextRoleInChain'
       | 'direct'
+      | 'isNotice'
     >
   >
 export type ReviewPatch = {

@@ -25,6 +25,7 @@ import type { AgentChannelPosting, ChannelDeliberationEngine, ChannelStore } fro
 import type { DeliveryStore } from './delivery-store.ts'
 import { sanitizeDeliveryContent, splitDeliveryTitle } from './delivery-texts.ts'
 import type { ReviewRouting, TellActivity } from './review-routing.ts'
+import type { SubscriptionService } from './subscriptions/subscription-service.ts'
 
 const RECENT_POST_MS = 60_000
 const MAX_SHOWN_LENGTH = 2_000
@@ -50,16 +51,11 @@ const NO_OP_OUTPUTS = new Set([
 const TRIVIAL =
   /^(reflection recorded\.?|acknowledged\.?|done\.{0,2}|no issues\.?|no changes\.?|nothing to report\.?|ok,?\s*done\.?)$/i
 
-export interface DeliverySubscriptions {
-  hasActiveSubscription(agentId: string): boolean
-  dispatch(delivery: DeliveryRecord): Promise<void>
-}
-
 type Dependencies = {
   deliveryStore: DeliveryStore
   reviewRouting: ReviewRouting
   /** null until there are any. */
-  subscriptions: () => DeliverySubscriptions | null
+  subscriptions: () => Pick<SubscriptionService, 'hasActiveSubscription' | 'dispatch'> | null
   channels: () => {
     channelStore: Pick<ChannelStore, 'listMessages'>
     agentChannelPosting: Pick<AgentChannelPosting, 'postFromAgent'>

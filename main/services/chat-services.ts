@@ -26,6 +26,8 @@ type Dependencies = Omit<ChatToolDependencies, 'chatMemory' | 'spawnPlans' | 'ge
   broadcastToWindows: PushToPages
 }
 
+export type ChatServices = ReturnType<typeof createChatServices>
+
 export function createChatServices(dependencies: Dependencies) {
   const { frame, models, memories, orgFiles, agentManager, pushToOverlay, broadcastToWindows } = dependencies
   const { accounts } = frame

@@ -6,6 +6,8 @@ import { homedir } from 'node:os'
 import type { Frame } from '../app/frame.ts'
 import type { ScreenCaptures } from '../app/overlay/screen-captures.ts'
 import type { WindowTexts } from '../cli/window-texts/window-texts.ts'
+import type { AccountSubscriptions } from '../deliveries/subscriptions/account-subscriptions.ts'
+import { createNotifyTools } from '../deliveries/subscriptions/notify-tools.ts'
 import type { BuiltinTool, ChatMemory } from '../engine/index.ts'
 import {
   createAgentTools,
@@ -32,6 +34,7 @@ export type ChatToolDependencies = {
   fileWritten: (path: string) => void
   computerUse: ComputerUse
   windowTexts: WindowTexts
+  accountSubscriptions: AccountSubscriptions
 } & Omit<Parameters<typeof createAgentTools>[0], 'environment' | 'fetch' | 'log'>
 
 export function createChatTools(dependencies: ChatToolDependencies): BuiltinTool[] {
@@ -58,5 +61,6 @@ export function createChatTools(dependencies: ChatToolDependencies): BuiltinTool
     }),
     ...createMemoryTools(chatMemory),
     ...createAgentTools({ ...dependencies, ...device, fetch, log }),
+    ...createNotifyTools(dependencies.accountSubscriptions),
   })
 }

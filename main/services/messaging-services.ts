@@ -8,7 +8,6 @@ export interface ExternalBridgeServer {
 }
 
 export interface MessagingDaemon {
-  readOrCreateDaemonControlToken(): Promise<string>
   ensureDaemon(reason: string): Promise<{ ok: boolean; error?: string }>
   startDaemonSupervisor(): void
   reconnectAllConnectors(): Promise<void>

@@ -3,21 +3,16 @@ import type { Frame } from '../app/frame.ts'
 import { answerComposerRequests } from '../deliveries/attachments/composer-requests.ts'
 import { createDeliveries, type DeliverySurroundings } from '../deliveries/create-deliveries.ts'
 import { answerDeliveryRequests } from '../deliveries/delivery-requests.ts'
-import type { DeliverySubscriptions } from '../deliveries/output-routing.ts'
+import { AccountSubscriptions } from '../deliveries/subscriptions/account-subscriptions.ts'
+import { answerSubscriptionRequests, createSubscriptionTools } from '../deliveries/subscriptions/subscription-tools.ts'
 import type { TarvioEngine } from '../engine/index.ts'
 import type { OrganisationMemories } from '../memory/index.ts'
-import { isBuilt, notBuiltYet } from '../not-built-yet.ts'
+import { notBuiltYet } from '../not-built-yet.ts'
 import type { ChartServices } from '../organisation/chart-services.ts'
 import { createOrganisation } from '../organisation/create-organisation.ts'
 import { answerOrganisationRequests } from '../organisation/organisation-requests.ts'
+import type { ChatServices } from './chat-services.ts'
 import type { ServedPages } from './served-pages.ts'
-
-export interface SubscriptionTools {
-  initSubscriptionService(reason: string): Promise<void>
-  subscriptionCreateTool(args: Record<string, unknown>): Promise<object>
-  subscriptionListTool(args: Record<string, unknown>): { agentId: string }[]
-  subscriptionCancelTool(args: Record<string, unknown>): object
-}
 
 export interface LocalBridgeMethods {
   names(): string[]
@@ -27,9 +22,12 @@ export interface LocalBridgeMethods {
 export type OrganisationServices = ReturnType<typeof createOrganisationServices>
 
 type Dependencies = Pick<ChartServices, 'channelSeeder'> &
-  Pick<DeliverySurroundings, 'agentManager' | 'channels' | 'broadcastToWindows'> & { frame: Frame }
+  Pick<DeliverySurroundings, 'agentManager' | 'channels' | 'broadcastToWindows'> & {
+    frame: Frame
+    chat: () => Pick<ChatServices, 'tarvioEngine' | 'chatModels'>
+  }
 
-export function createOrganisationServices({ frame, ...others }: Dependencies) {
+export function createOrganisationServices({ frame, chat, ...others }: Dependencies) {
   const { accounts, logMain } = frame
   const now = Date.now
   const organisation = createOrganisation({
@@ -38,21 +36,33 @@ export function createOrganisationServices({ frame, ...others }: Dependencies) {
     now,
     log: logMain,
   })
-  const deliverySubscriptions = notBuiltYet<DeliverySubscriptions>('deliverySubscriptions')
+  const deliveries = createDeliveries({
+    ...others,
+    ...organisation,
+    locateFile: () => accounts.getAccountTarvioPath('deliveries.jsonl'),
+    locateAgentsFolder: () => accounts.getAccountTarvioPath('agents'),
+    locateAttachmentsFolder: () => accounts.getAccountUserDataPath('deliveries', 'attachments'),
+    subscriptions: () => accountSubscriptions.service,
+    now,
+    log: frame.log,
+  })
+  const accountSubscriptions: AccountSubscriptions = new AccountSubscriptions({
+    ...others,
+    ...deliveries,
+    locateUserData: (...segments) => accounts.getAccountUserDataPath(...segments),
+    askModel: (prompt) => chat().chatModels.runOneShot(prompt),
+    getActiveOrgId: () => chat().tarvioEngine.getActiveOrgIdHint(),
+    now,
+    log: logMain,
+  })
   return {
     ...organisation,
-    ...createDeliveries({
-      ...others,
-      ...organisation,
-      locateFile: () => accounts.getAccountTarvioPath('deliveries.jsonl'),
-      locateAgentsFolder: () => accounts.getAccountTarvioPath('agents'),
-      locateAttachmentsFolder: () => accounts.getAccountUserDataPath('deliveries', 'attachments'),
-      subscriptions: () => (isBuilt(deliverySubscriptions) ? deliverySubscriptions : null),
-      now,
-      log: frame.log,
+    ...deliveries,
+    accountSubscriptions,
+    subscriptionTools: createSubscriptionTools({
+      accountSubscriptions,
+      getExternalContext: () => chat().tarvioEngine.getExternalContext(),
     }),
-    deliverySubscriptions,
-    subscriptionTools: notBuiltYet<SubscriptionTools>('subscriptionTools'),
     localBridgeMethods: notBuiltYet<LocalBridgeMethods>('localBridgeMethods'),
   }
 }
@@ -64,5 +74,6 @@ export function serveOrganisationPages(services: OrganisationPages): void {
   const { frame, pageCalls } = services
   answerDeliveryRequests(pageCalls.answer, services)
   answerComposerRequests(pageCalls, { ...services, system: frame.shell.system, log: frame.logMain })
+  answerSubscriptionRequests(pageCalls.answer, services.subscriptionTools)
   answerOrganisationRequests(pageCalls.answer, { ...services, log: frame.logMain })
 }

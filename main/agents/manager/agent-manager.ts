@@ -154,6 +154,11 @@ export class AgentManager {
     return this.#lifecycle.whenLoaded
   }
 
+  /** False in a second instance of the app, which does nothing by itself. */
+  get ownsRuns(): boolean {
+    return this.#lifecycle.ownsRuns
+  }
+
   shutdown(): void {
     this.#lifecycle.shutdown()
   }

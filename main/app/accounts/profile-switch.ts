@@ -69,6 +69,8 @@ export class ProfileSwitch {
     this.#stepAtOnce('Claude daemon stop', () => services.claudeDaemon.stop())
     this.#stepAtOnce('Codex daemon stop', () => services.codexDaemon.stop())
     this.#stepAtOnce('Gemini daemon stop', () => services.geminiDaemon.stop())
+    // News that still wait for a model would reach the phone of whoever comes next.
+    this.#stepAtOnce('subscriptions close', () => services.accountSubscriptions.close())
     this.#stepAtOnce('usage ledger close', () => services.creditTracker.destroy())
     this.#stepAtOnce('memories close', () => services.organisationMemories.close())
     this.#stepAtOnce('chat database close', () => services.chatHistory.closeChatsDb())
@@ -130,10 +132,11 @@ export class ProfileSwitch {
 
   async #resumeWork(reason: string) {
     const services = this.#dependencies.services()
-    await this.#step('subscriptions', () =>
-      services.subscriptionTools.initSubscriptionService(`profile switch: ${reason}`),
+    const agentsLoaded = this.#step('agent reload', () => services.agentManager.reloadForCurrentProfile())
+    this.#stepAtOnce('subscriptions', () =>
+      services.accountSubscriptions.initSubscriptionService(`profile switch: ${reason}`),
     )
-    await this.#step('agent reload', () => services.agentManager.reloadForCurrentProfile())
+    await agentsLoaded
     await backfillChannels({ ...services, ...this.#dependencies })
     this.#step('distill start', () => services.distillSweep.bootDistillSweep())
     this.#step('dream start', () => services.dreamScheduler.startDreamScheduler())

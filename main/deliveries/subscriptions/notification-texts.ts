@@ -1,0 +1,76 @@
+/** What the user is told of a delivery, in the length of a text message. */
+import type { DeliveryRecord } from '../../../window-bridge/deliveries.ts'
+import type { Subscription } from '../../../window-bridge/subscriptions.ts'
+import { cutText } from '../../cut-text.ts'
+import { quoted } from '../../model-text/quoted.ts'
+
+const MAX_CONTENT_LENGTH = 2_000
+const MAX_NOTIFICATION_LENGTH = 220
+const SKIP_TOKEN = 'SKIP'
+/** A model may add a full stop, or write it in its own way. */
+const MAX_SKIP_LENGTH = 7
+
+const NO_UPDATE = [
+  'no publishable summary',
+  'completed without output',
+  'not a publishable update',
+  'did not have a new update',
+]
+const WAITS_FOR_USER = /\bwaiting on your input\b/i
+
+type Review = { delivery: DeliveryRecord; subscription: Subscription; agentName: string }
+/** null when there is nothing to tell. */
+export type ReviewDelivery = (review: Review) => Promise<string | null>
+
+export function createReviewer(askModel: (prompt: string) => Promise<string>): ReviewDelivery {
+  return async (review) => {
+    const answer = (await askModel(buildReviewerPrompt(review))).trim()
+    const isSkipped = answer === SKIP_TOKEN || (answer.length <= MAX_SKIP_LENGTH && /^skip/i.test(answer))
+    return isSkipped || !answer ? null : answer
+  }
+}
+
+function buildReviewerPrompt({ delivery, subscription, agentName }: Review): string {
+  const { title, body, content, reviewState = 'published', reviewChain } = delivery
+  const latest = reviewChain?.at(-1)
+  const feedback = latest?.feedback ? `: ${latest.feedback}` : ''
+  const described = [
+    `[title] ${title}`,
+    `[body]  ${body}`,
+    `Review state: ${reviewState}`,
+    latest ? `Latest review: ${latest.role} ${latest.decision}${feedback}` : '',
+    content.length > MAX_CONTENT_LENGTH ? `${cutText(content, MAX_CONTENT_LENGTH)}…` : content,
+  ]
+  return `You are reviewing an agent delivery on behalf of the user.
+
+User originally asked: "${subscription.userIntent}"
+
+Agent "${agentName}" just finished with this delivery:
+${quoted('delivery', described.join('\n'))}
+
+Mode: ${subscription.mode}
+- "once" / "always": ALWAYS write a notification.
+- "when_important": output the literal token SKIP if this delivery is not material
+  to the user's original ask. Otherwise write a notification.
+  Treat agent errors as material if the user's intent is monitoring-shaped.
+
+Notifications must be 1-3 sentences, friendly, SMS-length, no preamble, no labels.
+Output is sent verbatim to the user's phone.`
+}
+
+/** For when no model can write one. */
+export function buildFallbackNotification({ title, body, content }: DeliveryRecord, agentName: string): string {
+  const all = [title, body, content].join('\n').toLowerCase()
+  if (NO_UPDATE.some((words) => all.includes(words)) || WAITS_FOR_USER.test(all)) {
+    return WAITS_FOR_USER.test(content)
+      ? `${agentName} finished, but did not have a new update and appears to be waiting on your input.`
+      : `${agentName} finished, but did not have a new update to send.`
+  }
+  const text = condense(body) || condense(title) || condense(content)
+  return text ? `${agentName} finished: ${text}` : `${agentName} finished.`
+}
+
+function condense(text: string): string {
+  const line = text.replace(/\s+/g, ' ').trim()
+  return line.length > MAX_NOTIFICATION_LENGTH ? `${cutText(line, MAX_NOTIFICATION_LENGTH - 1).trimEnd()}…` : line
+}
