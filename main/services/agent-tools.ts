@@ -11,6 +11,10 @@ import { createNoteTools } from '../agents/tools/notes/note-tools.ts'
 import { createPlanTools } from '../agents/tools/plans/plan-tools.ts'
 import { createScratchpadTools } from '../agents/tools/scratchpads/scratchpad-tools.ts'
 import { createSkillTools } from '../agents/tools/skills/skill-tools.ts'
+import { createBusTools } from '../agents/tools/tasks/bus-tools.ts'
+import { createTaskTools } from '../agents/tools/tasks/task-tools.ts'
+import { createTeamTools } from '../agents/tools/team/team-tools.ts'
+import { createTeammateTools } from '../agents/tools/team/teammate-tools.ts'
 import { createTriggerTools } from '../agents/tools/triggers/trigger-tools.ts'
 import { createUserMessageTools } from '../agents/tools/user-messages/user-message-tools.ts'
 import type { Frame } from '../app/frame.ts'
@@ -40,6 +44,10 @@ export function createAgentTools({ frame, ...dependencies }: Dependencies): Agen
       ...createPlanTools(),
       ...createScratchpadTools(),
       ...createUserMessageTools(),
+      ...createTaskTools(common),
+      ...createBusTools(common),
+      ...createTeamTools(common),
+      ...createTeammateTools(common),
       ...createDeliveryTools(common),
       ...createSkillTools(common),
       ...createTriggerTools(),

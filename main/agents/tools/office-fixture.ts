@@ -47,7 +47,8 @@ export async function openTestOffice(t: TestContext) {
     async call(agent: { id: string }, name: AgentToolName, args: object = {}, options?: RunJobOptions) {
       const task = `Call number ${++calls}.`
       scripts.push({ task, steps: [[{ name, args }], ['Everything is done now.']] })
-      await agentManager.executeAgent(agent.id, task, options)
+      // A run that another's end has caused is told of that in place of its task.
+      await agentManager.executeAgent(agent.id, task, { ...options, upstreamFinalReply: task })
       const told = requests.findLast(({ messages }) => {
         const last = messages.findLast(({ role }) => role === 'user')
         return messages.at(-1)?.role === 'tool' && JSON.stringify(last).includes(task)

@@ -10,6 +10,10 @@ import { NOTE_TOOL_DEFINITIONS } from './notes/note-tool-definitions.ts'
 import { PLAN_TOOL_DEFINITIONS } from './plans/plan-tool-definitions.ts'
 import { SCRATCHPAD_TOOL_DEFINITIONS } from './scratchpads/scratchpad-tool-definitions.ts'
 import { SKILL_TOOL_DEFINITIONS } from './skills/skill-tool-definitions.ts'
+import { BUS_TOOL_DEFINITIONS } from './tasks/bus-tool-definitions.ts'
+import { TASK_TOOL_DEFINITIONS } from './tasks/task-tool-definitions.ts'
+import { TEAM_TOOL_DEFINITIONS } from './team/team-tool-definitions.ts'
+import { TEAMMATE_TOOL_DEFINITIONS } from './team/teammate-tool-definitions.ts'
 import type { AgentToolName } from './tool-table.ts'
 import { TRIGGER_TOOL_DEFINITIONS } from './triggers/trigger-tool-definitions.ts'
 import { USER_MESSAGE_TOOL_DEFINITIONS } from './user-messages/user-message-tool-definitions.ts'
@@ -27,6 +31,10 @@ export const TOOL_DEFINITIONS: AgentToolDefinitions = {
   ...PLAN_TOOL_DEFINITIONS,
   ...SCRATCHPAD_TOOL_DEFINITIONS,
   ...SKILL_TOOL_DEFINITIONS,
+  ...TASK_TOOL_DEFINITIONS,
+  ...BUS_TOOL_DEFINITIONS,
+  ...TEAM_TOOL_DEFINITIONS,
+  ...TEAMMATE_TOOL_DEFINITIONS,
   ...TRIGGER_TOOL_DEFINITIONS,
   ...USER_MESSAGE_TOOL_DEFINITIONS,
 }

@@ -7,7 +7,7 @@ import type { AgentRecords } from '../record/agent-records.ts'
 
 const MAX_HIRED = 3
 
-type SubAgentSpec = {
+export type SubAgentSpec = {
   name: string
   description: string
   specialty: string

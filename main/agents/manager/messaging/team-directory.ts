@@ -47,14 +47,10 @@ export class TeamDirectory {
 
   /** Those whom the agent may turn to, the one above it first. */
   listScopedAgentsFor(agentId: string): AgentConfig[] {
-    const { agents, agentSections } = this.#dependencies
-    const config = agents.get(agentId)?.config
+    const config = this.#dependencies.agents.get(agentId)?.config
     if (!config) return []
     const position = this.getCanonicalAwareness(agentId)
-    if (!position) {
-      const section = isBuilt(agentSections) ? agentSections.getSectionForAgent(agentId) : null
-      return this.#findAll(section?.agentIds ?? [], agentId).filter(({ orgId }) => orgId === config.orgId)
-    }
+    if (!position) return this.#listSectionMates(config)
     const { submitsTo, peers, reports } = position
     const seats = [...(submitsTo ? [submitsTo] : []), ...peers, ...reports]
     return this.#findAll(
@@ -69,6 +65,16 @@ export class TeamDirectory {
     return wanted && found ? { id: found.id, name: found.name } : undefined
   }
 
+  /** The seat above it. Where there is none, a worker turns to the first manager of its section. */
+  findManagerOf(agentId: string): { id: string; name: string } | null {
+    const config = this.#dependencies.agents.get(agentId)?.config
+    const { submitsTo, role = 'agent' } = this.getCanonicalAwareness(agentId) ?? {}
+    if (submitsTo) return { id: submitsTo.agentId, name: submitsTo.name }
+    const manager =
+      config && role === 'agent' ? this.#listSectionMates(config).find(({ isManager }) => isManager) : undefined
+    return manager ? { id: manager.id, name: manager.name } : null
+  }
+
   /** null for an agent without a seat in the chart. */
   getCanonicalAwareness(agentId: string): OrgPosition | null {
     const { orgChart, log } = this.#dependencies
@@ -79,6 +85,12 @@ export class TeamDirectory {
       log(`[agent-hierarchy] failed to derive canonical awareness: ${errorMessage(error)}`)
       return null
     }
+  }
+
+  #listSectionMates({ id, orgId }: AgentConfig): AgentConfig[] {
+    const { agentSections } = this.#dependencies
+    const section = isBuilt(agentSections) ? agentSections.getSectionForAgent(id) : null
+    return this.#findAll(section?.agentIds ?? [], id).filter((other) => other.orgId === orgId)
   }
 
   #getLegacyTeamRoster({ id, orgId, parentAgentId }: AgentConfig): TeamRoster {

@@ -69,7 +69,7 @@ export type AgentParts = {
   approvals: Approvals
   browser: OwnBrowser
   reports: RunReports
-  eventBus: Pick<AgentEventBus, 'emitEvent'>
+  eventBus: Pick<AgentEventBus, 'emitEvent' | 'sendTo' | 'broadcastToDepartment'>
   /** Ends when the agent is deleted or its account left. */
   closing: AbortSignal
 }

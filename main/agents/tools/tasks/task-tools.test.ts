@@ -1,0 +1,114 @@
+import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { type TestContext, test } from 'node:test'
+import { COORDINATOR_TOOL_NAMES } from '../../runtime/tasks/coordinator-tools.ts'
+import { locateInbox } from '../../runtime/tasks/inbox.ts'
+import { openTestOffice } from '../office-fixture.ts'
+
+async function openTeam(t: TestContext) {
+  const office = await openTestOffice(t)
+  const { id: sectionId } = office.orgFiles.readOrgDepartments().find(({ name }) => name === 'Promotion')!
+  const lead = await office.hire('Lead', { sectionId, isManager: true, agentRole: 'cto' })
+  const [ann, bob] = [await office.hire('Ann', { sectionId }), await office.hire('Bob', { sectionId })]
+  return { ...office, sectionId, lead, ann, bob }
+}
+
+test('a coordinator hands out two tasks, reads both reports and accepts one', async (t) => {
+  const office = await openTeam(t)
+  const { lead, ann, bob } = office
+  for (const [worker, task] of [
+    [ann, 'Count the roses'],
+    [bob, 'Count the tulips'],
+  ] as const) {
+    const answer = await office.call(lead, 'execute_agent', { agentName: worker.name, task })
+    const [, taskId] = /^Delegated task (task-\S+) to \w+\.$/.exec(answer)!
+    const report = {
+      agentName: 'Lead',
+      taskId,
+      status: 'completed',
+      summary: `${worker.name} has counted`,
+      result: '12',
+    }
+    assert.equal(
+      await office.call(worker, 'report_task_status', report),
+      `Reported completed for task ${taskId} to Lead.`,
+    )
+  }
+  const tasks = await office.call(lead, 'list_tasks', { status: 'completed' })
+  assert.match(
+    tasks,
+    /^- task-\S+ \| completed \| assignee: Bob \| source: coordinator \| scratchpad: \S+ \| summary: Bob has counted\n {2}Task: Count the tulips\n- task-/,
+  )
+  const ofAnn = await office.call(lead, 'list_tasks', { agentName: 'ANN' })
+  const taskId = /^- (\S+)/.exec(ofAnn)![1]
+  assert.equal(await office.call(lead, 'review_task', { taskId, decision: 'accept' }), `Task ${taskId} marked accept.`)
+  const states = [lead, ann, bob].map(({ id }) =>
+    office.agentManager.data.getTaskLedger(id).map(({ status }) => status),
+  )
+  assert.deepEqual(states, [['accepted', 'completed'], ['accepted'], ['completed']])
+  const offered = office.requests.findLast(({ messages }) => JSON.stringify(messages).includes('decision'))!.tools!
+  assert.deepEqual(offered.map((tool) => tool.function.name).sort(), COORDINATOR_TOOL_NAMES.toSorted())
+})
+
+test('a report within a message counts as one, anything else is only read', async (t) => {
+  const office = await openTeam(t)
+  const { ann, bob } = office
+  const answer = await office.call(ann, 'delegate_task', { agentName: 'bob', task: 'x'.repeat(300) })
+  const [, taskId] = /^Task (task-\S+) delegated to bob: x{100}$/.exec(answer)!
+  const send = (status: string) => {
+    const report = `<task-id>${taskId}</task-id><status>${status}</status><summary>So far</summary><result>5</result>`
+    const message = `Look: <task-notification>${report}</task-notification>`
+    return office.call(bob, 'message_agent', { agentName: 'Ann', message })
+  }
+  assert.equal(await send('done'), 'Message sent to Ann.')
+  assert.equal(await send('failed'), `Task update failed sent to Ann for ${taskId}.`)
+  const [task] = office.agentManager.data.getTaskLedger(ann.id)
+  assert.partialDeepStrictEqual(task, { id: taskId, source: 'peer', status: 'failed', latestSummary: 'So far' })
+  assert.equal(
+    await office.call(bob, 'message_agent', { agentName: 'Eve', message: 'Hi' }),
+    'Error: Agent "Eve" not found',
+  )
+})
+
+test('who turns to the manager reaches the seat above or, while it is empty, the user', async (t) => {
+  const office = await openTeam(t)
+  const { ann, bob, lead, sectionId } = office
+  office.agentManager.records.setAgentAsManager(lead.id, false)
+  const ask = { message: 'May I?', type: 'approval' }
+  assert.equal(await office.call(ann, 'message_manager', ask), 'No manager found. Escalated to main chat.')
+  const told = office.pushed<{ content: string }>('tarvio:agent-message').map(({ content }) => content)
+  assert.deepEqual(told, ['[Manager escalation] May I?'])
+  assert.equal(await office.call(ann, 'report_to_manager', { result: 'x' }), 'Error: No manager found for this agent')
+
+  office.managerSeats.assignManager('department', sectionId, bob.id)
+  const answer = await office.call(ann, 'message_manager', ask)
+  assert.match(answer, /^Escalation escalation-\S+ sent to manager Bob\.$/)
+  const [escalation] = office.agentManager.data.getTaskLedger(bob.id)
+  assert.partialDeepStrictEqual(escalation, { source: 'escalation', escalationType: 'approval', ownerAgentId: ann.id })
+  assert.match(
+    await office.call(ann, 'report_to_manager', { result: 'Done' }),
+    new RegExp(`^Report sent to manager ${bob.id} `),
+  )
+  await office.until(() =>
+    office.requests.some(({ messages }) => JSON.stringify(messages[0]).includes('[report] Done')),
+  )
+})
+
+test('a message to all reaches each colleague once, and to an id also somebody elsewhere', async (t) => {
+  const office = await openTeam(t)
+  const { ann, bob, lead } = office
+  const org = office.orgChartOperations.createOrg('Other')
+  const eve = await office.hire('Eve', { orgId: org.id, sectionId: `${org.id}-general` })
+  assert.equal(await office.call(ann, 'broadcast_department', { message: 'Lunch' }), 'Broadcast sent to 2 agents.')
+  assert.equal(await office.call(eve, 'broadcast_department', { message: 'Lunch' }), 'Broadcast sent to 0 agents.')
+  assert.equal(
+    await office.call(ann, 'delegate_to_agent', { agentId: ann.id, task: 'x' }),
+    'Error: Cannot delegate to self',
+  )
+  await office.call(ann, 'delegate_to_agent', { agentId: eve.id, task: 'Water the garden' })
+  const inboxOf = ({ id }: { id: string }) => {
+    const messages = JSON.parse(readFileSync(locateInbox(office.agentManager.agents.require(id).agentDir), 'utf8'))
+    return messages.map(({ content }: { content: string }) => content)
+  }
+  assert.deepEqual([lead, bob, eve].map(inboxOf), [['Lunch'], ['Lunch'], ['Water the garden']])
+})

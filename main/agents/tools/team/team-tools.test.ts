@@ -1,0 +1,65 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { ApprovalRequest } from '../../../../window-bridge/agents.ts'
+import { openTestOffice } from '../office-fixture.ts'
+
+test('an agent deletes others only with the right or the consent of the user, and never by a name that several have', async (t) => {
+  const office = await openTestOffice(t)
+  const { agentManager } = office
+  const ann = await office.hire('Ann')
+  const chief = await office.hire('Chief', { agentRole: 'ceo' })
+  const other = office.orgChartOperations.createOrg('Other')
+  const bob = await office.hire('Bob', { orgId: other.id, sectionId: `${other.id}-general` })
+  const third = office.orgChartOperations.createOrg('Third')
+  const namesake = await office.hire('Bob', { orgId: third.id, sectionId: `${third.id}-general` })
+  const isThere = ({ id }: { id: string }) => agentManager.getAgentConfig(id) !== undefined
+  const remove = async (agentName: string, approved: boolean) => {
+    const answer = office.call(ann, 'delete_agent', { agentName })
+    const asked = office.pushed('tarvio:agent-approval-request').length
+    const request = await office.until(
+      () => office.pushed<ApprovalRequest>('tarvio:agent-approval-request').slice(asked)[0],
+    )
+    assert.deepEqual(request.parameters, { agentName: 'Bob', agentId: agentName })
+    agentManager.resolveApproval(request.approvalId, approved)
+    return answer
+  }
+
+  assert.equal(await office.call(ann, 'delete_agent', { agentName: 'ANN' }), 'Error: An agent cannot delete itself.')
+  const refusal = await office.call(chief, 'delete_agent', { agentName: 'bob' })
+  assert.ok(refusal.includes(`${bob.id}, ${namesake.id}`), refusal)
+  assert.equal(await remove(bob.id, false), 'Error: Deletion denied by user.')
+  assert.deepEqual([ann, chief, bob, namesake].map(isThere), [true, true, true, true])
+
+  assert.equal(await remove(bob.id, true), `Deleted agent "Bob" (${bob.id}).`)
+  assert.equal(await office.call(chief, 'delete_agent', { agentName: 'bob' }), `Deleted agent "Bob" (${namesake.id}).`)
+  assert.deepEqual([ann, chief, bob, namesake].map(isThere), [true, true, false, false])
+  assert.equal(await office.call(chief, 'stop_agent', { agentName: 'ann' }), `Stopped agent "Ann" (${ann.id}).`)
+  assert.match(await office.call(chief, 'list_all_agents'), /^- Ann \(ann-\w+\) \| status: stopped\n- Chief/)
+})
+
+test('workers do their subtasks side by side, or none begins', async (t) => {
+  const office = await openTestOffice(t)
+  const lead = await office.hire('Lead', { isManager: true, agentRole: 'cto', goal: 'Ship it' })
+  await office.hire('Ann', { goal: 'Count' })
+  await office.hire('Bob')
+  assert.equal(
+    await office.call(lead, 'list_agents'),
+    '- Ann (Works) | status: created | goal: Count\n- Bob (Works) | status: created',
+  )
+  const dispatch = (...names: string[]) =>
+    office.call(lead, 'parallel_dispatch', {
+      subtasks: names.map((agentName) => ({ agentName, task: `Subtask of ${agentName}` })),
+    })
+  office.script('Subtask of Ann', ['12 roses'])
+  office.script('Subtask of Bob', ['  '])
+  assert.equal(await dispatch('Ann', 'Eve', 'Bob'), 'Error: Agent "Eve" not found in your group')
+  const answer = await dispatch('Ann', 'Bob')
+  assert.match(
+    answer,
+    /^Dispatched 2 workers: 2 succeeded, 0 failed\.\n\n\[1\] Ann — FULFILLED \(\d+ms\)\n12 roses\n\n\[2\] Bob — FULFILLED \(\d+ms\)\n/,
+  )
+  assert.match(
+    await office.call(lead, 'check_agent_status', { agentName: 'ann' }),
+    /^Name: Ann\nRole: Works\nStatus: idle\nFail count: 0\nGoal: Count\nLast output: 12 roses$/,
+  )
+})

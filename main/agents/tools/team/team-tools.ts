@@ -1,0 +1,105 @@
+/** Agents look at each other, let others work side by side, stop and delete them. */
+import { cutText } from '../../../cut-text.ts'
+import { textOf } from '../../../engine/tools/argument-values.ts'
+import type { AgentConfig } from '../../agent-config.ts'
+import type { AgentManager } from '../../manager/agent-manager.ts'
+import type { ParallelOutcome } from '../../manager/pipeline/parallel-dispatch.ts'
+import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
+import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
+import type { AgentToolExecutors } from '../agent-tool-executor.ts'
+import { findAgent } from './find-agent.ts'
+
+const SHOWN_OUTPUT = 200
+
+type Dependencies = { agentManager: AgentManager }
+
+export function createTeamTools({ agentManager }: Dependencies) {
+  const { agents, team } = agentManager
+
+  return {
+    list_agents(_params, { parts }) {
+      const lines = team
+        .listScopedAgentsFor(parts.agent.config.id)
+        .map(({ name, role, status, isManager, goal }) =>
+          [
+            `- ${name} (${role})`,
+            `status: ${status}`,
+            ...(isManager ? ['manager'] : []),
+            ...(goal ? [`goal: ${goal}`] : []),
+          ].join(' | '),
+        )
+      return lines.join('\n') || 'No agents available in your group.'
+    },
+
+    check_agent_status({ agentName }, { parts }) {
+      const found = team.findScopedAgentByName(parts.agent.config.id, textOf(agentName))
+      const agent = found && agents.get(found.id)
+      if (!agent) return toolErrorResult(`Agent "${agentName}" not found in your group`)
+      const { name, role, status, failCount, schedule, goal } = agent.config
+      const output = cutText(agent.runtime?.getLastOutput() ?? '', SHOWN_OUTPUT)
+      return [
+        `Name: ${name}`,
+        `Role: ${role}`,
+        `Status: ${status}`,
+        `Fail count: ${failCount}`,
+        ...(schedule ? [`Schedule: ${schedule}`] : []),
+        ...(goal ? [`Goal: ${goal}`] : []),
+        ...(output ? [`Last output: ${output}`] : []),
+      ].join('\n')
+    },
+
+    async parallel_dispatch({ subtasks }, { parts }) {
+      const { id } = parts.agent.config
+      const tasks: { agentId: string; task: string }[] = []
+      for (const { agentName, task } of subtasks as { agentName: string; task: string }[]) {
+        const worker = team.findScopedAgentByName(id, agentName)
+        if (!worker) return toolErrorResult(`Agent "${agentName}" not found in your group`)
+        tasks.push({ agentId: worker.id, task })
+      }
+      const outcomes = await agentManager.executeParallel(id, tasks)
+      const succeeded = outcomes.filter(({ status }) => status === 'fulfilled').length
+      const counts = `${succeeded} succeeded, ${outcomes.length - succeeded} failed`
+      return `Dispatched ${outcomes.length} workers: ${counts}.\n\n${outcomes.map(describeOutcome).join('\n\n')}`
+    },
+
+    list_all_agents(_params, { parts }) {
+      const agents = parts.agent.hooks.listAllAgents()
+      return agents.map(({ id, name, status }) => `- ${name} (${id}) | status: ${status}`).join('\n')
+    },
+
+    stop_agent({ agentName }, { parts }) {
+      const found = findAgent(agentName, parts.agent.config.id, agentManager)
+      if (!found.ok) return toolErrorResult(found.error)
+      const { id, name } = found.agent
+      agentManager.stopAgent(id)
+      return `Stopped agent "${name}" (${id}).`
+    },
+
+    async delete_agent({ agentName }, setting) {
+      const { config } = setting.parts.agent
+      const found = findAgent(agentName, config.id, agentManager)
+      if (!found.ok) return toolErrorResult(found.error)
+      const { id, name } = found.agent
+      if (id === config.id) return toolErrorResult('An agent cannot delete itself.')
+      const mayDelete = config.permissions.canDeleteAgents || (await requestDeletion(found.agent, setting))
+      if (!mayDelete) return toolErrorResult('Deletion denied by user.')
+      agentManager.deleteAgent(id)
+      return `Deleted agent "${name}" (${id}).`
+    },
+  } satisfies AgentToolExecutors
+}
+
+function requestDeletion({ id, name }: AgentConfig, setting: ToolSetting): Promise<boolean> {
+  return setting.requestApproval({
+    toolName: 'delete_agent',
+    toolDescription: `Delete the agent "${name}" and all its data`,
+    parameters: { agentName: name, agentId: id },
+  })
+}
+
+function describeOutcome(outcome: ParallelOutcome, index: number): string {
+  const { agentName, status, durationMs } = outcome
+  const answer =
+    outcome.status === 'fulfilled' ? outcome.output.trim() || '(no output)' : `Error: ${outcome.error || 'unknown'}`
+  return `[${index + 1}] ${agentName} — ${status.toUpperCase()} (${durationMs}ms)\n${answer}`
+}
