@@ -160,6 +160,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   const memorySweeps = createMemorySweeps({ frame, models, memories })
   const chat: ChatServices = createChatServices({
     ...computerUse,
+    mcpClient: connectors.mcpClient,
     ...clis,
     ...organisation,
     ...agents,

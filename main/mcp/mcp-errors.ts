@@ -12,8 +12,8 @@ export class SessionExpiredError extends Error {
 export class EndpointNotFoundError extends Error {
   override readonly name = 'EndpointNotFoundError'
 
-  constructor(url: string) {
-    super(`MCP endpoint returned HTTP 404 at ${url}`)
+  constructor(origin: string) {
+    super(`MCP endpoint returned HTTP 404 at ${origin}`)
   }
 }
 

@@ -14,6 +14,7 @@ import {
   UserFacts,
 } from '../engine/index.ts'
 import { SpawnPlans } from '../engine/tools/index.ts'
+import { type McpClient, mcpToolsToChatTools } from '../mcp/index.ts'
 import { MediaInToolOutput } from '../model-text/media-in-tool-output.ts'
 import { type ChatToolDependencies, createChatTools } from './chat-tools.ts'
 import type { createMemoryServices } from './memory-services.ts'
@@ -22,6 +23,7 @@ import type { createModelServices } from './model-services.ts'
 type Dependencies = Omit<ChatToolDependencies, 'chatMemory' | 'spawnPlans' | 'getActiveOrgId'> & {
   models: ReturnType<typeof createModelServices>
   memories: ReturnType<typeof createMemoryServices>
+  mcpClient: McpClient
   pushToOverlay: PushToPages
   broadcastToWindows: PushToPages
 }
@@ -29,7 +31,7 @@ type Dependencies = Omit<ChatToolDependencies, 'chatMemory' | 'spawnPlans' | 'ge
 export type ChatServices = ReturnType<typeof createChatServices>
 
 export function createChatServices(dependencies: Dependencies) {
-  const { frame, models, memories, orgFiles, agentManager, pushToOverlay, broadcastToWindows } = dependencies
+  const { frame, models, memories, orgFiles, agentManager, mcpClient, pushToOverlay, broadcastToWindows } = dependencies
   const { accounts } = frame
   const { providerManager, completionTransport } = models
   const { memorySync, embedText, organisationMemories } = memories
@@ -54,7 +56,7 @@ export function createChatServices(dependencies: Dependencies) {
     logError,
   })
   const builtinTools = createChatTools({ ...dependencies, chatMemory, spawnPlans, getActiveOrgId })
-  const tools = new ToolTable({ builtinTools, getConnectorTools: () => [] })
+  const tools = new ToolTable({ builtinTools, getConnectorTools: () => mcpToolsToChatTools(mcpClient) })
 
   const systemPrompt: SystemPrompt = new SystemPrompt({
     getOrganisations: () => ({

@@ -6,26 +6,39 @@ import { JsonRecordFile } from '../files/json-record-file.ts'
 import {
   CustomMcpServerStore,
   CustomMcpServers,
-  type McpClient,
+  createMcpTransport,
+  McpClient,
   McpConnectionPrefs,
   type McpOAuthManager,
   McpServerStatuses,
 } from '../mcp/index.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
+import { outsideAddress } from '../outside-address.ts'
 
 export type McpServicesDependencies = Pick<Frame, 'accounts' | 'attempt' | 'log' | 'logMain'> & {
   shell: Pick<DesktopShell, 'system'>
   broadcastToWindows: PushToPages
 }
 
-export function createMcpServices({ shell, accounts, broadcastToWindows, logMain }: McpServicesDependencies) {
+export function createMcpServices({ shell, accounts, broadcastToWindows, log, logMain }: McpServicesDependencies) {
+  const { system } = shell
   const now = Date.now
   const accountFile = (name: string, log: (message: string) => void) =>
     new JsonRecordFile({ locate: () => accounts.getAccountUserDataPath(name), log })
 
   const mcpServerStatuses = new McpServerStatuses({ now })
   mcpServerStatuses.onMcpStatusChanged((status) => broadcastToWindows('tarvio:mcp-status-changed', status))
-  const mcpClient = notBuiltYet<McpClient>('mcpClient')
+  const transports = {
+    fetch: ((address, options) => system.fetch(outsideAddress(String(address)), options)) as typeof fetch,
+    environment: process.env,
+    log,
+  }
+  const mcpClient = new McpClient({
+    createTransport: (config, handlers) => createMcpTransport(config, handlers, transports),
+    statuses: mcpServerStatuses,
+    now,
+    log: (message) => log('mcp-client', message),
+  })
   const mcpOAuthManager = notBuiltYet<McpOAuthManager>('mcpOAuthManager')
 
   const logPrefs = (message: string) => logMain(`[mcp-prefs] ${message}`)
@@ -37,7 +50,7 @@ export function createMcpServices({ shell, accounts, broadcastToWindows, logMain
   const logServers = (message: string) => logMain(`[custom-mcp] ${message}`)
   const customMcpServerStore = new CustomMcpServerStore({
     file: accountFile('custom-mcp-servers.json', logServers),
-    secrets: shell.system.secrets,
+    secrets: system.secrets,
     now,
     log: logServers,
   })

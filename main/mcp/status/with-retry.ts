@@ -1,4 +1,3 @@
-import { setTimeout as delay } from 'node:timers/promises'
 import type { McpErrorStatus } from '../../../window-bridge/connectors.ts'
 import { AbortedError } from '../mcp-errors.ts'
 
@@ -67,10 +66,16 @@ function chooseDelay(policy: RetryPolicy, attempt: number, retryAfterMs = 0): nu
   return respectRetryAfter ? Math.max(backoff, Math.min(retryAfterMs, maxDelayMs)) : backoff
 }
 
-async function waitFor(delayMs: number, signal: AbortSignal) {
-  try {
-    await delay(delayMs, undefined, { signal })
-  } catch {
-    throw new AbortedError()
-  }
+function waitFor(delayMs: number, signal: AbortSignal): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const abort = () => {
+      clearTimeout(timer)
+      reject(new AbortedError())
+    }
+    const timer = setTimeout(() => {
+      signal.removeEventListener('abort', abort)
+      resolve()
+    }, delayMs)
+    signal.addEventListener('abort', abort, { once: true })
+  })
 }

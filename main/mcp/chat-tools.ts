@@ -1,0 +1,27 @@
+import { isRecord, isText } from '../../window-bridge/shapes.ts'
+import type { BuiltinTool } from '../engine/index.ts'
+import type { McpClient } from './mcp-client.ts'
+import { buildMcpToolName } from './tool-names.ts'
+
+/** The tools of the user's MCP servers, as the main chat's models get them. */
+export function mcpToolsToChatTools(client: Pick<McpClient, 'getAllDiscoveredTools' | 'callTool'>): BuiltinTool[] {
+  return client.getAllDiscoveredTools().map(({ serverId, tool }) => ({
+    name: buildMcpToolName(serverId, tool.name),
+    description: tool.description || `MCP tool ${tool.name} on ${serverId}`,
+    parameters: readParameters(tool.inputSchema),
+    execute: (args, { signal }) => client.callTool(serverId, tool.name, args, signal),
+    mcpOwner: { serverId, toolName: tool.name },
+  }))
+}
+
+/** Models refuse a schema that is not one of an object. */
+function readParameters(schema: unknown): BuiltinTool['parameters'] {
+  if (!isRecord(schema)) return { type: 'object', properties: {}, required: [] }
+  const { properties, required } = schema
+  return {
+    ...schema,
+    type: 'object',
+    properties: isRecord(properties) ? (properties as Record<string, object>) : {},
+    required: Array.isArray(required) ? required.filter(isText) : [],
+  }
+}

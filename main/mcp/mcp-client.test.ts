@@ -1,0 +1,161 @@
+import assert from 'node:assert/strict'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { McpClient } from './mcp-client.ts'
+import { startMcpServer } from './mcp-server-fixture.ts'
+import type { McpServerConfig } from './server-config.ts'
+import { McpServerStatuses } from './status/mcp-server-statuses.ts'
+import type { JsonRpcMessage } from './transports/json-rpc.ts'
+import { createMcpTransport, type TransportHandlers } from './transports/mcp-transport.ts'
+
+const everything = join(import.meta.dirname, '../../node_modules/@modelcontextprotocol/server-everything/dist/index.js')
+
+function createClient(createTransport?: ConstructorParameters<typeof McpClient>[0]['createTransport']) {
+  const logged: string[] = []
+  const log = (message: string) => void logged.push(message)
+  const services = { fetch, environment: process.env, log: (_tag: string, message: string) => log(message) }
+  const statuses = new McpServerStatuses({ now: Date.now })
+  const client = new McpClient({
+    createTransport: createTransport ?? ((config, handlers) => createMcpTransport(config, handlers, services)),
+    statuses,
+    now: Date.now,
+    log,
+  })
+  return { client, statuses, logged }
+}
+
+test('a program on this computer is a server, and ends with its connection', async () => {
+  const { client, statuses } = createClient()
+  await client.connect('local', { transport: 'stdio', command: process.execPath, args: [everything, 'stdio'] })
+  const answer = await client.callTool('local', 'echo', { message: 'hello' })
+  assert.deepEqual(answer, { content: [{ type: 'text', text: 'Echo: hello' }] })
+  await client.closeAll()
+  assert.equal(statuses.getMcpStatus('local')?.status, 'not-connected')
+})
+
+for (const transport of ['streamable-http', 'sse'] as const) {
+  test(`after a restart of a ${transport} server the next call works`, async (t) => {
+    const server = await startMcpServer(transport)
+    t.after(server.stop)
+    const { client, logged } = createClient()
+    t.after(() => client.closeAll())
+    await client.connect('a', { transport, url: `${server.url}?key=secret`, authToken: 'token' })
+    const echo = async (text: string) =>
+      assert.partialDeepStrictEqual(await client.callTool('a', 'echo', { text }), { content: [{ text }] })
+    await echo('first')
+    server.restart()
+    while (!logged.some((line) => /stream ended|reconnecting/.test(line))) await nextTurn()
+    await Promise.all([echo('second'), echo('third')])
+    assert.ok(server.requests.every(({ headers }) => headers.authorization === 'Bearer token'))
+    assert.doesNotMatch(logged.join('\n'), /secret/)
+  })
+}
+
+/** A server whose answers the test gives; without an answer a call fails. */
+function scriptedServer(answers: Record<string, (message: JsonRpcMessage) => unknown>) {
+  const sent: JsonRpcMessage[] = []
+  let handlers: TransportHandlers
+  const createTransport = (_config: McpServerConfig, given: TransportHandlers) => {
+    handlers = given
+    return {
+      async send(message: JsonRpcMessage) {
+        sent.push(message)
+        const { id, method } = message
+        if (id === undefined) return
+        const answer = answers[method!]
+        if (!answer) throw new Error('fetch failed')
+        const result = answer(message)
+        if (result) handlers.onMessage({ jsonrpc: '2.0', id, result })
+      },
+      close: async () => {},
+    }
+  }
+  return { sent, createTransport, handlers: () => handlers }
+}
+
+const config: McpServerConfig = { transport: 'streamable-http', url: 'https://a.example' }
+const tools = [{ name: 'search' }]
+
+test('three failures in a row rest a server for five minutes, and then it is connected again', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1 })
+  const answers: Parameters<typeof scriptedServer>[0] = { initialize: () => ({}), 'tools/list': () => ({ tools }) }
+  const { client, statuses } = createClient(scriptedServer(answers).createTransport)
+  const heard: number[] = []
+  client.onToolsChanged((all) => heard.push(all.length))
+  await client.connect('a', config)
+  const call = async () => (await client.callTool('a', 'search', {}))['code']
+
+  await call()
+  await call()
+  answers['tools/call'] = () => ({ content: [] })
+  assert.equal(await call(), undefined)
+  delete answers['tools/call']
+  assert.deepEqual(
+    [await call(), await call(), await call(), await call()],
+    ['JSONRPC_ERROR', 'JSONRPC_ERROR', 'JSONRPC_ERROR', 'CIRCUIT_OPEN'],
+  )
+  await assert.rejects(client.connect('a', config), { name: 'CircuitOpenError' })
+  assert.equal(statuses.getMcpStatus('a')?.error?.code, 'circuit-open')
+  assert.deepEqual(heard, [1, 0])
+
+  t.mock.timers.tick(300_000)
+  assert.equal(client.getConnectionState('a'), 'disconnected')
+  t.mock.timers.tick(1_000)
+  await nextTurn()
+  assert.equal(client.getConnectionState('a'), 'connected')
+  assert.deepEqual(heard, [1, 0, 1])
+})
+
+test('tools are listed page by page, also anew when the server says so, and never without end', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  const pages: Record<string, object> = {
+    start: { tools: [{ name: 'a' }, 'no tool'], nextCursor: 'x' },
+    x: { tools: [{ name: 'b' }], nextCursor: 'y' },
+    y: { tools: 'none', nextCursor: 'x' },
+  }
+  const server = scriptedServer({
+    initialize: () => ({ protocolVersion: '2025-06-18' }),
+    'tools/list': ({ params }) => pages[(params as { cursor?: string }).cursor ?? 'start'],
+  })
+  const { client } = createClient(server.createTransport)
+  await client.connect('a', config)
+  assert.deepEqual(
+    client.getAllDiscoveredTools().map(({ tool }) => tool.name),
+    ['a', 'b'],
+  )
+
+  pages['start'] = { tools }
+  const changed = { jsonrpc: '2.0', method: 'notifications/tools/list_changed' } as const
+  server.handlers().onMessage(changed)
+  server.handlers().onMessage(changed)
+  t.mock.timers.tick(200)
+  await nextTurn()
+  assert.deepEqual(client.getAllDiscoveredTools(), [{ serverId: 'a', tool: tools[0] }])
+  assert.equal(server.sent.filter(({ method }) => method === 'tools/list').length, 4)
+})
+
+test('a connect that waits for its next attempt ends with its account', async () => {
+  const server = scriptedServer({})
+  const { client, statuses } = createClient(server.createTransport)
+  const connecting = assert.rejects(client.connect('a', config), { name: 'AbortedError' })
+  while (statuses.getMcpStatus('a')?.nextRetryAt === undefined) await nextTurn()
+  await client.closeAll()
+  await connecting
+  assert.deepEqual([server.sent.length, statuses.getMcpStatus('a')?.status], [1, 'not-connected'])
+})
+
+test('a server that ends by itself leaves no tools and says why; a silent one fails after 30 seconds', async (t) => {
+  const server = scriptedServer({ initialize: () => ({}), 'tools/list': () => ({ tools }), 'tools/call': () => null })
+  const { client, statuses } = createClient(server.createTransport)
+  await client.connect('a', config)
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  const call = client.callTool('a', 'search', {})
+  await nextTurn()
+  t.mock.timers.tick(30_000)
+  assert.deepEqual(await call, { isError: true, code: 'TIMEOUT', message: 'request timeout' })
+  server.handlers().onClose()
+  assert.deepEqual(client.getAllDiscoveredTools(), [])
+  assert.equal(statuses.getMcpStatus('a')?.error?.code, 'transport-closed')
+  assert.equal((await client.callTool('a', 'search', {}))['code'], 'NOT_CONNECTED')
+})

@@ -1,0 +1,161 @@
+import { isRecord, isText, recordOf } from '../../window-bridge/shapes.ts'
+import { SessionExpiredError } from './mcp-errors.ts'
+import { PROTOCOL_VERSION } from './transports/http-messages.ts'
+import { formatJsonRpcError, type JsonRpcMessage } from './transports/json-rpc.ts'
+import type { McpTransport, TransportHandlers } from './transports/mcp-transport.ts'
+
+/** Of every request. */
+const REQUEST_TIMEOUT_MS = 30_000
+export const REQUEST_TIMEOUT_ERROR = 'request timeout'
+/** A faulty server names a next page for ever. */
+const MAX_TOOL_PAGES = 100
+const CLIENT_INFO = { name: 'Tarvio', version: '0.1.0' }
+
+/** As the server lists it. */
+export type McpToolRecord = { name: string; title?: string; description?: string; inputSchema?: unknown }
+const isTool = recordOf<{ name: string }>({ name: isText })
+
+type PendingRequest = {
+  resolve(result: unknown): void
+  reject(error: Error): void
+  timer: NodeJS.Timeout
+}
+
+type Dependencies = {
+  openTransport(handlers: TransportHandlers): McpTransport
+  /** Unique across all servers. */
+  nextRequestId(): string
+  onToolsChanged(): void
+  /** Not called for an end that `close` caused. */
+  onClose(): void
+  log: (message: string) => void
+}
+
+/**
+ * One conversation with an MCP server. When the server has forgotten it, it begins anew, and the request that was refused is
+ * sent once more.
+ */
+export class McpSession {
+  readonly #dependencies: Dependencies
+  readonly #transport: McpTransport
+  readonly #pending = new Map<string, PendingRequest>()
+  /** The beginning that is under way or done. */
+  #beginning: Promise<void> | null = null
+  #isClosed = false
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+    this.#transport = dependencies.openTransport({
+      onMessage: (message) => this.#receive(message),
+      onClose: () => {
+        if (this.#isClosed) return
+        this.#isClosed = true
+        this.#rejectPending('transport closed')
+        dependencies.onClose()
+      },
+    })
+  }
+
+  get hasPendingRequests(): boolean {
+    return this.#pending.size > 0
+  }
+
+  begin(): Promise<void> {
+    if (this.#beginning) return this.#beginning
+    const beginning = this.#initialize()
+    this.#beginning = beginning
+    beginning.catch(() => {
+      if (this.#beginning === beginning) this.#beginning = null
+    })
+    return beginning
+  }
+
+  async request(method: string, params: object, signal?: AbortSignal): Promise<unknown> {
+    const beginning = this.begin()
+    await beginning
+    try {
+      return await this.#send(method, params, signal)
+    } catch (error) {
+      if (!(error instanceof SessionExpiredError)) throw error
+    }
+    // Of several requests that were refused together, the first begins anew for all.
+    if (this.#beginning === beginning) this.#beginning = null
+    await this.begin()
+    this.#dependencies.onToolsChanged()
+    return this.#send(method, params, signal)
+  }
+
+  async listTools(): Promise<McpToolRecord[]> {
+    const tools: McpToolRecord[] = []
+    const cursors = new Set<unknown>()
+    let cursor: unknown
+    do {
+      cursors.add(cursor)
+      const page = await this.request('tools/list', cursor === undefined ? {} : { cursor })
+      if (!isRecord(page)) break
+      if (Array.isArray(page['tools'])) tools.push(...page['tools'].filter(isTool))
+      cursor = page['nextCursor'] ?? undefined
+    } while (cursor !== undefined && !cursors.has(cursor) && cursors.size < MAX_TOOL_PAGES)
+    return tools
+  }
+
+  async close(reason: string): Promise<void> {
+    this.#isClosed = true
+    this.#rejectPending(reason)
+    await this.#transport.close()
+  }
+
+  async #initialize() {
+    const answer = await this.#send('initialize', {
+      protocolVersion: PROTOCOL_VERSION,
+      capabilities: { tools: {} },
+      clientInfo: CLIENT_INFO,
+    })
+    const version = isRecord(answer) ? answer['protocolVersion'] : null
+    if (isText(version) && version.trim()) this.#transport.setProtocolVersion?.(version)
+    await this.#transport.send({ jsonrpc: '2.0', method: 'notifications/initialized' })
+    this.#transport.startServerStream?.()
+  }
+
+  async #send(method: string, params: object, signal?: AbortSignal): Promise<unknown> {
+    if (this.#isClosed) throw new Error('disconnected')
+    signal?.throwIfAborted()
+    const { promise, resolve, reject } = Promise.withResolvers<unknown>()
+    const id = this.#dependencies.nextRequestId()
+    const timer = setTimeout(() => this.#take(id)?.reject(new Error(REQUEST_TIMEOUT_ERROR)), REQUEST_TIMEOUT_MS)
+    this.#pending.set(id, { resolve, reject, timer })
+    const abort = () => this.#take(id)?.reject(new Error('aborted'))
+    signal?.addEventListener('abort', abort)
+    this.#transport.send({ jsonrpc: '2.0', id, method, params }).catch((error) => this.#take(id)?.reject(error))
+    try {
+      return await promise
+    } finally {
+      signal?.removeEventListener('abort', abort)
+    }
+  }
+
+  #receive(message: JsonRpcMessage) {
+    const { id, method, result, error } = message
+    if ('result' in message || 'error' in message) {
+      const request = this.#take(String(id))
+      if (error === undefined) request?.resolve(result)
+      else request?.reject(new Error(formatJsonRpcError(error)))
+    } else if (method === 'notifications/tools/list_changed') {
+      this.#dependencies.onToolsChanged()
+    } else {
+      this.#dependencies.log(`unhandled inbound method=${method}`)
+    }
+  }
+
+  /** A request is over once: whatever comes later finds it gone. */
+  #take(id: string): PendingRequest | undefined {
+    const request = this.#pending.get(id)
+    clearTimeout(request?.timer)
+    this.#pending.delete(id)
+    return request
+  }
+
+  #rejectPending(reason: string) {
+    for (const id of this.#pending.keys()) this.#take(id)?.reject(new Error(reason))
+  }
+}

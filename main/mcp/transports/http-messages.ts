@@ -1,0 +1,41 @@
+/** What both ways to reach a server by HTTP have in common. */
+import { parseJson } from '../../parse-json.ts'
+import { readSseStream, type SseEvent } from './event-stream.ts'
+import { type JsonRpcMessage, readJsonRpcMessages } from './json-rpc.ts'
+
+/** Offered to every server; the answer says what it speaks. */
+export const PROTOCOL_VERSION = '2025-11-25'
+/** For a request with the reading of its answer. */
+export const POST_TIMEOUT_MS = 30_000
+
+type OnMessage = (message: JsonRpcMessage) => void
+
+/** Of names that differ only in case the last one counts. */
+export function mergeHeaders(...sets: (Headers | Record<string, string>)[]): Headers {
+  const merged = new Headers()
+  for (const set of sets) for (const [name, value] of new Headers(set)) merged.set(name, value)
+  return merged
+}
+
+/** The address without path and query: the user's key often stands there. */
+export function describeAddress(url: string): string {
+  return URL.parse(url)?.origin ?? 'an unreadable address'
+}
+
+export async function deliverAnswer(response: Response, signal: AbortSignal, onMessage: OnMessage): Promise<void> {
+  const type = response.headers.get('content-type') ?? ''
+  if (type.includes('text/event-stream')) {
+    return readSseStream(response, (event) => deliverEvent(event, onMessage), signal)
+  }
+  const text = await response.text()
+  if (type.includes('application/json')) return deliver(JSON.parse(text), onMessage)
+  deliver(parseJson(text), onMessage)
+}
+
+export function deliverEvent({ event, data }: SseEvent, onMessage: OnMessage): void {
+  if (event !== 'endpoint') deliver(parseJson(data), onMessage)
+}
+
+function deliver(payload: unknown, onMessage: OnMessage) {
+  for (const message of readJsonRpcMessages(payload)) onMessage(message)
+}

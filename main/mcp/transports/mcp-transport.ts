@@ -1,0 +1,58 @@
+import type { McpAddress, McpServerConfig } from '../server-config.ts'
+import type { JsonRpcMessage } from './json-rpc.ts'
+import { SSETransport } from './sse-transport.ts'
+import { StdioTransport } from './stdio-transport.ts'
+import { StreamableHTTPTransport } from './streamable-http-transport.ts'
+
+/** Moves messages to a server and back, and does nothing else. */
+export interface McpTransport {
+  /**
+   * Resolves when the message is written, or its request answered. Fails with `SessionExpiredError` when the server has forgotten
+   * what was said before; "initialize" then begins anew.
+   */
+  send(message: JsonRpcMessage): Promise<void>
+  /** The version that the server has chosen, for the requests that follow. */
+  setProtocolVersion?(version: string): void
+  /** For what the server has to say between the requests. Called once its session has begun. */
+  startServerStream?(): void
+  /** Its handlers hear nothing any more. */
+  close(): Promise<void>
+}
+
+export type TransportHandlers = {
+  onMessage(message: JsonRpcMessage): void
+  /** The transport has ended by itself and is of no more use. */
+  onClose(): void
+}
+
+export type TransportServices = {
+  fetch: typeof fetch
+  environment: NodeJS.ProcessEnv
+  log: (tag: string, message: string) => void
+}
+
+export type CreateMcpTransport = (config: McpServerConfig, handlers: TransportHandlers) => McpTransport
+
+export function createMcpTransport(
+  config: McpServerConfig,
+  handlers: TransportHandlers,
+  services: TransportServices,
+): McpTransport {
+  switch (config.transport) {
+    case 'stdio':
+      if (!config.command) throw new Error('stdio transport requires a command')
+      return new StdioTransport(config, handlers, services)
+    case 'sse':
+      return new SSETransport(config.url, buildMcpAuthHeaders(config), handlers, services)
+    case 'streamable-http':
+      return new StreamableHTTPTransport(config.url, buildMcpAuthHeaders(config), handlers, services)
+    default:
+      throw new Error(`Unknown MCP transport: ${(config as { transport: unknown }).transport}`)
+  }
+}
+
+function buildMcpAuthHeaders({ headers, authToken }: McpAddress): Headers {
+  const all = new Headers(headers)
+  if (authToken) all.set('Authorization', `Bearer ${authToken}`)
+  return all
+}

@@ -1,0 +1,167 @@
+import { errorMessage } from '../../../window-bridge/result.ts'
+import { SessionExpiredError } from '../mcp-errors.ts'
+import { readSseStream, type SseEvent } from './event-stream.ts'
+import { describeHttpError, saysSessionExpired } from './http-errors.ts'
+import {
+  deliverAnswer,
+  deliverEvent,
+  describeAddress,
+  mergeHeaders,
+  POST_TIMEOUT_MS,
+  PROTOCOL_VERSION,
+} from './http-messages.ts'
+import type { JsonRpcMessage } from './json-rpc.ts'
+import type { McpTransport, TransportHandlers, TransportServices } from './mcp-transport.ts'
+
+const RECONNECT_DELAYS_MS = [1_000, 2_000, 4_000, 8_000, 30_000]
+const TAG = 'mcp-sse'
+
+/**
+ * The older way by HTTP: one stream brings all messages of the server, and says where to send those of the app. A stream that
+ * breaks is opened again; there is never more than one.
+ */
+export class SSETransport implements McpTransport {
+  readonly #url: string
+  readonly #headers: Headers
+  readonly #handlers: TransportHandlers
+  readonly #services: TransportServices
+  readonly #closing = new AbortController()
+  #protocolVersion = PROTOCOL_VERSION
+  #stream: AbortController | null = null
+  /** null while there is no stream. */
+  #endpointUrl: string | null = null
+  #opening: Promise<void> | null = null
+  /** Some servers refuse everything in it before "initialize". */
+  #isNewSession = false
+  #reconnects = 0
+  #reconnectTimer: NodeJS.Timeout | undefined
+
+  constructor(url: string, headers: Headers, handlers: TransportHandlers, services: TransportServices) {
+    this.#url = url
+    this.#headers = headers
+    this.#handlers = handlers
+    this.#services = services
+  }
+
+  async send(message: JsonRpcMessage): Promise<void> {
+    if (this.#closing.signal.aborted) throw new Error('SSETransport closed')
+    await this.#ensureStream()
+    const endpointUrl = this.#endpointUrl
+    if (!endpointUrl) throw new Error('SSE endpoint URL not advertised by server')
+    if (message.method === 'initialize') this.#isNewSession = false
+    if (this.#isNewSession) throw new SessionExpiredError()
+    const signal = AbortSignal.any([this.#closing.signal, AbortSignal.timeout(POST_TIMEOUT_MS)])
+    const response = await this.#services.fetch(endpointUrl, {
+      method: 'POST',
+      headers: mergeHeaders(
+        {
+          'Content-Type': 'application/json',
+          Accept: 'application/json, text/event-stream',
+          'MCP-Protocol-Version': this.#protocolVersion,
+        },
+        this.#headers,
+      ),
+      body: JSON.stringify(message),
+      signal,
+    })
+    if (!response.ok) throw await this.#readFailure(response, endpointUrl)
+    if (response.status === 202) return void response.body?.cancel()
+    await deliverAnswer(response, signal, (answer) => this.#receive(answer))
+  }
+
+  setProtocolVersion(version: string): void {
+    this.#protocolVersion = version
+  }
+
+  async close(): Promise<void> {
+    clearTimeout(this.#reconnectTimer)
+    this.#closing.abort()
+    this.#endpointUrl = null
+  }
+
+  async #readFailure(response: Response, endpointUrl: string): Promise<Error> {
+    const text = await describeHttpError(response)
+    if (!saysSessionExpired(response.status, text)) return new Error(text)
+    if (this.#endpointUrl === endpointUrl) {
+      this.#stream?.abort() // it may not have noticed yet that its server is gone
+      this.#endpointUrl = null
+    }
+    return new SessionExpiredError()
+  }
+
+  #ensureStream(): Promise<void> {
+    if (this.#endpointUrl) return Promise.resolve()
+    this.#opening ??= this.#openStream().finally(() => {
+      this.#opening = null
+    })
+    return this.#opening
+  }
+
+  /** Resolves once the server has said where to send messages; the stream is then read until it ends. */
+  async #openStream(): Promise<void> {
+    const stream = new AbortController()
+    this.#stream = stream
+    const signal = AbortSignal.any([this.#closing.signal, stream.signal])
+    const timer = setTimeout(() => stream.abort(), POST_TIMEOUT_MS)
+    try {
+      const response = await this.#services.fetch(this.#url, {
+        headers: mergeHeaders({ Accept: 'text/event-stream' }, this.#headers),
+        signal,
+      })
+      if (!response.ok) throw new Error(await describeHttpError(response))
+      const type = response.headers.get('content-type') || 'unknown'
+      if (!type.toLowerCase().includes('text/event-stream')) {
+        await response.body?.cancel()
+        throw new Error(`Expected text/event-stream from ${describeAddress(this.#url)}, received "${type}"`)
+      }
+      const { promise, resolve, reject } = Promise.withResolvers<void>()
+      readSseStream(response, (event) => this.#handleEvent(event, resolve), signal)
+        .then(() => reject(new Error('SSE stream closed before endpoint was advertised')), reject)
+        .finally(() => !signal.aborted && this.#endStream())
+      await promise
+    } finally {
+      clearTimeout(timer)
+    }
+  }
+
+  #handleEvent(event: SseEvent, opened: () => void) {
+    if (this.#closing.signal.aborted) return
+    if (event.event !== 'endpoint') return deliverEvent(event, (message) => this.#receive(message))
+    if (!this.#endpointUrl) this.#isNewSession = true
+    this.#endpointUrl = new URL(event.data, this.#url).href
+    this.#reconnects = 0
+    opened()
+  }
+
+  #receive(message: JsonRpcMessage) {
+    if (!this.#closing.signal.aborted) this.#handlers.onMessage(message)
+  }
+
+  #endStream() {
+    const wasOpen = this.#endpointUrl !== null
+    this.#endpointUrl = null
+    if (wasOpen) this.#scheduleReconnect()
+  }
+
+  /** A message that is sent meanwhile opens the stream itself, and the scheduled attempt then finds it open. */
+  #scheduleReconnect() {
+    if (this.#closing.signal.aborted) return
+    const url = describeAddress(this.#url)
+    const delay = RECONNECT_DELAYS_MS[this.#reconnects]
+    if (delay === undefined) {
+      this.#services.log(TAG, `reconnect exhausted url=${url}`)
+      return this.#handlers.onClose()
+    }
+    const attempt = ++this.#reconnects
+    this.#services.log(TAG, `reconnecting in ${delay}ms (attempt ${attempt}) url=${url}`)
+    clearTimeout(this.#reconnectTimer)
+    this.#reconnectTimer = setTimeout(async () => {
+      try {
+        await this.#ensureStream()
+      } catch (error) {
+        this.#services.log(TAG, `reconnect attempt ${attempt} failed: ${errorMessage(error)}`)
+        this.#scheduleReconnect()
+      }
+    }, delay)
+  }
+}

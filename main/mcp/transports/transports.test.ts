@@ -1,0 +1,108 @@
+import assert from 'node:assert/strict'
+import { createServer, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { test } from 'node:test'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { McpServerConfig } from '../server-config.ts'
+import { readSseStream, type SseEvent } from './event-stream.ts'
+import { parseRetryAfter } from './http-errors.ts'
+import type { JsonRpcMessage } from './json-rpc.ts'
+import { createMcpTransport } from './mcp-transport.ts'
+
+const streams = [
+  {
+    what: 'lines of several data fields',
+    text: 'data: a\ndata:b\n\n',
+    events: [{ event: 'message', data: 'a\nb', id: null }],
+  },
+  { what: 'every kind of line end', text: 'event: x\r\nid: 1\r\n\r\ndata: é\r\rdata: c', events: ['', 'é', 'c'] },
+  { what: 'comments', text: ': hello\n\n\n\n', events: [''] },
+]
+
+for (const { what, text, events } of streams) {
+  test(`an event stream may have ${what}, cut anywhere`, async () => {
+    const bytes = Buffer.from(text)
+    for (let cut = 0; cut <= bytes.length; cut++) {
+      const read: SseEvent[] = []
+      const body = ReadableStream.from([bytes.subarray(0, cut), bytes.subarray(cut)])
+      await readSseStream(new Response(body), (event) => read.push(event))
+      assert.deepEqual(typeof events[0] === 'string' ? read.map(({ data }) => data) : read, events, `cut at ${cut}`)
+    }
+  })
+}
+
+const waits = [
+  { header: '120', milliseconds: 120_000 },
+  { header: '1.5', milliseconds: 1_500 },
+  { header: 'Wed, 21 Oct 2015 07:28:00 GMT', milliseconds: 0 },
+  { header: 'soon', milliseconds: undefined },
+]
+for (const { header, milliseconds } of waits) {
+  test(`Retry-After: ${header} means ${milliseconds} ms`, () => assert.equal(parseRetryAfter(header), milliseconds))
+}
+
+const request: JsonRpcMessage = { jsonrpc: '2.0', id: '1', method: 'initialize' }
+
+test('a program may answer several messages on one line, in pieces, and among other output', async () => {
+  const program = `process.stdin.once('data', () => {
+    process.stdout.write('Starting\\n\\n[{"jsonrpc":"2.0","id":1,"result":"ü')
+    setTimeout(() => process.stdout.write('"},7,{"jsonrpc":"2.0","id":2,"result":2}]\\n'), 20)
+  })`
+  const results: unknown[] = []
+  const logged: string[] = []
+  const both = Promise.withResolvers<void>()
+  const handlers = {
+    onMessage: ({ result }: JsonRpcMessage) => results.push(result) === 2 && both.resolve(),
+    onClose: () => assert.fail('closed'),
+  }
+  const services = { fetch, environment: process.env, log: (_tag: string, line: string) => void logged.push(line) }
+  const config: McpServerConfig = { transport: 'stdio', command: process.execPath, args: ['-e', program] }
+  const transport = createMcpTransport(config, handlers, services)
+  await transport.send(request)
+  await both.promise
+  await transport.close()
+  await transport.close()
+  assert.deepEqual(results, ['ü', 2])
+  assert.match(logged[0]!, /^JSON parse failed: .* line="Starting"$/)
+  await assert.rejects(transport.send(request), { message: 'StdioTransport not connected' })
+})
+
+test('a stream that stays away is tried five times, while messages open it at once', async (t) => {
+  let open: ServerResponse | undefined
+  let isAway = false
+  const server = createServer((incoming, response) => {
+    response.setHeader('connection', 'close')
+    if (isAway) return void response.writeHead(503).end()
+    if (incoming.method === 'POST') return void response.writeHead(202).end()
+    open = response.writeHead(200, { 'content-type': 'text/event-stream' })
+    response.write('event: endpoint\ndata: /messages?id=1\n\n')
+  })
+  await new Promise<void>((ready) => server.listen(0, '127.0.0.1', ready))
+  t.after(() => server.close())
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/sse`
+
+  const logged: string[] = []
+  let ends = 0
+  const handlers = { onMessage: () => {}, onClose: () => void ends++ }
+  const services = { fetch, environment: {}, log: (_tag: string, line: string) => void logged.push(line) }
+  const transport = createMcpTransport({ transport: 'sse', url }, handlers, services)
+  const logs = async (text: string) => {
+    while (!logged.some((line) => line.includes(text))) await nextTurn()
+  }
+  await transport.send(request)
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  open!.end()
+  await logs('reconnecting in 1000ms (attempt 1)')
+  await assert.rejects(transport.send({ ...request, method: 'tools/list' }), { name: 'SessionExpiredError' })
+
+  isAway = true
+  logged.length = 0
+  open!.end()
+  for (const [index, delay] of [1_000, 2_000, 4_000, 8_000, 30_000].entries()) {
+    await logs(`reconnecting in ${delay}ms (attempt ${index + 1})`)
+    t.mock.timers.tick(delay)
+  }
+  await logs('reconnect exhausted')
+  assert.equal(ends, 1)
+  await transport.close()
+})
