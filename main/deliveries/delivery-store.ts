@@ -5,16 +5,15 @@ import type { DeliveryAttachment, DeliveryRecord, ReviewChainEntry } from '../..
 import { DEFAULT_ORG_ID } from '../../window-bridge/organisation.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { isNumber, isRecord, isText } from '../../window-bridge/shapes.ts'
-import { ByteLines } from '../byte-lines.ts'
 import { appendLine } from '../files/append-line.ts'
 import { readFileVersion } from '../files/file-version.ts'
 import { withFolderLock } from '../files/folder-lock.ts'
 import { writeFileAtomically } from '../files/write-file-atomically.ts'
-import { parseJson } from '../parse-json.ts'
 import { splitDeliveryTitle } from './delivery-texts.ts'
 
 const MAX_RECORDS = 5_000
 const DEFAULT_LIMIT = 500
+const LINE_BREAK = 0x0a
 
 export type NewDelivery = Pick<DeliveryRecord, 'agentId' | 'agentName' | 'content'> &
   Partial<
@@ -56,6 +55,8 @@ type Loaded = {
   version: string
   /** Those that the disk did not take yet. */
   unwritten: Set<DeliveryRecord>
+  /** How many there are of each agent. Absent while nobody has asked since the last one came or went. */
+  counts?: Map<string, number> | undefined
 }
 
 export class DeliveryStore {
@@ -104,6 +105,7 @@ export class DeliveryStore {
     }
     records.unshift(record)
     records.splice(MAX_RECORDS)
+    loaded.counts = undefined
     unwritten.add(record)
     try {
       mkdirSync(dirname(path), { recursive: true })
@@ -132,7 +134,9 @@ export class DeliveryStore {
   }
 
   countByAgent(agentId: string): number {
-    return this.#load().records.reduce((count, record) => count + (record.agentId === agentId ? 1 : 0), 0)
+    const loaded = this.#load()
+    loaded.counts ??= countAgents(loaded.records) // asked for each of all agents
+    return loaded.counts.get(agentId) ?? 0
   }
 
   getById(id: string): DeliveryRecord | null {
@@ -229,6 +233,7 @@ export class DeliveryStore {
     const index = loaded.records.findIndex((record) => record.id === id)
     if (index < 0) return false
     loaded.records.splice(index, 1)
+    loaded.counts = undefined
     this.#rewrite(loaded)
     return true
   }
@@ -274,7 +279,7 @@ export class DeliveryStore {
     if (before?.isComplete && before.version === version) return before
     const unwritten = before?.unwritten ?? new Set()
     try {
-      const records = readRecords(path)
+      const records = this.#readRecords(path)
       const known = new Set(records.map(({ id }) => id))
       const all = [...[...unwritten].filter(({ id }) => !known.has(id)), ...records]
       all.sort((one, other) => other.timestamp - one.timestamp)
@@ -285,6 +290,19 @@ export class DeliveryStore {
       this.#loaded = { path, records: before?.records ?? [], isComplete: false, version, unwritten }
     }
     return this.#loaded
+  }
+
+  #readRecords(path: string): DeliveryRecord[] {
+    const records: DeliveryRecord[] = []
+    for (const line of splitLines(readBytes(path))) {
+      const record = parseLine(line)
+      if (!isRecord(record) || !isText(record.id) || !isNumber(record.timestamp)) continue
+      const isSenderKnown = record.sender === 'user' || record.sender === 'agent'
+      const delivery = { ...record, ...(!isSenderKnown && { sender: 'agent' }) } as DeliveryRecord
+      records.push(delivery)
+      if (isSenderKnown && line.at(-1) === LINE_BREAK) this.#lines.set(delivery, line)
+    }
+    return records
   }
 
   /** While no other instance of the app changes the file. Where that can't be had, the work is done all the same. */
@@ -305,8 +323,10 @@ export class DeliveryStore {
     const { path, records, isComplete, unwritten } = loaded
     if (!isComplete) return
     try {
-      const lines = records.toReversed().map((record) => this.#lineOf(record))
-      writeFileAtomically(path, Buffer.concat(lines))
+      writeFileAtomically(
+        path,
+        records.toReversed().map((record) => this.#lineOf(record)),
+      )
       loaded.version = readFileVersion(path)
       unwritten.clear()
     } catch (error) {
@@ -325,15 +345,29 @@ export class DeliveryStore {
 
 type Changes = { [Field in keyof DeliveryRecord]?: DeliveryRecord[Field] | undefined }
 
-function readRecords(path: string): DeliveryRecord[] {
-  const records: DeliveryRecord[] = []
-  const lines = new ByteLines()
-  for (const line of [...lines.add(readBytes(path)), lines.takeRest()]) {
-    const record = line.trim() ? parseJson(line) : undefined
-    if (!isRecord(record) || !isText(record.id) || !isNumber(record.timestamp)) continue
-    records.push({ ...record, sender: record.sender === 'user' ? 'user' : 'agent' } as DeliveryRecord)
+function countAgents(records: DeliveryRecord[]): Map<string, number> {
+  const counts = new Map<string, number>()
+  for (const { agentId } of records) counts.set(agentId, (counts.get(agentId) ?? 0) + 1)
+  return counts
+}
+
+/** Each with its line break. */
+function* splitLines(bytes: Buffer): Generator<Buffer> {
+  for (let start = 0; start < bytes.length; ) {
+    const end = bytes.indexOf(LINE_BREAK, start)
+    const next = end < 0 ? bytes.length : end + 1
+    yield bytes.subarray(start, next)
+    start = next
   }
-  return records
+}
+
+/** Undefined for what is no JSON, and for a line that is longer than any text can be. */
+function parseLine(line: Buffer): unknown {
+  try {
+    return JSON.parse(line.toString())
+  } catch {
+    return undefined
+  }
 }
 
 /** Only a file that is not there is empty: any other failure must not pass for an account without deliveries. */

@@ -1,5 +1,16 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, realpathSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  closeSync,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+  writevSync,
+} from 'node:fs'
 import { rename, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { removeLeftovers } from './remove-leftovers.ts'
@@ -9,16 +20,29 @@ const tidiedFolders = new Set<string>()
 
 /**
  * Writes a file whole or not at all: after a crash or on a full disk the earlier content still stands. Creates missing
- * folders. Without a `mode` an existing file keeps its own.
+ * folders. Without a `mode` an existing file keeps its own. Many pieces need not be joined before, which takes longer than
+ * writing them.
  */
-export function writeFileAtomically(path: string, content: string | Uint8Array, mode?: number): void {
+export function writeFileAtomically(path: string, content: string | Uint8Array | Uint8Array[], mode?: number): void {
   const { target, temporary, options } = prepareWrite(path, mode)
   try {
-    writeFileSync(temporary, content, options)
+    if (Array.isArray(content)) writePieces(temporary, content, options.mode)
+    else writeFileSync(temporary, content, options)
     renameSync(temporary, target)
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error
+  }
+}
+
+function writePieces(path: string, pieces: Uint8Array[], mode: number) {
+  const file = openSync(path, 'w', mode)
+  try {
+    const written = pieces.length > 0 ? writevSync(file, pieces) : 0
+    if (written < pieces.reduce((size, piece) => size + piece.length, 0)) throw new Error('The disk is full')
+    fsyncSync(file)
+  } finally {
+    closeSync(file)
   }
 }
 
