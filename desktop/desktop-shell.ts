@@ -50,9 +50,9 @@ export interface AppHost {
   claimScheme(scheme: string): boolean
   /** The listener answers whether it took the address over. */
   onOpenUrl(run: (url: string) => boolean): void
-  /** How to start this program again with flags, and how to run a plain script. */
+  /** How to start this program again with flags, and how to run a plain script. The flags of the latter are Node's. */
   selfCommand(flags: string[]): Launch
-  scriptCommand(script: string, args: string[]): Launch
+  scriptCommand(script: string, args: string[], flags?: string[]): Launch
 }
 export interface Launch {
   command: string

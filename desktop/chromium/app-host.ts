@@ -46,7 +46,7 @@ export function createAppHost({ appFolder, life, windows, browser, instance }: P
     },
     onOpenUrl: () => {}, // an address arrives as an argument of a second start
     selfCommand,
-    scriptCommand: (script, args) => launchNode([script, ...args]),
+    scriptCommand: (script, args, flags = []) => launchNode([...flags, script, ...args]),
   }
   return host
 }

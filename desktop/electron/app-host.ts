@@ -70,9 +70,9 @@ export function createAppHost(windows: AppWindows): AppHost {
       })
     },
     selfCommand,
-    scriptCommand: (script, args) => ({
+    scriptCommand: (script, args, flags = []) => ({
       command: process.execPath,
-      args: [script, ...args],
+      args: [...flags, script, ...args],
       env: { ELECTRON_RUN_AS_NODE: '1' },
     }),
   }

@@ -4,6 +4,9 @@ import { createActiveTaskTools } from '../agents/tools/channels/active-task-tool
 import { createChannelFileTools } from '../agents/tools/channels/channel-file-tools.ts'
 import { createChannelTools } from '../agents/tools/channels/channel-tools.ts'
 import { createDeliberationTools } from '../agents/tools/channels/deliberation-tools.ts'
+import { createCodeTools } from '../agents/tools/code/code-tools.ts'
+import { AgentCustomTools } from '../agents/tools/code/custom-tools.ts'
+import { NodeProcesses } from '../agents/tools/code/node-process.ts'
 import { createDeliveryTools } from '../agents/tools/deliveries/delivery-tools.ts'
 import { createFileTools } from '../agents/tools/files/file-tools.ts'
 import { createMemoryTools } from '../agents/tools/memories/memory-tools.ts'
@@ -36,9 +39,12 @@ export function createAgentTools({ frame, ...dependencies }: Dependencies): Agen
     platform: process.platform,
     log: (message: string) => frame.log('agent', message),
   }
+  const processes = new NodeProcesses(frame.shell.app.scriptCommand)
+  const customTools = new AgentCustomTools(processes)
   return new AgentToolList({
     executors: {
       ...createFileTools({ ...common, fetch: system.fetch }),
+      ...createCodeTools({ processes, customTools }),
       ...createNoteTools(),
       ...createMemoryTools(),
       ...createPlanTools(),
@@ -56,6 +62,6 @@ export function createAgentTools({ frame, ...dependencies }: Dependencies): Agen
       ...createDeliberationTools(common),
       ...createChannelFileTools(common),
     },
-    customTools: { list: () => [] },
+    customTools,
   })
 }

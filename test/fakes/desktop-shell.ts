@@ -119,8 +119,8 @@ class FakeApp implements AppHost {
     return { command: 'tarvio', args: flags, env: {} }
   }
 
-  scriptCommand(script: string, args: string[]): Launch {
-    return { command: 'node', args: [script, ...args], env: {} }
+  scriptCommand(script: string, args: string[], flags: string[] = []): Launch {
+    return { command: process.execPath, args: [...flags, script, ...args], env: {} }
   }
 }
 

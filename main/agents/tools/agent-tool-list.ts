@@ -17,6 +17,7 @@ const FIRST_AFTER_CUSTOM_TOOLS: AgentToolName = 'memory_read'
 export interface CustomTools {
   /** Those that were found to work when the run began, or when the agent last changed one. */
   list(setting: ToolSetting): AgentTool[]
+  refresh(setting: ToolSetting): Promise<void>
 }
 
 export class AgentToolList implements AgentToolCatalogue {
@@ -26,6 +27,10 @@ export class AgentToolList implements AgentToolCatalogue {
   constructor({ executors, customTools }: { executors: AgentToolExecutors; customTools: CustomTools }) {
     this.#executors = executors
     this.#customTools = customTools
+  }
+
+  refreshCustomTools(setting: ToolSetting): Promise<void> {
+    return this.#customTools.refresh(setting)
   }
 
   buildTools(setting: ToolSetting, mode: 'current' | 'worker'): AgentTool[] {

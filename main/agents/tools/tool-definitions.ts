@@ -3,6 +3,7 @@ import type { ToolDefinition } from '../../engine/tools/definitions/tool-definit
 import { ACTIVE_TASK_TOOL_DEFINITIONS } from './channels/active-task-tool-definitions.ts'
 import { CHANNEL_FILE_TOOL_DEFINITIONS } from './channels/channel-file-tool-definitions.ts'
 import { CHANNEL_TOOL_DEFINITIONS } from './channels/channel-tool-definitions.ts'
+import { CODE_TOOL_DEFINITIONS } from './code/code-tool-definitions.ts'
 import { DELIVERY_TOOL_DEFINITIONS } from './deliveries/delivery-tool-definitions.ts'
 import { FILE_TOOL_DEFINITIONS } from './files/file-tool-definitions.ts'
 import { MEMORY_TOOL_DEFINITIONS } from './memories/memory-tool-definitions.ts'
@@ -21,6 +22,7 @@ import { USER_MESSAGE_TOOL_DEFINITIONS } from './user-messages/user-message-tool
 export type AgentToolDefinitions = { [Name in AgentToolName]?: ToolDefinition }
 
 export const TOOL_DEFINITIONS: AgentToolDefinitions = {
+  ...CODE_TOOL_DEFINITIONS,
   ...DELIVERY_TOOL_DEFINITIONS,
   ...ACTIVE_TASK_TOOL_DEFINITIONS,
   ...CHANNEL_FILE_TOOL_DEFINITIONS,

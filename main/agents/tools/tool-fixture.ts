@@ -20,6 +20,7 @@ export function createTestSetting(t: Pick<TestContext, 'after'>, options: Runtim
     run,
     parts: { agent: { config: createTestConfig(), agentDir: folder } },
     currentCwd: folder,
+    workspaceDir: folder,
     requestApproval: async (subject: ApprovalSubject) => {
       approvals.push(subject)
       return false

@@ -6,7 +6,7 @@ import type { Conversation } from './conversation/conversation.ts'
 import { MessageRoom } from './conversation/message-room.ts'
 import { buildRequestMessages } from './conversation/request-messages.ts'
 import type { LoopModel, ModelCalls } from './model-calls.ts'
-import type { AgentTool } from './tools/agent-tool.ts'
+import type { RunTools } from './tools/run-tools.ts'
 
 /** One call of the model, with the results of the tools that it has called. */
 export type LoopTurn = { message: AssistantMessage; toolResults: ToolResultMessage[] }
@@ -16,7 +16,7 @@ export type LoopSetting = {
   run: AgentRun
   agent: { id: string; model: string }
   instructions: string
-  tools: AgentTool[]
+  tools: RunTools
   /** Notes that match what the run is about. */
   recall: string
 }
@@ -44,21 +44,23 @@ export class AgentLoop {
     const { createInitialSystemMessage, toToolDeclaration } = await import('@earendil-works/pi-ai')
     run.signal.throwIfAborted()
     const model = modelCalls.getLoopModel(agent.model)
-    const instruction = createInitialSystemMessage(instructions, tools.map(toToolDeclaration))!
+    const instruct = () => createInitialSystemMessage(instructions, tools.list.map(toToolDeclaration))!
     let lastMessage: AssistantMessage | undefined
     try {
       await runAgentLoop(
         [{ role: 'user', content: text, timestamp: Date.now() }],
-        { messages: [instruction], tools: tools as LoopTool[] },
+        { messages: [instruct()], tools: tools.list as LoopTool[] },
         {
           model,
           // One call of an answer may need what the one before it has done.
           toolExecution: 'sequential',
+          // The agent may have written one.
+          prepareNextTurn: ({ context }) => ({ context: { ...context, tools: tools.list as LoopTool[] } }),
           convertToLlm: () => {
             const view = conversation.look()
             const messages = this.#room.fit(view.messages, model.contextWindow)
             onCall(run)
-            return [instruction, ...buildRequestMessages({ ...view, messages }, recall)]
+            return [instruct(), ...buildRequestMessages({ ...view, messages }, recall)]
           },
         },
         (event) => {

@@ -42,6 +42,8 @@ export type RunServices = PromptServices & {
 }
 
 export interface AgentToolCatalogue {
+  /** Finds out which tools the agent has written by now. */
+  refreshCustomTools(setting: ToolSetting): Promise<void>
   /** With `worker`, what a coordinator could use if it did the work itself. */
   buildTools(setting: ToolSetting, mode: 'current' | 'worker'): AgentTool[]
 }

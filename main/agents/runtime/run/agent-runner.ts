@@ -202,7 +202,7 @@ export class AgentRunner {
   async #learn(setting: LoopSetting) {
     const { run, tools } = setting
     if (run.end) return
-    if (!run.isUserChatReply && tools.some(({ name }) => name === 'reflect')) {
+    if (!run.isUserChatReply && tools.list.some(({ name }) => name === 'reflect')) {
       await this.#loop
         .prompt(setting, REFLECTION_REQUEST)
         .catch((error) => this.#log(`no reflection: ${errorMessage(error)}`))

@@ -3,9 +3,7 @@ import { errorMessage } from '../../../../window-bridge/result.ts'
 import { retrieveUserMemory, searchWikiMemory } from '../../../memory/agents/index.ts'
 import type { MemoryService } from '../../../memory/index.ts'
 import { quoted } from '../../../model-text/quoted.ts'
-import { isBuilt } from '../../../not-built-yet.ts'
 import { isCoordinatorModeAgent } from '../../agent-roles.ts'
-import { keepSendableTools } from '../../tools/tool-limits.ts'
 import type { LoopSetting } from './agent-loop.ts'
 import type { AgentParts } from './agent-parts.ts'
 import type { AgentRun } from './agent-run.ts'
@@ -13,7 +11,6 @@ import { openMemories } from './open-memories.ts'
 import { AgentPrompt } from './prompt/agent-prompt.ts'
 import { buildPromptText, buildTaskText } from './run-texts.ts'
 import type { AgentTool } from './tools/agent-tool.ts'
-import { wrapToolExecution } from './tools/tool-execution.ts'
 import { ToolSetting } from './tools/tool-setting.ts'
 
 const RECALLED_NOTES = 3
@@ -29,14 +26,14 @@ export class RunPreparation {
   }
 
   async prepare(run: AgentRun): Promise<LoopSetting> {
-    const { agent, stores } = this.#parts
+    const { agent, services, stores } = this.#parts
     const { id, model } = agent.config
     const setting = new ToolSetting(run, this.#parts)
-    const tools = await this.#listTools(run, setting)
-    const workerTools = isCoordinatorModeAgent(agent.config) ? this.#listOwnTools(setting, 'worker') : []
+    await setting.tools.refresh()
+    const workerTools = isCoordinatorModeAgent(agent.config) ? services.agentTools.buildTools(setting, 'worker') : []
     const instructions = await this.prompt.build({
       run,
-      toolNames: namesOf(tools),
+      toolNames: namesOf(setting.tools.list),
       workerTools: namesOf(workerTools),
       memories: openMemories(this.#parts),
     })
@@ -45,7 +42,7 @@ export class RunPreparation {
       run,
       agent: { id, model },
       instructions: instructions.text,
-      tools,
+      tools: setting.tools,
       recall: this.#recall(() => stores.notes.buildRecallContext(run.task, RECALLED_NOTES)),
     }
   }
@@ -80,32 +77,6 @@ export class RunPreparation {
     } catch (error) {
       log(`retriever: error ${errorMessage(error)}`)
       return ''
-    }
-  }
-
-  async #listTools(run: AgentRun, setting: ToolSetting): Promise<AgentTool[]> {
-    const { agent, services, reports } = this.#parts
-    if (!services.modelCalls.takesTools(agent.config.model)) return []
-    const tools = [...this.#listOwnTools(setting, 'current'), ...(await this.#listMcpTools())]
-    const log = (message: string) => services.log(`[${agent.config.name}] ${message}`)
-    return wrapToolExecution(keepSendableTools(tools, log), run, reports)
-  }
-
-  #listOwnTools(setting: ToolSetting, mode: 'current' | 'worker'): AgentTool[] {
-    return this.#parts.services.agentTools.buildTools(setting, mode)
-  }
-
-  /** A server of the user that doesn't answer does not keep the agent from its work. */
-  async #listMcpTools(): Promise<AgentTool[]> {
-    const { agent, services } = this.#parts
-    const section = agent.hooks.getSection()
-    const servers = section?.powerups?.mcpServers ?? []
-    if (!section || servers.length === 0 || !isBuilt(services.agentMcpTools)) return []
-    try {
-      return await services.agentMcpTools.getAgentMcpTools(section.id, servers)
-    } catch (error) {
-      services.log(`[${agent.config.name}] no tools of MCP servers: ${errorMessage(error)}`)
-      return []
     }
   }
 

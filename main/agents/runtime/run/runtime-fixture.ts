@@ -97,7 +97,10 @@ export async function createTestRuntime(t: Pick<TestContext, 'after'>, options: 
       },
       {
         ...services.agentRuntimeServices,
-        agentTools: { buildTools: (setting) => (typeof tools === 'function' ? tools(setting) : tools) },
+        agentTools: {
+          refreshCustomTools: async () => {},
+          buildTools: (setting) => (typeof tools === 'function' ? tools(setting) : tools),
+        },
         ...options.services,
       },
     )

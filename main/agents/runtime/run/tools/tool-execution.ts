@@ -10,11 +10,11 @@ import { type AgentTool, type AgentToolResult, toolTextResult } from './agent-to
 /** A whole mailbox would fill the model's window, and that of later runs. */
 const MAX_RESULT_LENGTH = 100_000
 
-export function wrapToolExecution(tools: AgentTool[], run: AgentRun, reports: RunReports): AgentTool[] {
+export function createToolWrapper(run: AgentRun, reports: RunReports): (tool: AgentTool) => AgentTool {
   const reflection = new ToolReflection()
   reflection.setRunSpan(run.span)
 
-  const wrap = (tool: AgentTool): AgentTool => {
+  return (tool) => {
     const { name, label = name } = tool
     const tell: RunReports['sendActivity'] = (activity) => {
       if (run.isUserChatReply) reports.sendActivity(activity)
@@ -50,7 +50,6 @@ export function wrapToolExecution(tools: AgentTool[], run: AgentRun, reports: Ru
       },
     }
   }
-  return tools.map(wrap)
 }
 
 /** Nobody waits for a tool that does not heed the signal. */

@@ -7,22 +7,30 @@ import type { AgentRun } from '../agent-run.ts'
 import type { ApprovalSubject } from '../approvals.ts'
 import { ReviewSubmission } from '../review-submission.ts'
 import { resolveAgentWorkingDir } from './agent-working-dir.ts'
+import { RunTools } from './run-tools.ts'
 
 export class ToolSetting {
   readonly run: AgentRun
   readonly parts: AgentParts
   readonly reviews: ReviewSubmission
+  readonly tools: RunTools
 
   constructor(run: AgentRun, parts: AgentParts) {
     this.run = run
     this.parts = parts
     this.reviews = new ReviewSubmission(run, parts)
+    this.tools = new RunTools(this)
+  }
+
+  /** The agent's own folder for its work. */
+  get workspaceDir(): string {
+    return join(this.parts.agent.agentDir, 'workspace')
   }
 
   /** Where relative paths begin. Files and commands stay within it. */
   get currentCwd(): string {
     const { agent, services } = this.parts
-    return resolveAgentWorkingDir(agent.config, join(agent.agentDir, 'workspace'), services.log)
+    return resolveAgentWorkingDir(agent.config, this.workspaceDir, services.log)
   }
 
   requestApproval(subject: ApprovalSubject): Promise<boolean> {

@@ -1,0 +1,47 @@
+import { errorMessage } from '../../../../../window-bridge/result.ts'
+import { isBuilt } from '../../../../not-built-yet.ts'
+import { keepSendableTools } from '../../../tools/tool-limits.ts'
+import type { AgentTool } from './agent-tool.ts'
+import { createToolWrapper } from './tool-execution.ts'
+import type { ToolSetting } from './tool-setting.ts'
+
+/** What the model of a run is offered. */
+export class RunTools {
+  readonly #setting: ToolSetting
+  readonly #wrap: (tool: AgentTool) => AgentTool
+  #list: AgentTool[] = []
+
+  constructor(setting: ToolSetting) {
+    this.#setting = setting
+    this.#wrap = createToolWrapper(setting.run, setting.parts.reports)
+  }
+
+  /** Another list after each refresh. */
+  get list(): AgentTool[] {
+    return this.#list
+  }
+
+  /** For the start of the run, and when the agent has changed a tool of its own. The model's next turn sees it. */
+  async refresh(): Promise<void> {
+    const { agent, services } = this.#setting.parts
+    if (!services.modelCalls.takesTools(agent.config.model)) return
+    await services.agentTools.refreshCustomTools(this.#setting)
+    const tools = [...services.agentTools.buildTools(this.#setting, 'current'), ...(await this.#listMcpTools())]
+    const log = (message: string) => services.log(`[${agent.config.name}] ${message}`)
+    this.#list = keepSendableTools(tools, log).map(this.#wrap)
+  }
+
+  /** A server of the user that doesn't answer does not keep the agent from its work. */
+  async #listMcpTools(): Promise<AgentTool[]> {
+    const { agent, services } = this.#setting.parts
+    const section = agent.hooks.getSection()
+    const servers = section?.powerups?.mcpServers ?? []
+    if (!section || servers.length === 0 || !isBuilt(services.agentMcpTools)) return []
+    try {
+      return await services.agentMcpTools.getAgentMcpTools(section.id, servers)
+    } catch (error) {
+      services.log(`[${agent.config.name}] no tools of MCP servers: ${errorMessage(error)}`)
+      return []
+    }
+  }
+}

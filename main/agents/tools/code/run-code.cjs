@@ -1,0 +1,82 @@
+/**
+ * Runs code that an agent has written, in a process that holds nothing of the app's. Reads a request from its input; the answer
+ * is the last line of its output.
+ */
+const { Console } = require('node:console')
+const { readFileSync } = require('node:fs')
+const { createRequire } = require('node:module')
+const vm = require('node:vm')
+
+const MODULES_OF_CODE = ['path', 'url', 'querystring', 'crypto', 'util', 'buffer']
+const NAMES_OF_CODE =
+  'JSON Math Date parseInt parseFloat String Number Boolean Array Object Map Set RegExp Error Promise setTimeout clearTimeout'.split(
+    ' ',
+  )
+
+const { exit } = process
+const write = process.stdout.write.bind(process.stdout)
+
+/** @typedef {{ kind: 'code', code: string } | { kind: 'look' | 'call', path: string, text: string, args?: object }} Request */
+
+/** @type {Request} */
+const request = JSON.parse(readFileSync(0, 'utf8'))
+
+// With these, the code could end the app, or make it take orders from any program.
+for (const name of ['kill', '_kill', '_debugProcess', '_debugEnd']) Reflect.deleteProperty(process, name)
+process.on('uncaughtException', (error) => answer({ crash: describe(error) }))
+void (request.kind === 'code' ? runCode(request.code) : runTool(request)).then(answer)
+
+/** @param {string} code */
+async function runCode(code) {
+  /** @type {string[]} */
+  const logs = []
+  const note =
+    (/** @type {string} */ mark) =>
+    (/** @type {unknown[]} */ ...values) => {
+      logs.push(mark + values.map(String).join(' '))
+    }
+  const console = { log: note(''), error: note('[ERROR] '), warn: note('[WARN] ') }
+  try {
+    const given = NAMES_OF_CODE.map((name) => Reflect.get(globalThis, name))
+    const run = new Function('require', 'console', ...NAMES_OF_CODE, code)
+    const value = await run(requireForCode, console, ...given)
+    return { logs, result: String(value ?? '') }
+  } catch (error) {
+    return { logs, error: describe(error) }
+  }
+}
+
+/** @param {string} name */
+function requireForCode(name) {
+  if (!MODULES_OF_CODE.includes(name)) throw new Error(`Module "${name}" is not allowed`)
+  return require(name)
+}
+
+/** @param {Extract<Request, { path: string }>} request */
+async function runTool({ kind, path, text, args }) {
+  globalThis.console = new Console(process.stderr) // the output is for the answer
+  try {
+    const module = { exports: /** @type {unknown} */ ({}) }
+    const names = ['exports', 'require', 'module']
+    const options = { filename: path, importModuleDynamically: vm.constants.USE_MAIN_CONTEXT_DEFAULT_LOADER }
+    vm.compileFunction(text, names, options)(module.exports, createRequire(path), module)
+    const run = module.exports
+    if (kind === 'look') return { isFunction: typeof run === 'function' }
+    if (typeof run !== 'function') throw new Error('The file does not export a function')
+    const value = await run(args)
+    return { result: typeof value === 'string' ? value : (JSON.stringify(value) ?? '') }
+  } catch (error) {
+    return { error: describe(error) }
+  }
+}
+
+/** @param {unknown} error */
+function describe(error) {
+  return error instanceof Error ? error.message : String(error)
+}
+
+/** @param {object} message */
+function answer(message) {
+  process.removeAllListeners('exit')
+  write(`\n${JSON.stringify(message)}\n`, () => exit(0))
+}

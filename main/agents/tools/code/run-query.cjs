@@ -1,0 +1,84 @@
+/**
+ * Runs one SQL statement of an agent on its database, in a process that can be ended: a query may have no end. Reads a request
+ * from its input and writes the answer to its output.
+ */
+const { readFileSync } = require('node:fs')
+const { constants, DatabaseSync } = require('node:sqlite')
+
+const BUSY_TIMEOUT_MS = 5_000
+
+/** @type {{ path: string, sql: string, maxLength: number }} */
+const request = JSON.parse(readFileSync(0, 'utf8'))
+process.stdout.write(JSON.stringify(answer(request)))
+
+/** @param {typeof request} request */
+function answer({ path, sql, maxLength }) {
+  try {
+    const database = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS })
+    database.exec('PRAGMA journal_mode = WAL')
+    database.setAuthorizer(authorize)
+    try {
+      return { result: runStatement(database, sql, maxLength) }
+    } finally {
+      database.close()
+    }
+  } catch (error) {
+    return { error: error instanceof Error ? error.message : String(error) }
+  }
+}
+
+/**
+ * Neither ATTACH nor VACUUM INTO reaches another file. Without a name it is a temporary one.
+ * @param {number} action
+ * @param {string | null} fileName
+ */
+function authorize(action, fileName) {
+  return action === constants.SQLITE_ATTACH && fileName ? constants.SQLITE_DENY : constants.SQLITE_OK
+}
+
+/**
+ * @param {DatabaseSync} database
+ * @param {string} sql
+ * @param {number} maxLength
+ */
+function runStatement(database, sql, maxLength) {
+  const statement = database.prepare(sql)
+  if (hasStatement(database, sql.slice(statement.sourceSQL.length))) {
+    throw new Error('Only one statement at a time can be run')
+  }
+  statement.setReadBigInts(true)
+  if (!/^(select|pragma|with)/i.test(sql)) {
+    const { changes, lastInsertRowid } = statement.run()
+    return JSON.stringify({ changes: Number(changes), lastInsertRowid: String(lastInsertRowid) })
+  }
+  const rows = []
+  let length = 0
+  for (const row of statement.iterate()) {
+    rows.push(row)
+    length += JSON.stringify(row, withWholeNumbers).length
+    if (length >= maxLength) break
+  }
+  return JSON.stringify(rows, withWholeNumbers, 2)
+}
+
+/**
+ * Comments are none.
+ * @param {DatabaseSync} database
+ * @param {string} sql
+ */
+function hasStatement(database, sql) {
+  try {
+    database.prepare(sql)
+    return true
+  } catch (error) {
+    return !String(error).includes('contains no statements')
+  }
+}
+
+/**
+ * @param {string} _key
+ * @param {unknown} value
+ */
+function withWholeNumbers(_key, value) {
+  return typeof value === 'bigint' ? JSON.rawJSON(String(value)) : value
+}
