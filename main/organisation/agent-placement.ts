@@ -85,8 +85,12 @@ export class AgentPlacement implements AgentSections {
     return this.#services.sections.getSection(sectionId)
   }
 
-  /** A name such as "Marketing" stands in each organisation; only the given one is searched. */
   ensureSection(name: string, orgId = DEFAULT_ORG_ID): SectionRecord {
+    return this.findSectionsByName(name, orgId)[0] ?? this.#services.sections.createSection(name)
+  }
+
+  /** A name such as "Marketing" stands in each organisation; only the given one is searched. */
+  findSectionsByName(name: string, orgId: string): SectionRecord[] {
     const { sections, orgFiles } = this.#services
     const foreign = new Set(
       [...orgFiles.listDivisions(), ...orgFiles.readOrgDepartments()]
@@ -94,10 +98,7 @@ export class AgentPlacement implements AgentSections {
         .map(({ id }) => id),
     )
     const wanted = name.toLowerCase()
-    const found = sections
-      .getSections()
-      .find((section) => section.name.toLowerCase() === wanted && !foreign.has(section.id))
-    return found ?? sections.createSection(name)
+    return sections.getSections().filter((section) => section.name.toLowerCase() === wanted && !foreign.has(section.id))
   }
 
   getSectionForAgent(agentId: string): SectionRecord | null {

@@ -11,6 +11,8 @@ import { createDeliveryTools } from '../agents/tools/deliveries/delivery-tools.t
 import { createFileTools } from '../agents/tools/files/file-tools.ts'
 import { createMemoryTools } from '../agents/tools/memories/memory-tools.ts'
 import { createNoteTools } from '../agents/tools/notes/note-tools.ts'
+import { createOrgBoardTools } from '../agents/tools/organisation/org-board-tools.ts'
+import { createWorkforceTools } from '../agents/tools/organisation/workforce-tools.ts'
 import { createPlanTools } from '../agents/tools/plans/plan-tools.ts'
 import { createScratchpadTools } from '../agents/tools/scratchpads/scratchpad-tools.ts'
 import { createSkillTools } from '../agents/tools/skills/skill-tools.ts'
@@ -54,6 +56,8 @@ export function createAgentTools({ frame, ...dependencies }: Dependencies): Agen
       ...createBusTools(common),
       ...createTeamTools(common),
       ...createTeammateTools(common),
+      ...createWorkforceTools(common),
+      ...createOrgBoardTools(common),
       ...createDeliveryTools(common),
       ...createSkillTools(common),
       ...createTriggerTools(),

@@ -8,6 +8,8 @@ import { DELIVERY_TOOL_DEFINITIONS } from './deliveries/delivery-tool-definition
 import { FILE_TOOL_DEFINITIONS } from './files/file-tool-definitions.ts'
 import { MEMORY_TOOL_DEFINITIONS } from './memories/memory-tool-definitions.ts'
 import { NOTE_TOOL_DEFINITIONS } from './notes/note-tool-definitions.ts'
+import { ORG_BOARD_TOOL_DEFINITIONS } from './organisation/org-board-tool-definitions.ts'
+import { WORKFORCE_TOOL_DEFINITIONS } from './organisation/workforce-tool-definitions.ts'
 import { PLAN_TOOL_DEFINITIONS } from './plans/plan-tool-definitions.ts'
 import { SCRATCHPAD_TOOL_DEFINITIONS } from './scratchpads/scratchpad-tool-definitions.ts'
 import { SKILL_TOOL_DEFINITIONS } from './skills/skill-tool-definitions.ts'
@@ -30,6 +32,8 @@ export const TOOL_DEFINITIONS: AgentToolDefinitions = {
   ...FILE_TOOL_DEFINITIONS,
   ...MEMORY_TOOL_DEFINITIONS,
   ...NOTE_TOOL_DEFINITIONS,
+  ...WORKFORCE_TOOL_DEFINITIONS,
+  ...ORG_BOARD_TOOL_DEFINITIONS,
   ...PLAN_TOOL_DEFINITIONS,
   ...SCRATCHPAD_TOOL_DEFINITIONS,
   ...SKILL_TOOL_DEFINITIONS,

@@ -1,0 +1,79 @@
+/** Agents make and change others, and arrange the lists in which they are shown. */
+import { DEFAULT_ORG_ID } from '../../../../window-bridge/organisation.ts'
+import { textOf } from '../../../engine/tools/argument-values.ts'
+import type { AgentPlacement } from '../../../organisation/agent-placement.ts'
+import type { OrgChartOperations } from '../../../organisation/org-chart-operations.ts'
+import type { Sections } from '../../../organisation/sections.ts'
+import type { AgentManager } from '../../manager/agent-manager.ts'
+import type { AgentToolPatch } from '../../manager/record/update-agent.ts'
+import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
+import type { AgentToolExecutors } from '../agent-tool-executor.ts'
+import { findAgent } from '../team/find-agent.ts'
+import { tellingFailures } from '../telling-failures.ts'
+
+type Dependencies = {
+  agentManager: AgentManager
+  agentSections: AgentPlacement
+  sections: Sections
+  orgChartOperations: OrgChartOperations
+}
+
+export function createWorkforceTools(dependencies: Dependencies) {
+  const { agentManager, agentSections, sections, orgChartOperations } = dependencies
+
+  return {
+    create_agent: tellingFailures(async (params, { parts }) => {
+      const request = { ...readPatch(params), name: textOf(params['name']), role: textOf(params['role']) }
+      const department = textOf(params['department'])
+      const { id, name } = await agentManager.createNewAgent(parts.agent.config.id, { ...request, department })
+      return `Created agent "${name}" (${id}).`
+    }),
+
+    update_agent: tellingFailures((params, { parts }) => {
+      const found = findAgent(params['agentName'], parts.agent.config.id, agentManager)
+      if (!found.ok) return toolErrorResult(found.error)
+      const { id } = found.agent
+      const { records } = agentManager
+      const changes = records.updateAgent(id, records.normalizeAgentUpdates(id, readPatch(params)))
+      return `Updated agent "${params['agentName']}": ${changes.join(', ') || 'no changes'}.`
+    }),
+
+    move_agent_to_department: tellingFailures(({ agentName, department }, { parts }) => {
+      const found = findAgent(agentName, parts.agent.config.id, agentManager)
+      if (!found.ok) return toolErrorResult(found.error)
+      const { id, orgId } = found.agent
+      const [section] = agentSections.findSectionsByName(textOf(department), orgId || DEFAULT_ORG_ID)
+      if (!section) return toolErrorResult(`Department "${department}" not found`)
+      agentSections.moveAgentToSection(id, section.id)
+      return `Moved agent "${agentName}" to department "${department}".`
+    }),
+
+    list_departments() {
+      const lines = sections
+        .getSections()
+        .map(({ id, name, agentIds }) => `- ${name} (${id}) | agents: ${agentIds.join(', ') || '(empty)'}`)
+      return lines.join('\n')
+    },
+
+    create_department: tellingFailures((params) => {
+      const { id, name } = sections.createSection(textOf(params['name']))
+      return `Created department "${name}" (${id}).`
+    }),
+
+    delete_department: tellingFailures(({ department }, { parts }) => {
+      const { orgId } = parts.agent.config
+      const [section] = agentSections.findSectionsByName(textOf(department), orgId || DEFAULT_ORG_ID)
+      if (!section) return toolErrorResult(`Department "${department}" not found`)
+      orgChartOperations.deleteSection(section.id)
+      if (sections.getSection(section.id)) return toolErrorResult(`"${department}" is a division, which stays`)
+      return `Deleted department "${department}". Agents moved to General.`
+    }),
+  } satisfies AgentToolExecutors
+}
+
+/** Only what was given: an empty text clears a field. */
+function readPatch(params: Record<string, unknown>): AgentToolPatch {
+  const { role, goal, model, schedule, name, isManager, wakeOnAgents, workingDirectory } = params as AgentToolPatch
+  const patch = { role, goal, model, schedule, name, isManager, wakeOnAgents, workingDirectory }
+  return Object.fromEntries(Object.entries(patch).filter(([, value]) => value !== undefined))
+}
