@@ -17,36 +17,6 @@ export type ConnectorState = {
   mcpToolCount?: number
 }
 
-export type McpServerStatus = {
-  serverId: string
-  status: 'connecting' | 'connected' | 'error' | 'not-connected'
-  retryCount: number
-  toolCount?: number
-  connectedAt?: number
-  lastAttemptAt?: number
-  nextRetryAt?: number
-  error?: McpErrorStatus
-}
-
-export type McpErrorStatus = {
-  code:
-    | 'timeout'
-    | 'endpoint-404'
-    | 'auth-required'
-    | 'endpoint-4xx'
-    | 'endpoint-5xx'
-    | 'offline'
-    | 'network'
-    | 'protocol'
-    | 'transport-closed'
-    | 'circuit-open'
-    | 'unknown'
-  /** For the user. */
-  message: string
-  isRetryable: boolean
-  httpStatus?: number
-}
-
 type ConnectorOAuthResult = { success: true; connector: ConnectorState } | { success: false; error: string }
 
 /** An app that Pipedream can connect. */
@@ -73,11 +43,9 @@ export type ConnectorRequests = {
   /** True when the sign-in has started; how it ended is pushed. */
   'tarvio:open-connector-oauth': (connectorId: string) => boolean
   'tarvio:disconnect-connector': (connectorId: string) => ConnectorState
-  'tarvio:mcp-status-list': () => McpServerStatus[]
 }
 
 export type ConnectorPushes = {
   'tarvio:connector-states-changed': [connectors: ConnectorState[]]
   'tarvio:connector-oauth-result': [connectorId: string, result: ConnectorOAuthResult]
-  'tarvio:mcp-status-changed': [server: McpServerStatus]
 }

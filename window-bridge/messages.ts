@@ -21,6 +21,7 @@ import type { DesktopServiceRequests } from './desktop-services.ts'
 import type { ChannelName } from './ipc.ts'
 import type { LikeRequests } from './likes.ts'
 import type { LocalCliRequests } from './local-clis.ts'
+import type { McpServerPushes, McpServerRequests } from './mcp-servers.ts'
 import type { MemoryPushes, MemoryRequests } from './memory.ts'
 import type { MessagingDaemonPushes, MessagingDaemonRequests } from './messaging-daemon.ts'
 import type { OnboardingPushes, OnboardingRequests } from './onboarding.ts'
@@ -59,6 +60,7 @@ export type Requests = OverlayRequests &
   CliSessionRequests &
   PromptContextRequests &
   ConnectorRequests &
+  McpServerRequests &
   LikeRequests &
   BrowserRequests &
   OrbRequests &
@@ -84,6 +86,7 @@ export type Pushes = OverlayPushes &
   BrowserPushes &
   OrbPushes &
   ConnectorPushes &
+  McpServerPushes &
   SkillPushes &
   MemoryPushes &
   MessagingDaemonPushes &

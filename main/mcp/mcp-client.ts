@@ -1,15 +1,18 @@
-import type { McpErrorStatus } from '../../window-bridge/connectors.ts'
+import type {
+  DiscoveredMcpTool,
+  McpConnectionState,
+  McpErrorStatus,
+  McpServerConfig,
+  McpToolRecord,
+} from '../../window-bridge/mcp-servers.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { isRecord } from '../../window-bridge/shapes.ts'
 import { AbortedError, CircuitOpenError } from './mcp-errors.ts'
-import { McpSession, type McpToolRecord, REQUEST_TIMEOUT_ERROR } from './mcp-session.ts'
-import type { McpConnectionState, McpServerConfig } from './server-config.ts'
+import { McpSession, REQUEST_TIMEOUT_ERROR } from './mcp-session.ts'
 import { classifyMcpError } from './status/classify-mcp-error.ts'
 import type { McpServerStatuses } from './status/mcp-server-statuses.ts'
 import { type RetryPolicy, withRetry } from './status/with-retry.ts'
 import type { CreateMcpTransport } from './transports/mcp-transport.ts'
-
-export type DiscoveredMcpTool = { serverId: string; tool: McpToolRecord }
 
 /** How `callTool` tells that the server gave no answer. */
 export type McpToolError = {

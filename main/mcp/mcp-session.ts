@@ -1,3 +1,4 @@
+import type { McpToolRecord } from '../../window-bridge/mcp-servers.ts'
 import { isRecord, isText, recordOf } from '../../window-bridge/shapes.ts'
 import { SessionExpiredError } from './mcp-errors.ts'
 import { PROTOCOL_VERSION } from './transports/http-messages.ts'
@@ -11,8 +12,6 @@ export const REQUEST_TIMEOUT_ERROR = 'request timeout'
 const MAX_TOOL_PAGES = 100
 const CLIENT_INFO = { name: 'Tarvio', version: '0.1.0' }
 
-/** As the server lists it. */
-export type McpToolRecord = { name: string; title?: string; description?: string; inputSchema?: unknown }
 const isTool = recordOf<{ name: string }>({ name: isText })
 
 type PendingRequest = {

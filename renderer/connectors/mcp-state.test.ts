@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { McpServerStatus } from '../../window-bridge/connectors.ts'
+import type { McpServerStatus } from '../../window-bridge/mcp-servers.ts'
 import { describeMcpState, type McpConnection } from './mcp-state.ts'
 
 const server = (status: McpServerStatus['status'], rest: Partial<McpServerStatus> = {}) => ({

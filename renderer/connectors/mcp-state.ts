@@ -1,5 +1,6 @@
 /** How the connection to a service's MCP server stands, in a few words. */
-import type { ConnectorState, McpServerStatus } from '../../window-bridge/connectors.ts'
+import type { ConnectorState } from '../../window-bridge/connectors.ts'
+import type { McpServerStatus } from '../../window-bridge/mcp-servers.ts'
 
 export type McpConnection = {
   mcpState?: ConnectorState['mcpState']

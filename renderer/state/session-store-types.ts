@@ -3,8 +3,9 @@
  * open. Views take single fields with a selector; `session-selectors.ts` has those that they share.
  */
 import type { AssistantMode, EnrichedError, NormalizedEvent, TabStatus } from '../../window-bridge/chat.ts'
-import type { ConnectorState, McpServerStatus } from '../../window-bridge/connectors.ts'
+import type { ConnectorState } from '../../window-bridge/connectors.ts'
 import type { LikeState } from '../../window-bridge/likes.ts'
+import type { McpServerStatus } from '../../window-bridge/mcp-servers.ts'
 import type { BrowserTab, OpenWindow, TabAttachment } from '../../window-bridge/prompt-context.ts'
 import type { ChatMode, SessionTab } from './session-tab.ts'
 

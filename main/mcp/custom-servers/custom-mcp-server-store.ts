@@ -1,22 +1,8 @@
 import type { SystemHost } from '../../../desktop/desktop-shell.ts'
+import type { CustomMcpServer } from '../../../window-bridge/mcp-servers.ts'
 import { isBoolean, isNumber, isRecord, isText, oneOf, orNull, recordOf } from '../../../window-bridge/shapes.ts'
 import type { JsonRecordFile } from '../../files/json-record-file.ts'
 import { readStoredSecret, storeSecret } from '../../files/stored-secret.ts'
-import type { McpAddressTransport } from '../server-config.ts'
-
-/** An MCP server that the user added. */
-export type CustomMcpServer = {
-  id: string
-  name: string
-  url: string
-  transport: McpAddressTransport
-  /** As given; nothing uses it. */
-  oauthClientId: string | null
-  /** Sent as bearer token. */
-  oauthClientSecret: string | null
-  iconUrl: string | null
-  addedAt: number
-}
 
 type StoredServer = CustomMcpServer & { oauthClientSecretEncrypted: boolean }
 

@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { McpAddress } from '../server-config.ts'
-import type { CustomMcpServer } from './custom-mcp-server-store.ts'
+import type { CustomMcpServer, McpAddress } from '../../../window-bridge/mcp-servers.ts'
 import { CustomMcpServers, toPublicCustomMcpServer } from './custom-mcp-servers.ts'
 
 const server = (id: string, oauthClientSecret: string | null = null): CustomMcpServer => ({

@@ -1,7 +1,8 @@
+import type { CustomMcpServer } from '../../../window-bridge/mcp-servers.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { McpClient } from '../mcp-client.ts'
 import type { McpOAuthManager } from '../sign-in/mcp-oauth-manager.ts'
-import type { CustomMcpServer, CustomMcpServerStore } from './custom-mcp-server-store.ts'
+import type { CustomMcpServerStore } from './custom-mcp-server-store.ts'
 
 type Dependencies = {
   customMcpServerStore: Pick<CustomMcpServerStore, 'list'>

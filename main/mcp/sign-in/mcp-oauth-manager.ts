@@ -1,4 +1,4 @@
-import type { McpAddress } from '../server-config.ts'
+import type { McpAddress } from '../../../window-bridge/mcp-servers.ts'
 
 /** Connects MCP servers that ask for a sign-in, and keeps their tokens fresh. */
 export interface McpOAuthManager {

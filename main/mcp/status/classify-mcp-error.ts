@@ -1,4 +1,4 @@
-import type { McpErrorStatus } from '../../../window-bridge/connectors.ts'
+import type { McpErrorStatus } from '../../../window-bridge/mcp-servers.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { RateLimitedError, SessionExpiredError } from '../mcp-errors.ts'
 import { RetryExhaustedError } from './with-retry.ts'

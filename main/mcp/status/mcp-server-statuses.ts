@@ -1,4 +1,4 @@
-import type { McpErrorStatus, McpServerStatus } from '../../../window-bridge/connectors.ts'
+import type { McpErrorStatus, McpServerStatus } from '../../../window-bridge/mcp-servers.ts'
 
 /** Fields that are not named stay as they are; null removes one. */
 export type McpStatusPatch = {

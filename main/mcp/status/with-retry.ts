@@ -1,4 +1,4 @@
-import type { McpErrorStatus } from '../../../window-bridge/connectors.ts'
+import type { McpErrorStatus } from '../../../window-bridge/mcp-servers.ts'
 import { AbortedError } from '../mcp-errors.ts'
 
 export type RetryPolicy = {

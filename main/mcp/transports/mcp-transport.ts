@@ -1,4 +1,4 @@
-import type { McpAddress, McpServerConfig } from '../server-config.ts'
+import type { McpAddress, McpServerConfig } from '../../../window-bridge/mcp-servers.ts'
 import type { JsonRpcMessage } from './json-rpc.ts'
 import { SSETransport } from './sse-transport.ts'
 import { StdioTransport } from './stdio-transport.ts'

@@ -1,9 +1,9 @@
 import type { ChildProcess } from 'node:child_process'
+import type { McpProgram } from '../../../window-bridge/mcp-servers.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { ByteLines } from '../../byte-lines.ts'
 import { stopProcessGroup } from '../../programs/run-program.ts'
 import { spawnWithApp } from '../../programs/spawn-with-app.ts'
-import type { McpProgram } from '../server-config.ts'
 import { type JsonRpcMessage, readJsonRpcMessages } from './json-rpc.ts'
 import type { McpTransport, TransportHandlers, TransportServices } from './mcp-transport.ts'
 
