@@ -27,6 +27,7 @@ export type AgentConfig = {
   color: string
   /** Where the pages list it. */
   sectionId: string
+  /** Of the chart, also after a restart: by it an agent finds the procedures, memories and messages of its department. */
   departmentId: string
   divisionId: string
   orgId: string

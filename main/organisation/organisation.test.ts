@@ -36,7 +36,7 @@ async function openCompany(t: TestContext, store: { id: string; sectionId?: stri
 
 test('on a new account the whole chart is there at once, and a new agent works in its department', async (t) => {
   const company = await openCompany(t)
-  const { sections, department, division, managerSeats, hire, agentBoard } = company
+  const { sections, department, division, managerSeats, hire, agentBoard, office } = company
   assert.equal(sections.getSections().length, 30) // 8 divisions with 22 departments
   const ada = await hire('Ada', { sectionId: department('Promotion').id })
   const bob = await hire('Bob', { sectionId: division('Marketing').id })
@@ -47,6 +47,10 @@ test('on a new account the whole chart is there at once, and a new agent works i
   assert.deepEqual(department('Promotion').agentIds, [bob.id, ada.id])
   assert.deepEqual(agentBoard.getBoardConfig().columns[0]?.agentIds, [ada.id, bob.id])
   assert.throws(() => managerSeats.reorderDeptWorkers(id, [ada.id]), /set mismatch — got 1 ids, dept has 2/)
+
+  office.manager.unloadForProfileSwitch()
+  await office.manager.reloadForCurrentProfile()
+  assert.equal(office.manager.getAgentConfig(ada.id)?.departmentId, id)
 })
 
 test('who gets a seat leaves every other place, and who is moved leaves the seat', async (t) => {

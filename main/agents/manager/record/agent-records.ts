@@ -72,9 +72,12 @@ export class AgentRecords {
     this.#writeText(agentDir, 'soul.md', config.role)
     const agent = openAgent(config, agentDir)
     agent.save()
-    config.updatedAt = config.createdAt
     agents.add(agent)
-    if (isBuilt(agentSections)) agentSections.placeAgent(config)
+    if (isBuilt(agentSections)) {
+      agentSections.placeAgent(config)
+      agent.save() // with its department and organisation
+    }
+    config.updatedAt = config.createdAt
     this.#try('[channel-seeder] onAgentCreated failed', () =>
       services.others().channelSeeder.onAgentCreated(id, config.orgId, config.divisionId),
     )
