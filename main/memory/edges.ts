@@ -37,10 +37,11 @@ export function indexEdges(db: DatabaseSync, sourceKey: string, text: string, op
   })
 }
 
-/** The links of a deleted memory go, and those that led to it dangle again. */
+/** The links of a deleted memory go. Those that led to it dangle again, unless they came from use alone: they would go on naming it. */
 export function dropEdgesOfKey(db: DatabaseSync, key: string): void {
   inTransaction(db, () => {
     db.prepare('DELETE FROM edges WHERE source_id = ?').run(key)
+    db.prepare("DELETE FROM edges WHERE target_id = ? AND created_by_phase IN ('co-activation', 'cross-ref')").run(key)
     db.prepare('UPDATE edges SET target_id = NULL WHERE target_id = ?').run(key)
   })
 }

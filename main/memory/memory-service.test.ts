@@ -106,6 +106,8 @@ test('links follow their memories through writing, archiving and deleting', (t) 
   assert.deepEqual(edgesOf(service), linked)
   assert.equal(service.get('user', 'user', 'alpha')?.tags, null)
 
+  const fromUse = { weight: 1, createdByPhase: 'co-activation' } as const
+  service.insertInferredEdge('user', 'user', 'acme-corp', 'alpha', fromUse)
   assert.equal(service.delete('user', 'user', 'alpha'), true)
   assert.equal(service.delete('user', 'user', 'alpha'), false)
   assert.deepEqual(edgesOf(service), [linked[0], 'home > alpha = null, wikilink'])

@@ -9,34 +9,47 @@ const SHOWN_OF_TOOL_RESULT = 200
 const SHOWN_OF_TEXT = 500
 /** One run of thousands of tool calls would fill what the model can read, and no further run could begin. */
 const MAX_LINES_OF_RUN = 100
+/** What an agent was told to forget may stand in everything that came before. */
+const FORGETTING_TOOLS = ['forget', 'delete_memory']
 
 /** Empty when there is nothing to tell. The newest run comes last. */
 export async function formatRecentRuns(agentDir: string, limit = 5): Promise<string> {
   const sessionIds = listSessionIds(agentDir, limit).reverse()
   const sessions = await Promise.all(
-    sessionIds.map(async (id) => ({ id, lines: await readSession(locateSession(agentDir, id)) })),
+    sessionIds.map(async (id) => ({ id, run: await readSession(locateSession(agentDir, id)) })),
   )
-  const runs = sessions.flatMap(({ id, lines }) => (lines ? [{ id, lines }] : []))
+  const runs = sessions.flatMap(({ id, run }) => (run ? [{ id, ...run }] : []))
   if (runs.length === 0) return formatUnsortedRuns(agentDir, limit)
-  return runs.map(({ id, lines }, index) => [headLine(index + 1, id), ...lines].join('\n')).join('\n')
+  const told = runs.slice(
+    Math.max(
+      0,
+      runs.findLastIndex(({ hasForgotten }) => hasForgotten),
+    ),
+  )
+  return told.map(({ id, lines }, index) => [headLine(index + 1, id), ...lines].join('\n')).join('\n')
 }
 
-/** null for a file without any record. */
-async function readSession(path: string): Promise<string[] | null> {
+/** null for a file without any record. A run in which the agent has forgotten something begins there. */
+async function readSession(path: string): Promise<{ lines: string[]; hasForgotten: boolean } | null> {
   const lines: string[] = []
+  let hasForgotten = false
   let isEmpty = true
   try {
     for await (const line of readLines(path)) {
       const record = parseRecord(line)
       if (!record) continue
       isEmpty = false
+      if (isForgetting(record)) {
+        hasForgotten = true
+        lines.length = 0
+      }
       lines.push(...formatRecord(record))
       if (lines.length > MAX_LINES_OF_RUN) lines.splice(1, 1) // the first one is what the user asked for
     }
   } catch {
     return null // it was removed meanwhile, or is no file
   }
-  return isEmpty ? null : lines
+  return isEmpty ? null : { lines, hasForgotten }
 }
 
 /** For an agent from before each run had a file. A run begins with what the user says. */
@@ -77,6 +90,10 @@ function formatRecord({ role, toolName, content }: Record<string, unknown>): str
   if (role === 'system') return []
   if (role === 'tool') return [`[Tool: ${toolName || 'unknown'}] ${cutText(text, SHOWN_OF_TOOL_RESULT)}`]
   return [`${role === 'user' ? 'Task' : 'Response'}: ${cutText(text, SHOWN_OF_TEXT)}`]
+}
+
+function isForgetting({ role, toolName, content }: Record<string, unknown>): boolean {
+  return role === 'tool' && FORGETTING_TOOLS.includes(String(toolName)) && !String(content).startsWith('Error: ')
 }
 
 function parseRecord(line: string): Record<string, unknown> | null {

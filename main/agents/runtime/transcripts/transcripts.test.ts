@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { formatRecentRuns } from './recent-runs.ts'
 import { RunTranscriptLog } from './run-transcript-log.ts'
@@ -64,14 +64,15 @@ test('a run that outlives its agent does not bring the folder back', () => {
 })
 
 const record = (role: string, content: string, more: object = {}) => JSON.stringify({ role, content, ...more })
+/** Writes down a run that has ended at this time. */
+function write(name: string, time: number, ...lines: string[]) {
+  const path = join(agentDir, 'transcripts', `${name}.jsonl`)
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(path, lines.join('\n'))
+  utimesSync(path, time, time)
+}
 
 test('the last runs are told, the newest last, each cut short', async () => {
-  mkdirSync(join(agentDir, 'transcripts'))
-  const write = (name: string, time: number, ...lines: string[]) => {
-    const path = join(agentDir, 'transcripts', `${name}.jsonl`)
-    writeFileSync(path, lines.join('\n'))
-    utimesSync(path, time, time)
-  }
   write('run-old', 1, record('user', 'forgotten'))
   write('run-c', 2, record('system', 'woken'))
   write('run-b', 3, record('user', 'x'.repeat(501)), 'damaged {', record('tool', 'y'.repeat(201), { toolName: 'read' }))
@@ -97,6 +98,21 @@ test('of a run with thousands of tool calls, the task and its end are told', asy
   writeFileSync(transcript.getSessionPath('run-1'), [record('user', 'Read all'), ...calls].join('\n'))
   const lines = (await formatRecentRuns(agentDir)).split('\n').slice(2)
   assert.deepEqual([lines.length, lines[0], lines.at(-1)], [100, 'Task: Read all', '[Tool: read] 2999'])
+})
+
+test('what came before an agent has forgotten something is not told', async () => {
+  const toolName = 'forget'
+  write('run-1', 1, record('user', 'Remember 7'), record('tool', '7', { toolName: 'remember' }))
+  write(
+    'run-2',
+    2,
+    record('user', 'Forget 7'),
+    record('tool', 'a.md deleted.', { toolName }),
+    record('assistant', 'Ok'),
+  )
+  write('run-3', 3, record('tool', 'Error: Could not delete memory.', { toolName }))
+  const told = await formatRecentRuns(agentDir)
+  assert.match(told, /^\n--- Run 1 \(run-2\) ---\n\[Tool: forget\] .*\nResponse: Ok\n\n--- Run 2 \(run-3\)/)
 })
 
 test('without a file for each run, the last runs are found in the one for all', async () => {

@@ -30,10 +30,11 @@ export function createNoteTools() {
       return text === null ? toolErrorResult(`Memory "${filename}" not found`) : cutText(text, MAX_READ_LENGTH)
     },
 
-    save_memory: tellingFailures((params, { parts }) => {
-      const { notes } = parts.stores
+    save_memory: tellingFailures((params, setting) => {
+      const { notes } = setting.parts.stores
       const filename = textOf(params['filename'])
       if (!notes.isNoteName(filename)) return refuseName(filename)
+      forgetMirrors(filename, setting) // they would go on telling the earlier text
       notes.save({
         filename,
         name: textOf(params['name']),
@@ -48,7 +49,7 @@ export function createNoteTools() {
       const { notes } = setting.parts.stores
       const filename = textOf(params['filename'])
       if (!notes.isNoteName(filename)) return refuseName(filename)
-      forgetMirror(filename, setting)
+      forgetMirrors(filename, setting)
       notes.delete(filename)
       return `Deleted memory topic ${filename}.`
     }),
@@ -76,7 +77,7 @@ export function createNoteTools() {
       const { notes } = setting.parts.stores
       const memoryId = textOf(params['memoryId'])
       const filename = memoryId.trim()
-      if (notes.read(filename) !== null) forgetMirror(filename, setting)
+      if (notes.read(filename) !== null) forgetMirrors(filename, setting)
       const { deleted } = notes.forget(filename)
       if (!deleted) return toolErrorResult('Could not delete memory. The target was not found.')
       return `Structured memory ${memoryId} deleted.`
@@ -118,17 +119,21 @@ function mirror(filename: string, content: string, tags: string, { parts }: Tool
   const { id, name } = parts.agent.config
   const allTags = ['remember', 'agent-tool', ...splitTags(tags)]
   try {
-    openMemories(parts)?.set('agent', id, mirrorKey(filename), content, { createdBy: id, tags: allTags })
+    openMemories(parts)?.set('agent', id, mirrorKeys(filename)[0], content, { createdBy: id, tags: allTags })
   } catch (error) {
     parts.services.log(`[${name}] ${filename} is not among the memories: ${errorMessage(error)}`)
   }
 }
 
 /** Before the note itself: once that is gone, nobody could ask for this any more. */
-function forgetMirror(filename: string, { parts }: ToolSetting): void {
-  if (filename.endsWith('.md')) openMemories(parts)?.delete('agent', parts.agent.config.id, mirrorKey(filename))
+function forgetMirrors(filename: string, { parts }: ToolSetting): void {
+  const memories = filename.endsWith('.md') && openMemories(parts)
+  if (!memories) return
+  for (const key of mirrorKeys(filename)) memories.delete('agent', parts.agent.config.id, key)
 }
 
-function mirrorKey(filename: string): string {
-  return `remember:${basename(filename, '.md')}`
+/** The second is of the notes that were there before the memories were. */
+function mirrorKeys(filename: string): [string, string] {
+  const name = basename(filename, '.md')
+  return [`remember:${name}`, `memory:${name}`]
 }
