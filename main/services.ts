@@ -34,7 +34,7 @@ import { createCliChatServices, serveCliPages } from './services/cli-chat-servic
 import { createCliServices } from './services/cli-services.ts'
 import { createComputerUseServices } from './services/computer-use-services.ts'
 import { createConnectorServices } from './services/connector-services.ts'
-import { createExtensionServices } from './services/extension-services.ts'
+import { createExtensionServices, serveExtensionPages } from './services/extension-services.ts'
 import { createMemoryServices, serveMemoryPages } from './services/memory-services.ts'
 import { createMemorySweeps } from './services/memory-sweeps.ts'
 import { createMessagingServices } from './services/messaging-services.ts'
@@ -71,7 +71,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   // ---- subsystems
   const clis = createCliServices({ frame, programs, signIns, models })
   const computerUse = createComputerUseServices()
-  const extensions = createExtensionServices({ attempt, logMain })
+  const extensions = createExtensionServices({ frame, programs })
   const organisation: OrganisationServices = createOrganisationServices({
     frame,
     agentManager: () => agentManager,
@@ -165,6 +165,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     ...organisation,
     ...agents,
     ...channels,
+    ...extensions,
     frame,
     programs,
     models,
@@ -286,5 +287,6 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   serveChannelPages(pages)
   serveAgentPages(pages)
   serveOrganisationPages(pages)
+  serveExtensionPages(pages)
   return services
 }

@@ -32,7 +32,7 @@ import type { PromptContextRequests } from './prompt-context.ts'
 import type { ProviderPushes, ProviderRequests } from './providers.ts'
 import type { ServerModeRequests } from './server-mode.ts'
 import type { SignInPushes, SignInRequests } from './sign-in.ts'
-import type { SkillPushes } from './skills.ts'
+import type { SkillPushes, SkillRequests } from './skills.ts'
 import type { SopRequests } from './sops.ts'
 import type { SubscriptionRequests } from './subscriptions.ts'
 import type { SyncPushes, SyncRequests } from './sync.ts'
@@ -69,6 +69,7 @@ export type Requests = OverlayRequests &
   ProviderRequests &
   UsageRequests &
   ChatRequests &
+  SkillRequests &
   ServerModeRequests
 export type Messages = OverlayMessages & OrbMessages & ChatMessages
 export type Pushes = OverlayPushes &

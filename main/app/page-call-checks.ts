@@ -287,6 +287,8 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
 
   // Skills and procedures of agents
   'tarvio:list-agent-skills': [isText],
+  'skills:invoke': [isText, optional(isText)],
+  'skills:propagate': [isText],
   'tarvio:add-agent-skill': [isText, isText, isText],
   'tarvio:update-agent-skill': [isText, isText, isText],
   'tarvio:remove-agent-skill': [isText, isText],

@@ -31,7 +31,17 @@ type Dependencies = Omit<ChatToolDependencies, 'chatMemory' | 'spawnPlans' | 'ge
 export type ChatServices = ReturnType<typeof createChatServices>
 
 export function createChatServices(dependencies: Dependencies) {
-  const { frame, models, memories, orgFiles, agentManager, mcpClient, pushToOverlay, broadcastToWindows } = dependencies
+  const {
+    frame,
+    models,
+    memories,
+    orgFiles,
+    agentManager,
+    skillManager,
+    mcpClient,
+    pushToOverlay,
+    broadcastToWindows,
+  } = dependencies
   const { accounts } = frame
   const { providerManager, completionTransport } = models
   const { memorySync, embedText, organisationMemories } = memories
@@ -65,7 +75,7 @@ export function createChatServices(dependencies: Dependencies) {
       agents: Array.from(agentManager.agents, ({ config }) => config),
     }),
     getActiveOrgId,
-    listSkillNames: () => [],
+    listSkillNames: () => skillManager.getAll().map(({ name }) => name),
     getAgentsFolder: () => accounts.getAccountTarvioPath('agents'),
   })
   const tarvioEngine: TarvioEngine = new TarvioEngine({

@@ -16,12 +16,14 @@ import {
   createFileTools,
   createMemoryTools,
   createSearchTool,
+  createSkillTool,
   createSystemInfoTool,
   createTimerTool,
   createWebTools,
   createWindowTool,
   defineTools,
 } from '../engine/tools/index.ts'
+import type { SkillManager } from '../extensions/skills/skill-manager.ts'
 import { isBuilt } from '../not-built-yet.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 import type { ComputerUse } from './computer-use-services.ts'
@@ -34,11 +36,13 @@ export type ChatToolDependencies = {
   fileWritten: (path: string) => void
   computerUse: ComputerUse
   windowTexts: WindowTexts
+  skillManager: SkillManager
   accountSubscriptions: AccountSubscriptions
 } & Omit<Parameters<typeof createAgentTools>[0], 'environment' | 'fetch' | 'log'>
 
 export function createChatTools(dependencies: ChatToolDependencies): BuiltinTool[] {
-  const { frame, programs, chatMemory, captureScreen, fileWritten, computerUse, windowTexts } = dependencies
+  const { frame, programs, chatMemory, captureScreen, fileWritten, computerUse, windowTexts, skillManager } =
+    dependencies
   const { system } = frame.shell
   const device = { homeFolder: homedir(), environment: process.env, platform: process.platform, programs }
   const log = (message: string) => frame.log('TarvioEngine', message)
@@ -62,5 +66,6 @@ export function createChatTools(dependencies: ChatToolDependencies): BuiltinTool
     ...createMemoryTools(chatMemory),
     ...createAgentTools({ ...dependencies, ...device, fetch, log }),
     ...createNotifyTools(dependencies.accountSubscriptions),
+    ...createSkillTool({ invokeSkill: (name, args) => skillManager.invoke(name, args), log }),
   })
 }

@@ -1,24 +1,13 @@
 /** What extends the assistant: skills, what the marketplace knows of them, and orbs. */
-import type { SkillStatus } from '../../window-bridge/skills.ts'
-import type { Attempt } from '../app/attempt.ts'
+import { homedir } from 'node:os'
+import type { Frame } from '../app/frame.ts'
 import { createSkillSync } from '../app/skill-sync.ts'
+import { SkillManager } from '../extensions/skills/skill-manager.ts'
+import { SkillProvisioning } from '../extensions/skills/skill-provisioning.ts'
+import { answerSkillRequests } from '../extensions/skills/skill-requests.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
-
-export interface SkillManager {
-  initialize(): void
-  refresh(): void
-  /** Names the user's skills for a model; empty without any. */
-  buildManifest(options: { includePaths: boolean }): string
-  /** The text of a skill, for a model to follow. null when no skill has that name. */
-  invoke(name: string, args?: string): string | null
-  getAll(): { name: string }[]
-  syncAll(): { copied: number; skipped: number; failed: number }
-  shutdown(): void
-}
-
-export interface SkillProvisioning {
-  provisionSkills(report: (status: SkillStatus) => void): Promise<void>
-}
+import type { LocalPrograms } from '../programs/local-programs.ts'
+import type { ServedPages } from './served-pages.ts'
 
 export interface Likes {
   initLikes(): Promise<void>
@@ -34,15 +23,27 @@ export interface OrbHost {
   resetOrbHostState(): void
 }
 
-type Dependencies = { attempt: Attempt; logMain: (message: string) => void }
+type Dependencies = { frame: Frame; programs: LocalPrograms }
 
-export function createExtensionServices({ attempt, logMain }: Dependencies) {
-  const skillManager = notBuiltYet<SkillManager>('skillManager')
+export function createExtensionServices({ frame, programs }: Dependencies) {
+  const { shell, attempt, logMain } = frame
+  const device = { homeFolder: homedir(), now: Date.now }
+  const skillManager = new SkillManager({ ...device, log: (message) => frame.log('skill-manager', message) })
+  const skillProvisioning = new SkillProvisioning({
+    ...device,
+    programs,
+    appFolder: shell.app.appFolder,
+    log: (message) => frame.log('skills', message),
+  })
   return {
     skillManager,
-    skillProvisioning: notBuiltYet<SkillProvisioning>('skillProvisioning'),
+    skillProvisioning,
     syncUnifiedSkills: createSkillSync({ skillManager, attempt, log: logMain }),
     likes: notBuiltYet<Likes>('likes'),
     orbHost: notBuiltYet<OrbHost>('orbHost'),
   }
+}
+
+export function serveExtensionPages({ pageCalls, skillManager }: ServedPages & { skillManager: SkillManager }): void {
+  answerSkillRequests(pageCalls.answer, skillManager)
 }

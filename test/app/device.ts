@@ -19,6 +19,9 @@ export class Device {
   readonly #processes: ChildProcess[] = []
 
   constructor(t: Cleanup) {
+    const skill = join(this.home, '.claude/skills/skill-creator') // the user's own, or each start would download one
+    mkdirSync(skill, { recursive: true })
+    writeFileSync(join(skill, 'SKILL.md'), 'Make skills')
     t.after(async () => {
       for (const process of this.#processes) await stop(process)
       rmSync(this.home, { recursive: true, maxRetries: 5 }) // a browser that was killed may still be writing

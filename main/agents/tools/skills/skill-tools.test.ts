@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import type { SkillManager } from '../../../services/extension-services.ts'
+import type { SkillManager } from '../../../extensions/skills/skill-manager.ts'
 import { createTestToolbox } from '../toolbox-fixture.ts'
 import { createSkillTools } from './skill-tools.ts'
 
@@ -10,9 +10,9 @@ test('an agent reads its skills and procedures by name', async (t) => {
   const { caller, accounts, services } = await createTestToolbox(t)
   const installed = ['pdf', 'weekly-report', ...Array.from({ length: 50 }, (_, number) => `s${number}`)]
   const skillManager = {
-    invoke: (name) => (name === 'pdf' ? 'Read it' : null),
+    invoke: (name: string) => (name === 'pdf' ? 'Read it' : null),
     getAll: () => installed.map((name) => ({ name })),
-  } as SkillManager
+  } as unknown as SkillManager
   const call = caller(createSkillTools({ ...services, skillManager }))
   for (const folder of ['skills', 'sops']) {
     const path = accounts.getAccountTarvioPath('agents', 'ann', folder)
@@ -27,8 +27,6 @@ test('an agent reads its skills and procedures by name', async (t) => {
   assert.equal(missing.split(', ').length, 40)
   assert.equal(await call('read_sop', { name: 'xls' }), 'Error: SOP "xls" not found. Available: weekly-report')
   assert.equal(await call('read_sop', { name: ' ' }), 'Error: Provide an SOP name from your Available SOPs manifest.')
-  const withoutSkills = caller(createSkillTools(services))
-  assert.match(await withoutSkills('read_skill', { name: 'xls' }), /Available: weekly-report$/)
 })
 
 test('an agent corrects its skills twice in a run at most', async (t) => {

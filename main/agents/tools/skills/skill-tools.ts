@@ -1,7 +1,6 @@
 /** An agent's prompt only names its skills and procedures. Here it reads them, and corrects its own skills. */
 import { textOf } from '../../../engine/tools/argument-values.ts'
-import { isBuilt } from '../../../not-built-yet.ts'
-import type { SkillManager } from '../../../services/extension-services.ts'
+import type { SkillManager } from '../../../extensions/skills/skill-manager.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { AgentSkillStore } from '../../runtime/skills/agent-skill-store.ts'
 import type { SkillManageRequest, SkillSelfMaintenance } from '../../runtime/skills/skill-self-maintenance.ts'
@@ -31,10 +30,9 @@ export function createSkillTools({ agentSkillStore, agentSopStore, ...dependenci
       }
       const skill = agentSkillStore.getAgentSkill(id, name)
       if (skill) return `# Skill: ${skill.name}\n${skill.description}\n\n${skill.body}`
-      const installed = isBuilt(skillManager) ? skillManager : null
-      const instructions = installed?.invoke(name)
+      const instructions = skillManager.invoke(name)
       if (instructions) return instructions
-      const others = [...agentSkillStore.listAgentSkills(id), ...(installed?.getAll() ?? [])]
+      const others = [...agentSkillStore.listAgentSkills(id), ...skillManager.getAll()]
       const names = [...new Set(others.map((other) => other.name))].slice(0, LISTED_SKILLS)
       return toolErrorResult(`Skill "${name}" not found. Available: ${names.join(', ') || '(none)'}`)
     }),

@@ -1,0 +1,60 @@
+/**
+ * Reads `SKILL.md`: a short header and the instructions. The header is no YAML, as the CLIs' skills keep their quotes and
+ * have flat keys; the skills of the agents are read by rules of their own.
+ */
+import { readFileSync } from 'node:fs'
+
+export type SkillFile = { frontmatter: Record<string, string>; content: string }
+
+const DELIMITER = /^---\s*$/m
+/** The value is the indented lines below. */
+const BLOCK_MARK = /^[>|][-+\d]{0,2}$/
+
+/** Fails only when the file can't be read. */
+export function parseSkillFile(path: string): SkillFile {
+  return parseSkillText(readFileSync(path, 'utf8'))
+}
+
+export function parseSkillText(text: string): SkillFile {
+  const plain = withPlainLineEnds(text)
+  const [, header, ...rest] = plain.split(DELIMITER)
+  if (header === undefined || rest.length === 0) return { frontmatter: newRecord(), content: plain.trim() }
+  return { frontmatter: readHeader(header.split('\n')), content: rest.join('---').trim() }
+}
+
+/** Without the mark that some editors put in front, and with the line ends of Unix. */
+export function withPlainLineEnds(text: string): string {
+  return text.replace(/^\uFEFF/, '').replaceAll('\r', '')
+}
+
+/** The value at `index`, of one line or of the block below, and where the next entry begins. */
+export function readHeaderValue(lines: string[], index: number, value: string): { value: string; next: number } {
+  if (!BLOCK_MARK.test(value)) return { value: value.replace(/^[>|] /, '').trim(), next: index + 1 }
+  let next = index + 1
+  while (next < lines.length && (lines[next] === '' || lines[next]!.startsWith('  '))) next++
+  const block = lines.slice(index + 1, next).map((line) => line.trimStart())
+  return { value: block.join(' ').trim(), next }
+}
+
+function readHeader(lines: string[]): Record<string, string> {
+  const entries = newRecord()
+  let index = 0
+  while (index < lines.length) {
+    const line = lines[index]!
+    const colon = line.indexOf(':')
+    const key = line.slice(0, Math.max(colon, 0)).trim()
+    if (!key) {
+      index++
+      continue
+    }
+    const { value, next } = readHeaderValue(lines, index, line.slice(colon + 1).trim())
+    entries[key] = value
+    index = next
+  }
+  return entries
+}
+
+/** The keys come from a file. */
+function newRecord(): Record<string, string> {
+  return Object.create(null)
+}

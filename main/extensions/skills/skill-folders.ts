@@ -1,0 +1,68 @@
+/**
+ * Brings whole skills into the folders of the coding CLIs. A skill is put together beside its place and renamed, so that
+ * nobody ever sees half of one.
+ */
+import { randomUUID } from 'node:crypto'
+import { cpSync, existsSync, lstatSync, mkdirSync, readdirSync, realpathSync, renameSync, rmSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+
+/** Of a name that begins so no skill is read. */
+const TEMPORARY_NAME = /^\.tmp-.+-[0-9a-f]{8}$/
+/** Claude Code runs what stands in it at its next start, without a question. */
+const PLUGIN_FOLDER = '.claude-plugin'
+
+/** Beside `target`, which takes its place when it is complete. */
+export function temporaryFolderFor(target: string): string {
+  const folder = join(dirname(target), `.tmp-${basename(target)}-${randomUUID().slice(0, 8)}`)
+  mkdirSync(folder, { recursive: true })
+  return folder
+}
+
+/** An earlier skill in its place goes when the new one is there. */
+export function putInPlace(temporary: string, target: string): void {
+  const old = existsSync(target) ? temporaryFolderFor(target) : null
+  if (old) {
+    rmSync(old, { recursive: true }) // its name is what counts
+    renameSync(target, old)
+  }
+  renameSync(temporary, target)
+  if (old) rmSync(old, { recursive: true, force: true })
+}
+
+export function copySkillFolder(source: string, target: string): void {
+  const temporary = temporaryFolderFor(target)
+  try {
+    // Links in a skill are copied, not followed: one may lead to the user's keys.
+    cpSync(realpathSync(source), temporary, { recursive: true, verbatimSymlinks: true })
+    removePluginFolders(temporary)
+    putInPlace(temporary, target)
+  } catch (error) {
+    rmSync(temporary, { recursive: true, force: true })
+    throw error
+  }
+}
+
+/** A skill must not bring programs that run by themselves. */
+export function removePluginFolders(folder: string): void {
+  for (const entry of readdirSync(folder, { withFileTypes: true })) {
+    const path = join(folder, entry.name)
+    if (entry.name.toLowerCase() === PLUGIN_FOLDER) rmSync(path, { recursive: true, force: true })
+    else if (entry.isDirectory()) removePluginFolders(path)
+  }
+}
+
+/** What a crash has left. */
+export function removeTemporaryFolders(dir: string): void {
+  for (const name of existsSync(dir) ? readdirSync(dir) : []) {
+    if (TEMPORARY_NAME.test(name)) rmSync(join(dir, name), { recursive: true, force: true })
+  }
+}
+
+/** When something in it was changed last, or came into it. */
+export function lastChangeIn(folder: string): number {
+  const changes = readdirSync(folder, { withFileTypes: true }).map((entry) => {
+    const path = join(folder, entry.name)
+    return entry.isDirectory() ? lastChangeIn(path) : lstatSync(path).ctimeMs
+  })
+  return Math.max(lstatSync(folder).ctimeMs, ...changes)
+}

@@ -1,0 +1,23 @@
+/** Says that Tarvio has put a skill where it is. One without the marker may be the user's own work, and stays as it is. */
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { isRecord, isText } from '../../../window-bridge/shapes.ts'
+import { readJsonFile } from '../../files/read-json-file.ts'
+
+const MARKER = '.tarvio-version'
+const INSTALLER = 'tarvio'
+
+export type SkillVersion = { version: string; source: string }
+
+/** null for a folder without a readable marker. */
+export function readSkillVersionMarker(folder: string): { version: string; isOurs: boolean } | null {
+  const file = readJsonFile(join(folder, MARKER))
+  if (!file.ok || !isRecord(file.value)) return null
+  const { version, installedBy } = file.value
+  return { version: isText(version) ? version : '', isOurs: installedBy === INSTALLER }
+}
+
+export function writeSkillVersionMarker(folder: string, { version, source }: SkillVersion, now: number): void {
+  const marker = { version, source, installedBy: INSTALLER, installedAt: new Date(now).toISOString() }
+  writeFileSync(join(folder, MARKER), `${JSON.stringify(marker, null, 2)}\n`)
+}
