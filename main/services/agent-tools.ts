@@ -1,5 +1,6 @@
 /** What the agents can do. Each subsystem joins here with a line: an object that holds, by their names, what carries out its tools. */
 import { AgentToolList } from '../agents/tools/agent-tool-list.ts'
+import { createBrowserTool } from '../agents/tools/browser/browser-tool.ts'
 import { createActiveTaskTools } from '../agents/tools/channels/active-task-tools.ts'
 import { createChannelFileTools } from '../agents/tools/channels/channel-file-tools.ts'
 import { createChannelTools } from '../agents/tools/channels/channel-tools.ts'
@@ -14,6 +15,7 @@ import { createNoteTools } from '../agents/tools/notes/note-tools.ts'
 import { createOrgBoardTools } from '../agents/tools/organisation/org-board-tools.ts'
 import { createWorkforceTools } from '../agents/tools/organisation/workforce-tools.ts'
 import { createPlanTools } from '../agents/tools/plans/plan-tools.ts'
+import { createPlaybookTool } from '../agents/tools/playbook/playbook-tool.ts'
 import { createScratchpadTools } from '../agents/tools/scratchpads/scratchpad-tools.ts'
 import { createSkillTools } from '../agents/tools/skills/skill-tools.ts'
 import { createBusTools } from '../agents/tools/tasks/bus-tools.ts'
@@ -46,10 +48,12 @@ export function createAgentTools({ frame, ...dependencies }: Dependencies): Agen
   return new AgentToolList({
     executors: {
       ...createFileTools({ ...common, fetch: system.fetch }),
+      ...createBrowserTool(),
       ...createCodeTools({ processes, customTools }),
       ...createNoteTools(),
       ...createMemoryTools(),
       ...createPlanTools(),
+      ...createPlaybookTool(),
       ...createScratchpadTools(),
       ...createUserMessageTools(),
       ...createTaskTools(common),

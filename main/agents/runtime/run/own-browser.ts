@@ -63,10 +63,21 @@ export class OwnBrowser {
     }
   }
 
+  /** For good, until the next run. */
   async close(): Promise<void> {
+    this.#isClosed = true
+    await this.#endSession()
+  }
+
+  /** For the agent, which may open another one. */
+  async closeSession(): Promise<void> {
+    this.saveTrace()
+    await this.#endSession()
+  }
+
+  async #endSession() {
     const session = this.#session
     this.#session = null
-    this.#isClosed = true
     try {
       await session?.end()
     } catch (error) {

@@ -5,6 +5,8 @@ import { cutText } from '../../../../cut-text.ts'
 /** Of a token; the other half of the room is for the instructions, the tools and the answer. */
 const CHARACTERS = 1.5
 const SHOWN_OF_LONG = 400
+/** What a picture takes, as if it were text. */
+const PICTURE_SIZE = 2_500
 const LEFT_OUT = '[...left out to make room]'
 const TOO_LONG = /\b413\b|too (long|large)|context.{0,20}(length|window|size)/i
 
@@ -35,6 +37,7 @@ function sizeOf({ content }: Message): number {
   if (typeof content === 'string') return content.length
   return content.reduce((sum, block) => {
     if (block.type === 'text') return sum + block.text.length
+    if (block.type === 'image') return sum + PICTURE_SIZE
     return block.type === 'toolCall' ? sum + JSON.stringify(block.arguments).length : sum
   }, 0)
 }
@@ -44,6 +47,7 @@ function shorten(message: Message): Message {
   if (typeof content === 'string') return { ...message, content: shortenText(content) } as Message
   const blocks = content.map((block) => {
     if (block.type === 'text') return { ...block, text: shortenText(block.text) }
+    if (block.type === 'image') return { type: 'text', text: LEFT_OUT }
     const isLong = block.type === 'toolCall' && JSON.stringify(block.arguments).length > SHOWN_OF_LONG
     return isLong ? { ...block, arguments: {} } : block
   })

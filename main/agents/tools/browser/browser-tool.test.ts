@@ -1,0 +1,64 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createTestSetting } from '../tool-fixture.ts'
+import { createBrowserTool } from './browser-tool.ts'
+
+const PICTURE = 'data:image/jpeg;base64,AAAA'
+
+const actions: [params: object, called: unknown[], traced: object][] = [
+  [{ action: 'open' }, ['open', ''], { type: 'open', url: undefined }],
+  [{ action: 'navigate' }, ['navigate', 'about:blank'], { type: 'navigate', url: 'about:blank' }],
+  [{ action: 'focus_tab', tabIndex: 0 }, ['focusTab', 1], { type: 'focus_tab', tabIndex: 1 }],
+  [{ action: 'close_tab' }, ['closeTab', undefined], { type: 'close_tab', tabIndex: undefined }],
+  [{ action: 'click' }, ['click', 'body'], { type: 'click', selector: 'body' }],
+  [{ action: 'type', text: 'a' }, ['type', 'input', 'a'], { type: 'type', selector: 'input', text: 'a' }],
+  [{ action: 'scroll' }, ['scroll', 'down', 500], { type: 'scroll', direction: 'down', amount: 500 }],
+  [{ action: 'wait', waitMs: 5 }, ['waitFor', 5], { type: 'wait', waitMs: 5 }],
+  [{ action: 'extract_text' }, ['extractText'], { type: 'extract_text' }],
+]
+
+test('an agent browses in its own browser, and each step is traced', async (t) => {
+  const { setting, textOf } = createTestSetting(t)
+  const calls: unknown[][] = []
+  const outcomes: { action: object; success: boolean; error?: string }[] = []
+  const answer = (name: string) => {
+    if (name === 'back') throw new Error('nowhere to go')
+    return name === 'screenshot' ? PICTURE : `${name} done`
+  }
+  const session = new Proxy(
+    {},
+    {
+      get:
+        (_, name: string) =>
+        async (...args: unknown[]) => {
+          calls.push([name, ...args])
+          return answer(name)
+        },
+    },
+  )
+  let isStopped = false
+  const browser = {
+    getSession() {
+      if (isStopped) throw new Error('The browser was closed.')
+      return session
+    },
+    closeSession: async () => void calls.push(['close']),
+    trace: { recordAgentBrowserAction: async (_session: object, outcome: never) => void outcomes.push(outcome) },
+  }
+  Object.assign(setting.parts, { browser })
+  const { browse_web } = createBrowserTool()
+
+  for (const [params, called, traced] of actions) {
+    assert.equal(textOf(await browse_web({ ...params }, setting)), `${called[0]} done`)
+    assert.deepEqual([calls.at(-1), outcomes.at(-1)], [called, { action: traced, success: true }])
+  }
+  assert.deepEqual(await browse_web({ action: 'screenshot' }, setting), {
+    content: [{ type: 'image', data: 'AAAA', mimeType: 'image/jpeg' }],
+  })
+  assert.equal(textOf(await browse_web({ action: 'back' }, setting)), 'Error: Browser error: nowhere to go')
+  assert.partialDeepStrictEqual(outcomes.at(-1), { action: { type: 'back' }, success: false, error: 'nowhere to go' })
+  assert.equal(textOf(await browse_web({ action: 'get_state' }, setting)), 'Error: Unknown action: get_state')
+  assert.equal(textOf(await browse_web({ action: 'close' }, setting)), 'Browser closed.')
+  isStopped = true
+  assert.match(textOf(await browse_web({ action: 'open' }, setting)), /^Error: Browser error: The browser was closed/)
+})

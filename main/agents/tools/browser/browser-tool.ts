@@ -1,0 +1,97 @@
+/** Lets an agent browse, in a Chrome of its own. */
+import { errorMessage } from '../../../../window-bridge/result.ts'
+import { textOf } from '../../../engine/tools/argument-values.ts'
+import type { AgentBrowserSession } from '../../runtime/browser/agent-browser-session.ts'
+import type { OwnBrowser } from '../../runtime/run/own-browser.ts'
+import { type AgentToolResult, toolErrorResult, toolTextResult } from '../../runtime/run/tools/agent-tool.ts'
+import type { AgentToolExecutors } from '../agent-tool-executor.ts'
+
+const USUAL_WAIT_MS = 1_000
+const USUAL_SCROLL = 500
+
+type Params = Record<string, unknown>
+/** Answers what is done, with the parameters that the trace of the run keeps. */
+type Action = (session: AgentBrowserSession, params: Params) => [answer: Promise<string>, traced?: object]
+
+const ACTIONS: Record<string, Action> = {
+  open: (session, { url }) => [session.open(textOf(url)), { url }],
+  navigate(session, params) {
+    const url = textOf(params['url']) || 'about:blank'
+    return [session.navigate(url), { url }]
+  },
+  new_tab: (session, { url }) => [session.newTab(textOf(url)), { url }],
+  list_tabs: (session) => [session.listTabs()],
+  focus_tab(session, params) {
+    const tabIndex = numberOf(params['tabIndex'], 1)
+    return [session.focusTab(tabIndex), { tabIndex }]
+  },
+  close_tab(session, params) {
+    const tabIndex = numberOf(params['tabIndex'], 0) || undefined
+    return [session.closeTab(tabIndex), { tabIndex }]
+  },
+  click(session, params) {
+    const selector = textOf(params['selector']) || 'body'
+    return [session.click(selector), { selector }]
+  },
+  type(session, params) {
+    const [selector, text] = [textOf(params['selector']) || 'input', textOf(params['text'])]
+    return [session.type(selector, text), { selector, text }]
+  },
+  screenshot: (session) => [session.screenshot()],
+  session_info: (session) => [session.sessionInfo()],
+  extract_text: (session) => [session.extractText()],
+  extract_links: (session) => [session.extractLinks()],
+  evaluate(session, params) {
+    const script = textOf(params['script'])
+    return [session.evaluate(script), { script }]
+  },
+  scroll(session, params) {
+    const [direction, amount] = [textOf(params['direction']) || 'down', numberOf(params['amount'], USUAL_SCROLL)]
+    return [session.scroll(direction, amount), { direction, amount }]
+  },
+  wait(session, params) {
+    const waitMs = numberOf(params['waitMs'], USUAL_WAIT_MS)
+    return [session.waitFor(waitMs), { waitMs }]
+  },
+  back: (session) => [session.back()],
+}
+
+export function createBrowserTool() {
+  return {
+    async browse_web(params, { parts: { browser } }) {
+      const action = textOf(params['action'])
+      if (action === 'close') {
+        await browser.closeSession()
+        return 'Browser closed.'
+      }
+      if (!Object.hasOwn(ACTIONS, action)) return toolErrorResult(`Unknown action: ${action}`)
+      return browse(action, params, browser)
+    },
+  } satisfies AgentToolExecutors
+}
+
+async function browse(type: string, params: Params, browser: OwnBrowser): Promise<AgentToolResult> {
+  let session: AgentBrowserSession | undefined
+  try {
+    session = browser.getSession()
+    const [answer, traced] = ACTIONS[type]!(session, params)
+    const text = await answer
+    await browser.trace.recordAgentBrowserAction(session, { action: { type, ...traced }, success: true })
+    return type === 'screenshot' ? toPicture(text) : toolTextResult(text)
+  } catch (error) {
+    const { selector, url, tabIndex } = params
+    const failed = { action: { type, selector, url, tabIndex }, success: false, error: errorMessage(error) }
+    if (session) await browser.trace.recordAgentBrowserAction(session, failed)
+    return toolErrorResult(`Browser error: ${errorMessage(error)}`)
+  }
+}
+
+/** As a text, a picture would tell the model nothing and fill its window. */
+function toPicture(dataUrl: string): AgentToolResult {
+  const [, mimeType = '', data = ''] = /^data:(.*);base64,(.*)$/.exec(dataUrl) ?? []
+  return { content: [{ type: 'image', data, mimeType }] }
+}
+
+function numberOf(value: unknown, otherwise: number): number {
+  return Number(value) || otherwise
+}

@@ -1,0 +1,36 @@
+/** Lets an agent rewrite its playbook, which its next runs read. */
+import { contentOf, textOf } from '../../../engine/tools/argument-values.ts'
+import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
+import type { AgentToolExecutors } from '../agent-tool-executor.ts'
+import { tellingFailures } from '../telling-failures.ts'
+
+export function createPlaybookTool() {
+  return {
+    update_playbook: tellingFailures((params, { parts }) => {
+      const { playbook } = parts.stores
+      const [content, title] = [contentOf(params['content']), textOf(params['section_title'])]
+      if (params['action'] === 'append') playbook.appendPlaybookText(content)
+      else if (!title.trim()) return toolErrorResult('replace_section needs a section_title')
+      else playbook.changePlaybookText((text) => replaceSection(text, title, content))
+      return 'Playbook updated.'
+    }),
+  } satisfies AgentToolExecutors
+}
+
+/** A section that is not there yet is added. */
+function replaceSection(text: string, title: string, content: string): string {
+  const section = `## ${title}\n${content}\n`
+  const start = findHeading(text, `## ${title}`)
+  if (start === -1) return `${text}\n\n${section}`
+  const next = text.indexOf('\n## ', start)
+  return text.slice(0, start) + section + (next === -1 ? '' : text.slice(next))
+}
+
+/** "## Tools" does not stand for "## Tools to avoid". */
+function findHeading(text: string, heading: string): number {
+  let start = text.indexOf(heading)
+  while (start !== -1 && !/^[ \t\r]*(\n|$)/.test(text.slice(start + heading.length))) {
+    start = text.indexOf(heading, start + 1)
+  }
+  return start
+}
