@@ -21,6 +21,7 @@ import { SideBackends } from './app/side-backends.ts'
 import { AutoUpdates, type AutoUpdatesDependencies } from './app/updates/auto-updates.ts'
 import { LaunchAtLogin } from './app/updates/launch-at-login.ts'
 import { DocumentTexts } from './attachments/document-texts.ts'
+import { createLocalMethods } from './local-bridge/create-local-methods.ts'
 import { CliSignIns } from './programs/cli-sign-ins.ts'
 import { LocalPrograms } from './programs/local-programs.ts'
 import { createAccountServices } from './services/account-services.ts'
@@ -176,6 +177,16 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     broadcastToWindows,
   })
 
+  const localMethods = createLocalMethods({
+    ...organisation,
+    ...agents,
+    ...channels,
+    getActiveOrgId: () => chat.tarvioEngine.getActiveOrgIdHint(),
+    broadcastToWindows,
+    now: Date.now,
+    log: logMain,
+  })
+
   // ---- windows
   const overlay: OverlayWindow = new OverlayWindow({
     shell,
@@ -263,6 +274,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     vaultRpc,
     ...memorySweeps,
     ...chat,
+    localMethods,
     sideBackends: new SideBackends(shell.app.appFolder, logMain),
     overlay,
     screenCaptures,

@@ -38,7 +38,7 @@ async function serve(mode: ToolMode, frame: Frame): Promise<number> {
       await notBuiltYet<Serve>('The capabilities MCP server')()
       return 0
     case 'cua-mcp':
-      await notBuiltYet<Serve>('The computer-use MCP server')()
+      await serveAgentsAndChannels(frame)
       return 0
     case 'vault-mcp':
       await serveVault(frame)
@@ -58,6 +58,19 @@ async function serveConnectors(frame: Frame) {
   })
   await notBuiltYet<ServeConnectors>('The connectors MCP server')(connectors.connectorsService, {
     beforeListTools: () => connectors.customMcpServers.hydrateCustomMcpServers(),
+  })
+}
+
+/** They are in the running app. */
+async function serveAgentsAndChannels({ accounts, shell }: Frame) {
+  const { runTarvioCuaMcpServer } = await import('./local-bridge/cua-mcp-server.ts')
+  await runTarvioCuaMcpServer({
+    folder: accounts.getTarvioHome(),
+    environment: process.env,
+    serverVersion: shell.app.version,
+    readSignedInUserId: () => accounts.readSignedInUserId(),
+    input: process.stdin,
+    output: process.stdout,
   })
 }
 

@@ -1,14 +1,11 @@
 import type { AgentManager } from '../agents/manager/agent-manager.ts'
 import type { SubscriptionTools } from '../deliveries/subscriptions/subscription-tools.ts'
-import { isBuilt } from '../not-built-yet.ts'
-import type { ChromeExtensionBridge } from '../services/browser-services.ts'
+import type { LocalMethods } from '../local-bridge/local-methods.ts'
 import type { ComputerUseDispatcher } from '../services/computer-use-services.ts'
-import type { LocalBridgeMethods } from '../services/organisation-services.ts'
 import type { MainProcessTools } from './main-process-tool-server.ts'
 
 type Dependencies = {
-  localBridgeMethods: LocalBridgeMethods
-  chromeExtensionBridge: ChromeExtensionBridge
+  localMethods: LocalMethods
   subscriptionTools: SubscriptionTools
   agentManager: AgentManager
   computerUseDispatcher: ComputerUseDispatcher | null
@@ -16,11 +13,10 @@ type Dependencies = {
 
 /** What is still to be built is left out. */
 export function createMainProcessTools(dependencies: Dependencies): MainProcessTools {
-  const { localBridgeMethods, chromeExtensionBridge } = dependencies
-  const bridgeMethods = isBuilt(localBridgeMethods) ? localBridgeMethods.names() : []
+  const { localMethods } = dependencies
   return {
     ...Object.fromEntries(
-      bridgeMethods.map((name) => [name, async (args) => chromeExtensionBridge.invokeLocalMethod(name, args)]),
+      localMethods.listNames().map((name) => [name, (args) => localMethods.invokeLocalMethod(name, args)]),
     ),
     ...offerSubscriptionTools(dependencies),
     control_computer: async ({ task, returnScreenshot, timeoutMs }) =>

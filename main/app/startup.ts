@@ -136,9 +136,6 @@ function startLocalPrograms(frame: Frame, services: Services) {
       services.sendToMainWindow('dori:chrome-bridge-status-changed', status),
     )
   })
-  attempt('[chrome-bridge] local methods not registered', () =>
-    services.localBridgeMethods.registerLocalBridgeMethods(),
-  )
   attempt('chrome extension setup failed', () => {
     const folder = services.browserExtensionFiles.copyExtensionBundle()
     services.browserExtensionFiles.installNativeHostManifests()

@@ -23,6 +23,7 @@ test('Codex gets each server as settings, and none that is turned off', () => {
     ...['-c', 'mcp_servers.tarvio_cua.env.TARVIO_USER_DATA_PATH="/data"'],
     ...['-c', 'mcp_servers.tarvio_cua.env.TARVIO_AGENT_ID="mcp-agent"'],
     ...['-c', 'mcp_servers.tarvio_cua.env.TARVIO_AGENT_NAME="MCP Agent"'],
+    ...['-c', 'mcp_servers.tarvio_cua.tool_timeout_sec=1900'],
   ])
 })
 

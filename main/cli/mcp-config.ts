@@ -20,6 +20,9 @@ export const TARVIO_GEMINI_ALLOWED_MCP_SERVER_NAMES = [
 ]
 const CHAT_SERVERS = ['tarvio_connectors', 'tarvio_capabilities', 'tarvio_cua']
 
+/** Some tools wait up to half an hour for others. Codex would give up after a minute. */
+const CUA_TOOL_TIMEOUT_S = 1_900
+
 type Dependencies = {
   app: Pick<AppHost, 'selfCommand'>
   /** Off, the vault's server is left out. */
@@ -57,7 +60,8 @@ export class CliMcpConfig {
       if (!launch) return []
       const variables = Object.entries(launch.env ?? {}).map(([key, value]) => [`env.${key}`, value] as const)
       const members = [['command', launch.command], ['args', launch.args], ...variables] as const
-      return members.map(([member, value]) => `mcp_servers.${name}.${member}=${JSON.stringify(value)}`)
+      const limit = name === 'tarvio_cua' ? [['tool_timeout_sec', CUA_TOOL_TIMEOUT_S] as const] : []
+      return [...members, ...limit].map(([member, value]) => `mcp_servers.${name}.${member}=${JSON.stringify(value)}`)
     })
     return settings.flatMap((setting) => ['-c', setting])
   }

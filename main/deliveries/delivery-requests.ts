@@ -5,6 +5,7 @@ import type { PushToPages } from '../../window-bridge/messages.ts'
 import type { AnswerRequest } from '../app/page-calls.ts'
 import type { TarvioEngine } from '../engine/index.ts'
 import type { createDeliveries } from './create-deliveries.ts'
+import { reviewDeliveryAndDispatch } from './review-and-dispatch.ts'
 
 const WHOLE_INBOX = 5_000
 
@@ -72,13 +73,8 @@ const isInInbox = ({ reviewState }: DeliveryRecord) => reviewState === undefined
 function decide(
   decision: 'approve' | 'reject' | 'pass_through',
   { deliveryId, actorAgentId, feedback }: UserReview,
-  { deliveryStore, reviewChain, reviewRouting, agentDeliveries }: Dependencies,
+  dependencies: Dependencies,
 ): ReviewOutcome {
-  const author = deliveryStore.getById(deliveryId)?.agentId ?? actorAgentId
   const review = { deliveryId, decision, actorAgentId, ...(decision === 'reject' && { feedback }) }
-  const outcome = reviewChain.decideReview(review, reviewRouting.hooksFor(author))
-  if (outcome.ok && (outcome.finalized || decision === 'reject')) {
-    void agentDeliveries.dispatchDeliverySubscriptions(outcome.record, 'subscription-dispatch:review-terminal')
-  }
-  return outcome
+  return reviewDeliveryAndDispatch(review, dependencies)
 }

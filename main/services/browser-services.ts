@@ -9,7 +9,6 @@ export interface ChromeExtensionBridge {
   start(): void
   stop(): void
   setStatusChangeCallback(run: (status: ChromeBridgeStatus) => void): void
-  invokeLocalMethod(name: string, args: Record<string, unknown>): Promise<unknown>
   getStatus(): ChromeBridgeStatus
   /** False when the extension did not connect again in time. */
   restart(longestWaitMs: number): Promise<boolean>

@@ -7,17 +7,11 @@ import { AccountSubscriptions } from '../deliveries/subscriptions/account-subscr
 import { answerSubscriptionRequests, createSubscriptionTools } from '../deliveries/subscriptions/subscription-tools.ts'
 import type { TarvioEngine } from '../engine/index.ts'
 import type { OrganisationMemories } from '../memory/index.ts'
-import { notBuiltYet } from '../not-built-yet.ts'
 import type { ChartServices } from '../organisation/chart-services.ts'
 import { createOrganisation } from '../organisation/create-organisation.ts'
 import { answerOrganisationRequests } from '../organisation/organisation-requests.ts'
 import type { ChatServices } from './chat-services.ts'
 import type { ServedPages } from './served-pages.ts'
-
-export interface LocalBridgeMethods {
-  names(): string[]
-  registerLocalBridgeMethods(): void
-}
 
 export type OrganisationServices = ReturnType<typeof createOrganisationServices>
 
@@ -63,7 +57,6 @@ export function createOrganisationServices({ frame, chat, ...others }: Dependenc
       accountSubscriptions,
       getExternalContext: () => chat().tarvioEngine.getExternalContext(),
     }),
-    localBridgeMethods: notBuiltYet<LocalBridgeMethods>('localBridgeMethods'),
   }
 }
 

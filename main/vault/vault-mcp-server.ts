@@ -4,6 +4,7 @@
  */
 import type { Readable, Writable } from 'node:stream'
 import { isRecord } from '../../window-bridge/shapes.ts'
+import { noteAccount } from '../mcp-stdio/same-account.ts'
 import { MCP_METHOD_NOT_FOUND, McpError, serveMcp } from '../mcp-stdio/serve-mcp.ts'
 import { VaultRpcClientError } from './rpc-errors.ts'
 import { VAULT_MCP_TOOLS } from './vault-mcp-tools.ts'
@@ -33,19 +34,6 @@ export async function runTarvioVaultMcpServer(options: Options): Promise<void> {
   }
   await serveMcp(server, options.input, options.output)
   await client.close()
-}
-
-/**
- * A CLI may outlive a sign-out, and what it does for one user is none of the next one's business. A server that began while
- * nobody was signed in belongs to the first account that it meets.
- */
-function noteAccount(readSignedInUserId: () => string | null): () => void {
-  let owner = readSignedInUserId()
-  return () => {
-    const userId = readSignedInUserId()
-    owner ??= userId
-    if (userId !== owner) throw new Error("Tarvio's account has changed. Start this program again.")
-  }
 }
 
 async function callVault(client: VaultRpcClient, name: string, args: Record<string, unknown>): Promise<unknown> {

@@ -1,6 +1,6 @@
+import { type BridgeAnswer, bridgeMethod, type Parameters, refuse } from '../../local-bridge/bridge-method.ts'
 import type { AgentActiveTaskStore } from '../active-task-store.ts'
 import { type ActiveTasks, type Announcement, MAX_TASKS_PER_CHANNEL } from '../active-tasks.ts'
-import { type BridgeAnswer, bridgeMethod, type Parameters, refuse } from './bridge-method.ts'
 import { NOT_A_MEMBER } from './channel-methods.ts'
 
 export type ActiveTaskMethodDependencies = {

@@ -1,6 +1,6 @@
 import { USER_MEMBER_ID } from '../../../window-bridge/channels.ts'
+import { type BridgeAnswer, bridgeMethod, type Parameters, refuse } from '../../local-bridge/bridge-method.ts'
 import type { ChannelFileBridge } from '../files/channel-file-bridge.ts'
-import { type BridgeAnswer, bridgeMethod, type Parameters, refuse } from './bridge-method.ts'
 
 /** Who is no member of the channel is refused by the files themselves; but there, the user is a member everywhere. */
 const NOBODY = ''

@@ -1,10 +1,10 @@
 import { type ChannelMessage, DEFAULT_ORG_ID, USER_MEMBER_ID } from '../../../window-bridge/channels.ts'
+import { type BridgeAnswer, bridgeMethod, type Parameters, refuse } from '../../local-bridge/bridge-method.ts'
 import { isAgentInChannel } from '../agent-membership.ts'
 import type { ChannelStore } from '../channel-store.ts'
 import type { ChannelWaitStore } from '../dispatch/channel-waits.ts'
 import type { GetAgentName } from '../dispatch/mentions.ts'
 import type { AgentChannelPosting, ChannelPostResult } from '../posting/agent-channel-posting.ts'
-import { type BridgeAnswer, bridgeMethod, type Parameters, refuse } from './bridge-method.ts'
 
 export const NOT_A_MEMBER = 'You are not a member of that channel.'
 

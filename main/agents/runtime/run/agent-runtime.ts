@@ -15,7 +15,7 @@ import { AgentRun, type RunEnd } from './agent-run.ts'
 import { AgentRunner } from './agent-runner.ts'
 import { AgentStanding } from './agent-standing.ts'
 import { openAgentStores } from './agent-stores.ts'
-import { type ApprovalIds, Approvals } from './approvals.ts'
+import { type ApprovalIds, type ApprovalSubject, Approvals } from './approvals.ts'
 import { type BrowserSessionInfo, OwnBrowser } from './own-browser.ts'
 import type { AgentRunResult, RuntimeRunOptions } from './run-options.ts'
 import { RunReports } from './run-reports.ts'
@@ -161,6 +161,11 @@ export class AgentRuntime {
   /** null while the agent has no browser of its own open. */
   getBrowserSessionInfo(): BrowserSessionInfo | null {
     return this.#browser.getBrowserSessionInfo()
+  }
+
+  /** For what the agent does from a program of its own. False when the user does not allow it. */
+  requestApproval(subject: ApprovalSubject): Promise<boolean> {
+    return this.#approvals.requestApproval(subject, this.#closing.signal)
   }
 
   /** Ids of other agents' approvals are passed over. */

@@ -2,8 +2,8 @@
  * Agents that run in a program of their own reach the app through named methods: one record of parameters, one record as the
  * answer. What comes in was written by a model, so a parameter counts only when it is of the right type.
  */
-import { errorMessage } from '../../../window-bridge/result.ts'
-import { isRecord, isText } from '../../../window-bridge/shapes.ts'
+import { errorMessage } from '../../window-bridge/result.ts'
+import { isRecord, isText } from '../../window-bridge/shapes.ts'
 
 export type BridgeAnswer = Record<string, unknown>
 export type BridgeMethod = (params: unknown) => Promise<BridgeAnswer>

@@ -1,0 +1,166 @@
+/** How agents in programs of their own, and the main chat in a coding CLI, make and manage agents. */
+import { DEFAULT_ORG_ID } from '../../window-bridge/organisation.ts'
+import { isRecord, isText } from '../../window-bridge/shapes.ts'
+import type { AgentConfig } from '../agents/agent-config.ts'
+import type { AgentManager } from '../agents/manager/agent-manager.ts'
+import { createPlannedAgent, readCreationRequest, readUpdateRequest } from '../agents/manager/record/loose-requests.ts'
+import { planAgentCreation } from '../agents/manager/record/plan-agent-creation.ts'
+import { AgentLookup } from '../engine/tools/index.ts'
+import type { createOrganisation } from '../organisation/create-organisation.ts'
+import { GENERAL_SECTION_ID } from '../organisation/sections.ts'
+import { type BridgeMethod, bridgeMethod } from './bridge-method.ts'
+
+const SHOWN_OUTPUT = 200
+const NOT_FOUND = 'Agent not found. Provide a valid agent_name or agent_id.'
+
+export type AgentMethodDependencies = Pick<
+  ReturnType<typeof createOrganisation>,
+  'sections' | 'agentSections' | 'orgBoard'
+> & {
+  agentManager: AgentManager
+  /** The organisation that the user is looking at. */
+  getActiveOrgId: () => string | null
+  log: (message: string) => void
+}
+
+type Params = Record<string, unknown>
+
+export function createAgentMethods(dependencies: AgentMethodDependencies) {
+  const { agentManager, sections, agentSections, orgBoard, getActiveOrgId, log } = dependencies
+  const lookup = new AgentLookup(dependencies)
+
+  /** What the work throws is a sentence for the model. */
+  const method =
+    (work: (params: Params) => Params | Promise<Params>): BridgeMethod =>
+    async (params) => {
+      await agentManager.whenLoaded()
+      return bridgeMethod(
+        () => work(isRecord(params) ? params : {}),
+        (error) => ({ error }),
+      )(params)
+    }
+
+  /** An id that nobody has gives way to the name. */
+  const requireAgent = (params: Params): AgentConfig => {
+    const text = (name: string) => (isText(params[name]) ? params[name] : '')
+    const name = text('agent_name') || text('agentName')
+    const agent =
+      agentManager.getAgentConfig(text('agent_id') || text('agentId')) ?? (name ? lookup.findByName(name) : undefined)
+    if (!agent) throw new Error(NOT_FOUND)
+    return agent
+  }
+
+  return {
+    agent_spawn: method(async (params) => {
+      const reference = String(params['parentAgentId'] || '')
+      const parent = reference ? lookup.findByIdOrName(reference) : undefined
+      if (reference && !parent) return { error: `Parent agent "${reference}" not found.` }
+      const answer = planAgentCreation(readCreationRequest(params, parent?.id))
+      if (!answer.ok) return { error: answer.errors.join(' '), missingConnectors: answer.missingConnectors }
+
+      const { plan } = answer
+      const orgId = getActiveOrgId()
+      const [hint, wanted] = [JSON.stringify(orgId), JSON.stringify(plan.departmentName)]
+      log(`[bridge] agent_spawn: activeOrgIdHint=${hint} departmentName=${wanted}`)
+      const place = orgBoard.findPlaceForNewAgent(plan.departmentName, orgId)
+      const maker = {
+        orgId,
+        spawnedByName: parent?.name ?? 'Tarvio CLI Brain',
+        workspace: isRecord(params['workspace']) ? params['workspace'] : undefined,
+        onFirstRunFailed() {}, // the agent's own record tells of it
+      }
+      const agent = await createPlannedAgent(plan, place, maker, agentManager)
+      const { id: agentId, name, adapterType, model, schedule = 'one-time', permissions } = agent
+      const { departmentName: department } = place
+      const message = `Created agent "${name}" in ${department} and started its first run.`
+      return { success: true, agentId, name, adapterType, model, schedule, department, permissions, message }
+    }),
+
+    agent_list: method(() => {
+      const orgId = getActiveOrgId()
+      const agents = agentManager
+        .listAgents()
+        .filter((agent) => !orgId || (agent.orgId ?? DEFAULT_ORG_ID) === orgId)
+        .map((agent) => {
+          const section = sections.findSectionListing(agent.id)
+          const { id, name, status, model, adapterType, deliveryCount, tokensToday, tokenBudget, failCount } = agent
+          return {
+            ...{ id, name, status, model, adapterType, schedule: agent.schedule ?? null },
+            department: section?.id === GENERAL_SECTION_ID ? 'Unassigned' : (section?.name ?? null),
+            isManager: agent.isManager ?? false,
+            parentAgentId: agent.parentAgentId ?? null,
+            goal: agent.goal ?? null,
+            createdAt: agent.createdAt ?? null,
+            ...{ deliveryCount, tokensToday, tokenBudget, failCount },
+            lastOutput: agent.lastOutput?.slice(0, SHOWN_OUTPUT) ?? null,
+          }
+        })
+      return agents.length > 0 ? { count: agents.length, agents } : { agents, summary: 'No agents in this org yet.' }
+    }),
+
+    agent_stop: method((params) => {
+      const { id } = requireAgent(params)
+      agentManager.stopAgent(id)
+      return { success: true, message: `Agent "${id}" has been stopped.` }
+    }),
+
+    agent_delete: method(async (params) => {
+      const { id, name } = requireAgent(params)
+      const refusal = await refuseDeletion({ id, name }, params['caller_agent_id'], agentManager)
+      if (refusal) return { error: refusal }
+      agentManager.deleteAgent(id)
+      return { success: true, message: `Agent "${id}" has been permanently deleted.` }
+    }),
+
+    agent_update: method((params) => {
+      const { id, orgId = DEFAULT_ORG_ID } = requireAgent(params)
+      const patch = readUpdateRequest(params, {
+        findAgent: (reference) => lookup.findByIdOrName(reference)?.id,
+        ensureSection: (name) => agentSections.ensureSection(name, orgId).id,
+      })
+      if (Object.keys(patch).length === 0) {
+        return { error: 'No updates provided. Specify at least one field to change.' }
+      }
+      const changed = agentManager.records.updateAgent(id, patch)
+      if (changed.length === 0) return { success: true, message: 'No changes needed.' }
+      return { success: true, changed, message: `Updated ${changed.join(', ')}.` }
+    }),
+
+    agent_find_teammate: method(async ({ agent_id, task_description }) => {
+      if (!isText(agent_id) || !agent_id) return { error: 'agent_id is required.' }
+      const need = isText(task_description) ? task_description : ''
+      const matches = await agentManager.teammateSearch.findBestTeammate(agent_id, need)
+      return { matches, message: `Found ${matches.length} teammates.` }
+    }),
+
+    agent_message_teammate: method(async ({ agent_id, agent_name, message, wait_for_reply }) => {
+      if (![agent_id, agent_name, message].every((value) => isText(value) && value !== '')) {
+        return { error: 'agent_id, agent_name, and message are required.' }
+      }
+      const reply = await agentManager.peerMessages.deliverPeerMessage({
+        senderId: agent_id as string,
+        recipientName: agent_name as string,
+        text: message as string,
+        waitForReply: wait_for_reply !== false,
+        chainDepth: 0,
+      })
+      return { reply, message: 'Message delivered.' }
+    }),
+  }
+}
+
+/** An agent without the right to delete others has to ask the user. The main chat in a coding CLI is the user's own. */
+async function refuseDeletion(
+  doomed: Pick<AgentConfig, 'id' | 'name'>,
+  callerId: unknown,
+  { agents }: AgentManager,
+): Promise<string | null> {
+  const caller = isText(callerId) ? agents.get(callerId) : undefined
+  if (!caller || caller.config.permissions?.canDeleteAgents) return null
+  const isApproved = await caller.runtime?.requestApproval({
+    toolName: 'delete_agent',
+    toolDescription: `Delete the agent "${doomed.name}" with all its data`,
+    parameters: { agentId: doomed.id, agentName: doomed.name },
+  })
+  return isApproved ? null : `The user did not allow you to delete "${doomed.name}".`
+}

@@ -1,0 +1,64 @@
+/**
+ * The MCP server through which a coding CLI reaches the app's agents and channels. It does nothing itself: each call goes to
+ * the running app. It knows from its environment for whom the CLI works, and says so in place of the model.
+ */
+import type { Readable, Writable } from 'node:stream'
+import { isRecord } from '../../window-bridge/shapes.ts'
+import { noteAccount } from '../mcp-stdio/same-account.ts'
+import { MCP_METHOD_NOT_FOUND, McpError, serveMcp } from '../mcp-stdio/serve-mcp.ts'
+import { callMainProcess } from './call-main-process.ts'
+import { CUA_TOOLS } from './cua-tools.ts'
+
+/** A CLI that has ended may still read what is on its way, but not wait for half an hour. */
+const LAST_ANSWERS_TIMEOUT_MS = 5_000
+
+type Options = {
+  /** Where the running app says how to reach it. */
+  folder: string
+  environment: NodeJS.ProcessEnv
+  serverVersion: string
+  /** null while nobody is signed in. */
+  readSignedInUserId: () => string | null
+  input: Readable
+  output: Writable
+}
+
+/** Returns when the CLI has ended its input and has all answers. */
+export async function runTarvioCuaMcpServer({
+  folder,
+  environment,
+  input,
+  output,
+  ...options
+}: Options): Promise<void> {
+  const { TARVIO_AGENT_ID: agentId = '', TARVIO_AGENT_NAME: agentName = agentId } = environment
+  const tools = agentId ? CUA_TOOLS : {}
+  const requireSameAccount = noteAccount(options.readSignedInUserId)
+  const leaving = new AbortController()
+  input.once('end', () => setTimeout(() => leaving.abort(), LAST_ANSWERS_TIMEOUT_MS).unref())
+  const server = {
+    name: 'tarvio-cua',
+    version: options.serverVersion,
+    listTools: () =>
+      Object.entries(tools).map(([name, { description, parameters: properties = {}, required = [] }]) => ({
+        name,
+        description,
+        inputSchema: { type: 'object', properties, required },
+      })),
+    async callTool(name: string, args: Record<string, unknown>) {
+      const tool = Object.hasOwn(tools, name) ? tools[name] : undefined
+      if (!tool) throw new McpError(MCP_METHOD_NOT_FOUND, `tool not found: ${name}`)
+      requireSameAccount()
+      const { method, caller } = tool
+      const identity = { ...(caller && { [caller.id]: agentId }), ...(caller?.name && { [caller.name]: agentName }) }
+      return wrapResult(await callMainProcess(folder, method, { ...args, ...identity }, leaving.signal))
+    },
+  }
+  await serveMcp(server, input, output)
+}
+
+/** The CLIs show a refusal as a failed call. */
+function wrapResult(result: unknown) {
+  const hasFailed = isRecord(result) && 'error' in result
+  return { content: [{ type: 'text', text: JSON.stringify(result, null, 2) }], ...(hasFailed && { isError: true }) }
+}

@@ -1,0 +1,82 @@
+import assert from 'node:assert/strict'
+import { PassThrough } from 'node:stream'
+import { type TestContext, test } from 'node:test'
+import type { ApprovalRequest } from '../../window-bridge/agents.ts'
+import { openTestOffice } from '../agents/tools/office-fixture.ts'
+import { createMainProcessTools } from '../app/main-process-tools.ts'
+import { runTarvioCuaMcpServer } from './cua-mcp-server.ts'
+
+type Reply = { tools?: { name: string }[]; content: { text: string }[]; isError?: true }
+
+/** A manager and its worker, whose coding CLIs reach the app through servers of their own. */
+async function openOffice(t: TestContext) {
+  const office = await openTestOffice(t)
+  const { mainProcessToolServer, orgFiles, managerSeats, accounts } = office
+  const { id: sectionId } = orgFiles.readOrgDepartments().find(({ name }) => name === 'Promotion')!
+  const [worker, boss] = [await office.hire('Worker', { sectionId }), await office.hire('Boss', { sectionId })]
+  managerSeats.assignManager('department', sectionId, boss.id)
+  const app = await mainProcessToolServer.start(createMainProcessTools({ ...office, computerUseDispatcher: null }))
+  t.after(() => app.close())
+
+  const openCli = (agentId?: string) => {
+    const [input, output] = [new PassThrough(), new PassThrough().setEncoding('utf8')]
+    t.after(() => input.end())
+    void runTarvioCuaMcpServer({
+      folder: accounts.getTarvioHome(),
+      environment: { TARVIO_AGENT_ID: agentId },
+      serverVersion: '1',
+      readSignedInUserId: () => null,
+      input,
+      output,
+    })
+    return async (method: string, params: object = {}): Promise<Reply> => {
+      const answer = new Promise<string>((resolve) => output.once('data', resolve))
+      input.write(`${JSON.stringify({ jsonrpc: '2.0', id: 1, method, params })}\n`)
+      return JSON.parse(await answer).result
+    }
+  }
+  const call = async (agentId: string, name: string, args: object = {}) => {
+    const { content, isError = false } = await openCli(agentId)('tools/call', { name, arguments: args })
+    return { ...JSON.parse(content[0]!.text), isError }
+  }
+  return { ...office, worker, boss, app, openCli, call }
+}
+
+test('work is handed in and judged by those for whom the CLIs work, whatever their models say', async (t) => {
+  const { worker, boss, call, openCli, deliveryStore } = await openOffice(t)
+  assert.deepEqual((await openCli()('tools/list')).tools, [])
+  assert.equal((await openCli(worker.id)('tools/list')).tools?.length, 26)
+
+  const report = { title: 'Week 12', summary: 'Sales: 12', agent_id: boss.id }
+  const { id: deliveryId } = await call(worker.id, 'tarvio_publish_delivery', report)
+  const stored = () => deliveryStore.getById(deliveryId)
+  assert.partialDeepStrictEqual(stored(), {
+    agentId: worker.id,
+    reviewState: 'pending',
+    currentReviewerAgentId: boss.id,
+  })
+  const approval = { deliveryId, decision: 'approve', actorAgentId: boss.id, actor_agent_id: boss.id }
+  assert.match((await call(worker.id, 'tarvio_review_delivery', approval)).error, /currently routed to/)
+  assert.equal((await call(boss.id, 'tarvio_review_delivery', approval)).finalized, true)
+  assert.equal(stored()?.reviewState, 'approved')
+})
+
+test('agents are made and changed from outside, and deleted only by who may or with the consent of the user', async (t) => {
+  const { worker, boss, call, agentManager, pushed, until, app } = await openOffice(t)
+  const made = await call('mcp-agent', 'tarvio_spawn_agent', { name: 'Eve', role: 'Writes', department: 'Promotion' })
+  assert.partialDeepStrictEqual(made, { success: true, department: 'Promotion', schedule: 'one-time' })
+  const changed = await call(boss.id, 'tarvio_update_agent', { agent_name: 'eve', goal: 'Sell', schedule: 'hourly' })
+  assert.deepEqual(changed.changed, ['goal', 'schedule'])
+  assert.equal((await call(boss.id, 'tarvio_list_agents')).count, 3)
+
+  const askedOf = () => pushed<ApprovalRequest>('tarvio:agent-approval-request').at(-1)
+  const deletion = call(worker.id, 'tarvio_delete_agent', { agent_name: 'Eve', caller_agent_id: 'mcp-agent' })
+  const { approvalId } = await until(askedOf)
+  agentManager.resolveApproval(approvalId, false)
+  assert.equal((await deletion).error, 'The user did not allow you to delete "Eve".')
+  assert.equal((await call('mcp-agent', 'tarvio_delete_agent', { agent_id: 'gone', agent_name: 'Eve' })).success, true)
+  assert.equal(agentManager.agents.size, 2)
+
+  await app.close()
+  await assert.rejects(call(worker.id, 'list_my_channels'))
+})
