@@ -84,6 +84,7 @@ export class Shutdown {
     stop('agents', () => services.agentManager.shutdown())
     stop('MCP sign-ins', () => services.mcpOAuthManager.shutdown())
     stop('MCP connections', () => services.mcpClient.closeAll())
+    stop('MCP connections of the agents', () => services.agentMcpTools.close())
     stop('channel files', () => services.channelFileWatcher.closeAll())
     stop('orb databases', () => services.orbHost.closeAllOrbDatabases())
     stop('installs', () => services.bootstrapJobRunner.close())

@@ -148,7 +148,7 @@ export class McpClient {
       return failed('TOOL_NOT_FOUND', `Tool ${toolName} not found on server ${serverId}`)
     }
     try {
-      const result = await server.session.request('tools/call', { name: toolName, arguments: args }, signal)
+      const result = await server.session.request('tools/call', { name: toolName, arguments: args }, { signal })
       server.lastUsedAt = this.#dependencies.now()
       server.failedAt = []
       return isRecord(result) ? result : { result }

@@ -5,7 +5,6 @@ import { PROTOCOL_VERSION } from './transports/http-messages.ts'
 import { formatJsonRpcError, type JsonRpcMessage } from './transports/json-rpc.ts'
 import type { McpTransport, TransportHandlers } from './transports/mcp-transport.ts'
 
-/** Of every request. */
 const REQUEST_TIMEOUT_MS = 30_000
 export const REQUEST_TIMEOUT_ERROR = 'request timeout'
 /** A faulty server names a next page for ever. */
@@ -13,6 +12,8 @@ const MAX_TOOL_PAGES = 100
 const CLIENT_INFO = { name: 'Tarvio', version: '0.1.0' }
 
 const isTool = recordOf<{ name: string }>({ name: isText })
+
+export type RequestLimits = { signal?: AbortSignal | undefined; timeoutMs?: number }
 
 type PendingRequest = {
   resolve(result: unknown): void
@@ -24,6 +25,7 @@ type Dependencies = {
   openTransport(handlers: TransportHandlers): McpTransport
   /** Unique across all servers. */
   nextRequestId(): string
+  requestTimeoutMs?: number
   onToolsChanged(): void
   /** Not called for an end that `close` caused. */
   onClose(): void
@@ -55,6 +57,10 @@ export class McpSession {
     })
   }
 
+  get isClosed(): boolean {
+    return this.#isClosed
+  }
+
   get hasPendingRequests(): boolean {
     return this.#pending.size > 0
   }
@@ -69,11 +75,11 @@ export class McpSession {
     return beginning
   }
 
-  async request(method: string, params: object, signal?: AbortSignal): Promise<unknown> {
+  async request(method: string, params: object, limits: RequestLimits = {}): Promise<unknown> {
     const beginning = this.begin()
     await beginning
     try {
-      return await this.#send(method, params, signal)
+      return await this.#send(method, params, limits)
     } catch (error) {
       if (!(error instanceof SessionExpiredError)) throw error
     }
@@ -81,7 +87,7 @@ export class McpSession {
     if (this.#beginning === beginning) this.#beginning = null
     await this.begin()
     this.#dependencies.onToolsChanged()
-    return this.#send(method, params, signal)
+    return this.#send(method, params, limits)
   }
 
   async listTools(): Promise<McpToolRecord[]> {
@@ -116,16 +122,19 @@ export class McpSession {
     this.#transport.startServerStream?.()
   }
 
-  async #send(method: string, params: object, signal?: AbortSignal): Promise<unknown> {
+  async #send(method: string, params: object, limits: RequestLimits = {}): Promise<unknown> {
+    const { signal, timeoutMs = this.#dependencies.requestTimeoutMs ?? REQUEST_TIMEOUT_MS } = limits
     if (this.#isClosed) throw new Error('disconnected')
     signal?.throwIfAborted()
     const { promise, resolve, reject } = Promise.withResolvers<unknown>()
     const id = this.#dependencies.nextRequestId()
-    const timer = setTimeout(() => this.#take(id)?.reject(new Error(REQUEST_TIMEOUT_ERROR)), REQUEST_TIMEOUT_MS)
+    const timer = setTimeout(() => this.#take(id)?.reject(new Error(REQUEST_TIMEOUT_ERROR)), timeoutMs)
     this.#pending.set(id, { resolve, reject, timer })
     const abort = () => this.#take(id)?.reject(new Error('aborted'))
     signal?.addEventListener('abort', abort)
-    this.#transport.send({ jsonrpc: '2.0', id, method, params }).catch((error) => this.#take(id)?.reject(error))
+    this.#transport
+      .send({ jsonrpc: '2.0', id, method, params }, timeoutMs)
+      .catch((error) => this.#take(id)?.reject(error))
     try {
       return await promise
     } finally {

@@ -4,7 +4,6 @@ import type { PushToPages } from '../../window-bridge/messages.ts'
 import { LocalCliRuns } from '../agents/manager/cli-runs/local-cli-runs.ts'
 import { AgentTriggers } from '../agents/manager/triggers/agent-triggers.ts'
 import { readComputerUseResource } from '../agents/runtime/computer-use-fragment.ts'
-import type { AgentMcpTools } from '../agents/runtime/run/agent-parts.ts'
 import {
   AgentRuntime,
   type AgentRuntimeServices,
@@ -13,7 +12,7 @@ import {
 import { ApprovalIds } from '../agents/runtime/run/approvals.ts'
 import { ModelCalls } from '../agents/runtime/run/model-calls.ts'
 import type { Frame } from '../app/frame.ts'
-import { isBuilt, notBuiltYet } from '../not-built-yet.ts'
+import { isBuilt } from '../not-built-yet.ts'
 import type { createAgentServices } from './agent-services.ts'
 import { createAgentTools } from './agent-tools.ts'
 import type { createBrowserServices } from './browser-services.ts'
@@ -46,14 +45,11 @@ export function createAgentRuns(dependencies: Dependencies) {
   const withDispatcher = readComputerUseResource(shell.app, 'agent-prompt-fragment.md')
   const withoutDispatcher = readComputerUseResource(shell.app, 'agent-prompt-fragment-no-claude.md')
 
-  const tools = {
-    agentTools: createAgentTools(dependencies),
-    agentMcpTools: notBuiltYet<AgentMcpTools>('agentMcpTools'),
-  }
+  const agentTools = createAgentTools(dependencies)
   const agentRuntimeServices: AgentRuntimeServices = {
     ...dependencies,
     modelCalls: new ModelCalls(dependencies),
-    ...tools,
+    agentTools,
     approvalIds: new ApprovalIds(now),
     getAgentEventBus: () => agentEventBuses.getAgentEventBus(),
     listConnectedConnectors: () => connectedApps.list(),
@@ -80,5 +76,5 @@ export function createAgentRuns(dependencies: Dependencies) {
     now,
     log: (message) => frame.log('agents', message),
   })
-  return { ...tools, agentRuntimeServices, createAgentRuntime, agentTriggers, localCliRuns }
+  return { agentTools, agentRuntimeServices, createAgentRuntime, agentTriggers, localCliRuns }
 }

@@ -4,6 +4,7 @@ import type { PushToPages } from '../../window-bridge/messages.ts'
 import type { Frame } from '../app/frame.ts'
 import { JsonRecordFile } from '../files/json-record-file.ts'
 import {
+  type CreateMcpTransport,
   CustomMcpServerStore,
   CustomMcpServers,
   createMcpTransport,
@@ -11,6 +12,7 @@ import {
   McpConnectionPrefs,
   type McpOAuthManager,
   McpServerStatuses,
+  SectionMcpTools,
 } from '../mcp/index.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
 import { outsideAddress } from '../outside-address.ts'
@@ -33,12 +35,14 @@ export function createMcpServices({ shell, accounts, broadcastToWindows, log, lo
     environment: process.env,
     log,
   }
-  const mcpClient = new McpClient({
-    createTransport: (config, handlers) => createMcpTransport(config, handlers, transports),
+  const createTransport: CreateMcpTransport = (config, handlers) => createMcpTransport(config, handlers, transports)
+  const common = {
+    createTransport,
     statuses: mcpServerStatuses,
     now,
-    log: (message) => log('mcp-client', message),
-  })
+  }
+  const mcpClient = new McpClient({ ...common, log: (message) => log('mcp-client', message) })
+  const agentMcpTools = new SectionMcpTools({ ...common, log: (message) => log('agent-mcp', message) })
   const mcpOAuthManager = notBuiltYet<McpOAuthManager>('mcpOAuthManager')
 
   const logPrefs = (message: string) => logMain(`[mcp-prefs] ${message}`)
@@ -55,5 +59,13 @@ export function createMcpServices({ shell, accounts, broadcastToWindows, log, lo
     log: logServers,
   })
   const customMcpServers = new CustomMcpServers({ customMcpServerStore, mcpClient, mcpOAuthManager, log: logMain })
-  return { mcpServerStatuses, mcpClient, mcpOAuthManager, mcpConnectionPrefs, customMcpServerStore, customMcpServers }
+  return {
+    mcpServerStatuses,
+    mcpClient,
+    agentMcpTools,
+    mcpOAuthManager,
+    mcpConnectionPrefs,
+    customMcpServerStore,
+    customMcpServers,
+  }
 }

@@ -61,6 +61,7 @@ export class ProfileSwitch {
     services.customMcpServers.leaveAccount()
     await this.#step('MCP sign-ins stop', () => services.mcpOAuthManager.shutdown())
     await this.#step('MCP close', () => services.mcpClient.closeAll())
+    await this.#step('MCP close for agents', () => services.agentMcpTools.close())
   }
 
   #closeFiles() {

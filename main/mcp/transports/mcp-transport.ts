@@ -10,7 +10,7 @@ export interface McpTransport {
    * Resolves when the message is written, or its request answered. Fails with `SessionExpiredError` when the server has forgotten
    * what was said before; "initialize" then begins anew.
    */
-  send(message: JsonRpcMessage): Promise<void>
+  send(message: JsonRpcMessage, timeoutMs?: number): Promise<void>
   /** The version that the server has chosen, for the requests that follow. */
   setProtocolVersion?(version: string): void
   /** For what the server has to say between the requests. Called once its session has begun. */

@@ -43,14 +43,14 @@ export class SSETransport implements McpTransport {
     this.#services = services
   }
 
-  async send(message: JsonRpcMessage): Promise<void> {
+  async send(message: JsonRpcMessage, timeoutMs = POST_TIMEOUT_MS): Promise<void> {
     if (this.#closing.signal.aborted) throw new Error('SSETransport closed')
     await this.#ensureStream()
     const endpointUrl = this.#endpointUrl
     if (!endpointUrl) throw new Error('SSE endpoint URL not advertised by server')
     if (message.method === 'initialize') this.#isNewSession = false
     if (this.#isNewSession) throw new SessionExpiredError()
-    const signal = AbortSignal.any([this.#closing.signal, AbortSignal.timeout(POST_TIMEOUT_MS)])
+    const signal = AbortSignal.any([this.#closing.signal, AbortSignal.timeout(timeoutMs)])
     const response = await this.#services.fetch(endpointUrl, {
       method: 'POST',
       headers: mergeHeaders(

@@ -36,9 +36,9 @@ export class StreamableHTTPTransport implements McpTransport {
     this.#services = services
   }
 
-  async send(message: JsonRpcMessage): Promise<void> {
+  async send(message: JsonRpcMessage, timeoutMs = POST_TIMEOUT_MS): Promise<void> {
     if (this.#closing.signal.aborted) throw new Error('StreamableHTTPTransport closed')
-    const signal = AbortSignal.any([this.#closing.signal, AbortSignal.timeout(POST_TIMEOUT_MS)])
+    const signal = AbortSignal.any([this.#closing.signal, AbortSignal.timeout(timeoutMs)])
     const sessionId = this.#sessionId
     const response = await this.#services.fetch(this.#url, {
       method: 'POST',

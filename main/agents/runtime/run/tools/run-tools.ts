@@ -1,5 +1,4 @@
 import { errorMessage } from '../../../../../window-bridge/result.ts'
-import { isBuilt } from '../../../../not-built-yet.ts'
 import { keepSendableTools } from '../../../tools/tool-limits.ts'
 import type { AgentTool } from './agent-tool.ts'
 import { createToolWrapper } from './tool-execution.ts'
@@ -36,7 +35,7 @@ export class RunTools {
     const { agent, services } = this.#setting.parts
     const section = agent.hooks.getSection()
     const servers = section?.powerups?.mcpServers ?? []
-    if (!section || servers.length === 0 || !isBuilt(services.agentMcpTools)) return []
+    if (!section || servers.length === 0) return []
     try {
       return await services.agentMcpTools.getAgentMcpTools(section.id, servers)
     } catch (error) {

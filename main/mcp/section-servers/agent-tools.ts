@@ -1,0 +1,67 @@
+/** The tools of an MCP server in the form in which agents have theirs. */
+import type { McpToolRecord } from '../../../window-bridge/mcp-servers.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import { isRecord, isText } from '../../../window-bridge/shapes.ts'
+import type { AgentTool } from '../../agents/runtime/run/tools/agent-tool.ts'
+import { cutText } from '../../cut-text.ts'
+import { shortenToolName } from '../tool-names.ts'
+import type { AgentMcpClient } from './agent-mcp-client.ts'
+import { jsonSchemaToToolParameters } from './tool-parameters.ts'
+
+const MAX_NAME_PART_LENGTH = 80
+const MAX_RESULT_LENGTH = 5_000
+
+export function mcpToolsToAgentTools(
+  tools: McpToolRecord[],
+  client: Pick<AgentMcpClient, 'callTool'>,
+  serverName: string,
+): AgentTool[] {
+  return tools.map(({ name, title, description, inputSchema }) => ({
+    name: shortenToolName(`mcp_${agentMcpToolName(serverName)}_${agentMcpToolName(name)}`, `${serverName}:${name}`),
+    label: `${serverName}: ${title || name}`,
+    description: description || `MCP tool from ${serverName}`,
+    parameters: jsonSchemaToToolParameters(inputSchema),
+    async execute(_toolCallId, args, signal) {
+      try {
+        const result = await client.callTool(name, args, signal)
+        const text = renderMcpToolResult(result)
+        return {
+          content: [{ type: 'text', text }],
+          ...(isRecord(result) && { details: result }),
+          ...(isRecord(result) && result['isError'] === true && { isError: true }),
+        }
+      } catch (error) {
+        const message = errorMessage(error)
+        return {
+          content: [{ type: 'text', text: `MCP tool error: ${message}` }],
+          details: { error: message },
+          isError: true,
+        }
+      }
+    },
+  }))
+}
+
+function agentMcpToolName(text: string): string {
+  const name = text
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '_')
+    .replace(/^_|_$/g, '')
+  return name.slice(0, MAX_NAME_PART_LENGTH) || 'tool'
+}
+
+export function renderMcpToolResult(result: unknown): string {
+  const text = readText(result)
+  return text.length > MAX_RESULT_LENGTH ? `${cutText(text, MAX_RESULT_LENGTH)}\n[...truncated]` : text
+}
+
+function readText(result: unknown): string {
+  if (isText(result)) return result
+  if (!isRecord(result)) return JSON.stringify(result, null, 2) ?? String(result)
+  const { content, structuredContent } = result
+  const texts = (Array.isArray(content) ? content : [])
+    .filter((entry) => isRecord(entry) && entry['type'] === 'text' && isText(entry['text']))
+    .map(({ text }) => text.trim())
+    .filter(Boolean)
+  return texts.join('\n\n') || JSON.stringify(structuredContent ?? result, null, 2)
+}

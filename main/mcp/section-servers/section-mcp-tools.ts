@@ -1,0 +1,111 @@
+import type { McpToolRecord } from '../../../window-bridge/mcp-servers.ts'
+import type { SectionMcpServer } from '../../../window-bridge/organisation.ts'
+import type { AgentTool } from '../../agents/runtime/run/tools/agent-tool.ts'
+import { classifyMcpError } from '../status/classify-mcp-error.ts'
+import { agentMcpServerId, type McpServerStatuses } from '../status/mcp-server-statuses.ts'
+import { describeAddress } from '../transports/http-messages.ts'
+import { AgentMcpClient, type AgentMcpClientDependencies, type SectionServerAddress } from './agent-mcp-client.ts'
+import { mcpToolsToAgentTools } from './agent-tools.ts'
+
+/** A server that could not be reached is left alone for so long. */
+const FAILURE_LIFETIME_MS = 300_000
+
+type Section = {
+  fingerprint: string
+  tools: Promise<AgentTool[]>
+  clients: AgentMcpClient[]
+  connectedAt: number
+  hasFailures: boolean
+}
+
+type Dependencies = AgentMcpClientDependencies & { statuses: McpServerStatuses; now: () => number }
+
+/** The MCP servers of the organisation's sections. All agents of a section share one set of connections. */
+export class SectionMcpTools {
+  readonly #dependencies: Dependencies
+  readonly #sections = new Map<string, Section>()
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  async getAgentMcpTools(sectionId: string, servers: SectionMcpServer[]): Promise<AgentTool[]> {
+    const { now } = this.#dependencies
+    const used = servers.filter(({ enabled, url }) => enabled && url.trim()).map(readAddress)
+    const fingerprint = JSON.stringify(used.map(({ headers, ...server }) => [server, Object.entries(headers).sort()]))
+    const known = this.#sections.get(sectionId)
+    const isDueAgain = known?.hasFailures && now() - known.connectedAt >= FAILURE_LIFETIME_MS
+    if (known?.fingerprint === fingerprint && !isDueAgain) return known.tools
+
+    this.#sections.delete(sectionId)
+    if (known) closeSection(known)
+    if (used.length === 0) return []
+    const section: Section = {
+      fingerprint,
+      tools: Promise.resolve([]),
+      clients: [],
+      connectedAt: now(),
+      hasFailures: false,
+    }
+    this.#sections.set(sectionId, section)
+    section.tools = this.#connect(section, used)
+    return section.tools
+  }
+
+  /** For a server that is not stored yet. */
+  async listRemoteMcpTools(url: string, headers: Record<string, string>): Promise<McpToolRecord[]> {
+    const client = await AgentMcpClient.open({ name: url, url, headers }, this.#dependencies)
+    try {
+      return await client.listTools()
+    } finally {
+      await client.close()
+    }
+  }
+
+  /** At an account switch and at quit. */
+  close(): void {
+    for (const section of this.#sections.values()) closeSection(section)
+    this.#sections.clear()
+  }
+
+  async #connect(section: Section, servers: SectionServerAddress[]): Promise<AgentTool[]> {
+    const tools: AgentTool[] = []
+    for (const server of servers) {
+      try {
+        tools.push(...(await this.#connectServer(server, section.clients)))
+      } catch (error) {
+        section.hasFailures = true
+        const { status } = classifyMcpError(error)
+        const place = `${server.name} (${describeAddress(server.url)})`
+        this.#dependencies.log(`MCP: Failed to connect to ${place} [${status.code}]: ${status.message}`)
+        this.#report(server, { status: 'error', error: status, attemptedNow: true })
+      }
+    }
+    return tools
+  }
+
+  async #connectServer(server: SectionServerAddress, clients: AgentMcpClient[]): Promise<AgentTool[]> {
+    this.#report(server, { status: 'connecting', retryCount: 0, attemptedNow: true, error: null })
+    const client = await AgentMcpClient.open(server, this.#dependencies)
+    clients.push(client)
+    const tools = await client.listTools()
+    this.#dependencies.log(`MCP: Discovered ${tools.length} tools from ${server.name}`)
+    this.#report(server, { status: 'connected', toolCount: tools.length })
+    return mcpToolsToAgentTools(tools, client, server.name)
+  }
+
+  #report({ name }: SectionServerAddress, patch: Parameters<McpServerStatuses['updateMcpStatus']>[1]) {
+    this.#dependencies.statuses.updateMcpStatus(agentMcpServerId(name), patch)
+  }
+}
+
+/** The user's key often stands in the address, and models read the name. */
+function readAddress({ name, url, headers = {} }: SectionMcpServer): SectionServerAddress {
+  return { name: name.trim() || describeAddress(url.trim()), url: url.trim(), headers }
+}
+
+/** Nobody waits for it: a server may still be on its way. */
+async function closeSection({ tools, clients }: Section) {
+  await tools
+  await Promise.allSettled(clients.map((client) => client.close()))
+}

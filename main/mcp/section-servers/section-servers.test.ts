@@ -1,0 +1,132 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { ECHO, startMcpServer } from '../mcp-server-fixture.ts'
+import { McpServerStatuses } from '../status/mcp-server-statuses.ts'
+import { createMcpTransport } from '../transports/mcp-transport.ts'
+import { mcpToolsToAgentTools, renderMcpToolResult } from './agent-tools.ts'
+import { SectionMcpTools } from './section-mcp-tools.ts'
+import { jsonSchemaToToolParameters } from './tool-parameters.ts'
+
+function createSections() {
+  const clock = { now: 1 }
+  const logged: string[] = []
+  const log = (message: string) => void logged.push(message)
+  const statuses = new McpServerStatuses({ now: () => clock.now })
+  const services = { fetch, environment: {}, log: (_tag: string, message: string) => log(message) }
+  const sections = new SectionMcpTools({
+    createTransport: (config, handlers) => createMcpTransport(config, handlers, services),
+    statuses,
+    now: () => clock.now,
+    log,
+  })
+  return { sections, statuses, clock, logged }
+}
+
+const { signal } = new AbortController()
+
+for (const transport of ['streamable-http', 'sse'] as const) {
+  test(`a section's agents use a ${transport} server, also after its restart`, async (t) => {
+    const server = await startMcpServer(transport, {
+      before: (request, response) => {
+        const isRefused = transport === 'sse' && request.method === 'POST' && request.url!.startsWith('/mcp')
+        if (isRefused) response.writeHead(405).end()
+        return isRefused
+      },
+    })
+    t.after(server.stop)
+    const { sections, logged } = createSections()
+    t.after(() => sections.close())
+    const docs = { name: 'Docs API', url: `${server.url}?key=secret`, headers: { 'X-Key': 'k', a: 'b' }, enabled: true }
+    const [tool] = await sections.getAgentMcpTools('s', [docs, { ...docs, enabled: false }, { ...docs, url: ' ' }])
+    assert.deepEqual([tool!.name, tool!.label], ['mcp_docs_api_echo', 'Docs API: echo'])
+    const [same] = await sections.getAgentMcpTools('s', [{ ...docs, headers: { a: 'b', 'X-Key': 'k' } }])
+    assert.equal(same, tool)
+
+    assert.partialDeepStrictEqual(await tool!.execute('1', { text: 'one' }, signal), { content: [{ text: 'one' }] })
+    server.restart()
+    await t.waitFor(async () =>
+      assert.partialDeepStrictEqual(await tool!.execute('2', { text: 'two' }, signal), { content: [{ text: 'two' }] }),
+    )
+    const failure = await tool!.execute('3', { fail: true }, signal)
+    assert.match(JSON.stringify(failure), /MCP tool error: .*told to fail/)
+    assert.doesNotMatch(logged.join('\n'), /secret/)
+  })
+}
+
+test('a server that was away is tried again after five minutes, and its key stays secret', async (t) => {
+  const server = await startMcpServer('streamable-http')
+  t.after(server.stop)
+  const { sections, statuses, clock, logged } = createSections()
+  t.after(() => sections.close())
+  let isAway = true
+  const away = await startMcpServer('streamable-http', {
+    before(_request, response) {
+      if (isAway) response.writeHead(401).end()
+      return isAway
+    },
+  })
+  t.after(away.stop)
+  const servers = [server, away].map(({ url }) => ({ name: '', url: `${url}/secret`, enabled: true }))
+  const list = async () => (await sections.getAgentMcpTools('s', servers)).length
+  assert.equal(await list(), 1)
+  const { origin } = new URL(away.url)
+  assert.equal(statuses.getMcpStatus(`agent-mcp:${origin}`)?.error?.code, 'auth-required')
+  isAway = false
+  assert.equal(await list(), 1)
+  clock.now += 300_000
+  assert.equal(await list(), 2)
+  assert.doesNotMatch(JSON.stringify([logged, statuses.listMcpStatuses()]), /secret/)
+})
+
+test('names that a model service would refuse are cut, and stay apart', () => {
+  const client = { callTool: async () => null }
+  const long = 'x'.repeat(70)
+  const names = mcpToolsToAgentTools([ECHO, { name: `${long}1` }, { name: `${long}2` }], client, '!').map(
+    ({ name }) => name,
+  )
+  assert.equal(names[0], 'mcp_tool_echo')
+  assert.equal(new Set(names).size, 3)
+  assert.ok(names.every((name) => name.length <= 64))
+})
+
+const schemas = [
+  { schema: null, parameters: { type: 'object', properties: {} } },
+  { schema: { oneOf: [{ type: 'string', format: 'uri' }] }, parameters: { type: 'string' } },
+  {
+    schema: { anyOf: [{ type: 'null' }, 7] },
+    parameters: { anyOf: [{ type: 'null' }, { type: 'object', properties: {} }] },
+  },
+  { schema: { enum: ['a', 'b', null] }, parameters: { type: 'string', enum: ['a', 'b'] } },
+  {
+    schema: {
+      properties: { list: { type: 'array', description: 'All', items: { $ref: '#/x' }, minItems: 2 }, any: 1 },
+      required: ['list', 'missing'],
+    },
+    parameters: {
+      type: 'object',
+      properties: {
+        list: { type: 'array', items: { type: 'object', properties: {} }, description: 'All' },
+        any: { type: 'object', properties: {} },
+      },
+      required: ['list'],
+    },
+  },
+]
+for (const { schema, parameters } of schemas) {
+  test(`${JSON.stringify(schema)} becomes parameters that every service reads`, () =>
+    assert.deepEqual(jsonSchemaToToolParameters(schema), parameters))
+}
+
+const results = [
+  { result: 'plain', text: 'plain' },
+  {
+    result: { content: [{ type: 'text', text: ' a ' }, { type: 'image' }, { type: 'text', text: 'b' }] },
+    text: 'a\n\nb',
+  },
+  { result: { content: [], structuredContent: { a: 1 } }, text: '{\n  "a": 1\n}' },
+  { result: 'x'.repeat(6_000), text: `${'x'.repeat(5_000)}\n[...truncated]` },
+]
+for (const { result, text } of results) {
+  test(`a model reads ${JSON.stringify(result).slice(0, 40)} as text`, () =>
+    assert.equal(renderMcpToolResult(result), text))
+}
