@@ -5,6 +5,7 @@ import { ACTIVE_TASK_TOOL_DEFINITIONS } from './channels/active-task-tool-defini
 import { CHANNEL_FILE_TOOL_DEFINITIONS } from './channels/channel-file-tool-definitions.ts'
 import { CHANNEL_TOOL_DEFINITIONS } from './channels/channel-tool-definitions.ts'
 import { CODE_TOOL_DEFINITIONS } from './code/code-tool-definitions.ts'
+import { CONNECTOR_TOOL_DEFINITIONS } from './connectors/connector-tool-definitions.ts'
 import { DELIVERY_TOOL_DEFINITIONS } from './deliveries/delivery-tool-definitions.ts'
 import { DESKTOP_TOOL_DEFINITIONS } from './desktop/desktop-tool-definitions.ts'
 import { FILE_TOOL_DEFINITIONS } from './files/file-tool-definitions.ts'
@@ -29,6 +30,7 @@ export type AgentToolDefinitions = { [Name in AgentToolName]?: ToolDefinition }
 
 export const TOOL_DEFINITIONS: AgentToolDefinitions = {
   ...BROWSER_TOOL_DEFINITIONS,
+  ...CONNECTOR_TOOL_DEFINITIONS,
   ...DESKTOP_TOOL_DEFINITIONS,
   ...MEDIA_TOOL_DEFINITIONS,
   ...CODE_TOOL_DEFINITIONS,
