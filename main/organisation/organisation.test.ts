@@ -54,11 +54,14 @@ test('on a new account the whole chart is there at once, and a new agent works i
 })
 
 test('who gets a seat leaves every other place, and who is moved leaves the seat', async (t) => {
-  const { department, division, managerSeats, agentSections, hire, sections } = await openCompany(t)
+  const { office, department, division, managerSeats, agentSections, hire, sections } = await openCompany(t)
   const ada = await hire('Ada', { sectionId: department('Promotion').id })
   const answer = managerSeats.assignManager('division', division('Finance').id, ada.id)
   assert.deepEqual(answer, { success: true, clearedSeats: 0, agentsRemovedFromWorkerLists: 1 })
   assert.equal(ada.cronPaused, true)
+  ada.schedule = '0 9 * * *'
+  office.manager.records.applyTriggers(ada.id) // as when the agent sets its schedule itself
+  assert.equal(ada.cronPaused, false)
   assert.equal(sections.findSectionListing(ada.id), undefined)
   assert.equal(managerSeats.assignManager('department', department('Income').id, ada.id).clearedSeats, 1)
   assert.equal(division('Finance').managerId, null)

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
 import { mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -83,7 +84,8 @@ test('old and foreign files are read as far as they are notes', () => {
 
 test('names lead to notes of the folder only', () => {
   symlinkSync('/etc/hostname', join(dir, 'link.md'))
-  for (const filename of ['../a.md', '.sync-ids.json', 'link.md', 'a/b.md', '', '..', 'missing.md']) {
+  execFileSync('mkfifo', [join(dir, 'pipe.md')])
+  for (const filename of ['pipe.md', '../a.md', '.sync-ids.json', 'link.md', 'a/b.md', '', '..', 'missing.md']) {
     assert.equal(notes.read(filename), null, filename)
   }
   for (const filename of ['../a.md', 'link.md', '.hidden.md']) {

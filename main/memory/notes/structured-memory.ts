@@ -78,9 +78,10 @@ export class StructuredMemory {
 
   /** The whole text; null when there is no such note. */
   read(filename: string): string | null {
-    const file = this.#locate(filename)
+    const found = this.#locate(filename)
+    if (!found?.file?.isFile()) return null // a named pipe would keep the app waiting
     try {
-      return file && readFileSync(file.path, 'utf8')
+      return readFileSync(found.path, 'utf8')
     } catch {
       return null
     }

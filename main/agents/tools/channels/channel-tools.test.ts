@@ -11,8 +11,15 @@ import { createDeliberationTools } from './deliberation-tools.ts'
 /** Ann is in a channel with the user and Bob. */
 async function openChannel(t: TestContext) {
   const status = 'idle' as const
+  const waits = { begun: 0, ended: 0 }
   const toolbox = await createTestToolbox(t, {
-    hooks: { listAllAgents: () => ['Ann', 'Bob'].map((name) => ({ id: name.toLowerCase(), name, status })) },
+    hooks: {
+      listAllAgents: () => ['Ann', 'Bob'].map((name) => ({ id: name.toLowerCase(), name, status })),
+      beginWait() {
+        waits.begun++
+        return () => void waits.ended++
+      },
+    },
   })
   const { services, caller } = toolbox
   const { channelStore, deliberationStore } = services
@@ -26,6 +33,8 @@ async function openChannel(t: TestContext) {
   }
   return {
     ...toolbox,
+    /** In which the time limit of the run stood still. */
+    waits,
     call: caller({
       ...createChannelTools(services),
       ...createActiveTaskTools(services),
@@ -88,7 +97,7 @@ test('an agent talks in its channels, and reads there who has said what', async 
 })
 
 test('an agent waits for others, but neither for itself nor after its run was stopped', async (t) => {
-  const { call, channelId, say, services, getSetting } = await openChannel(t)
+  const { call, channelId, say, services, getSetting, waits } = await openChannel(t)
   const since = say('Hello?')
   const post = (agentId: string, body: string) => services.agentChannelPosting.postFromAgent(agentId, channelId, body)
   const waiting = call('wait_for_channel_messages', {
@@ -111,6 +120,7 @@ test('an agent waits for others, but neither for itself nor after its run was st
   const last = call('wait_for_channel_messages', { channelId, timeoutMs: 300_000 })
   getSetting().run.endNow({ isFailure: false })
   assert.match(await last, /^Timed out after 300000ms/)
+  assert.deepEqual(waits, { begun: 3, ended: 3 })
 })
 
 test('an agent takes a stance in its own deliberation, and writes the conclusion', async (t) => {

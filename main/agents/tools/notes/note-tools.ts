@@ -34,7 +34,6 @@ export function createNoteTools() {
       const { notes } = setting.parts.stores
       const filename = textOf(params['filename'])
       if (!notes.isNoteName(filename)) return refuseName(filename)
-      forgetMirrors(filename, setting) // they would go on telling the earlier text
       notes.save({
         filename,
         name: textOf(params['name']),
@@ -42,6 +41,7 @@ export function createNoteTools() {
         type: params['type'] as MemoryNoteType,
         content: contentOf(params['content']),
       })
+      forgetMirrors(filename, setting) // they would go on telling the earlier text
       return `Saved memory topic ${filename}.`
     }),
 
@@ -125,7 +125,7 @@ function mirror(filename: string, content: string, tags: string, { parts }: Tool
   }
 }
 
-/** Before the note itself: once that is gone, nobody could ask for this any more. */
+/** A deleted note goes after them: once it is gone, nobody could ask for this any more. */
 function forgetMirrors(filename: string, { parts }: ToolSetting): void {
   const memories = filename.endsWith('.md') && openMemories(parts)
   if (!memories) return
