@@ -1,5 +1,6 @@
-import type { AgentPermissions } from './agent-config.ts'
+import type { AgentConfig, AgentPermissions } from './agent-config.ts'
 import { rankOfAgentRole } from './agent-roles.ts'
+import type { ApprovalSubject } from './runtime/run/approvals.ts'
 
 const MAX_SPAWNING_RANK = 2
 const WEB_WORDS = /\b(browse|browser|chrome|web|http|fetch|scrape|crawl|url|website|page|puppeteer|selenium)\b/
@@ -15,6 +16,20 @@ export function defaultAgentPermissions(agentRole: string, isManager: boolean, t
     canAccessFilesystem: isCeo,
     approvalRequired: isCeo,
   }
+}
+
+/** An agent without the right to delete others has to ask the user. */
+export async function mayDeleteAgent(
+  { permissions }: Pick<AgentConfig, 'permissions'>,
+  { id, name }: Pick<AgentConfig, 'id' | 'name'>,
+  requestApproval: (subject: ApprovalSubject) => Promise<boolean>,
+): Promise<boolean> {
+  if (permissions.canDeleteAgents) return true
+  return requestApproval({
+    toolName: 'delete_agent',
+    toolDescription: `Delete the agent "${name}" with all its data`,
+    parameters: { agentId: id, agentName: name },
+  })
 }
 
 /** The names of tools in the record of a planned agent. */

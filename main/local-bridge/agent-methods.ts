@@ -2,9 +2,11 @@
 import { DEFAULT_ORG_ID } from '../../window-bridge/organisation.ts'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import type { AgentConfig } from '../agents/agent-config.ts'
+import { mayDeleteAgent } from '../agents/agent-permissions.ts'
 import type { AgentManager } from '../agents/manager/agent-manager.ts'
 import { createPlannedAgent, readCreationRequest, readUpdateRequest } from '../agents/manager/record/loose-requests.ts'
 import { planAgentCreation } from '../agents/manager/record/plan-agent-creation.ts'
+import type { ApprovalSubject } from '../agents/runtime/run/approvals.ts'
 import { AgentLookup } from '../engine/tools/index.ts'
 import type { createOrganisation } from '../organisation/create-organisation.ts'
 import { GENERAL_SECTION_ID } from '../organisation/sections.ts'
@@ -149,18 +151,14 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
   }
 }
 
-/** An agent without the right to delete others has to ask the user. The main chat in a coding CLI is the user's own. */
+/** The main chat in a coding CLI is the user's own, and asks nobody. */
 async function refuseDeletion(
   doomed: Pick<AgentConfig, 'id' | 'name'>,
   callerId: unknown,
   { agents }: AgentManager,
 ): Promise<string | null> {
   const caller = isText(callerId) ? agents.get(callerId) : undefined
-  if (!caller || caller.config.permissions?.canDeleteAgents) return null
-  const isApproved = await caller.runtime?.requestApproval({
-    toolName: 'delete_agent',
-    toolDescription: `Delete the agent "${doomed.name}" with all its data`,
-    parameters: { agentId: doomed.id, agentName: doomed.name },
-  })
-  return isApproved ? null : `The user did not allow you to delete "${doomed.name}".`
+  const ask = async (subject: ApprovalSubject) => (await caller?.runtime?.requestApproval(subject)) ?? false
+  if (!caller || (await mayDeleteAgent(caller.config, doomed, ask))) return null
+  return `The user did not allow you to delete "${doomed.name}".`
 }

@@ -78,6 +78,7 @@ test('who turns to the manager reaches the seat above or, while it is empty, the
   assert.equal(await office.call(ann, 'message_manager', ask), 'No manager found. Escalated to main chat.')
   const told = office.pushed<{ content: string }>('tarvio:agent-message').map(({ content }) => content)
   assert.deepEqual(told, ['[Manager escalation] May I?'])
+  assert.ok(office.activities().some((event) => event.type === 'inbox' && event.content === told[0]))
   assert.equal(await office.call(ann, 'report_to_manager', { result: 'x' }), 'Error: No manager found for this agent')
 
   office.managerSeats.assignManager('department', sectionId, bob.id)

@@ -1,11 +1,10 @@
 /** Agents look at each other, let others work side by side, stop and delete them. */
 import { cutText } from '../../../cut-text.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
-import type { AgentConfig } from '../../agent-config.ts'
+import { mayDeleteAgent } from '../../agent-permissions.ts'
 import type { AgentManager } from '../../manager/agent-manager.ts'
 import type { ParallelOutcome } from '../../manager/pipeline/parallel-dispatch.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
-import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
 import { findAgent } from './find-agent.ts'
 
@@ -81,20 +80,13 @@ export function createTeamTools({ agentManager }: Dependencies) {
       if (!found.ok) return toolErrorResult(found.error)
       const { id, name } = found.agent
       if (id === config.id) return toolErrorResult('An agent cannot delete itself.')
-      const mayDelete = config.permissions.canDeleteAgents || (await requestDeletion(found.agent, setting))
-      if (!mayDelete) return toolErrorResult('Deletion denied by user.')
+      if (!(await mayDeleteAgent(config, found.agent, (subject) => setting.requestApproval(subject)))) {
+        return toolErrorResult('Deletion denied by user.')
+      }
       agentManager.deleteAgent(id)
       return `Deleted agent "${name}" (${id}).`
     },
   } satisfies AgentToolExecutors
-}
-
-function requestDeletion({ id, name }: AgentConfig, setting: ToolSetting): Promise<boolean> {
-  return setting.requestApproval({
-    toolName: 'delete_agent',
-    toolDescription: `Delete the agent "${name}" and all its data`,
-    parameters: { agentName: name, agentId: id },
-  })
 }
 
 function describeOutcome(outcome: ParallelOutcome, index: number): string {
