@@ -21,6 +21,7 @@ import type { DesktopServiceRequests } from './desktop-services.ts'
 import type { ChannelName } from './ipc.ts'
 import type { LikeRequests } from './likes.ts'
 import type { LocalCliRequests } from './local-clis.ts'
+import type { MarketplaceRequests } from './marketplace.ts'
 import type { McpServerPushes, McpServerRequests } from './mcp-servers.ts'
 import type { MemoryPushes, MemoryRequests } from './memory.ts'
 import type { MessagingDaemonPushes, MessagingDaemonRequests } from './messaging-daemon.ts'
@@ -70,6 +71,7 @@ export type Requests = OverlayRequests &
   UsageRequests &
   ChatRequests &
   SkillRequests &
+  MarketplaceRequests &
   ServerModeRequests
 export type Messages = OverlayMessages & OrbMessages & ChatMessages
 export type Pushes = OverlayPushes &

@@ -25,6 +25,7 @@ import type {
   DeliveryFilter,
   UserReview,
 } from '../../window-bridge/delivery-requests.ts'
+import type { PluginInstallRequest } from '../../window-bridge/marketplace.ts'
 import type { Messages, Requests } from '../../window-bridge/messages.ts'
 import { isBoardConfig } from '../../window-bridge/organisation.ts'
 import type { ContentBounds } from '../../window-bridge/overlay.ts'
@@ -151,6 +152,17 @@ const isMessageSelection = recordOf<ChannelMessageSelection>({
   beforeCreatedAt: optional(isNumber),
   topLevelOnly: optional(isBoolean),
   newestFirst: optional(isBoolean),
+})
+
+const isPluginInstall = recordOf<PluginInstallRequest>({
+  repo: isText,
+  pluginName: isText,
+  marketplace: isText,
+  sourcePath: optional(isText),
+  isSkillMd: optional(isBoolean),
+  installType: optional(isText),
+  repoUrl: optional(isText),
+  installCommand: optional(isText),
 })
 
 const isApprovalResponse = recordOf<ApprovalResponse>({
@@ -287,6 +299,10 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
 
   // Skills and procedures of agents
   'tarvio:list-agent-skills': [isText],
+  'tarvio:marketplace-fetch': [optional(recordOf<{ forceRefresh?: boolean }>({ forceRefresh: optional(isBoolean) }))],
+  'tarvio:marketplace-install': [isPluginInstall],
+  'tarvio:marketplace-uninstall': [recordOf<{ pluginName: string }>({ pluginName: isText })],
+  'tarvio:likes-toggle': [recordOf<{ itemId: string }>({ itemId: isText })],
   'skills:invoke': [isText, optional(isText)],
   'skills:propagate': [isText],
   'tarvio:add-agent-skill': [isText, isText, isText],

@@ -74,6 +74,7 @@ export class Shutdown {
     stop('Codex daemon', () => services.codexDaemon.stop())
     stop('Gemini daemon', () => services.geminiDaemon.stop())
     stop('skills', () => services.skillManager.shutdown())
+    stop('likes', () => services.likes.close())
     stop('side backends', () => services.sideBackends.killSideBackends())
     stop('Claude Code sessions', () => services.claudeCodeManager.endAllSessions())
     stop('Codex sessions', () => services.codexManager.endAllSessions())

@@ -1,0 +1,240 @@
+/** Brings items of the marketplace to this computer, and takes them away again with all that they have left. */
+import { existsSync, lstatSync, readdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import type { PluginInstallRequest } from '../../../window-bridge/marketplace.ts'
+import { errorMessage, type Result } from '../../../window-bridge/result.ts'
+import { isRecord } from '../../../window-bridge/shapes.ts'
+import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
+import { isFileName } from '../../files/is-file-name.ts'
+import { readJsonFile } from '../../files/read-json-file.ts'
+import { writeFileAtomically } from '../../files/write-file-atomically.ts'
+import type { LocalPrograms } from '../../programs/local-programs.ts'
+import { locateCliDirs } from '../skills/cli-skills.ts'
+import { putInPlace, removePluginFolders, temporaryFolderFor } from '../skills/skill-folders.ts'
+import { readSkillVersionMarker, writeSkillVersionMarker } from '../skills/version-marker.ts'
+import { type GitHubFiles, gitHubAddress } from './github-files.ts'
+import type { SkillMarketplace } from './skill-marketplace.ts'
+
+const CLONE_TIMEOUT_MS = 30_000
+const PLUGIN_TIMEOUT_MS = 15_000
+/** Of a skill that came without one. */
+const NO_VERSION = '0.0.0'
+
+type Dependencies = {
+  homeFolder: string
+  accounts: Pick<AccountProfiles, 'getAccountTarvioPath'>
+  marketplace: Pick<SkillMarketplace, 'getSkillText'>
+  files: GitHubFiles
+  programs: LocalPrograms
+  now: () => number
+  log: (message: string) => void
+}
+
+export class MarketplaceInstalls {
+  readonly #dependencies: Dependencies
+  #allBefore: Promise<unknown> = Promise.resolve()
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** Names of folders, and of plugins both with and without their marketplace. */
+  listInstalled(): string[] {
+    const { accounts } = this.#dependencies
+    const plugins = this.#listPlugins().flatMap((key) => [key.split('@')[0]!, key].filter(Boolean))
+    const folders = [
+      this.#skillsFolder,
+      accounts.getAccountTarvioPath('skills'),
+      accounts.getAccountTarvioPath('commands'),
+    ]
+    return [...new Set([...plugins, ...folders.flatMap((folder) => this.#listFolders(folder))])]
+  }
+
+  installPlugin(request: PluginInstallRequest): Promise<Result> {
+    const { repo, pluginName, sourcePath = '', repoUrl } = request
+    const fault = findFault(pluginName, repo, sourcePath, repoUrl)
+    return fault
+      ? Promise.resolve({ ok: false, error: fault })
+      : this.#inTurn('installPlugin', () => this.#install(request))
+  }
+
+  uninstallPlugin(pluginName: string): Promise<Result> {
+    const fault = findFault(pluginName)
+    return fault
+      ? Promise.resolve({ ok: false, error: fault })
+      : this.#inTurn('uninstallPlugin', () => this.#remove(pluginName))
+  }
+
+  // ---- installing
+
+  async #install(request: PluginInstallRequest): Promise<Result> {
+    const { accounts, now } = this.#dependencies
+    const { repo, pluginName: name, marketplace, installType, sourcePath = '', installCommand = '' } = request
+    const repoUrl = request.repoUrl || gitHubAddress(repo)
+    const common = { name, repo, repoUrl, marketplace, installType, installedAt: now() }
+    if (installType === 'mcp-server') {
+      const path = accounts.getAccountTarvioPath('skills', name, 'config.json')
+      return this.#writeManifest(path, { ...common, installCommand })
+    }
+    if (installType === 'slash-command') {
+      const path = accounts.getAccountTarvioPath('commands', name, 'manifest.json')
+      return this.#writeManifest(path, { ...common, sourcePath })
+    }
+    return request.isSkillMd === false ? this.#installClaudePlugin(request) : this.#installSkill(request)
+  }
+
+  #writeManifest(path: string, manifest: object): Result {
+    writeFileAtomically(path, JSON.stringify(manifest, null, 2))
+    this.#dependencies.log(`installPlugin: wrote ${path}`)
+    return { ok: true }
+  }
+
+  async #installSkill({ repo, pluginName, sourcePath = '', repoUrl }: PluginInstallRequest): Promise<Result> {
+    const { marketplace, log } = this.#dependencies
+    const target = join(this.#skillsFolder, pluginName)
+    const text =
+      marketplace.getSkillText({ repo, sourcePath }) ?? (await this.#fetchSkillText(repo, pluginName, sourcePath))
+    if (text === null) return this.#cloneSkill(repo, repoUrl, sourcePath, target)
+    if (existsSync(target)) {
+      writeFileAtomically(join(target, 'SKILL.md'), text)
+    } else {
+      this.#putSkill(target, `${repo}/${sourcePath}`, (folder) => writeFileAtomically(join(folder, 'SKILL.md'), text))
+    }
+    log(`installPlugin: wrote ${target}/SKILL.md`)
+    return { ok: true }
+  }
+
+  async #fetchSkillText(repo: string, pluginName: string, sourcePath: string): Promise<string | null> {
+    const path = `${sourcePath || `skills/${pluginName}`}/SKILL.md`
+    this.#dependencies.log(`installPlugin: fetching ${path} of ${repo}`)
+    const { ok, body } = await this.#dependencies.files.read(repo, path)
+    return ok ? body : null
+  }
+
+  async #cloneSkill(repo: string, repoUrl: string | undefined, sourcePath: string, target: string): Promise<Result> {
+    const { programs, log } = this.#dependencies
+    if (existsSync(target)) return { ok: false, error: `There is already a skill in ${target}` }
+    const address = repoUrl || `${gitHubAddress(repo)}.git`
+    const temporary = temporaryFolderFor(target)
+    try {
+      // Git would ask for a password where a repository is missing.
+      const args = ['GIT_TERMINAL_PROMPT=0', 'git', 'clone', '--depth=1', '--', address, temporary]
+      const clone = await programs.run('/usr/bin/env', args, CLONE_TIMEOUT_MS)
+      if (!clone.ok) {
+        return { ok: false, error: clone.error || `Failed to fetch SKILL.md and git clone failed for ${address}` }
+      }
+      const skillFile = join(temporary, 'SKILL.md')
+      // A link would show the models whatever it leads to.
+      if (!lstatSync(skillFile, { throwIfNoEntry: false })?.isFile())
+        return { ok: false, error: `No SKILL.md in ${repo}` }
+      this.#finishSkill(temporary, target, `${repo}/${sourcePath}`)
+      log(`installPlugin: git cloned ${address} → ${target}`)
+      return { ok: true }
+    } finally {
+      rmSync(temporary, { recursive: true, force: true })
+    }
+  }
+
+  #putSkill(target: string, origin: string, fill: (folder: string) => void) {
+    const temporary = temporaryFolderFor(target)
+    try {
+      fill(temporary)
+      this.#finishSkill(temporary, target, origin)
+    } finally {
+      rmSync(temporary, { recursive: true, force: true })
+    }
+  }
+
+  #finishSkill(temporary: string, target: string, origin: string) {
+    removePluginFolders(temporary)
+    writeSkillVersionMarker(temporary, { version: NO_VERSION, source: `github:${origin}` }, this.#dependencies.now())
+    putInPlace(temporary, target)
+  }
+
+  async #installClaudePlugin({ repo, pluginName, marketplace }: PluginInstallRequest): Promise<Result> {
+    const added = await this.#runClaude('marketplace', 'add', repo)
+    if (!added.ok && !`${added.error}${added.output}`.includes('already added')) {
+      return { ok: false, error: added.error || 'Failed to add marketplace' }
+    }
+    const installed = await this.#runClaude('install', `${pluginName}@${marketplace}`)
+    return installed.ok ? { ok: true } : { ok: false, error: installed.error || 'Failed to install plugin' }
+  }
+
+  // ---- removing
+
+  /** All folders at one go: skills that are copied among the CLIs would come back from a copy. */
+  async #remove(pluginName: string): Promise<Result> {
+    const { accounts, homeFolder, log } = this.#dependencies
+    for (const key of this.#listPlugins().filter((key) => key.split('@')[0] === pluginName)) {
+      const removed = await this.#runClaude('uninstall', key)
+      if (!removed.ok) return { ok: false, error: removed.error }
+    }
+    const { codex, gemini } = locateCliDirs(homeFolder)
+    const copies = [codex, gemini]
+      .map((dir) => join(dir, pluginName))
+      .filter((copy) => readSkillVersionMarker(copy)?.isOurs)
+    const own = [
+      join(this.#skillsFolder, pluginName),
+      accounts.getAccountTarvioPath('skills', pluginName),
+      accounts.getAccountTarvioPath('commands', pluginName),
+    ]
+    for (const path of [...copies, ...own]) {
+      try {
+        rmSync(path, { recursive: true, force: true })
+        log(`uninstallPlugin: removed ${path}`)
+      } catch (error) {
+        log(`uninstallPlugin: skipped ${path}: ${errorMessage(error)}`)
+      }
+    }
+    return { ok: true }
+  }
+
+  // ---- what there is
+
+  get #skillsFolder() {
+    return locateCliDirs(this.#dependencies.homeFolder).claude
+  }
+
+  /** Of Claude Code, as `<name>@<marketplace>`. */
+  #listPlugins(): string[] {
+    const file = readJsonFile(join(this.#dependencies.homeFolder, '.claude/plugins/installed_plugins.json'))
+    return file.ok && isRecord(file.value) && isRecord(file.value.plugins) ? Object.keys(file.value.plugins) : []
+  }
+
+  #listFolders(folder: string): string[] {
+    try {
+      const entries = readdirSync(folder, { withFileTypes: true })
+      return entries.filter((entry) => entry.isDirectory() && !entry.name.startsWith('.tmp-')).map(({ name }) => name)
+    } catch {
+      return []
+    }
+  }
+
+  async #runClaude(...args: string[]) {
+    const { programs } = this.#dependencies
+    return programs.run(
+      (await programs.findWithLoginShell('claude')) ?? 'claude',
+      ['plugin', ...args],
+      PLUGIN_TIMEOUT_MS,
+    )
+  }
+
+  /** One after the other, so that nothing is removed that is just being installed. */
+  #inTurn(name: string, work: () => Promise<Result>): Promise<Result> {
+    const turn = this.#allBefore.then(work).catch((error) => {
+      this.#dependencies.log(`${name} error: ${errorMessage(error)}`)
+      return { ok: false as const, error: errorMessage(error) }
+    })
+    this.#allBefore = turn
+    return turn
+  }
+}
+
+/** All of it comes from the web, and ends up in paths and commands. */
+function findFault(pluginName: string, repo?: string, sourcePath = '', repoUrl?: string): string | null {
+  if (!isFileName(pluginName) || /^[.-]/.test(pluginName)) return `"${pluginName}" can't be the name of a folder`
+  if (repo !== undefined && !/^\w[\w.-]*\/[\w.-]+$/.test(repo)) return `"${repo}" is no repository`
+  if (/^[/\\]|(^|[/\\])\.\.([/\\]|$)/.test(sourcePath)) return `"${sourcePath}" lies outside the repository`
+  if (repoUrl && !repoUrl.startsWith('https://')) return `"${repoUrl}" is no secure web address`
+  return null
+}
