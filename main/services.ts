@@ -36,6 +36,7 @@ import { createCliServices } from './services/cli-services.ts'
 import { createComputerUseServices } from './services/computer-use-services.ts'
 import { createConnectorServices } from './services/connector-services.ts'
 import { createExtensionServices, serveExtensionPages } from './services/extension-services.ts'
+import { createImportServices, serveImportPages } from './services/import-services.ts'
 import { createMemoryServices, serveMemoryPages } from './services/memory-services.ts'
 import { createMemorySweeps } from './services/memory-sweeps.ts'
 import { createMessagingServices } from './services/messaging-services.ts'
@@ -138,6 +139,15 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     ...channels,
     frame,
     broadcastToWindows,
+  })
+  const imports = createImportServices({
+    ...models,
+    ...organisation,
+    ...connectors,
+    ...agents,
+    frame,
+    programs,
+    signIns,
   })
   const messaging = createMessagingServices()
 
@@ -265,6 +275,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     ...browsers,
     ...channels,
     ...agentRuns,
+    ...imports,
     ...messaging,
     ...account,
     ...onboarding,
@@ -300,5 +311,6 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   serveAgentPages(pages)
   serveOrganisationPages(pages)
   serveExtensionPages(pages)
+  serveImportPages(pages)
   return services
 }

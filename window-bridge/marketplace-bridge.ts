@@ -35,10 +35,11 @@ export function createMarketplaceBridge({ request, packingRequest, requestOrNull
     ),
     importAgentFromGitHub: packingRequest(
       'tarvio:agent-github-import',
-      (url: string, options?: StoredToken & { token?: string }) => ({
+      (url: string, options?: StoredToken & { token?: string; confirmationTokens?: Record<string, string> }) => ({
         url,
         token: options?.token,
         useStoredToken: options?.useStoredToken,
+        confirmationTokens: options?.confirmationTokens,
       }),
     ),
     reImportAgent: packingRequest(

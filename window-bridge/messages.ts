@@ -18,6 +18,7 @@ import type { CliSessionRequests } from './cli-sessions.ts'
 import type { ConnectorPushes, ConnectorRequests } from './connectors.ts'
 import type { DeliveryPushes, DeliveryRequests } from './delivery-requests.ts'
 import type { DesktopServiceRequests } from './desktop-services.ts'
+import type { AgentImportPushes, AgentImportRequests } from './github-imports.ts'
 import type { ChannelName } from './ipc.ts'
 import type { LikeRequests } from './likes.ts'
 import type { LocalCliRequests } from './local-clis.ts'
@@ -72,6 +73,7 @@ export type Requests = OverlayRequests &
   ChatRequests &
   SkillRequests &
   MarketplaceRequests &
+  AgentImportRequests &
   ServerModeRequests
 export type Messages = OverlayMessages & OrbMessages & ChatMessages
 export type Pushes = OverlayPushes &
@@ -91,6 +93,7 @@ export type Pushes = OverlayPushes &
   ConnectorPushes &
   McpServerPushes &
   SkillPushes &
+  AgentImportPushes &
   MemoryPushes &
   MessagingDaemonPushes &
   ProviderPushes &

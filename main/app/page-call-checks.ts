@@ -25,6 +25,12 @@ import type {
   DeliveryFilter,
   UserReview,
 } from '../../window-bridge/delivery-requests.ts'
+import type {
+  DiscoveryRequest,
+  GitHubImportRequest,
+  TeamImportDestination,
+  TeamImportRequest,
+} from '../../window-bridge/github-imports.ts'
 import type { PluginInstallRequest } from '../../window-bridge/marketplace.ts'
 import type { Messages, Requests } from '../../window-bridge/messages.ts'
 import { isBoardConfig } from '../../window-bridge/organisation.ts'
@@ -37,6 +43,7 @@ import {
   isRecord,
   isText,
   listOf,
+  mapOf,
   oneOf,
   orAbsent,
   orNull,
@@ -153,6 +160,9 @@ const isMessageSelection = recordOf<ChannelMessageSelection>({
   topLevelOnly: optional(isBoolean),
   newestFirst: optional(isBoolean),
 })
+
+type Destination<Kind> = Extract<TeamImportDestination, { kind: Kind }>
+const GITHUB_ACCESS = { url: isText, token: optional(isText), useStoredToken: optional(isBoolean) }
 
 const isPluginInstall = recordOf<PluginInstallRequest>({
   repo: isText,
@@ -302,6 +312,36 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'tarvio:marketplace-fetch': [optional(recordOf<{ forceRefresh?: boolean }>({ forceRefresh: optional(isBoolean) }))],
   'tarvio:marketplace-install': [isPluginInstall],
   'tarvio:marketplace-uninstall': [recordOf<{ pluginName: string }>({ pluginName: isText })],
+  'tarvio:agent-marketplace-validate': [isRecord],
+  'tarvio:agent-marketplace-import': [isRecord],
+  'tarvio:agent-marketplace-export': [recordOf<{ agentId: string }>({ agentId: isText })],
+  'tarvio:agent-marketplace-reimport': [
+    recordOf<Parameters<Requests['tarvio:agent-marketplace-reimport']>[0]>({
+      agentId: isText,
+      useCached: optional(isBoolean),
+      githubToken: optional(isText),
+      useStoredToken: optional(isBoolean),
+    }),
+  ],
+  'tarvio:agent-github-import': [
+    recordOf<GitHubImportRequest>({ ...GITHUB_ACCESS, confirmationTokens: optional(mapOf(isText, isText)) }),
+  ],
+  'tarvio:agent-github-discover': [recordOf<DiscoveryRequest>({ ...GITHUB_ACCESS, ref: optional(isText) })],
+  'tarvio:agent-github-team-import': [
+    recordOf<TeamImportRequest>({
+      ...GITHUB_ACCESS,
+      ref: optional(isText),
+      selectedAgentIds: listOf(isText),
+      destination: either(
+        recordOf<Destination<'existing-department'>>({ kind: oneOf('existing-department'), departmentId: isText }),
+        either(
+          recordOf<Destination<'create-named'>>({ kind: oneOf('create-named'), name: isText }),
+          recordOf<Destination<'create-from-folders'>>({ kind: oneOf('create-from-folders') }),
+        ),
+      ),
+    }),
+  ],
+  'tarvio:settings-github-token-set': [recordOf<{ token: string }>({ token: isText })],
   'tarvio:likes-toggle': [recordOf<{ itemId: string }>({ itemId: isText })],
   'skills:invoke': [isText, optional(isText)],
   'skills:propagate': [isText],

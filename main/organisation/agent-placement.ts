@@ -91,14 +91,19 @@ export class AgentPlacement implements AgentSections {
 
   /** A name such as "Marketing" stands in each organisation; only the given one is searched. */
   findSectionsByName(name: string, orgId: string): SectionRecord[] {
+    const wanted = name.toLowerCase()
+    return this.listSectionsOf(orgId).filter((section) => section.name.toLowerCase() === wanted)
+  }
+
+  /** Also those that stand for no part of any organisation. */
+  listSectionsOf(orgId: string): SectionRecord[] {
     const { sections, orgFiles } = this.#services
     const foreign = new Set(
       [...orgFiles.listDivisions(), ...orgFiles.readOrgDepartments()]
         .filter((unit) => (unit.orgId ?? DEFAULT_ORG_ID) !== orgId)
         .map(({ id }) => id),
     )
-    const wanted = name.toLowerCase()
-    return sections.getSections().filter((section) => section.name.toLowerCase() === wanted && !foreign.has(section.id))
+    return sections.getSections().filter(({ id }) => !foreign.has(id))
   }
 
   getSectionForAgent(agentId: string): SectionRecord | null {

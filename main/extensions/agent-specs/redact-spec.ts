@@ -1,0 +1,23 @@
+/** Takes out of a spec what nobody else should read: where the user's files lie, and fields that may hold a secret. */
+import { isRecord, isText } from '../../../window-bridge/shapes.ts'
+
+/** As words of their own: a `tokenBudget` is no token. */
+const SECRET_KEY = /\b(?:api[_-]?key|secret|token|password|bearer|auth[_-]?code|refresh[_-]?token|access[_-]?token)\b/i
+const HOME_PATHS = [
+  /\/Users\/[^/\s]+/g,
+  /\/home\/[^/\s]+/g,
+  /C:\\Users\\[^\\\s]+/g,
+  /\/private\/var\/folders\/[^/\s]+\/[^/\s]+/g,
+]
+
+export function redactForExport<Value>(value: Value): Value {
+  return redact(value) as Value
+}
+
+function redact(value: unknown): unknown {
+  if (isText(value)) return HOME_PATHS.reduce((text, path) => text.replace(path, '[REDACTED_PATH]'), value)
+  if (Array.isArray(value)) return value.map(redact)
+  if (!isRecord(value)) return value
+  const kept = Object.entries(value).filter(([key]) => !SECRET_KEY.test(key))
+  return Object.fromEntries(kept.map(([key, member]) => [key, redact(member)]))
+}

@@ -1,0 +1,280 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { json, startOutside } from '../../../test/fakes/outside.ts'
+import type { GitHubImportStatus, GitHubTeamImportStatus } from '../../../window-bridge/github-imports.ts'
+import { createTestManager } from '../../agents/manager/manager-fixture.ts'
+import { AgentSkillStore } from '../../agents/runtime/skills/agent-skill-store.ts'
+import { GuardedSkillWrites } from '../../agents/runtime/skills/guarded-skill-writes.ts'
+import { AgentSopStore } from '../../agents/runtime/sops/agent-sop-store.ts'
+import { createOrganisation } from '../../organisation/create-organisation.ts'
+import { LocalPrograms } from '../../programs/local-programs.ts'
+import { AgentSpecs } from '../agent-specs/agent-specs.ts'
+import { parseGitHubUrl } from './github-address.ts'
+import { GitHubImports } from './github-imports.ts'
+import { discoverAgentsInRepo } from './team/team-discovery.ts'
+
+const SPEC = { format: 'tarvio-agent-v1', name: 'Scout', role: 'Looks around' }
+
+async function openCompany(t: TestContext) {
+  const organisation = createOrganisation({
+    locate: (folder = '') => join(office.account.folder, folder),
+    agentManager: () => office.manager,
+    channelSeeder: () => new Proxy({}, { get: () => () => {} }) as never,
+    now: Date.now,
+    log: () => {},
+  })
+  const office = createTestManager(t, () => ({ output: 'done' }), organisation)
+  await office.manager.loadAll()
+  const files = { locateAgentsFolder: () => office.locate(), now: Date.now, log: () => {} }
+  const programs = new LocalPrograms({ homeFolder: homedir(), environment: process.env, log: () => {} })
+  const agentSpecs = new AgentSpecs({
+    ...files,
+    agentManager: office.manager,
+    placement: organisation.agentSections,
+    agentSopStore: new AgentSopStore(files),
+    programs: { findWithLoginShell: async () => null },
+    signIns: { codex: () => ({ authenticated: false, source: 'none' }) },
+    providerManager: { getApiKeyForType: () => '' },
+    listConnected: () => ['slack'],
+  })
+  const imports = new GitHubImports({
+    agentSpecs,
+    agentManager: office.manager,
+    placement: organisation.agentSections,
+    guardedSkillWrites: new GuardedSkillWrites({ agentSkillStore: new AgentSkillStore(files), now: Date.now }),
+    programs,
+  })
+  return { ...organisation, office, agentSpecs, imports, programs }
+}
+
+/** Answers for GitHub with a repository of these files. */
+async function serveRepository(t: TestContext, files: Record<string, string>) {
+  const outside = await startOutside()
+  const folder = mkdtempSync(join(tmpdir(), 'tarvio-repository-'))
+  process.env.TARVIO_OUTSIDE_BASE = outside.base
+  t.after(() => {
+    outside.stop()
+    rmSync(folder, { recursive: true })
+    delete process.env.TARVIO_OUTSIDE_BASE
+  })
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, 'top', path)), { recursive: true })
+    writeFileSync(join(folder, 'top', path), text)
+  }
+  const archive = execFileSync('tar', ['-cz', '-C', folder, 'top'])
+  outside.on('GET api.github.com/repos/acme/team/tarball', (_call, response) => void response.end(archive))
+  return outside
+}
+
+const addresses: [text: string, expected: string | null][] = [
+  ['https://github.com/acme/widgets.git/tree/v2/docs', 'acme widgets v2'],
+  [' git@github.com:acme/widgets.git ', 'acme widgets HEAD'],
+  ['github.com/acme/widgets/blob/main/README.md', 'acme widgets HEAD'],
+  ['www.GitHub.com/acme/widgets/', 'acme widgets HEAD'],
+  ['https://github.com/-acme/widgets', null],
+  ['https://github.com/acme/widgets?tab=readme', null],
+  ['https://github.com/acme/widgets/tree/..', null],
+  ['https://example.com/acme/widgets', null],
+  [`https://github.com/acme/${'w'.repeat(101)}`, null],
+]
+test('the address of a repository is found in what people paste', () => {
+  for (const [text, expected] of addresses) {
+    const found = parseGitHubUrl(text)
+    assert.equal(found && `${found.owner} ${found.repo} ${found.ref}`, expected, text)
+  }
+})
+
+const refusals: [spec: unknown, error: string][] = [
+  [null, 'Invalid agent config.'],
+  [
+    { name: ' ', role: 5 },
+    'Unsupported config format: (missing). Expected "tarvio-agent-v1". Agent name is required. Agent role is required.',
+  ],
+  [{ ...SPEC, schedule: 5 }, "The agent's schedule must be a text."],
+  [{ ...SPEC, tokenBudget: { daily: 0 } }, 'Budget must be a positive number of tokens.'],
+  [{ ...SPEC, requiredConnectors: ['gmail', 'slack', 'notion'] }, 'Missing connectors: gmail, notion'],
+]
+test('a spec that can’t be used makes nothing', async (t) => {
+  const { agentSpecs, office } = await openCompany(t)
+  for (const [spec, error] of refusals) {
+    assert.partialDeepStrictEqual(await agentSpecs.importAgentSpec(spec), { ok: false, error })
+  }
+  assert.equal(office.manager.listAgentsLite().length, 0)
+})
+
+test('an agent is made from a spec, in its department, and its export tells the same', async (t) => {
+  const { agentSpecs, office, sections, orgChartOperations } = await openCompany(t)
+  const other = orgChartOperations.createOrg('Other')
+  const boss = await office.manager.records.createAgent({ name: 'Zoe', role: 'CEO', orgId: other.id })
+  const spec = {
+    ...SPEC,
+    department: 'marketing',
+    goal: 'Find /home/ada/garden',
+    systemPrompt: 'Look.',
+    schedule: 'every 30 minutes',
+    tools: ['file_read'],
+    requiredConnectors: ['gmail'],
+    author: null,
+    playbook: [{ pattern: 'x', success: true }, { pattern: 'no' }],
+    skillFiles: [{ name: 'Deploy Notes.MD', content: 'Deploy' }, { name: 5 }],
+  }
+  const made = await agentSpecs.importAgentSpec(spec, { allowMissingConnectors: true })
+  assert.partialDeepStrictEqual(made, { ok: true, department: 'marketing', missingConnectors: ['gmail'] })
+  const id = made.ok ? made.agentId : ''
+  const config = office.manager.getAgentConfig(id)!
+  assert.deepEqual([config.schedule, config.tools.allow], ['*/30 * * * *', ['file_read', 'connector_api']])
+  assert.equal(sections.getSection(config.sectionId)?.name, 'Marketing')
+  assert.notEqual(config.parentAgentId, boss.id)
+  assert.deepEqual(office.read(id, 'spec.json'), spec)
+  assert.ok(office.exists(id, 'skills/deploy-notes.md'))
+
+  const exported = agentSpecs.exportAgentSpec(id)!
+  assert.partialDeepStrictEqual(exported, {
+    department: 'Marketing',
+    systemPrompt: 'Look.',
+    goal: 'Find [REDACTED_PATH]/garden',
+    tokenBudget: { daily: 50_000 },
+    playbook: [{ pattern: 'x', taskSummary: 'x', tokenCost: 0 }],
+  })
+  assert.partialDeepStrictEqual(await agentSpecs.importAgentSpec(exported), { ok: true, agentName: 'Scout' })
+  assert.equal(agentSpecs.exportAgentSpec('nobody'), null)
+})
+
+test('an agent comes from a repository with its skills, and its schedule waits for the user', async (t) => {
+  const outside = await serveRepository(t, {
+    'tarvio-agent.json': JSON.stringify({ name: 'Gardener', schedule: 'daily', systemPrompt: 'Water.' }),
+    'skills/Prune/SKILL.md': '# Prune\nCut in winter',
+    'docs/sops/Spring.md': 'Sow',
+    'node_modules/x/SKILL.md': 'No',
+  })
+  const { imports, office } = await openCompany(t)
+  const states: string[] = []
+  const onStatus = ({ state }: GitHubImportStatus) => void states.push(state)
+  const options = { token: 'ghp_secret', orgId: undefined, onStatus }
+  const made = await imports.importAgentFromGitHub('https://github.com/acme/team', options)
+  assert.partialDeepStrictEqual(made, { ok: true, agentName: 'Gardener', skillCount: 1, sopCount: 1, warnings: [] })
+  const id = made.ok ? made.agentId : ''
+  assert.equal(office.manager.getAgentConfig(id)?.status, 'stopped')
+  assert.ok(office.exists(id, 'skills/prune.md') && office.exists(id, 'sops/spring.md'))
+  assert.equal(outside.calls[0]?.headers.authorization, 'Bearer ghp_secret')
+  assert.deepEqual(states, ['parsing', 'fetching', 'extracting', 'discovering', 'discovered', 'importing', 'done'])
+
+  const failures: [status: number, hasToken: boolean, error: RegExp][] = [
+    [404, false, /^Repo not found\. If this is a private repo/],
+    [404, true, /^Repo not found, or your token lacks read access\.$/],
+    [429, true, /^GitHub rate limit exceeded even with a token/],
+    [401, true, /^GitHub rejected the provided token/],
+    [500, false, /^Download failed: /],
+  ]
+  for (const [status, hasToken, error] of failures) {
+    outside.on('GET api.github.com/repos/acme/team/tarball', json({ message: 'no' }, status))
+    const failed = await imports.importAgentFromGitHub('github.com/acme/team', {
+      ...options,
+      token: hasToken ? 't' : null,
+    })
+    assert.match(failed.ok ? '' : failed.error, error)
+  }
+  assert.deepEqual(
+    readdirSync(tmpdir()).filter((name) => name.startsWith('tarvio-agent-import-')),
+    [],
+  )
+})
+
+const AGENT = (name: string, more = '') => `---\nname: ${name}\ndescription: Does ${name}\n${more}---\nBe ${name}`
+
+test('a team is found in the way that its repository writes it', async (t) => {
+  const { programs } = await openCompany(t)
+  const teams: [files: Record<string, string>, agents: string[], warnings: string[]][] = [
+    [
+      {
+        'tarvio-team.json': '{"agents": [{"path": "agents/writer/"}, {}, {"path": "docs/agent"}]}',
+        'agents/writer/skills/a/SKILL.md': '---\nname: Plot\n---\n',
+        'agents/other.md': AGENT('other'),
+      },
+      ['agents/writer/tarvio-agent-json writer agents/writer plot'],
+      [
+        'tarvio-team-entry-missing-path:1',
+        'tarvio-team-path-denied:docs/agent',
+        'ambiguous-frontmatter:agents/other.md',
+      ],
+    ],
+    [
+      {
+        'plugins/qa/.claude-plugin/plugin.json': '{}',
+        'plugins/qa/agents/tester.md': AGENT('tester'),
+        'plugins/qa/agents/README.md': 'x',
+        'plugins/qa/skills/Lint/SKILL.md': 'Lint',
+      },
+      ['plugins/qa/agents/tester tester plugins/qa/agents/tester.md lint'],
+      ['ambiguous-frontmatter:plugins/qa/agents/tester.md'],
+    ],
+    [
+      { 'agents/审核.md': AGENT('审核', 'model: sonnet\n'), 'agents/翻译.md': AGENT('翻译', 'model: sonnet\n') },
+      ['agents/ 审核 agents/审核.md ', 'agents/-2 翻译 agents/翻译.md '],
+      [],
+    ],
+    [
+      {
+        'team/a.md': AGENT('a', 'emoji: 🌱\n'),
+        'team/b.md': AGENT('b', 'tools: []\n'),
+        'examples/c.md': AGENT('c', 'model: x\n'),
+      },
+      ['team/a a team/a.md '],
+      ['ambiguous-frontmatter:team/b.md'],
+    ],
+    [{ 'skills/a/SKILL.md': 'A', 'skills/b/SKILL.md': 'B' }, [], ['skills-only-repo']],
+  ]
+  for (const [files, agents, warnings] of teams) {
+    await serveRepository(t, files)
+    const team = await discoverAgentsInRepo({ url: 'github.com/acme/team', token: null }, programs)
+    const found = team.agents.map(({ id, name, path, skills = [] }) =>
+      [id, name, path, skills.map((skill) => skill.name).join()].join(' '),
+    )
+    assert.deepEqual([found, team.warnings], [agents, warnings])
+  }
+})
+
+test('the chosen agents of a team come under their own names, into one department', async (t) => {
+  await serveRepository(t, {
+    'tarvio-team.json': JSON.stringify({
+      agents: [
+        { path: 'a', name: 'Writer', description: 'Writes' },
+        { path: 'b', manifest: 'roles/editor.json' },
+        { path: 'c', name: 'Broken' },
+      ],
+    }),
+    'roles/editor.json': JSON.stringify({ name: 'Editor', systemPrompt: 'Edit.', schedule: 'hourly' }),
+    'c/tarvio-agent.json': JSON.stringify({ schedule: 'sometimes' }),
+  })
+  const { imports, office, orgChartOperations } = await openCompany(t)
+  const { id: orgId } = orgChartOperations.createOrg('Other')
+  await office.manager.records.createAgent({ name: 'writer', role: 'writes' })
+  const phases: string[] = []
+  const result = await imports.importAgentTeamFromGitHub(
+    {
+      url: 'github.com/acme/team',
+      selectedAgentIds: ['x', 'a/tarvio-agent-json', 'c/tarvio-agent-json', 'b/tarvio-agent-json'],
+      destination: { kind: 'create-named', name: 'News Room' },
+    },
+    { token: null, orgId, onStatus: ({ phase }: GitHubTeamImportStatus) => void phases.push(phase) },
+  )
+  assert.deepEqual(
+    result.imported.map(({ name, department }) => [name, department]),
+    [
+      ['Writer (2)', 'News Room'],
+      ['Editor', 'News Room'],
+    ],
+  )
+  assert.deepEqual(
+    result.failed.map(({ discoveredId }) => discoveredId),
+    ['x', 'c/tarvio-agent-json'],
+  )
+  const editor = office.manager.getAgentConfig(result.imported[1]!.agentId)!
+  assert.deepEqual([editor.orgId, editor.systemPrompt, editor.status], [orgId, 'Edit.', 'stopped'])
+  assert.equal(phases.at(-1), 'done')
+  assert.ok(!existsSync(join(tmpdir(), 'tarvio-team-import')))
+})

@@ -1,0 +1,92 @@
+/** Looks through an unpacked repository for what an agent can use. */
+import { readdirSync, readFileSync } from 'node:fs'
+import { basename, dirname, join, relative, sep } from 'node:path'
+import { isRecord } from '../../../window-bridge/shapes.ts'
+import { cutText } from '../../cut-text.ts'
+import { readJsonFile } from '../../files/read-json-file.ts'
+import { parseSkillText } from '../skills/skill-file.ts'
+
+const SKIPPED_FOLDERS = ['node_modules', '__pycache__', 'dist', 'build']
+const MAX_LINE_LENGTH = 200
+
+export type RepoSkillFile = { relPath: string; dirName: string; name: string; description: string; content: string }
+export type RepoSopFile = { relPath: string; name: string; content: string }
+
+export function walkForSkills(rootDir: string): RepoSkillFile[] {
+  return listFiles(rootDir)
+    .filter((path) => basename(path) === 'SKILL.md')
+    .flatMap((path) => {
+      const content = readText(path)
+      if (content === null) return []
+      const { frontmatter, content: body } = parseSkillText(content)
+      const dirName = basename(dirname(path))
+      const name = (frontmatter['name']?.trim() || dirName || 'skill').toLowerCase()
+      const description = frontmatter['description']?.trim() || firstMeaningfulLine(body) || '(no description)'
+      return { relPath: plainRelative(rootDir, path), dirName, name, description, content }
+    })
+    .sort(byPath)
+}
+
+export function walkForSops(rootDir: string): RepoSopFile[] {
+  return listFiles(rootDir)
+    .filter((path) => isSopPath(plainRelative(rootDir, path)))
+    .flatMap((path) => {
+      const content = readText(path)
+      const name = basename(path).replace(/\.md$/i, '').toLowerCase()
+      return content === null ? [] : { relPath: plainRelative(rootDir, path), name, content }
+    })
+    .sort(byPath)
+}
+
+/** null without one that is a JSON object. */
+export function readOptionalManifest(rootDir: string): Record<string, unknown> | null {
+  const file = readJsonFile(join(rootDir, 'tarvio-agent.json'))
+  return file.ok && isRecord(file.value) ? file.value : null
+}
+
+function isSopPath(path: string): boolean {
+  const folders = path.split('/')
+  const name = folders.pop()!
+  if (!/\.md$/i.test(name) || name === 'SKILL.md') return false
+  return name === 'SOP.md' || name === 'SOPS.md' || folders.some((folder) => folder.toLowerCase() === 'sops')
+}
+
+/** Links are passed over: one may lead to the user's own files. */
+function listFiles(folder: string): string[] {
+  try {
+    const entries = readdirSync(folder, { withFileTypes: true })
+    return entries.flatMap((entry) => {
+      const path = join(folder, entry.name)
+      if (entry.name.startsWith('.') || SKIPPED_FOLDERS.includes(entry.name)) return []
+      if (entry.isDirectory()) return listFiles(path)
+      return entry.isFile() ? [path] : []
+    })
+  } catch {
+    return []
+  }
+}
+
+function readText(path: string): string | null {
+  try {
+    return readFileSync(path, 'utf8')
+  } catch {
+    return null
+  }
+}
+
+function firstMeaningfulLine(text: string): string {
+  const line = text
+    .split('\n')
+    .map((part) => part.trim().replace(/^#+\s*/, ''))
+    .find(Boolean)
+  if (!line) return ''
+  return line.length > MAX_LINE_LENGTH ? `${cutText(line, MAX_LINE_LENGTH - 3)}...` : line
+}
+
+function plainRelative(rootDir: string, path: string): string {
+  return relative(rootDir, path).split(sep).join('/')
+}
+
+function byPath(one: { relPath: string }, other: { relPath: string }): number {
+  return one.relPath.localeCompare(other.relPath)
+}

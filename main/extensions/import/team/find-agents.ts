@@ -1,0 +1,25 @@
+import type { Findings, FoundAgent } from './found-agent.ts'
+import { findFlatAgents, findFrontmatterAgents, findPluginAgents } from './markdown-agents.ts'
+import { findNativeAgents } from './native-manifest.ts'
+import type { RepoTree } from './repo-tree.ts'
+
+/** The surest way of writing agents first: the first that is found in a repository counts. */
+const DETECTORS = [findNativeAgents, findPluginAgents, findFlatAgents, findFrontmatterAgents]
+
+/** With the warnings of all. */
+export function findAgents(tree: RepoTree): Findings {
+  const findings = DETECTORS.map((detect) => detect(tree))
+  const agents = findings.find((found) => found.agents.length > 0)?.agents ?? []
+  return { agents: withOwnIds(agents), warnings: [...tree.warnings, ...findings.flatMap(({ warnings }) => warnings)] }
+}
+
+/** Ids keep Latin letters only, so that names of other scripts may share one. */
+function withOwnIds(agents: FoundAgent[]): FoundAgent[] {
+  const taken = new Set<string>()
+  return agents.map((agent) => {
+    let id = agent.id
+    for (let number = 2; taken.has(id); number++) id = `${agent.id}-${number}`
+    taken.add(id)
+    return { ...agent, id }
+  })
+}

@@ -1,0 +1,41 @@
+/** Agents are written as markdown files whose header, in YAML, says who they are. */
+import { parse } from 'yaml'
+import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
+
+export type AgentFrontmatter = { data: Record<string, unknown>; body: string; hasFence: boolean }
+
+const OPENING = /^---[^\S\n]*\n/
+const CLOSING = /^---[^\S\n]*(?:\n|$)/m
+/** Any of these makes a file with a name and a description an agent, wherever it lies. */
+const AGENT_SIGNAL_KEYS = ['color', 'emoji', 'vibe', 'tools', 'model', 'agent']
+
+/** A header that can't be read counts as empty. */
+export function parseFrontmatter(text: string): AgentFrontmatter {
+  const plain = text.replace(/^\uFEFF/, '').replaceAll('\r\n', '\n')
+  const opening = OPENING.exec(plain)
+  if (!opening) return { data: {}, body: text, hasFence: false }
+  const rest = plain.slice(opening[0].length)
+  const closing = CLOSING.exec(rest)
+  try {
+    const data = parse(closing ? rest.slice(0, closing.index) : rest, { logLevel: 'silent' })
+    const body = closing ? rest.slice(closing.index + closing[0].length) : ''
+    return { data: isRecord(data) ? data : {}, body, hasFence: true }
+  } catch {
+    return { data: {}, body: text, hasFence: true }
+  }
+}
+
+/** Trimmed; undefined for what is no text or blank. */
+export function readString(record: Record<string, unknown>, key: string): string | undefined {
+  const value = record[key]
+  return isText(value) && value.trim() ? value.trim() : undefined
+}
+
+export function hasAgentSignal(data: Record<string, unknown>): boolean {
+  return AGENT_SIGNAL_KEYS.some((key) => {
+    const value = data[key]
+    if (isText(value)) return value.trim() !== ''
+    if (Array.isArray(value)) return value.length > 0
+    return isRecord(value) ? Object.keys(value).length > 0 : Boolean(value)
+  })
+}
