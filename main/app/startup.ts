@@ -158,6 +158,7 @@ function startAgents({ shell, logMain, attempt }: Frame, services: Services, key
   attempt('[subscription-service] init failed', () => services.accountSubscriptions.initSubscriptionService('startup'))
   attempt('[health] not started', () => services.healthDaemon.start())
   attempt('[custom-mcp] startup hydrate failed', async () => {
+    await keysUnlocked // their tokens are encrypted, too
     await services.customMcpServers.hydrateCustomMcpServers()
     services.broadcastConnectorStates()
   })

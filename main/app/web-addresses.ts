@@ -10,7 +10,7 @@ export function isHttpUrl(text: string): boolean {
  * page must not do that by a link.
  */
 export async function openInDefaultBrowser(
-  system: SystemHost,
+  system: Pick<SystemHost, 'openAddress'>,
   url: string,
   logFailure: (message: string) => void,
 ): Promise<boolean> {

@@ -128,8 +128,9 @@ export class McpClient {
     return this.#servers.get(serverId)?.state ?? 'disconnected'
   }
 
-  hasCallsInFlight(serverId: string): boolean {
-    return this.#servers.get(serverId)?.session.hasPendingRequests ?? false
+  /** Resolves when no call of the server is under way. */
+  async whenIdle(serverId: string): Promise<void> {
+    await this.#servers.get(serverId)?.session.whenIdle()
   }
 
   /** Never fails: the server's own result, which may say `isError` too, or an `McpToolError`. */

@@ -16,6 +16,7 @@ const isTool = recordOf<{ name: string }>({ name: isText })
 export type RequestLimits = { signal?: AbortSignal | undefined; timeoutMs?: number }
 
 type PendingRequest = {
+  promise: Promise<unknown>
   resolve(result: unknown): void
   reject(error: Error): void
   timer: NodeJS.Timeout
@@ -61,8 +62,9 @@ export class McpSession {
     return this.#isClosed
   }
 
-  get hasPendingRequests(): boolean {
-    return this.#pending.size > 0
+  async whenIdle(): Promise<void> {
+    while (this.#pending.size > 0)
+      await Promise.allSettled(Array.from(this.#pending.values(), ({ promise }) => promise))
   }
 
   begin(): Promise<void> {
@@ -129,7 +131,7 @@ export class McpSession {
     const { promise, resolve, reject } = Promise.withResolvers<unknown>()
     const id = this.#dependencies.nextRequestId()
     const timer = setTimeout(() => this.#take(id)?.reject(new Error(REQUEST_TIMEOUT_ERROR)), timeoutMs)
-    this.#pending.set(id, { resolve, reject, timer })
+    this.#pending.set(id, { promise, resolve, reject, timer })
     const abort = () => this.#take(id)?.reject(new Error('aborted'))
     signal?.addEventListener('abort', abort)
     this.#transport

@@ -1,5 +1,6 @@
 /** What reaches the MCP servers that the user or a section has added. */
 import type { DesktopShell } from '../../desktop/desktop-shell.ts'
+import type { McpAuthEvent } from '../../window-bridge/mcp-servers.ts'
 import type { PushToPages } from '../../window-bridge/messages.ts'
 import type { Frame } from '../app/frame.ts'
 import { JsonRecordFile } from '../files/json-record-file.ts'
@@ -10,11 +11,10 @@ import {
   createMcpTransport,
   McpClient,
   McpConnectionPrefs,
-  type McpOAuthManager,
+  McpOAuthManager,
   McpServerStatuses,
   SectionMcpTools,
 } from '../mcp/index.ts'
-import { notBuiltYet } from '../not-built-yet.ts'
 import { outsideAddress } from '../outside-address.ts'
 
 export type McpServicesDependencies = Pick<Frame, 'accounts' | 'attempt' | 'log' | 'logMain'> & {
@@ -43,7 +43,15 @@ export function createMcpServices({ shell, accounts, broadcastToWindows, log, lo
   }
   const mcpClient = new McpClient({ ...common, log: (message) => log('mcp-client', message) })
   const agentMcpTools = new SectionMcpTools({ ...common, log: (message) => log('agent-mcp', message) })
-  const mcpOAuthManager = notBuiltYet<McpOAuthManager>('mcpOAuthManager')
+  const mcpOAuthManager = new McpOAuthManager({
+    mcpClient,
+    locateFolder: () => accounts.getAccountTarvioRoot(),
+    system,
+    fetch: transports.fetch,
+    broadcastAuthEvent: (event) => broadcastToWindows(authEventChannel(event.phase), event),
+    now,
+    log: (message) => logMain(`[mcp-auth] ${message}`),
+  })
 
   const logPrefs = (message: string) => logMain(`[mcp-prefs] ${message}`)
   const mcpConnectionPrefs = new McpConnectionPrefs({
@@ -67,5 +75,18 @@ export function createMcpServices({ shell, accounts, broadcastToWindows, log, lo
     mcpConnectionPrefs,
     customMcpServerStore,
     customMcpServers,
+  }
+}
+
+function authEventChannel(phase: McpAuthEvent['phase']) {
+  switch (phase) {
+    case 'required':
+      return 'tarvio:mcp-auth-required'
+    case 'complete':
+      return 'tarvio:mcp-auth-complete'
+    case 'error':
+      return 'tarvio:mcp-auth-error'
+    default:
+      return 'tarvio:mcp-auth-progress'
   }
 }
