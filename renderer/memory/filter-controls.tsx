@@ -1,7 +1,6 @@
 import { type ReactNode, useId, useMemo } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { Badge, Button, Checkbox, Slider } from '../kit/index.ts'
-import { countFormatter } from './count-formatter.ts'
 import { ALL_SCOPES, SCOPE_ROWS } from './graph/scopes.ts'
 import { countFindings } from './lint-panel.tsx'
 import { useMemoryPage, useMemoryStore } from './memory-page-context.ts'
@@ -118,7 +117,7 @@ function Degree() {
         <output>≥ {degreeThreshold}</output>
       </div>
       <p>
-        {countFormatter.format(visibleNodeCount)} / {countFormatter.format(memories)}
+        {visibleNodeCount.toLocaleString()} / {memories.toLocaleString()}
       </p>
     </FilterGroup>
   )
@@ -142,7 +141,7 @@ function Connections() {
     <FilterGroup label="Connections">
       <Button busy={isRunning && 'Synthesizing…'} onClick={() => void getState().handleSynthesize()}>
         Synthesize connections
-        {result !== null && !isRunning && <Badge>+{countFormatter.format(result)}</Badge>}
+        {result !== null && !isRunning && <Badge>+{result.toLocaleString()}</Badge>}
       </Button>
       <p>Find keyword-overlap connections between unlinked memories.</p>
     </FilterGroup>

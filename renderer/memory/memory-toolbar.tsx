@@ -1,5 +1,4 @@
 import { Badge, Button, icons, Menu, MenuRow, Popover, SearchField, usePopUp } from '../kit/index.ts'
-import { countFormatter } from './count-formatter.ts'
 import { FilterControls } from './filter-controls.tsx'
 import { COLOR_MODE_LABELS, COLOR_MODES } from './graph/colors.ts'
 import type { Dimensions } from './graph/placement.ts'
@@ -32,7 +31,7 @@ function Title() {
     <div className="memory-title">
       <h1>Memory</h1>
       <p>
-        {countFormatter.format(nodes)} nodes · {countFormatter.format(edges)} edges
+        {nodes.toLocaleString()} nodes · {edges.toLocaleString()} edges
       </p>
     </div>
   )

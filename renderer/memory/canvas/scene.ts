@@ -47,7 +47,8 @@ export function useScene(props: GraphCanvasProps): Scene {
   )
   const colors = useMemo(() => colorNodes(graph, colorScale), [graph, colorScale])
   const radii = useMemo(
-    () => Float32Array.from(graph.nodes.degree, (degree) => Math.min(14, Math.max(1.5, 2.2 * Math.log(degree + 2)))),
+    // A copy that is changed, since `Float32Array.from` with a function would take ten times as long.
+    () => new Float32Array(graph.nodes.degree).map((degree) => Math.min(14, Math.max(1.5, 2.2 * Math.log(degree + 2)))),
     [graph],
   )
   return useMemo(

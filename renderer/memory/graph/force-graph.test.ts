@@ -5,7 +5,7 @@ import { detectCommunities } from './communities.ts'
 import { filterGraph, findFocus } from './filter-graph.ts'
 import { toForceGraph } from './force-graph.ts'
 import type { GraphNews } from './graph-work.ts'
-import { packNews, unpackNews } from './news-parcel.ts'
+import { createNewsReader, packNews } from './news-parcel.ts'
 import { ALL_SCOPES } from './scopes.ts'
 
 type Edge = [source: string, target: string, weight?: number]
@@ -114,6 +114,10 @@ test('filters hide nodes, and a search means the neighbours of what it finds too
 
 test('every name reaches the page as it is, whatever an agent has written', () => {
   const names = ['a\0b', '\u{10000}\u{103ff}', 'c\uffff\n']
-  const news = { news: 'graph', revision: 1, graph: toForceGraph(tableOf(names, [])) } as GraphNews
-  assert.partialDeepStrictEqual(unpackNews(structuredClone(packNews(news)[0]) as GraphNews), news)
+  const many = Array.from({ length: 30_000 }, (_, number) => `${number}`) // they come in several parts
+  const news = { news: 'graph', revision: 1, graph: toForceGraph(tableOf([...names, ...many], [])) } as GraphNews
+  const heard: GraphNews[] = []
+  const read = createNewsReader((piece) => heard.push(piece))
+  for (const [message] of [...packNews(news), ...packNews(news)]) read(structuredClone(message))
+  assert.deepEqual(heard, [news, news])
 })

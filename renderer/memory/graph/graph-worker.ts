@@ -4,8 +4,7 @@ import { packNews } from './news-parcel.ts'
 
 const work = new GraphWork(
   (news) => {
-    const [message, transfer] = packNews(news)
-    postMessage(message, { transfer })
+    for (const [message, transfer] of packNews(news)) postMessage(message, { transfer })
   },
   () => performance.now(),
 )
