@@ -11,12 +11,13 @@ let drawn: Partial<PaintTask> = {}
 addEventListener('message', ({ data }: MessageEvent<PaintTask>) => {
   drawn = { ...drawn, ...data }
   const { view } = data
+  if (!view) return
   const { width, height } = pictureSize(view)
   if (canvas.width !== width || canvas.height !== height) {
     Object.assign(canvas, { width, height })
     image = new ImageData(width, height)
   }
-  paintFromAfar(image.data, drawn.scene!, drawn.positions!, view)
+  paintFromAfar(image.data, { ...drawn.scene!, graph: drawn.graph! }, drawn.positions!, view)
   context.putImageData(image, 0, 0)
   const painted: PaintedView = { view, picture: canvas.transferToImageBitmap() }
   postMessage(painted, { transfer: [painted.picture] })

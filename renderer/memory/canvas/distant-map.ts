@@ -5,8 +5,13 @@
 import type { View } from './map-look.ts'
 import type { PaintedScene, Scene } from './scene.ts'
 
-/** What is left out is as it was. */
-export type PaintTask = { view: View; scene?: PaintedScene; positions?: Float32Array }
+/** What is left out is as it was. Without a view there is nothing to paint yet. */
+export type PaintTask = {
+  view?: View
+  graph?: PaintedScene['graph']
+  scene?: Omit<PaintedScene, 'graph'>
+  positions?: Float32Array
+}
 export type PaintedView = { view: View; picture: ImageBitmap }
 
 type Drawn = { scene: Scene; positions: Float32Array; view: View }
@@ -15,6 +20,7 @@ export class DistantMap {
   readonly #painted: () => void
   #thread: Worker | undefined
   #isPainting = false
+  #sentGraph: Scene['graph'] | null = null
   #asked: Drawn | null = null
   #last: PaintedView | null = null
 
@@ -44,16 +50,26 @@ export class DistantMap {
   /** One picture at a time: the next one is of where the map has got to by then. */
   #ask(wanted: Drawn) {
     const { scene, positions, view } = wanted
+    if (scene.graph !== this.#sentGraph) return this.#sendGraph(scene.graph)
     const asked = this.#asked
     const isNewView = Object.entries(view).some(([part, value]) => value !== asked?.view[part as keyof View])
     const task: PaintTask = { view }
     if (scene !== asked?.scene) task.scene = partsThatShow(scene)
     if (positions !== asked?.positions) task.positions = positions
     if (this.#isPainting || !(isNewView || task.scene || task.positions)) return
-    this.#thread ??= this.#start()
-    this.#thread.postMessage(task)
+    this.#thread!.postMessage(task)
     this.#isPainting = true
     this.#asked = wanted
+  }
+
+  /** It is most of what the thread needs and takes long to copy, so it goes alone and the rest at the next frame. */
+  #sendGraph(graph: Scene['graph']) {
+    const { nodes, links } = graph
+    const task: PaintTask = { graph: { nodes: { community: nodes.community }, links } }
+    this.#thread ??= this.#start()
+    this.#thread.postMessage(task)
+    this.#sentGraph = graph
+    this.#painted()
   }
 
   #start(): Worker {
@@ -68,8 +84,6 @@ export class DistantMap {
   }
 }
 
-/** Without the texts, which would take longer to cross than all the rest. */
-function partsThatShow({ graph, visible, focus, colors, radii, colorsLinks }: Scene): PaintedScene {
-  const { nodes, links } = graph
-  return { graph: { nodes: { community: nodes.community }, links }, visible, focus, colors, radii, colorsLinks }
+function partsThatShow({ visible, focus, colors, radii, colorsLinks }: Scene): PaintTask['scene'] {
+  return { visible, focus, colors, radii, colorsLinks }
 }
