@@ -13,6 +13,11 @@ import { startGraphThread } from './memory/graph/graph-thread.ts'
 import { createMemoryPage } from './memory/memory-page.ts'
 import { createCliAccounts } from './onboarding/cli-accounts.ts'
 import { createOnboardingController } from './onboarding/onboarding-controller.ts'
+import { createAgentFeed } from './org/agent-feed.ts'
+import { createChartStorage } from './org/chart-storage.ts'
+import { createDepartmentStore } from './org/department-store.ts'
+import { createOrgPositions } from './org/org-positions.ts'
+import { createSprites } from './org/sprites.ts'
 import { createLaunchAtLogin } from './settings/launch-at-login.ts'
 import { followMainProcess } from './shell/follow-main-process.ts'
 import { createAgentOutcomes } from './shell/toasts/agent-outcomes.ts'
@@ -29,9 +34,19 @@ import { openPanel } from './state/session-selectors.ts'
 import { createSessionStore } from './state/session-store.ts'
 import { useThemeStore } from './state/theme.ts'
 
+export const useDepartmentStore = createDepartmentStore({
+  bridge: tarvio,
+  storage: createChartStorage(() => localStorage),
+})
+export const useAgentFeedStore = createAgentFeed({
+  bridge: tarvio,
+  refreshDivisions: () => useDepartmentStore.getState().refreshDivisions(),
+})
+export const useOrgPositions = createOrgPositions({ departments: useDepartmentStore, feed: useAgentFeedStore })
+export const useSprites = createSprites(tarvio)
 export const useSessionStore = createSessionStore({
   tarvio,
-  activeOrgId: () => null, // until the pages know of organisations
+  activeOrgId: () => useDepartmentStore.getState().activeOrgId,
   runCompleted: () => playNotificationIfHidden(tarvio),
 })
 export const useAvailableModels = createAvailableModels(tarvio)
@@ -84,6 +99,8 @@ export function startOverlay() {
   const leave = followMainProcess({ tarvio, sessions: useSessionStore, theme: useThemeStore })
   addEventListener('pagehide', leave)
   void useLocalModels.getState().fetchLocalModels()
+  // The organisation that the window remembers may be that of another user.
+  void useDepartmentStore.getState().refreshOrgs()
   // A closed chat shows what is behind the window, and here that is nothing.
   if (isFramed()) useSessionStore.setState({ isExpanded: true })
   useSessionStore.subscribe((state, before) => {

@@ -1,0 +1,101 @@
+/** All agents of the account, and what they have last delivered and told the user. Every page that lists agents reads it here. */
+import { create } from 'zustand'
+import type { AgentActivityEvent } from '../../window-bridge/agent-activity.ts'
+import type { AgentStatusRow } from '../../window-bridge/agents.ts'
+import type { AgentsBridge } from '../../window-bridge/agents-bridge.ts'
+import { settle } from '../../window-bridge/result.ts'
+import { keepUnchanged } from '../state/keep-unchanged.ts'
+
+const MAX_DELIVERIES = 20
+const MAX_INBOX = 20
+
+export type AgentFeed = {
+  /** In the order of the main process. */
+  agents: AgentStatusRow[]
+  /** Until the first answer. */
+  loading: boolean
+  /** Newest first, as all lists here. */
+  deliveries: AgentActivityEvent[]
+  agentInbox: AgentActivityEvent[]
+  /** Never rejects. */
+  refresh(): Promise<void>
+  pushActivity(event: AgentActivityEvent): void
+  dismissInboxItem(agentId: string, timestamp: number): void
+  clearInboxForAgent(agentId: string): void
+  /** Until the next list says otherwise. */
+  zeroUnreadInboxForAgent(agentId: string): void
+  /** Begins to follow the main process; only the first call does anything. */
+  ensureAgentFeedInitialized(): void
+}
+
+type Dependencies = {
+  bridge: Pick<AgentsBridge, 'listAgents' | 'onAgentStatusUpdate' | 'onAgentActivity'>
+  /** Folders and places must fit the new list. */
+  refreshDivisions: () => Promise<void>
+}
+
+export type AgentFeedStore = ReturnType<typeof createAgentFeed>
+
+export function createAgentFeed({ bridge, refreshDivisions }: Dependencies) {
+  let isInitialized = false
+  let running: Promise<void> | null = null
+  let next: Promise<void> | null = null
+
+  return create<AgentFeed>((set, get) => {
+    async function load() {
+      const answer = await settle(bridge.listAgents())
+      const agents = answer.ok && Array.isArray(answer.value) ? answer.value : []
+      set({ agents: keepUnchanged(get().agents, agents) })
+      if (answer.ok) await refreshDivisions()
+      set({ loading: false })
+    }
+
+    /** Each run of an agent tells of itself several times. Whatever comes during a reload is seen by one more. */
+    function refresh(): Promise<void> {
+      if (running) {
+        next ??= running.then(() => {
+          next = null
+          return refresh()
+        })
+        return next
+      }
+      running = load().finally(() => {
+        running = null
+      })
+      return running
+    }
+
+    return {
+      agents: [],
+      loading: true,
+      deliveries: [],
+      agentInbox: [],
+      refresh,
+      pushActivity(event) {
+        const { deliveries, agentInbox } = get()
+        if (event.type === 'delivery') set({ deliveries: [event, ...deliveries].slice(0, MAX_DELIVERIES) })
+        if (event.type !== 'inbox') return
+        const isKnown = agentInbox.some((item) => isSameItem(item, event.agentId, event.timestamp))
+        if (!isKnown) set({ agentInbox: [event, ...agentInbox].slice(0, MAX_INBOX) })
+      },
+      dismissInboxItem: (agentId, timestamp) =>
+        set({ agentInbox: get().agentInbox.filter((item) => !isSameItem(item, agentId, timestamp)) }),
+      clearInboxForAgent: (agentId) => set({ agentInbox: get().agentInbox.filter((item) => item.agentId !== agentId) }),
+      zeroUnreadInboxForAgent: (agentId) =>
+        set({
+          agents: get().agents.map((agent) => (agent.id === agentId ? { ...agent, unreadInboxCount: 0 } : agent)),
+        }),
+      ensureAgentFeedInitialized() {
+        if (isInitialized) return
+        isInitialized = true
+        void refresh()
+        bridge.onAgentStatusUpdate(() => void refresh())
+        bridge.onAgentActivity((event) => get().pushActivity(event))
+      },
+    }
+  })
+}
+
+function isSameItem(item: AgentActivityEvent, agentId: string, timestamp: number): boolean {
+  return item.agentId === agentId && item.timestamp === timestamp
+}
