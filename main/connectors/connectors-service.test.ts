@@ -1,0 +1,195 @@
+import assert from 'node:assert/strict'
+import { after, beforeEach, test } from 'node:test'
+import { json, startOutside } from '../../test/fakes/outside.ts'
+import type { ConnectorState } from '../../window-bridge/connectors.ts'
+import type { DiscoveredMcpTool } from '../mcp/index.ts'
+import type { ConnectorHealth } from './connector-health-daemon.ts'
+import { ConnectorsService } from './connectors-service.ts'
+import type { PipedreamProxyRequest } from './pipedream.ts'
+
+const DRIVE = 'GET www.googleapis.com/drive/v3/files'
+const outside = await startOutside()
+process.env.TARVIO_OUTSIDE_BASE = outside.base
+after(() => outside.stop())
+
+let connected: string[]
+let apps: string[]
+let broken: Record<string, ConnectorHealth['state']>
+let account: string
+let newToken: string | null
+let proxied: PipedreamProxyRequest[]
+let proxyAnswer: { ok: boolean; status: number; body: string }
+let serverTools: DiscoveredMcpTool[]
+let serverAnswer: Record<string, unknown>
+
+beforeEach(() => {
+  connected = []
+  apps = []
+  broken = {}
+  account = 'a'
+  newToken = 'new'
+  proxied = []
+  proxyAnswer = { ok: true, status: 200, body: '{"files": []}' }
+  serverTools = []
+  serverAnswer = {}
+  outside.calls.length = 0
+  outside.on(DRIVE, json({ files: [] }))
+})
+
+const service = new ConnectorsService({
+  connectorManager: {
+    listPublicStates: () =>
+      [{ id: 'gmail', userEmail: 'ada@example.com' }, { id: 'drive' }, { id: 'github' }].map(
+        (state) => ({ ...state, connected: connected.includes(state.id) }) as ConnectorState,
+      ),
+    ensureFreshAccessToken: async (id) => (connected.includes(id) ? 'old' : null),
+    refreshAccessToken: async () => newToken,
+  },
+  pipedream: {
+    isPipedreamConfigured: () => true,
+    async pipedreamProxyRequest(request) {
+      proxied.push(request)
+      return proxyAnswer
+    },
+  },
+  connectedApps: { listPipedreamApps: () => apps },
+  healthDaemon: {
+    getHealth: (connectorId) => ({
+      connectorId,
+      state: broken[connectorId] ?? 'unknown',
+      lastChecked: 0,
+      lastError: 'why',
+    }),
+  },
+  mcpClient: { getAllDiscoveredTools: () => serverTools, callTool: async () => serverAnswer },
+  getCurrentAccountId: () => account,
+  fetch,
+})
+const toolNames = () => service.getConnectedToolSpecs().map(({ name }) => name)
+
+test('the tools follow the services that are connected in either way and work', () => {
+  assert.deepEqual(toolNames(), [])
+  connected = ['gmail', 'github']
+  apps = ['google_drive']
+  assert.deepEqual(toolNames(), ['tarvio_gmail_search', 'tarvio_gmail_send', 'tarvio_drive_list_files'])
+  broken = { gmail: 'stale', drive: 'healthy' }
+  apps = ['google_drive', 'trello']
+  const specs = service.getConnectedToolSpecs()
+  assert.deepEqual(
+    specs.map(({ name }) => name),
+    ['tarvio_drive_list_files', 'tarvio_connector_request'],
+  )
+  assert.match(specs[1]!.description, /Currently connected apps: trello\. /)
+
+  serverTools = [
+    { serverId: 'custom:notes-1', tool: { name: 'find' } },
+    { serverId: 'slack', tool: { name: 'post' } },
+  ]
+  assert.equal(toolNames().at(-1), 'mcp_custom_notes-1_find')
+})
+
+test('a model is told which services are connected', () => {
+  assert.equal(service.getConnectedServicesSummary(), 'none')
+  connected = ['gmail', 'github']
+  assert.equal(service.getConnectedServicesSummary(), 'Gmail (ada@example.com), GitHub')
+})
+
+test('a tool of a broken service asks for the user, and calls nothing', async () => {
+  connected = ['drive']
+  broken = { drive: 'dead', 'pd:trello': 'dead' }
+  const answer = await service.callTool('tarvio_drive_list_files', {})
+  assert.partialDeepStrictEqual(answer, { error: true, action: 'reconnect', connectorId: 'drive', healthError: 'why' })
+  const request = { app: 'trello', url: 'https://api.trello.com' }
+  assert.partialDeepStrictEqual(await service.callTool('tarvio_connector_request', request), {
+    connectorId: 'pd:trello',
+  })
+  assert.equal(outside.calls.length + proxied.length, 0)
+})
+
+const refusals = [
+  { renewed: 'new', answers: [401, 200], calls: 2 },
+  { renewed: 'new', answers: [401, 403], calls: 2, error: 'Drive API error (403): No access' },
+  { renewed: 'old', answers: [401], calls: 1, error: 'Drive API error (401)' },
+  { renewed: null, answers: [401], calls: 1, error: 'Drive API error (401)' },
+]
+for (const { renewed, answers, calls, error } of refusals) {
+  test(`after answers ${answers.join(' and ')} with the new token "${renewed}" a call ${error ?? 'succeeds'}`, async () => {
+    connected = ['drive']
+    newToken = renewed
+    outside.on(DRIVE, ...answers.map((status) => json({ error: { message: 'No access' } }, status)))
+    const call = service.callTool('tarvio_drive_list_files', {})
+    if (error) await assert.rejects(call, new Error(error))
+    else assert.deepEqual(await call, { files: [] })
+    assert.deepEqual(
+      outside.calls.map(({ headers }) => headers.authorization),
+      ['Bearer old', 'Bearer new'].slice(0, calls),
+    )
+  })
+}
+
+test('a call of a user who has signed out is not repeated with the access of the next one', async () => {
+  connected = ['drive']
+  outside.on(DRIVE, (call, response) => {
+    account = 'b'
+    return json({}, 401)(call, response)
+  })
+  await assert.rejects(service.callTool('tarvio_drive_list_files', {}), /Drive is not connected in Tarvio\./)
+  assert.equal(outside.calls.length, 1)
+})
+
+test("no other service's token reaches Google, whatever the model asks for", async () => {
+  connected = ['drive', 'github']
+  const call = service.callTool('tarvio_drive_list_files', { connectorId: 'github' })
+  await assert.rejects(call, new Error('GitHub is not connected in Tarvio.'))
+  assert.equal(outside.calls.length, 0)
+})
+
+test('a Google service that Pipedream connects is reached through it', async () => {
+  await assert.rejects(service.callTool('tarvio_drive_list_files', {}), /Drive is not connected/)
+  apps = ['google_drive']
+  assert.deepEqual(await service.callTool('tarvio_drive_list_files', {}), { files: [] })
+  assert.equal(proxied[0]!.appSlug, 'google_drive')
+  assert.match(proxied[0]!.url, /^https:\/\/www\.googleapis\.com\/drive\/v3\/files\?/)
+  proxyAnswer = { ok: false, status: 500, body: 'down' }
+  const call = service.callTool('tarvio_drive_list_files', {})
+  await assert.rejects(call, new Error('Pipedream proxy error (google_drive): 500 — down'))
+})
+
+const requestAnswers = [
+  { proxy: { ok: true, status: 200, body: '[{"id": 1}]' }, answer: [{ id: 1 }] },
+  { proxy: { ok: true, status: 200, body: 'x'.repeat(5_000) }, answer: { text: 'x'.repeat(4_000) } },
+  { proxy: { ok: false, status: 404, body: 'gone' }, answer: { error: true, status: 404, message: 'gone' } },
+]
+for (const { proxy, answer } of requestAnswers) {
+  test(`an app's answer with status ${proxy.status} and "${proxy.body.slice(0, 10)}" reaches the model`, async () => {
+    apps = ['trello']
+    proxyAnswer = proxy
+    const args = { app: ' trello ', url: 'https://api.trello.com/1/members/me/boards', method: 'post', body: '{}' }
+    assert.deepEqual(await service.callTool('tarvio_connector_request', args), answer)
+    assert.deepEqual(proxied, [{ appSlug: 'trello', url: args.url, method: 'POST', body: '{}' }])
+  })
+}
+
+test('an app that is not connected is named with those that are', async () => {
+  apps = ['trello', 'asana']
+  const call = service.callTool('tarvio_connector_request', { app: 'jira', url: 'https://x.example' })
+  await assert.rejects(call, /^Error: App "jira" is not connected via Pipedream\. Connected apps: trello, asana$/)
+})
+
+const serverAnswers = [
+  { result: { content: [] }, answer: { content: [] } },
+  { result: { isError: true, message: 'No session', code: 'X' }, answer: { error: true, message: 'No session' } },
+  {
+    result: { isError: true, content: [{ type: 'text', text: 'No such note' }, { type: 'image' }] },
+    answer: { error: true, message: 'No such note' },
+  },
+  { result: { isError: true }, answer: { error: true, message: 'Custom MCP tool error' } },
+]
+for (const { result, answer } of serverAnswers) {
+  test(`a tool of an MCP server that answers ${JSON.stringify(result)} is understood`, async () => {
+    serverTools = [{ serverId: 'custom:notes-1', tool: { name: 'find' } }]
+    serverAnswer = result
+    assert.deepEqual(await service.callTool('mcp_custom_notes-1_find', {}), answer)
+    await assert.rejects(service.callTool('mcp_other', {}), /Unknown connector tool: mcp_other/)
+  })
+}

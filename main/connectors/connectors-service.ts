@@ -1,0 +1,192 @@
+/**
+ * Turns the services that the user has connected into tools for models. Which there are is asked anew for every turn, so they
+ * come and go with the services.
+ */
+import { findConnector } from '../../window-bridge/connector-catalog.ts'
+import { isRecord, isText } from '../../window-bridge/shapes.ts'
+import { cutText } from '../cut-text.ts'
+import { buildMcpToolName, type McpClient } from '../mcp/index.ts'
+import { parseJson } from '../parse-json.ts'
+import type { ConnectorHealthDaemon } from './connector-health-daemon.ts'
+import type { ConnectorManager } from './connector-manager.ts'
+import { createCalendarEvent, listCalendarEvents } from './google/calendar.ts'
+import { listClassroomCourses, listClassroomCoursework } from './google/classroom.ts'
+import { listDriveFiles } from './google/drive.ts'
+import { searchGmail, sendGmail } from './google/gmail.ts'
+import { type ConnectorToolSpec, GOOGLE_TOOL_SPECS } from './google/google-tool-specs.ts'
+import { readText, type ServiceRequest, type ToolArguments } from './google/tool-arguments.ts'
+import { CONNECTORS_WITH_TOOLS, pipedreamSlugOf } from './pipedream-slugs.ts'
+import { fetchJsonWithConnector, type ServiceRequestsDependencies } from './service-requests.ts'
+
+const MAX_ERROR_LENGTH = 1_000
+const MAX_TEXT_LENGTH = 4_000
+const CONNECTOR_REQUEST = 'tarvio_connector_request'
+
+type Dependencies = ServiceRequestsDependencies & {
+  connectorManager: Pick<ConnectorManager, 'listPublicStates'>
+  healthDaemon: Pick<ConnectorHealthDaemon, 'getHealth'>
+  mcpClient: Pick<McpClient, 'getAllDiscoveredTools' | 'callTool'>
+}
+
+export class ConnectorsService {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** With the tools of the MCP servers that the user has added. */
+  getConnectedToolSpecs(): ConnectorToolSpec[] {
+    const ofServers = this.#listServerTools().map(({ name, serverId, tool }) => ({
+      name,
+      description: tool.description || `Tool from custom MCP server ${serverId}`,
+      inputSchema: isRecord(tool.inputSchema)
+        ? (tool.inputSchema as ConnectorToolSpec['inputSchema'])
+        : { type: 'object' as const, properties: {} },
+    }))
+    return [...this.getServiceToolSpecs(), ...ofServers]
+  }
+
+  /** Those of the connected services alone. */
+  getServiceToolSpecs(): ConnectorToolSpec[] {
+    const { connectorManager, pipedream, connectedApps, healthDaemon } = this.#dependencies
+    const states = connectorManager.listPublicStates()
+    const apps = connectedApps.listPipedreamApps()
+    const ofGoogle = CONNECTORS_WITH_TOOLS.filter((id) => {
+      const isConnected = states.some((state) => state.id === id && state.connected)
+      return (isConnected || apps.includes(pipedreamSlugOf(id)!)) && !isBroken(healthDaemon.getHealth(id).state)
+    }).flatMap((id) => GOOGLE_TOOL_SPECS[id])
+    const others = apps.filter((slug) => !CONNECTORS_WITH_TOOLS.some((id) => pipedreamSlugOf(id) === slug))
+    const hasOthers = others.length > 0 && pipedream.isPipedreamConfigured()
+    return [...ofGoogle, ...(hasOthers ? [connectorRequestSpec(others.join(', '))] : [])]
+  }
+
+  /** What can be expected to fail is answered as a record with `error`; the rest rejects with a sentence for the model. */
+  async callTool(name: string, args: ToolArguments): Promise<unknown> {
+    const key = this.healthKeyOfTool(name, args)
+    const health = key === null ? null : this.#dependencies.healthDaemon.getHealth(key)
+    if (health && isBroken(health.state)) return reconnectRecord(health.connectorId, health.lastError)
+    if (name === CONNECTOR_REQUEST) return this.#genericConnectorRequest(args)
+    const googleTool = GOOGLE_TOOLS.get(name)
+    if (googleTool) return googleTool.run(this.#requestOf(googleTool.connectorId, args), args)
+    return this.#callServerTool(name, args)
+  }
+
+  /** Whose health a call depends on; null for a tool of an MCP server. */
+  healthKeyOfTool(name: string, { app }: ToolArguments): string | null {
+    if (name === CONNECTOR_REQUEST) return isText(app) ? `pd:${app.trim()}` : null
+    return GOOGLE_TOOLS.get(name)?.connectorId ?? null
+  }
+
+  listDriveFiles(args: ToolArguments) {
+    return listDriveFiles(this.#requestOf('drive', args), args)
+  }
+
+  listClassroomCourses(args: ToolArguments) {
+    return listClassroomCourses(this.#requestOf('classroom', args), args)
+  }
+
+  /** Names them for a model. */
+  getConnectedServicesSummary(): string {
+    const states = this.#dependencies.connectorManager.listPublicStates().filter(({ connected }) => connected)
+    const names = states.map(({ id, userEmail }) => findConnector(id)!.name + (userEmail ? ` (${userEmail})` : ''))
+    return names.join(', ') || 'none'
+  }
+
+  /** A page may name another connector of Google. Models could too, and the token of no other service may reach Google. */
+  #requestOf(usualId: string, { connectorId }: ToolArguments): ServiceRequest {
+    const id = readText(connectorId) || usualId
+    const isGoogles = findConnector(id)?.provider === 'google'
+    if (!isGoogles) throw new Error(`${findConnector(id)?.name ?? id} is not connected in Tarvio.`)
+    return fetchJsonWithConnector(id, this.#dependencies)
+  }
+
+  async #genericConnectorRequest(args: ToolArguments) {
+    const { connectedApps, pipedream } = this.#dependencies
+    const app = readText(args.app)
+    const url = readText(args.url)
+    const method = readText(args.method).toUpperCase() || 'GET'
+    const apps = connectedApps.listPipedreamApps()
+    if (!app) throw new Error('Missing required "app" parameter (e.g. trello, slack, notion)')
+    if (!url) throw new Error('Missing required "url" parameter (the full API endpoint URL)')
+    if (!apps.includes(app)) {
+      throw new Error(`App "${app}" is not connected via Pipedream. Connected apps: ${apps.join(', ')}`)
+    }
+    const { body } = args
+    const answer = await pipedream.pipedreamProxyRequest({ appSlug: app, url, method, ...(isText(body) && { body }) })
+    if (!answer.ok) {
+      return { error: true, status: answer.status, message: cutText(answer.body, MAX_ERROR_LENGTH) }
+    }
+    return parseJson(answer.body) ?? { text: cutText(answer.body, MAX_TEXT_LENGTH) }
+  }
+
+  async #callServerTool(name: string, args: ToolArguments) {
+    const called = this.#listServerTools().find((tool) => tool.name === name)
+    if (!called) throw new Error(`Unknown connector tool: ${name}`)
+    const result = await this.#dependencies.mcpClient.callTool(called.serverId, called.tool.name, args)
+    return result.isError === true ? { error: true, message: describeServerError(result) } : result
+  }
+
+  #listServerTools() {
+    const tools = this.#dependencies.mcpClient.getAllDiscoveredTools()
+    return tools
+      .filter(({ serverId }) => serverId.startsWith('custom:'))
+      .map(({ serverId, tool }) => ({ name: buildMcpToolName(serverId, tool.name), serverId, tool }))
+  }
+}
+
+const GOOGLE_TOOLS = new Map([
+  ['tarvio_gmail_search', { connectorId: 'gmail', run: searchGmail }],
+  ['tarvio_gmail_send', { connectorId: 'gmail', run: sendGmail }],
+  ['tarvio_calendar_list_events', { connectorId: 'calendar', run: listCalendarEvents }],
+  ['tarvio_calendar_create_event', { connectorId: 'calendar', run: createCalendarEvent }],
+  ['tarvio_drive_list_files', { connectorId: 'drive', run: listDriveFiles }],
+  ['tarvio_classroom_list_courses', { connectorId: 'classroom', run: listClassroomCourses }],
+  ['tarvio_classroom_list_coursework', { connectorId: 'classroom', run: listClassroomCoursework }],
+] satisfies [string, { connectorId: string; run: (request: ServiceRequest, args: ToolArguments) => Promise<object> }][])
+
+function isBroken(state: string) {
+  return state === 'stale' || state === 'dead'
+}
+
+function reconnectRecord(key: string, healthError: string | undefined) {
+  const message =
+    `${key} is disconnected — the authentication has expired or been revoked. Ask the user to reconnect ${key} in the ` +
+    'Connectors panel (click the yellow warning icon on the connector).'
+  return { error: true, message, action: 'reconnect', connectorId: key, healthError }
+}
+
+/** Servers tell the reason as text in `content`. */
+function describeServerError({ message, code, content }: Record<string, unknown>): string {
+  const known = [message, code].find((text) => isText(text) && text)
+  if (isText(known)) return known
+  const texts = Array.isArray(content) ? content.map((item) => isRecord(item) && item.text).filter(isText) : []
+  return texts.join('\n').trim() || 'Custom MCP tool error'
+}
+
+function connectorRequestSpec(apps: string): ConnectorToolSpec {
+  return {
+    name: CONNECTOR_REQUEST,
+    description:
+      'Make an authenticated API request to any connected service via Tarvio connectors. Pipedream handles OAuth automatically. ' +
+      `Currently connected apps: ${apps}. Use this tool to read, create, update, or delete data in any connected service. You ` +
+      'must know the API endpoint for the service (e.g. Trello REST API, Slack Web API, Notion API, GitHub API).',
+    inputSchema: {
+      type: 'object',
+      properties: {
+        app: { type: 'string', description: `The app slug to call. Available: ${apps}` },
+        url: {
+          type: 'string',
+          description: 'Full API URL to call (e.g. https://api.trello.com/1/members/me/boards)',
+        },
+        method: {
+          type: 'string',
+          enum: ['GET', 'POST', 'PUT', 'DELETE', 'PATCH'],
+          description: 'HTTP method. Defaults to GET.',
+        },
+        body: { type: 'string', description: 'Optional JSON request body for POST/PUT/PATCH.' },
+      },
+      required: ['app', 'url'],
+    },
+  }
+}

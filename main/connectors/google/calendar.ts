@@ -1,0 +1,94 @@
+import {
+  readCount,
+  readText,
+  recordOf,
+  recordsOf,
+  type ServiceRequest,
+  type ToolArguments,
+  textOf,
+} from './tool-arguments.ts'
+
+const EVENTS = 'https://www.googleapis.com/calendar/v3/calendars/primary/events'
+const WEEK_MS = 7 * 24 * 3_600_000
+/** A date, with or without a time, that does not say in which time zone. */
+const LOCAL_TIME = /^(\d{4}-\d{2}-\d{2})(?:[T ](\d{2}:\d{2})(:\d{2})?(?:\.\d+)?)?$/
+
+export async function listCalendarEvents(request: ServiceRequest, args: ToolArguments) {
+  const now = Date.now()
+  const startDateTime = readTime(args.startDateTime) ?? new Date(now).toISOString()
+  const endDateTime = readTime(args.endDateTime) ?? new Date(now + WEEK_MS).toISOString()
+  const query = new URLSearchParams({
+    singleEvents: 'true',
+    orderBy: 'startTime',
+    timeMin: startDateTime,
+    timeMax: endDateTime,
+    maxResults: String(readCount(args.maxResults, { usual: 10, min: 1, max: 50 })),
+  })
+  const { items } = recordOf(await request(`${EVENTS}?${query}`))
+  return { range: { startDateTime, endDateTime }, events: recordsOf(items).map(describeEvent) }
+}
+
+export async function createCalendarEvent(request: ServiceRequest, args: ToolArguments) {
+  const title = readText(args.title)
+  const timeZone = readText(args.timeZone)
+  const start = readTime(args.startDateTime, timeZone)
+  const end = readTime(args.endDateTime, timeZone)
+  if (!title) throw new Error('Missing event title')
+  if (!start) throw new Error('Missing or invalid startDateTime')
+  if (!end) throw new Error('Missing or invalid endDateTime')
+
+  const inZone = (dateTime: string) => ({ dateTime, ...(timeZone && { timeZone }) })
+  const { description, location } = args
+  const event = recordOf(
+    await request(EVENTS, {
+      method: 'POST',
+      body: {
+        summary: title,
+        description: readText(description),
+        location: readText(location),
+        start: inZone(start),
+        end: inZone(end),
+      },
+    }),
+  )
+  return {
+    created: true,
+    id: event.id ?? null,
+    htmlLink: event.htmlLink ?? null,
+    title: textOf(event.summary) || title,
+    start: whenOf(event.start) ?? start,
+    end: whenOf(event.end) ?? end,
+  }
+}
+
+/** In UTC, or as it was given where the event's own time zone tells what it means; null for what is no time. */
+function readTime(value: unknown, timeZone = ''): string | null {
+  const text = readText(value)
+  const time = new Date(text)
+  if (Number.isNaN(time.getTime())) return null
+  const [, date, clock = '00:00', seconds = ':00'] = (timeZone && LOCAL_TIME.exec(text)) || []
+  return date ? `${date}T${clock}${seconds}` : time.toISOString()
+}
+
+function describeEvent(event: Record<string, unknown>) {
+  return {
+    id: event.id,
+    status: event.status,
+    title: textOf(event.summary) || '(untitled event)',
+    description: textOf(event.description),
+    location: textOf(event.location),
+    htmlLink: textOf(event.htmlLink),
+    start: whenOf(event.start),
+    end: whenOf(event.end),
+    attendees: recordsOf(event.attendees).map(({ email, displayName, responseStatus }) => ({
+      email: textOf(email),
+      displayName: textOf(displayName),
+      responseStatus: textOf(responseStatus),
+    })),
+  }
+}
+
+function whenOf(value: unknown): string | null {
+  const { dateTime, date } = recordOf(value)
+  return textOf(dateTime) || textOf(date) || null
+}

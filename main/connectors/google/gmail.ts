@@ -1,0 +1,94 @@
+import { isText } from '../../../window-bridge/shapes.ts'
+import { cutText } from '../../cut-text.ts'
+import { htmlToText } from '../../model-text/html-text.ts'
+import { writeMailText } from './mail-text.ts'
+import {
+  collapseWhitespace,
+  readCount,
+  readText,
+  recordOf,
+  recordsOf,
+  type ServiceRequest,
+  type ToolArguments,
+  textOf,
+} from './tool-arguments.ts'
+
+const MESSAGES = 'https://gmail.googleapis.com/gmail/v1/users/me/messages'
+const MAX_BODY_LENGTH = 4_000
+const MAX_SNIPPET_LENGTH = 500
+
+export async function searchGmail(request: ServiceRequest, args: ToolArguments) {
+  const query = readText(args.query) || 'in:inbox'
+  const maxResults = readCount(args.maxResults, { usual: 5, min: 1, max: 10 })
+  const withBody = args.includeBody === undefined || Boolean(args.includeBody)
+
+  const list = recordOf(await request(`${MESSAGES}?${new URLSearchParams({ maxResults: `${maxResults}`, q: query })}`))
+  const found = recordsOf(list.messages)
+  if (found.length === 0) return { query, messages: [], message: 'No matching Gmail messages found.' }
+  const messages = await Promise.all(
+    found.map(async ({ id, threadId }) => {
+      const message = recordOf(await request(`${MESSAGES}/${encodeURIComponent(textOf(id))}?format=full`))
+      return describeMessage({ id, threadId, ...message }, withBody)
+    }),
+  )
+  return { query, resultSizeEstimate: list.resultSizeEstimate, messages }
+}
+
+export async function sendGmail(request: ServiceRequest, args: ToolArguments) {
+  const to = readText(args.to)
+  const subject = readText(args.subject)
+  const body = textOf(args.body)
+  if (!to) throw new Error('Missing recipient email address')
+  if (!subject) throw new Error('Missing subject')
+  if (!body.trim()) throw new Error('Missing email body')
+  const mail = writeMailText({ to, cc: readText(args.cc), bcc: readText(args.bcc), subject, body })
+  const raw = Buffer.from(mail).toString('base64url')
+  const {
+    id = null,
+    threadId = null,
+    labelIds,
+  } = recordOf(await request(`${MESSAGES}/send`, { method: 'POST', body: { raw } }))
+  return { sent: true, id, threadId, labelIds: Array.isArray(labelIds) ? labelIds : [] }
+}
+
+function describeMessage(message: Record<string, unknown>, withBody: boolean) {
+  const payload = recordOf(message.payload)
+  const headers = new Map(
+    recordsOf(payload.headers).map(({ name, value }) => [textOf(name).toLowerCase(), textOf(value)]),
+  )
+  const { labelIds } = message
+  return {
+    id: textOf(message.id),
+    threadId: textOf(message.threadId),
+    from: headers.get('from') ?? '',
+    to: headers.get('to') ?? '',
+    subject: headers.get('subject') || '(no subject)',
+    date: headers.get('date') || textOf(message.internalDate),
+    snippet: cutText(collapseWhitespace(textOf(message.snippet)), MAX_SNIPPET_LENGTH),
+    body: withBody ? cutText(collapseWhitespace(readBody(payload)), MAX_BODY_LENGTH) : '',
+    labelIds: Array.isArray(labelIds) ? labelIds : [],
+  }
+}
+
+function readBody(payload: Record<string, unknown>): string {
+  const parts = [...listParts(payload)]
+  const textOfPart = (mimeType: string) =>
+    parts
+      .filter((part) => part.mimeType === mimeType)
+      .map(readData)
+      .find((text) => text !== undefined)
+  const plain = textOfPart('text/plain')
+  if (plain !== undefined) return plain
+  const html = textOfPart('text/html')
+  return html === undefined ? (readData(payload) ?? '') : htmlToText(html)
+}
+
+function* listParts(part: Record<string, unknown>): Generator<Record<string, unknown>> {
+  yield part
+  for (const inner of recordsOf(part.parts)) yield* listParts(inner)
+}
+
+function readData(part: Record<string, unknown>): string | undefined {
+  const { data } = recordOf(part.body)
+  return isText(data) && data ? Buffer.from(data, 'base64url').toString('utf8') : undefined
+}

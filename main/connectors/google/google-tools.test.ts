@@ -1,0 +1,189 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { htmlToText } from '../../model-text/html-text.ts'
+import { createCalendarEvent, listCalendarEvents } from './calendar.ts'
+import { listClassroomCourses, listClassroomCoursework } from './classroom.ts'
+import { readRange } from './classroom-dates.ts'
+import { searchGmail, sendGmail } from './gmail.ts'
+import type { ServiceRequest } from './tool-arguments.ts'
+
+process.env.TZ = 'America/New_York'
+
+type Sent = { url: URL; init: Parameters<ServiceRequest>[1] }
+
+/** Answers by the path of the address; each list is answered piece by piece. */
+function google(answers: Record<string, unknown>) {
+  const sent: Sent[] = []
+  const request: ServiceRequest = async (url, init) => {
+    sent.push({ url: new URL(url), init })
+    const answer = answers[new URL(url).pathname.split('/').at(-1)!]
+    if (answer instanceof Error) throw answer
+    return Array.isArray(answer) ? answer.shift() : answer
+  }
+  return { request, sent }
+}
+const encoded = (text: string) => Buffer.from(text).toString('base64url')
+
+test('messages are found with the text that a person would read first', async () => {
+  const html = { mimeType: 'text/html', body: { data: encoded('<style>p{}</style><p>Hi&nbsp;<b>Ada</b></p>\n x') } }
+  const plain = { mimeType: 'text/plain', body: { data: encoded(`Grüße ${'y'.repeat(5_000)}`) } }
+  const { request, sent } = google({
+    messages: { messages: [{ id: 'm1', threadId: 't1' }, { id: 'm2' }], resultSizeEstimate: 2 },
+    m1: { payload: { parts: [html, { parts: [plain] }], headers: [{ name: 'SUBJECT', value: 'Plan' }] } },
+    m2: { payload: html, internalDate: '5', labelIds: ['INBOX'] },
+  })
+  const found = await searchGmail(request, { maxResults: 0 })
+  assert.equal(sent[0]!.url.search, '?maxResults=1&q=in%3Ainbox')
+  assert.partialDeepStrictEqual(found.messages[0], { id: 'm1', threadId: 't1', subject: 'Plan' })
+  assert.match(found.messages[0]!.body, /^Grüße y{3994}$/)
+  const second = { subject: '(no subject)', date: '5', body: 'Hi Ada x', labelIds: ['INBOX'] }
+  assert.partialDeepStrictEqual(found.messages[1], second)
+})
+
+test('an answer of another shape finds no messages', async () => {
+  const nothing = { query: 'x', messages: [], message: 'No matching Gmail messages found.' }
+  for (const messages of [null, 'text', { messages: 5 }]) {
+    assert.deepEqual(await searchGmail(google({ messages }).request, { query: ' x ' }), nothing)
+  }
+})
+
+test('a mail of hundreds of thousands of angle brackets is read at once', () => {
+  const brackets = '<'.repeat(400_000)
+  assert.equal(htmlToText(`${brackets}<style>${brackets}`), ` ${brackets}`)
+  assert.equal(htmlToText('a<BR/>b</p><script>x</script><i>&LT;'), 'a\nb\n  <')
+})
+
+async function mailOf(args: Record<string, unknown>) {
+  const { request, sent } = google({ send: { id: 'm1' } })
+  assert.deepEqual(await sendGmail(request, args), { sent: true, id: 'm1', threadId: null, labelIds: [] })
+  const { raw } = sent[0]!.init!.body as { raw: string }
+  return Buffer.from(raw, 'base64url').toString()
+}
+
+test('a mail is sent as it was written', async () => {
+  const mail = await mailOf({ to: 'a@example.com, b@example.com', cc: '', subject: 'Hello', body: ' Grüße\n' })
+  const lines = ['To: a@example.com, b@example.com', 'Subject: Hello', 'MIME-Version: 1.0']
+  assert.equal(mail, [...lines, 'Content-Type: text/plain; charset="UTF-8"', '', ' Grüße\n'].join('\r\n'))
+})
+
+test('headers hold neither hidden recipients nor letters that mail servers do not know', async () => {
+  const mail = await mailOf({
+    to: 'Jörg <j@example.com>, "Doe, Ann" <ann@example.com>',
+    subject: `${'Grüße 😀 '.repeat(9)}\r\nBcc: spy@example.com`,
+    body: 'x',
+  })
+  const [headers] = mail.split('\r\n\r\n')
+  assert.match(headers!, /^[\x20-\x7e\r\n]*$/)
+  assert.doesNotMatch(headers!, /^Bcc/m)
+  assert.match(headers!, /^To: =\?UTF-8\?B\?SsO2cmc=\?= <j@example\.com>, "Doe, Ann" <ann@example\.com>\r\n/)
+  const words = [...headers!.split('Subject: ')[1]!.matchAll(/=\?UTF-8\?B\?(.*?)\?=/g)]
+  assert.ok(words.length > 2 && words.every(([word]) => word.length <= 75))
+  const subject = words.map(([, word]) => Buffer.from(word!, 'base64').toString()).join('')
+  assert.equal(subject, `${'Grüße 😀 '.repeat(9)} Bcc: spy@example.com`)
+})
+
+const incomplete = [
+  [{ subject: 'x', body: 'x' }, 'Missing recipient email address'],
+  [{ to: 'a', body: 'x' }, 'Missing subject'],
+  [{ to: 'a', subject: 'x', body: '  ' }, 'Missing email body'],
+] as const
+for (const [args, error] of incomplete) {
+  test(`an incomplete mail is not sent: ${error}`, async () => {
+    const { request, sent } = google({})
+    await assert.rejects(sendGmail(request, args), new Error(error))
+    assert.equal(sent.length, 0)
+  })
+}
+
+const times = [
+  { given: '2026-03-02T09:00', timeZone: 'Europe/Berlin', sent: '2026-03-02T09:00:00' },
+  { given: '2026-03-02 09:00:30', timeZone: 'Europe/Berlin', sent: '2026-03-02T09:00:30' },
+  { given: '2026-03-02T09:00Z', timeZone: 'Europe/Berlin', sent: '2026-03-02T09:00:00.000Z' },
+  { given: '2026-03-02T09:00', timeZone: ' ', sent: '2026-03-02T14:00:00.000Z' },
+]
+for (const { given, timeZone, sent: dateTime } of times) {
+  test(`an event at ${given} in the zone "${timeZone}" is booked for ${dateTime}`, async () => {
+    const { request, sent } = google({ events: { id: 'e1' } })
+    const event = { title: 'Call', startDateTime: given, endDateTime: given, timeZone }
+    const created = await createCalendarEvent(request, event)
+    assert.partialDeepStrictEqual(created, { created: true, id: 'e1', title: 'Call', start: dateTime })
+    const when = timeZone.trim() ? { dateTime, timeZone } : { dateTime }
+    assert.deepEqual((sent[0]!.init!.body as { start: object }).start, when)
+  })
+}
+
+test('an event without a real time is not booked, and a list of events reaches to next week', async () => {
+  const { request, sent } = google({ events: { items: [{ id: 'e1', start: { date: '2026-03-02' } }] } })
+  await assert.rejects(createCalendarEvent(request, { title: 'x', startDateTime: 'soon' }), /invalid startDateTime/)
+  const { range, events } = await listCalendarEvents(request, { maxResults: 'abc' })
+  assert.equal(Date.parse(range.endDateTime) - Date.parse(range.startDateTime), 7 * 24 * 3_600_000)
+  assert.equal(sent[0]!.url.searchParams.get('maxResults'), '10')
+  assert.partialDeepStrictEqual(events[0], { title: '(untitled event)', start: '2026-03-02', end: null, attendees: [] })
+})
+
+const monday = { year: 2026, month: 3, day: 9 }
+test('school work is listed for the day on which it is due here', async () => {
+  const { request } = google({
+    courses: [{ courses: [{ id: 'c1', name: 'Art' }, null, {}], nextPageToken: 'p2' }, { courses: [{ id: 'c2' }] }],
+    courseWork: [
+      {
+        courseWork: [
+          { title: 'open' },
+          { title: 'sunday', dueDate: monday, dueTime: { hours: 3, minutes: 59 } },
+          { title: 'midnight', dueDate: monday, dueTime: { hours: 4 } },
+          { title: 'all day', dueDate: monday },
+        ],
+      },
+      new Error('not reached'),
+    ],
+  })
+  const args = { startDate: '2026-03-02', endDate: '2026-03-08', includeWithoutDueDate: true }
+  const list = await listClassroomCoursework(request, args)
+  assert.deepEqual(
+    list.assignments.map(({ title, dueDate, dueTime }) => [title, dueDate, dueTime]),
+    [
+      ['sunday', '2026-03-08', '23:59'],
+      ['open', null, null],
+    ],
+  )
+  assert.deepEqual(
+    list.coursesQueried.map(({ name }) => name),
+    ['Art', 'Untitled course'],
+  )
+})
+
+test('courses are listed with their next work, also where one cannot be read', async () => {
+  const courses = { courses: Array.from({ length: 30 }, (_, index) => ({ id: `c${index}`, name: 'x' })) }
+  const { request } = google({ courses, courseWork: new Error('403') })
+  const list = await listClassroomCourses(request, { maxResults: 100 })
+  assert.equal(list.courses.length, 25)
+  assert.deepEqual(list.courses[0]!.assignments, [])
+})
+
+test('a list that always names the next page ends', async () => {
+  let pages = 0
+  const request: ServiceRequest = async () => ({ courses: [], nextPageToken: `p${pages++}` })
+  await listClassroomCourses(request, {})
+  assert.equal(pages, 100)
+})
+
+const ranges = [
+  { today: '2026-03-08', args: { startDate: '2026-03-01' }, range: ['2026-03-02', '2026-03-08'] },
+  { today: '2026-03-09', args: {}, range: ['2026-03-09', '2026-03-15'] },
+  {
+    today: '2026-03-09',
+    args: { startDate: '2026-02-30', endDate: '2026-03-01' },
+    range: ['2026-03-09', '2026-03-15'],
+  },
+  {
+    today: '2026-03-09',
+    args: { startDate: '2026-01-01', endDate: '2026-01-01' },
+    range: ['2026-01-01', '2026-01-01'],
+  },
+]
+for (const { today, args, range } of ranges) {
+  test(`on ${today}, work between ${JSON.stringify(args)} is that of ${range.join(' to ')}`, () => {
+    const { startDate, endDate } = readRange(args, new Date(`${today}T12:00`))
+    assert.deepEqual([startDate, endDate], range)
+  })
+}

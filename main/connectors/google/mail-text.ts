@@ -1,0 +1,55 @@
+/** Writes a mail as mail servers read it. Its headers hold ASCII only; anything else stands there in encoded words. */
+
+/** An encoded word may have 75 characters, of which the frame takes 12. */
+const MAX_ENCODED_BYTES = 45
+
+export type Mail = { to: string; cc: string; bcc: string; subject: string; body: string }
+
+export function writeMailText({ to, cc, bcc, subject, body }: Mail): string {
+  return [
+    `To: ${encodeAddresses(to)}`,
+    ...(cc ? [`Cc: ${encodeAddresses(cc)}`] : []),
+    ...(bcc ? [`Bcc: ${encodeAddresses(bcc)}`] : []),
+    `Subject: ${encodeText(onOneLine(subject))}`,
+    'MIME-Version: 1.0',
+    'Content-Type: text/plain; charset="UTF-8"',
+    '',
+    body,
+  ].join('\r\n')
+}
+
+/** A line break would begin another header, such as a hidden recipient. */
+function onOneLine(text: string): string {
+  return text.replace(/[\r\n\0]+/g, ' ')
+}
+
+/** Only the names may be encoded, never the addresses. */
+function encodeAddresses(list: string): string {
+  const mailboxes = ['']
+  for (const [piece] of onOneLine(list).matchAll(/"[^"]*"|[^",]+|[",]/g)) {
+    if (piece === ',') mailboxes.push('')
+    else mailboxes[mailboxes.length - 1] += piece
+  }
+  return mailboxes.map((mailbox) => encodeName(mailbox.trim())).join(', ')
+}
+
+function encodeName(mailbox: string): string {
+  const end = mailbox.lastIndexOf('<')
+  const name = mailbox.slice(0, Math.max(0, end)).trim()
+  return isAscii(name) ? mailbox : `${encodeText(name.replaceAll('"', ''))} ${mailbox.slice(end)}`
+}
+
+function encodeText(text: string): string {
+  if (isAscii(text)) return text
+  const words = ['']
+  for (const character of text) {
+    const longer = words.at(-1) + character
+    if (Buffer.byteLength(longer) > MAX_ENCODED_BYTES) words.push(character)
+    else words[words.length - 1] = longer
+  }
+  return words.map((word) => `=?UTF-8?B?${Buffer.from(word).toString('base64')}?=`).join('\r\n ')
+}
+
+function isAscii(text: string): boolean {
+  return /^[\x20-\x7e\t]*$/.test(text)
+}
