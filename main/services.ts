@@ -34,7 +34,7 @@ import { type ChatServices, createChatServices } from './services/chat-services.
 import { createCliChatServices, serveCliPages } from './services/cli-chat-services.ts'
 import { createCliServices } from './services/cli-services.ts'
 import { createComputerUseServices } from './services/computer-use-services.ts'
-import { createConnectorServices } from './services/connector-services.ts'
+import { createConnectorLinks, createConnectorServices, serveConnectorPages } from './services/connector-services.ts'
 import { createExtensionServices, serveExtensionPages } from './services/extension-services.ts'
 import { createImportServices, serveImportPages } from './services/import-services.ts'
 import { createMemoryServices, serveMemoryPages } from './services/memory-services.ts'
@@ -101,6 +101,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     cliManagers: [cliChats.claudeCodeManager, cliChats.geminiManager, cliChats.codexManager],
     attempt,
   })
+  const connectorLinks = createConnectorLinks({ ...connectors, ...connectorUpdates, frame })
   const agents = createAgentServices({
     ...clis,
     signIns,
@@ -170,8 +171,8 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   const { memorySync, organisationMemories, vaultLint, vaultRpc } = memories
   const memorySweeps = createMemorySweeps({ frame, models, memories })
   const chat: ChatServices = createChatServices({
+    ...connectors,
     ...computerUse,
-    mcpClient: connectors.mcpClient,
     ...clis,
     ...organisation,
     ...agents,
@@ -271,6 +272,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     ...organisation,
     ...connectors,
     ...connectorUpdates,
+    ...connectorLinks,
     ...agents,
     ...browsers,
     ...channels,
@@ -307,6 +309,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   serveMemoryPages(pages)
   serveChatPages(pages)
   serveCliPages(pages)
+  serveConnectorPages(pages)
   serveChannelPages(pages)
   serveAgentPages(pages)
   serveOrganisationPages(pages)

@@ -7,11 +7,9 @@ import { errorMessage } from '../window-bridge/result.ts'
 import type { Frame } from './app/frame.ts'
 import { readCommandWords, type ToolMode } from './app/run-mode.ts'
 import { notBuiltYet } from './not-built-yet.ts'
-import type { ConnectorsService } from './services/connector-services.ts'
 import { getVaultRpcSocketPath, isVaultMcpEnabled } from './vault/vault-settings.ts'
 
 type Serve = () => Promise<void>
-type ServeConnectors = (service: ConnectorsService, hooks: { beforeListTools(): Promise<void> }) => Promise<void>
 
 /** Returns when the client has gone or the command has run, and then ends the process. */
 export async function runToolMode(mode: ToolMode, frame: Frame): Promise<void> {
@@ -51,13 +49,18 @@ async function serve(mode: ToolMode, frame: Frame): Promise<number> {
 async function serveConnectors(frame: Frame) {
   const { shell, attempt } = frame
   const { createConnectorServices } = await import('./services/connector-services.ts')
+  const { runConnectorsMcpServer } = await import('./connectors/connectors-mcp-server.ts')
   const connectors = createConnectorServices({ ...frame, broadcastToWindows() {} })
   shell.app.onWillQuit(() => {
     attempt('[mcp] sign-ins did not stop', () => connectors.mcpOAuthManager.shutdown())
     attempt('[mcp] connections did not close', () => connectors.mcpClient.closeAll())
   })
-  await notBuiltYet<ServeConnectors>('The connectors MCP server')(connectors.connectorsService, {
+  await runConnectorsMcpServer({
+    ...connectors,
     beforeListTools: () => connectors.customMcpServers.hydrateCustomMcpServers(),
+    version: shell.app.version,
+    input: process.stdin,
+    output: process.stdout,
   })
 }
 

@@ -13,7 +13,7 @@ export type ConnectorDefinition = {
   pipedreamSlug: string
   /** An MCP server that offers the service's tools to whoever holds the user's access token. */
   mcpServerUrl?: string
-  mcpTransport?: string
+  mcpTransport?: 'streamable-http' | 'sse'
 }
 
 export const CONNECTOR_CATALOG: readonly ConnectorDefinition[] = [

@@ -34,10 +34,10 @@ export function createConnectorsBridge({
     listDriveFiles: request('dori:list-drive-files', 1),
     listClassroomCourses: request('dori:list-classroom-courses', 1),
     pipedreamConfigured: request('pipedream:configured', 0),
-    pipedreamConnectToken: request('pipedream:connect-token', 1),
+    pipedreamConnectToken: request('pipedream:connect-token', 0),
     pipedreamListApps: request('pipedream:list-apps', 0),
     pipedreamListAppsExtended: request('pipedream:list-apps-extended', 0),
-    pipedreamListConnected: request('pipedream:list-connected', 1),
+    pipedreamListConnected: request('pipedream:list-connected', 0),
     pipedreamDisconnect: request('pipedream:disconnect', 1),
 
     onMcpStatusChanged: subscription('tarvio:mcp-status-changed'),

@@ -17,7 +17,7 @@ export type ConnectorState = {
   mcpToolCount?: number
 }
 
-type ConnectorOAuthResult = { success: true; connector: ConnectorState } | { success: false; error: string }
+export type ConnectorOAuthResult = { success: true; connector: ConnectorState } | { success: false; error: string }
 
 /** An app that Pipedream can connect. */
 export type PipedreamApp = {
@@ -43,6 +43,17 @@ export type ConnectorRequests = {
   /** True when the sign-in has started; how it ended is pushed. */
   'tarvio:open-connector-oauth': (connectorId: string) => boolean
   'tarvio:disconnect-connector': (connectorId: string) => ConnectorState
+
+  /** True until the cloud worker has said otherwise. */
+  'pipedream:configured': () => boolean
+  /** Opens the door for the browser to connect an account; null when there is none. */
+  'pipedream:connect-token': () => PipedreamConnectToken | null
+  'pipedream:list-apps': () => PipedreamApp[]
+  /** Many more, which takes a while. */
+  'pipedream:list-apps-extended': () => PipedreamApp[]
+  /** null when it can't be told now. */
+  'pipedream:list-connected': () => PipedreamAccount[] | null
+  'pipedream:disconnect': (accountId: string) => boolean
 }
 
 export type ConnectorPushes = {

@@ -5,6 +5,7 @@ import type { Attempt } from './attempt.ts'
 
 type Dependencies = {
   connectorManager: ConnectorManager
+  broadcastConnectorStates: () => void
   orbHost: OrbHost
   /** Their CLIs read the connectors from a file that each of them writes. */
   cliManagers: CliSessions[]
@@ -12,19 +13,29 @@ type Dependencies = {
 }
 
 /** Tells those that keep connectors of their own when one has changed. */
-export function createConnectorUpdates({ connectorManager, orbHost, cliManagers, attempt }: Dependencies) {
+export function createConnectorUpdates(dependencies: Dependencies) {
+  const { connectorManager, broadcastConnectorStates, orbHost, cliManagers, attempt } = dependencies
+  const renewOrbs = () =>
+    attempt('[orbs] connectors not renewed', () =>
+      orbHost.setContext({ connectors: connectorManager.listPublicStates() }),
+    )
+  const notifyCliConnectorStateChanged = () => {
+    for (const manager of cliManagers) {
+      attempt('[connectors] a coding CLI was not told', () => manager.notifyConnectorStateChanged())
+    }
+  }
   return {
     async refreshConnectorToken(connectorId: string): Promise<string | null> {
       const token = await connectorManager.refreshAccessToken(connectorId)
-      attempt('[orbs] connectors not renewed', () =>
-        orbHost.setContext({ connectors: connectorManager.listPublicStates() }),
-      )
+      renewOrbs()
       return token
     },
-    notifyCliConnectorStateChanged(): void {
-      for (const manager of cliManagers) {
-        attempt('[connectors] a coding CLI was not told', () => manager.notifyConnectorStateChanged())
-      }
+    notifyCliConnectorStateChanged,
+    /** After a service was connected or disconnected. */
+    connectorsChanged(): void {
+      renewOrbs()
+      broadcastConnectorStates()
+      notifyCliConnectorStateChanged()
     },
   }
 }

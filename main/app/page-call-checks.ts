@@ -444,6 +444,11 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'dori:memory-search': [isText],
   'tarvio:memory-graph': [optional(isRecord)],
 
+  // Connected services
+  'tarvio:open-connector-oauth': [isText],
+  'tarvio:disconnect-connector': [isText],
+  'pipedream:disconnect': [isText],
+
   // Models
   'dori:add-provider-key': [isText, isText],
   'dori:remove-provider-key': [isText],

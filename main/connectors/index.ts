@@ -1,7 +1,15 @@
 /** What other subsystems use of the services that the user has connected. */
 
+export { connectorToolsToChatTools } from './chat-tools.ts'
 export { CloudWorker } from './cloud-worker.ts'
 export { ConnectedApps } from './connected-apps.ts'
+export { ConnectorHealthDaemon } from './connector-health-daemon.ts'
+export { buildConnectorStateList } from './connector-list.ts'
 export { ConnectorManager } from './connector-manager.ts'
+export { ConnectorMcpLinks } from './connector-mcp-links.ts'
+export { answerConnectorRequests } from './connector-requests.ts'
+export { CONNECTOR_CALLBACK_PORT, ConnectorSignIns } from './connector-sign-ins.ts'
+export { runConnectorsMcpServer } from './connectors-mcp-server.ts'
+export { ConnectorsService } from './connectors-service.ts'
 export { Pipedream } from './pipedream.ts'
 export { PipedreamAppCatalog } from './pipedream-app-catalog.ts'

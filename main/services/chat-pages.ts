@@ -15,12 +15,11 @@ import { PastedImages } from '../attachments/pasted-images.ts'
 import type { ClaudeCodeManager } from '../cli/chat/claude-code-manager.ts'
 import type { OllamaClaudeBridge } from '../cli/chat/ollama-claude-bridge.ts'
 import type { WindowTexts } from '../cli/window-texts/window-texts.ts'
-import type { ConnectedApps, ConnectorManager } from '../connectors/index.ts'
+import type { ConnectedApps, ConnectorManager, ConnectorsService } from '../connectors/index.ts'
 import { answerChatHistoryRequests, answerChatRequests, type ChatHistory, type TarvioEngine } from '../engine/index.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 import type { InterruptibleCliSessions } from './cli-services.ts'
 import type { ComputerUse } from './computer-use-services.ts'
-import type { ConnectorsService } from './connector-services.ts'
 import type { ServedPages } from './served-pages.ts'
 
 type ChatPages = ServedPages & {

@@ -3,6 +3,7 @@ import { homedir } from 'node:os'
 import type { PushToPages } from '../../window-bridge/messages.ts'
 import { DEFAULT_ORG_ID } from '../../window-bridge/organisation.ts'
 import { logError } from '../app/log.ts'
+import { type ConnectorsService, connectorToolsToChatTools } from '../connectors/index.ts'
 import {
   ChatHistory,
   ChatMemory,
@@ -24,6 +25,7 @@ type Dependencies = Omit<ChatToolDependencies, 'chatMemory' | 'spawnPlans' | 'ge
   models: ReturnType<typeof createModelServices>
   memories: ReturnType<typeof createMemoryServices>
   mcpClient: McpClient
+  connectorsService: ConnectorsService
   pushToOverlay: PushToPages
   broadcastToWindows: PushToPages
 }
@@ -39,6 +41,7 @@ export function createChatServices(dependencies: Dependencies) {
     agentManager,
     skillManager,
     mcpClient,
+    connectorsService,
     pushToOverlay,
     broadcastToWindows,
   } = dependencies
@@ -66,7 +69,10 @@ export function createChatServices(dependencies: Dependencies) {
     logError,
   })
   const builtinTools = createChatTools({ ...dependencies, chatMemory, spawnPlans, getActiveOrgId })
-  const tools = new ToolTable({ builtinTools, getConnectorTools: () => mcpToolsToChatTools(mcpClient) })
+  const tools = new ToolTable({
+    builtinTools,
+    getConnectorTools: () => [...mcpToolsToChatTools(mcpClient), ...connectorToolsToChatTools(connectorsService)],
+  })
 
   const systemPrompt: SystemPrompt = new SystemPrompt({
     getOrganisations: () => ({

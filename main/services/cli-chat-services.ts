@@ -21,15 +21,14 @@ import { CliThreads } from '../cli/daemons/cli-threads.ts'
 import { prepareCodexDaemonRun } from '../cli/daemons/codex-daemon-run.ts'
 import { prepareGeminiDaemonRun } from '../cli/daemons/gemini-daemon-run.ts'
 import { RunDaemonProgram } from '../cli/daemons/run-daemon-program.ts'
+import type { ConnectorsService } from '../connectors/index.ts'
 import type { FactExtraction, UserFacts } from '../engine/index.ts'
 import { JsonRecordFile } from '../files/json-record-file.ts'
-import { isBuilt } from '../not-built-yet.ts'
 import type { CliSignIns } from '../programs/cli-sign-ins.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 import type { createAccountServices } from './account-services.ts'
 import type { createCliServices } from './cli-services.ts'
 import type { createComputerUseServices } from './computer-use-services.ts'
-import type { ConnectorsService } from './connector-services.ts'
 import type { createExtensionServices } from './extension-services.ts'
 import type { createMemoryServices } from './memory-services.ts'
 import type { ModelServices } from './model-services.ts'
@@ -48,7 +47,7 @@ type Dependencies = {
   >
   memories: Pick<ReturnType<typeof createMemoryServices>, 'memorySync'>
   control: ReturnType<typeof createComputerUseServices>
-  connectorsService: ConnectorsService
+  connectorsService: Pick<ConnectorsService, 'getConnectedServicesSummary'>
   pushToOverlay: PushToPages
 }
 
@@ -66,8 +65,7 @@ export function createCliChatServices(dependencies: Dependencies) {
   }
   const { codexKey } = clis
   const hasCredentials = () => signIns.gemini().authenticated
-  const getConnectedServices = () =>
-    isBuilt(connectorsService) ? connectorsService.getConnectedServicesSummary() || 'none' : 'none'
+  const getConnectedServices = () => connectorsService.getConnectedServicesSummary()
 
   // ---- chat tabs
   const chat = (cli: { folder: string; name: string }, runner: 'claude_code' | 'codex' | 'gemini_cli', tag: string) => {

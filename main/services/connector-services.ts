@@ -2,32 +2,29 @@
  * The services behind connected apps and MCP servers. They stand apart from `services.ts` because the coding CLIs start the
  * connectors MCP server with every run, and that needs these services and nothing else of the app.
  */
-import type { ConnectorState } from '../../window-bridge/connectors.ts'
 import { SIGNED_OUT_PROFILE_ID } from '../app/accounts/account-profile.ts'
-import { CloudWorker, ConnectedApps, ConnectorManager, Pipedream, PipedreamAppCatalog } from '../connectors/index.ts'
-import type { McpClient } from '../mcp/index.ts'
-import { notBuiltYet } from '../not-built-yet.ts'
+import type { createConnectorUpdates } from '../app/connector-updates.ts'
+import type { Frame } from '../app/frame.ts'
+import { openInDefaultBrowser } from '../app/web-addresses.ts'
+import {
+  answerConnectorRequests,
+  buildConnectorStateList,
+  CloudWorker,
+  CONNECTOR_CALLBACK_PORT,
+  ConnectedApps,
+  ConnectorHealthDaemon,
+  ConnectorManager,
+  ConnectorMcpLinks,
+  ConnectorSignIns,
+  ConnectorsService,
+  Pipedream,
+  PipedreamAppCatalog,
+} from '../connectors/index.ts'
 import { getWorkerBaseUrl } from '../worker-address.ts'
 import { createMcpServices, type McpServicesDependencies } from './mcp-services.ts'
+import type { ServedPages } from './served-pages.ts'
 
 export type RefreshToken = (connectorId: string) => Promise<string | null>
-
-export interface ConnectorsService {
-  setHealthDaemon(daemon: ConnectorHealthDaemon): void
-  setMcpClient(client: McpClient): void
-  /** The connectors as the pages show them. */
-  listForPages(): ConnectorState[]
-  /** Names them for a model; empty while there are none. */
-  getConnectedServicesSummary(): string
-  resetForAccountProfile(): void
-  listDriveFiles(options: { connectorId: string }): Promise<{ files: object[] }>
-  listClassroomCourses(options: { connectorId: string }): Promise<{ courses: object[] }>
-}
-
-export interface ConnectorHealthDaemon {
-  onChange(run: () => void): void
-  start(): void
-}
 
 export function createConnectorServices(dependencies: McpServicesDependencies) {
   const { shell, accounts, broadcastToWindows, attempt, log, logMain } = dependencies
@@ -44,8 +41,6 @@ export function createConnectorServices(dependencies: McpServicesDependencies) {
     now,
     log: (message) => logMain(`[connectors] ${message}`),
   })
-  const connectorsService = notBuiltYet<ConnectorsService>('connectorsService')
-  const healthDaemon = notBuiltYet<ConnectorHealthDaemon>('healthDaemon')
 
   const logPipedream = (message: string) => log('pipedream', message)
   const cloudWorker = new CloudWorker({ workerBaseUrl: getWorkerBaseUrl(), fetch })
@@ -62,17 +57,24 @@ export function createConnectorServices(dependencies: McpServicesDependencies) {
   const pipedreamAppCatalog = new PipedreamAppCatalog({ worker: cloudWorker, log: logPipedream })
   const connectedApps = new ConnectedApps({ connectorManager, pipedream, getCurrentAccountId, now, attempt })
 
+  const healthDaemon = new ConnectorHealthDaemon({
+    connectorManager,
+    pipedream,
+    fetch,
+    now,
+    log: (message) => logMain(`[health] ${message}`),
+  })
+  const parts = { ...mcp, connectorManager, healthDaemon, pipedream, connectedApps, getCurrentAccountId, fetch }
+  const connectorsService = new ConnectorsService(parts)
+
+  const listConnectorStates = () => buildConnectorStateList(parts)
   const broadcastConnectorStates = () => {
     attempt('broadcastConnectorStates send error', () =>
-      broadcastToWindows('tarvio:connector-states-changed', connectorsService.listForPages()),
+      broadcastToWindows('tarvio:connector-states-changed', listConnectorStates()),
     )
   }
-
-  const wire = (step: () => unknown) => attempt('[app] connector services not wired', step)
-  wire(() => mcpClient.onToolsChanged(broadcastConnectorStates))
-  wire(() => healthDaemon.onChange(broadcastConnectorStates))
-  wire(() => connectorsService.setHealthDaemon(healthDaemon))
-  wire(() => connectorsService.setMcpClient(mcpClient))
+  healthDaemon.onChange(broadcastConnectorStates)
+  attempt('[app] connector services not wired', () => mcpClient.onToolsChanged(broadcastConnectorStates))
 
   return {
     ...mcp,
@@ -83,6 +85,42 @@ export function createConnectorServices(dependencies: McpServicesDependencies) {
     pipedream,
     pipedreamAppCatalog,
     connectedApps,
+    listConnectorStates,
     broadcastConnectorStates,
   }
+}
+
+type ConnectorServices = ReturnType<typeof createConnectorServices>
+type ConnectorUpdates = ReturnType<typeof createConnectorUpdates>
+
+/** What connects services: only the app itself does that, since it takes the user. */
+export function createConnectorLinks(dependencies: ConnectorServices & ConnectorUpdates & { frame: Frame }) {
+  const { frame, healthDaemon, connectorsChanged } = dependencies
+  const { accounts, logMain } = frame
+  const { system } = frame.shell
+  const connectorMcpLinks = new ConnectorMcpLinks({
+    ...dependencies,
+    getCurrentAccountId: () => accounts.getCurrentAccountId(),
+    log: logMain,
+  })
+  const connectorSignIns = new ConnectorSignIns({
+    ...dependencies,
+    callbackPort: CONNECTOR_CALLBACK_PORT,
+    fetch: system.fetch,
+    openInBrowser: (address) =>
+      openInDefaultBrowser(system, address, (reason) => logMain(`Failed to open browser: ${reason}`)),
+    connected(connectorId) {
+      connectorsChanged()
+      connectorMcpLinks.connectConnectorMcp(connectorId)
+      healthDaemon.forceRecheck(connectorId)
+    },
+    log: logMain,
+  })
+  return { connectorMcpLinks, connectorSignIns }
+}
+
+type ConnectorPages = ServedPages & ConnectorServices & ConnectorUpdates & ReturnType<typeof createConnectorLinks>
+
+export function serveConnectorPages(services: ConnectorPages): void {
+  answerConnectorRequests(services.pageCalls, { ...services, logMain: services.frame.logMain })
 }

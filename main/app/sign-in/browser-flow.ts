@@ -30,7 +30,7 @@ export type BrowserFlow<Value extends object> = {
     noCode: BrowserReply
     failed(error: string): BrowserReply
   }
-  errors: { noListener: string; timedOut: string; stateMismatch: string }
+  errors: { noListener: string; timedOut: string; stateMismatch: string; listening?: (reason: string) => string }
 }
 
 /** As the pages know it. */
@@ -69,7 +69,7 @@ export function runBrowserFlow<Value extends object>(
     send(response)
     if (result) finish(result)
   })
-  server.on('error', (error) => finish(failure(error.message)))
+  server.on('error', ({ message }) => finish(failure(errors.listening?.(message) ?? message)))
   server.listen(callback.port, '127.0.0.1', async () => {
     const address = server.address() as AddressInfo | null
     if (!address) return finish(failure(errors.noListener))

@@ -8,7 +8,6 @@ import { FakePrograms } from '../../../test/fakes/local-programs.ts'
 import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
 import type { PushToPages } from '../../../window-bridge/messages.ts'
 import { MemorySync } from '../../memory/index.ts'
-import { notBuiltYet } from '../../not-built-yet.ts'
 import { CliSignIns } from '../../programs/cli-sign-ins.ts'
 import { createCliChatServices } from '../../services/cli-chat-services.ts'
 import { createComputerUseServices } from '../../services/computer-use-services.ts'
@@ -69,7 +68,7 @@ export function createCliChats(t: Cleanup) {
     },
     memories: { memorySync },
     control: createComputerUseServices(),
-    connectorsService: notBuiltYet('connectorsService'),
+    connectorsService: { getConnectedServicesSummary: () => 'none' },
     pushToOverlay,
   })
   t.after(async () => {
