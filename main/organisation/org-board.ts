@@ -121,6 +121,7 @@ export class OrgBoard implements AgentPlaces {
     maker: Pick<AgentConfig, 'spawnedBy' | 'spawnedByName'> & { orgId: string },
   ) {
     const { managerSeats, agentManager, log } = this.#dependencies
+    if (!name.trim()) throw new Error('Agent name is required.')
     const department = this.#requireDepartment(departmentName, maker.orgId, divisionName)
     const agent = await agentManager().records.createAgent({
       ...maker,

@@ -1,5 +1,5 @@
 /** What models ask for when they want an agent made or changed. Whatever is of the wrong type counts as not said. */
-import { isBoolean, isNumber, isRecord, isText } from '../../../../window-bridge/shapes.ts'
+import { isBoolean, isNumber, isText } from '../../../../window-bridge/shapes.ts'
 import type { AgentAdapterType } from '../../../providers/agent-models.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import type { AgentManager } from '../agent-manager.ts'
@@ -72,7 +72,7 @@ type Names = {
  */
 export function readUpdateRequest(request: LooseRequest, { findAgent, ensureSection }: Names): AgentUpdatePatch {
   const { schedule, isManager, parentAgentId, department } = request
-  const text = (value: unknown) => (isRecord(value) ? '' : String(value ?? ''))
+  const text = (value: unknown) => (isText(value) || isNumber(value) ? String(value) : '')
   const texts = ['role', 'goal', 'model', 'adapterType', 'name', 'agentRole'].filter((name) =>
     text(request[name]).trim(),
   )

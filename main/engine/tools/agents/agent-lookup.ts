@@ -1,7 +1,7 @@
 /** Finds the agent that the model means. Organisations made from one template have agents of the same names. */
 import type { AgentConfig } from '../../../agents/agent-config.ts'
 import type { ToolArguments } from '../../builtin-tool.ts'
-import { textOf } from '../argument-values.ts'
+import { nameOf } from '../argument-values.ts'
 
 type Dependencies = {
   agentManager: { agents: Iterable<{ config: AgentConfig }> }
@@ -22,9 +22,9 @@ export class AgentLookup {
    */
   resolveAgentId(args: ToolArguments, { wholeName = false } = {}): string | null {
     const agents = this.#list()
-    const id = textOf(args['agent_id'])
+    const id = nameOf(args['agent_id'])
     if (id) return agents.some((agent) => agent.id === id) ? id : null
-    const query = toKey(textOf(args['agent_name']))
+    const query = toKey(nameOf(args['agent_name']))
     const exact = agents.find(({ name }) => query && toKey(name) === query)
     if (exact) return exact.id
     const core = withoutKind(query)

@@ -1,6 +1,6 @@
 /** Teaches agents procedures. They are the same files that the agent's own tools and the pages write. */
 import type { AgentSkillStore } from '../../../agents/runtime/skills/agent-skill-store.ts'
-import { textOf } from '../argument-values.ts'
+import { nameOf, textOf } from '../argument-values.ts'
 import type { ToolExecutors } from '../define-tools.ts'
 import type { AgentToolKit } from './agent-executors.ts'
 
@@ -21,13 +21,13 @@ export function createAgentSkillTools(kit: AgentToolKit, agentSkillStore: AgentS
     }),
 
     add_agent_skill: kit.tool((args) => {
-      const wanted = textOf(args['agent_name']) || textOf(args['agent_id']) || '(none)'
+      const wanted = nameOf(args['agent_name']) || nameOf(args['agent_id']) || '(none)'
       const names = agentManager.listAgentsLite().map(({ name }) => name)
       const { id, name: installedOn } = kit.requireAgent(
         args,
         `No agent named "${wanted}" exists. Do NOT silently install this skill on a different agent. Tell the user the agent doesn't exist and ask which one they meant. Available agents: ${names.join(', ') || '(none)'}.`,
       )
-      const skillName = textOf(args['skill_name']).trim()
+      const skillName = nameOf(args['skill_name']).trim()
       const description = textOf(args['description']).trim().replace(/\n+/g, ' ')
       const instructions = textOf(args['instructions']).trim()
       if (!skillName) return { error: 'skill_name is required.' }
@@ -52,8 +52,10 @@ export function createAgentSkillTools(kit: AgentToolKit, agentSkillStore: AgentS
     }),
 
     remove_agent_skill: kit.tool((args) => {
-      const skill = textOf(args['skill_name'])
-      const isRemoved = agentSkillStore.removeAgentSkill(kit.requireAgent(args, NOT_FOUND).id, skill)
+      const skill = nameOf(args['skill_name'])
+      const { id } = kit.requireAgent(args, NOT_FOUND)
+      // A skill without a name is stored under a general one, which may by now be that of another.
+      const isRemoved = skill.trim() !== '' && agentSkillStore.removeAgentSkill(id, skill)
       return isRemoved
         ? { success: true, message: `Skill "${skill}" removed.` }
         : { error: `Skill "${skill}" not found.` }

@@ -4,7 +4,7 @@ import { DEFAULT_ORG_ID } from '../../../../window-bridge/organisation.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { readUpdateRequest } from '../../../agents/manager/record/loose-requests.ts'
 import { cutText } from '../../../cut-text.ts'
-import { textOf } from '../argument-values.ts'
+import { nameOf, textOf } from '../argument-values.ts'
 import type { ToolExecutors } from '../define-tools.ts'
 import { type AgentToolKit, originOf, untilStopped } from './agent-executors.ts'
 
@@ -29,7 +29,9 @@ export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) =
 
     message_agent: kit.tool(async (args, turn) => {
       const { id } = kit.requireAgent(args)
-      const reply = userMessages.messageAgent(id, textOf(args['message']), originOf(turn))
+      const message = textOf(args['message'])
+      if (!message.trim()) return { error: 'message is required.' }
+      const reply = userMessages.messageAgent(id, message, originOf(turn))
       const { output } = await untilStopped(reply, turn)
       return { success: true, output: cutText(output, SHOWN_OUTPUT) }
     }),
@@ -70,7 +72,7 @@ export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) =
 
     rename_agent: kit.tool((args) => {
       const { id } = kit.requireAgent(args)
-      const name = textOf(args['new_name'])
+      const name = nameOf(args['new_name'])
       if (!name.trim()) return { error: 'new_name is required.' }
       records.renameAgent(id, name)
       return { success: true, message: `Renamed to "${name}"` }
@@ -96,7 +98,7 @@ export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) =
       if (changed.length === 0) {
         return { success: true, message: 'No changes needed — all values are already up to date.' }
       }
-      const agent = textOf(args['name']) || textOf(args['agent_name']) || id
+      const agent = nameOf(args['name']) || nameOf(args['agent_name']) || id
       return { success: true, message: `Updated ${changed.join(', ')} for agent "${agent}".`, changed }
     }),
   } satisfies ToolExecutors

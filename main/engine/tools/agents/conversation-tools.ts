@@ -3,7 +3,7 @@
 import type { Channel, ChannelMessage } from '../../../../window-bridge/channels.ts'
 import { isNumber, isText } from '../../../../window-bridge/shapes.ts'
 import type { ChannelStore } from '../../../channels/index.ts'
-import { textOf } from '../argument-values.ts'
+import { nameOf } from '../argument-values.ts'
 import type { ToolExecutors } from '../define-tools.ts'
 import type { AgentToolKit } from './agent-executors.ts'
 
@@ -19,7 +19,7 @@ export function createConversationTools(kit: AgentToolKit, channelStore: Channel
   return {
     read_channel_messages: kit.tool((args) => {
       const own = channelStore.listChannels(getActiveOrgId())
-      const channel = findChannel(textOf(args['channel_id']).trim(), textOf(args['channel_name']), own, channelStore)
+      const channel = findChannel(nameOf(args['channel_id']).trim(), nameOf(args['channel_name']), own, channelStore)
       if (!channel) {
         const names = own.slice(0, MAX_CHANNEL_NAMES).map(({ name }) => name)
         const error = 'Channel not found. Provide a valid channel_name or channel_id. Channels in this org:'
@@ -30,11 +30,11 @@ export function createConversationTools(kit: AgentToolKit, channelStore: Channel
       if (messages.length === 0) {
         return { channel: channel.name, count: 0, messages: '(no messages yet in this channel)' }
       }
-      const nameOf = ({ authorKind, authorId }: ChannelMessage) =>
+      const authorOf = ({ authorKind, authorId }: ChannelMessage) =>
         authorKind === 'user' ? 'User' : (agentManager.getAgentConfig(authorId)?.name ?? authorId)
       const lines = messages.map((message) => {
         const reply = message.parentMessageId ? ' (thread reply)' : ''
-        return `[${new Date(message.createdAt).toISOString()}] ${nameOf(message)}${reply}: ${message.body}`
+        return `[${new Date(message.createdAt).toISOString()}] ${authorOf(message)}${reply}: ${message.body}`
       })
       return { channel: channel.name, count: messages.length, messages: lines.join('\n') }
     }),

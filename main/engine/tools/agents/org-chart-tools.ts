@@ -1,7 +1,7 @@
 /** Arranges the organisations, their divisions and departments, and who works where. */
 import { DEFAULT_ORG_ID } from '../../../../window-bridge/organisation.ts'
 import type { AgentConfig } from '../../../agents/agent-config.ts'
-import { textOf } from '../argument-values.ts'
+import { nameOf, textOf } from '../argument-values.ts'
 import type { ToolExecutors } from '../define-tools.ts'
 import type { AgentToolKit } from './agent-executors.ts'
 
@@ -17,8 +17,8 @@ export function createOrgChartTools(kit: AgentToolKit) {
     return agent
   }
   const readDepartment = (args: Record<string, unknown>) => {
-    const divisionName = textOf(args['divisionName']).trim()
-    return { departmentName: textOf(args['departmentName']), ...(divisionName && { divisionName }) }
+    const divisionName = nameOf(args['divisionName']).trim()
+    return { departmentName: nameOf(args['departmentName']), ...(divisionName && { divisionName }) }
   }
 
   return {
@@ -34,7 +34,7 @@ export function createOrgChartTools(kit: AgentToolKit) {
 
     move_agent_to_org: kit.tool(
       (args) => {
-        const [agentName, targetOrgId] = [textOf(args['agentName']), textOf(args['targetOrgId'])]
+        const [agentName, targetOrgId] = [nameOf(args['agentName']), nameOf(args['targetOrgId'])]
         if (!agentName || !targetOrgId) throw new Error('Both agentName and targetOrgId are required.')
         const hint = '. Use list_agents (scoped to active org) or list_orgs to see all orgs.'
         const agent = requireNamedAgent(agentName, hint)
@@ -49,20 +49,20 @@ export function createOrgChartTools(kit: AgentToolKit) {
     list_org_board: kit.tool(() => orgBoard.snapshotOrgBoard(getOrgId())),
 
     create_division: kit.tool((args) => {
-      const { id: divisionId, name, orgId } = orgChartOperations.createDivision(textOf(args['name']), getOrgId())
+      const { id: divisionId, name, orgId } = orgChartOperations.createDivision(nameOf(args['name']), getOrgId())
       return { success: true, divisionId, name, orgId }
     }, FAILURE),
 
     add_department_in_division: kit.tool((args) => {
-      const [name, wanted] = [textOf(args['name']), textOf(args['divisionName'])]
+      const [name, wanted] = [nameOf(args['name']), nameOf(args['divisionName'])]
       const made = orgBoard.createDepartmentInDivisionByName(name, wanted, getOrgId())
       const { id: departmentId, name: departmentName, divisionId, divisionName } = made
       return { success: true, departmentId, departmentName, divisionId, divisionName }
     }, FAILURE),
 
     create_agent_in_dept: kit.tool(async (args) => {
-      const name = textOf(args['name'])
-      const model = textOf(args['model']).trim()
+      const name = nameOf(args['name'])
+      const model = nameOf(args['model']).trim()
       const prompt = textOf(args['prompt'])
       const worker = {
         name,
@@ -76,7 +76,7 @@ export function createOrgChartTools(kit: AgentToolKit) {
     }, FAILURE),
 
     move_agent_to_dept: kit.tool((args) => {
-      const agentId = requireNamedAgent(textOf(args['agentName'])).id
+      const agentId = requireNamedAgent(nameOf(args['agentName'])).id
       return {
         success: true,
         agentId,
@@ -85,18 +85,20 @@ export function createOrgChartTools(kit: AgentToolKit) {
     }, FAILURE),
 
     assign_agent_as_manager: kit.tool((args) => {
-      const agentId = requireNamedAgent(textOf(args['agentName'])).id
+      const agentId = requireNamedAgent(nameOf(args['agentName'])).id
       const scope = SCOPES.find((known) => known === args['scope'])
       if (!scope) {
-        throw new Error(`Invalid scope "${textOf(args['scope'])}". Use "executive", "division", or "department".`)
+        throw new Error(`Invalid scope "${nameOf(args['scope'])}". Use "executive", "division", or "department".`)
       }
-      const seat = { scope, scopeName: textOf(args['scopeName']) }
+      const seat = { scope, scopeName: nameOf(args['scopeName']) }
       return { success: true, agentId, ...orgBoard.assignAgentAsManagerByName(agentId, seat, getOrgId()) }
     }, FAILURE),
 
     set_agent_department: kit.tool((args) => {
       const { id, orgId = DEFAULT_ORG_ID } = kit.requireAgent(args)
-      const section = agentSections.ensureSection(textOf(args['department']), orgId)
+      const department = nameOf(args['department']).trim()
+      if (!department) return { error: 'department is required.' }
+      const section = agentSections.ensureSection(department, orgId)
       agentSections.moveAgentToSection(id, section.id)
       return { success: true, message: `Agent moved to department "${section.name}".` }
     }),

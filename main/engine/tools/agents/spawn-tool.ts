@@ -2,7 +2,7 @@ import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
 import { readCreationRequest } from '../../../agents/manager/record/loose-requests.ts'
 import { planAgentCreation } from '../../../agents/manager/record/plan-agent-creation.ts'
 import type { ToolArguments } from '../../builtin-tool.ts'
-import { textOf } from '../argument-values.ts'
+import { nameOf } from '../argument-values.ts'
 import type { ToolExecutors } from '../define-tools.ts'
 import type { AgentToolKit } from './agent-executors.ts'
 import { buildSpawnSummary, PENDING_SPAWN_TTL_MS, type SpawnPlans } from './spawn-plans.ts'
@@ -12,7 +12,7 @@ const NO_PLAN_ID =
 
 export function createSpawnTool(kit: AgentToolKit, spawnPlans: SpawnPlans) {
   const plan = (args: ToolArguments) => {
-    const parentReference = textOf(args['parentAgentId']).trim()
+    const parentReference = nameOf(args['parentAgentId']).trim()
     const parent = parentReference ? kit.lookup.findByIdOrName(parentReference) : undefined
     if (parentReference && !parent) {
       throw new Error(`Parent agent "${parentReference}" not found. Call list_agents to see valid parent names.`)
