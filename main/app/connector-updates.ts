@@ -4,7 +4,7 @@ import type { OrbHost } from '../services/extension-services.ts'
 import type { Attempt } from './attempt.ts'
 
 type Dependencies = {
-  connectorManager: ConnectorManager
+  connectorManager: Pick<ConnectorManager, 'listPublicStates'>
   broadcastConnectorStates: () => void
   orbHost: OrbHost
   /** Their CLIs read the connectors from a file that each of them writes. */
@@ -15,25 +15,18 @@ type Dependencies = {
 /** Tells those that keep connectors of their own when one has changed. */
 export function createConnectorUpdates(dependencies: Dependencies) {
   const { connectorManager, broadcastConnectorStates, orbHost, cliManagers, attempt } = dependencies
-  const renewOrbs = () =>
-    attempt('[orbs] connectors not renewed', () =>
-      orbHost.setContext({ connectors: connectorManager.listPublicStates() }),
-    )
-  const notifyCliConnectorStateChanged = () => {
+  function notifyCliConnectorStateChanged() {
     for (const manager of cliManagers) {
       attempt('[connectors] a coding CLI was not told', () => manager.notifyConnectorStateChanged())
     }
   }
   return {
-    async refreshConnectorToken(connectorId: string): Promise<string | null> {
-      const token = await connectorManager.refreshAccessToken(connectorId)
-      renewOrbs()
-      return token
-    },
     notifyCliConnectorStateChanged,
     /** After a service was connected or disconnected. */
     connectorsChanged(): void {
-      renewOrbs()
+      attempt('[orbs] connectors not renewed', () =>
+        orbHost.setContext({ connectors: connectorManager.listPublicStates() }),
+      )
       broadcastConnectorStates()
       notifyCliConnectorStateChanged()
     },

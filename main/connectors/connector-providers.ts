@@ -5,7 +5,7 @@ type ProviderAddresses = {
   oauthUrl: string
   /** Gives and renews tokens. */
   tokenUrl: string
-  /** The only hosts that may be sent a token; one that begins with a dot stands for all below it. */
+  /** The only hosts that may be sent a token; one that begins with "*" stands for all below it. */
   apiHosts: readonly string[]
 }
 
@@ -13,12 +13,12 @@ export const CONNECTOR_PROVIDERS: Readonly<Record<ConnectorProvider, ProviderAdd
   google: {
     oauthUrl: 'https://accounts.google.com/o/oauth2/v2/auth',
     tokenUrl: 'https://oauth2.googleapis.com/token',
-    apiHosts: ['googleapis.com', '.googleapis.com'],
+    apiHosts: ['googleapis.com', '*.googleapis.com'],
   },
   slack: {
     oauthUrl: 'https://slack.com/oauth/v2/authorize',
     tokenUrl: 'https://slack.com/api/oauth.v2.access',
-    apiHosts: ['slack.com', '.slack.com'],
+    apiHosts: ['slack.com', '*.slack.com'],
   },
   notion: {
     oauthUrl: 'https://api.notion.com/v1/oauth/authorize',

@@ -8,6 +8,7 @@ import { createDeliberationTools } from '../agents/tools/channels/deliberation-t
 import { createCodeTools } from '../agents/tools/code/code-tools.ts'
 import { AgentCustomTools } from '../agents/tools/code/custom-tools.ts'
 import { NodeProcesses } from '../agents/tools/code/node-process.ts'
+import { createConnectorTools } from '../agents/tools/connectors/connector-tools.ts'
 import { createDeliveryTools } from '../agents/tools/deliveries/delivery-tools.ts'
 import { createFileTools } from '../agents/tools/files/file-tools.ts'
 import { createMemoryTools } from '../agents/tools/memories/memory-tools.ts'
@@ -27,11 +28,13 @@ import { createUserMessageTools } from '../agents/tools/user-messages/user-messa
 import type { Frame } from '../app/frame.ts'
 import type { createAgentServices } from './agent-services.ts'
 import type { createChannelServices } from './channel-services.ts'
+import type { createConnectorServices } from './connector-services.ts'
 import type { createExtensionServices } from './extension-services.ts'
 import type { OrganisationServices } from './organisation-services.ts'
 
 type Dependencies = ReturnType<typeof createAgentServices> &
   ReturnType<typeof createChannelServices> &
+  ReturnType<typeof createConnectorServices> &
   ReturnType<typeof createExtensionServices> &
   OrganisationServices & { frame: Frame }
 
@@ -69,6 +72,11 @@ export function createAgentTools({ frame, ...dependencies }: Dependencies): Agen
       ...createActiveTaskTools(common),
       ...createDeliberationTools(common),
       ...createChannelFileTools(common),
+      ...createConnectorTools({
+        ...common,
+        getCurrentAccountId: () => frame.accounts.getCurrentAccountId(),
+        fetch: system.fetch,
+      }),
     },
     customTools,
   })

@@ -24,8 +24,6 @@ import { getWorkerBaseUrl } from '../worker-address.ts'
 import { createMcpServices, type McpServicesDependencies } from './mcp-services.ts'
 import type { ServedPages } from './served-pages.ts'
 
-export type RefreshToken = (connectorId: string) => Promise<string | null>
-
 export function createConnectorServices(dependencies: McpServicesDependencies) {
   const { shell, accounts, broadcastToWindows, attempt, log, logMain } = dependencies
   const { system } = shell

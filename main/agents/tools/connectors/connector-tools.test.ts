@@ -1,0 +1,94 @@
+import assert from 'node:assert/strict'
+import { after, beforeEach, test } from 'node:test'
+import { json, startOutside } from '../../../../test/fakes/outside.ts'
+import type { PipedreamProxyRequest } from '../../../connectors/pipedream.ts'
+import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
+import type { ToolAnswer } from '../agent-tool-executor.ts'
+import { createConnectorTools } from './connector-tools.ts'
+
+const outside = await startOutside()
+process.env.TARVIO_OUTSIDE_BASE = outside.base
+after(() => outside.stop())
+const setting = { run: { signal: new AbortController().signal } } as ToolSetting
+const textOf = (answer: ToolAnswer) =>
+  typeof answer === 'string' ? answer : (answer.content[0] as { text: string }).text
+
+let tokens: Record<string, string>
+let connected: string[]
+let proxied: PipedreamProxyRequest[]
+let proxyStatus: number
+beforeEach(() => {
+  tokens = { gmail: 'token' }
+  connected = ['gmail', 'google_drive', 'pd:notion']
+  proxied = []
+  proxyStatus = 200
+  outside.calls.length = 0
+  outside.on('POST gmail.googleapis.com/send', json({ ok: 1 }))
+})
+
+const { connector_api, pipedream_api } = createConnectorTools({
+  connectedApps: { list: () => connected },
+  connectorManager: {
+    ensureFreshAccessToken: async (id) => tokens[id] ?? null,
+    refreshAccessToken: async () => null,
+  },
+  pipedream: {
+    async pipedreamProxyRequest(request) {
+      proxied.push(request)
+      return { ok: proxyStatus === 200, status: proxyStatus, body: 'proxied' }
+    },
+  },
+  getCurrentAccountId: () => 'user',
+  fetch,
+})
+const callConnector = async (connector: string, url = 'https://gmail.googleapis.com/send') =>
+  textOf(await connector_api({ connector, url, method: 'POST', body: '{"a":1}' }, setting))
+
+test("an agent uses the user's own access to a service", async () => {
+  assert.equal(await callConnector(' gmail '), '{"ok":1}')
+  assert.partialDeepStrictEqual(outside.calls, [{ headers: { authorization: 'Bearer token' }, body: { a: 1 } }])
+  outside.on('POST gmail.googleapis.com/send', json({ error: 'expired' }, 401))
+  assert.equal(await callConnector('gmail'), '{"error":"expired"}')
+})
+
+const strangers = [
+  'https://attacker.example/?gmail.googleapis.com',
+  'https://googleapis.com.attacker.example/',
+  'https://gmail.googleapis.com@attacker.example/',
+  'https://evilgoogleapis.com/',
+  'http://gmail.googleapis.com/send',
+  'no address',
+]
+for (const url of strangers) {
+  test(`the access to Gmail does not leave Google for ${url}`, async () => {
+    assert.match(
+      await callConnector('gmail', url),
+      /^Error: .* https addresses of googleapis\.com, \*\.googleapis\.com$/,
+    )
+    assert.equal(outside.calls.length, 0)
+  })
+}
+
+const proxies = [
+  { connector: 'drive', appSlug: 'google_drive' },
+  { connector: 'gmail_oauth', appSlug: 'gmail_oauth' },
+  { connector: 'pd:notion', appSlug: 'notion' },
+]
+for (const { connector, appSlug } of proxies) {
+  test(`without an access of our own, ${connector} is reached through Pipedream's ${appSlug}`, async () => {
+    assert.equal(await callConnector(connector), 'proxied')
+    const request = { appSlug, url: 'https://gmail.googleapis.com/send', method: 'POST', body: '{"a":1}' }
+    assert.deepEqual(proxied, [request])
+    proxyStatus = 403
+    assert.equal(await callConnector(connector), `Error: Connector "${connector}" via Pipedream: HTTP 403: proxied`)
+  })
+}
+
+test("a service that is not connected is the user's to connect", async () => {
+  const fault =
+    'Error: Connector "slack" is not authenticated. Ask the user to connect it from the global Connectors page first.'
+  assert.equal(await callConnector('slack'), fault)
+  assert.equal(textOf(await pipedream_api({ app: 'slack', url: 'https://slack.com' })), fault)
+  assert.equal(textOf(await pipedream_api({ app: 'pd:notion', url: 'https://api.notion.com' })), 'proxied')
+  assert.deepEqual(proxied, [{ appSlug: 'notion', url: 'https://api.notion.com' }])
+})

@@ -1,0 +1,62 @@
+import { findConnector } from '../../window-bridge/connector-catalog.ts'
+import { outsideAddress } from '../outside-address.ts'
+import type { ConnectorManager } from './connector-manager.ts'
+import { CONNECTOR_PROVIDERS } from './connector-providers.ts'
+
+const REQUEST_TIMEOUT_MS = 15_000
+
+export type TokenFetchDependencies = {
+  connectorManager: Pick<ConnectorManager, 'ensureFreshAccessToken' | 'refreshAccessToken'>
+  getCurrentAccountId: () => string
+  fetch: typeof globalThis.fetch
+}
+
+type Request = { method?: string | undefined; body?: string | undefined; signal?: AbortSignal }
+
+/**
+ * Sends a request with the user's own access to a service, and once more when that had to be renewed. null without such an
+ * access. The address may come from a model that obeys a stranger's mail, so the token goes to the service's provider only.
+ */
+export async function fetchWithToken(
+  connectorId: string,
+  url: string,
+  { method, body, signal }: Request,
+  { connectorManager, getCurrentAccountId, fetch }: TokenFetchDependencies,
+): Promise<{ response: Response; wasRepeated: boolean } | null> {
+  const account = getCurrentAccountId()
+  const token = await connectorManager.ensureFreshAccessToken(connectorId)
+  if (!token) return null
+  const address = requireProviderAddress(connectorId, url)
+
+  const send = (accessToken: string) => {
+    if (account !== getCurrentAccountId()) throw new Error(`${connectorName(connectorId)} is not connected in Tarvio.`)
+    const timeout = AbortSignal.timeout(REQUEST_TIMEOUT_MS)
+    return fetch(outsideAddress(address), {
+      ...(method && { method }),
+      ...(body && { body }),
+      headers: { authorization: `Bearer ${accessToken}`, 'content-type': 'application/json' },
+      signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
+    })
+  }
+  const response = await send(token)
+  const newToken = response.status === 401 ? await connectorManager.refreshAccessToken(connectorId) : null
+  if (!newToken || newToken === token) return { response, wasRepeated: false }
+  await response.body?.cancel()
+  return { response: await send(newToken), wasRepeated: true }
+}
+
+export function connectorName(connectorId: string): string {
+  return findConnector(connectorId)?.name ?? connectorId
+}
+
+function requireProviderAddress(connectorId: string, url: string): string {
+  const provider = findConnector(connectorId)?.provider
+  const hosts = provider ? CONNECTOR_PROVIDERS[provider].apiHosts : []
+  const address = URL.parse(url)
+  const isAllowed = hosts.some((host) =>
+    host.startsWith('*') ? address?.hostname.endsWith(host.slice(1)) : address?.hostname === host,
+  )
+  if (address?.protocol === 'https:' && isAllowed) return address.href
+  const name = connectorName(connectorId)
+  throw new Error(`The access to ${name} may only be used with https addresses of ${hosts.join(', ')}`)
+}
