@@ -37,6 +37,7 @@ import { createComputerUseServices } from './services/computer-use-services.ts'
 import { createConnectorLinks, createConnectorServices, serveConnectorPages } from './services/connector-services.ts'
 import { createExtensionServices, serveExtensionPages } from './services/extension-services.ts'
 import { createImportServices, serveImportPages } from './services/import-services.ts'
+import { serveMcpPages } from './services/mcp-pages.ts'
 import { createMemoryServices, serveMemoryPages } from './services/memory-services.ts'
 import { createMemorySweeps } from './services/memory-sweeps.ts'
 import { createMessagingServices } from './services/messaging-services.ts'
@@ -310,6 +311,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   serveChatPages(pages)
   serveCliPages(pages)
   serveConnectorPages(pages)
+  serveMcpPages(pages)
   serveChannelPages(pages)
   serveAgentPages(pages)
   serveOrganisationPages(pages)

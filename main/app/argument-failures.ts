@@ -38,6 +38,13 @@ const RESULTS: ReadonlySet<string> = new Set<ChannelName>([
   'dori:delivery-attach-save-as',
   'dori:delivery-attach-clone-from',
   'dori:delivery-compose-send',
+  'tarvio:mcp-connect',
+  'tarvio:mcp-retry',
+  'tarvio:mcp-self-test',
+  'tarvio:custom-mcp-add',
+  'tarvio:custom-mcp-delete',
+  'tarvio:featured-open-setup',
+  'tarvio:featured-add',
 ])
 
 /** null for requests whose promise rejects. */

@@ -32,6 +32,7 @@ import type {
   TeamImportRequest,
 } from '../../window-bridge/github-imports.ts'
 import type { PluginInstallRequest } from '../../window-bridge/marketplace.ts'
+import type { McpAddress, McpProgram, NewCustomMcpServer } from '../../window-bridge/mcp-servers.ts'
 import type { Messages, Requests } from '../../window-bridge/messages.ts'
 import { isBoardConfig } from '../../window-bridge/organisation.ts'
 import type { ContentBounds } from '../../window-bridge/overlay.ts'
@@ -207,6 +208,32 @@ const isAgentPatch = recordOf<AgentPatch>({
   isManager: optional(isBoolean),
   triggers: optional(listOf(isRecord)),
 })
+
+const HEADERS = optional(mapOf(isText, isText))
+const isMcpServerConfig = either(
+  recordOf<McpProgram>({
+    transport: oneOf('stdio'),
+    command: isText,
+    args: optional(listOf(isText)),
+    env: HEADERS,
+    cwd: optional(isText),
+  }),
+  recordOf<McpAddress>({
+    transport: oneOf('sse', 'streamable-http'),
+    url: isText,
+    headers: HEADERS,
+    authToken: optional(isText),
+    postAuthRedirectUrl: optional(isText),
+  }),
+)
+const isNewMcpServer = recordOf<NewCustomMcpServer>({
+  name: isText,
+  url: isText,
+  transport: optional(oneOf('sse', 'streamable-http')),
+  oauthClientId: optional(isText),
+  oauthClientSecret: optional(isText),
+})
+const isTestedServer = recordOf<Parameters<Requests['dori:test-mcp-server']>[0]>({ url: isText, headers: HEADERS })
 
 const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   // Chat tabs
@@ -448,6 +475,20 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'tarvio:open-connector-oauth': [isText],
   'tarvio:disconnect-connector': [isText],
   'pipedream:disconnect': [isText],
+
+  // MCP servers
+  'tarvio:mcp-connect': [isText, isMcpServerConfig],
+  'tarvio:mcp-disconnect': [isText],
+  'tarvio:mcp-forget-auth': [isText],
+  'tarvio:mcp-get-state': [isText],
+  'tarvio:mcp-status-get': [isText],
+  'tarvio:mcp-retry': [isText],
+  'tarvio:mcp-self-test': [isText],
+  'tarvio:custom-mcp-add': [isNewMcpServer],
+  'tarvio:custom-mcp-delete': [isText],
+  'tarvio:featured-open-setup': [isText],
+  'tarvio:featured-add': [recordOf<{ id: string; mcpUrl?: string }>({ id: isText, mcpUrl: optional(isText) })],
+  'dori:test-mcp-server': [isTestedServer],
 
   // Models
   'dori:add-provider-key': [isText, isText],

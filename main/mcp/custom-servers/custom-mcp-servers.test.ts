@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { CustomMcpServer, McpAddress } from '../../../window-bridge/mcp-servers.ts'
+import type { CustomMcpServer, McpServerConfig } from '../../../window-bridge/mcp-servers.ts'
+import { AbortedError } from '../mcp-errors.ts'
 import { CustomMcpServers, toPublicCustomMcpServer } from './custom-mcp-servers.ts'
 
 const server = (id: string, oauthClientSecret: string | null = null): CustomMcpServer => ({
@@ -10,28 +11,41 @@ const server = (id: string, oauthClientSecret: string | null = null): CustomMcpS
   transport: 'streamable-http',
   oauthClientId: null,
   oauthClientSecret,
-  iconUrl: null,
+  iconUrl: 'https://icons.example',
   addedAt: 1,
 })
 
+/** Servers named "broken" refuse, and the attempt to connect "replaced" is taken over by another. */
 function userWithServers(...servers: CustomMcpServer[]) {
   const lines: string[] = []
   const connected = new Map<string, string>()
+  const renewed = new Set(servers.map(({ id }) => id))
   const mcpServers = new CustomMcpServers({
-    customMcpServerStore: { list: () => servers },
+    customMcpServerStore: {
+      list: () => servers,
+      add(added) {
+        const stored = { ...added, id: added.name, addedAt: 1 }
+        servers.push(stored)
+        return stored
+      },
+      delete: (id) => servers.splice(servers.findIndex((stored) => stored.id === id) >>> 0, 1).length > 0,
+    },
     mcpClient: {
       getConnectionState: (id) => (connected.has(id) ? 'connected' : 'disconnected'),
       getAllDiscoveredTools: () => [...connected.keys()].map((serverId) => ({ serverId, tool: { name: 'echo' } })),
+      disconnect: async (id) => void connected.delete(id),
     },
     mcpOAuthManager: {
-      async connectWithAuth(id, { authToken = 'no token' }: McpAddress, startedBy) {
+      async connectWithAuth(id, config: McpServerConfig, startedBy) {
         if (id === 'broken') throw new Error('refused')
-        connected.set(id, `${authToken}, by the ${startedBy}`)
+        if (id === 'replaced') throw new AbortedError()
+        connected.set(id, `${('authToken' in config && config.authToken) || 'no token'}, by the ${startedBy}`)
       },
+      cancelRefreshTimer: (id) => void renewed.delete(id),
     },
     log: (line) => lines.push(line),
   })
-  return { mcpServers, connected, lines }
+  return { mcpServers, servers, connected, renewed, lines }
 }
 
 test('at the start each server is connected by itself, and one that fails keeps no other back', async () => {
@@ -51,8 +65,38 @@ test('at the start each server is connected by itself, and one that fails keeps 
   assert.ok(lines.includes('[custom-mcp] hydrated open, tools=1'))
 })
 
-test('pages see neither the secret nor the path of a server', () => {
+const additions = [
+  {
+    added: server('new'),
+    result: { ok: true, toolNames: ['echo'], server: { url: 'https://new.example' } },
+    stored: ['old', 'new'],
+  },
+  { added: { ...server('other'), url: server('old').url }, result: { ok: true, duplicate: true }, stored: ['old'] },
+  { added: server('broken'), result: { ok: false, error: 'refused' }, stored: ['old'] },
+  { added: server('replaced'), result: { ok: false }, stored: ['old', 'replaced'] },
+  { added: { ...server('file'), url: 'file:///etc/passwd' }, result: { ok: false }, stored: ['old'] },
+]
+for (const { added, result, stored } of additions) {
+  test(`after adding "${added.name}" the user has ${stored.join(' and ')}`, async () => {
+    const { mcpServers, servers } = userWithServers(server('old'))
+    assert.partialDeepStrictEqual(await mcpServers.addCustomMcpServer(added), result)
+    assert.deepEqual(
+      servers.map(({ id }) => id),
+      stored,
+    )
+  })
+}
+
+test('a deleted server does not come back with its next token', async () => {
+  const { mcpServers, servers, connected, renewed } = userWithServers(server('old'))
+  await mcpServers.hydrateCustomMcpServers()
+  await mcpServers.deleteCustomMcpServer('old')
+  assert.deepEqual([servers, [...connected], [...renewed]], [[], [], []])
+})
+
+test('pages see neither the secret nor the path of a server, nor ask others for the icon of a private one', () => {
   const shown = toPublicCustomMcpServer(server('keyed', 'client secret'))
   assert.deepEqual([shown.url, shown.oauthClientSecret], ['https://keyed.example', null])
   assert.equal(toPublicCustomMcpServer({ ...server('odd'), url: 'secret' }).url, '[redacted]')
+  assert.equal(toPublicCustomMcpServer({ ...server('home'), url: 'http://10.0.0.1/mcp' }).iconUrl, null)
 })

@@ -1,17 +1,27 @@
-import type { CustomMcpServer } from '../../../window-bridge/mcp-servers.ts'
+import type { CustomMcpServer, McpAddResult } from '../../../window-bridge/mcp-servers.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { isOnPrivateHost } from '../../app/site-icons.ts'
+import { isHttpUrl } from '../../app/web-addresses.ts'
 import type { McpClient } from '../mcp-client.ts'
+import { AbortedError } from '../mcp-errors.ts'
 import type { McpOAuthManager } from '../sign-in/mcp-oauth-manager.ts'
 import type { CustomMcpServerStore } from './custom-mcp-server-store.ts'
 
 type Dependencies = {
-  customMcpServerStore: Pick<CustomMcpServerStore, 'list'>
-  mcpClient: Pick<McpClient, 'getConnectionState' | 'getAllDiscoveredTools'>
-  mcpOAuthManager: Pick<McpOAuthManager, 'connectWithAuth'>
+  customMcpServerStore: Pick<CustomMcpServerStore, 'list' | 'add' | 'delete'>
+  mcpClient: Pick<McpClient, 'getConnectionState' | 'getAllDiscoveredTools' | 'disconnect'>
+  mcpOAuthManager: Pick<McpOAuthManager, 'connectWithAuth' | 'cancelRefreshTimer'>
   log: (message: string) => void
 }
 
-/** Connects the MCP servers that the user has added. */
+type ConnectOptions = {
+  /** Only the user's own click may open a browser for a sign-in. */
+  startedBy: 'user' | 'app'
+  /** For the browser after the sign-in. */
+  postAuthRedirectUrl?: string | null
+}
+
+/** The MCP servers that the user has added. */
 export class CustomMcpServers {
   readonly #dependencies: Dependencies
   #hydration: Promise<void> | null = null
@@ -36,21 +46,77 @@ export class CustomMcpServers {
   }
 
   /** Answers how many tools the server offers. */
-  async connectCustomMcpServer(server: CustomMcpServer, startedBy: 'user' | 'app'): Promise<number> {
-    const { mcpClient, mcpOAuthManager } = this.#dependencies
-    if (mcpClient.getConnectionState(server.id) !== 'connected') {
-      const { url, transport, oauthClientSecret } = server
-      const config = { url, transport, ...(oauthClientSecret && { authToken: oauthClientSecret }) }
-      await mcpOAuthManager.connectWithAuth(server.id, config, startedBy)
+  async connectCustomMcpServer(server: CustomMcpServer, options: ConnectOptions): Promise<number> {
+    const { id, url, transport, oauthClientSecret } = server
+    const { startedBy, postAuthRedirectUrl } = options
+    if (this.#dependencies.mcpClient.getConnectionState(id) !== 'connected') {
+      const authToken = oauthClientSecret ?? undefined
+      const config = {
+        url,
+        transport,
+        ...(authToken && { authToken }),
+        ...(postAuthRedirectUrl && { postAuthRedirectUrl }),
+      }
+      await this.#dependencies.mcpOAuthManager.connectWithAuth(id, config, startedBy)
     }
-    return mcpClient.getAllDiscoveredTools().filter(({ serverId }) => serverId === server.id).length
+    return this.listToolNames(id).length
+  }
+
+  async reconnectCustomMcpServer(server: CustomMcpServer, postAuthRedirectUrl?: string | null): Promise<number> {
+    await this.#disconnect(server.id)
+    return this.connectCustomMcpServer(server, { startedBy: 'user', postAuthRedirectUrl })
+  }
+
+  /** Stores the server if it can be connected. One whose address is stored already is only connected anew. */
+  async addCustomMcpServer(
+    added: Omit<CustomMcpServer, 'id' | 'addedAt'>,
+    postAuthRedirectUrl?: string | null,
+  ): Promise<McpAddResult> {
+    const { customMcpServerStore } = this.#dependencies
+    if (!isHttpUrl(added.url) || !URL.canParse(added.url)) {
+      return { ok: false, error: 'The address has to begin with http:// or https://' }
+    }
+    const known = customMcpServerStore.list().find(({ url }) => url === added.url)
+    let server = known
+    try {
+      server ??= customMcpServerStore.add(added)
+      await this.reconnectCustomMcpServer(server, postAuthRedirectUrl)
+    } catch (error) {
+      // Attempts that newer ones have replaced have not failed.
+      if (server && !known && !(error instanceof AbortedError)) await this.deleteCustomMcpServer(server.id)
+      return { ok: false, error: errorMessage(error) }
+    }
+    const toolNames = this.listToolNames(server.id)
+    const result = { server: toPublicCustomMcpServer(server), toolCount: toolNames.length, toolNames }
+    return { ok: true, ...result, ...(known && { duplicate: true }) }
+  }
+
+  async deleteCustomMcpServer(serverId: string): Promise<void> {
+    const { customMcpServerStore, mcpOAuthManager } = this.#dependencies
+    mcpOAuthManager.cancelRefreshTimer(serverId) // it would connect the server again
+    await this.#disconnect(serverId)
+    customMcpServerStore.delete(serverId)
+  }
+
+  listToolNames(id: string): string[] {
+    const tools = this.#dependencies.mcpClient.getAllDiscoveredTools()
+    return tools.filter(({ serverId }) => serverId === id).map(({ tool }) => tool.name)
+  }
+
+  async #disconnect(serverId: string) {
+    try {
+      await this.#dependencies.mcpClient.disconnect(serverId)
+    } catch (error) {
+      this.#dependencies.log(`[mcp] disconnect error ${serverId}: ${errorMessage(error)}`)
+    }
   }
 
   async #hydrate() {
     const { customMcpServerStore, log } = this.#dependencies
     const connect = async (server: CustomMcpServer) => {
       try {
-        log(`[custom-mcp] hydrated ${server.id}, tools=${await this.connectCustomMcpServer(server, 'app')}`)
+        const toolCount = await this.connectCustomMcpServer(server, { startedBy: 'app' })
+        log(`[custom-mcp] hydrated ${server.id}, tools=${toolCount}`)
       } catch (error) {
         log(`[custom-mcp] hydrate skipped ${server.id}: ${errorMessage(error)}`)
       }
@@ -59,7 +125,15 @@ export class CustomMcpServers {
   }
 }
 
-/** The server as pages may see it: keys often stand in the path or query of its address. */
+/**
+ * The server as pages may see it: keys often stand in the path or query of its address, and an icon's address holds the name of
+ * the host, which may be private.
+ */
 export function toPublicCustomMcpServer(server: CustomMcpServer): CustomMcpServer {
-  return { ...server, url: URL.parse(server.url)?.origin ?? '[redacted]', oauthClientSecret: null }
+  return {
+    ...server,
+    url: URL.parse(server.url)?.origin ?? '[redacted]',
+    oauthClientSecret: null,
+    iconUrl: isOnPrivateHost(server.url) ? null : server.iconUrl,
+  }
 }

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { JsonRecordFile } from '../../files/json-record-file.ts'
 import { CustomMcpServerStore } from './custom-mcp-server-store.ts'
-import { validateFeaturedMcpUrl } from './featured-mcp-connectors.ts'
+import { getFeaturedConnector, validateFeaturedMcpUrl } from './featured-mcp-connectors.ts'
 import { McpConnectionPrefs } from './mcp-connection-prefs.ts'
 
 let folder: string
@@ -90,11 +90,10 @@ const addresses = [
   },
   { id: 'meta-ads', url: 'https://evil.example/?https://mcp.facebook.com/ads', error: /^That doesn't/ },
   { id: 'meta-ads', url: ' ', error: /^URL is required$/ },
-  { id: 'constructor', url: 'x', error: /^Unknown featured connector: constructor$/ },
 ]
 for (const { id, url, error } of addresses) {
   test(`${url.trim() || 'no address'} is ${error ? 'not ' : ''}one of ${id}`, () => {
-    const result = validateFeaturedMcpUrl(id, url)
+    const result = validateFeaturedMcpUrl(getFeaturedConnector(id)!, url)
     if (error) assert.match(result.ok ? '' : result.error, error)
     else assert.deepEqual(result, { ok: true })
   })

@@ -38,9 +38,7 @@ export function getFeaturedConnector(id: string): FeaturedConnector | undefined 
   return FEATURED_MCP_CONNECTORS.find((connector) => connector.id === id)
 }
 
-export function validateFeaturedMcpUrl(id: string, url: string): Result {
-  const connector = getFeaturedConnector(id)
-  if (!connector) return { ok: false, error: `Unknown featured connector: ${id}` }
+export function validateFeaturedMcpUrl(connector: FeaturedConnector, url: string): Result {
   const { name, mcpUrlPattern, mcpUrlExample } = connector
   if (!url.trim()) return { ok: false, error: 'URL is required' }
   if (mcpUrlPattern.test(url.trim())) return { ok: true }
