@@ -33,7 +33,7 @@ async function serve(mode: ToolMode, frame: Frame): Promise<number> {
       await serveConnectors(frame)
       return 0
     case 'capabilities-mcp':
-      await notBuiltYet<Serve>('The capabilities MCP server')()
+      await serveCapabilities(frame)
       return 0
     case 'cua-mcp':
       await serveAgentsAndChannels(frame)
@@ -59,6 +59,27 @@ async function serveConnectors(frame: Frame) {
     ...connectors,
     beforeListTools: () => connectors.customMcpServers.hydrateCustomMcpServers(),
     version: shell.app.version,
+    input: process.stdin,
+    output: process.stdout,
+  })
+}
+
+async function serveCapabilities(frame: Frame) {
+  const { CliSignIns } = await import('./programs/cli-sign-ins.ts')
+  const { LocalPrograms } = await import('./programs/local-programs.ts')
+  const { createModelServices } = await import('./services/model-services.ts')
+  const { runTarvioCapabilitiesMcpServer } = await import('./media/capabilities-mcp-server.ts')
+  const device = { homeFolder: homedir(), environment: process.env }
+  const programs = new LocalPrograms({ ...device, log: () => {} })
+  const signIns = new CliSignIns({ ...device, programs })
+  const { media, providerManager, customApiStore } = createModelServices({ frame, programs, signIns })
+  await runTarvioCapabilitiesMcpServer({
+    media,
+    ensureMediaProviders() {
+      providerManager.resetForAccountProfile()
+      for (const endpoint of customApiStore.list()) providerManager.registerCustomApi(endpoint)
+    },
+    serverVersion: frame.shell.app.version,
     input: process.stdin,
     output: process.stdout,
   })

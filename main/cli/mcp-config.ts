@@ -21,7 +21,11 @@ export const TARVIO_GEMINI_ALLOWED_MCP_SERVER_NAMES = [
 const CHAT_SERVERS = ['tarvio_connectors', 'tarvio_capabilities', 'tarvio_cua']
 
 /** Some tools wait up to half an hour for others. Codex would give up after a minute. */
-const CUA_TOOL_TIMEOUT_S = 1_900
+const TOOL_TIMEOUTS_S: Record<string, number> = {
+  tarvio_cua: 1_900,
+  // A film takes minutes, and is paid for.
+  tarvio_capabilities: 600,
+}
 
 type Dependencies = {
   app: Pick<AppHost, 'selfCommand'>
@@ -60,7 +64,7 @@ export class CliMcpConfig {
       if (!launch) return []
       const variables = Object.entries(launch.env ?? {}).map(([key, value]) => [`env.${key}`, value] as const)
       const members = [['command', launch.command], ['args', launch.args], ...variables] as const
-      const limit = name === 'tarvio_cua' ? [['tool_timeout_sec', CUA_TOOL_TIMEOUT_S] as const] : []
+      const limit = TOOL_TIMEOUTS_S[name] ? [['tool_timeout_sec', TOOL_TIMEOUTS_S[name]] as const] : []
       return [...members, ...limit].map(([member, value]) => `mcp_servers.${name}.${member}=${JSON.stringify(value)}`)
     })
     return settings.flatMap((setting) => ['-c', setting])

@@ -15,6 +15,8 @@ export type ProviderEntry = {
   priority: number
   /** Never left to the client library, whose default would send the key to another company. */
   baseURL: string
+  /** Of an endpoint of the user's, as they have written it. */
+  ownAddress?: string
   /** Written as the provider writes them. */
   models: string[]
   /** Chat unless said otherwise. */

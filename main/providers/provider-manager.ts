@@ -109,6 +109,7 @@ export class ProviderManager {
       priority: CUSTOM_API_PRIORITY,
       apiKey,
       baseURL: outsideAddress(baseUrl),
+      ownAddress: baseUrl,
       models: [modelId],
       kind,
       ...UNTRIED,

@@ -11,6 +11,7 @@ import { NodeProcesses } from '../agents/tools/code/node-process.ts'
 import { createConnectorTools } from '../agents/tools/connectors/connector-tools.ts'
 import { createDeliveryTools } from '../agents/tools/deliveries/delivery-tools.ts'
 import { createFileTools } from '../agents/tools/files/file-tools.ts'
+import { createMediaTools } from '../agents/tools/media/media-tools.ts'
 import { createMemoryTools } from '../agents/tools/memories/memory-tools.ts'
 import { createNoteTools } from '../agents/tools/notes/note-tools.ts'
 import { createOrgBoardTools } from '../agents/tools/organisation/org-board-tools.ts'
@@ -30,13 +31,15 @@ import type { createAgentServices } from './agent-services.ts'
 import type { createChannelServices } from './channel-services.ts'
 import type { createConnectorServices } from './connector-services.ts'
 import type { createExtensionServices } from './extension-services.ts'
+import type { ModelServices } from './model-services.ts'
 import type { OrganisationServices } from './organisation-services.ts'
 
 type Dependencies = ReturnType<typeof createAgentServices> &
   ReturnType<typeof createChannelServices> &
   ReturnType<typeof createConnectorServices> &
   ReturnType<typeof createExtensionServices> &
-  OrganisationServices & { frame: Frame }
+  OrganisationServices &
+  Pick<ModelServices, 'media' | 'creditTracker'> & { frame: Frame }
 
 export function createAgentTools({ frame, ...dependencies }: Dependencies): AgentToolList {
   const { system } = frame.shell
@@ -77,6 +80,7 @@ export function createAgentTools({ frame, ...dependencies }: Dependencies): Agen
         getCurrentAccountId: () => frame.accounts.getCurrentAccountId(),
         fetch: system.fetch,
       }),
+      ...createMediaTools(common),
     },
     customTools,
   })

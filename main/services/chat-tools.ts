@@ -24,9 +24,11 @@ import {
   defineTools,
 } from '../engine/tools/index.ts'
 import type { SkillManager } from '../extensions/skills/skill-manager.ts'
+import { createMediaTools } from '../media/media-tools.ts'
 import { isBuilt } from '../not-built-yet.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 import type { ComputerUse } from './computer-use-services.ts'
+import type { ModelServices } from './model-services.ts'
 
 export type ChatToolDependencies = {
   frame: Frame
@@ -37,6 +39,7 @@ export type ChatToolDependencies = {
   computerUse: ComputerUse
   windowTexts: WindowTexts
   skillManager: SkillManager
+  models: Pick<ModelServices, 'media' | 'creditTracker'>
   accountSubscriptions: AccountSubscriptions
 } & Omit<Parameters<typeof createAgentTools>[0], 'environment' | 'fetch' | 'log'>
 
@@ -64,6 +67,7 @@ export function createChatTools(dependencies: ChatToolDependencies): BuiltinTool
       log,
     }),
     ...createMemoryTools(chatMemory),
+    ...createMediaTools({ ...dependencies.models, log }),
     ...createAgentTools({ ...dependencies, ...device, fetch, log }),
     ...createNotifyTools(dependencies.accountSubscriptions),
     ...createSkillTool({ invokeSkill: (name, args) => skillManager.invoke(name, args), log }),

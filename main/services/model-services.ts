@@ -8,6 +8,7 @@ import type { Frame } from '../app/frame.ts'
 import { debugLogPath } from '../app/log.ts'
 import { pushToWindow } from '../app/page-pushes.ts'
 import { JsonRecordFile } from '../files/json-record-file.ts'
+import { createMediaServices } from '../media/media-services.ts'
 import type { CliSignIns } from '../programs/cli-sign-ins.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 import { CompletionTransport } from '../providers/completions/completion-transport.ts'
@@ -67,6 +68,13 @@ export function createModelServices({ frame, programs, signIns }: Dependencies) 
     log,
   })
 
+  const media = createMediaServices({
+    providerManager,
+    homeFolder: homedir(),
+    userDataRoot: () => accounts.getAccountUserDataRoot(),
+    fetch,
+  })
+
   const ollamaDaemon = new OllamaDaemon({
     programs,
     providerManager,
@@ -88,6 +96,7 @@ export function createModelServices({ frame, programs, signIns }: Dependencies) 
     customApiStore,
     modelPricing,
     creditTracker,
+    media,
     ollamaDaemon,
     ollamaSignIn,
     completionTransport,

@@ -1,0 +1,135 @@
+/** Short films from words. The service works on one for minutes, and it costs dollars: nothing here gives it up early. */
+import type { MediaAttachment } from '../../window-bridge/media.ts'
+import { isRecord, isText } from '../../window-bridge/shapes.ts'
+import { outsideAddress } from '../outside-address.ts'
+import { googlePolicy } from './image-texts.ts'
+import { DEFAULT_VIDEO_COST, priceOf, VIDEO_COSTS } from './media-models.ts'
+import type { MediaProviderSelection } from './media-providers.ts'
+import { type CallFailure, messageIn, modelPath, recordsIn, SHORT_TIMEOUT_MS, type Wording } from './media-request.ts'
+import type { Film, MediaResult } from './media-result.ts'
+import type { MediaWork } from './media-work.ts'
+
+const DEFAULT_TIMEOUT_MS = 240_000
+const FIRST_POLL_DELAY_MS = 5_000
+const MAX_POLL_DELAY_MS = 15_000
+const POLL_GROWTH = 1.3
+const DEFAULT_DURATION_SEC = 8
+
+const WORDING: Wording = {
+  unreachable: 'Could not reach Veo',
+  rejected: 'Google API key was rejected by Veo.',
+  limited: 'Rate-limited by Veo.',
+  failed: (status) => `Veo kickoff failed (${status}).`,
+  notJson: 'Veo returned non-JSON',
+  isPolicy: googlePolicy,
+}
+const POLL: Wording = {
+  ...WORDING,
+  unreachable: 'Could not poll Veo operation',
+  rejected: 'Google API key was rejected during poll.',
+}
+
+export type FilmRequest = {
+  prompt: string
+  model?: string | undefined
+  durationSeconds?: number | undefined
+  aspectRatio?: string | undefined
+  pollTimeoutMs?: number | undefined
+}
+
+export class Films {
+  readonly #work: MediaWork
+
+  constructor(work: MediaWork) {
+    this.#work = work
+  }
+
+  async generateVideo(request: FilmRequest): Promise<MediaResult<Film>> {
+    const { model, durationSeconds = DEFAULT_DURATION_SEC, aspectRatio = '16:9' } = request
+    const { pollTimeoutMs = DEFAULT_TIMEOUT_MS } = request
+    const prompt = request.prompt.trim()
+    if (!prompt) return { error: 'Prompt is required.', code: 'other' }
+    return this.#work.run({
+      kind: 'video',
+      model,
+      nobody: 'No video-capable API key is connected. Add a Google AI Studio key (Veo) in Settings → Add API.',
+      run: async (selection) => {
+        const parameters = { aspectRatio, durationSeconds, sampleCount: 1, personGeneration: 'allow_adult' }
+        const path = `/models/${modelPath(selection.model)}:predictLongRunning`
+        const started = await this.#work.calls.ask(
+          selection,
+          { path, body: { instances: [{ prompt }], parameters } },
+          WORDING,
+        )
+        if ('error' in started) return started
+        const { name } = started.body
+        if (!isText(name) || !name) return { error: 'Veo returned no operation name.', code: 'other' }
+        const ended = await this.#waitForEnd(name, selection, pollTimeoutMs)
+        return 'error' in ended ? ended : this.#save(ended.response, prompt, durationSeconds, selection)
+      },
+    })
+  }
+
+  async #waitForEnd(
+    operation: string,
+    selection: MediaProviderSelection,
+    timeoutMs: number,
+  ): Promise<{ response: unknown } | CallFailure> {
+    const { now, wait } = this.#work.clock
+    const startedAt = now()
+    let unreachable: CallFailure | null = null
+    for (let delay = FIRST_POLL_DELAY_MS; now() - startedAt < timeoutMs; ) {
+      await wait(delay)
+      delay = Math.min(MAX_POLL_DELAY_MS, Math.round(delay * POLL_GROWTH))
+      const path = `/${modelPath(operation)}`
+      const answer = await this.#work.calls.ask(selection, { path, timeoutMs: SHORT_TIMEOUT_MS }, POLL)
+      unreachable = null
+      if ('error' in answer) {
+        if (answer.code === 'auth') return answer
+        if (answer.code === 'network') unreachable = answer
+        continue
+      }
+      const reason = messageIn(answer.body)
+      if (reason) return { error: reason, code: 'other' }
+      if (answer.body.done === true) return { response: answer.body.response }
+    }
+    const seconds = Math.round(timeoutMs / 1_000)
+    const error = `Veo did not finish within ${seconds}s. Try a shorter prompt or fewer samples.`
+    return unreachable ?? { error, code: 'timeout' }
+  }
+
+  async #save(
+    response: unknown,
+    prompt: string,
+    durationSec: number,
+    selection: MediaProviderSelection,
+  ): Promise<Film | CallFailure> {
+    const { model, providerId } = selection
+    const answered =
+      isRecord(response) && isRecord(response.generateVideoResponse) ? response.generateVideoResponse : {}
+    const samples = recordsIn(answered.generatedSamples)
+    if (samples.length === 0) return { error: 'Veo finished but produced no samples.', code: 'other' }
+    const attachments: MediaAttachment[] = []
+    for (const [index, { video }] of samples.entries()) {
+      const bytes = isRecord(video) ? await this.#readFilm(video, selection) : undefined
+      if (!bytes?.length) continue
+      const given = isRecord(video) ? video.mimeType : undefined
+      const mimeType = isText(given) && given ? given : 'video/mp4'
+      const extension = mimeType.includes('webm') ? 'webm' : mimeType.includes('quicktime') ? 'mov' : 'mp4'
+      attachments.push(
+        await this.#work.files.writeMediaFile({ type: 'video', bytes, mimeType, extension, request: prompt, index }),
+      )
+    }
+    if (attachments.length === 0) return { error: 'Veo finished but no decodable video bytes.', code: 'other' }
+    const costUsd = priceOf(VIDEO_COSTS, model, DEFAULT_VIDEO_COST) * durationSec * attachments.length
+    return { attachments, model, providerId, durationSec, costUsd }
+  }
+
+  async #readFilm(video: Record<string, unknown>, { apiKey }: MediaProviderSelection): Promise<Buffer | undefined> {
+    const { bytesBase64Encoded: data, uri } = video
+    if (isText(data) && data) return Buffer.from(data, 'base64')
+    if (!isText(uri) || !uri) return undefined
+    const address = `${uri}${uri.includes('?') ? '&' : '?'}key=${encodeURIComponent(apiKey)}`
+    return this.#work.calls.download(outsideAddress(address), { 'x-goog-api-key': apiKey })
+  }
+}

@@ -1,0 +1,141 @@
+/** Where generated files go, and which files may be sent to a service. */
+import { readFileSync, statSync } from 'node:fs'
+import { basename, extname, isAbsolute, join, normalize, sep } from 'node:path'
+import type { MediaAttachment, MediaType } from '../../window-bridge/media.ts'
+import { writeLargeFileAtomically } from '../files/write-file-atomically.ts'
+import { badInput, type MediaFailure } from './media-result.ts'
+
+const MAX_INPUT_BYTES = 25 * 1024 * 1024
+const MAX_SLUG_LENGTH = 30
+const FOLDERS: Record<MediaType, { name: string; untitled: string }> = {
+  image: { name: 'images', untitled: 'image' },
+  audio: { name: 'audio', untitled: 'speech' },
+  video: { name: 'videos', untitled: 'video' },
+}
+const TEMPORARY_FOLDERS = ['/tmp', '/var/folders', '/private/tmp', '/private/var/folders']
+
+type Dependencies = {
+  homeFolder: string
+  /** Of the account. */
+  userDataRoot: () => string
+  now: () => number
+}
+
+export type NewMediaFile = {
+  type: MediaType
+  bytes: Buffer
+  mimeType: string
+  extension: string
+  /** What was asked for; the file is named after it. */
+  request: string
+  /** Its place in the answer. */
+  index?: number
+}
+
+export type InputRules = {
+  /** Begins the sentences about the file. */
+  subject: 'Image' | 'Audio'
+  missing: string
+  notFound: string
+  unsupported: (extension: string) => string
+  extensions: string[]
+  /** In the home folder, and as the desktop names them in the user's language. */
+  folders: string[]
+  userDirs: string[]
+  tooLargeHint?: string
+}
+
+export class MediaFiles {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  async writeMediaFile({
+    type,
+    bytes,
+    mimeType,
+    extension,
+    request,
+    index = 0,
+  }: NewMediaFile): Promise<MediaAttachment> {
+    const folder = FOLDERS[type]
+    const stamp = new Date(this.#dependencies.now()).toISOString().replace(/[:.]/g, '-')
+    const suffix = index > 0 ? `-${index + 1}` : ''
+    const name = `${stamp}-${slugOf(request) || folder.untitled}${suffix}.${extension}`
+    const path = join(this.#dependencies.userDataRoot(), 'tarvio', folder.name, name)
+    await writeLargeFileAtomically(path, bytes)
+    return { type, name, path, mimeType, dataUrl: `data:${mimeType};base64,${bytes.toString('base64')}` }
+  }
+
+  checkInputFile(path: string, rules: InputRules): { path: string; extension: string; size: number } | MediaFailure {
+    const { subject, extensions } = rules
+    if (!path) return badInput(rules.missing)
+    if (!isAbsolute(path)) return badInput(`${subject} path must be absolute.`)
+    const file = normalize(path)
+    const extension = extname(file).toLowerCase()
+    if (!extensions.includes(extension)) return badInput(rules.unsupported(extension))
+    if (!this.#listAllowedFolders(rules).some((folder) => file.startsWith(`${folder}${sep}`))) {
+      return badInput(`${subject} path is outside the allowed directories.`)
+    }
+    try {
+      const stats = statSync(file, { throwIfNoEntry: false })
+      if (!stats) return badInput(`${rules.notFound}: ${file}`)
+      if (!stats.isFile()) return badInput('Path is not a regular file.')
+      if (stats.size <= MAX_INPUT_BYTES) return { path: file, extension, size: stats.size }
+      const megabytes = (stats.size / 1024 / 1024).toFixed(1)
+      return badInput(`${subject} file is ${megabytes} MB; max is 25 MB.${rules.tooLargeHint ?? ''}`)
+    } catch {
+      return badInput(`Could not stat file: ${file}`)
+    }
+  }
+
+  #listAllowedFolders({ folders, userDirs }: InputRules): string[] {
+    const { homeFolder, userDataRoot } = this.#dependencies
+    const named = readUserDirs(homeFolder)
+    const own = userDirs
+      .map((name) => named.get(name))
+      .filter((folder) => folder !== undefined && folder !== homeFolder)
+    const root = attempt(userDataRoot)
+    const all = [
+      ...folders.map((name) => join(homeFolder, name)),
+      ...own,
+      ...TEMPORARY_FOLDERS,
+      ...(root ? [root] : []),
+    ]
+    return all.filter((folder) => folder !== undefined)
+  }
+}
+
+export function nameOf(path: string): string {
+  return basename(path)
+}
+
+function slugOf(text: string): string {
+  const slug = text
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '')
+  return slug.slice(0, MAX_SLUG_LENGTH)
+}
+
+/** On Linux the user's folders bear names in the user's language. */
+function readUserDirs(homeFolder: string): Map<string, string> {
+  const text = attempt(() => readFileSync(join(homeFolder, '.config/user-dirs.dirs'), 'utf8')) ?? ''
+  const lines = text.matchAll(/^\s*XDG_(\w+)_DIR="(.*)"\s*$/gm)
+  return new Map(
+    Array.from(lines, ([, name, folder]) => [
+      name!,
+      normalize(folder!.replace(/^\$HOME(?=\/|$)/, () => homeFolder)).replace(/(?<=.)\/$/, ''),
+    ]),
+  )
+}
+
+function attempt<Value>(read: () => Value): Value | undefined {
+  try {
+    return read()
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,130 @@
+/** One request to a service, with what the user is told when it fails. */
+import { isRecord, isText } from '../../window-bridge/shapes.ts'
+import { describeFetchFailure } from '../fetch-failure.ts'
+import { isSendableKey } from '../providers/chat-client.ts'
+import type { MediaProviderSelection } from './media-providers.ts'
+import type { MediaErrorCode, MediaFailure } from './media-result.ts'
+
+/** Making, sending or bringing a file takes its time. */
+export const LONG_TIMEOUT_MS = 300_000
+export const SHORT_TIMEOUT_MS = 60_000
+const DOWNLOAD_TRIES = 3
+
+/** `isUnknownModel`: the service says that it has no such model. */
+export type CallFailure = MediaFailure & { isUnknownModel?: boolean }
+
+/** The sentences of one service. */
+export type Wording = {
+  /** Before the reason. */
+  unreachable: string
+  rejected: string
+  limited: string
+  failed: (status: number) => string
+  /** Before what the parser says. */
+  notJson?: string
+  /** Where the body says why; by default in `error.message`. */
+  findReason?: (body: Record<string, unknown>) => string | undefined
+  /** Whether the request was refused for what it asks. */
+  isPolicy?: (body: Record<string, unknown>, reason: string) => boolean
+}
+
+type Request = { path: string; body?: object | FormData; headers?: Record<string, string>; timeoutMs?: number }
+type Provider = Pick<MediaProviderSelection, 'strategy' | 'baseUrl' | 'apiKey'>
+
+export type MediaFetch = typeof fetch
+
+export class MediaCalls {
+  readonly #fetch: MediaFetch
+
+  constructor(fetchIt: MediaFetch) {
+    this.#fetch = fetchIt
+  }
+
+  /** The answer as it came, when its status is a good one. */
+  async send(provider: Provider, request: Request, wording: Wording): Promise<{ response: Response } | CallFailure> {
+    // Of a key with a line break, the error text would quote all.
+    if (!isSendableKey(provider.apiKey)) return { error: wording.rejected, code: 'auth' }
+    let response: Response
+    try {
+      response = await this.#fetch(`${provider.baseUrl}${request.path}`, initOf(provider, request))
+    } catch (error) {
+      return { error: `${wording.unreachable}: ${describeFetchFailure(error)}`, code: 'network' }
+    }
+    const { status } = response
+    if (response.ok) return { response }
+    const body = parseRecord(await response.text().catch(() => ''))
+    if (status === 401 || status === 403) return { error: wording.rejected, code: 'auth', status }
+    if (status === 429) return { error: wording.limited, code: 'rate_limited', status }
+    const reason = (wording.findReason ?? messageIn)(body) || wording.failed(status)
+    const code: MediaErrorCode = wording.isPolicy?.(body, reason) ? 'content_policy' : 'other'
+    const isUnknownModel = status === 404 || (isRecord(body.error) && body.error.code === 'model_not_found')
+    return { error: reason, code, status, ...(isUnknownModel && { isUnknownModel }) }
+  }
+
+  /** The answer as a record; `{}` for JSON of another shape. */
+  async ask(
+    provider: Provider,
+    request: Request,
+    wording: Wording,
+  ): Promise<{ body: Record<string, unknown> } | CallFailure> {
+    const answer = await this.send(provider, request, wording)
+    if ('error' in answer) return answer
+    try {
+      const body: unknown = await answer.response.json()
+      return { body: isRecord(body) ? body : {} }
+    } catch (error) {
+      return { error: `${wording.notJson}: ${(error as Error).message}`, code: 'other', status: answer.response.status }
+    }
+  }
+
+  /** A result that lies elsewhere. It is paid for, so it is not given up at once. Undefined when it can't be had. */
+  async download(address: string, headers: Record<string, string> = {}): Promise<Buffer | undefined> {
+    for (let attempt = 0; attempt < DOWNLOAD_TRIES; attempt++) {
+      try {
+        const response = await this.#fetch(address, { headers, signal: AbortSignal.timeout(LONG_TIMEOUT_MS) })
+        const bytes = response.ok ? Buffer.from(await response.arrayBuffer()) : null
+        if (bytes?.length) return bytes
+      } catch {
+        // Perhaps the next time.
+      }
+    }
+    return undefined
+  }
+}
+
+/** A model's id may come from anywhere, and stands in the address. */
+export function modelPath(model: string): string {
+  const segments = model.split('/').filter((segment) => segment && segment !== '.' && segment !== '..')
+  return segments.map(encodeURIComponent).join('/')
+}
+
+export function messageIn(body: Record<string, unknown>): string | undefined {
+  const message = isRecord(body.error) ? body.error.message : undefined
+  return isText(message) && message ? message : undefined
+}
+
+export function recordsIn(list: unknown): Record<string, unknown>[] {
+  return Array.isArray(list) ? list.filter(isRecord) : []
+}
+
+function initOf({ strategy, apiKey }: Provider, { body, headers, timeoutMs = LONG_TIMEOUT_MS }: Request): RequestInit {
+  const signal = AbortSignal.timeout(timeoutMs)
+  const all = { ...keyHeaders(strategy, apiKey), ...headers }
+  if (!body) return { headers: all, signal }
+  if (body instanceof FormData) return { method: 'POST', body, headers: all, signal }
+  return { method: 'POST', body: JSON.stringify(body), headers: { 'Content-Type': 'application/json', ...all }, signal }
+}
+
+function keyHeaders(strategy: Provider['strategy'], apiKey: string): Record<string, string> {
+  if (strategy === 'google') return { 'x-goog-api-key': apiKey }
+  return strategy === 'elevenlabs' ? { 'xi-api-key': apiKey } : { Authorization: `Bearer ${apiKey}` }
+}
+
+function parseRecord(text: string): Record<string, unknown> {
+  try {
+    const body: unknown = JSON.parse(text)
+    return isRecord(body) ? body : {}
+  } catch {
+    return {}
+  }
+}

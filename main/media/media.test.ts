@@ -1,0 +1,204 @@
+import assert from 'node:assert/strict'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { PassThrough } from 'node:stream'
+import { type TestContext, test } from 'node:test'
+import { type Answer, json, startOutside } from '../../test/fakes/outside.ts'
+import type { ProviderEntry } from '../providers/provider-entry.ts'
+import { runTarvioCapabilitiesMcpServer } from './capabilities-mcp-server.ts'
+import { findMediaProvider } from './media-providers.ts'
+import { createMediaServices } from './media-services.ts'
+import { createMediaTools } from './media-tools.ts'
+
+const OPENAI = 'api.openai.com/v1'
+const GOOGLE = 'generativelanguage.googleapis.com/v1beta'
+const PNG = Buffer.from('picture').toString('base64')
+
+const provider = (id: string, baseURL: string, more: Partial<ProviderEntry> = {}) =>
+  ({ id, name: id, baseURL, apiKey: 'key', models: [], isActive: true, ...more }) as unknown as ProviderEntry
+const openAi = provider('user-openai', `https://${OPENAI}`)
+const google = provider('user-google', `https://${GOOGLE}/openai/`)
+
+async function openStudio(t: TestContext, providers: ProviderEntry[]) {
+  const outside = await startOutside()
+  process.env.TARVIO_OUTSIDE_BASE = outside.base
+  const homeFolder = mkdtempSync(join(tmpdir(), 'tarvio-media-'))
+  t.after(() => {
+    outside.stop()
+    delete process.env.TARVIO_OUTSIDE_BASE
+    rmSync(homeFolder, { recursive: true })
+  })
+  let time = Date.UTC(2026, 0, 31, 5, 6, 7, 89)
+  const clock = {
+    now: () => time,
+    async wait(milliseconds: number) {
+      time += milliseconds
+    },
+  }
+  const own = providers.map((entry) => ({ ...entry, baseURL: entry.baseURL.replace('https://', `${outside.base}/`) }))
+  const media = createMediaServices({
+    providerManager: { listProviders: () => own },
+    homeFolder,
+    userDataRoot: () => join(homeFolder, 'data'),
+    fetch,
+    clock,
+  })
+  const recorded: object[] = []
+  const record = (entry: object) => recorded.push(entry)
+  const tools = createMediaTools({ media, creditTracker: { record }, log: () => {} })
+  const write = (path: string, text = 'file') => {
+    mkdirSync(dirname(join(homeFolder, path)), { recursive: true })
+    writeFileSync(join(homeFolder, path), text)
+    return join(homeFolder, path)
+  }
+  return { outside, media, tools, recorded, homeFolder, write }
+}
+
+const own = (address: string, models: string[] = [], apiKey = 'key') =>
+  provider(`custom-api:${address}`, 'http://127.0.0.1/', { ownAddress: address, models, apiKey })
+const choices: [about: string, Parameters<typeof findMediaProvider>, expected: string | undefined][] = [
+  [
+    'Google goes before an endpoint',
+    ['image', [own('https://openrouter.ai/api/v1', ['dall-e-3']), google]],
+    'imagen-4.0-generate-001',
+  ],
+  ['an endpoint without a fitting model', ['image', [own('https://openrouter.ai/api/v1', ['gpt-4'])]], undefined],
+  ['a named model goes as it is', ['image', [own('https://openrouter.ai/api/v1')], ' x/y '], 'x/y'],
+  ['a host that only ends alike', ['image', [own('https://notopenrouter.ai', ['dall-e-3'])]], undefined],
+  ['a key of Replicate', ['image', [own('https://example.com', [], 'r8_abc')]], 'black-forest-labs/flux-1.1-pro'],
+  [
+    'a model from Google’s own list',
+    ['transcription', [own(`https://${GOOGLE}/x`, ['models/gemini-2.5-flash'])]],
+    'gemini-2.5-flash',
+  ],
+  ['a model that can’t hear', ['transcription', [own(`https://${GOOGLE}`, ['gemini-2.5-flash-image'])]], undefined],
+  [
+    'moderation needs no model',
+    ['moderation', [own('https://api.openai.com/v1', ['gpt-4'])]],
+    'omni-moderation-latest',
+  ],
+]
+test('each medium finds the key that can make it', () => {
+  for (const [about, args, expected] of choices) assert.equal(findMediaProvider(...args)?.model, expected, about)
+})
+
+test('a picture is drawn, changed and paid for, also when the default model has gone', async (t) => {
+  const { outside, tools, recorded } = await openStudio(t, [openAi])
+  outside.on(
+    `POST ${OPENAI}/images/generations`,
+    json({ error: { code: 'model_not_found', message: 'gone' } }, 404),
+    json({ data: [{ url: 'https://files.example/gone' }, { b64_json: PNG }] }),
+  )
+  outside.on(`GET ${OPENAI}/models`, json({ data: [{ id: 'gpt-4' }, { id: 'gpt-image-1' }, { id: 'gpt-image-2' }] }))
+  outside.on('GET files.example/gone', json({}, 404))
+  const drawn = await tools.image_generate({ prompt: ' A fox, in 雪! ' })
+  assert.partialDeepStrictEqual(drawn, { generated: 1, model: 'gpt-image-2', prompt: 'A fox, in 雪!' })
+  const [file = ''] = drawn['files'] as string[]
+  assert.match(file, /data\/tarvio\/images\/2026-01-31T05-06-07-089Z-a-fox-in-2\.png$/)
+  assert.equal(readFileSync(file, 'utf8'), 'picture')
+  outside.on(`POST ${OPENAI}/images/edits`, json({ data: [{ b64_json: PNG }] }))
+  assert.partialDeepStrictEqual(await tools.image_edit({ image_path: file, prompt: 'Make it winter', n: 7 }), {
+    edited: 1,
+  })
+  assert.match(String(outside.calls.at(-1)!.body), /name="n"\r\n\r\n4\r\n/)
+  assert.partialDeepStrictEqual(recorded, [
+    { feature: 'image-gen', costUsdOverride: 0.04 },
+    { feature: 'image-edit', costUsdOverride: 0.04 },
+  ])
+})
+
+test('no key stands in an answer, and no model’s name leads elsewhere', async (t) => {
+  const { tools } = await openStudio(t, [{ ...openAi, apiKey: 'sk-secret\n' }])
+  assert.deepEqual(await tools.image_generate({ prompt: 'x' }), {
+    error: 'API key was rejected by the image endpoint.',
+  })
+  const other = await openStudio(t, [google])
+  other.outside.on(`POST ${GOOGLE}/models/files%3Fx%3D:predict`, json({}, 500))
+  other.outside.on(`POST ${GOOGLE}/models/files%3Fx%3D:generateContent`, json({}, 500))
+  assert.match(
+    `${(await other.tools.image_generate({ prompt: 'x', model: '../files?x=' }))['error']}`,
+    /failed \(500\)/,
+  )
+  assert.deepEqual(other.outside.unexpected, [])
+})
+
+test('a film that is paid for arrives, though the network goes away for a while', async (t) => {
+  const { outside, tools } = await openStudio(t, [google])
+  const breakOff: Answer = (_call, response) => void response.destroy()
+  outside.on(`POST ${GOOGLE}/models/veo-3.0-fast-generate-001:predictLongRunning`, json({ name: 'operations/1' }))
+  const video = { uri: 'https://files.example/film?alt=media' }
+  outside.on(
+    `GET ${GOOGLE}/operations/1`,
+    breakOff,
+    json({}, 429),
+    json({ done: false }),
+    json({ done: true, response: { generateVideoResponse: { generatedSamples: [{ video }] } } }),
+  )
+  outside.on('GET files.example/film', breakOff, (_call, response) => void response.end('film'))
+  const made = await tools.video_generate({ prompt: 'A fox', duration_seconds: 5, aspect_ratio: '4:3' })
+  assert.partialDeepStrictEqual(made, { generated: 1, duration_sec: 8 })
+  assert.equal(outside.calls.at(-1)!.url.endsWith('&key=key'), true)
+  outside.on(`GET ${GOOGLE}/operations/1`, breakOff)
+  assert.match(`${(await tools.video_generate({ prompt: 'x' }))['error']}`, /^Could not poll Veo operation: /)
+})
+
+test('only recordings and pictures from the user’s own folders are sent', async (t) => {
+  const { media, write, homeFolder } = await openStudio(t, [])
+  write('.config/user-dirs.dirs', 'XDG_MUSIC_DIR="$HOME/Musik"\nXDG_PICTURES_DIR="$HOME/"\n')
+  const nobody = /^No transcription-capable API key/
+  const files: [path: string, error: RegExp][] = [
+    [write('Musik/a.MP3'), nobody],
+    [write('Downloads/a.aac'), /^Unsupported audio format: \.aac/],
+    ['/etc/a.mp3', /outside the allowed directories/],
+    [`${homeFolder}/Music/b.mp3`, /^File not found/],
+    ['~/Music/a.mp3', /^Audio path must be absolute/],
+    [' ', /^Missing audio path/],
+  ]
+  for (const [audioPath, error] of files) {
+    const result = await media.transcription.transcribeAudio({ audioPath })
+    assert.match('error' in result ? result.error : '', error, audioPath)
+  }
+})
+
+test('speech and transcripts cross the services’ own forms', async (t) => {
+  const { outside, tools, write } = await openStudio(t, [google])
+  const speak = `POST ${GOOGLE}/models/gemini-2.5-flash-preview-tts:generateContent`
+  const answer = (part: object) => json({ candidates: [{ content: { parts: [part] } }] })
+  outside.on(speak, answer({ inlineData: { data: Buffer.alloc(48_000).toString('base64') } }))
+  const spoken = await tools.tts_speak({ text: 'Good morning', voice: 'ONYX' })
+  assert.equal(readFileSync(spoken['file'] as string).length, 48_044)
+  assert.match(JSON.stringify(outside.calls[0]!.body), /Aoede/)
+  outside.on(`POST ${GOOGLE}/models/gemini-2.5-flash:generateContent`, answer({ text: ' Good morning ' }))
+  assert.partialDeepStrictEqual(await tools.audio_transcribe({ audio_path: write('Music/a.wav') }), {
+    text: 'Good morning',
+  })
+})
+
+test('the coding CLIs are offered what the user’s keys can do', async (t) => {
+  const { outside, media } = await openStudio(t, [google])
+  outside.on(
+    `POST ${GOOGLE}/models/imagen-4.0-generate-001:predict`,
+    json({ predictions: [{ bytesBase64Encoded: PNG }] }),
+  )
+  const input = new PassThrough()
+  const output = new PassThrough()
+  const served = runTarvioCapabilitiesMcpServer({ media, ensureMediaProviders() {}, serverVersion: '1', input, output })
+  const call = (id: number, name: string, args: object) => ({
+    id,
+    method: 'tools/call',
+    params: { name, arguments: args },
+  })
+  const messages = [
+    { id: 1, method: 'tools/list' },
+    call(2, 'moderate_content', { text: 'x' }),
+    call(3, 'image_generate', { prompt: 'A fox' }),
+  ]
+  input.end(messages.map((message) => `${JSON.stringify(message)}\n`).join(''))
+  await served
+  const lines = (await output.end().setEncoding('utf8').toArray()).join('').trim().split('\n')
+  const results = new Map(lines.map((line) => JSON.parse(line)).map(({ id, result }) => [id, result]))
+  assert.equal(results.get(1).tools.length, 7)
+  assert.partialDeepStrictEqual(results.get(2), { isError: true, structuredContent: { code: 'no_provider' } })
+  assert.deepEqual(results.get(3).content[1], { type: 'image', data: PNG, mimeType: 'image/png' })
+})
