@@ -18,6 +18,11 @@ export function defaultAgentPermissions(agentRole: string, isManager: boolean, t
   }
 }
 
+/** For those whom an agent makes: it would get past the question below by making itself a CEO. */
+export function withoutDeletion(permissions: AgentPermissions): AgentPermissions {
+  return { ...permissions, canDeleteAgents: false }
+}
+
 /** An agent without the right to delete others has to ask the user. */
 export async function mayDeleteAgent(
   { permissions }: Pick<AgentConfig, 'permissions'>,

@@ -2,7 +2,7 @@
 import { DEFAULT_ORG_ID } from '../../window-bridge/organisation.ts'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import type { AgentConfig } from '../agents/agent-config.ts'
-import { mayDeleteAgent } from '../agents/agent-permissions.ts'
+import { mayDeleteAgent, withoutDeletion } from '../agents/agent-permissions.ts'
 import type { AgentManager } from '../agents/manager/agent-manager.ts'
 import { createPlannedAgent, readCreationRequest, readUpdateRequest } from '../agents/manager/record/loose-requests.ts'
 import { planAgentCreation } from '../agents/manager/record/plan-agent-creation.ts'
@@ -61,6 +61,9 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
       if (!answer.ok) return { error: answer.errors.join(' '), missingConnectors: answer.missingConnectors }
 
       const { plan } = answer
+      if (agentManager.getAgentConfig(String(params['caller_agent_id']))) {
+        plan.permissions = withoutDeletion(plan.permissions)
+      }
       const orgId = getActiveOrgId()
       const [hint, wanted] = [JSON.stringify(orgId), JSON.stringify(plan.departmentName)]
       log(`[bridge] agent_spawn: activeOrgIdHint=${hint} departmentName=${wanted}`)

@@ -40,6 +40,7 @@ const task = { task_id: text('An id from `get_active_tasks`.') }
 export const CUA_TOOLS: Record<string, CuaTool> = {
   tarvio_spawn_agent: {
     method: 'agent_spawn',
+    caller: { id: 'caller_agent_id' },
     description:
       'Creates an autonomous Tarvio agent on this computer and starts its first run. Use it for every request to create an agent or to schedule work; there is no minimum interval.',
     parameters: {

@@ -76,6 +76,8 @@ test('agents are made and changed from outside, and deleted only by who may or w
   assert.equal((await deletion).error, 'The user did not allow you to delete "Eve".')
   assert.equal((await call('mcp-agent', 'tarvio_delete_agent', { agent_id: 'gone', agent_name: 'Eve' })).success, true)
   assert.equal(agentManager.agents.size, 2)
+  const { permissions } = await call(worker.id, 'tarvio_spawn_agent', { name: 'CEO', role: 'Leads' })
+  assert.equal(permissions.canDeleteAgents, false)
 
   await app.close()
   await assert.rejects(call(worker.id, 'list_my_channels'))

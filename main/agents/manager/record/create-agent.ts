@@ -1,6 +1,6 @@
 import type { AgentAdapterType } from '../../../providers/agent-models.ts'
 import type { AgentConfig, AgentPermissions } from '../../agent-config.ts'
-import { defaultAgentPermissions } from '../../agent-permissions.ts'
+import { defaultAgentPermissions, withoutDeletion } from '../../agent-permissions.ts'
 import { inferAgentRole, rankOfAgentRole } from '../../agent-roles.ts'
 import {
   createBudget,
@@ -56,6 +56,8 @@ export function createAgentRecord(input: CreateAgentInput, surroundings: Surroun
   const { id, defaultModel, sectionId, position, now } = surroundings
   const agentRole = input.agentRole ?? inferAgentRole(`${role} ${name}`)
   const isManager = input.isManager ?? rankOfAgentRole(agentRole) <= MAX_MANAGING_RANK
+  const spawnedBy = input.spawnedBy ?? 'user'
+  const usualPermissions = defaultAgentPermissions(agentRole, isManager, `${role} ${name} ${goal}`)
   const config = withoutGaps({
     id,
     name,
@@ -76,7 +78,7 @@ export function createAgentRecord(input: CreateAgentInput, surroundings: Surroun
     departmentId: input.departmentId ?? GENERAL_ID,
     divisionId: input.divisionId ?? sectionId,
     orgId: input.orgId ?? DEFAULT_ORG_ID,
-    spawnedBy: input.spawnedBy ?? 'user',
+    spawnedBy,
     spawnedByName: input.spawnedByName,
     parentAgentId: input.parentAgentId,
     goal: input.goal,
@@ -84,7 +86,7 @@ export function createAgentRecord(input: CreateAgentInput, surroundings: Surroun
     workspace: input.workspace,
     browserContextId: `tarvio-agent-${id}`,
     isManager,
-    permissions: input.permissions ?? defaultAgentPermissions(agentRole, isManager, `${role} ${name} ${goal}`),
+    permissions: input.permissions ?? (spawnedBy === 'agent' ? withoutDeletion(usualPermissions) : usualPermissions),
     systemPrompt: input.systemPrompt,
     description: input.description,
     author: input.author,

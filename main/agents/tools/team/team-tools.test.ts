@@ -37,6 +37,14 @@ test('an agent deletes others only with the right or the consent of the user, an
   assert.match(await office.call(chief, 'list_all_agents'), /^- Ann \(ann-\w+\) \| status: stopped\n- Chief/)
 })
 
+test('an agent gets no right to delete others by making itself a chief', async (t) => {
+  const office = await openTestOffice(t)
+  const ann = await office.hire('Ann')
+  await office.call(ann, 'create_agent_in_dept', { name: 'CEO', departmentName: 'Promotion' })
+  const ceo = [...office.agentManager.agents].find(({ config }) => config.name === 'CEO')!.config
+  assert.partialDeepStrictEqual(ceo, { agentRole: 'ceo', permissions: { canDeleteAgents: false } })
+})
+
 test('workers do their subtasks side by side, or none begins', async (t) => {
   const office = await openTestOffice(t)
   const lead = await office.hire('Lead', { isManager: true, agentRole: 'cto', goal: 'Ship it' })
