@@ -2,6 +2,7 @@ import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isRecord } from '../../../../window-bridge/shapes.ts'
 import type { AgentRunResult } from '../../runtime/run/run-options.ts'
 import type { WakeOptions } from '../../runtime/run/runtime-hooks.ts'
+import { listUnreadInbox } from '../../runtime/tasks/inbox.ts'
 import type { LoadedAgent, LoadedAgents } from '../loaded-agents.ts'
 import type { RunJobOptions } from '../queue/run-job.ts'
 import type { UpstreamRuns } from './upstream-runs.ts'
@@ -31,9 +32,9 @@ export class AgentWakes {
   wakeAgent(agentId: string, text: string, options: WakeOptions = {}): void {
     const { agents, executeAgent, upstreamRuns, log } = this.#dependencies
     const { source = 'agent_message', channelContext, metadata } = options
-    if (this.#wasJustAskedFor(`${agentId}|${source}|${subjectOf(options)}`)) return
     const target = agents.get(agentId)
     if (!target) return
+    if (this.#wasJustAskedFor(`${agentId}|${source}|${subjectOf(options)}`) && !hasMissedWork(target)) return
     const { status } = target.config
     if ((status === 'stopped' || status === 'failed') && source !== 'review_request') return
     const externalContext =
@@ -58,6 +59,11 @@ export class AgentWakes {
     if (!isKnown) this.#recent.set(key, now)
     return isKnown
   }
+}
+
+/** The run that was asked for is over already, and a task has come since. While it goes on, it looks for such tasks at its end. */
+function hasMissedWork({ agentDir, queue }: LoadedAgent): boolean {
+  return queue.listOpen().length === 0 && listUnreadInbox(agentDir).some(({ type }) => type !== 'message')
 }
 
 /** The message, delivery or task that the wake is about: the same source may have several at once. */

@@ -50,6 +50,15 @@ test('a coordinator hands out two tasks, reads both reports and accepts one', as
   assert.deepEqual(offered.map((tool) => tool.function.name).sort(), COORDINATOR_TOOL_NAMES.toSorted())
 })
 
+test('a second task begins as well, however soon it comes after the end of the first', async (t) => {
+  const office = await openTeam(t)
+  const { ann, bob } = office
+  for (const [index, task] of ['Count the roses', 'Count the tulips'].entries()) {
+    await office.call(ann, 'delegate_task', { agentName: 'Bob', task })
+    await office.until(() => office.agentManager.getRunLedger(bob.id).length > index)
+  }
+})
+
 test('a report within a message counts as one, anything else is only read', async (t) => {
   const office = await openTeam(t)
   const { ann, bob } = office
