@@ -78,12 +78,12 @@ export class ActiveTasks {
     return { ok: true, task: cleared, announcement: this.#announce(task, completionMessage) }
   }
 
-  /** `time` is now when it is left out. */
-  noteActivity(agentId: string, taskId: string, time?: number): ActivityResult {
+  /** `time` is now when it is left out, or no time: one in nanoseconds could be stored, but never read again. */
+  noteActivity(agentId: string, taskId: string, time = Number.NaN): ActivityResult {
     const found = this.#findOwn(agentId, taskId)
     if (!found.ok) return found
     const { agentActiveTaskStore } = this.#dependencies
-    agentActiveTaskStore.updateActiveTaskActivity(taskId, time)
+    agentActiveTaskStore.updateActiveTaskActivity(taskId, isDate(time) ? time : undefined)
     return { ok: true, task: agentActiveTaskStore.getActiveTask(taskId) ?? found.task }
   }
 
@@ -112,6 +112,10 @@ export class ActiveTasks {
       return { ok: false, reason: errorMessage(error) }
     }
   }
+}
+
+function isDate(time: number): boolean {
+  return !Number.isNaN(new Date(time).getTime())
 }
 
 function limitInterval(seconds: number): number {

@@ -167,6 +167,7 @@ test('an agent claims a task in a channel, and nobody else finishes it', async (
   const task = services.agentActiveTaskStore.getActiveTask(taskId)!
   assert.deepEqual([task.description.length, task.checkinIntervalSec], [500, null])
   assert.match(await call('get_active_tasks', { channelId }), /^1 active task\(s\):\n\[1\] x{500} — channel /)
+  await call('update_task_activity', { taskId, ts: 1.8e18 }) // nanoseconds, after which no task could be read any more
   assert.equal(await call('update_task_activity', { taskId, ts: 5 }), `Task activity bumped (id: ${taskId}, ts: 5).`)
   const quiet = await call('set_active_task', { ...claim, claimMessage: 'Still waiting for a response' })
   assert.match(quiet, /Claim message NOT posted: suppressed\./)
