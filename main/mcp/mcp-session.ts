@@ -15,6 +15,11 @@ const isTool = recordOf<{ name: string }>({ name: isText })
 
 export type RequestLimits = { signal?: AbortSignal | undefined; timeoutMs?: number }
 
+/** Kept as sent, but for texts that are none. */
+function readTool({ title, description, ...tool }: { name: string; title?: unknown; description?: unknown }) {
+  return { ...tool, ...(isText(title) && { title }), ...(isText(description) && { description }) }
+}
+
 type PendingRequest = {
   promise: Promise<unknown>
   resolve(result: unknown): void
@@ -100,7 +105,7 @@ export class McpSession {
       cursors.add(cursor)
       const page = await this.request('tools/list', cursor === undefined ? {} : { cursor })
       if (!isRecord(page)) break
-      if (Array.isArray(page['tools'])) tools.push(...page['tools'].filter(isTool))
+      if (Array.isArray(page['tools'])) tools.push(...page['tools'].filter(isTool).map(readTool))
       cursor = page['nextCursor'] ?? undefined
     } while (cursor !== undefined && !cursors.has(cursor) && cursors.size < MAX_TOOL_PAGES)
     return tools

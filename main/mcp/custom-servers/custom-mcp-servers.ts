@@ -1,10 +1,10 @@
 import type { CustomMcpServer, McpAddResult } from '../../../window-bridge/mcp-servers.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isOnPrivateHost } from '../../app/site-icons.ts'
-import { isHttpUrl } from '../../app/web-addresses.ts'
 import type { McpClient } from '../mcp-client.ts'
 import { AbortedError } from '../mcp-errors.ts'
 import type { McpOAuthManager } from '../sign-in/mcp-oauth-manager.ts'
+import { ADDRESS_ERROR, isServerAddress } from '../transports/http-messages.ts'
 import type { CustomMcpServerStore } from './custom-mcp-server-store.ts'
 
 type Dependencies = {
@@ -73,9 +73,7 @@ export class CustomMcpServers {
     postAuthRedirectUrl?: string | null,
   ): Promise<McpAddResult> {
     const { customMcpServerStore } = this.#dependencies
-    if (!isHttpUrl(added.url) || !URL.canParse(added.url)) {
-      return { ok: false, error: 'The address has to begin with http:// or https://' }
-    }
+    if (!isServerAddress(added.url)) return { ok: false, error: ADDRESS_ERROR }
     const known = customMcpServerStore.list().find(({ url }) => url === added.url)
     let server = known
     try {

@@ -2,10 +2,11 @@ import type { SystemHost } from '../../../desktop/desktop-shell.ts'
 import type { McpAddress, McpAuthEvent, McpServerConfig } from '../../../window-bridge/mcp-servers.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { type BrowserReply, LINK_REPLIES, linkReply, runBrowserFlow } from '../../app/sign-in/browser-flow.ts'
-import { isHttpUrl, openInDefaultBrowser } from '../../app/web-addresses.ts'
+import { openInDefaultBrowser } from '../../app/web-addresses.ts'
 import type { McpClient } from '../mcp-client.ts'
 import { AbortedError } from '../mcp-errors.ts'
 import { classifyMcpError } from '../status/classify-mcp-error.ts'
+import { ADDRESS_ERROR, isServerAddress } from '../transports/http-messages.ts'
 import {
   AuthRefusedError,
   buildAuthorizationUrl,
@@ -72,19 +73,18 @@ export class McpOAuthManager {
   /** Only what the user has just started may open a browser. Otherwise the server stands at `auth-required`. */
   async connectWithAuth(serverId: string, config: McpServerConfig, startedBy: 'user' | 'app'): Promise<void> {
     const { mcpClient, log } = this.#dependencies
-    if (config.transport === 'stdio') return mcpClient.connect(serverId, config)
-    if (!isHttpUrl(config.url) || !URL.canParse(config.url))
-      throw new Error('An MCP server has an address that begins with http:// or https://')
-    if (config.authToken || mcpClient.getConnectionState(serverId) === 'connected') {
-      return mcpClient.connect(serverId, config)
-    }
-
     const assertWanted = this.#beginWork(serverId)
+    const isConnected = mcpClient.getConnectionState(serverId) === 'connected'
+    if (isConnected || config.transport === 'stdio' || config.authToken) {
+      return this.#connect(serverId, config, assertWanted)
+    }
+    if (!isServerAddress(config.url)) throw new Error(ADDRESS_ERROR)
+
     const token = await this.#getValidToken(serverId, assertWanted)
     try {
       assertWanted()
-      if (token) return await this.#connectWithToken(serverId, config, token)
-      if (startedBy === 'app') return await mcpClient.connect(serverId, config)
+      if (token) return await this.#connectWithToken(serverId, config, token, assertWanted)
+      if (startedBy === 'app') return await this.#connect(serverId, config, assertWanted)
     } catch (error) {
       if (!isMcpAuthRejection(error)) throw error
       if (startedBy === 'app') {
@@ -119,12 +119,12 @@ export class McpOAuthManager {
   // ---- connecting
 
   async #connectForUser(serverId: string, config: McpAddress, assertWanted: AssertWanted) {
-    const { mcpClient, fetch, log } = this.#dependencies
+    const { fetch, log } = this.#dependencies
     let authServer = await discoverAuthServer(config.url, fetch, log)
     assertWanted()
     if (!authServer) {
       try {
-        return await mcpClient.connect(serverId, config)
+        return await this.#connect(serverId, config, assertWanted)
       } catch (error) {
         if (!isMcpAuthRejection(error)) throw error
         authServer = await discoverAuthServer(config.url, fetch, log)
@@ -134,13 +134,24 @@ export class McpOAuthManager {
     assertWanted()
     const { accessToken } = await this.#signIn(serverId, authServer, config.postAuthRedirectUrl, assertWanted)
     assertWanted()
-    await this.#connectWithToken(serverId, config, accessToken)
+    await this.#connectWithToken(serverId, config, accessToken, assertWanted)
   }
 
-  async #connectWithToken(serverId: string, config: McpAddress, authToken: string) {
-    await this.#dependencies.mcpClient.connect(serverId, { ...config, authToken })
+  async #connectWithToken(serverId: string, config: McpAddress, authToken: string, assertWanted: AssertWanted) {
+    await this.#connect(serverId, { ...config, authToken }, assertWanted)
     const record = this.#tokenFiles.read(serverId)
     if (record?.refreshToken) this.#scheduleRefresh(serverId, { ...config, authToken }, record.expiresAt)
+  }
+
+  async #connect(serverId: string, config: McpServerConfig, assertWanted: AssertWanted) {
+    const { mcpClient } = this.#dependencies
+    await mcpClient.connect(serverId, config)
+    try {
+      assertWanted()
+    } catch (error) {
+      await mcpClient.disconnect(serverId)
+      throw error
+    }
   }
 
   #beginWork(serverId: string): AssertWanted {
@@ -302,7 +313,7 @@ export class McpOAuthManager {
       assertWanted()
       const renewed = { ...config, authToken: accessToken }
       await mcpClient.disconnect(serverId)
-      await mcpClient.connect(serverId, renewed)
+      await this.#connect(serverId, renewed, assertWanted)
       this.#scheduleRefresh(serverId, renewed, expiresAt)
       this.#announce(serverId, 'complete')
     } catch (error) {

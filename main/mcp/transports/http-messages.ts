@@ -1,4 +1,5 @@
 /** What both ways to reach a server by HTTP have in common. */
+import { isHttpUrl } from '../../app/web-addresses.ts'
 import { parseJson } from '../../parse-json.ts'
 import { readSseStream, type SseEvent } from './event-stream.ts'
 import { type JsonRpcMessage, readJsonRpcMessages } from './json-rpc.ts'
@@ -15,6 +16,12 @@ export function mergeHeaders(...sets: (Headers | Record<string, string>)[]): Hea
   const merged = new Headers()
   for (const set of sets) for (const [name, value] of new Headers(set)) merged.set(name, value)
   return merged
+}
+
+export const ADDRESS_ERROR = 'The address of an MCP server has to begin with http:// or https://'
+
+export function isServerAddress(url: string): boolean {
+  return isHttpUrl(url) && URL.canParse(url)
 }
 
 /** The address without path and query: the user's key often stands there. */

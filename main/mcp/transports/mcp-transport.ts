@@ -1,4 +1,5 @@
 import type { McpAddress, McpServerConfig } from '../../../window-bridge/mcp-servers.ts'
+import { ADDRESS_ERROR, isServerAddress } from './http-messages.ts'
 import type { JsonRpcMessage } from './json-rpc.ts'
 import { SSETransport } from './sse-transport.ts'
 import { StdioTransport } from './stdio-transport.ts'
@@ -38,6 +39,7 @@ export function createMcpTransport(
   handlers: TransportHandlers,
   services: TransportServices,
 ): McpTransport {
+  if (config.transport !== 'stdio' && !isServerAddress(config.url)) throw new Error(ADDRESS_ERROR)
   switch (config.transport) {
     case 'stdio':
       if (!config.command) throw new Error('stdio transport requires a command')
