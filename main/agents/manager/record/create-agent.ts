@@ -64,7 +64,7 @@ export function createAgentRecord(input: CreateAgentInput, surroundings: Surroun
     role,
     agentRole,
     adapterType: input.adapterType ?? 'openai_inprocess',
-    model: input.model ?? defaultModel,
+    model: input.model?.trim() || defaultModel,
     schedule: schedule || undefined,
     triggers: createCronTriggers(schedule, now),
     tools: { allow: input.tools ?? [], deny: [], requireApproval: [] },

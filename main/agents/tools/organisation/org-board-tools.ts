@@ -10,6 +10,7 @@ import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
 import { findAgent } from '../team/find-agent.ts'
 import { tellingFailures } from '../telling-failures.ts'
+import { checkNewAgent } from './new-agent.ts'
 
 type Dependencies = { agentManager: AgentManager; orgBoard: OrgBoard; orgChartOperations: OrgChartOperations }
 
@@ -32,6 +33,7 @@ export function createOrgBoardTools({ agentManager, orgBoard, orgChartOperations
     }),
 
     create_agent_in_dept: tellingFailures(async (params, setting) => {
+      checkNewAgent(params)
       const [name, prompt] = [textOf(params['name']), textOf(params['prompt'])]
       const model = textOf(params['model']).trim()
       const worker = {

@@ -26,7 +26,8 @@ test('an agent makes colleagues in its own organisation and changes them', async
   assert.deepEqual([find('Sue').triggers, find('Sue').workspace?.projectPath], [[], undefined])
 
   const change = (args: object) => office.call(eve, 'update_agent', { agentName: 'max', ...args })
-  assert.equal(await change({}), 'Updated agent "max": no changes.')
+  assert.equal(await change({ name: '', role: ' ', model: '' }), 'Updated agent "max": no changes.')
+  assert.equal(await change({ schedule: 'daily' }), 'Error: Invalid cron expression: "daily"')
   assert.equal(
     await change({ goal: 'A book', wakeOnAgents: [], workingDirectory: '' }),
     'Updated agent "max": goal, workingDirectory, triggers.',
@@ -57,6 +58,9 @@ test('agents arrange the chart of their own organisation', async (t) => {
   assert.equal(office.agentManager.getAgentConfig(bob.agentId)?.role, 'Agent named Bob.')
   const moved = await ask('move_agent_to_dept', { agentName: 'Ann', ...place, divisionName: 'Space' })
   assert.partialDeepStrictEqual(moved, { agentId: ann.id, toDepartmentId: rockets.departmentId })
+
+  const namesakes = await office.call(ann, 'delete_department', { department: 'Rockets' })
+  assert.match(namesakes, new RegExp(`^Error: Several are called "Rockets": ${rockets.departmentId}, `))
 
   const promote = { agentName: 'Ann', scope: 'department', scopeName: 'Rockets' }
   await refuse('assign_agent_as_manager', promote, /Resolve via assign_manager IPC with the explicit deptId\.$/)

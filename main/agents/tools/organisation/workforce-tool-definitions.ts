@@ -58,7 +58,9 @@ export const WORKFORCE_TOOL_DEFINITIONS = {
   },
   delete_department: {
     description: 'Delete a department or section. Its agents move to General.',
-    parameters: { department: { type: 'string', description: 'Name of the department' } },
+    parameters: {
+      department: { type: 'string', description: 'Name of the department, or its id where several have the name' },
+    },
     required: ['department'],
   },
 } satisfies AgentToolDefinitions

@@ -3,13 +3,14 @@ import { DEFAULT_ORG_ID } from '../../../../window-bridge/organisation.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
 import type { AgentPlacement } from '../../../organisation/agent-placement.ts'
 import type { OrgChartOperations } from '../../../organisation/org-chart-operations.ts'
-import type { Sections } from '../../../organisation/sections.ts'
+import { GENERAL_SECTION_ID, type Sections } from '../../../organisation/sections.ts'
 import type { AgentManager } from '../../manager/agent-manager.ts'
 import type { AgentToolPatch } from '../../manager/record/update-agent.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
 import { findAgent } from '../team/find-agent.ts'
 import { tellingFailures } from '../telling-failures.ts'
+import { checkNewAgent, checkSchedule } from './new-agent.ts'
 
 type Dependencies = {
   agentManager: AgentManager
@@ -23,6 +24,7 @@ export function createWorkforceTools(dependencies: Dependencies) {
 
   return {
     create_agent: tellingFailures(async (params, { parts }) => {
+      checkNewAgent(params)
       const request = { ...readPatch(params), name: textOf(params['name']), role: textOf(params['role']) }
       const department = textOf(params['department'])
       const { id, name } = await agentManager.createNewAgent(parts.agent.config.id, { ...request, department })
@@ -30,6 +32,7 @@ export function createWorkforceTools(dependencies: Dependencies) {
     }),
 
     update_agent: tellingFailures((params, { parts }) => {
+      checkSchedule(params['schedule'])
       const found = findAgent(params['agentName'], parts.agent.config.id, agentManager)
       if (!found.ok) return toolErrorResult(found.error)
       const { id } = found.agent
@@ -61,9 +64,15 @@ export function createWorkforceTools(dependencies: Dependencies) {
     }),
 
     delete_department: tellingFailures(({ department }, { parts }) => {
-      const { orgId } = parts.agent.config
-      const [section] = agentSections.findSectionsByName(textOf(department), orgId || DEFAULT_ORG_ID)
+      const orgId = parts.agent.config.orgId || DEFAULT_ORG_ID
+      const byId = agentSections.listSectionsOf(orgId).filter(({ id }) => id === department)
+      const found = byId.length > 0 ? byId : agentSections.findSectionsByName(textOf(department), orgId)
+      const [section, another] = found
       if (!section) return toolErrorResult(`Department "${department}" not found`)
+      if (another && section.id !== GENERAL_SECTION_ID) {
+        const ids = found.map(({ id }) => id).join(', ')
+        return toolErrorResult(`Several are called "${department}": ${ids}. Give the id in place of the name.`)
+      }
       orgChartOperations.deleteSection(section.id)
       if (sections.getSection(section.id)) return toolErrorResult(`"${department}" is a division, which stays`)
       return `Deleted department "${department}". Agents moved to General.`
@@ -71,9 +80,14 @@ export function createWorkforceTools(dependencies: Dependencies) {
   } satisfies AgentToolExecutors
 }
 
-/** Only what was given: an empty text clears a field. */
+/** No agent can do without them. Some models send an empty text for all that they leave as it is. */
+const NEVER_EMPTY = ['name', 'role', 'model']
+
+/** Only what was given: an empty text clears any other field. */
 function readPatch(params: Record<string, unknown>): AgentToolPatch {
   const { role, goal, model, schedule, name, isManager, wakeOnAgents, workingDirectory } = params as AgentToolPatch
   const patch = { role, goal, model, schedule, name, isManager, wakeOnAgents, workingDirectory }
-  return Object.fromEntries(Object.entries(patch).filter(([, value]) => value !== undefined))
+  const isGiven = ([field, value]: [string, unknown]) =>
+    value !== undefined && (textOf(value).trim() !== '' || !NEVER_EMPTY.includes(field))
+  return Object.fromEntries(Object.entries(patch).filter(isGiven))
 }

@@ -6,6 +6,8 @@ import type { SubAgentSpec } from '../../manager/messaging/sub-agents.ts'
 import { isSameOrg } from '../../manager/messaging/team-directory.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
+import { needingText } from '../needing-text.ts'
+import { checkNewAgent } from '../organisation/new-agent.ts'
 import { tellingFailures } from '../telling-failures.ts'
 
 const MAX_PEER_MESSAGES = 5
@@ -19,6 +21,7 @@ export function createTeammateTools({ agentManager }: Dependencies) {
   return {
     spawn_agent: tellingFailures(
       async ({ name, role, goal, schedule }, { parts }) => {
+        checkNewAgent({ name, schedule })
         const maker = parts.agent.config
         const report = `You were created by ${maker.name}. Report your results back to ${maker.name} using message_agent.`
         const child = await agentManager.spawnChildAgent(maker.id, {
@@ -32,11 +35,14 @@ export function createTeammateTools({ agentManager }: Dependencies) {
       (error) => `Failed to spawn agent: ${errorMessage(error)}`,
     ),
 
-    hire_agent: (params, { parts }) => subAgents.hireSubAgent(parts.agent.config.id, params as SubAgentSpec),
+    hire_agent: tellingFailures((params, { parts }) => {
+      checkNewAgent(params)
+      return subAgents.hireSubAgent(parts.agent.config.id, params as SubAgentSpec)
+    }),
 
     fire_agent: ({ agentName }, { parts }) => subAgents.fireSubAgent(parts.agent.config.id, textOf(agentName)),
 
-    message_teammate({ agentName, message, waitForReply }, { run, parts }) {
+    message_teammate: needingText('message', ({ agentName, message, waitForReply }, { run, parts }) => {
       if (run.peerMessageCount >= MAX_PEER_MESSAGES) {
         return `Peer message limit reached (${MAX_PEER_MESSAGES} per run). Summarize your findings and complete the task with available information.`
       }
@@ -51,7 +57,7 @@ export function createTeammateTools({ agentManager }: Dependencies) {
         waitForReply: waitForReply === true,
         chainDepth: run.chainDepth + 1,
       })
-    },
+    }),
 
     async find_teammate({ taskDescription }, { parts }) {
       const matches = await teammateSearch.findBestTeammate(parts.agent.config.id, textOf(taskDescription))
