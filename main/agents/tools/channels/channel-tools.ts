@@ -79,6 +79,7 @@ export function createChannelTools(dependencies: ChannelToolDependencies) {
     },
 
     reply_in_channel_thread({ channelId, parentMessageId, body }, { parts }) {
+      if (!textOf(parentMessageId).trim()) return 'Invalid reply: empty parentMessageId'
       const place = [textOf(channelId), textOf(body), textOf(parentMessageId)] as const
       const posted = agentChannelPosting.postFromAgent(parts.agent.config.id, ...place)
       if (!posted.ok) return describePostRefusal(posted, { noun: 'reply', failure: 'Thread reply failed' })

@@ -1,43 +1,55 @@
 /** The same between agents as events, which others can follow. */
 import { textOf } from '../../../engine/tools/argument-values.ts'
 import type { DepartmentRegistry } from '../../../organisation/department-registry.ts'
-import type { TeamDirectory } from '../../manager/messaging/team-directory.ts'
+import type { AgentManager } from '../../manager/agent-manager.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
+import { needingText } from '../needing-text.ts'
 
 type Dependencies = {
-  agentManager: { team: Pick<TeamDirectory, 'findManagerOf'> }
+  agentManager: Pick<AgentManager, 'agents' | 'team'>
   departmentRegistry: Pick<DepartmentRegistry, 'getDepartment'>
 }
 
 export function createBusTools({ agentManager, departmentRegistry }: Dependencies) {
+  /** Who is stopped hears no events, nor does one that has come from another computer and never run here. */
+  const refuseDeaf = (agentId: string) => {
+    const { config, runtime } = agentManager.agents.get(agentId) ?? {}
+    if (runtime && config?.status !== 'stopped') return null
+    return toolErrorResult(`${config?.name ?? agentId} hears no events now. Nothing was sent.`)
+  }
+
   return {
-    delegate_to_agent({ agentId, task }, { parts }) {
+    delegate_to_agent: needingText('task', ({ agentId, task }, { parts }) => {
       const { config, hooks } = parts.agent
       const to = textOf(agentId)
       if (to === config.id) return toolErrorResult('Cannot delegate to self')
       if (!hooks.listAllAgents().some(({ id }) => id === to)) return toolErrorResult(`Agent "${to}" not found`)
+      const refusal = refuseDeaf(to)
+      if (refusal) return refusal
       parts.eventBus.sendTo(config.id, to, { content: textOf(task) })
       return `Direct message sent to ${to} via event bus.`
-    },
+    }),
 
-    report_to_manager({ result }, { run, parts }) {
+    report_to_manager: needingText('result', ({ result }, { run, parts }) => {
       const { id, departmentId } = parts.agent.config
       const registered = departmentRegistry.getDepartment(departmentId)?.managerId
       const managerId = registered ?? agentManager.team.findManagerOf(id)?.id
       if (!managerId) return toolErrorResult('No manager found for this agent')
       if (managerId === id) return toolErrorResult('Cannot report to self')
+      const refusal = refuseDeaf(managerId)
+      if (refusal) return refusal
       const report = textOf(result)
       parts.eventBus.emitEvent(id, { type: 'task.completed', taskId: run.id ?? 'manual', result: report })
       parts.eventBus.sendTo(id, managerId, { content: `[report] ${report}` })
       return `Report sent to manager ${managerId} via event bus.`
-    },
+    }),
 
-    broadcast_to_department({ message }, { parts }) {
+    broadcast_to_department: needingText('message', ({ message }, { parts }) => {
       const { id, departmentId } = parts.agent.config
       if (!departmentId) return toolErrorResult('Agent has no departmentId')
       parts.eventBus.broadcastToDepartment(id, departmentId, { content: textOf(message) })
       return `Broadcast sent to department ${departmentId} via event bus.`
-    },
+    }),
   } satisfies AgentToolExecutors
 }

@@ -116,6 +116,9 @@ test('a message to all reaches each colleague once, and to an id also somebody e
     'Error: Cannot delegate to self',
   )
   await office.call(ann, 'delegate_to_agent', { agentId: eve.id, task: 'Water the garden' })
+  office.agentManager.stopAgent(eve.id)
+  const unheard = await office.call(ann, 'delegate_to_agent', { agentId: eve.id, task: 'Rest' })
+  assert.equal(unheard, 'Error: Eve hears no events now. Nothing was sent.')
   const inboxOf = ({ id }: { id: string }) => {
     const messages = JSON.parse(readFileSync(locateInbox(office.agentManager.agents.require(id).agentDir), 'utf8'))
     return messages.map(({ content }: { content: string }) => content)

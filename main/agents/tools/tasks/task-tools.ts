@@ -10,6 +10,7 @@ import type { TaskParty } from '../../runtime/tasks/task-coordinator.ts'
 import type { ReviewDecision } from '../../runtime/tasks/task-ledger.ts'
 import type { TaskNotification } from '../../runtime/tasks/task-notification.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
+import { needingText } from '../needing-text.ts'
 
 const SHOWN_OF_TASK = 100
 
@@ -29,19 +30,19 @@ export function createTaskTools({ agentManager: { team } }: Dependencies) {
       return tasks.map(describeTask).join('\n') || 'No matching tasks.'
     },
 
-    execute_agent(params, setting) {
+    execute_agent: needingText('task', (params, setting) => {
       const worker = findColleague(params, setting)
       if (!worker) return toolErrorResult(`Agent "${params['agentName']}" not found in your group`)
       const { taskId } = delegate(params, worker, 'coordinator', setting)
       return `Delegated task ${taskId} to ${params['agentName']}.`
-    },
+    }),
 
-    delegate_task(params, setting) {
+    delegate_task: needingText('task', (params, setting) => {
       const worker = findColleague(params, setting)
       if (!worker) return refuseName(params)
       const { taskId } = delegate(params, worker, 'peer', setting)
       return `Task ${taskId} delegated to ${params['agentName']}: ${cutText(textOf(params['task']), SHOWN_OF_TASK)}`
-    },
+    }),
 
     review_task({ taskId, decision, feedback }, { parts }) {
       const id = textOf(taskId)
@@ -49,7 +50,7 @@ export function createTaskTools({ agentManager: { team } }: Dependencies) {
       return answer.success ? `Task ${id} marked ${decision}.` : toolErrorResult(answer.error)
     },
 
-    report_task_status(params, setting) {
+    report_task_status: needingText('taskId', (params, setting) => {
       const recipient = findColleague(params, setting)
       if (!recipient) return refuseName(params)
       const { taskId, status, summary, result, evidence } = params
@@ -61,9 +62,9 @@ export function createTaskTools({ agentManager: { team } }: Dependencies) {
         ...(evidence !== undefined && { evidence: textOf(evidence) }),
       })
       return `Reported ${status} for task ${taskId} to ${params['agentName']}.`
-    },
+    }),
 
-    message_agent(params, setting) {
+    message_agent: needingText('message', (params, setting) => {
       const { agentName, message } = params
       const recipient = findColleague(params, setting)
       if (!recipient) return refuseName(params)
@@ -73,9 +74,9 @@ export function createTaskTools({ agentManager: { team } }: Dependencies) {
       return notification
         ? `Task update ${notification.status} sent to ${agentName} for ${notification.taskId}.`
         : `Message sent to ${agentName}.`
-    },
+    }),
 
-    message_manager({ message, type = 'info' }, { parts }) {
+    message_manager: needingText('message', ({ message, type = 'info' }, { parts }) => {
       const { config, hooks } = parts.agent
       const manager = team.findManagerOf(config.id)
       if (!manager) {
@@ -93,9 +94,9 @@ export function createTaskTools({ agentManager: { team } }: Dependencies) {
       } as const
       const { taskId } = parts.tasks.delegateTaskToAgent(manager, escalation)
       return `Escalation ${taskId} sent to manager ${manager.name}.`
-    },
+    }),
 
-    broadcast_department({ message }, { parts }) {
+    broadcast_department: needingText('message', ({ message }, { parts }) => {
       const { config, hooks } = parts.agent
       const reached = hooks.getDepartmentAgents().filter(({ id: to }) => {
         const agentDir = to === config.id ? undefined : hooks.getAgentDir(to)
@@ -112,7 +113,7 @@ export function createTaskTools({ agentManager: { team } }: Dependencies) {
       })
       for (const { id } of reached) hooks.wakeAgent(id, `Broadcast from ${config.name}`)
       return `Broadcast sent to ${reached.length} agents.`
-    },
+    }),
   } satisfies AgentToolExecutors
 }
 
