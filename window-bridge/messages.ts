@@ -5,6 +5,7 @@
  */
 import type { AccountPushes, AccountRequests } from './account.ts'
 import type { AgentActivityPushes } from './agent-activity.ts'
+import type { AgentCatalogRequests } from './agent-catalog.ts'
 import type { AgentEventRequests } from './agent-events.ts'
 import type { AgentFileRequests } from './agent-files.ts'
 import type { AgentLearningPushes } from './agent-learning.ts'
@@ -73,6 +74,7 @@ export type Requests = OverlayRequests &
   ChatRequests &
   SkillRequests &
   MarketplaceRequests &
+  AgentCatalogRequests &
   AgentImportRequests &
   ServerModeRequests
 export type Messages = OverlayMessages & OrbMessages & ChatMessages

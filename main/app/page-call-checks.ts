@@ -165,6 +165,7 @@ const isMessageSelection = recordOf<ChannelMessageSelection>({
 type Destination<Kind> = Extract<TeamImportDestination, { kind: Kind }>
 const GITHUB_ACCESS = { url: isText, token: optional(isText), useStoredToken: optional(isBoolean) }
 
+const isRefresh = recordOf<{ forceRefresh?: boolean }>({ forceRefresh: optional(isBoolean) })
 const isPluginInstall = recordOf<PluginInstallRequest>({
   repo: isText,
   pluginName: isText,
@@ -336,7 +337,8 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
 
   // Skills and procedures of agents
   'tarvio:list-agent-skills': [isText],
-  'tarvio:marketplace-fetch': [optional(recordOf<{ forceRefresh?: boolean }>({ forceRefresh: optional(isBoolean) }))],
+  'tarvio:marketplace-fetch': [optional(isRefresh)],
+  'tarvio:agent-marketplace-list': [optional(isRefresh)],
   'tarvio:marketplace-install': [isPluginInstall],
   'tarvio:marketplace-uninstall': [recordOf<{ pluginName: string }>({ pluginName: isText })],
   'tarvio:agent-marketplace-validate': [isRecord],

@@ -2,6 +2,7 @@
 import { homedir } from 'node:os'
 import type { Frame } from '../app/frame.ts'
 import { createSkillSync } from '../app/skill-sync.ts'
+import { answerCatalogRequests } from '../extensions/catalog/catalog-requests.ts'
 import { GitHubFiles } from '../extensions/marketplace/github-files.ts'
 import { Likes } from '../extensions/marketplace/likes.ts'
 import { MarketplaceInstalls } from '../extensions/marketplace/marketplace-installs.ts'
@@ -69,5 +70,6 @@ type ExtensionPages = ServedPages & ReturnType<typeof createExtensionServices>
 export function serveExtensionPages(services: ExtensionPages): void {
   const { frame, pageCalls, skillManager } = services
   answerSkillRequests(pageCalls.answer, skillManager)
+  answerCatalogRequests(pageCalls.answer)
   answerMarketplaceRequests(pageCalls.answer, { ...services, logMain: frame.logMain })
 }

@@ -41,6 +41,12 @@ const cases: Case[] = [
     hasNot: ['file_write', 'notify_user', 'memory_read'],
   },
   {
+    rule: 'tools of a coding CLI stand for those that do the same',
+    config: allow('Read', 'Grep', 'Edit'),
+    has: ['file_read', 'file_write'],
+    hasNot: ['execute_command', 'network_fetch'],
+  },
+  {
     rule: 'what is denied is not allowed',
     config: { tools: { allow: ['db_query', 'file_read'], deny: ['db_query', 'browse_web'], requireApproval: [] } },
     has: ['file_read', 'browse_web'],

@@ -11,6 +11,18 @@ import { type AgentToolName, isAgentToolName, type Offering, TOOL_TABLE, type To
 /** Words for abilities that lists of names held before there were tools. A list of nothing else allows everything. */
 const LEGACY_CAPABILITY_WORDS = ['web', 'file_read', 'file_write', 'notify', 'control_browser']
 
+/** Agents that were written for a coding CLI list its tools. These do the same here. */
+const CLI_TOOLS: Partial<Record<string, AgentToolName>> = {
+  Read: 'file_read',
+  Glob: 'file_read',
+  Grep: 'file_read',
+  Write: 'file_write',
+  Edit: 'file_write',
+  Bash: 'execute_command',
+  WebFetch: 'network_fetch',
+  WebSearch: 'network_fetch',
+}
+
 /** Tools that the agent has written stand before this one. */
 const FIRST_AFTER_CUSTOM_TOOLS: AgentToolName = 'memory_read'
 
@@ -70,15 +82,20 @@ export class AgentToolList implements AgentToolCatalogue {
 
 function describeOffering(setting: ToolSetting, mode: 'current' | 'worker'): Offering {
   const { config } = setting.parts.agent
-  const { allow, deny } = config.tools
-  const allowed = allow.every((name) => LEGACY_CAPABILITY_WORDS.includes(name)) ? [] : allow
+  const { allow } = config.tools
+  const allowed = allow.every((name) => LEGACY_CAPABILITY_WORDS.includes(name)) ? [] : allow.map(ownNameOf)
+  const denied = config.tools.deny.map(ownNameOf)
   return {
     setting,
     config,
     isCoordinator: mode === 'current' && isCoordinatorModeAgent(config),
     ownRole: setting.reviews.deriveSelfRole(),
-    isToolAllowed: (name) => !deny.includes(name) && (allowed.length === 0 || allowed.includes(name)),
+    isToolAllowed: (name) => !denied.includes(name) && (allowed.length === 0 || allowed.includes(name)),
   }
+}
+
+function ownNameOf(tool: string): string {
+  return Object.hasOwn(CLI_TOOLS, tool) ? CLI_TOOLS[tool]! : tool
 }
 
 function isOffered(name: AgentToolName, { offered }: ToolRow, offering: Offering): boolean {
