@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { app } from 'electron'
 import type { AppHost, Launch } from '../desktop-shell.ts'
+import { sessionBusVariables } from '../linux/session-bus.ts'
 import { claimUrlScheme } from '../linux/url-scheme.ts'
 import { SingleInstance } from '../single-instance/single-instance.ts'
 import type { AppWindows } from './app-windows.ts'
@@ -19,7 +20,7 @@ export function createAppHost(windows: AppWindows): AppHost {
   // A development run is Electron itself, with the folder of the app as its first argument.
   const startArguments = app.isPackaged ? [] : [app.getAppPath()]
   const selfCommand = (flags: string[]): Launch => {
-    return { command: executable, args: [...startArguments, ...flags], env: {} }
+    return { command: executable, args: [...startArguments, ...flags], env: sessionBusVariables() }
   }
   // The app may already run in a plain browser, on the same data, and Electron's own lock says nothing of that.
   const instance = new SingleInstance({ locateFolder: () => app.getPath('userData'), argv: process.argv })

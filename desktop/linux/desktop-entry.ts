@@ -3,15 +3,15 @@ import type { Launch } from '../desktop-shell.ts'
 
 type DesktopEntry = {
   name: string
-  launch: Launch
+  /** The desktop starts it in an environment of its own. */
+  launch: Pick<Launch, 'command' | 'args'>
   /** The program takes an address as its last argument. */
   takesAddress?: boolean
   fields?: Record<string, string>
 }
 
 export function writeDesktopEntry({ name, launch, takesAddress, fields = {} }: DesktopEntry): string {
-  const environment = Object.entries(launch.env).map(([key, value]) => `${key}=${value}`)
-  const words = [...(environment.length ? ['env', ...environment] : []), launch.command, ...launch.args].map(quote)
+  const words = [launch.command, ...launch.args].map(quote)
   const lines = {
     Type: 'Application',
     Name: name,

@@ -10,7 +10,7 @@ test.after(() => rmSync(home, { recursive: true }))
 const config = new CliMcpConfig({
   app: { selfCommand: (flags) => ({ command: 'app', args: flags, env: { NOTE: 'a "quoted" \\ text' } }) },
   vaultEnabled: false,
-  environment: {},
+  environment: { TARVIO_WORKER_URL: 'https://worker.example' },
   homeFolder: home,
 })
 
@@ -25,6 +25,11 @@ test('Codex gets each server as settings, and none that is turned off', () => {
     ...['-c', 'mcp_servers.tarvio_cua.env.TARVIO_AGENT_NAME="MCP Agent"'],
     ...['-c', 'mcp_servers.tarvio_cua.tool_timeout_sec=1900'],
   ])
+})
+
+test('the server of the connected apps knows the cloud worker', () => {
+  const settings = config.buildCodexMcpArguments('/data', MAIN_CHAT_MCP_IDENTITY, ['tarvio_connectors'])
+  assert.ok(settings.includes('mcp_servers.tarvio_connectors.env.TARVIO_WORKER_URL="https://worker.example"'))
 })
 
 test("Gemini's settings may hold comments, are checked, and damaged ones are left alone", () => {

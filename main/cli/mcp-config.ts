@@ -118,12 +118,12 @@ export class CliMcpConfig {
       return { command, args, env: { ...own, ...this.#mcpBaseEnv(userDataRoot), ...withoutBlanks(env) } }
     }
     const { agentId, agentName } = identity ?? {}
+    // CLIs hand on hardly anything of their own environment.
     return {
-      tarvio_connectors: launch('--tarvio-connectors-mcp'),
+      tarvio_connectors: launch('--tarvio-connectors-mcp', { TARVIO_WORKER_URL: environment.TARVIO_WORKER_URL }),
       tarvio_capabilities: launch('--tarvio-capabilities-mcp'),
       tarvio_cua: launch('--tarvio-cua-mcp', { TARVIO_AGENT_ID: agentId, TARVIO_AGENT_NAME: agentName }),
       ...(vaultEnabled && {
-        // CLIs hand on hardly anything of their own environment.
         tarvio_vault: launch('--tarvio-vault-mcp', { TARVIO_VAULT_SOCKET_PATH: environment.TARVIO_VAULT_SOCKET_PATH }),
       }),
     }
