@@ -4,8 +4,8 @@
  */
 import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
-import { errorMessage } from '../../window-bridge/result.ts'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
+import { describeFetchFailure } from '../fetch-failure.ts'
 import { parseJson } from '../parse-json.ts'
 
 const REQUEST_TIMEOUT_MS = 10_000
@@ -86,7 +86,7 @@ export class CloudWorker {
     })
       .then(async (response) => ({ status: response.status, ok: response.ok, text: await response.text() }))
       .catch((error) => {
-        throw new PipedreamWorkerError(0, `network error: ${errorMessage(error)}`)
+        throw new PipedreamWorkerError(0, `network error: ${describeFetchFailure(error)}`)
       })
     if (!ok) throw new PipedreamWorkerError(status, `worker ${status}: ${text.slice(0, MAX_ERROR_LENGTH)}`)
     if (!text) return null

@@ -6,9 +6,9 @@ import { join } from 'node:path'
 import type { SystemHost } from '../../desktop/desktop-shell.ts'
 import { CONNECTOR_CATALOG, type ConnectorDefinition, findConnector } from '../../window-bridge/connector-catalog.ts'
 import type { ConnectorState } from '../../window-bridge/connectors.ts'
-import { errorMessage } from '../../window-bridge/result.ts'
 import { isNumber, isText } from '../../window-bridge/shapes.ts'
 import type { ConnectedContext } from '../engine/index.ts'
+import { describeFetchFailure } from '../fetch-failure.ts'
 import { withLockFile } from '../files/lock-file.ts'
 import { readStoredSecret, storeSecret } from '../files/stored-secret.ts'
 import { type ConnectorOAuthClient, ConnectorOAuthClients } from './connector-oauth-clients.ts'
@@ -117,7 +117,7 @@ export class ConnectorManager {
         return accessToken === earlier ? this.#refresh(connector, folder) : accessToken
       })
     } catch (error) {
-      log(`refresh error for ${id}: ${errorMessage(error)}`)
+      log(`refresh error for ${id}: ${describeFetchFailure(error)}`)
       return null
     }
   }
