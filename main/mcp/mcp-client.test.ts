@@ -145,7 +145,7 @@ test('a connect that waits for its next attempt ends with its account', async ()
   assert.deepEqual([server.sent.length, statuses.getMcpStatus('a')?.status], [1, 'not-connected'])
 })
 
-test('a server that ends by itself leaves no tools and says why; a silent one fails after 30 seconds', async (t) => {
+test('a silent server fails after 30 seconds; one that went away says so, and is connected again after five minutes', async (t) => {
   const server = scriptedServer({ initialize: () => ({}), 'tools/list': () => ({ tools }), 'tools/call': () => null })
   const { client, statuses } = createClient(server.createTransport)
   await client.connect('a', config)
@@ -158,4 +158,7 @@ test('a server that ends by itself leaves no tools and says why; a silent one fa
   assert.deepEqual(client.getAllDiscoveredTools(), [])
   assert.equal(statuses.getMcpStatus('a')?.error?.code, 'transport-closed')
   assert.equal((await client.callTool('a', 'search', {}))['code'], 'NOT_CONNECTED')
+  t.mock.timers.tick(300_000)
+  await nextTurn()
+  assert.equal(client.getConnectionState('a'), 'connected')
 })

@@ -5,9 +5,8 @@ import type {
   McpServerConfig,
   McpToolRecord,
 } from '../../window-bridge/mcp-servers.ts'
-import { errorMessage } from '../../window-bridge/result.ts'
 import { isRecord } from '../../window-bridge/shapes.ts'
-import { AbortedError, CircuitOpenError } from './mcp-errors.ts'
+import { AbortedError, CircuitOpenError, describeFailure } from './mcp-errors.ts'
 import { McpSession, REQUEST_TIMEOUT_ERROR } from './mcp-session.ts'
 import { classifyMcpError } from './status/classify-mcp-error.ts'
 import type { McpServerStatuses } from './status/mcp-server-statuses.ts'
@@ -155,7 +154,7 @@ export class McpClient {
       return isRecord(result) ? result : { result }
     } catch (error) {
       if (!signal?.aborted) this.#countFailure(serverId, server)
-      const message = errorMessage(error)
+      const message = describeFailure(error)
       return failed(message === REQUEST_TIMEOUT_ERROR ? 'TIMEOUT' : 'JSONRPC_ERROR', message)
     }
   }
@@ -230,9 +229,9 @@ export class McpClient {
     try {
       server.tools = await server.session.listTools()
     } catch (error) {
-      log(`connect attempt failed serverId=${serverId}: ${errorMessage(error)}`)
+      log(`connect attempt failed serverId=${serverId}: ${describeFailure(error)}`)
       if (this.#servers.get(serverId) === server) this.#servers.delete(serverId)
-      await this.#close(serverId, server, errorMessage(error))
+      await this.#close(serverId, server, describeFailure(error))
       throw run.isEnded ? new AbortedError() : error
     }
     server.state = 'connected'
@@ -271,7 +270,7 @@ export class McpClient {
         const { length: toolCount } = await this.discoverTools(serverId)
         if (server.state === 'connected') this.#updateStatus(serverId, { status: 'connected', toolCount })
       } catch (error) {
-        this.#dependencies.log(`tools/list refresh failed serverId=${serverId}: ${errorMessage(error)}`)
+        this.#dependencies.log(`tools/list refresh failed serverId=${serverId}: ${describeFailure(error)}`)
       }
     }, TOOL_REFRESH_DELAY_MS)
   }
@@ -306,11 +305,15 @@ export class McpClient {
     Object.assign(server, { state: 'disconnected', circuitOpenUntil: 0, failedAt: [] })
     log(`circuit reset serverId=${serverId}`)
     this.#updateStatus(serverId, { status: 'not-connected', error: null, nextRetryAt: null, retryCount: 0 })
+    this.#reconnectLater(serverId, server, RECONNECT_DELAY_MS)
+  }
+
+  #reconnectLater(serverId: string, server: Server, delayMs: number) {
     server.circuitTimer = setTimeout(() => {
       this.connect(serverId, server.config).catch((error) =>
-        log(`reconnect failed serverId=${serverId}: ${errorMessage(error)}`),
+        this.#dependencies.log(`reconnect failed serverId=${serverId}: ${describeFailure(error)}`),
       )
-    }, RECONNECT_DELAY_MS)
+    }, delayMs)
   }
 
   #handleClose(serverId: string, server: Server) {
@@ -322,6 +325,8 @@ export class McpClient {
     this.#notifyListeners()
     const error = { code: 'transport-closed', message: 'MCP transport closed unexpectedly', isRetryable: true } as const
     this.#updateStatus(serverId, { status: 'error', error, toolCount: 0 })
+    // The network may only have been away for longer than the transport waits. A program that has ended is not started again.
+    if (server.config.transport !== 'stdio') this.#reconnectLater(serverId, server, CIRCUIT_OPEN_MS)
   }
 
   async #close(serverId: string, server: Server, reason: string) {
@@ -330,7 +335,7 @@ export class McpClient {
     try {
       await server.session.close(reason)
     } catch (error) {
-      this.#dependencies.log(`transport.close error serverId=${serverId}: ${errorMessage(error)}`)
+      this.#dependencies.log(`transport.close error serverId=${serverId}: ${describeFailure(error)}`)
     }
   }
 
@@ -344,7 +349,7 @@ export class McpClient {
       try {
         listener(tools)
       } catch (error) {
-        this.#dependencies.log(`toolsChanged callback error: ${errorMessage(error)}`)
+        this.#dependencies.log(`toolsChanged callback error: ${describeFailure(error)}`)
       }
     }
   }

@@ -1,4 +1,5 @@
 /** The failures of an MCP server that are told apart. Each is known by its name. */
+import { errorMessage } from '../../window-bridge/result.ts'
 
 /** The server has forgotten the session, for example because it was started again. */
 export class SessionExpiredError extends Error {
@@ -44,4 +45,14 @@ export class AbortedError extends Error {
   constructor() {
     super('aborted')
   }
+}
+
+/** Of a request that never reached its server, only the cause says why. */
+export function describeFailure(error: unknown): string {
+  const message = errorMessage(error)
+  const cause = error instanceof Error ? error.cause : undefined
+  if (!(cause instanceof Error)) return message
+  // A host with several addresses fails once for each, and then has no message of its own.
+  const reason = cause.message || (cause as NodeJS.ErrnoException).code
+  return reason ? `${message}: ${reason}` : message
 }

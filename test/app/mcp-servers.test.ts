@@ -5,6 +5,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { startProtectedMcpServer } from '../../main/mcp/sign-in/auth-server-fixture.ts'
+import type { SectionRecord } from '../../window-bridge/organisation.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import { FakePrograms } from '../fakes/local-programs.ts'
 import { type Answer, chat, startOutside } from '../fakes/outside.ts'
@@ -72,6 +73,16 @@ test('the chat uses the MCP servers that the user has added, also after a restar
   stopReferenceServer = await startReferenceServer()
   await ask('Second')
 
+  outside.on(MODEL, readDocumentsOnce)
+  await page.evaluate(async (url) => {
+    const [section] = (await tarvio.getSections()) as SectionRecord[]
+    const mcpServers = [{ name: 'Docs', url, enabled: true }]
+    await tarvio.updateSection(section!.id, { powerups: { ...section!.powerups, mcpServers } })
+    await tarvio.spawnAgent({ name: 'Ann', role: 'Reads the documents' })
+  }, `http://127.0.0.1:${PORT}/mcp`)
+  while (!outside.calls.some(({ body }) => /Echo: from the agent/.test(JSON.stringify(body))))
+    await page.waitForTimeout(50)
+
   await firstRun.terminate()
   device.launch([], environment)
   const nextPage = await findWindow(t, '/')
@@ -88,4 +99,15 @@ const answerWithToolResult: Answer = (call, response) => {
   const question = messages.findLast(({ role }) => role === 'user')!.content
   const { content } = JSON.parse(messages.at(-1)!.content)
   return chat([`${question}: ${content[0].text}`])(call, response)
+}
+
+/** An agent asks the model for other things, too. */
+const readDocumentsOnce: Answer = (call, response) => {
+  const { messages, tools = [] } = call.body as {
+    messages: { role: string }[]
+    tools?: { function: { name: string } }[]
+  }
+  const name = 'mcp_docs_echo'
+  const mayRead = tools.some((tool) => tool.function.name === name) && messages.at(-1)!.role !== 'tool'
+  return chat(mayRead ? [{ name, args: { message: 'from the agent' } }] : ['Read.'])(call, response)
 }

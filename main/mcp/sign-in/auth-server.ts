@@ -1,9 +1,9 @@
 /** What is said to the server that gives out the tokens of an MCP server. */
 import { createHash, randomBytes } from 'node:crypto'
 import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js'
-import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord, isText, recordOf } from '../../../window-bridge/shapes.ts'
 import { parseJson } from '../../parse-json.ts'
+import { describeFailure } from '../mcp-errors.ts'
 
 const DISCOVERY_TIMEOUT_MS = 10_000
 const REQUEST_TIMEOUT_MS = 15_000
@@ -54,7 +54,7 @@ export async function discoverAuthServer(
     if (own) return { metadata: readMetadata(own, origin), resource }
     return hasEndpoints(metadata) ? { metadata: readMetadata(metadata, origin), resource } : null
   } catch (error) {
-    log(`discovery failed for ${origin}: ${errorMessage(error)}`)
+    log(`discovery failed for ${origin}: ${describeFailure(error)}`)
     return null
   }
 }

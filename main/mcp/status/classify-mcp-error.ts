@@ -1,6 +1,5 @@
 import type { McpErrorStatus } from '../../../window-bridge/mcp-servers.ts'
-import { errorMessage } from '../../../window-bridge/result.ts'
-import { RateLimitedError, SessionExpiredError } from '../mcp-errors.ts'
+import { describeFailure, RateLimitedError, SessionExpiredError } from '../mcp-errors.ts'
 import { RetryExhaustedError } from './with-retry.ts'
 
 const RETRYABLE_HTTP_STATUSES = [408, 429, 502, 503, 504]
@@ -11,7 +10,7 @@ export type ClassifiedMcpError = { status: McpErrorStatus; retryAfterMs?: number
 /** What a failure means to the user, and whether another attempt may succeed. */
 export function classifyMcpError(error: unknown): ClassifiedMcpError {
   if (error instanceof RetryExhaustedError) return { status: error.status }
-  const message = describeWithCause(error)
+  const message = describeFailure(error)
   const lower = message.toLowerCase()
   if (error instanceof Error && error.name === 'AbortError') return retryable('timeout', 'Request aborted')
   if (lower.includes('timeout')) return retryable('timeout', 'Request timed out')
@@ -59,16 +58,6 @@ function readRetryAfter(error: unknown, message: string): number | undefined {
   if (error instanceof RateLimitedError) return error.retryAfterMs
   const seconds = /retry-after[:\s]\s*(\d+(?:\.\d+)?)/i.exec(message)?.[1]
   return seconds === undefined ? undefined : Number(seconds) * 1_000
-}
-
-/** Of a request that never reached its server, only the cause says why. */
-function describeWithCause(error: unknown): string {
-  const message = errorMessage(error)
-  const cause = error instanceof Error ? error.cause : undefined
-  if (!(cause instanceof Error)) return message
-  // A host with several addresses fails once for each, and then has no message of its own.
-  const reason = cause.message || (cause as NodeJS.ErrnoException).code
-  return reason ? `${message}: ${reason}` : message
 }
 
 type Details = { httpStatus?: number }
