@@ -157,7 +157,14 @@ const calls: [call: object, runs: boolean][] = [
     true,
   ]),
   ...[
-    ...['http://localhost:3000', 'http://a.localhost', 'http://127.0.0.1', 'http://2130706433', 'http://10.1.2.3'],
+    ...[
+      'http://localhost:3000',
+      'http://a.localhost',
+      'http://localhost./',
+      'http://127.0.0.1',
+      'http://2130706433',
+      'http://10.1.2.3',
+    ],
     ...['http://172.20.0.5', 'http://192.168.0.9', 'http://169.254.169.254', 'http://0.0.0.0', 'http://[::1]/'],
     ...['http://[::]/', 'http://[::ffff:127.0.0.1]/', 'http://[fd00::1]/', 'http://[fe80::1]/'],
     ...['http://[64:ff9b::10.1.2.3]/', 'http://[2002:7f00:1::]/', 'file:///etc/hosts', 'ftp://example.com', 'no url'],

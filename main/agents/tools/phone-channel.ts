@@ -52,8 +52,9 @@ export function isReadOnlyBrowseCall(params: unknown): boolean {
 function isPublicWebUrl(url: unknown): boolean {
   if (url === undefined || url === '') return true
   if (typeof url !== 'string' || !URL.canParse(url)) return false
-  const { protocol, hostname } = new URL(url)
+  const { protocol, hostname: written } = new URL(url)
   if (protocol !== 'http:' && protocol !== 'https:') return false
+  const hostname = written.replace(/\.$/, '') // "localhost." is this computer as well
   if (hostname === 'localhost' || hostname.endsWith('.localhost')) return false
   if (isIPv4(hostname)) return !privateAddresses.check(hostname)
   const address = hostname.replace(/^\[|\]$/g, '')
