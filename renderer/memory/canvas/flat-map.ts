@@ -133,12 +133,24 @@ export class FlatMap {
     else if (key === '+' || key === '=') this.#selection.call(this.#zoom.scaleBy, KEY_ZOOM)
     else if (key === '-') this.#selection.call(this.#zoom.scaleBy, 1 / KEY_ZOOM)
     else if (key === 'Enter') {
-      const node = this.#nodeAt(this.#size.width / 2, this.#size.height / 2, Infinity)
+      const node = this.#nodeInMiddle()
       if (node !== -1) this.#options.pressed(this.#scene!.graph.nodes.id[node]!)
       return true
     } else return false
     this.#isFitting = false
+    this.pointToMiddle()
     return true
+  }
+
+  /** Names the node that Enter opens. */
+  pointToMiddle(): void {
+    this.#name(this.#nodeInMiddle())
+  }
+
+  /** The nearest to it, of those that stand out when the user looks for something. */
+  #nodeInMiddle(): number {
+    const { focus } = this.#scene ?? {}
+    return this.#nodeAt(this.#size.width / 2, this.#size.height / 2, Infinity, focus)
   }
 
   close(): void {
@@ -201,6 +213,10 @@ export class FlatMap {
   #point(x: number, y: number) {
     const node = this.#nodeAt(x, y)
     this.#canvas.style.cursor = node === -1 ? 'grab' : 'pointer'
+    this.#name(node)
+  }
+
+  #name(node: number) {
     const positions = this.#positions
     if (node === -1 || !positions) return this.#options.pointed(null)
     const [left, top] = this.#transform.apply([positions[node * 2]!, positions[node * 2 + 1]!])
@@ -208,8 +224,8 @@ export class FlatMap {
     this.#options.pointed({ title: this.#scene!.graph.nodes.title[node]!, x: left, y: top - radius })
   }
 
-  /** The nearest node whose disc is at the point, or not farther from it than `reach`; -1 for none. */
-  #nodeAt(x: number, y: number, reach = REACH): number {
+  /** The nearest node whose disc is at the point, or not farther from it than `reach`; -1 for none. Only `among` those with 1. */
+  #nodeAt(x: number, y: number, reach = REACH, among: Uint8Array | null = null): number {
     const positions = this.#positions
     const scene = this.#scene
     if (!positions || !scene) return -1
@@ -217,7 +233,7 @@ export class FlatMap {
     let nearest = -1
     let least = reach
     for (let node = 0; node < scene.visible.length; node++) {
-      if (!scene.visible[node]) continue
+      if (!scene.visible[node] || among?.[node] === 0) continue
       const distance = Math.hypot(positions[node * 2]! * k + left - x, positions[node * 2 + 1]! * k + top - y)
       if (distance > least + 14 * k) continue
       const beyond = distance - radiusOf(scene, node, k)

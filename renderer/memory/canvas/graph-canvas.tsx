@@ -66,6 +66,10 @@ export function GraphCanvas(props: GraphCanvasProps & { focusNodeId: string | nu
         onPointerUp={() => flatMap.current?.release()}
         onPointerCancel={() => flatMap.current?.release()}
         onPointerLeave={() => setPointedNode(null)}
+        onFocus={({ currentTarget }) => {
+          if (currentTarget.matches(':focus-visible')) flatMap.current?.pointToMiddle()
+        }}
+        onBlur={() => setPointedNode(null)}
         onKeyDown={(event) => {
           if (flatMap.current?.takeKey(event.key)) event.preventDefault()
         }}
