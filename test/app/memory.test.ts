@@ -21,7 +21,7 @@ test('the keyboard leads from a finding of the lint panel to a page that is writ
   const press = (name: string | RegExp) => page.getByRole('button', { name }).press('Enter')
   const map = page.getByRole('img', { name: /^Map of/ })
 
-  await press('Agent Dashboard')
+  await page.getByRole('button', { name: 'Agent Dashboard' }).click() // as the window opens, the keys are the composer's
   await map.waitFor()
   await page.keyboard.press('Tab') // from now on, this person uses the keyboard
   await press(/^Filters/)
