@@ -14,6 +14,7 @@ import { createMemoryPage } from './memory/memory-page.ts'
 import { createCliAccounts } from './onboarding/cli-accounts.ts'
 import { createOnboardingController } from './onboarding/onboarding-controller.ts'
 import { createAgentFeed } from './org/agent-feed.ts'
+import { createBoardDrag } from './org/board/drag/board-drag.ts'
 import { createChartStorage } from './org/chart-storage.ts'
 import { createDepartmentStore } from './org/department-store.ts'
 import { createOrgPositions } from './org/org-positions.ts'
@@ -43,6 +44,7 @@ export const useAgentFeedStore = createAgentFeed({
   refreshDivisions: () => useDepartmentStore.getState().refreshDivisions(),
 })
 export const useOrgPositions = createOrgPositions({ departments: useDepartmentStore, feed: useAgentFeedStore })
+export const useBoardDrag = createBoardDrag(useDepartmentStore)
 export const useSprites = createSprites(tarvio)
 export const useSessionStore = createSessionStore({
   tarvio,

@@ -10,7 +10,7 @@ export type RailItem = { id: DashboardPage; label: string; icon: IconDrawing }
 export const PAGE_MAP: DashboardPages = {
   overview: null,
   office: null,
-  board: null,
+  board: lazy(async () => ({ default: (await import('../org/board/org-board.tsx')).OrgBoard })),
   agents: null,
   'agent-chat': null,
   browser: null,

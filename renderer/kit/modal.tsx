@@ -1,5 +1,7 @@
 import { type ReactNode, useId } from 'react'
 import { DialogFrame, type DialogProps } from './dialog-frame.tsx'
+import { IconButton } from './icon-button.tsx'
+import * as icons from './icons.ts'
 import { ScrollArea } from './scroll-area.tsx'
 import './modal.css'
 
@@ -7,6 +9,8 @@ type ModalProps = DialogProps & {
   /** A mark before the title. */
   icon?: ReactNode
   title: ReactNode
+  /** Shows an × in the head. */
+  onClose?: () => void
   /** A line below the title. */
   subtitle?: ReactNode
   /** Buttons, from the left to the one that completes the dialog. */
@@ -15,7 +19,8 @@ type ModalProps = DialogProps & {
   tone?: 'plain' | 'permission'
 }
 
-export function Modal({ icon, title, subtitle, footer, tone = 'plain', width = 440, children, ...rest }: ModalProps) {
+export function Modal(props: ModalProps) {
+  const { icon, title, subtitle, footer, tone = 'plain', width = 440, onClose, children, ...rest } = props
   const titleId = useId()
   return (
     <DialogFrame kind="modal" titleId={titleId} width={width} {...rest}>
@@ -25,6 +30,7 @@ export function Modal({ icon, title, subtitle, footer, tone = 'plain', width = 4
           <h2 id={titleId}>{title}</h2>
           {subtitle && <p>{subtitle}</p>}
         </div>
+        {onClose && <IconButton place="header" icon={icons.close} label="Close" onClick={onClose} />}
       </header>
       <ScrollArea className="kit-modal-body">{children}</ScrollArea>
       {footer && <footer className="kit-modal-footer">{footer}</footer>}

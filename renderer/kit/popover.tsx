@@ -35,6 +35,8 @@ export type PopoverProps = {
   heading?: ReactNode
   footer?: ReactNode
   label: string
+  /** For what belongs to a drawing that can be zoomed. */
+  getScale?: (() => number) | undefined
   /** For what opens and closes as it is pointed at. */
   onPointerEnter?: () => void
   onPointerLeave?: () => void
@@ -90,25 +92,30 @@ export function Popover(props: PopoverProps & KindProps) {
 
 function PopoverFrame(props: PopoverProps & KindProps & { frame: RefObject<HTMLDivElement | null> }) {
   const { frame, trigger, beside = trigger, place, width, maxHeight, heading, footer, label, children } = props
-  const { role = 'dialog', onKeyDown = keepTabInside, onPointerEnter, onPointerLeave } = props
+  const { role = 'dialog', onKeyDown = keepTabInside, onPointerEnter, onPointerLeave, getScale } = props
   const content = useRef<HTMLDivElement>(null)
   const isPresent = useIsPresent()
   useEachFrame(frame, beside, () => {
     if (!frame.current || !content.current || !beside.current?.isConnected) return
     const { style, offsetWidth, offsetHeight } = frame.current
+    const scale = getScale?.() ?? 1 // its lengths are counted in its own pixels
+    style.zoom = `${scale}`
     const scrolledAway = content.current.scrollHeight - content.current.clientHeight
     const highest = maxHeight ?? innerHeight
     const position = placePopUp(
       maxHeight ? { room: maxHeight, ...place } : place,
       beside.current.getBoundingClientRect(),
-      { width: width ?? offsetWidth, height: Math.min(offsetHeight + scrolledAway, highest) },
+      {
+        width: (width ?? offsetWidth) * scale,
+        height: Math.min((offsetHeight + scrolledAway) * scale, highest),
+      },
       { width: innerWidth, height: innerHeight },
       widestFlyout(content.current),
     )
-    style.left = `${position.left}px`
-    style.top = 'top' in position ? `${position.top}px` : ''
-    style.bottom = 'bottom' in position ? `${position.bottom}px` : ''
-    style.maxHeight = `${Math.min(position.maxHeight, highest)}px`
+    style.left = `${position.left / scale}px`
+    style.top = 'top' in position ? `${position.top / scale}px` : ''
+    style.bottom = 'bottom' in position ? `${position.bottom / scale}px` : ''
+    style.maxHeight = `${Math.min(position.maxHeight, highest) / scale}px`
     if (position.width) style.width = `${position.width}px`
   })
 

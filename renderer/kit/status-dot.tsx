@@ -3,7 +3,7 @@ import './status-dot.css'
 type StatusDotProps = {
   /** The first four are states of chats and agents, the others those of services and connections. */
   state: 'idle' | 'active' | 'complete' | 'error' | 'running' | 'passing' | 'unknown' | 'failed'
-  size?: 5 | 6 | 8
+  size?: 4 | 5 | 6 | 8
   pulsing?: boolean
   /** At the lower right corner of the picture that it follows, ringed in the colour of the ground. */
   onPicture?: boolean

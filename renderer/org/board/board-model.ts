@@ -53,6 +53,7 @@ export type OrgBoardInput = {
 /** After all that the template names. */
 const NO_SLOT = 999
 const TEMPLATE = STANDARD_AGENT_ORG_TEMPLATE.divisions
+export const NO_TEMPLATE_PLACE = TEMPLATE.length + 1
 
 type Agents = ReadonlyMap<string, AgentStatusRow>
 
@@ -119,7 +120,7 @@ function holder(agentId: string | null | undefined, agents: Agents): { agent?: A
 
 export function divisionTemplateOrder(slot: string | undefined): number {
   const index = TEMPLATE.findIndex((division) => division.slot === slot)
-  return index < 0 ? TEMPLATE.length + 1 : index
+  return index < 0 ? NO_TEMPLATE_PLACE : index
 }
 
 /** A department's slot counts only in the division that it belongs to. */

@@ -6,8 +6,8 @@ import { type HitAreas, hasFocusedEditableElement, movesWindow } from './hit-are
 type Surroundings = {
   tarvio: Pick<TarvioBridge, 'setIgnoreMouseEvents' | 'startDrag' | 'stopDrag'>
   hitAreas: HitAreas
-  /** The user selects a part of the screen for a picture. */
-  isCapturing: () => boolean
+  /** The user selects a part of the screen for a picture, or drags something within a page. */
+  isMouseHeld: () => boolean
   dragChanged: (isDragging: boolean) => void
 }
 
@@ -18,12 +18,12 @@ export class OverlayMouse {
 
   constructor(surroundings: Surroundings) {
     this.#surroundings = surroundings
-    const { tarvio, hitAreas, isCapturing } = surroundings
+    const { tarvio, hitAreas, isMouseHeld } = surroundings
     this.clickThrough = new ClickThrough({
       tarvio,
       isInteractivePoint: (x, y) => hitAreas.isInteractivePoint(x, y),
       hasFocusedEditableElement,
-      isMouseHeld: () => this.#isDragging || isCapturing(),
+      isMouseHeld: () => this.#isDragging || isMouseHeld(),
     })
   }
 

@@ -1,0 +1,44 @@
+import { useDepartmentStore } from '../../../stores.ts'
+import { divisionTemplateOrder, NO_TEMPLATE_PLACE } from '../board-model.ts'
+import { counted } from './counted.ts'
+import { DeleteDialog } from './delete-dialog.tsx'
+
+type DeleteDivisionProps = { id: string; name: string; templateSlot: string | undefined; onClose: () => void }
+
+export function DeleteDivisionDialog({ id, name, templateSlot, onClose }: DeleteDivisionProps) {
+  const departments = useDepartmentStore((state) => state.departments).filter(({ divisionId }) => divisionId === id)
+  const agents = departments.reduce((sum, { agentIds }) => sum + agentIds.length, 0)
+  return (
+    <DeleteDialog
+      name={name}
+      canonical={
+        divisionTemplateOrder(templateSlot) < NO_TEMPLATE_PLACE &&
+        'This is a canonical division of the standard template — deleting it removes foundational org structure.'
+      }
+      effects={[
+        <>
+          Delete the channel <b>{name}</b> and all its messages
+        </>,
+        <>
+          Migrate <b>{counted(agents, 'agent')}</b> to <b>Leadership / Coordination</b>
+        </>,
+        <>
+          Delete the division and its <b>{counted(departments.length, 'department')}</b>
+        </>,
+      ]}
+      fallbackError="Could not delete division. Please try again."
+      force={
+        <>
+          Force delete clears every layer (canonical, sections, legacy departments) even when migrations partially fail.
+          Orphaned agents are moved to the legacy <i>general</i> bucket.
+        </>
+      }
+      onConfirm={async (options) => {
+        const answer = await useDepartmentStore.getState().deleteDivision(id, options)
+        if (!answer.success) console.warn('[OrgBoard] deleteDivision failed', { id, force: options?.force ?? false })
+        return answer
+      }}
+      onClose={onClose}
+    />
+  )
+}

@@ -1,0 +1,83 @@
+/** The drag of an agent over the chart. The cards learn of it by themselves, so that only those light up that it concerns. */
+import { create } from 'zustand'
+import type { DepartmentStore } from '../../department-store.ts'
+import { dispatchIntent } from './dispatch-intent.ts'
+import { type DragPayload, type DropTarget, resolveDragIntent } from './drag-intent.ts'
+import { readShownWorkers, readTargetFromElement } from './drop-target.ts'
+
+type Point = { x: number; y: number }
+type Preview = { name: string; role: string }
+
+type BoardDrag = {
+  /** null while nobody is dragged. */
+  drag: (Preview & { agentId: string }) | null
+  /** Of the pointer. */
+  position: Point
+  /** What the agent would be dropped on: a seat as its scope and id, or a department's workers. */
+  overSeat: string | null
+  overDeptId: string | null
+  start(payload: DragPayload, preview: Preview, press: Point): void
+}
+
+const NOTHING = { drag: null, overSeat: null, overDeptId: null }
+
+export function createBoardDrag(departments: DepartmentStore) {
+  return create<BoardDrag>((set, get) => ({
+    ...NOTHING,
+    position: { x: 0, y: 0 },
+    start(payload, preview, press) {
+      if (get().drag) return
+      const drag = { ...preview, agentId: payload.agentId }
+      const listening = new AbortController()
+      const options = { signal: listening.signal }
+      set({ drag, position: press, overSeat: null, overDeptId: null })
+      const end = () => {
+        listening.abort()
+        if (get().drag === drag) set(NOTHING)
+      }
+      document.addEventListener(
+        'pointermove',
+        ({ clientX: x, clientY: y }) => set({ position: { x, y }, ...marksOf(targetAt({ x, y })) }),
+        options,
+      )
+      document.addEventListener(
+        'pointerup',
+        ({ clientX: x, clientY: y }) => {
+          const target = targetAt({ x, y })
+          end()
+          if (!target) return
+          const shown = target.kind === 'manager-seat' ? [] : readShownWorkers(target.deptId)
+          void dispatchIntent(resolveDragIntent(payload, target, shown), departments)
+        },
+        options,
+      )
+      document.addEventListener('pointercancel', end, options)
+      document.addEventListener(
+        'keydown',
+        (event) => {
+          if (event.key !== 'Escape') return
+          event.preventDefault()
+          event.stopPropagation()
+          end()
+        },
+        { ...options, capture: true },
+      )
+    },
+  }))
+}
+
+function targetAt({ x, y }: Point): DropTarget | null {
+  return readTargetFromElement(document.elementFromPoint(x, y))
+}
+
+function marksOf(target: DropTarget | null) {
+  const isSeat = target?.kind === 'manager-seat'
+  return {
+    overSeat: isSeat ? seatKey(target.scope, target.scopeId) : null,
+    overDeptId: target && !isSeat ? target.deptId : null,
+  }
+}
+
+export function seatKey(scope: string, scopeId: string): string {
+  return `${scope}:${scopeId}`
+}

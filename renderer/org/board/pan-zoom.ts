@@ -1,0 +1,28 @@
+/** Where the chart lies in its viewport, and how large it is drawn there. */
+export type Size = { width: number; height: number }
+export type Point = { x: number; y: number }
+export type BoardView = { pan: Point; zoom: number }
+
+export const FIRST_VIEW: BoardView = { pan: { x: 0, y: 0 }, zoom: 1 }
+
+const MIN_ZOOM = 0.15
+const MAX_ZOOM = 2.5
+const FIT_MARGIN = 40
+
+/** What lies under `point` stays there. A chart that was fitted may be smaller than one can zoom; it grows only when asked to. */
+export function zoomAt(view: BoardView, factor: number, point: Point): BoardView {
+  const { pan, zoom } = view
+  if (factor < 1 && zoom <= MIN_ZOOM) return view
+  const next = Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, zoom * factor))
+  const move = (at: number, from: number) => at - (next / zoom) * (at - from)
+  return { zoom: next, pan: { x: move(point.x, pan.x), y: move(point.y, pan.y) } }
+}
+
+/** null while one of the two has no size yet. */
+export function fitToScreen(viewport: Size, chart: Size): BoardView | null {
+  const isReady = viewport.width > FIT_MARGIN && viewport.height > FIT_MARGIN && chart.width > 0 && chart.height > 0
+  if (!isReady) return null
+  const zoom = Math.min((viewport.width - FIT_MARGIN) / chart.width, (viewport.height - FIT_MARGIN) / chart.height, 1)
+  const centre = (room: number, size: number) => (room - size * zoom) / 2
+  return { zoom, pan: { x: centre(viewport.width, chart.width), y: centre(viewport.height, chart.height) } }
+}
