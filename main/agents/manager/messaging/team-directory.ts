@@ -45,18 +45,18 @@ export class TeamDirectory {
     }
   }
 
-  /** Those whom the agent may turn to, the one above it first. */
+  /** Those whom the agent may turn to, the one above it first. Who has made another one is among them, wherever the two sit. */
   listScopedAgentsFor(agentId: string): AgentConfig[] {
-    const config = this.#dependencies.agents.get(agentId)?.config
+    const { agents } = this.#dependencies
+    const config = agents.get(agentId)?.config
     if (!config) return []
-    const position = this.getCanonicalAwareness(agentId)
-    if (!position) return this.#listSectionMates(config)
-    const { submitsTo, peers, reports } = position
-    const seats = [...(submitsTo ? [submitsTo] : []), ...peers, ...reports]
-    return this.#findAll(
-      seats.map((seat) => seat.agentId),
-      agentId,
-    ).filter((other) => isSameOrg(other, config))
+    const colleagues = this.#listColleagueIds(config)
+    const family = Array.from(agents, (agent) => agent.config).filter(
+      ({ id, parentAgentId }) => parentAgentId === agentId || id === config.parentAgentId,
+    )
+    return this.#findAll([...colleagues, ...family.map(({ id }) => id)], agentId).filter((other) =>
+      isSameOrg(other, config),
+    )
   }
 
   findScopedAgentByName(agentId: string, name: string): { id: string; name: string } | undefined {
@@ -85,6 +85,13 @@ export class TeamDirectory {
       log(`[agent-hierarchy] failed to derive canonical awareness: ${errorMessage(error)}`)
       return null
     }
+  }
+
+  #listColleagueIds(config: AgentConfig): string[] {
+    const position = this.getCanonicalAwareness(config.id)
+    if (!position) return this.#listSectionMates(config).map(({ id }) => id)
+    const { submitsTo, peers, reports } = position
+    return [...(submitsTo ? [submitsTo] : []), ...peers, ...reports].map(({ agentId }) => agentId)
   }
 
   #listSectionMates({ id, orgId }: AgentConfig): AgentConfig[] {

@@ -53,6 +53,7 @@ export function createTeamTools({ agentManager }: Dependencies) {
       for (const { agentName, task } of subtasks as { agentName: string; task: string }[]) {
         const worker = team.findScopedAgentByName(id, agentName)
         if (!worker) return toolErrorResult(`Agent "${agentName}" not found in your group`)
+        if (!task.trim()) return toolErrorResult(`The task of "${agentName}" is empty`)
         tasks.push({ agentId: worker.id, task })
       }
       const outcomes = await agentManager.executeParallel(id, tasks)

@@ -5,15 +5,20 @@ import { openTestOffice } from '../office-fixture.ts'
 test('an agent makes a child for a part of its goal, which begins at once', async (t) => {
   const office = await openTestOffice(t)
   const ann = await office.hire('Ann', { goal: 'A garden' })
-  const answer = await office.call(ann, 'spawn_agent', { name: 'Digger', role: 'Digs' })
+  office.managerSeats.assignManager('org', 'default-org', ann.id)
+  const answer = await office.call(ann, 'spawn_agent', { name: 'Digger', role: 'Refactors' })
   const [, id] = /^Child agent "Digger" \((\S+)\) created\. It will report results back to you\.$/.exec(answer)!
   assert.partialDeepStrictEqual(office.agentManager.getAgentConfig(id!), {
     goal: 'Sub-goal of: A garden',
-    role: 'Digs\n\nYou were created by Ann. Report your results back to Ann using message_agent.',
+    role: 'Refactors\n\nYou were created by Ann. Report your results back to Ann using message_agent.',
     parentAgentId: ann.id,
     orgId: ann.orgId,
   })
   await office.until(() => office.agentManager.getRunLedger(id!).length)
+  assert.equal(
+    await office.call({ id: id! }, 'message_agent', { agentName: 'Ann', message: 'Dug' }),
+    'Message sent to Ann.',
+  )
 })
 
 test('a manager hires a helper, asks it and lets it go', async (t) => {
