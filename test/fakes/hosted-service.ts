@@ -49,6 +49,7 @@ export async function startHostedService() {
     clerkProxyUrl: `${service.base}/fapi`,
   })
   answer('POST auth/machine-token', { token: 'machine-token' })
+  answer('GET pipedream/configured', { configured: false })
   answer('GET fapi/v1/environment', environment)
   answer('GET fapi/v1/client', { response: client, client: null })
   answer(`POST fapi/v1/client/sessions/${session.id}/tokens`, token)
