@@ -41,6 +41,9 @@ test('a page asks the app and hears from it', async () => {
   const returned = await inPage(window, `tarvio.pasteImage(new Uint8Array([1, 250])).then((bytes) => [...bytes])`)
   assert.deepEqual(returned, [1, 250])
   assert.deepEqual(asked, [['tarvio:paste-image', [Buffer.from([1, 250])]]])
+  const large = `tarvio.pasteImage(Uint8Array.from({ length: 1_234_567 }, (_, index) => index % 251))`
+  assert.deepEqual(await inPage(window, `${large}.then((bytes) => [bytes.length, bytes[1_234_566]])`), [1_234_567, 148])
+  assert.equal((asked.pop() as [string, Buffer[]])[1][0]!.length, 1_234_567)
   const refused = inPage(window, `tarvio.openExternal('x').catch((error) => error.message)`)
   assert.equal(await refused, 'Not that one')
   const text = '€😀"\n'.repeat(100_000) // crosses in several pieces, which part a character in the middle

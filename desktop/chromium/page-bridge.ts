@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { isNumber, isRecord, isText } from '../../window-bridge/shapes.ts'
 import type { DevTools } from '../desktop-shell.ts'
-import { createBridgeValues } from './bridge-values.ts'
+import { type BytesPart, createBridgeValues, isBytesPart } from './bridge-values.ts'
 import { isHeadless } from './headless.ts'
 import type { EditCommand, FromPage, PageSetup, ToPage } from './in-page/page-setup.ts'
 import { cutIntoPieces, joinPieces } from './text-pieces.ts'
@@ -32,6 +32,7 @@ export class PageBridge {
   readonly #values = createBridgeValues(this.#key, {
     encode: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64'),
     decode: (text) => Buffer.from(text, 'base64'),
+    join: (parts) => Buffer.concat(parts),
   })
   /** The host's world in the document that is there now; null while there is none. */
   #world: number | null = null
@@ -113,6 +114,7 @@ export class PageBridge {
     this.#world = world
     this.#outbox = []
     this.#joinCall = joinPieces()
+    this.#values.forgetParts()
   }
 
   #takeCall(piece: string, world: number) {
@@ -121,6 +123,7 @@ export class PageBridge {
     const call = this.#readCall(text)
     const { calls } = this.#options
     if (!call) console.error('[window] a page sent what is no call')
+    else if ('buffer' in call) this.#values.takePart(call)
     else if ('file' in call) this.#answer(world, call.request, () => this.#findPath(world, call.file))
     else if ('request' in call) this.#answer(world, call.request, () => calls.request(call.channel, call.args))
     else calls.message(call.channel, call.args)
@@ -160,21 +163,41 @@ export class PageBridge {
 
   /** Written at once, because the caller may change the value, but sent together with all that this turn brings. */
   #post(item: ToPage) {
-    const text = this.#values.write(item)
+    const { text, parts } = this.#values.write(item)
+    if (parts) this.#postAfter(parts, text)
+    else this.#postText(text)
+  }
+
+  #postText(text: string) {
     if (this.#outbox.length === 0) setImmediate(() => this.#send())
     this.#outbox.push(text)
   }
 
+  /** The page takes each part before it gets the next, so that it can do its other work between them. */
+  async #postAfter(parts: Iterable<BytesPart>, text: string) {
+    const world = this.#world
+    for (const part of parts) {
+      await this.#hand(`[${JSON.stringify(part)}]`).catch(() => {}) // the page has gone
+      if (world !== this.#world) return
+    }
+    this.#postText(text)
+  }
+
   #send() {
     const text = `[${this.#outbox.join(',')}]`
-    const world = this.#world
-    if (this.#outbox.length === 0 || world === null) return
+    if (this.#outbox.length === 0 || this.#world === null) return
     this.#outbox = []
-    for (const piece of cutIntoPieces(text)) {
+    this.#hand(text)
+  }
+
+  /** Settles when the page has taken the text. */
+  #hand(text: string): Promise<unknown> {
+    const sent = cutIntoPieces(text).map((piece) => {
       // Several times quicker than an argument of a function, which Chromium compiles as a script of its own.
       const expression = `receiveFromApp(${JSON.stringify(piece)})`
-      this.#options.page.send('Runtime.evaluate', { contextId: world, expression })
-    }
+      return this.#options.page.send('Runtime.evaluate', { contextId: this.#world, expression })
+    })
+    return sent.at(-1)!
   }
 }
 
@@ -184,6 +207,7 @@ function edit(page: DevTools, command: EditCommand) {
 }
 
 function isCall(call: unknown): call is FromPage {
+  if (isBytesPart(call)) return true
   if (!isRecord(call) || ('request' in call && !isNumber(call['request']))) return false
   return 'file' in call
     ? 'request' in call && isNumber(call['file'])

@@ -55,6 +55,27 @@ export const KINDS: Kind[] = [
       }, keys),
   },
   {
+    name: 'starred-delivery',
+    keys: 1_000_000,
+    save: (page, key, value) =>
+      page.evaluate(
+        async ([title, body]) => {
+          const sent = await tarvio.sendComposedDelivery({ draftId: 'draft:kept', title, body, toAgentId: 'nobody' })
+          if (!sent.ok) throw new Error(sent.error)
+          await tarvio.starDelivery(sent.id, true)
+        },
+        [key, value] as const,
+      ),
+    read: (page, keys) =>
+      page.evaluate(async (titles) => {
+        const deliveries = await tarvio.listDeliveries({ limit: 5_000 })
+        const starred = new Map(
+          deliveries.flatMap(({ title, content, starred }) => (starred ? [[title, content.split('\n\n')[1]]] : [])),
+        )
+        return titles.map((title) => starred.get(title))
+      }, keys),
+  },
+  {
     name: 'memory',
     keys: 100,
     save: (page, key, value) =>

@@ -1,3 +1,5 @@
+import type { BytesPart } from '../bridge-values.ts'
+
 /** What the app hands to the page script, which runs in every document of its windows before the page's own code. */
 export interface PageSetup {
   /**
@@ -21,9 +23,13 @@ export type FromPage =
   | { channel: string; args: unknown[] }
   /** Asks for the path of the file that the page handed over last under this number. */
   | { request: number; file: number }
+  | BytesPart
 
 export type ToPage =
-  { request: number; value: unknown } | { request: number; error: string } | { channel: string; args: unknown[] }
+  | { request: number; value: unknown }
+  | { request: number; error: string }
+  | { channel: string; args: unknown[] }
+  | BytesPart
 
 /** What a window tells its host about itself, whenever something of it may have changed. */
 export interface WindowState {

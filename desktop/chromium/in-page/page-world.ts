@@ -24,13 +24,22 @@ export function startPageWorld(setup: PageSetup) {
 }
 
 function connect({ key, platform }: PageSetup) {
-  const values = createBridgeValues(key, { encode: toBase64, decode: fromBase64 })
+  const values = createBridgeValues(key, { encode: toBase64, decode: fromBase64, join: joinBytes })
   const waiting = new Map<number, PromiseWithResolvers<unknown>>()
   const listeners = new PushListeners()
   let lastRequest = 0
   let handedFiles = 0
 
-  const send = (call: FromPage) => document.dispatchEvent(new CustomEvent(`${key}>`, { detail: values.write(call) }))
+  const hand = (text: string) => document.dispatchEvent(new CustomEvent(`${key}>`, { detail: text }))
+
+  async function send(call: FromPage) {
+    const { text, parts } = values.write(call)
+    for (const part of parts ?? []) {
+      hand(JSON.stringify(part))
+      await nextTask()
+    }
+    hand(text)
+  }
 
   function ask(question: { channel: string; args: unknown[] } | { file: number }) {
     const answer = Promise.withResolvers<unknown>()
@@ -41,6 +50,7 @@ function connect({ key, platform }: PageSetup) {
   }
 
   function take(received: ToPage) {
+    if ('buffer' in received) return values.takePart(received)
     if ('channel' in received) return listeners.deliver(received.channel, received.args)
     const answer = waiting.get(received.request)
     waiting.delete(received.request)
@@ -74,6 +84,25 @@ function define(name: string, value: object) {
 function freezeAll<Value extends object>(value: Value): Value {
   for (const member of Object.values(value)) if (typeof member === 'object' && member !== null) freezeAll(member)
   return Object.freeze(value)
+}
+
+/** The user can go on with the page. Unlike a timer, this does not rest while the page is hidden. */
+function nextTask(): Promise<unknown> {
+  const { port1, port2 } = new MessageChannel()
+  return new Promise((resolve) => {
+    port1.onmessage = resolve
+    port2.postMessage(null)
+  }).finally(() => port1.close())
+}
+
+function joinBytes(parts: Uint8Array[]): Uint8Array {
+  const bytes = new Uint8Array(parts.reduce((length, part) => length + part.length, 0))
+  let start = 0
+  for (const part of parts) {
+    bytes.set(part, start)
+    start += part.length
+  }
+  return bytes
 }
 
 function toBase64(bytes: Uint8Array): string {

@@ -55,7 +55,7 @@ test('a message takes its files along, and forwarded ones go with it', async (t)
   assert.equal(existsSync(join(files, DRAFT)), false)
   const [first, second] = await ask('dori:delivery-attach-list-for', id)
   assert.match(first.id, /^[0-9a-f]{16}\.txt$/)
-  assert.equal(`${(await ask('dori:delivery-attach-read', id, second.id)).buffer}`, 'two')
+  assert.deepEqual((await ask('dori:delivery-attach-read', id, second.id)).buffer, Uint8Array.from(Buffer.from('two')))
 
   rmSync(first.storagePath)
   const { attachments } = await ask('dori:delivery-attach-clone-from', { sourceDeliveryId: id, draftId: DRAFT })
@@ -126,7 +126,7 @@ test('a message holds 100 MB at most, and a larger file is not even read when it
   assert.equal(await ask('dori:delivery-compose-pick-files'), null)
   chosen.files = [path, folder, join(folder, 'gone')]
   const picked = await ask('dori:delivery-compose-pick-files')
-  assert.deepEqual(picked, [{ name: 'a.bin', mimeType: 'application/octet-stream', buffer: Buffer.from('abc') }])
+  assert.deepEqual(picked, [{ name: 'a.bin', mimeType: 'application/octet-stream', buffer: Uint8Array.of(97, 98, 99) }])
   truncateSync(path, 110 * MEGABYTE)
   await assert.rejects(ask('dori:delivery-compose-pick-files'), { message: error })
 })

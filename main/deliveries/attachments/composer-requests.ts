@@ -45,10 +45,12 @@ export function answerComposerRequests({ answer, answerWindow }: PageCallRegistr
   )
 
   answer('dori:delivery-attach-read', (ownerId, attachmentId) =>
-    attempt('attach read', async () => ({ buffer: await files.readAttachment(ownerId, attachmentId) })),
+    attempt('attach read', async () => ({ buffer: asBytes(await files.readAttachment(ownerId, attachmentId)) })),
   )
   answer('dori:delivery-attach-thumbnail', (ownerId, attachmentId) =>
-    attempt('attach thumbnail', async () => ({ buffer: await files.readAttachment(ownerId, attachmentId, true) })),
+    attempt('attach thumbnail', async () => ({
+      buffer: asBytes(await files.readAttachment(ownerId, attachmentId, true)),
+    })),
   )
   answerWindow('dori:delivery-attach-save-as', async (over, ownerId, attachmentId, suggestedName) => {
     const path = await system.chooseSavePath({ suggestedName, over })
@@ -74,9 +76,14 @@ async function readPickedFiles(paths: string[], log: (message: string) => void):
   requireRoom(files.reduce((total, { size }) => total + size, 0)) // before any is read
   const read = files.map(({ path }) =>
     readFile(path).then(
-      (buffer) => [{ name: basename(path), mimeType: 'application/octet-stream', buffer }],
+      (buffer) => [{ name: basename(path), mimeType: 'application/octet-stream', buffer: asBytes(buffer) }],
       skip(path),
     ),
   )
   return (await Promise.all(read)).flat()
+}
+
+/** On its way to a page, Node's own kind of buffer turns into a list of numbers first: with a large file, everything waits. */
+function asBytes({ buffer, byteOffset, length }: Buffer): Uint8Array {
+  return new Uint8Array(buffer, byteOffset, length)
 }
