@@ -151,6 +151,23 @@ test('what is typed while a save is under way stays in the editor', async (t) =>
   assert.equal(page.getState().editDraft, 'new and more')
 })
 
+test('when the store refuses, the text stays in the editor and the missing page is offered again', async (t) => {
+  const { page, act, writing, shownTitle } = await openPage(t)
+  t.mock.method(console, 'warn', () => {})
+  writing.may = Promise.reject(new Error('disk full'))
+  await act.handleNodeClick('user:user:home')
+  act.startEditing()
+  page.setState({ editDraft: 'new' })
+  await act.handleSaveEdit()
+  assert.partialDeepStrictEqual(page.getState(), { editDraft: 'new', editSaving: false })
+  await act.handleNodeClick('Project Atlas')
+  await act.handleCreateFrontier('Project Atlas')
+  assert.deepEqual([shownTitle(), page.getState().frontierBusy], ['Project Atlas', false])
+  await act.handleNodeClick('user:user:home')
+  act.startEditing()
+  assert.equal(page.getState().editDraft, 'new')
+})
+
 test('a missing page that is created takes over the links that named it, and its place', async (t) => {
   const { page, act, until, shownTitle, mapAtRest } = await openPage(t)
   const map = await mapAtRest()
