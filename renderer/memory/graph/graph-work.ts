@@ -90,8 +90,8 @@ export class GraphWork {
     const graph = toForceGraph(table, this.#staged)
     this.#graph = graph
     this.#revision++
-    for (const [dimensions, { positions }] of this.#layouts) {
-      this.#layouts.set(dimensions, this.#layOutAgain(graph, { ids: before!.nodes.id, positions }, dimensions))
+    for (const [dimensions, layout] of this.#layouts) {
+      this.#layouts.set(dimensions, this.#layOutAgain(graph, before!.nodes.id, layout, dimensions))
     }
     const loaded: LoadedGraph = {
       ...graph,
@@ -136,9 +136,9 @@ export class GraphWork {
     this.#tell({ news: 'positions', ...where, positions: positions.slice(), resting })
   }
 
-  #layOutAgain(graph: ForceGraph, before: { ids: string[]; positions: Float32Array }, dimensions: Dimensions) {
+  #layOutAgain(graph: ForceGraph, idsBefore: string[], before: GraphLayout, dimensions: Dimensions) {
     const positions = placeNodes(graph, dimensions)
-    const known = new Map(before.ids.map((id, node) => [id, before.positions.subarray(node * dimensions)]))
+    const known = new Map(idsBefore.map((id, node) => [id, before.positions.subarray(node * dimensions)]))
     const isNew = graph.nodes.id.map((id, node) => {
       const place = known.get(id)
       if (place) positions.set(place.subarray(0, dimensions), node * dimensions)
@@ -152,7 +152,8 @@ export class GraphWork {
       const [arrived, there] = isNew[from] ? [from, to] : [to, from]
       positions.copyWithin(arrived * dimensions, there * dimensions, (there + 1) * dimensions)
     }
-    const alpha = isNew.includes(true) ? ALPHA_OF_CHANGE : 0
+    // Nodes that were still on their way go on.
+    const alpha = Math.max(before.alpha, isNew.includes(true) ? ALPHA_OF_CHANGE : 0)
     return new GraphLayout(positions, graph, dimensions, this.#now, alpha)
   }
 }

@@ -63,6 +63,11 @@ export class GraphLayout {
     return this.#ticksLeft <= 0 || this.#now() >= this.#endsAt
   }
 
+  /** How far the nodes still move; 0 at rest. */
+  get alpha(): number {
+    return this.resting ? 0 : this.#simulation.alpha()
+  }
+
   step(): void {
     this.#simulation.tick()
     this.#ticksLeft--
