@@ -157,18 +157,22 @@ export class OrgBoard implements AgentPlaces {
     return { scope, scopeId }
   }
 
-  /** A division of that name, which is made where it is missing. Without an organisation: a section. */
+  /** A division or department of that name; where there is neither, a new division. Without an organisation: a section. */
   findPlaceForNewAgent(departmentName: string, orgId: string | null): NewAgentPlace {
     const { placement, sections, orgChartOperations } = this.#dependencies
     if (!orgId) {
       const { id, name } = placement.ensureSection(departmentName)
       return { sectionId: id, departmentName: name }
     }
-    const wanted = departmentName.toLowerCase()
-    const { id, name } =
-      this.#listDivisions(orgId).find((division) => division.name.toLowerCase() === wanted) ??
-      orgChartOperations.createDivision(departmentName, orgId)
-    return { sectionId: id, divisionId: id, departmentName: sections.getSection(id)?.name ?? name }
+    const isWanted = ({ name }: { name?: string }) => name?.toLowerCase() === toKey(departmentName)
+    const division = this.#listDivisions(orgId).find(isWanted)
+    const department = division ? undefined : this.#listDepartments(orgId).sort(byPosition).find(isWanted)
+    const { id, name } = division ?? department ?? orgChartOperations.createDivision(departmentName, orgId)
+    return {
+      sectionId: id,
+      divisionId: department?.divisionId ?? id,
+      departmentName: sections.getSection(id)?.name ?? name,
+    }
   }
 
   // ----

@@ -3,7 +3,6 @@ import { isBoolean, isNumber, isText } from '../../../../window-bridge/shapes.ts
 import type { AgentAdapterType } from '../../../providers/agent-models.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import type { AgentManager } from '../agent-manager.ts'
-import type { NewAgentPlace } from '../organisation.ts'
 import type { AgentCreationPlan, AgentCreationRequest } from './plan-agent-creation.ts'
 import { describeUnknownSchedule, scheduleToCron } from './schedule-to-cron.ts'
 import type { AgentUpdatePatch } from './update-agent.ts'
@@ -29,18 +28,19 @@ export function readCreationRequest(request: LooseRequest, parentAgentId: string
 }
 
 type Maker = {
-  spawnedByName: string
+  spawnedByName: string | undefined
+  promptToFollow?: string | undefined
   orgId: string | null
   workspace?: Record<string, unknown> | undefined
   /** Before it begins. */
   prepare?: (agentId: string) => void
-  onFirstRunFailed: (error: unknown) => void
+  onFirstRunFailed: (agent: AgentConfig, error: unknown) => void
 }
 
 /** Makes the agent, and lets it begin. */
 export async function createPlannedAgent(
   plan: AgentCreationPlan,
-  { sectionId, divisionId }: NewAgentPlace,
+  { sectionId, divisionId }: { sectionId: string | undefined; divisionId?: string },
   { orgId, prepare, onFirstRunFailed, ...maker }: Maker,
   { records, executeAgent }: Pick<AgentManager, 'records' | 'executeAgent'>,
 ): Promise<AgentConfig> {
@@ -55,7 +55,7 @@ export async function createPlannedAgent(
     divisionId,
   })
   prepare?.(agent.id)
-  executeAgent(agent.id, plan.role).catch(onFirstRunFailed)
+  executeAgent(agent.id, plan.role).catch((error) => onFirstRunFailed(agent, error))
   return agent
 }
 

@@ -86,6 +86,13 @@ test('an agent is made once the user has agreed to its plan, only once, and begi
     ['Writes posts'],
   )
 
+  const { planId } = await call('spawn_agent', { name: 'Bob', role: 'Sells', department: 'Promotion' })
+  const { agentId, department } = await confirm(planId)
+  const promotion = orgFiles
+    .readOrgDepartments()
+    .find((unit) => unit.name === department && unit.orgId === screen.orgId)
+  assert.ok(promotion?.agentIds?.includes(agentId))
+
   const late = await call('spawn_agent', { ...wanted, parentAgentId: 'ada' })
   assert.match(late.summary, /\n- Reports to: Ada\n/)
   clock.now += 300_001

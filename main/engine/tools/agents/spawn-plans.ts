@@ -74,7 +74,7 @@ export class SpawnPlans {
       spawnedByName: 'Tarvio',
       prepare: (agentId: string) =>
         agentManager.records.applyPostCreateExtras(agentId, { wakeOnAgents, workingDirectory }),
-      onFirstRunFailed: (error: unknown) => logError('spawn_agent first run', error),
+      onFirstRunFailed: (_: object, error: unknown) => logError('spawn_agent first run', error),
     }
     const { id, name, adapterType, model, schedule, goal, permissions } = await createPlannedAgent(
       plan,
