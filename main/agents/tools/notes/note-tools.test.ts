@@ -70,6 +70,8 @@ test('an agent sets its goal and adds what it has learned to its playbook', asyn
   const { caller, config, getSetting } = await createTestToolbox(t)
   const call = caller(createNoteTools())
   assert.equal(await call('set_goal', { goal: 'Roses' }), 'Goal updated: Roses')
+  const tooLong = 'Error: The goal is too long (max 10000 characters)'
+  assert.equal(await call('set_goal', { goal: 'x'.repeat(10_001) }), tooLong)
   assert.equal(config.goal, 'Roses')
   const { playbook } = getSetting().parts.stores
   playbook.changePlaybookText(() => 'Earlier')

@@ -8,6 +8,7 @@ import { openMemories } from '../../runtime/run/open-memories.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
+import { checkAgentFields } from '../organisation/agent-fields.ts'
 import { tellingFailures } from '../telling-failures.ts'
 import { splitTags } from './split-tags.ts'
 
@@ -85,11 +86,12 @@ export function createNoteTools() {
 
     // ---- itself
 
-    set_goal(params, { parts }) {
+    set_goal: tellingFailures((params, { parts }) => {
       const goal = textOf(params['goal'])
+      checkAgentFields({ goal })
       parts.agent.hooks.setGoal(goal)
       return `Goal updated: ${goal}`
-    },
+    }),
 
     reflect(params, { parts }) {
       const { stores, services } = parts

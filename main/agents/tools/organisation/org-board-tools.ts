@@ -10,7 +10,7 @@ import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
 import { findAgent } from '../team/find-agent.ts'
 import { tellingFailures } from '../telling-failures.ts'
-import { checkNewAgent } from './new-agent.ts'
+import { checkNewAgent } from './agent-fields.ts'
 
 type Dependencies = { agentManager: AgentManager; orgBoard: OrgBoard; orgChartOperations: OrgChartOperations }
 

@@ -10,7 +10,7 @@ import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
 import { findAgent } from '../team/find-agent.ts'
 import { tellingFailures } from '../telling-failures.ts'
-import { checkNewAgent, checkSchedule } from './new-agent.ts'
+import { checkAgentFields, checkNewAgent } from './agent-fields.ts'
 
 type Dependencies = {
   agentManager: AgentManager
@@ -32,7 +32,7 @@ export function createWorkforceTools(dependencies: Dependencies) {
     }),
 
     update_agent: tellingFailures((params, { parts }) => {
-      checkSchedule(params['schedule'])
+      checkAgentFields(params)
       const found = findAgent(params['agentName'], parts.agent.config.id, agentManager)
       if (!found.ok) return toolErrorResult(found.error)
       const { id } = found.agent

@@ -7,7 +7,7 @@ import { isSameOrg } from '../../manager/messaging/team-directory.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
 import { needingText } from '../needing-text.ts'
-import { checkNewAgent } from '../organisation/new-agent.ts'
+import { checkNewAgent } from '../organisation/agent-fields.ts'
 import { tellingFailures } from '../telling-failures.ts'
 
 const MAX_PEER_MESSAGES = 5
@@ -21,7 +21,7 @@ export function createTeammateTools({ agentManager }: Dependencies) {
   return {
     spawn_agent: tellingFailures(
       async ({ name, role, goal, schedule }, { parts }) => {
-        checkNewAgent({ name, schedule })
+        checkNewAgent({ name, role, goal, schedule })
         const maker = parts.agent.config
         const report = `You were created by ${maker.name}. Report your results back to ${maker.name} using message_agent.`
         const child = await agentManager.spawnChildAgent(maker.id, {
