@@ -83,6 +83,8 @@ export class Shutdown {
     stop('embedded browsers', () => services.embeddedBrowserManager.destroyAll())
     stop('browser extension bridge', () => services.chromeExtensionBridge.stop())
     stop('agents', () => services.agentManager.shutdown())
+    stop('connector checks', () => services.healthDaemon.stop())
+    stop('connector sign-ins', () => services.connectorSignIns.close())
     stop('MCP sign-ins', () => services.mcpOAuthManager.shutdown())
     stop('MCP connections', () => services.mcpClient.closeAll())
     stop('MCP connections of the agents', () => services.agentMcpTools.close())
