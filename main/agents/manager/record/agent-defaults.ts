@@ -38,7 +38,18 @@ export function createCompletionTrigger(upstreamAgentIds: string[], now: number)
 }
 
 export function fillPromptToFollow(config: AgentConfig): void {
-  if (config.promptToFollow?.trim()) return
-  const texts = [config.role?.trim(), config.goal?.trim()].filter(Boolean)
-  if (texts.length > 0) config.promptToFollow = texts.join('\n\n')
+  if (!config.promptToFollow?.trim()) config.promptToFollow = joinRoleAndGoal(config) || config.promptToFollow
+}
+
+/** A prompt that was filled so follows role and goal: with the old ones in it, an agent would be told both. */
+export function withPromptInStep<Answer>(config: AgentConfig, change: () => Answer): Answer {
+  const { promptToFollow } = config
+  const wasFilled = promptToFollow === joinRoleAndGoal(config)
+  const answer = change()
+  if (wasFilled && config.promptToFollow === promptToFollow) config.promptToFollow = joinRoleAndGoal(config)
+  return answer
+}
+
+function joinRoleAndGoal({ role, goal }: AgentConfig): string {
+  return [role?.trim(), goal?.trim()].filter(Boolean).join('\n\n')
 }

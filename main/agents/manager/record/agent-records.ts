@@ -11,7 +11,7 @@ import type { AgentLifecycle } from '../agent-lifecycle.ts'
 import type { LoadedAgent, LoadedAgents } from '../loaded-agents.ts'
 import type { ManagerServices } from '../manager-parts.ts'
 import type { StatusRows } from '../status-rows.ts'
-import { GENERAL_ID } from './agent-defaults.ts'
+import { GENERAL_ID, withPromptInStep } from './agent-defaults.ts'
 import { createAgentId, isAgentId } from './agent-ids.ts'
 import { agentForMigration, agentToSyncRow, applySyncRow, createDefaultRecord } from './cloud-sync.ts'
 import { type CreateAgentInput, createAgentRecord } from './create-agent.ts'
@@ -114,7 +114,7 @@ export class AgentRecords {
     const { services, agents, statusRows, lifecycle } = this.#dependencies
     const agent = agents.require(agentId)
     const { config } = agent
-    const changed = applyAgentPatch(config, patch, { agents, now: services.now() })
+    const changed = withPromptInStep(config, () => applyAgentPatch(config, patch, { agents, now: services.now() }))
     const { adapterType, model } = config
     this.applyAgentProviderPolicy(config)
     if (config.adapterType !== adapterType && !changed.includes('adapterType')) changed.push('adapterType')
@@ -142,7 +142,7 @@ export class AgentRecords {
     if (!agent) return false
     const { name, category, color, goal } = changes
     const given = Object.entries({ name, category, color, goal }).filter(([, value]) => isText(value))
-    Object.assign(agent.config, Object.fromEntries(given))
+    withPromptInStep(agent.config, () => Object.assign(agent.config, Object.fromEntries(given)))
     agent.save()
     statusRows.broadcastStatus(agent)
     return true

@@ -32,6 +32,7 @@ test('an agent makes colleagues in its own organisation and changes them', async
     await change({ goal: 'A book', wakeOnAgents: [], workingDirectory: '' }),
     'Updated agent "max": goal, workingDirectory, triggers.',
   )
+  assert.equal(max.promptToFollow, 'Writes\n\nA book')
   assert.equal(await change({ agentName: 'Tom' }), 'Error: Agent "Tom" not found')
 })
 
