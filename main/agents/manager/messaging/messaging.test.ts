@@ -113,6 +113,9 @@ test('an agent hires three helpers, and others once some are gone, whoever has l
   assert.equal(await hire('Five', one.id), 'Error: Hired agents cannot hire sub-agents')
 
   assert.equal(subAgents.fireSubAgent('bob', 'One'), 'Error: Cannot fire an agent you did not hire')
+  manager.records.renameAgent(one.id, 'Two')
+  assert.match(subAgents.fireSubAgent('ann', 'Two'), /^Error: You have hired several agents named "Two": one-/)
+  manager.records.renameAgent(one.id, 'One')
   mkdirSync(office.locate(one.id, 'memory'), { recursive: true })
   writeFileSync(office.locate(one.id, 'memory', 'note.md'), '')
   assert.equal(subAgents.fireSubAgent('ann', 'One'), 'One has been removed from the team')

@@ -67,9 +67,14 @@ export class SubAgents {
 
   fireSubAgent(hirerId: string, name: string): string {
     const { agents, deleteAgent } = this.#dependencies
-    const namesakes = [...agents].filter(({ config }) => config.name === name)
-    const [agent = namesakes[0]] = namesakes.filter(({ config }) => config.createdBy === hirerId)
+    const namesakes = [...agents].filter(({ config }) => config.name === name || config.id === name)
+    const hired = namesakes.filter(({ config }) => config.createdBy === hirerId)
+    const [agent = namesakes[0], another] = hired
     if (!agent) return `Error: No agent named "${name}" found`
+    if (another) {
+      const ids = hired.map(({ config }) => config.id).join(', ')
+      return `Error: You have hired several agents named "${name}": ${ids}. Give the id in place of the name.`
+    }
     const { agentDir, config } = agent
     if (config.createdBy !== hirerId) return 'Error: Cannot fire an agent you did not hire'
     const memory = join(agentDir, 'memory')

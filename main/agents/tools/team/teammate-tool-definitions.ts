@@ -27,7 +27,12 @@ export const TEAMMATE_TOOL_DEFINITIONS = {
   fire_agent: {
     description:
       'Remove a sub-agent that you hired. You cannot fire agents that other agents or the user have created.',
-    parameters: { agentName: { type: 'string', description: 'Exact name of the hired agent' } },
+    parameters: {
+      agentName: {
+        type: 'string',
+        description: 'Exact name of the hired agent, or its id where several have the name',
+      },
+    },
     required: ['agentName'],
   },
   message_teammate: {
