@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Message } from '@earendil-works/pi-ai'
 import { Conversation } from './conversation.ts'
+import { MessageRoom } from './message-room.ts'
 import { buildRequestMessages } from './request-messages.ts'
 
 const user = (content: string): Message => ({ role: 'user', content, timestamp: 1 })
@@ -54,4 +55,14 @@ test('what has left the view is let go when the next run begins', () => {
   assert.deepEqual([messages.length, prompts, conversation.messageCount], [11, [], 102])
   assert.deepEqual(conversation.runMessages.length, 1)
   assert.equal(conversation.extractLastAssistantText(), '')
+})
+
+test('a picture is left out when there is no room for it', () => {
+  const picture = { type: 'image', data: 'AAAA', mimeType: 'image/png' }
+  const result = { role: 'toolResult', toolCallId: '1', toolName: 'look', content: [picture] } as unknown as Message
+  const pictures = new MessageRoom().fit([result, result], 2_000)
+  assert.deepEqual(
+    pictures.map(({ content }) => content),
+    [[{ type: 'text', text: '[...left out to make room]' }], [picture]],
+  )
 })
