@@ -2,7 +2,7 @@
 import type { AgentSkillStore } from '../../../agents/runtime/skills/agent-skill-store.ts'
 import { nameOf, textOf } from '../argument-values.ts'
 import type { ToolExecutors } from '../define-tools.ts'
-import type { AgentToolKit } from './agent-executors.ts'
+import type { AgentToolKit } from './agent-tool-kit.ts'
 
 const MAX_PREVIEW_LENGTH = 200
 const NOT_FOUND = 'Agent not found.'

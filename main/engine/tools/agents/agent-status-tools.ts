@@ -1,7 +1,7 @@
 /** Who there is, and how they are doing. */
 import type { AgentStatusRow } from '../../../../window-bridge/agents.ts'
 import type { ToolExecutors } from '../define-tools.ts'
-import type { AgentToolKit } from './agent-executors.ts'
+import type { AgentToolKit } from './agent-tool-kit.ts'
 
 const MAX_FAILURES = 3
 const SHOWN_OUTPUT = 120

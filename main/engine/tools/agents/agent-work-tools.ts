@@ -6,7 +6,7 @@ import { readUpdateRequest } from '../../../agents/manager/record/loose-requests
 import { cutText } from '../../../cut-text.ts'
 import { nameOf, textOf } from '../argument-values.ts'
 import type { ToolExecutors } from '../define-tools.ts'
-import { type AgentToolKit, originOf, untilStopped } from './agent-executors.ts'
+import { type AgentToolKit, originOf, untilStopped } from './agent-tool-kit.ts'
 
 const SHOWN_OUTPUT = 500
 

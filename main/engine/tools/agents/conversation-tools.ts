@@ -5,7 +5,7 @@ import { isNumber, isText } from '../../../../window-bridge/shapes.ts'
 import type { ChannelStore } from '../../../channels/index.ts'
 import { nameOf } from '../argument-values.ts'
 import type { ToolExecutors } from '../define-tools.ts'
-import type { AgentToolKit } from './agent-executors.ts'
+import type { AgentToolKit } from './agent-tool-kit.ts'
 
 const MAX_MESSAGES = 50
 const MAX_CHANNEL_NAMES = 20

@@ -3,7 +3,7 @@ import { DEFAULT_ORG_ID } from '../../../../window-bridge/organisation.ts'
 import type { AgentConfig } from '../../../agents/agent-config.ts'
 import { nameOf, textOf } from '../argument-values.ts'
 import type { ToolExecutors } from '../define-tools.ts'
-import type { AgentToolKit } from './agent-executors.ts'
+import type { AgentToolKit } from './agent-tool-kit.ts'
 
 const SCOPES = ['executive', 'division', 'department'] as const
 const FAILURE = { success: false } as const

@@ -6,7 +6,7 @@ import { randomUUID } from 'node:crypto'
 import { createPlannedAgent } from '../../../agents/manager/record/loose-requests.ts'
 import type { AgentCreationPlan } from '../../../agents/manager/record/plan-agent-creation.ts'
 import type { ToolOutput } from '../../builtin-tool.ts'
-import type { AgentToolServices } from './agent-executors.ts'
+import type { AgentToolServices } from './agent-tool-kit.ts'
 
 export const PENDING_SPAWN_TTL_MS = 300_000
 

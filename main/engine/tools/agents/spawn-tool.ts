@@ -4,7 +4,7 @@ import { planAgentCreation } from '../../../agents/manager/record/plan-agent-cre
 import type { ToolArguments } from '../../builtin-tool.ts'
 import { nameOf } from '../argument-values.ts'
 import type { ToolExecutors } from '../define-tools.ts'
-import type { AgentToolKit } from './agent-executors.ts'
+import type { AgentToolKit } from './agent-tool-kit.ts'
 import { buildSpawnSummary, PENDING_SPAWN_TTL_MS, type SpawnPlans } from './spawn-plans.ts'
 
 const NO_PLAN_ID =

@@ -4,7 +4,7 @@ import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
 import type { AgentSprites } from '../../../agents/manager/data/agent-sprites.ts'
 import { textOf } from '../argument-values.ts'
 import type { ToolExecutors } from '../define-tools.ts'
-import type { AgentToolKit } from './agent-executors.ts'
+import type { AgentToolKit } from './agent-tool-kit.ts'
 
 const OFFICE_SERVER = 'http://127.0.0.1:4321/api/generate'
 /** The office that the pages show. */
