@@ -1,9 +1,10 @@
 import { Suspense, useEffect, useState } from 'react'
 import { Button, IconButton, icons, Loading, PanelPage } from '../kit/index.ts'
+import { OrgSwitcher } from '../org/switcher/org-switcher.tsx'
 import type { DashboardPage } from '../state/navigation-store.ts'
 import { useEditorStore, useNavigationStore } from '../stores.ts'
 import { tellOfficeViewport } from './office-viewport.ts'
-import { EditorSidebar, OrgSwitcher, PAGE_MAP, pageToShow, RAIL_ITEMS, type RailItem, SETTINGS_ITEM } from './pages.ts'
+import { EditorSidebar, PAGE_MAP, pageToShow, RAIL_ITEMS, type RailItem, SETTINGS_ITEM } from './pages.ts'
 import './dashboard-layout.css'
 
 const EDITOR_SIDEBAR_WIDTH = 220
@@ -32,7 +33,9 @@ export function DashboardLayout({ onClose }: { onClose: () => void }) {
             {sidebarOpen ? 'Hide Panel' : 'Show Panel'}
           </Button>
         )}
-        <div className="dashboard-switcher">{OrgSwitcher && <OrgSwitcher />}</div>
+        <div className="dashboard-switcher">
+          <OrgSwitcher />
+        </div>
         <IconButton place="header" icon={icons.close} label="Close dashboard" onClick={onClose} />
       </header>
       <Rail activePage={activePage} />

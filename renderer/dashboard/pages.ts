@@ -17,15 +17,13 @@ export const PAGE_MAP: DashboardPages = {
   deliveries: null,
   traces: null,
   history: null,
-  departments: null,
+  departments: lazy(async () => ({ default: (await import('../org/departments/departments.tsx')).Departments })),
   memory: lazy(async () => ({ default: (await import('../memory/memory-page-view.tsx')).MemoryPageView })),
   integrations: null,
   sops: null,
   settings: null,
 }
 
-/** In the dashboard's header: the menu of organisations. */
-export const OrgSwitcher: ComponentType | null = null
 /** Over the Office page while its scene is edited. */
 export const EditorSidebar: ComponentType | null = null
 

@@ -29,6 +29,7 @@ export { ClockCounterClockwiseIcon as history } from '@phosphor-icons/react/dist
 export { CodeIcon as code } from '@phosphor-icons/react/dist/csr/Code'
 export { CoinsIcon as cost } from '@phosphor-icons/react/dist/csr/Coins'
 export { CopyIcon as copy } from '@phosphor-icons/react/dist/csr/Copy'
+export { CrownIcon as manager } from '@phosphor-icons/react/dist/csr/Crown'
 export { CubeIcon as model } from '@phosphor-icons/react/dist/csr/Cube'
 export { DotsThreeIcon as more } from '@phosphor-icons/react/dist/csr/DotsThree'
 export { DotsThreeVerticalIcon as moreVertical } from '@phosphor-icons/react/dist/csr/DotsThreeVertical'

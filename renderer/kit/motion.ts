@@ -14,6 +14,9 @@ export const panel = {
   exit: { opacity: 0, y: 10, scale: 0.985 },
 }
 
+/** Cards that make room for one that is moved. */
+export const GLIDE: Transition = { type: 'spring', stiffness: 320, damping: 32 }
+
 const ease = 'easeOut'
 
 /** From 4 px nearer to the trigger. */

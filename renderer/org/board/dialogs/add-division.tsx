@@ -1,20 +1,15 @@
 import { type FormEvent, useState } from 'react'
 import { Button, Field, Modal, Note } from '../../../kit/index.ts'
 import { useDepartmentStore } from '../../../stores.ts'
+import { useRequest } from '../../use-request.ts'
 
 export function AddDivisionDialog({ onClose }: { onClose: () => void }) {
   const [name, setName] = useState('')
-  const [isBusy, setIsBusy] = useState(false)
-  const [error, setError] = useState('')
-  const submit = async (event: FormEvent) => {
+  const { busy, error, run } = useRequest('Could not create division')
+  const submit = (event: FormEvent) => {
     event.preventDefault()
-    if (!name.trim() || isBusy) return
-    setIsBusy(true)
-    setError('')
-    const answer = await useDepartmentStore.getState().createDivision(name.trim(), { leadId: null })
-    setIsBusy(false)
-    if (answer.success) onClose()
-    else setError(answer.error || 'Could not create division')
+    if (!name.trim()) return
+    void run(() => useDepartmentStore.getState().createDivision(name.trim(), { leadId: null }), onClose)
   }
   return (
     <Modal
@@ -26,10 +21,10 @@ export function AddDivisionDialog({ onClose }: { onClose: () => void }) {
       onBackdropClick={onClose}
       footer={
         <>
-          <Button disabled={isBusy} onClick={onClose}>
+          <Button disabled={busy} onClick={onClose}>
             Cancel
           </Button>
-          <Button kind="primary" type="submit" form="add-division" disabled={!name.trim()} busy={isBusy && 'Creating…'}>
+          <Button kind="primary" type="submit" form="add-division" disabled={!name.trim()} busy={busy && 'Creating…'}>
             Create
           </Button>
         </>
@@ -41,7 +36,7 @@ export function AddDivisionDialog({ onClose }: { onClose: () => void }) {
           placeholder="Research"
           hint="Reports directly to Owner."
           value={name}
-          disabled={isBusy}
+          disabled={busy}
           autoFocus
           onChange={(event) => setName(event.target.value)}
         />

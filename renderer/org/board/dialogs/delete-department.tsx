@@ -1,7 +1,7 @@
 import { useDepartmentStore } from '../../../stores.ts'
+import { counted } from '../../counted.ts'
 import type { ChartOutcome } from '../../department-store.ts'
 import { findFallback, LAST_DEPARTMENT } from '../fallback-department.ts'
-import { counted } from './counted.ts'
 import { DeleteDialog } from './delete-dialog.tsx'
 
 type DeleteDepartmentProps = { id: string; name: string; templateSlot: string | undefined; onClose: () => void }

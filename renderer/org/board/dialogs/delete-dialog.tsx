@@ -1,7 +1,7 @@
-import { type ReactNode, useState } from 'react'
-import { errorMessage } from '../../../../window-bridge/result.ts'
+import type { ReactNode } from 'react'
 import { Button, Modal, Note } from '../../../kit/index.ts'
 import type { ChartOutcome } from '../../department-store.ts'
+import { useRequest } from '../../use-request.ts'
 import './board-dialogs.css'
 
 type DeleteDialogProps = {
@@ -22,21 +22,9 @@ type DeleteDialogProps = {
 /** Shows what goes with a unit before it is deleted. */
 export function DeleteDialog(props: DeleteDialogProps) {
   const { name, canonical, refusal, effects, fallbackError, onConfirm, force, onClose } = props
-  const [isBusy, setIsBusy] = useState(false)
-  const [error, setError] = useState('')
+  const { busy, error, run } = useRequest(fallbackError)
   const mayForce = force !== undefined && error !== ''
-  const confirm = async () => {
-    if (isBusy) return
-    setIsBusy(true)
-    setError('')
-    const answer = await onConfirm(mayForce ? { force: true } : undefined).catch((failure) => ({
-      success: false as const,
-      error: errorMessage(failure),
-    }))
-    setIsBusy(false)
-    if (answer.success) onClose()
-    else setError(answer.error || fallbackError)
-  }
+  const confirm = () => run(() => onConfirm(mayForce ? { force: true } : undefined), onClose)
   return (
     <Modal
       width={380}
@@ -47,13 +35,13 @@ export function DeleteDialog(props: DeleteDialogProps) {
       onBackdropClick={onClose}
       footer={
         <>
-          <Button disabled={isBusy} onClick={onClose}>
+          <Button disabled={busy} onClick={onClose}>
             Cancel
           </Button>
           <Button
             kind="destroy"
             disabled={Boolean(refusal)}
-            busy={isBusy && (mayForce ? 'Forcing…' : 'Deleting…')}
+            busy={busy && (mayForce ? 'Forcing…' : 'Deleting…')}
             onClick={() => void confirm()}
           >
             {mayForce ? 'Force delete' : 'Delete'}

@@ -1,6 +1,6 @@
 import { useDepartmentStore } from '../../../stores.ts'
+import { counted } from '../../counted.ts'
 import { divisionTemplateOrder, NO_TEMPLATE_PLACE } from '../board-model.ts'
-import { counted } from './counted.ts'
 import { DeleteDialog } from './delete-dialog.tsx'
 
 type DeleteDivisionProps = { id: string; name: string; templateSlot: string | undefined; onClose: () => void }

@@ -1,0 +1,47 @@
+/** What a drop changes: at once on the board, then in the main process. Each returns what the user is told, or null. */
+import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
+import {
+  GENERAL_DEPARTMENT_ID,
+  getAgentDepartment,
+  getDepartmentDisplayName,
+  isValidDepartmentId,
+} from '../chart-view.ts'
+import type { DepartmentStore } from '../department-store.ts'
+
+export async function dropAgent(
+  store: DepartmentStore,
+  agents: AgentStatusRow[],
+  agentId: string,
+  departmentId: string | null,
+): Promise<string | null> {
+  const { departments, moveAgentLocally, assignAgent, restoreAll } = store.getState()
+  if (!departmentId || !isValidDepartmentId(departments, departmentId)) return 'Drop on a division to move this agent'
+  const fromId = getAgentDepartment(departments, agentId)?.id ?? GENERAL_DEPARTMENT_ID
+  if (fromId === departmentId) return null
+  moveAgentLocally(agentId, fromId, departmentId)
+  if (await assignAgent(departmentId, agentId).catch(() => false)) return null
+  restoreAll({ departments })
+  return `Couldn't move ${agents.find(({ id }) => id === agentId)?.name ?? 'agent'}`
+}
+
+export async function dropDepartment(
+  store: DepartmentStore,
+  departmentId: string,
+  divisionId: string | null,
+  refreshAgents: () => Promise<void>,
+): Promise<string | null> {
+  const { departments, divisions, moveDepartmentLocally, moveDepartmentToDivision } = store.getState()
+  if (!divisionId) return 'Drop a department on a division'
+  if (!divisions.some(({ id }) => id === divisionId)) return 'Division not found'
+  const department = departments.find(({ id }) => id === departmentId)
+  if (!department || department.divisionId === divisionId) return null
+  moveDepartmentLocally(departmentId, divisionId)
+  const answer = await moveDepartmentToDivision(departmentId, divisionId)
+  if (answer.success) {
+    store.getState().setSelectedDivisionId(divisionId)
+    await refreshAgents()
+    return null
+  }
+  store.getState().restoreAll({ departments, divisions })
+  return answer.error || `Couldn't move ${getDepartmentDisplayName(department)}`
+}
