@@ -1,4 +1,5 @@
 /** The tools that an agent's model is offered in a run. `main/services/agent-tools.ts` says what carries them out. */
+import { isRecord } from '../../../window-bridge/shapes.ts'
 import { isCoordinatorModeAgent } from '../agent-roles.ts'
 import type { AgentToolCatalogue } from '../runtime/run/agent-parts.ts'
 import { type AgentTool, toolTextResult } from '../runtime/run/tools/agent-tool.ts'
@@ -71,6 +72,7 @@ export class AgentToolList implements AgentToolCatalogue {
         label,
         description,
         parameters: { type: 'object', properties, required },
+        prepareArguments: withoutNulls,
         async execute(_toolCallId, params) {
           const answer = await execute(params, setting)
           return typeof answer === 'string' ? toolTextResult(answer) : answer
@@ -78,6 +80,11 @@ export class AgentToolList implements AgentToolCatalogue {
       },
     ]
   }
+}
+
+/** Where a text is required, the check would make "null" of one, and a file might then hold that. */
+function withoutNulls(args: unknown): unknown {
+  return isRecord(args) ? Object.fromEntries(Object.entries(args).filter(([, value]) => value !== null)) : args
 }
 
 function describeOffering(setting: ToolSetting, mode: 'current' | 'worker'): Offering {

@@ -22,6 +22,7 @@ test('an agent makes colleagues in its own organisation and changes them', async
     workspace: { projectPath: '/tmp' },
     triggers: [{ type: 'agent_completion', config: { upstreamAgentIds: [ann.id] } }],
   })
+  assert.match(await make({ name: null }), /^Validation failed/)
   await make({ name: 'Sue', wakeOnAgents: ['Eve'], workingDirectory: ' ' })
   assert.deepEqual([find('Sue').triggers, find('Sue').workspace?.projectPath], [[], undefined])
 

@@ -13,6 +13,8 @@ export type AgentTool = {
   description: string
   /** A JSON schema. A call whose arguments don't fit does not reach the tool. */
   parameters: object
+  /** What the model has written, before it is checked. */
+  prepareArguments?(args: unknown): unknown
   /** The signal ends with the run; what is answered after that is dropped. */
   execute(toolCallId: string, params: Record<string, unknown>, signal: AbortSignal): Promise<AgentToolResult>
 }
