@@ -73,6 +73,8 @@ test('the chat uses the MCP servers that the user has added, also after a restar
   stopReferenceServer = await startReferenceServer()
   await ask('Second')
 
+  const tested = await page.evaluate((url) => tarvio.testMcpServer(url), `http://127.0.0.1:${PORT}/mcp`)
+  assert.ok(tested.includes('echo'))
   outside.on(MODEL, readDocumentsOnce)
   await page.evaluate(async (url) => {
     const [section] = (await tarvio.getSections()) as SectionRecord[]

@@ -11,7 +11,7 @@ import { createMcpTransport } from '../transports/mcp-transport.ts'
 import { parseTokenResponse } from './auth-server.ts'
 import { startProtectedMcpServer } from './auth-server-fixture.ts'
 import { McpOAuthManager } from './mcp-oauth-manager.ts'
-import { tokenFileName } from './mcp-token-files.ts'
+import { McpTokenFiles, tokenFileName } from './mcp-token-files.ts'
 
 let folder: string
 beforeEach(() => {
@@ -29,7 +29,6 @@ const secrets = {
 /** One process of the app. Its user's browser signs in at once; `answer` may change with what it comes back. */
 function startProcess(answer = (address: string) => address) {
   const account = { folder }
-  const clock = { passed: 0 }
   const opened: string[] = []
   const phases: string[] = []
   const logged: string[] = []
@@ -55,14 +54,14 @@ function startProcess(answer = (address: string) => address) {
     },
     fetch,
     broadcastAuthEvent: ({ phase }) => phases.push(phase),
-    now: () => Date.now() + clock.passed,
+    now: Date.now,
     log,
   })
   const stop = async () => {
     manager.shutdown()
     await mcpClient.closeAll()
   }
-  return { manager, mcpClient, statuses, account, clock, opened, phases, logged, stop }
+  return { manager, mcpClient, statuses, account, opened, phases, logged, stop }
 }
 
 const addressOf = ({ url }: { url: string }): McpAddress => ({ transport: 'streamable-http', url })
@@ -148,28 +147,59 @@ test('a short-lived token is renewed by one process for all, and never into anot
 
 const DAY_MS = 86_400_000
 const lifetimes = [
-  { lifetime: 'five minutes', expiresIn: 300, quietFor: 149_000, dueAfter: 2_000 },
-  { lifetime: 'an hour', expiresIn: 3_600, quietFor: 3_299_000, dueAfter: 2_000 },
-  { lifetime: '30 days', expiresIn: 30 * 86_400, quietFor: 30 * 86_400_000 - 301_000, dueAfter: 2_000 },
+  { lifetime: 'five minutes', expiresIn: 300, quietFor: 149_000 },
+  { lifetime: 'an hour', expiresIn: 3_600, quietFor: 3_299_000 },
+  { lifetime: '30 days', expiresIn: 30 * 86_400, quietFor: 30 * DAY_MS - 301_000 },
 ]
-for (const { lifetime, expiresIn, quietFor, dueAfter } of lifetimes) {
+for (const { lifetime, expiresIn, quietFor } of lifetimes) {
   test(`a token that lives ${lifetime} is renewed once, shortly before its end`, async (t) => {
-    const server = await startProtectedMcpServer({ expiresIn })
-    t.after(server.stop)
-    const { manager, stop, phases, clock } = startProcess()
-    t.after(stop)
     t.mock.timers.enable({ apis: ['setTimeout'] })
-    await manager.connectWithAuth('a', addressOf(server), 'user')
-    const pass = (milliseconds: number) => {
-      clock.passed += milliseconds
-      t.mock.timers.tick(milliseconds)
+    const clock = { now: 1 }
+    const requests: unknown[] = []
+    const connected: (string | undefined)[] = []
+    const common = { locateFolder: () => folder, log: assert.fail, onUndecryptable: assert.fail }
+    const manager = new McpOAuthManager({
+      ...common,
+      mcpClient: {
+        connect: async (_id, config) => void connected.push((config as McpAddress).authToken),
+        disconnect: async () => {},
+        getConnectionState: () => 'disconnected',
+        whenIdle: async () => {},
+      },
+      system: { secrets, openAddress: assert.fail },
+      async fetch(_address, options) {
+        requests.push(options?.body)
+        return Response.json({ access_token: `token ${requests.length}`, expires_in: expiresIn })
+      },
+      broadcastAuthEvent() {},
+      now: () => clock.now,
+    })
+    t.after(() => manager.shutdown())
+    const endpoints = {
+      authorization_endpoint: 'https://a.example/authorize',
+      token_endpoint: 'https://a.example/token',
     }
-    for (let left = quietFor; left > 0; left -= DAY_MS) pass(Math.min(DAY_MS, left))
-    await nextTurn()
-    assert.equal(phases.at(-1), 'complete')
-    pass(dueAfter)
-    while (phases.filter((phase) => phase === 'complete').length < 2) await nextTurn()
-    assert.equal(server.tokenRequests.length, 2)
+    new McpTokenFiles({ ...common, secrets }).write({
+      serverId: 'a',
+      authServer: { issuer: 'https://a.example', ...endpoints },
+      resource: null,
+      clientId: 'client',
+      clientSecret: null,
+      accessToken: 'expired',
+      refreshToken: 'refresh',
+      expiresAt: 0,
+    })
+    await manager.connectWithAuth('a', { transport: 'streamable-http', url: 'https://a.example/mcp' }, 'app')
+
+    const pass = async (milliseconds: number) => {
+      clock.now += milliseconds
+      t.mock.timers.tick(milliseconds)
+      await nextTurn()
+    }
+    for (let left = quietFor; left > 0; left -= DAY_MS) await pass(Math.min(DAY_MS, left))
+    assert.deepEqual(connected, ['token 1'])
+    await pass(2_000)
+    assert.deepEqual(connected, ['token 1', 'token 2'])
   })
 }
 

@@ -1,6 +1,4 @@
 import assert from 'node:assert/strict'
-import { createServer, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { test } from 'node:test'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { McpServerConfig } from '../../../window-bridge/mcp-servers.ts'
@@ -68,36 +66,41 @@ test('a program may answer several messages on one line, in pieces, and among ot
 })
 
 test('a stream that stays away is tried five times, while messages open it at once', async (t) => {
-  let open: ServerResponse | undefined
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  let stream: ReadableStreamDefaultController<Uint8Array> | undefined
   let isAway = false
-  const server = createServer((incoming, response) => {
-    response.setHeader('connection', 'close')
-    if (isAway) return void response.writeHead(503).end()
-    if (incoming.method === 'POST') return void response.writeHead(202).end()
-    open = response.writeHead(200, { 'content-type': 'text/event-stream' })
-    response.write('event: endpoint\ndata: /messages?id=1\n\n')
-  })
-  await new Promise<void>((ready) => server.listen(0, '127.0.0.1', ready))
-  t.after(() => server.close())
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/sse`
-
+  const posted: string[] = []
+  const fakeFetch: typeof fetch = async (address, options) => {
+    if (isAway) return new Response(null, { status: 503 })
+    if (options?.method === 'POST') {
+      posted.push(String(address))
+      return new Response(null, { status: 202 })
+    }
+    const body = new ReadableStream<Uint8Array>({
+      start(controller) {
+        stream = controller
+        controller.enqueue(Buffer.from('event: endpoint\ndata: /messages?id=1\n\n'))
+      },
+    })
+    return new Response(body, { headers: { 'content-type': 'text/event-stream' } })
+  }
   const logged: string[] = []
   let ends = 0
   const handlers = { onMessage: () => {}, onClose: () => void ends++ }
-  const services = { fetch, environment: {}, log: (_tag: string, line: string) => void logged.push(line) }
-  const transport = createMcpTransport({ transport: 'sse', url }, handlers, services)
+  const services = { fetch: fakeFetch, environment: {}, log: (_tag: string, line: string) => void logged.push(line) }
+  const transport = createMcpTransport({ transport: 'sse', url: 'https://a.example/sse' }, handlers, services)
   const logs = async (text: string) => {
     while (!logged.some((line) => line.includes(text))) await nextTurn()
   }
   await transport.send(request)
-  t.mock.timers.enable({ apis: ['setTimeout'] })
-  open!.end()
+  assert.deepEqual(posted, ['https://a.example/messages?id=1'])
+  stream!.close()
   await logs('reconnecting in 1000ms (attempt 1)')
   await assert.rejects(transport.send({ ...request, method: 'tools/list' }), { name: 'SessionExpiredError' })
 
   isAway = true
   logged.length = 0
-  open!.end()
+  stream!.close()
   for (const [index, delay] of [1_000, 2_000, 4_000, 8_000, 30_000].entries()) {
     await logs(`reconnecting in ${delay}ms (attempt ${index + 1})`)
     t.mock.timers.tick(delay)
