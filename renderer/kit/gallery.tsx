@@ -25,6 +25,7 @@ import {
   CopyButton,
   DecisionButtons,
   Drawer,
+  DropZone,
   EmptyState,
   Field,
   Flyout,
@@ -42,6 +43,7 @@ import {
   Modal,
   Note,
   OneLine,
+  PageNumbers,
   PageRoot,
   PanelPage,
   PickerButton,
@@ -266,7 +268,7 @@ function Fields() {
   const [query, setQuery] = useState('calendar')
   const [style, setStyle] = useState('brief')
   return (
-    <Section title="Field, SecretField, TextArea, SelectField, ChoiceField, SearchField">
+    <Section title="Field, SecretField, TextArea, SelectField, ChoiceField, SearchField, DropZone">
       <Field label="Name" placeholder="e.g. general" />
       <SecretField label="Bot token" defaultValue="secret" error="The service refused this token." />
       <Field label="Folder" disabled defaultValue="/home/mara" hint="Set by your organisation." />
@@ -286,6 +288,9 @@ function Fields() {
       />
       <TextArea label="Instructions" placeholder="What should it know?" />
       <SearchField value={query} onChange={setQuery} placeholder="Search connectors" />
+      <DropZone onDropped={({ files }) => setQuery(files[0]?.name ?? '')}>
+        <Button icon={icons.attach}>Attach file</Button>
+      </DropZone>
     </Section>
   )
 }
@@ -590,6 +595,7 @@ function Notices() {
 
 function Lists() {
   const [open, setOpen] = useState('Mara')
+  const [page, setPage] = useState(5)
   const actions = (
     <>
       <IconButton place="row" icon={icons.edit} label="Rename" />
@@ -597,7 +603,7 @@ function Lists() {
     </>
   )
   return (
-    <Section title="ListRow, Card, EmptyState">
+    <Section title="ListRow, Card, PageNumbers, EmptyState">
       <div>
         {['Mara', 'Research Bot', longName].map((name) => (
           <ListRow
@@ -624,7 +630,12 @@ function Lists() {
           <strong>Notes</strong>
           <p>A card that does not open.</p>
         </Card>
+        <Card label="Research" selected onOpen={() => {}}>
+          <strong>Research</strong>
+          <p>The one that is chosen.</p>
+        </Card>
       </div>
+      <PageNumbers page={page} pageCount={10} onChange={setPage} />
       <EmptyState
         icon={icons.inbox}
         title="No deliveries yet"

@@ -6,6 +6,7 @@ export const levels = {
   toast: 90,
   popovers: 9_999,
   dialog: 10_000,
+  notice: 10_005,
   zoom: 10_010,
   // These come by themselves and wait for a limited time, so whatever is open must not hide them.
   toolApproval: 10_011,

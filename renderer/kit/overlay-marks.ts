@@ -19,3 +19,6 @@ export const floatingMarks = { ...surfaceMarks, ...stillMark }
 
 /** A page that fills a panel, and the layer of the pop-ups: the panel and the pop-ups themselves take the mouse. */
 export const layerMarks = { ...interfacePointer, ...stillMark }
+
+/** While such a place is open in a dialog, files that are dropped anywhere else are not meant for the chat. */
+export const dropZoneMark = { 'data-drop-zone': '' }

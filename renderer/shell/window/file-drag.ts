@@ -1,4 +1,9 @@
-/** Files can be dropped anywhere on the overlay. What the composer takes itself is left to it. */
+/**
+ * Files can be dropped anywhere on the overlay, and go to the composer. What it takes itself is left to it, and so is all to a
+ * dialog that asks for files.
+ */
+
+const DROP_ZONE = '[data-drop-zone]'
 
 type Answers = {
   /** Every drag needs the window to take the mouse. */
@@ -17,11 +22,11 @@ export function followFileDrags({ dragged, filesOverPage, dropped }: Answers): (
     dragged()
     if (!carriesFiles(event) && isInField(event)) return
     event.preventDefault()
-    event.dataTransfer!.dropEffect = carriesFiles(event) ? 'copy' : 'none'
+    event.dataTransfer!.dropEffect = carriesFiles(event) && !isBesideZone(event) ? 'copy' : 'none'
   }
   const enter = (event: DragEvent) => {
     over(event)
-    if (carriesFiles(event)) filesOverPage(true)
+    if (carriesFiles(event) && !asksForFiles()) filesOverPage(true)
   }
   /** Frames tell nothing of what happens to the drag inside them. */
   const leave = ({ relatedTarget: entered }: DragEvent) => {
@@ -43,6 +48,14 @@ export function followFileDrags({ dragged, filesOverPage, dropped }: Answers): (
 
 function carriesFiles({ dataTransfer }: DragEvent): boolean {
   return dataTransfer?.types.includes('Files') ?? false
+}
+
+function asksForFiles(): boolean {
+  return document.querySelector(`[role$="dialog"] ${DROP_ZONE}`) !== null
+}
+
+function isBesideZone({ target }: DragEvent): boolean {
+  return asksForFiles() && !(target instanceof Element && target.closest(DROP_ZONE))
 }
 
 function isInField({ target }: DragEvent): boolean {
