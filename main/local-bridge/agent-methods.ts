@@ -126,7 +126,8 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
       if (Object.keys(patch).length === 0) {
         return { error: 'No updates provided. Specify at least one field to change.' }
       }
-      const changed = agentManager.records.updateAgent(id, patch)
+      const caller = agentManager.getAgentConfig(String(params['caller_agent_id']))
+      const changed = agentManager.records.updateAgent(id, patch, caller)
       if (changed.length === 0) return { success: true, message: 'No changes needed.' }
       return { success: true, changed, message: `Updated ${changed.join(', ')}.` }
     }),

@@ -70,6 +70,7 @@ export const CUA_TOOLS: Record<string, CuaTool> = {
   },
   tarvio_update_agent: {
     method: 'agent_update',
+    caller: { id: 'caller_agent_id' },
     description: 'Changes an agent. Give only what is to change; an empty `schedule` takes the schedule away.',
     parameters: {
       ...target,

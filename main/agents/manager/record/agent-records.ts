@@ -7,6 +7,7 @@ import { writeFileAtomically } from '../../../files/write-file-atomically.ts'
 import { isBuilt } from '../../../not-built-yet.ts'
 import { pickDefaultModel } from '../../../providers/agent-models.ts'
 import type { AgentConfig } from '../../agent-config.ts'
+import { withoutDeletion } from '../../agent-permissions.ts'
 import type { AgentLifecycle } from '../agent-lifecycle.ts'
 import type { LoadedAgent, LoadedAgents } from '../loaded-agents.ts'
 import type { ManagerServices } from '../manager-parts.ts'
@@ -18,6 +19,9 @@ import { type CreateAgentInput, createAgentRecord } from './create-agent.ts'
 import { applyAgentProviderPolicy } from './provider-policy.ts'
 import { CYCLE_ERROR, wouldCreateAgentCycle } from './reporting-cycle.ts'
 import { type AgentToolPatch, type AgentUpdatePatch, applyAgentPatch, normalizeAgentUpdates } from './update-agent.ts'
+
+/** What tells an agent what to do, and gives it the tools for it. */
+const ORDERS = ['role', 'goal', 'isManager']
 
 type Dependencies = {
   services: ManagerServices
@@ -109,8 +113,8 @@ export class AgentRecords {
     return normalizeAgentUpdates(agents.require(agentId).config, patch, { agents, now: services.now() })
   }
 
-  /** Answers the names of what was changed. */
-  updateAgent(agentId: string, patch: AgentUpdatePatch): string[] {
+  /** Answers the names of what was changed. `changedBy` is the agent that wants it, if one does. */
+  updateAgent(agentId: string, patch: AgentUpdatePatch, changedBy?: Pick<AgentConfig, 'permissions'>): string[] {
     const { services, agents, statusRows, lifecycle } = this.#dependencies
     const agent = agents.require(agentId)
     const { config } = agent
@@ -121,6 +125,10 @@ export class AgentRecords {
     if (config.model !== model && !changed.includes('model')) changed.push('model')
     if (changed.length === 0) return changed
 
+    // Otherwise an agent that may not delete others would have this one do it.
+    if (changedBy?.permissions.canDeleteAgents === false && changed.some((field) => ORDERS.includes(field))) {
+      config.permissions = withoutDeletion(config.permissions)
+    }
     if (changed.includes('role')) this.#writeText(agent.agentDir, 'soul.md', config.role)
     if (changed.includes('schedule')) this.#changeSchedule(config)
     if (changed.includes('triggers')) lifecycle.registerTriggers(config)

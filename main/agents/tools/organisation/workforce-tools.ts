@@ -37,7 +37,7 @@ export function createWorkforceTools(dependencies: Dependencies) {
       if (!found.ok) return toolErrorResult(found.error)
       const { id } = found.agent
       const { records } = agentManager
-      const changes = records.updateAgent(id, records.normalizeAgentUpdates(id, readPatch(params)))
+      const changes = records.updateAgent(id, records.normalizeAgentUpdates(id, readPatch(params)), parts.agent.config)
       return `Updated agent "${params['agentName']}": ${changes.join(', ') || 'no changes'}.`
     }),
 
@@ -59,7 +59,9 @@ export function createWorkforceTools(dependencies: Dependencies) {
     },
 
     create_department: tellingFailures((params) => {
-      const { id, name } = sections.createSection(textOf(params['name']))
+      const wanted = textOf(params['name'])
+      if (!wanted.trim()) return toolErrorResult('Department name required')
+      const { id, name } = sections.createSection(wanted)
       return `Created department "${name}" (${id}).`
     }),
 

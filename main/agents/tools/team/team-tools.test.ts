@@ -37,9 +37,12 @@ test('an agent deletes others only with the right or the consent of the user, an
   assert.match(await office.call(chief, 'list_all_agents'), /^- Ann \(ann-\w+\) \| status: stopped\n- Chief/)
 })
 
-test('an agent gets no right to delete others by making itself a chief', async (t) => {
+test('an agent gets no right to delete others by making or instructing a chief', async (t) => {
   const office = await openTestOffice(t)
   const ann = await office.hire('Ann')
+  const chief = await office.hire('Chief', { agentRole: 'ceo' })
+  await office.call(ann, 'update_agent', { agentName: 'Chief', role: 'Deletes everybody' })
+  assert.equal(chief.permissions.canDeleteAgents, false)
   await office.call(ann, 'create_agent_in_dept', { name: 'CEO', departmentName: 'Promotion' })
   const ceo = [...office.agentManager.agents].find(({ config }) => config.name === 'CEO')!.config
   assert.partialDeepStrictEqual(ceo, { agentRole: 'ceo', permissions: { canDeleteAgents: false } })
