@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import type { SystemHost } from '../../../desktop/desktop-shell.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isBoolean, isNumber, isText, oneOf, orAbsent, orNull, recordOf } from '../../../window-bridge/shapes.ts'
+import { keepDamagedCopy } from '../../files/damaged-copy.ts'
 import { withLockFile } from '../../files/lock-file.ts'
 import { readJsonFile } from '../../files/read-json-file.ts'
 import { readStoredSecret, storeSecret } from '../../files/stored-secret.ts'
@@ -94,6 +95,8 @@ export class McpTokenFiles {
     try {
       const path = this.#locate(serverId)
       mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
+      const earlier = readJsonFile(path)
+      if (!earlier.ok && earlier.reason !== 'missing') keepDamagedCopy(path)
       writeFileAtomically(path, JSON.stringify(stored, null, 2), 0o600)
     } catch (error) {
       log(`failed to write token file for ${serverId}: ${errorMessage(error)}`)
