@@ -22,6 +22,7 @@ const START_WORKER = `{
   })
 }`
 const LONG_TEXT = 1_000_000
+const LARGE_FILE_BYTES = 100_000_000
 const TEXTS = {
   'a program': 'if (name === "a") {\n  list.push("b")\n}\n',
   Chinese: '这是一个很长的文本。',
@@ -43,7 +44,7 @@ export async function measure(): Promise<Figure[]> {
     }
     let bridge: Figure[] = []
     await launchApp(device, async (page) => {
-      bridge = [...(await measureBridge(page)), ...(await measureTexts(page))]
+      bridge = [...(await measureBridge(page)), ...(await measureTexts(page)), await measureAttachment(page)]
     })
     const launch = { figure: 'launch to a usable window', measured: medianOf(launches.app) }
     const yardstick = 'the same browser opening an empty page'
@@ -121,6 +122,30 @@ async function measureBridge(page: Page): Promise<Figure[]> {
     { figure: '1,000 requests of a page, one by one', measured: app!, yardstick, yardstickMeasured: worker! },
     { figure: '10,000 requests of a page at once', measured: appAtOnce!, yardstick, yardstickMeasured: workerAtOnce! },
   ]
+}
+
+/** A large file must not keep the user from going on with the page. */
+async function measureAttachment(page: Page): Promise<Figure> {
+  const findLongestPause = (work: string) =>
+    page.evaluate<number>(`(async () => {
+      let [last, longest] = [performance.now(), 0]
+      const look = () => {
+        longest = Math.max(longest, performance.now() - last)
+        last = performance.now()
+      }
+      const timer = setInterval(look)
+      await ${work}
+      look()
+      clearInterval(timer)
+      return longest
+    })()`)
+  const attach = `tarvio.addDeliveryAttachment('draft:1', { name: '', buffer: new Uint8Array(${LARGE_FILE_BYTES}) })`
+  return {
+    figure: 'longest pause of a page while 100 MB are attached',
+    measured: `${(await findLongestPause(attach)).toFixed(2)} ms`,
+    yardstick: 'while nothing happens',
+    yardstickMeasured: `${(await findLongestPause('new Promise((done) => setTimeout(done, 3_000))')).toFixed(2)} ms`,
+  }
 }
 
 async function measureTexts(page: Page): Promise<Figure[]> {

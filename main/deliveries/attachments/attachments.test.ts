@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdtempSync, readdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -72,6 +72,19 @@ test('a message takes its files along, and forwarded ones go with it', async (t)
     [await ask('dori:delivery-attach-list-for', forward.id), readdirSync(join(files, forward.id))],
     [[], []],
   )
+})
+
+test('a message that cannot take its files along is not sent at all', async (t) => {
+  const { folder, files, deliveryStore, add, write, ask } = openComposer(t)
+  await add(text('one'))
+  renameSync(files, join(folder, 'aside'))
+  writeFileSync(files, 'the disk is in trouble')
+  assert.equal((await write({})).ok, false)
+  assert.deepEqual(deliveryStore.list(), [])
+  rmSync(files)
+  renameSync(join(folder, 'aside'), files)
+  const { id } = await write({})
+  assert.equal((await ask('dori:delivery-attach-list-for', id)).length, 1)
 })
 
 test('pictures get a small one, transparent ones on white, and damaged ones none', async (t) => {

@@ -91,8 +91,12 @@ export class DeliveryComposer {
       })
       const { id, content, timestamp } = record
       if (attachments.length > 0) {
-        const moved = await deliveryAttachments.moveDeliveryAttachments(draftId, id, attachments)
-        this.#setAttachments(id, moved)
+        try {
+          this.#setAttachments(id, await deliveryAttachments.moveDeliveryAttachments(draftId, id, attachments))
+        } catch (error) {
+          deliveryStore.delete(id) // the user still has the draft, and sends it again
+          throw error
+        }
       }
       this.#drafts.delete(draftId)
 
