@@ -1,20 +1,12 @@
 /** One service may go by several ids: with the prefix of who connects it, with its way of signing in, or from earlier versions. */
+import { CONNECTOR_CATALOG } from '../../../../../window-bridge/connector-catalog.ts'
 
 /** Ids that name the same service. */
-const CONNECTOR_ALIASES = [
-  ['gmail'],
-  ['calendar', 'google_calendar'],
-  ['drive', 'google_drive'],
-  ['classroom', 'google_classroom'],
-  ['gdocs', 'google_docs'],
-  ['gsheets', 'google_sheets'],
-  ['gslides', 'google_slides'],
-  ['slack', 'slack_v2'],
-  ['notion'],
-  ['github'],
-  ['linear', 'linear_app'],
-  ['figma'],
-]
+const CONNECTOR_ALIASES = CONNECTOR_CATALOG.map(({ id, pipedreamSlug }) => [
+  id,
+  pipedreamSlug,
+  ...(id === 'slack' ? ['slack_v2'] : []),
+])
 
 export function connectorAliasSet(id: string): string[] {
   const given = id.trim().toLowerCase()
