@@ -19,6 +19,8 @@ const calls: [name: string, input: ToolInput | undefined, description: string][]
   ['mcp__browser__take_screenshot', undefined, 'Take screenshot'],
   ['mcp__browser__find', { query: 'Log in' }, 'Find: "Log in"'],
   ['mcp__files__list_pages', {}, 'List pages'],
+  ['mcp_custom_docs-m3x1_get-structured_content', {}, 'Get structured content'],
+  ['mcp_custom_docs-m3x1_take-screenshot', {}, 'Take screenshot'],
   ['tarvio_memory_read', undefined, 'Recalling from memory'],
   ['Tarvio action', undefined, 'Action'],
   ['orb_todo_add_item', {}, 'Orb: add item'],

@@ -115,10 +115,8 @@ const PICTURE_FILE = /\.(png|jpe?g|gif|webp|bmp|hei[cf]|tiff?|svg)$/i
 export function getToolDescription(name: string, input?: ToolInput): string {
   if (!input) return humanToolVerb(name)
   const read: Read = (...names) => names.map((field) => textOf(input[field])).find(Boolean) ?? ''
-  if (name.startsWith('mcp__')) {
-    const action = actionOfMcpTool(name)
-    return entryOf(ACTIONS, action)?.(read) ?? sentence(action)
-  }
+  const action = actionOfMcpTool(name)
+  if (action) return entryOf(ACTIONS, action)?.(read) ?? sentence(action)
   const describe = entryOf(DESCRIPTIONS, name)
   if (describe) return describe(read)
   return name.startsWith('orb_') ? describeOrbCall(name) : humanToolVerb(name)

@@ -96,7 +96,8 @@ export function humanToolVerb(name: string): string {
   const known = verbOf(name) ?? verbOf(bareName)
   if (known) return known
   if (bareName.startsWith('orb_')) return describeOrbCall(bareName)
-  if (name.startsWith('mcp__')) return sentence(actionOfMcpTool(name))
+  const action = actionOfMcpTool(name)
+  if (action) return sentence(action)
   return sentence(bareName.replace(/([a-z])([A-Z])/g, '$1 $2').toLowerCase())
 }
 
@@ -105,9 +106,15 @@ export function describeOrbCall(name: string): string {
   return words ? `Orb: ${words}` : 'Using an orb'
 }
 
-/** "mcp__browser__take_screenshot" asks a server named "browser" to "take_screenshot". */
-export function actionOfMcpTool(name: string): string {
-  return name.slice(name.lastIndexOf('__') + 2).toLowerCase()
+/**
+ * "mcp__browser__take_screenshot" asks a server named "browser" to "take_screenshot". Of a server that the user has added, the name
+ * holds its id: "mcp_custom_docs-m3x1_search". Null for the names of other tools.
+ */
+export function actionOfMcpTool(name: string): string | null {
+  const action = name.startsWith('mcp__')
+    ? name.slice(name.lastIndexOf('__') + 2)
+    : /^mcp_custom_[^_]*_(.+)/.exec(name)?.[1]?.replaceAll('-', '_')
+  return action?.toLowerCase() ?? null
 }
 
 export function sentence(name: string): string {
