@@ -72,7 +72,7 @@ export function createConnectorServices(dependencies: McpServicesDependencies) {
     )
   }
   healthDaemon.onChange(broadcastConnectorStates)
-  attempt('[app] connector services not wired', () => mcpClient.onToolsChanged(broadcastConnectorStates))
+  mcpClient.onToolsChanged(broadcastConnectorStates)
 
   return {
     ...mcp,
