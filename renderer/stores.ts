@@ -1,4 +1,7 @@
 /** The composition root of the pages: what they know and do is made here, once for each page, and drawn elsewhere. */
+import { createChannelStore } from './channels/channel-store.ts'
+import { createChatStore } from './channels/chat-store.ts'
+import { publishLocalChannelMessagePosted } from './channels/local-channel-messages.ts'
 import { createApprovals } from './chat/approvals/approvals.ts'
 import { createComposer } from './chat/composer/composer.ts'
 import { recordVoice } from './chat/composer/microphone.ts'
@@ -20,6 +23,7 @@ import { createDepartmentStore } from './org/department-store.ts'
 import { createOrgPositions } from './org/org-positions.ts'
 import { createSprites } from './org/sprites.ts'
 import { createLaunchAtLogin } from './settings/launch-at-login.ts'
+import { followChannels } from './shell/follow-channels.ts'
 import { followMainProcess } from './shell/follow-main-process.ts'
 import { createAgentOutcomes } from './shell/toasts/agent-outcomes.ts'
 import { createUpdateOffer } from './shell/toasts/update-offer.ts'
@@ -57,13 +61,23 @@ export const useLocalModels = createLocalModels({
   refreshAvailableModels: useAvailableModels.getState().refreshAvailableModels,
   modelDeleted: useSessionStore.getState().forgetModel,
 })
+export const useChannelStore = createChannelStore({ bridge: tarvio, cloud: null }) // until there is a cloud to share it with
+export const useChatStore = createChatStore({ bridge: tarvio, cloud: null })
 export const useComposer = createComposer({
   tarvio,
   sessions: useSessionStore,
   models: useAvailableModels,
   storage: () => sessionStorage,
   turnPage,
-  team: null, // until the pages know of agents and channels
+  team: {
+    chat: useChatStore,
+    channels: useChannelStore,
+    getActiveOrgId: () => useDepartmentStore.getState().activeOrgId,
+    listAgents: tarvio.listAgents,
+    getOrgs: tarvio.getOrgs,
+    channelsPostMessage: useChannelStore.getState().post,
+    publishLocalChannelMessagePosted,
+  },
   listSkills: null, // until there are skills
   offersScreen: false, // until the main chat can see the screen, which it will on macOS alone
 })
@@ -99,6 +113,7 @@ export const openMemoryPage = () => createMemoryPage({ bridge: tarvio, startGrap
 /** The overlay's page calls it once. */
 export function startOverlay() {
   const leave = followMainProcess({ tarvio, sessions: useSessionStore, theme: useThemeStore })
+  followChannels({ tarvio, channels: useChannelStore, chat: useChatStore, departments: useDepartmentStore })
   addEventListener('pagehide', leave)
   void useLocalModels.getState().fetchLocalModels()
   // The organisation that the window remembers may be that of another user.

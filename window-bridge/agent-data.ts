@@ -41,6 +41,10 @@ export type AgentTranscriptLine = {
   timestamp?: string | number
   toolName?: string
   blocks?: unknown[]
+  /** "chat" for what was said between the user and the agent. */
+  displayMode?: string
+  /** What has started the run. */
+  source?: string
 } & Record<string, unknown>
 
 export type AgentRunRecord = {

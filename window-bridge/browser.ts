@@ -10,11 +10,27 @@ export type ChromeBridgeStatus = {
   capabilities: string[]
 }
 
+/** What an agent does in its browser, or the main chat, which is called "mcp-agent" here. */
+export type BrowserActivityUpdate = {
+  agentId: string
+  runId: string
+  status: 'active' | 'completed'
+  actionCount: number
+  currentAction: string | null
+  currentActionLabel: string | null
+  pageTitle: string | null
+  pageUrl: string | null
+  startedAt: number
+  latestAt: number
+  latestScreenshotFile: string | null
+}
+
 export type BrowserRequests = {
   'dori:chrome-extension-status': () => ChromeBridgeStatus
 }
 
 export type BrowserPushes = {
   'tarvio:eb-frame-update': [frame: BrowserFrame]
+  'tarvio:browser-activity-update': [update: BrowserActivityUpdate]
   'dori:chrome-bridge-status-changed': [status: ChromeBridgeStatus]
 }

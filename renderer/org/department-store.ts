@@ -121,8 +121,9 @@ export function createDepartmentStore({ bridge, storage }: Dependencies) {
 
     function activate(activeOrgId: string | null) {
       storage.writeActiveOrgId(activeOrgId)
-      set({ activeOrgId })
+      // First, so that whoever follows the organisation here asks for what belongs to it.
       withoutWaiting(bridge.setBrainActiveOrg(activeOrgId))
+      set({ activeOrgId })
     }
 
     async function switchTo(orgId: string | null) {

@@ -64,10 +64,11 @@ test('a long answer is read, and ended, without the next words going astray', as
   await field.press('Enter')
   const [early, last] = [page.getByText('Paragraph 40.'), page.getByText('Paragraph 59.')]
   await last.waitFor()
-  const isInView = async (text: Locator) => {
+  const isInView = async (text: Locator): Promise<boolean> => {
     const { y, height } = (await page.getByRole('region', { name: 'Chat' }).boundingBox())!
-    const at = (await text.boundingBox())!.y
-    return at > y && at < y + height
+    const place = await text.boundingBox()
+    if (!place) return isInView(text) // a paragraph is drawn anew while the answer grows
+    return place.y > y && place.y < y + height
   }
   while (!(await isInView(early))) await field.press('PageUp')
   assert.equal(await isInView(last), false)

@@ -1,0 +1,26 @@
+/** How times and the names of tools read among messages. */
+
+/** "1:07 PM", by the clock of the computer. */
+export function formatTime(time: number): string {
+  const date = new Date(time)
+  const hour = date.getHours()
+  return `${hour % 12 || 12}:${twoDigits(date.getMinutes())} ${hour < 12 ? 'AM' : 'PM'}`
+}
+
+/** "62:05": minutes and seconds. */
+export function formatElapsed(startMs: number, nowMs: number): string {
+  const seconds = Math.max(0, Math.floor((nowMs - startMs) / 1_000))
+  return `${Math.floor(seconds / 60)}:${twoDigits(seconds % 60)}`
+}
+
+const twoDigits = (number: number) => `${number}`.padStart(2, '0')
+
+export function truncate(value: unknown, max: number): string {
+  const text = `${value}`
+  return text.length > max ? `${text.slice(0, max)}…` : text
+}
+
+/** "mcp__gmail-send" becomes "Mcp Gmail Send". */
+export function prettifyToolName(name: string): string {
+  return name.replace(/[_-]+/g, ' ').replace(/[a-z0-9]+/gi, (word) => word.charAt(0).toUpperCase() + word.slice(1))
+}

@@ -1,0 +1,128 @@
+/** The chat between the user and one agent, as the agent's transcript tells it. */
+import type { AgentTranscriptLine } from '../../window-bridge/agent-data.ts'
+import { splitAttachmentMarkers } from '../../window-bridge/attachment-markers.ts'
+import { isNumber, isRecord, isText } from '../../window-bridge/shapes.ts'
+
+/** What a message answers. */
+export type Quote = { senderName: string; preview: string }
+/** `{type: 'text', text}`, a tool's call, and whatever else a transcript may hold. */
+export type MessageBlock = Record<string, unknown>
+
+export type ChatPageMessage = {
+  id: string
+  senderId: string
+  senderName: string
+  isUser: boolean
+  content: string
+  timestamp: number
+  replyTo?: Quote
+  blocks?: MessageBlock[]
+  /** What the agent said on the way to its answer. */
+  narrationContent?: string
+}
+
+/** Runs that nobody in the chat has asked for. */
+const BACKGROUND_SOURCES = ['cron', 'catch_up', 'heartbeat']
+const REPLY_PREFIX_REGEX = /^> Replying to ([^:\n]+): ([^\n]*)\n\n([\s\S]+)$/
+
+export function transcriptToMessages(lines: AgentTranscriptLine[]): ChatPageMessage[] {
+  const messages: ChatPageMessage[] = []
+  for (const [index, line] of lines.entries()) {
+    const message = toMessage(line, index)
+    const last = messages.at(-1)
+    if (message && last?.isUser === message.isUser && !message.replyTo) append(last, message)
+    else if (message) messages.push(message)
+  }
+  return messages
+}
+
+function toMessage(line: AgentTranscriptLine, index: number): ChatPageMessage | null {
+  const { role, displayMode, source, timestamp } = line
+  if (displayMode !== 'chat' || role === 'tool' || role === 'system') return null
+  if (BACKGROUND_SOURCES.includes(`${source}`) || !isText(line.content)) return null
+  const isUser = role === 'user'
+  const shown = isUser ? (text: string) => text : (text: string) => stripAttachMarkers(text)
+  const { content, replyTo } = readBody(shown(withoutPreface(line.content.trim())), isUser)
+  if (!content) return null
+  const narration = isText(line.narrationContent) ? shown(line.narrationContent).trim() : ''
+  const blocks = Array.isArray(line.blocks) ? line.blocks.filter(isRecord) : undefined
+  return {
+    id: `t-${index}`,
+    senderId: isUser ? 'user' : 'agent',
+    senderName: isUser ? 'You' : 'Agent',
+    isUser,
+    content,
+    timestamp: toTime(timestamp),
+    ...(replyTo && { replyTo }),
+    ...(blocks && { blocks: isUser ? blocks : stripAttachMarkersInBlocks(blocks) }),
+    ...(narration && { narrationContent: narration }),
+  }
+}
+
+function append(message: ChatPageMessage, next: ChatPageMessage) {
+  message.content += `\n\n${next.content}`
+  message.timestamp = next.timestamp
+  if (next.blocks) message.blocks = [...(message.blocks ?? []), ...next.blocks]
+  if (!next.narrationContent) return
+  message.narrationContent = [message.narrationContent, next.narrationContent].filter(Boolean).join('\n\n')
+}
+
+/** The main process tells the agent where a message comes from; the user has written only what follows. */
+function withoutPreface(content: string): string {
+  const end = content.startsWith('[Chat message from the user') ? content.indexOf('\n\n') : -1
+  return end === -1 ? content : content.slice(end).trim()
+}
+
+function readBody(text: string, isUser: boolean): { content: string; replyTo?: Quote } {
+  const content = joinParagraphs(text)
+  return isUser ? extractReplyRef(content) : { content }
+}
+
+function toTime(timestamp: unknown): number {
+  if (isNumber(timestamp)) return timestamp
+  return (isText(timestamp) && Date.parse(timestamp)) || Date.now()
+}
+
+export function extractReplyRef(text: string): { content: string; replyTo?: Quote } {
+  const [, senderName, preview, body] = REPLY_PREFIX_REGEX.exec(text) ?? []
+  if (senderName === undefined) return { content: text }
+  return { content: body!.trim(), replyTo: { senderName: senderName.trim(), preview: preview!.trim() } }
+}
+
+export function stripAttachMarkers(text: string): string {
+  return joinParagraphs(splitAttachmentMarkers(text).text).trim()
+}
+
+export function stripAttachMarkersInBlocks(blocks: MessageBlock[]): MessageBlock[] {
+  return blocks.map((block) =>
+    block.type === 'text' && isText(block.text) ? { ...block, text: splitAttachmentMarkers(block.text).text } : block,
+  )
+}
+
+function joinParagraphs(text: string): string {
+  return text.replace(/\n{3,}/g, '\n\n')
+}
+
+// ---- when something was last said
+
+/** 0 where nothing was. */
+export type AgentDmMeta = { lastMessageAt: number; lastAgentMessageAt: number }
+
+export function extractAgentDmMeta(lines: AgentTranscriptLine[]): AgentDmMeta {
+  const newest = (messages: ChatPageMessage[]) =>
+    messages.reduce((latest, { timestamp }) => Math.max(latest, timestamp), 0)
+  const messages = transcriptToMessages(lines)
+  return {
+    lastMessageAt: newest(messages),
+    lastAgentMessageAt: newest(messages.filter(({ isUser }) => !isUser)),
+  }
+}
+
+export function isAgentDmUnread(lastAgentMessageAt = 0, readAt = 0): boolean {
+  return lastAgentMessageAt > readAt
+}
+
+/** Agents with whom nobody has talked yet stand by their age. */
+export function agentDmSortKey(agent: { createdAt?: number | undefined }, lastMessageAt = 0): number {
+  return Math.max(lastMessageAt, agent.createdAt ?? 0)
+}

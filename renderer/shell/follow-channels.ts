@@ -1,0 +1,23 @@
+/** Keeps the channels in step with the main process and with the organisation that the user looks at. */
+import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
+import type { ChannelStore } from '../channels/channel-store.ts'
+import type { ChatStore } from '../channels/chat-store.ts'
+import type { DepartmentStore } from '../org/department-store.ts'
+
+type Surroundings = { tarvio: TarvioBridge; channels: ChannelStore; chat: ChatStore; departments: DepartmentStore }
+
+export function followChannels({ tarvio, channels, chat, departments }: Surroundings) {
+  const { loadChannels, putChannels, dropChannel } = channels.getState()
+  void loadChannels()
+  departments.subscribe((now, before) => {
+    if (now.activeOrgId !== before.activeOrgId) void loadChannels()
+  })
+  tarvio.onChannelCreated((channel) => putChannels([channel]))
+  tarvio.onChannelUpdated((channel) => putChannels([channel]))
+  tarvio.onChannelDeleted(({ channelId }) => dropChannel(channelId))
+  channels.subscribe((now, before) => {
+    const { selectedChannelId, clearChannelSelection } = chat.getState()
+    const isOpen = ({ id }: { id: string }) => id === selectedChannelId
+    if (before.channels.some(isOpen) && !now.channels.some(isOpen)) clearChannelSelection()
+  })
+}
