@@ -1,4 +1,6 @@
 /** The composition root of the pages: what they know and do is made here, once for each page, and drawn elsewhere. */
+
+import { createAgentsPage } from './agents/agents-page.ts'
 import { createChannelStore } from './channels/channel-store.ts'
 import { createChatStore } from './channels/chat-store.ts'
 import { publishLocalChannelMessagePosted } from './channels/local-channel-messages.ts'
@@ -109,6 +111,9 @@ export const useLaunchAtLogin = createLaunchAtLogin(tarvio.autoLaunch)
 
 /** For each visit to the memory page. */
 export const openMemoryPage = () => createMemoryPage({ bridge: tarvio, startGraphThread })
+
+/** For each visit to the Agents page. */
+export const openAgentsPage = () => createAgentsPage({ bridge: tarvio, feed: useAgentFeedStore, now: Date.now })
 
 /** The overlay's page calls it once. */
 export function startOverlay() {

@@ -11,7 +11,7 @@ export const PAGE_MAP: DashboardPages = {
   overview: null,
   office: null,
   board: lazy(async () => ({ default: (await import('../org/board/org-board.tsx')).OrgBoard })),
-  agents: null,
+  agents: lazy(async () => ({ default: (await import('../agents/agents.tsx')).Agents })),
   'agent-chat': null,
   browser: null,
   deliveries: null,

@@ -276,6 +276,14 @@ function Fields() {
         <option>Every day</option>
         <option>Every week</option>
       </SelectField>
+      <Row>
+        Show
+        <SelectField look="bar" label="Rows">
+          <option>10</option>
+          <option>100</option>
+        </SelectField>
+        rows
+      </Row>
       <ChoiceField
         label="Answers"
         choices={[

@@ -2,16 +2,24 @@ import type { ComponentPropsWithRef } from 'react'
 import { FieldFrame, type FieldFrameProps } from './field-frame.tsx'
 import * as icons from './icons.ts'
 
+type SelectFieldProps = ComponentPropsWithRef<'select'> &
+  FieldFrameProps & {
+    /** In a `bar` it is as wide as its text, and nothing stands around it. */
+    look?: 'field' | 'bar'
+  }
+
 /** Its children are `option` elements. */
-export function SelectField({ label, hint, error, ...rest }: ComponentPropsWithRef<'select'> & FieldFrameProps) {
+export function SelectField({ label, hint, error, look = 'field', ...rest }: SelectFieldProps) {
+  const select = (props: object) => (
+    <span className="kit-select" data-look={look}>
+      <select className="kit-input" {...props} {...rest} />
+      <icons.opened size={12} />
+    </span>
+  )
+  if (look === 'bar') return select({ 'aria-label': label })
   return (
     <FieldFrame label={label} hint={hint} error={error}>
-      {(described) => (
-        <span className="kit-select">
-          <select className="kit-input" {...described} {...rest} />
-          <icons.opened size={12} />
-        </span>
-      )}
+      {select}
     </FieldFrame>
   )
 }

@@ -1,0 +1,51 @@
+/** How an agent is doing, and who made it, in words. */
+import type { AgentStatusRow } from '../../window-bridge/agents.ts'
+
+const DAY_MS = 86_400_000
+
+export type AgentHealth = 'active' | 'healthy' | 'idle' | 'blocked' | 'never'
+
+const LABELS: Record<AgentHealth, string> = {
+  active: 'Active',
+  healthy: 'Healthy',
+  idle: 'Idle',
+  blocked: 'Blocked',
+  never: 'Never run',
+}
+
+export const healthLabel = (health: AgentHealth): string => LABELS[health]
+
+/** The state of a `StatusDot`. */
+export function healthColor(health: AgentHealth): 'complete' | 'error' | 'idle' {
+  if (health === 'active' || health === 'healthy') return 'complete'
+  return health === 'blocked' ? 'error' : 'idle'
+}
+
+/** Its last run counts, not whether it is paused. */
+export function agentHealth(agent: AgentStatusRow, now = Date.now()): AgentHealth {
+  const { runState, lastRunStatus, lastRunFinishedAt } = agent
+  if (isOneOf(runState, ['running', 'queued', 'retrying'])) return 'active'
+  if (isOneOf(runState, ['blocked', 'failed']) || hasFailed(agent)) return 'blocked'
+  if (!lastRunStatus && !lastRunFinishedAt) return 'never'
+  const isFresh = lastRunFinishedAt !== undefined && now - lastRunFinishedAt < DAY_MS
+  return lastRunStatus === 'completed' && isFresh ? 'healthy' : 'idle'
+}
+
+export function hasFailed({ lastRunStatus }: AgentStatusRow): boolean {
+  return isOneOf(lastRunStatus, ['failed', 'blocked'])
+}
+
+export function isRunning({ runState, status }: AgentStatusRow): boolean {
+  return status === 'running' || isOneOf(runState, ['running', 'queued', 'waiting', 'retrying'])
+}
+
+function isOneOf(state: string | undefined, states: string[]): boolean {
+  return state !== undefined && states.includes(state)
+}
+
+export function creatorLabel({ spawnedBy, spawnedByName: name }: AgentStatusRow): string {
+  if (spawnedBy === 'agent') return `Created by ${name || 'another agent'}`
+  if (spawnedBy === 'orb') return `Created by ${name || 'Tarvio'}`
+  if (!name) return 'Created by you'
+  return /^imported from/i.test(name) ? name : `Imported from ${name}`
+}

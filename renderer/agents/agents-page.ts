@@ -1,0 +1,14 @@
+/** What the Agents page knows and does. Each visit has stores of its own, so that all is forgotten when the user leaves. */
+import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
+import type { AgentFeedStore } from '../org/agent-feed.ts'
+import { createAgentList } from './list/agent-list.ts'
+
+type Dependencies = { bridge: TarvioBridge; feed: AgentFeedStore; now: () => number }
+
+export type AgentsPage = ReturnType<typeof createAgentsPage>
+
+export function createAgentsPage({ bridge, feed, now }: Dependencies) {
+  const refreshAgents = () => feed.getState().refresh()
+  const useList = createAgentList({ bridge, refreshAgents, now })
+  return { useList }
+}

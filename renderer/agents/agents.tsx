@@ -1,0 +1,67 @@
+import { useEffect, useMemo, useState } from 'react'
+import { EmptyState, icons } from '../kit/index.ts'
+import { useTarvioAgents } from '../org/index.ts'
+import { openAgentsPage, useDepartmentStore, useLocalModels, useNavigationStore } from '../stores.ts'
+import { AgentsPageContext, useAgentsPage } from './agents-page-context.ts'
+import { AgentDetails } from './drawer/agent-details.tsx'
+import { findDepartments, makeFolders, matchingAgents, pageOf } from './list/agent-list-view.ts'
+import { AgentTable } from './list/agent-table.tsx'
+import { DivisionFolder } from './list/division-folder.tsx'
+import { ListBar } from './list/list-bar.tsx'
+import { ListFooter } from './list/list-footer.tsx'
+import './agents.css'
+
+/** The agents of the organisation: how each is doing, what it does, when it runs and what it can. */
+export function Agents() {
+  const [page] = useState(openAgentsPage)
+  useEffect(() => page.useList.getState().followReadStates(), [page])
+  useEffect(() => {
+    const { localModels, fetchLocalModels } = useLocalModels.getState()
+    if (localModels.length === 0) void fetchLocalModels()
+  }, [])
+  return (
+    <AgentsPageContext value={page}>
+      <EditorRequests />
+      <AgentsFrame />
+    </AgentsPageContext>
+  )
+}
+
+/** Other pages ask here to edit an agent. */
+function EditorRequests() {
+  const { useList } = useAgentsPage()
+  const requestedId = useNavigationStore((state) => state.pendingAgentEditorId)
+  useEffect(() => {
+    if (!requestedId) return
+    useList.getState().findAndOpen(requestedId)
+    useNavigationStore.getState().setPendingAgentEditorId(null)
+  }, [requestedId, useList])
+  return null
+}
+
+function AgentsFrame() {
+  const { useList } = useAgentsPage()
+  const { agents, loading } = useTarvioAgents()
+  const departments = useDepartmentStore((state) => state.departments)
+  const departmentOf = useMemo(() => findDepartments(departments), [departments])
+  const folders = useMemo(() => makeFolders(agents, departments, departmentOf), [agents, departments, departmentOf])
+  const { searchQuery, filterDept, pageSize, currentPage, turnedTo } = useList()
+  if (!loading && agents.length === 0) {
+    return <EmptyState icon={icons.quick} title="No agents" hint='Say "create an agent that..." in the main chat' />
+  }
+  const matching = matchingAgents(agents, departmentOf, { searchQuery, filterDept })
+  const { page, pageCount, rows } = pageOf(matching, { pageSize, currentPage, turnedTo })
+  return (
+    <div className="agents">
+      <section className="agent-folders" aria-label="Departments">
+        {folders.map((folder) => (
+          <DivisionFolder key={folder.id} folder={folder} />
+        ))}
+      </section>
+      <ListBar />
+      <AgentTable rows={rows} departmentOf={departmentOf} hasAgents={agents.length > 0} />
+      <ListFooter page={page} pageCount={pageCount} />
+      <AgentDetails rows={rows} departmentOf={departmentOf} />
+    </div>
+  )
+}

@@ -1,0 +1,46 @@
+import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
+import { Drawer, IconButton, icons, OneLine, StatusDot } from '../../kit/index.ts'
+import { AgentAvatar } from '../../org/index.ts'
+import { agentHealth, healthColor, healthLabel } from '../agent-health.ts'
+import { useAgentsPage } from '../agents-page-context.ts'
+import { agentChatOpener } from '../open-agent-chat.ts'
+import { Provenance } from './provenance.tsx'
+import './agent-detail-drawer.css'
+
+type AgentDetailDrawerProps = { agent: AgentStatusRow; departmentName: string }
+
+/** All about one agent, and everything that can be done with it. */
+export function AgentDetailDrawer({ agent, departmentName }: AgentDetailDrawerProps) {
+  const { id, name, isManager } = agent
+  const { useList } = useAgentsPage()
+  const { closeDrawer } = useList.getState()
+  const openChat = agentChatOpener()
+  const health = agentHealth(agent)
+  const message = () => {
+    closeDrawer()
+    openChat?.(id)
+  }
+  return (
+    <Drawer
+      onClose={closeDrawer}
+      picture={<AgentAvatar agentId={id} agentName={name} size={36} />}
+      title={
+        <span className="agent-drawer-name">
+          <OneLine>{name}</OneLine>
+          {isManager && <icons.manager size={14} weight="fill" />}
+        </span>
+      }
+      subtitle={
+        <>
+          <StatusDot state={healthColor(health)} size={5} />
+          {healthLabel(health)} · <OneLine>{departmentName}</OneLine>
+        </>
+      }
+      actions={openChat && <IconButton place="row" icon={icons.chat} label="Message agent" onClick={message} />}
+    >
+      <div className="agent-drawer">
+        <Provenance agent={agent} />
+      </div>
+    </Drawer>
+  )
+}

@@ -1,0 +1,24 @@
+import { useEffect } from 'react'
+import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
+import { getDepartmentDisplayName } from '../../org/index.ts'
+import { useAgentFeedStore } from '../../stores.ts'
+import { useAgentsPage } from '../agents-page-context.ts'
+import type { DepartmentOf } from '../list/agent-list-view.ts'
+import { AgentDetailDrawer } from './agent-detail-drawer.tsx'
+
+type AgentDetailsProps = { rows: AgentStatusRow[]; departmentOf: DepartmentOf }
+
+/** The drawer of the agent that was chosen, while its row is on the page that is shown. */
+export function AgentDetails({ rows, departmentOf }: AgentDetailsProps) {
+  const { useList } = useAgentsPage()
+  const agentId = useList(({ expandedAgent }) => expandedAgent)
+  const status = useAgentFeedStore(({ agents }) => agents.find(({ id }) => id === agentId)?.status)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a run that begins or ends changes what there is to see.
+  useEffect(() => {
+    if (agentId) void useList.getState().loadDeliveries(agentId)
+  }, [agentId, status, useList])
+  const agent = rows.find(({ id }) => id === agentId)
+  if (!agent) return null
+  const departmentName = getDepartmentDisplayName(departmentOf.get(agent.id))
+  return <AgentDetailDrawer key={agent.id} agent={agent} departmentName={departmentName} />
+}

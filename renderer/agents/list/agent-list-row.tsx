@@ -1,0 +1,59 @@
+import { memo } from 'react'
+import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
+import { icons, OneLine } from '../../kit/index.ts'
+import { AgentAvatar } from '../../org/index.ts'
+import { BrowserPanel } from '../../shell/parts.ts'
+import { useSessionStore } from '../../stores.ts'
+import { isRunning } from '../agent-health.ts'
+import { useAgentsPage } from '../agents-page-context.ts'
+import { agentChatOpener } from '../open-agent-chat.ts'
+import { AgentProviderInline } from '../provider/agent-provider-inline.tsx'
+import { RowActions } from './row-actions.tsx'
+import { RunTimeline } from './run-timeline.tsx'
+
+type AgentListRowProps = { agent: AgentStatusRow; departmentName: string }
+
+export const AgentListRow = memo(({ agent, departmentName }: AgentListRowProps) => {
+  const { id, name, isManager } = agent
+  const { useList } = useAgentsPage()
+  const isOpen = useList(({ expandedAgent }) => expandedAgent === id)
+  const isStarting = useList(({ triggeringAgents }) => triggeringAgents.has(id))
+  const browserActive = useSessionStore((state) => state.browserPanelOpen && state.browserPanelAgentId === id)
+  const { openBrowserPanel, closeBrowserPanel } = useSessionStore.getState()
+  const { toggleDrawer, closeDrawer, runAgentNow } = useList.getState()
+  const openChat = agentChatOpener()
+  const chat = () => {
+    closeDrawer()
+    openChat?.(id)
+  }
+  const toggleBrowser = () => (browserActive ? closeBrowserPanel() : openBrowserPanel(id, name))
+  return (
+    <tr data-open={isOpen}>
+      <td>
+        <AgentAvatar agentId={id} agentName={name} size={28} />
+      </td>
+      <td className="agent-row-name">
+        <div>
+          <button type="button" aria-haspopup="dialog" onClick={() => toggleDrawer(id)}>
+            <OneLine>{name}</OneLine>
+          </button>
+          {isManager && <icons.manager size={12} weight="fill" />}
+          <AgentProviderInline agent={agent} />
+        </div>
+        <OneLine>{departmentName}</OneLine>
+      </td>
+      <td>
+        <RunTimeline agent={agent} />
+      </td>
+      <td>
+        <RowActions
+          onChat={openChat ? chat : undefined}
+          onBrowser={BrowserPanel ? toggleBrowser : undefined}
+          onRun={() => void runAgentNow(id)}
+          browserActive={browserActive}
+          running={isStarting || isRunning(agent)}
+        />
+      </td>
+    </tr>
+  )
+})
