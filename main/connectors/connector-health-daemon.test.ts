@@ -126,6 +126,23 @@ test('an account that Pipedream reports broken counts again when the user has me
   assert.equal(changes, 2)
 })
 
+test('a refusal of the old access says nothing of a service that was connected anew meanwhile', async () => {
+  const refused = Promise.withResolvers<void>()
+  const asked = Promise.withResolvers<void>()
+  const refuseLate: Answer = async (call, response) => {
+    asked.resolve()
+    await refused.promise
+    return status(401)(call, response)
+  }
+  outside.on(GMAIL, refuseLate, status(200))
+  const early = daemon.probeOnFirstUse('gmail')
+  await asked.promise
+  await daemon.forceRecheck('gmail')
+  refused.resolve()
+  await early
+  assert.equal(stateOf('gmail'), 'healthy')
+})
+
 test('what is found out for an account that has left says nothing of the next one', async () => {
   outside.on(GMAIL, (call, response) => {
     daemon.resetForAccountProfile()

@@ -154,12 +154,14 @@ export class ConnectorHealthDaemon {
     const account = this.#account
     const earlier = account.probes.get(key)
     if (earlier) return earlier
-    const probe = this.#askService(key)
+    const probe: Promise<void> = this.#askService(key)
       .catch(
         (error): Finding => ({ state: 'stale', lastError: `Probe failed: ${errorMessage(error)}`, isUnanswered: true }),
       )
-      .then((finding) => finding && this.#set(account, key, finding))
-      .then(() => {})
+      .then((finding) => {
+        // The user may have connected the service anew meanwhile, and what was found says nothing of that.
+        if (finding && account.probes.get(key) === probe) this.#set(account, key, finding)
+      })
     account.probes.set(key, probe)
     return probe
   }
