@@ -34,7 +34,8 @@ export class AgentWakes {
     const { source = 'agent_message', channelContext, metadata } = options
     const target = agents.get(agentId)
     if (!target) return
-    if (this.#wasJustAskedFor(`${agentId}|${source}|${subjectOf(options)}`) && !hasMissedWork(target)) return
+    const isRepeated = this.#wasJustAskedFor(`${agentId}|${source}|${subjectOf(options)}`)
+    if (isRepeated && !(source === 'agent_message' && hasMissedWork(target))) return
     const { status } = target.config
     if ((status === 'stopped' || status === 'failed') && source !== 'review_request') return
     const externalContext =
