@@ -165,11 +165,13 @@ function readRows(file: string): number {
   return performance.now() - startedAt
 }
 
-/** The map has dots where the ground was. */
-function openPage(page: Page): Promise<number> {
+/** Until the map has dots where the ground was. */
+async function openPage(page: Page): Promise<number> {
+  await page.getByRole('button', { name: 'Agent Dashboard' }).click()
+  await page.getByRole('button', { name: 'Memory', exact: true }).waitFor()
   return page.evaluate<number>(`new Promise((resolve) => {
     const startedAt = performance.now()
-    document.querySelector('[aria-label="Agent Dashboard"]').click()
+    document.querySelector('[aria-label="Memory"]').click()
     const look = () => {
       const isShown = document.querySelector('.memory-canvas') && !document.querySelector('.memory-map-message')
       if (isShown) resolve(performance.now() - startedAt)

@@ -22,6 +22,7 @@ test('the keyboard leads from a finding of the lint panel to a page that is writ
   const map = page.getByRole('img', { name: /^Map of/ })
 
   await page.getByRole('button', { name: 'Agent Dashboard' }).click() // as the window opens, the keys are the composer's
+  await page.getByRole('button', { name: 'Memory', exact: true }).click()
   await map.waitFor()
   await page.keyboard.press('Tab') // from now on, this person uses the keyboard
   await press(/^Filters/)
