@@ -6,9 +6,9 @@ import type {
   McpToolRecord,
 } from '../../window-bridge/mcp-servers.ts'
 import { isRecord } from '../../window-bridge/shapes.ts'
-import { AbortedError, CircuitOpenError, describeFailure } from './mcp-errors.ts'
+import { AbortedError, CircuitOpenError, readFailure } from './mcp-errors.ts'
 import { McpSession, REQUEST_TIMEOUT_ERROR } from './mcp-session.ts'
-import { classifyMcpError } from './status/classify-mcp-error.ts'
+import { classifyMcpError, describeFailure } from './status/classify-mcp-error.ts'
 import type { McpServerStatuses } from './status/mcp-server-statuses.ts'
 import { type RetryPolicy, withRetry } from './status/with-retry.ts'
 import type { CreateMcpTransport } from './transports/mcp-transport.ts'
@@ -154,7 +154,7 @@ export class McpClient {
       return isRecord(result) ? result : { result }
     } catch (error) {
       if (!signal?.aborted) this.#countFailure(serverId, server)
-      const message = describeFailure(error)
+      const message = readFailure(error)
       return failed(message === REQUEST_TIMEOUT_ERROR ? 'TIMEOUT' : 'JSONRPC_ERROR', message)
     }
   }

@@ -48,7 +48,7 @@ export class AbortedError extends Error {
 }
 
 /** Of a request that never reached its server, only the cause says why. */
-export function describeFailure(error: unknown): string {
+export function readFailure(error: unknown): string {
   const message = errorMessage(error)
   const cause = error instanceof Error ? error.cause : undefined
   if (!(cause instanceof Error)) return message

@@ -9,7 +9,7 @@ import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprot
 
 export const ECHO = { name: 'echo', description: 'Answers its text', inputSchema: { type: 'object' as const } }
 
-export function createEchoServer(): Server {
+function createEchoServer(): Server {
   const server = new Server({ name: 'echo', version: '1' }, { capabilities: { tools: { listChanged: true } } })
   server.setRequestHandler(ListToolsRequestSchema, () => ({ tools: [ECHO] }))
   server.setRequestHandler(CallToolRequestSchema, ({ params }) => {

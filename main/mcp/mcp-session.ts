@@ -13,12 +13,7 @@ const CLIENT_INFO = { name: 'Tarvio', version: '0.1.0' }
 
 const isTool = recordOf<{ name: string }>({ name: isText })
 
-export type RequestLimits = { signal?: AbortSignal | undefined; timeoutMs?: number }
-
-/** Kept as sent, but for texts that are none. */
-function readTool({ title, description, ...tool }: { name: string; title?: unknown; description?: unknown }) {
-  return { ...tool, ...(isText(title) && { title }), ...(isText(description) && { description }) }
-}
+type RequestLimits = { signal?: AbortSignal | undefined; timeoutMs?: number }
 
 type PendingRequest = {
   promise: Promise<unknown>
@@ -68,8 +63,10 @@ export class McpSession {
   }
 
   async whenIdle(): Promise<void> {
-    while (this.#pending.size > 0)
-      await Promise.allSettled(Array.from(this.#pending.values(), ({ promise }) => promise))
+    while (this.#pending.size > 0) {
+      const calls = Array.from(this.#pending.values(), ({ promise }) => promise)
+      await Promise.allSettled(calls)
+    }
   }
 
   begin(): Promise<void> {
@@ -93,7 +90,8 @@ export class McpSession {
     // Of several requests that were refused together, the first begins anew for all.
     if (this.#beginning === beginning) this.#beginning = null
     await this.begin()
-    this.#dependencies.onToolsChanged()
+    // Where every session is soon forgotten, listing the tools would otherwise ask for itself again and again.
+    if (method !== 'tools/list') this.#dependencies.onToolsChanged()
     return this.#send(method, params, limits)
   }
 
@@ -173,4 +171,9 @@ export class McpSession {
   #rejectPending(reason: string) {
     for (const id of this.#pending.keys()) this.#take(id)?.reject(new Error(reason))
   }
+}
+
+/** Kept as sent, but for texts that are none. */
+function readTool({ title, description, ...tool }: { name: string; title?: unknown; description?: unknown }) {
+  return { ...tool, ...(isText(title) && { title }), ...(isText(description) && { description }) }
 }

@@ -1,5 +1,6 @@
 import type { McpAddress, McpToolRecord } from '../../../window-bridge/mcp-servers.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { readFailure } from '../mcp-errors.ts'
 import { McpSession, REQUEST_TIMEOUT_ERROR } from '../mcp-session.ts'
 import type { CreateMcpTransport } from '../transports/mcp-transport.ts'
 
@@ -36,7 +37,7 @@ export class AgentMcpClient {
         await client.#session.begin()
         return client
       } catch (error) {
-        failures.push(errorMessage(error))
+        failures.push(readFailure(error))
         await client.close()
       }
     }

@@ -1,9 +1,9 @@
 /** The tools of an MCP server in the form in which agents have theirs. */
 import type { McpToolRecord } from '../../../window-bridge/mcp-servers.ts'
-import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import type { AgentTool } from '../../agents/runtime/run/tools/agent-tool.ts'
 import { cutText } from '../../cut-text.ts'
+import { readFailure } from '../mcp-errors.ts'
 import { shortenToolName } from '../tool-names.ts'
 import type { AgentMcpClient } from './agent-mcp-client.ts'
 import { jsonSchemaToToolParameters } from './tool-parameters.ts'
@@ -31,7 +31,7 @@ export function mcpToolsToAgentTools(
           ...(isRecord(result) && result['isError'] === true && { isError: true }),
         }
       } catch (error) {
-        const message = errorMessage(error)
+        const message = readFailure(error)
         return {
           content: [{ type: 'text', text: `MCP tool error: ${message}` }],
           details: { error: message },

@@ -4,7 +4,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { startMcpServer } from '../mcp-server-fixture.ts'
 
-export type AuthServerOptions = { expiresIn?: number; authorizationEndpoint?: string }
+type AuthServerOptions = { expiresIn?: number; authorizationEndpoint?: string }
 
 /** An MCP server that lets in only who has a token from the authorisation server, which lives at another address. */
 export async function startProtectedMcpServer({ expiresIn = 3_600, authorizationEndpoint }: AuthServerOptions = {}) {

@@ -3,7 +3,7 @@ import { createHash, randomBytes } from 'node:crypto'
 import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js'
 import { isRecord, isText, recordOf } from '../../../window-bridge/shapes.ts'
 import { parseJson } from '../../parse-json.ts'
-import { describeFailure } from '../mcp-errors.ts'
+import { describeFailure } from '../status/classify-mcp-error.ts'
 
 const DISCOVERY_TIMEOUT_MS = 10_000
 const REQUEST_TIMEOUT_MS = 15_000
@@ -116,7 +116,7 @@ export async function registerClient(
   return { clientId, clientSecret: isText(clientSecret) ? clientSecret : null }
 }
 
-export type AuthorizationRequest = McpAuthServer & {
+type AuthorizationRequest = McpAuthServer & {
   clientId: string
   redirectUri: string
   state: string
@@ -146,7 +146,7 @@ export function buildAuthorizationUrl(request: AuthorizationRequest): string {
   return url.href
 }
 
-export type TokenRequest = McpAuthServer & {
+type TokenRequest = McpAuthServer & {
   client: McpOAuthClient
   grant:
     | { grant_type: 'authorization_code'; code: string; redirect_uri: string; code_verifier: string }

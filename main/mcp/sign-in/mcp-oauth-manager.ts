@@ -5,7 +5,7 @@ import { type BrowserReply, LINK_REPLIES, linkReply, runBrowserFlow } from '../.
 import { openInDefaultBrowser } from '../../app/web-addresses.ts'
 import type { McpClient } from '../mcp-client.ts'
 import { AbortedError } from '../mcp-errors.ts'
-import { classifyMcpError } from '../status/classify-mcp-error.ts'
+import { classifyMcpError, describeFailure } from '../status/classify-mcp-error.ts'
 import { ADDRESS_ERROR, isServerAddress } from '../transports/http-messages.ts'
 import {
   AuthRefusedError,
@@ -255,7 +255,7 @@ export class McpOAuthManager {
     try {
       return (await this.#refreshToken(serverId, record.accessToken, assertWanted)).accessToken
     } catch (error) {
-      this.#dependencies.log(`refresh-on-read failed for ${serverId}: ${errorMessage(error)}`)
+      this.#dependencies.log(`refresh-on-read failed for ${serverId}: ${describeFailure(error)}`)
       return null
     }
   }
@@ -318,7 +318,7 @@ export class McpOAuthManager {
       this.#announce(serverId, 'complete')
     } catch (error) {
       if (error instanceof AbortedError) return
-      const message = errorMessage(error)
+      const message = describeFailure(error)
       log(`scheduled refresh failed for ${serverId}: ${message}`)
       if (!(error instanceof AuthRefusedError) && !isMcpAuthRejection(error)) {
         return this.#setTimer(serverId, now() + RETRY_REFRESH_MS, () => this.#refreshAndReconnect(serverId, config))
@@ -335,7 +335,7 @@ export class McpOAuthManager {
 }
 
 /** Whether the server wants another token than it got, or any at all. */
-export function isMcpAuthRejection(error: unknown): boolean {
+function isMcpAuthRejection(error: unknown): boolean {
   return (
     classifyMcpError(error).status.code === 'auth-required' ||
     /http 401|unauthorized|invalid_token/i.test(errorMessage(error))

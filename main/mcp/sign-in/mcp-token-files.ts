@@ -11,7 +11,7 @@ import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import type { McpAuthServerMetadata, McpOAuthClient, McpTokens } from './auth-server.ts'
 
 /** How the app is signed in to one server. */
-export type McpTokenRecord = McpOAuthClient &
+type McpTokenRecord = McpOAuthClient &
   Omit<McpTokens, 'accessToken'> & {
     serverId: string
     authServer: McpAuthServerMetadata

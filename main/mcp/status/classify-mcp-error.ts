@@ -1,16 +1,16 @@
 import type { McpErrorStatus } from '../../../window-bridge/mcp-servers.ts'
-import { describeFailure, RateLimitedError, SessionExpiredError } from '../mcp-errors.ts'
+import { RateLimitedError, readFailure, SessionExpiredError } from '../mcp-errors.ts'
 import { RetryExhaustedError } from './with-retry.ts'
 
 const RETRYABLE_HTTP_STATUSES = [408, 429, 502, 503, 504]
 const MAX_TEXT_LENGTH = 400
 
-export type ClassifiedMcpError = { status: McpErrorStatus; retryAfterMs?: number | undefined }
+type ClassifiedMcpError = { status: McpErrorStatus; retryAfterMs?: number | undefined }
 
 /** What a failure means to the user, and whether another attempt may succeed. */
 export function classifyMcpError(error: unknown): ClassifiedMcpError {
   if (error instanceof RetryExhaustedError) return { status: error.status }
-  const message = describeFailure(error)
+  const message = readFailure(error)
   const lower = message.toLowerCase()
   if (error instanceof Error && error.name === 'AbortError') return retryable('timeout', 'Request aborted')
   if (lower.includes('timeout')) return retryable('timeout', 'Request timed out')
@@ -34,8 +34,12 @@ export function classifyMcpError(error: unknown): ClassifiedMcpError {
   return retryable('unknown', redactSecrets(message) || 'Unknown MCP error')
 }
 
-/** For texts that are logged or shown. */
-export function redactSecrets(text: string): string {
+/** For the log: some servers repeat the token that they refuse. */
+export function describeFailure(error: unknown): string {
+  return redactSecrets(readFailure(error))
+}
+
+function redactSecrets(text: string): string {
   return text
     .replace(/Bearer\s+[\w.-]+/gi, 'Bearer <redacted>')
     .replace(/[\w-]{40,}/g, '<redacted>')

@@ -1,7 +1,7 @@
 import type { McpErrorStatus, McpServerStatus } from '../../../window-bridge/mcp-servers.ts'
 
 /** Fields that are not named stay as they are; null removes one. */
-export type McpStatusPatch = {
+type McpStatusPatch = {
   status: McpServerStatus['status']
   retryCount?: number
   toolCount?: number

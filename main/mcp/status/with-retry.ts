@@ -10,7 +10,7 @@ export type RetryPolicy = {
   respectRetryAfter: boolean
 }
 
-export const DEFAULT_RETRY_POLICY: RetryPolicy = {
+const DEFAULT_RETRY_POLICY: RetryPolicy = {
   maxAttempts: 3,
   baseDelayMs: 500,
   maxDelayMs: 30_000,

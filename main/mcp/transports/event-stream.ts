@@ -50,7 +50,7 @@ class SseBlocks {
 }
 
 /** null for a blank text. */
-export function parseSseBlock(text: string): SseEvent | null {
+function parseSseBlock(text: string): SseEvent | null {
   if (!text.trim()) return null
   let event = 'message'
   let id: string | null = null

@@ -17,7 +17,7 @@ export function readJsonRpcMessages(payload: unknown): JsonRpcMessage[] {
   return (Array.isArray(payload) ? payload : [payload]).filter(isJsonRpcMessage)
 }
 
-export function isJsonRpcMessage(value: unknown): value is JsonRpcMessage {
+function isJsonRpcMessage(value: unknown): value is JsonRpcMessage {
   return isRecord(value) && value['jsonrpc'] === '2.0' && ('method' in value || 'result' in value || 'error' in value)
 }
 

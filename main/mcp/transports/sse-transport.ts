@@ -1,5 +1,4 @@
-import { errorMessage } from '../../../window-bridge/result.ts'
-import { SessionExpiredError } from '../mcp-errors.ts'
+import { readFailure, SessionExpiredError } from '../mcp-errors.ts'
 import { readSseStream, type SseEvent } from './event-stream.ts'
 import { describeHttpError, saysSessionExpired } from './http-errors.ts'
 import {
@@ -159,7 +158,7 @@ export class SSETransport implements McpTransport {
       try {
         await this.#ensureStream()
       } catch (error) {
-        this.#services.log(TAG, `reconnect attempt ${attempt} failed: ${errorMessage(error)}`)
+        this.#services.log(TAG, `reconnect attempt ${attempt} failed: ${readFailure(error)}`)
         this.#scheduleReconnect()
       }
     }, delay)
