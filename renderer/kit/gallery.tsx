@@ -28,6 +28,7 @@ import {
   DropZone,
   EmptyState,
   Field,
+  FieldGroup,
   Flyout,
   Fold,
   IconButton,
@@ -42,6 +43,7 @@ import {
   MenuRow,
   Modal,
   Note,
+  NumberField,
   OneLine,
   PageNumbers,
   PageRoot,
@@ -171,6 +173,9 @@ function Buttons() {
           Delete
         </Button>
         <Button kind="destroy">Delete for good</Button>
+        <Button kind="success" icon={icons.check}>
+          Saved
+        </Button>
         <Button kind="text">Skip for now</Button>
       </Row>
       <Row>
@@ -267,8 +272,9 @@ function Choices() {
 function Fields() {
   const [query, setQuery] = useState('calendar')
   const [style, setStyle] = useState('brief')
+  const [minutes, setMinutes] = useState(5)
   return (
-    <Section title="Field, SecretField, TextArea, SelectField, ChoiceField, SearchField, DropZone">
+    <Section title="Field, SecretField, TextArea, FieldGroup, NumberField, SelectField, ChoiceField, SearchField, DropZone">
       <Field label="Name" placeholder="e.g. general" />
       <SecretField label="Bot token" defaultValue="secret" error="The service refused this token." />
       <Field label="Folder" disabled defaultValue="/home/mara" hint="Set by your organisation." />
@@ -295,6 +301,10 @@ function Fields() {
         hint="Applies to new chats."
       />
       <TextArea label="Instructions" placeholder="What should it know?" />
+      <TextArea label="Prompt" bar={<PickerButton picture={<icons.folder size={14} />} label="site" />} />
+      <FieldGroup label="Interval">
+        Every <NumberField label="Minutes" min={1} max={59} value={minutes} onChange={setMinutes} /> minutes
+      </FieldGroup>
       <SearchField value={query} onChange={setQuery} placeholder="Search connectors" />
       <DropZone onDropped={({ files }) => setQuery(files[0]?.name ?? '')}>
         <Button icon={icons.attach}>Attach file</Button>

@@ -3,6 +3,7 @@ import { Drawer, IconButton, icons, OneLine, StatusDot } from '../../kit/index.t
 import { AgentAvatar } from '../../org/index.ts'
 import { agentHealth, healthColor, healthLabel } from '../agent-health.ts'
 import { useAgentsPage } from '../agents-page-context.ts'
+import { AgentPropertyEditor } from '../editor/agent-property-editor.tsx'
 import { agentChatOpener } from '../open-agent-chat.ts'
 import { Provenance } from './provenance.tsx'
 import './agent-detail-drawer.css'
@@ -40,6 +41,7 @@ export function AgentDetailDrawer({ agent, departmentName }: AgentDetailDrawerPr
     >
       <div className="agent-drawer">
         <Provenance agent={agent} />
+        <AgentPropertyEditor agent={agent} />
       </div>
     </Drawer>
   )

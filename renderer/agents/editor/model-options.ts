@@ -1,0 +1,51 @@
+/** The models that an agent can be given. */
+import { classifyModelKind, isChatPickerKind } from '../../../window-bridge/models/model-kinds.ts'
+import type { CustomApi, LocalModel } from '../../../window-bridge/providers.ts'
+import {
+  CLAUDE_CLI_MODELS,
+  CODEX_CLI_MODELS,
+  GEMINI_CLI_MODELS,
+  RECOMMENDED_LOCAL_MODELS,
+  TARVIO_CLOUD_MODELS,
+} from '../../state/model-catalog.ts'
+import { prettifyModelLabel } from '../../state/model-labels.ts'
+import { brandModel } from '../provider/agent-provider.ts'
+
+type ModelOption = { id: string; label: string }
+type ModelGroup = { label: string; models: readonly ModelOption[] }
+
+/** What an agent without a model shows. It is stored only when the user chooses it. */
+export const SHOWN_WITHOUT_MODEL = 'gemini-2.5-flash'
+
+export function groupModels(localModels: readonly LocalModel[], customApis: readonly CustomApi[]): ModelGroup[] {
+  const local = localModels.map(({ name }) => ({
+    id: name,
+    label: RECOMMENDED_LOCAL_MODELS.find(({ id }) => id === name)?.label ?? name,
+  }))
+  const custom = customApis
+    .filter(({ modelId }) => isChatPickerKind(classifyModelKind(modelId)))
+    .map(({ name, modelId }) => ({ id: modelId, label: `${name} — ${prettifyModelLabel(modelId)}` }))
+    .sort((one, other) => other.id.localeCompare(one.id))
+  return [
+    { label: 'Cloud (free with Tarvio)', models: TARVIO_CLOUD_MODELS },
+    ...(local.length > 0 ? [{ label: 'Local (installed via Ollama)', models: local }] : []),
+    ...(custom.length > 0 ? [{ label: 'Custom (your API keys)', models: custom }] : []),
+    { label: 'Gemini (free via your Google account)', models: GEMINI_CLI_MODELS },
+    { label: 'Claude (your Claude plan)', models: CLAUDE_CLI_MODELS },
+    { label: 'ChatGPT (your ChatGPT plan)', models: CODEX_CLI_MODELS },
+  ]
+}
+
+/** The agent's own model, where no group has it: a list that lacked it would show another one. */
+export function findUnlisted(groups: ModelGroup[], modelId: string): ModelOption | null {
+  const isListed = groups.some(({ models }) => models.some(({ id }) => id === modelId))
+  return isListed ? null : { id: modelId, label: brandModel(modelId) }
+}
+
+/** Which coding CLI runs the model; undefined leaves the agent with the one that it has. */
+export function adapterOf(modelId: string): string | undefined {
+  const id = modelId.toLowerCase()
+  if (id.startsWith('claude')) return 'claude_local'
+  if (id.startsWith('gemini-')) return 'gemini_local'
+  return /^(gpt-|o\d)/.test(id) ? 'codex_local' : undefined
+}

@@ -1,0 +1,47 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { CADENCE_OPTIONS, cronFromBuilder, cronToBuilder, defaultBuilderForKind, nextRunText } from './cadence.ts'
+
+const schedules = [
+  { text: '* * * * *', builder: { kind: 'every-minute' } },
+  { text: '*/5 * * * *', builder: { kind: 'every-n-minutes', n: 5 } },
+  { text: '0 * * * *', builder: { kind: 'hourly' } },
+  { text: '0 */1 * * *', builder: { kind: 'every-n-hours', n: 1 } },
+  { text: '0 09 * * *', builder: { kind: 'daily', hour: 9, minute: 0 }, written: '0 9 * * *' },
+  { text: '99 99 * * *', builder: { kind: 'daily', hour: 99, minute: 99 } },
+  { text: '0 9 * * 7', builder: { kind: 'weekly', daysOfWeek: [7], hour: 9, minute: 0 } },
+  {
+    text: ' 0 9 * * 1,MON ',
+    builder: { kind: 'weekly', daysOfWeek: [1], hour: 9, minute: 0 },
+    written: '0 9 * * 1',
+  },
+  {
+    text: '0 9 * * 1,,2',
+    builder: { kind: 'weekly', daysOfWeek: [1, 0, 2], hour: 9, minute: 0 },
+    written: '0 9 * * 1,0,2',
+  },
+  { text: '0 9 15 * *', builder: { kind: 'monthly', dayOfMonth: 15, hour: 9, minute: 0 } },
+]
+const own = ['', '0  * * * *', '*/0 * * * *', '*/x * * * *', '5 * * * *', '0 9 * * 1-5', '0 9 1,15 * *', '0 9 1 1 *']
+
+test('a schedule is a choice where it has the form of one, and else the expression of the user', () => {
+  for (const { text, builder, written = text } of schedules) {
+    assert.deepEqual(cronToBuilder(text), builder)
+    assert.equal(cronFromBuilder(cronToBuilder(text)), written)
+  }
+  for (const expression of own) assert.deepEqual(cronToBuilder(expression), { kind: 'custom', expression })
+})
+
+test('each choice begins with a schedule that it reads back, and an expression with the one before it', () => {
+  const current = cronToBuilder('0 9 15 * *')
+  for (const { builder } of CADENCE_OPTIONS.slice(0, -1)) {
+    const chosen = defaultBuilderForKind(builder.kind, current)
+    assert.deepEqual(cronToBuilder(cronFromBuilder(chosen)), builder)
+  }
+  assert.equal(cronFromBuilder(defaultBuilderForKind('custom', current)), '0 9 15 * *')
+})
+
+test('an expression that never fires, or would each second, has no next run', () => {
+  for (const wrong of ['0 9 31 2 *', '* * * * * *', 'daily', '']) assert.equal(nextRunText(wrong), null)
+  assert.match(nextRunText('0 9 * * *')!, /9:00/)
+})
