@@ -9,6 +9,9 @@ export function setUp() {
   buildPagesIfChanged()
 }
 
+/** Without the fonts, most emoji are empty boxes. */
+const PACKAGES = ['chromium', 'xdg-utils', 'fonts-noto-color-emoji']
+
 function installBrowser() {
   if (!isDebian() || process.getuid?.() !== 0) {
     console.error(
@@ -19,7 +22,7 @@ function installBrowser() {
   }
   console.log('Installing Chromium…')
   const environment = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
-  for (const args of [['update'], ['install', '--yes', '--no-install-recommends', 'chromium', 'xdg-utils']]) {
+  for (const args of [['update'], ['install', '--yes', '--no-install-recommends', ...PACKAGES]]) {
     const step = spawnSync('apt-get', ['--quiet=2', ...args], { stdio: 'inherit', env: environment })
     if (step.status !== 0) {
       console.error('Chromium could not be installed; apt-get says above why.')

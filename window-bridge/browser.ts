@@ -25,7 +25,21 @@ export type BrowserActivityUpdate = {
   latestScreenshotFile: string | null
 }
 
+/** An action that an agent has done in its browser. */
+export type BrowserRecordingEntry = {
+  ts: number
+  action: string
+  params: Record<string, unknown>
+  pageTitle: string
+  pageUrl: string
+  screenshotFile: string | null
+  runId: string
+}
+
 export type BrowserRequests = {
+  'tarvio:br-get-run': (agentId: string, runId: string) => BrowserRecordingEntry[]
+  /** A picture as a data address. */
+  'tarvio:br-get-screenshot': (agentId: string, screenshotFile: string) => string | null
   'dori:chrome-extension-status': () => ChromeBridgeStatus
 }
 

@@ -70,6 +70,8 @@ export type ChatState = {
 type ChatActions = {
   selectChannel(channelId: string): void
   selectAgent(agentId: string, agentName: string): void
+  /** The open chat with an agent is written to again, after the user was on another page. */
+  restoreChatTarget(agents: { id: string; name: string }[]): void
   clearChatTarget(): void
   clearChannelSelection(): void
   setActiveTab(tab: ChatTab): void
@@ -84,6 +86,9 @@ type ChatActions = {
 
   toggleReaction(messageId: string, emoji: string, reactor: string): void
   addReactionFromAgent(messageId: string, emoji: string, agentName: string): void
+  /** As they are stored in a channel. */
+  noteReactions(reactions: Reaction[]): void
+  dropReaction(reaction: Reaction): void
   /** A message has got the id that it keeps. */
   moveReactions(fromId: string, toId: string): void
 
@@ -102,6 +107,9 @@ type ChatActions = {
   markDmRead(agentId: string, time?: number): void
   setChatReadState(read: ChatReadState): void
 }
+
+/** `reactor` is "You", or an agent's name or id. */
+export type Reaction = { messageId: string; emoji: string; reactor: string }
 
 export type ChatBridge = Pick<
   TarvioBridge,
@@ -219,6 +227,11 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
           liveRun: keepRunningLiveRun(get().liveRun),
         })
       },
+      restoreChatTarget(agents) {
+        const { chatTarget, selectedAgentId } = get()
+        const agent = agents.find(({ id }) => id === selectedAgentId)
+        if (agent && !chatTarget) set({ chatTarget: { agentId: agent.id, agentName: agent.name } })
+      },
       clearChatTarget: () =>
         set({
           chatTarget: null,
@@ -289,14 +302,25 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
         )
       },
       addReactionFromAgent(messageId, emoji, agentName) {
+        get().noteReactions([{ messageId, emoji, reactor: agentName }])
+        set({ pendingAgentReaction: true })
+        setTimeout(() => set({ pendingAgentReaction: false }), REACTION_COUNTS_MS)
+      },
+      noteReactions(reactions) {
+        let { messageReactions } = get()
+        for (const { messageId, emoji, reactor } of reactions) {
+          const reactors = messageReactions[messageId]?.[emoji] ?? []
+          if (reactors.includes(reactor)) continue
+          messageReactions = withReactors(messageReactions, messageId, emoji, [...reactors, reactor])
+        }
+        if (messageReactions !== get().messageReactions) set({ messageReactions })
+      },
+      dropReaction({ messageId, emoji, reactor }) {
         const { messageReactions } = get()
         const reactors = messageReactions[messageId]?.[emoji] ?? []
-        const next = reactors.includes(agentName) ? reactors : [...reactors, agentName]
-        set({
-          messageReactions: withReactors(messageReactions, messageId, emoji, next),
-          pendingAgentReaction: true,
-        })
-        setTimeout(() => set({ pendingAgentReaction: false }), REACTION_COUNTS_MS)
+        if (!reactors.includes(reactor)) return
+        const next = reactors.filter((name) => name !== reactor)
+        set({ messageReactions: withReactors(messageReactions, messageId, emoji, next) })
       },
       moveReactions(fromId, toId) {
         const { [fromId]: moved, ...others } = get().messageReactions

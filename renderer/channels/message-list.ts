@@ -1,15 +1,22 @@
-/** The messages of an open channel, changed in place. A list in which nothing matches comes back as it is. */
-type Listed = { id: string; content: string }
+/** Changes to the messages of an open channel. A list in which nothing changes comes back as it is. */
+import type { ChannelMessage } from '../../window-bridge/channels.ts'
 
 /** How many are fetched when a channel opens. */
 export const INITIAL_LIMIT = 50
 
-export function applyEdited<Message extends Listed>(messages: Message[], edited: Listed): Message[] {
-  const index = messages.findIndex(({ id }) => id === edited.id)
-  return index === -1 ? messages : messages.with(index, { ...messages[index]!, content: edited.content })
+/** By their time; the same message may be told of twice. */
+export function applyPosted(messages: ChannelMessage[], message: ChannelMessage): ChannelMessage[] {
+  if (messages.some(({ id }) => id === message.id)) return messages
+  const before = messages.findLastIndex(({ createdAt }) => createdAt <= message.createdAt)
+  return messages.toSpliced(before + 1, 0, message)
 }
 
-export function applyDeleted<Message extends Listed>(messages: Message[], messageId: string): Message[] {
+export function applyEdited(messages: ChannelMessage[], edited: ChannelMessage): ChannelMessage[] {
+  const index = messages.findIndex(({ id }) => id === edited.id)
+  return index === -1 ? messages : messages.with(index, { ...messages[index]!, body: edited.body })
+}
+
+export function applyDeleted(messages: ChannelMessage[], messageId: string): ChannelMessage[] {
   const index = messages.findIndex(({ id }) => id === messageId)
   return index === -1 ? messages : messages.toSpliced(index, 1)
 }

@@ -12,7 +12,7 @@ export const PAGE_MAP: DashboardPages = {
   office: null,
   board: lazy(async () => ({ default: (await import('../org/board/org-board.tsx')).OrgBoard })),
   agents: lazy(async () => ({ default: (await import('../agents/agents.tsx')).Agents })),
-  'agent-chat': null,
+  'agent-chat': lazy(async () => ({ default: (await import('../channels/chat-layout.tsx')).ChatLayout })),
   browser: null,
   deliveries: null,
   traces: null,

@@ -2,7 +2,7 @@
 import type { Element, ElementContent, Root } from 'hast'
 import { splitMentions } from './mentions.ts'
 
-const WITH_MENTIONS = new Set(['p', 'li', 'strong', 'em', 'blockquote', 'h1', 'h2', 'h3', 'h4'])
+const WITH_MENTIONS = new Set(['p', 'li', 'strong', 'em', 'blockquote', 'h1', 'h2', 'h3', 'h4', 'th', 'td'])
 const WITH_CITATIONS = new Set(['p', 'li'])
 const CODE = new Set(['code', 'pre'])
 

@@ -13,16 +13,17 @@ import { drawPlainTags } from './plain-tags.ts'
 type DrawCode = (code: Code) => ReactNode
 
 export default function MarkdownText(props: Omit<MarkdownProps, 'look'>) {
-  const { text, elements, drawCode: drawOwnCode, refine } = props
+  const { text, elements, drawCode: drawOwnCode, refine, extras = true } = props
   const drawCode = useCallback((code: Code) => drawOwnCode?.(code) ?? <CodeBlock {...code} />, [drawOwnCode])
   const rendering = useMemo((): Options => {
     const pre: MarkdownElements['pre'] = ({ node }) => drawPreformatted(node, drawCode)
     return {
       ...RENDERING,
+      remarkPlugins: extras ? [GFM, MATH] : [GFM],
       components: { ...BASIC_ELEMENTS, ...elements, pre },
-      rehypePlugins: [() => finishBlocks, ...(refine ? [() => refine] : [])],
+      rehypePlugins: [() => (tree: Root) => finishBlocks(tree, extras), ...(refine ? [() => refine] : [])],
     }
-  }, [elements, drawCode, refine])
+  }, [elements, drawCode, refine, extras])
   const blocks = useMemo(() => markdownBlocks(text), [text])
   return blocks.map((block, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: a text only grows at its end.
@@ -58,21 +59,21 @@ function drawPreformatted(node: Element | undefined, drawCode: DrawCode): ReactN
 /** Pictures may be part of the text itself. */
 const allowPictures: UrlTransform = (url, attribute) => (attribute === 'src' ? url : defaultUrlTransform(url))
 
+type Plugin = NonNullable<Options['remarkPlugins']>[number]
+/** A single tilde stands in "3~5 days", and a single dollar sign is an amount of money. */
+const GFM: Plugin = [remarkGfm, { singleTilde: false }]
+const MATH: Plugin = [remarkMath, { singleDollarTextMath: false }]
+
 const RENDERING: Options = {
-  // A single dollar sign is an amount of money, and a single tilde stands in "3~5 days".
-  remarkPlugins: [
-    [remarkGfm, { singleTilde: false }],
-    [remarkMath, { singleDollarTextMath: false }],
-  ],
   urlTransform: allowPictures,
 }
 
 const DIRECTED = new Set(['ul', 'ol', 'blockquote', 'table'])
 
 /** The marks of a block stand where its language begins, and a formula that is a paragraph by itself stands as one. */
-function finishBlocks(parent: Root | RootContent) {
+function finishBlocks(parent: Root | RootContent, extras: boolean) {
   if (!('children' in parent)) return
-  parent.children = drawPlainTags(parent.children as ElementContent[])
+  if (extras) parent.children = drawPlainTags(parent.children as ElementContent[])
   for (const child of parent.children) {
     if (child.type !== 'element') continue
     if (DIRECTED.has(child.tagName)) child.properties.dir = 'auto'
@@ -81,7 +82,7 @@ function finishBlocks(parent: Root | RootContent) {
     if (child.tagName === 'p' && others.length === 0 && only?.type === 'element' && isFormula(only)) {
       only.properties.className = FORMULA_BLOCK
     }
-    finishBlocks(child)
+    finishBlocks(child, extras)
   }
 }
 

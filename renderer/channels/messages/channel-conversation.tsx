@@ -1,0 +1,21 @@
+import { useMemo } from 'react'
+import { ConversationList } from './conversation-list.tsx'
+import { groupBySender } from './groups.ts'
+import { NoMessages } from './message-area.tsx'
+import { MessageGroup } from './message-group.tsx'
+import { ChannelTypingStrip } from './typing-strip.tsx'
+import { useChannelMessages } from './use-channel-messages.ts'
+
+export function ChannelConversation({ channelId }: { channelId: string }) {
+  const { messages } = useChannelMessages(channelId)
+  const groups = useMemo(() => groupBySender(messages), [messages])
+  if (messages.length === 0) return <NoMessages>No messages yet</NoMessages>
+  return (
+    <ConversationList count={messages.length}>
+      {groups.map((group) => (
+        <MessageGroup key={group[0]!.id} messages={group} />
+      ))}
+      <ChannelTypingStrip channelId={channelId} />
+    </ConversationList>
+  )
+}

@@ -1,0 +1,91 @@
+import { memo, type ReactNode, useMemo, useState } from 'react'
+import {
+  AttachmentPreviews,
+  InlineWidget,
+  MentioningText,
+  parseAttachmentMarkers,
+  stripMentionsTrailer,
+  TextWithMentions,
+} from '../../chat/conversation/index.ts'
+import { Fold, repairModelText } from '../../kit/index.ts'
+import { useChatStore } from '../../stores.ts'
+import type { ChatPageMessage, MessageBlock } from '../transcript-messages.ts'
+import { stripAttachMarkers } from '../transcript-messages.ts'
+import { classifyParagraphs } from './classify-paragraphs.ts'
+
+/** Fewer lines about the work are worth no fold. */
+const MIN_FOLDED_LINES = 3
+
+/** The words of a message. What an agent says of its own work is folded away from the answer. */
+export const ChatMessage = memo(function ChatMessage({ message }: { message: ChatPageMessage }) {
+  const { narration, lines, answer, attachments } = useMemo(() => readMessage(message), [message])
+  return (
+    <div className="chat-message" data-own={message.isUser}>
+      {lines > 0 && <Narration text={narration} lines={lines} />}
+      {answer}
+      <AttachmentPreviews attachments={attachments} />
+    </div>
+  )
+})
+
+function Narration({ text, lines }: { text: string; lines: number }) {
+  const [open, setOpen] = useState(false)
+  return (
+    <Fold title={`Thinking · ${lines} ${lines === 1 ? 'line' : 'lines'}`} open={open} onToggle={setOpen}>
+      <MentioningText text={text} look="quiet" />
+    </Fold>
+  )
+}
+
+function readMessage({ isUser, content, blocks = [], narrationContent = '' }: ChatPageMessage) {
+  const spoken = blocks.map(({ type, text }) => (type === 'text' && typeof text === 'string' ? text : '')).join('')
+  const { cleanText, attachments: own } = parseAttachmentMarkers(stripMentionsTrailer(spoken || content))
+  const known = new Set<string>()
+  const attachments = [...own, ...parseAttachmentMarkers(narrationContent).attachments].filter(
+    ({ path }) => !known.has(path) && known.add(path),
+  )
+  // The user's words are nobody's but theirs.
+  if (isUser)
+    return { attachments, narration: '', lines: 0, answer: <p>{cleanText && <TextWithMentions text={cleanText} />}</p> }
+
+  const text = repairModelText(cleanText)
+  const narration = repairModelText(stripAttachMarkers(narrationContent))
+  const whole = blocks.length > 0 ? renderBlockNodes(blocks) : text && <MentioningText text={text} />
+  if (narration) {
+    const lines = narration.split(/\n{2,}/).filter((paragraph) => paragraph.trim()).length
+    return { attachments, narration, lines, answer: whole }
+  }
+  const paragraphs = blocks.length > 0 ? [] : classifyParagraphs(text)
+  const of = (kind: 'narration' | 'content') => paragraphs.filter((paragraph) => paragraph.kind === kind)
+  const join = (kind: 'narration' | 'content') =>
+    of(kind)
+      .map((paragraph) => paragraph.text)
+      .join('\n\n')
+  const lines = of('narration').length
+  if (lines < MIN_FOLDED_LINES || of('content').length === 0) return { attachments, narration, lines: 0, answer: whole }
+  return { attachments, narration: join('narration'), lines, answer: <MentioningText text={join('content')} /> }
+}
+
+/** Text and widgets in their order; what else a block may be is no part of the chat. */
+function renderBlockNodes(blocks: MessageBlock[]): ReactNode[] {
+  const nodes: ReactNode[] = []
+  let text = ''
+  const flush = () => {
+    const repaired = repairModelText(stripAttachMarkers(text))
+    if (repaired.trim()) nodes.push(<MentioningText key={nodes.length} text={repaired} />)
+    text = ''
+  }
+  for (const { type, text: more, widgetCode, widgetTitle } of blocks) {
+    if (type === 'text' && typeof more === 'string') text += more
+    if (type !== 'widget') continue
+    flush()
+    if (typeof widgetCode !== 'string' || !widgetCode) continue
+    const title = typeof widgetTitle === 'string' && widgetTitle ? widgetTitle : 'widget'
+    nodes.push(<InlineWidget key={nodes.length} code={widgetCode} title={title} onPrompt={answerWidget} />)
+  }
+  flush()
+  return nodes
+}
+
+/** To the agent whose chat is open. In a channel nobody is asked. */
+const answerWidget = (text: string) => void useChatStore.getState().sendAgentMessage(text)

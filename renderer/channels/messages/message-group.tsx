@@ -1,0 +1,80 @@
+import { memo } from 'react'
+import { AgentAvatar, RoleBadge } from '../../org/index.ts'
+import { useChatStore } from '../../stores.ts'
+import { formatTime } from '../texts.ts'
+import type { ChatPageMessage } from '../transcript-messages.ts'
+import { ChatMessage } from './chat-message.tsx'
+import { CURRENT_REACTOR, MessageHoverActions, QUICK_REACTION } from './message-hover-actions.tsx'
+import { ReactionRow } from './reaction-row.tsx'
+import { ReplyPreview } from './reply-preview.tsx'
+import { UserMessageAvatar } from './user-message-avatar.tsx'
+
+const MAX_PREVIEW_CHARS = 120
+
+type MessageGroupProps = {
+  messages: ChatPageMessage[]
+  /** Of a chat with one agent. */
+  agentId?: string
+  agentName?: string
+}
+
+/** What somebody has said in a row, under one name and one time. */
+export const MessageGroup = memo(function MessageGroup({ messages, agentId, agentName }: MessageGroupProps) {
+  const [first] = messages as [ChatPageMessage]
+  const sender = first.isUser ? null : { id: agentId ?? first.senderId, name: agentName ?? first.senderName }
+  const reply = () => {
+    const preview = first.content.replace(/\s+/g, ' ').trim().slice(0, MAX_PREVIEW_CHARS)
+    const senderName = sender?.name ?? first.senderName
+    useChatStore.getState().setReplyingTo({ messageId: first.id, senderName, preview })
+  }
+  return (
+    <article
+      className="message-group"
+      aria-label={`${sender?.name ?? first.senderName}, ${formatTime(first.timestamp)}`}
+    >
+      {sender ? (
+        <AgentAvatar agentId={sender.id} agentName={sender.name} size={24} />
+      ) : (
+        <UserMessageAvatar fallbackName={first.senderName} />
+      )}
+      <div className="message-group-content">
+        <header>
+          <b>{sender?.name ?? first.senderName}</b>
+          {sender && <RoleBadge agentId={sender.id} />}
+          <time>{formatTime(first.timestamp)}</time>
+        </header>
+        {messages.map((message) => (
+          <Message key={message.id} message={message} sender={sender} />
+        ))}
+      </div>
+      <HoverActions message={first} onReply={reply} />
+    </article>
+  )
+})
+
+type MessageProps = { message: ChatPageMessage; sender: { id: string; name: string } | null }
+
+function Message({ message, sender }: MessageProps) {
+  const reactions = useChatStore((state) => state.messageReactions[message.id])
+  const { toggleReaction } = useChatStore.getState()
+  const { replyTo } = message
+  return (
+    <>
+      {replyTo && (
+        <ReplyPreview replyTo={replyTo} agentId={sender?.name === replyTo.senderName ? sender.id : undefined} />
+      )}
+      <ChatMessage message={message} />
+      {reactions && (
+        <ReactionRow reactions={reactions} onToggle={(emoji) => toggleReaction(message.id, emoji, CURRENT_REACTOR)} />
+      )}
+    </>
+  )
+}
+
+function HoverActions({ message, onReply }: { message: ChatPageMessage; onReply: () => void }) {
+  const hasThumbsUp = useChatStore(
+    (state) => state.messageReactions[message.id]?.[QUICK_REACTION]?.includes(CURRENT_REACTOR) ?? false,
+  )
+  const react = (emoji: string) => useChatStore.getState().toggleReaction(message.id, emoji, CURRENT_REACTOR)
+  return <MessageHoverActions text={message.content} userHasThumbsUp={hasThumbsUp} onReact={react} onReply={onReply} />
+}

@@ -1,0 +1,69 @@
+/** Takes what agents tell of their work into the chat store, while the conversations are on screen. */
+import { useEffect } from 'react'
+import type { AgentActivityEvent } from '../../../window-bridge/agent-activity.ts'
+import { useChatStore } from '../../stores.ts'
+
+const MAIN_CHAT_BROWSER_AGENT_ID = 'mcp-agent'
+const STALE_AFTER_MS = 12_000
+const STALE_CHECK_MS = 2_000
+const WORKING = ['running', 'working']
+
+export function useRunEvents() {
+  useEffect(() => {
+    const { upsertBrowserCard, completeBrowserCard, completeBrowserCardsForAgent } = useChatStore.getState()
+    const leave = [
+      tarvio.onBrowserActivityUpdate((update) => {
+        if (update.status === 'active') upsertBrowserCard(update)
+        else completeBrowserCard(update.runId)
+      }),
+      tarvio.onAgentStatusUpdate((agents) => {
+        if (!Array.isArray(agents)) return
+        for (const { id, status } of agents) {
+          if (id && status && !WORKING.includes(status)) completeBrowserCardsForAgent(id)
+        }
+      }),
+      tarvio.onAgentActivity(addToLiveRun),
+    ]
+    const timer = setInterval(completeStaleCards, STALE_CHECK_MS)
+    return () => {
+      clearInterval(timer)
+      for (const stop of leave) stop()
+    }
+  }, [])
+}
+
+function addToLiveRun(event: AgentActivityEvent) {
+  const { appendLiveEvent, updateLiveEvent } = useChatStore.getState()
+  const { agentId, timestamp = Date.now() } = event
+  const id = `${event.type}-${crypto.randomUUID()}`
+  switch (event.type) {
+    case 'tool_start': {
+      const { toolName, toolLabel, toolCallId, params, activityIcons } = event
+      if (!toolName) return
+      const tool = { toolName, toolLabel, toolCallId, params, activityIcons, status: 'running', timestamp } as const
+      return appendLiveEvent(agentId, { id: toolCallId || id, kind: 'tool', ...tool })
+    }
+    case 'tool_end': {
+      const { toolCallId, success, durationMs, error } = event
+      const status = success ? 'success' : 'failed'
+      if (toolCallId) updateLiveEvent(agentId, toolCallId, { status, durationMs, ...(error && { error }) })
+      return
+    }
+    case 'thought':
+      if (event.fullText && event.content.trim()) {
+        appendLiveEvent(agentId, { id, kind: 'thought', content: event.content, timestamp })
+      }
+      return
+    case 'run_done':
+      return appendLiveEvent(agentId, { id, kind: 'done', timestamp })
+  }
+}
+
+/** Nobody tells when the main chat has done with its browser. */
+function completeStaleCards() {
+  const { browserCards, completeBrowserCard } = useChatStore.getState()
+  for (const { agentId, runId, status, latestAt } of Object.values(browserCards)) {
+    const isStale = status === 'active' && Date.now() - latestAt >= STALE_AFTER_MS
+    if (agentId === MAIN_CHAT_BROWSER_AGENT_ID && isStale) completeBrowserCard(runId)
+  }
+}

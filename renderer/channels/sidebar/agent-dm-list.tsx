@@ -1,0 +1,34 @@
+import { SectionHeading } from '../../kit/index.ts'
+import { AgentAvatar, RoleBadge, useTarvioAgents } from '../../org/index.ts'
+import { useChatStore } from '../../stores.ts'
+import { agentDmSortKey, isAgentDmUnread } from '../transcript-messages.ts'
+import { matchesSearch } from './chat-sidebar.tsx'
+import { ConversationRow } from './conversation-row.tsx'
+
+const names = new Intl.Collator()
+
+export function AgentDMList({ search }: { search: string }) {
+  const { agents } = useTarvioAgents()
+  const { selectedAgentId, dmLastMessageAt, dmLastAgentMessageAt, dmReadAt, selectAgent } = useChatStore()
+  const shown = agents
+    .filter((agent) => matchesSearch(agent, search))
+    .map((agent) => ({ agent, latest: agentDmSortKey(agent, dmLastMessageAt[agent.id]) }))
+    .sort((one, other) => other.latest - one.latest || names.compare(one.agent.name, other.agent.name))
+  return (
+    <section>
+      <SectionHeading title="Direct messages" />
+      {shown.length === 0 && <p>No agents found</p>}
+      {shown.map(({ agent: { id, name } }) => (
+        <ConversationRow
+          key={id}
+          picture={<AgentAvatar agentId={id} agentName={name} size={22} />}
+          name={name}
+          badge={<RoleBadge agentId={id} />}
+          selected={id === selectedAgentId}
+          unread={isAgentDmUnread(dmLastAgentMessageAt[id], dmReadAt[id])}
+          onOpen={() => selectAgent(id, name)}
+        />
+      ))}
+    </section>
+  )
+}
