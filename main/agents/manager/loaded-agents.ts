@@ -31,6 +31,8 @@ export class LoadedAgent {
   /** Of the run in progress that has a time limit. */
   clock: RunClock | null = null
   consecutiveFailures = 0
+  /** The runs that waited to read the inbox when one of them began to, and has done it. */
+  spareRuns: ReadonlySet<string> = new Set()
   /** Since it was stopped, nothing starts its runs by itself. Others may wake it meanwhile, which changes nothing of this. */
   isQuiet = false
   #isClosed = false

@@ -58,6 +58,24 @@ test('two things that happen at once wake an agent once, unless they are about d
   assert.deepEqual(office.runs.map(({ agentId }) => agentId).sort(), [...Array(6).fill('bob'), 'eve'])
 })
 
+test('what several write to an agent that is at work is read in one run', async (t) => {
+  const first = Promise.withResolvers<object>()
+  const office = createTestManager(t, ({ task }) => (task === 'first' ? first.promise : { output: 'ok' }))
+  office.store({ id: 'ann' })
+  const { manager } = office
+  await manager.loadAll()
+  manager.executeAgent('ann', 'first')
+  const wakes = ['Task from Bob', 'Message from Cat', 'Message from Dan'].map((task) =>
+    manager.executeAgent('ann', task, { source: 'agent_message' }),
+  )
+  first.resolve({ output: 'ok' })
+  await Promise.all(wakes)
+  assert.deepEqual(
+    office.runs.map(({ task }) => task),
+    ['first', 'Task from Bob'],
+  )
+})
+
 test('an agent that is slower than its schedule does not collect runs', async (t) => {
   const first = Promise.withResolvers<object>()
   const office = createTestManager(t, ({ task }) => (task === 'first' ? first.promise : { output: 'ok' }))

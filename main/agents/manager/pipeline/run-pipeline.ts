@@ -7,6 +7,7 @@ import type { PushToPages } from '../../../../window-bridge/messages.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import type { ChannelDeliberationEngine } from '../../../channels/index.ts'
 import type { AgentRunResult } from '../../runtime/run/run-options.ts'
+import { listUnreadInbox } from '../../runtime/tasks/inbox.ts'
 import type { LoadedAgent, LoadedAgents } from '../loaded-agents.ts'
 import type { RunJob, RunJobOptions } from '../queue/run-job.ts'
 import { readRunTaskOptions } from './read-run-task-options.ts'
@@ -20,6 +21,7 @@ const MAX_FAILURES = 3
 const STOPPED = 'Agent was stopped during execution.'
 const OVER_BUDGET = 'Daily token budget exceeded.'
 const OVERTAKEN = 'The deliberation has ended or is paused.'
+const ALREADY_READ = 'Its messages were read in the run before.'
 
 type Dependencies = {
   agents: LoadedAgents
@@ -164,9 +166,9 @@ export class RunPipeline {
   async #runJob(agent: LoadedAgent, job: RunJob): Promise<Outcome> {
     const { runAgentTask, ensureReviewRequestMadeDecision, log } = this.#dependencies
     const options = readRunTaskOptions(job)
-    if (this.#isOvertaken(options)) {
-      return { status: 'blocked', reason: OVERTAKEN, result: { output: OVERTAKEN, tokensUsed: 0 } }
-    }
+    const obstacle = this.#isOvertaken(options) ? OVERTAKEN : hasNothingToRead(agent, job) ? ALREADY_READ : null
+    if (obstacle) return { status: 'blocked', reason: obstacle, result: { output: obstacle, tokensUsed: 0 } }
+    const others = isInboxRun(job) ? agent.queue.listOpen().filter(isInboxRun) : null
     const result = await runAgentTask(agent, job.task, options).catch(
       (error): AgentRunResult => ({ output: '', tokensUsed: 0, error: errorMessage(error) }),
     )
@@ -181,6 +183,7 @@ export class RunPipeline {
     if (result.error !== undefined) return { status: 'failed', error: result.error }
     if (status === 'paused') return { status: 'blocked', reason: OVER_BUDGET, result }
     if (status === 'failed') return { status: 'failed', error: result.output || 'Agent execution failed' }
+    if (others) agent.spareRuns = new Set(others.map(({ id }) => id))
     if (!agent.isClosed) {
       await ensureReviewRequestMadeDecision(agent, job, result).catch((error) =>
         log(`[review] no decision of ${agent.config.id} was ensured: ${errorMessage(error)}`),
@@ -282,4 +285,14 @@ export class RunPipeline {
       upstreamWakeChainDepth: job.wakeChainDepth ?? 0,
     })
   }
+}
+
+/** What other agents write stands in the inbox, and their wakes only say so. */
+function isInboxRun(job: RunJob): boolean {
+  return job.source === 'agent_message' && !isAskedByUser(job)
+}
+
+/** Several may have written while the agent was at work. The first run reads it all; the next would do that work once more. */
+function hasNothingToRead(agent: LoadedAgent, job: RunJob): boolean {
+  return agent.spareRuns.has(job.id) && listUnreadInbox(agent.agentDir).length === 0
 }
