@@ -14,6 +14,7 @@ import { createSpeech } from './chat/conversation/speech.ts'
 import { turnPage } from './chat/conversation/turn-page.ts'
 import { createModelChoice } from './chat/models/model-choice.ts'
 import { createRecentConversations } from './chat/tabs/recent-conversations.ts'
+import { createAgentRegistry } from './marketplace/agent-registry.ts'
 import { startGraphThread } from './memory/graph/graph-thread.ts'
 import { createMemoryPage } from './memory/memory-page.ts'
 import { createCliAccounts } from './onboarding/cli-accounts.ts'
@@ -80,7 +81,7 @@ export const useComposer = createComposer({
     channelsPostMessage: useChannelStore.getState().post,
     publishLocalChannelMessagePosted,
   },
-  listSkills: null, // until there are skills
+  listSkills: tarvio.listSkills,
   offersScreen: false, // until the main chat can see the screen, which it will on macOS alone
 })
 export const useVoiceInput = createVoiceInput({
@@ -114,6 +115,9 @@ export const openMemoryPage = () => createMemoryPage({ bridge: tarvio, startGrap
 
 /** For each visit to the Agents page. */
 export const openAgentsPage = () => createAgentsPage({ bridge: tarvio, feed: useAgentFeedStore, now: Date.now })
+
+/** For each visit to the ready-made agents. */
+export const openAgentRegistry = () => createAgentRegistry(tarvio)
 
 /** The overlay's page calls it once. */
 export function startOverlay() {

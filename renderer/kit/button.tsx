@@ -6,9 +6,20 @@ import './button.css'
 export type ButtonProps = Omit<ComponentPropsWithRef<'button'>, 'className'> & {
   /**
    * `primary` is the one thing to do next. `danger` asks for something destructive, `destroy` is its last
-   * confirmation. `success` tells for a moment that it was done. `onboarding` leads from step to step there.
+   * confirmation. `success` tells for a moment that it was done. `offer` is what a card is for, and stands out while the
+   * pointer is on the card. `quiet` is a small thing beside others. `onboarding` leads from step to step there.
    */
-  kind?: 'primary' | 'secondary' | 'accent' | 'danger' | 'destroy' | 'success' | 'text' | 'onboarding'
+  kind?:
+    | 'primary'
+    | 'secondary'
+    | 'accent'
+    | 'offer'
+    | 'danger'
+    | 'destroy'
+    | 'success'
+    | 'text'
+    | 'quiet'
+    | 'onboarding'
   /** Large in connection cards, small among the lines of a text. */
   size?: 'small' | 'regular' | 'large'
   icon?: IconDrawing

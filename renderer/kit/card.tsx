@@ -7,14 +7,26 @@ type CardProps = {
   label?: string
   /** Chosen among its neighbours. Left out by cards that are no choice. */
   selected?: boolean
+  /** For a card that shows more in its place, whether it does. */
+  expanded?: boolean
+  /** The user has it already. */
+  dimmed?: boolean
+  /** It can't be opened for a while. */
+  busy?: boolean
   children: ReactNode
 }
 
-export function Card({ onOpen, label, selected, children }: CardProps) {
+export function Card({ onOpen, label, selected, expanded, dimmed = false, busy = false, children }: CardProps) {
   return (
-    <div className="kit-card" data-selected={selected}>
-      {onOpen && (
-        <button type="button" className="kit-card-opener" aria-label={label} aria-pressed={selected} onClick={onOpen} />
+    <div className="kit-card" data-selected={selected} data-expanded={expanded} data-dimmed={dimmed} aria-busy={busy}>
+      {onOpen && !busy && (
+        <button
+          type="button"
+          className="kit-card-opener"
+          aria-label={label}
+          aria-pressed={selected ?? expanded}
+          onClick={onOpen}
+        />
       )}
       {children}
     </div>

@@ -16,6 +16,7 @@ import {
   BriefToast,
   Button,
   Card,
+  CardGrid,
   Checkbox,
   Chip,
   ChoiceField,
@@ -29,6 +30,7 @@ import {
   EmptyState,
   Field,
   FieldGroup,
+  FilterStrip,
   Flyout,
   Fold,
   IconButton,
@@ -76,6 +78,8 @@ import { TOOL_DRAWINGS } from './tool-drawings.ts'
 import './gallery.css'
 
 const longName = 'A name that somebody made far too long for the place in which it has to stand, and then some'
+
+const CATEGORIES = ['All', 'Productivity', 'Sales', 'Marketing', 'Engineering', 'Operations', 'Support', 'Research']
 
 const sessions = Array.from({ length: 30 }, (_, index) => (index === 2 ? longName : `Session ${index + 1}`))
 const lines = Array.from({ length: 40 }, (_, index) => `Line ${index + 1} of a text that is longer than the window.`)
@@ -177,6 +181,10 @@ function Buttons() {
           Saved
         </Button>
         <Button kind="text">Skip for now</Button>
+        <Button kind="offer">Install</Button>
+        <Button kind="quiet" icon={icons.like}>
+          1.3k
+        </Button>
       </Row>
       <Row>
         <Button kind="primary" disabled>
@@ -315,10 +323,11 @@ function Fields() {
 
 function TabStrips() {
   const [view, setView] = useState<'inbox' | 'sent' | 'archive'>('inbox')
+  const [category, setCategory] = useState('Research')
   const [chats, setChats] = useState(['New Tab', 'Plan the trip', longName, 'Refactor the parser', 'Untitled'])
   const [chat, setChat] = useState('Plan the trip')
   return (
-    <Section title="Tabs, ClosableTabs">
+    <Section title="Tabs, ClosableTabs, FilterStrip">
       <Tabs
         label="View"
         value={view}
@@ -329,6 +338,16 @@ function TabStrips() {
           { value: 'archive', label: 'Archive', icon: icons.archive },
         ]}
       />
+      {(['lines', 'pills'] as const).map((look) => (
+        <FilterStrip
+          key={look}
+          look={look}
+          label="Categories"
+          value={category}
+          onChange={setCategory}
+          options={CATEGORIES.map((name) => ({ value: name, label: name }))}
+        />
+      ))}
       <Row>
         <ClosableTabs
           label="Chats"
@@ -614,6 +633,7 @@ function Notices() {
 function Lists() {
   const [open, setOpen] = useState('Mara')
   const [page, setPage] = useState(5)
+  const [card, setCard] = useState('Calendar')
   const actions = (
     <>
       <IconButton place="row" icon={icons.edit} label="Rename" />
@@ -621,7 +641,7 @@ function Lists() {
     </>
   )
   return (
-    <Section title="ListRow, Card, PageNumbers, EmptyState">
+    <Section title="ListRow, Card, CardGrid, PageNumbers, EmptyState">
       <div>
         {['Mara', 'Research Bot', longName].map((name) => (
           <ListRow
@@ -638,6 +658,21 @@ function Lists() {
         <ListRow picture={<icons.channel size={14} />} title="general" trailing={<Badge>3</Badge>} onOpen={() => {}} />
         <ListRow picture={<icons.channel size={14} />} title="A row that only tells" trailing="12" />
       </div>
+      <CardGrid>
+        {['Calendar', 'Letters', 'Maps', 'Notes'].map((name) => (
+          <Card
+            key={name}
+            label={name}
+            expanded={name === card}
+            dimmed={name === 'Maps'}
+            busy={name === 'Notes'}
+            onOpen={() => setCard(name === card ? '' : name)}
+          >
+            <strong>{name}</strong>
+            {name === card && <p>It shows more, and the others make room.</p>}
+          </Card>
+        ))}
+      </CardGrid>
       <div className="gallery-cards">
         <Card label="Open Calendar" onOpen={() => {}}>
           <strong>Calendar</strong>
@@ -659,6 +694,12 @@ function Lists() {
         title="No deliveries yet"
         hint="What your agents finish appears here."
         action={<Button>Ask an agent</Button>}
+      />
+      <EmptyState
+        failed
+        icon={icons.failed}
+        title="The list could not be fetched: there is no network"
+        action={<Button icon={icons.retry}>Retry</Button>}
       />
     </Section>
   )
@@ -742,6 +783,7 @@ function Waiting() {
         <Loading text="Loading agents…" />
       </Row>
       <Loading text="Loading agents…" rows={{ count: 3, height: 32 }} />
+      <Loading text="Loading cards…" rows={{ count: 2, height: 60, twoLines: true }} />
       <Progress label="Download" value={0.4} />
       <Progress label="Install" value={1} failed height={2} />
       <Progress label="Search" />

@@ -1,9 +1,10 @@
+import type { CSSProperties } from 'react'
 import './loading.css'
 
 type LoadingProps = {
   text: string
   /** Shows ghosts of the rows to come instead of the text; give the height of the real ones. */
-  rows?: { count: number; height: number }
+  rows?: { count: number; height: number; twoLines?: boolean }
 }
 
 export function Loading({ text, rows }: LoadingProps) {
@@ -17,8 +18,13 @@ export function Loading({ text, rows }: LoadingProps) {
   return (
     <div role="status" aria-label={text}>
       {Array.from({ length: rows.count }, (_, row) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: the rows are all alike and never move.
-        <div key={row} className="kit-loading-row" style={{ height: rows.height }} />
+        <div
+          // biome-ignore lint/suspicious/noArrayIndexKey: the rows are all alike and never move.
+          key={row}
+          className="kit-loading-row"
+          data-lines={rows.twoLines ? 2 : 1}
+          style={{ height: rows.height, '--row': row } as CSSProperties}
+        />
       ))}
     </div>
   )

@@ -11,7 +11,9 @@ export const DashboardLayout: Part<{ onClose: () => void }> = Object.values(PAGE
   ? lazy(async () => ({ default: (await import('../dashboard/dashboard-layout.tsx')).DashboardLayout }))
   : null
 export const BrowserPanel: Part = null
-export const SkillsMarketplacePanel: Part = null
+export const SkillsMarketplacePanel: Part = lazy(async () => ({
+  default: (await import('../marketplace/skills-marketplace-panel.tsx')).SkillsMarketplacePanel,
+}))
 export const ConnectorMarketplace: Part<{ onClose: () => void }> = null
 export const OrbManagerPanel: Part = null
 export const OrbPanelView: Part<{ orbId: string; onClose: () => void }> = null

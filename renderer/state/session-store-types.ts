@@ -5,6 +5,7 @@
 import type { AssistantMode, EnrichedError, NormalizedEvent, TabStatus } from '../../window-bridge/chat.ts'
 import type { ConnectorState } from '../../window-bridge/connectors.ts'
 import type { LikeState } from '../../window-bridge/likes.ts'
+import type { MarketplaceItem } from '../../window-bridge/marketplace.ts'
 import type { McpServerStatus } from '../../window-bridge/mcp-servers.ts'
 import type { BrowserTab, OpenWindow, TabAttachment } from '../../window-bridge/prompt-context.ts'
 import type { ChatMode, SessionTab } from './session-tab.ts'
@@ -269,6 +270,27 @@ export type CollectionActions = {
   loadLikes(): Promise<void>
 }
 
+export type PluginInstallState = 'not_installed' | 'installing' | 'installed' | 'failed'
+
+/** Skills, plugins, commands and MCP servers that the user can bring in. */
+export type MarketplaceState = {
+  marketplaceCatalog: readonly MarketplaceItem[]
+  marketplaceLoading: boolean
+  marketplaceError: string | null
+  /** Of folders and plugins. */
+  marketplaceInstalledNames: readonly string[]
+  /** By the item's id. */
+  marketplacePluginStates: Readonly<Record<string, PluginInstallState>>
+}
+
+export type MarketplaceActions = {
+  loadMarketplace(forceRefresh?: boolean): Promise<void>
+  installMarketplacePlugin(item: MarketplaceItem): Promise<void>
+  uninstallMarketplacePlugin(item: MarketplaceItem): Promise<void>
+  /** Agents of the catalogue can be liked too. */
+  toggleLike(itemId: string): Promise<void>
+}
+
 export type SessionState = TabState &
   TabActions &
   SendingActions &
@@ -285,4 +307,6 @@ export type SessionState = TabState &
   OrbState &
   OrbActions &
   CollectionState &
-  CollectionActions
+  CollectionActions &
+  MarketplaceState &
+  MarketplaceActions

@@ -5,6 +5,7 @@ import { createBranchActions } from './session/branches.ts'
 import { createCollectionActions, INITIAL_COLLECTIONS } from './session/collections.ts'
 import { createConnectionActions, INITIAL_CONNECTIONS } from './session/connections.ts'
 import { createContextActions, INITIAL_CONTEXTS } from './session/contexts.ts'
+import { createMarketplaceActions, INITIAL_MARKETPLACE } from './session/marketplace.ts'
 import { createOrbActions, INITIAL_ORBS } from './session/orbs.ts'
 import { createOverlayActions, followAccount, INITIAL_OVERLAY } from './session/overlay-settings.ts'
 import { CLOSED_PANEL_STATE, createPanelActions } from './session/panels.ts'
@@ -57,6 +58,8 @@ export function createSessionStore({ tarvio, activeOrgId, runCompleted }: Depend
       ...createOrbActions(access),
       ...INITIAL_COLLECTIONS,
       ...createCollectionActions(access, tarvio),
+      ...INITIAL_MARKETPLACE,
+      ...createMarketplaceActions(access, tarvio),
     }
   })
 }

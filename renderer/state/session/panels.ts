@@ -53,8 +53,9 @@ export function createPanelActions({ getState, setState }: SessionAccess, tarvio
     },
     closeTabConnector: () => setState({ tabConnectorOpen: false }),
     toggleSkillsMarketplace() {
-      if (getState().skillsMarketplaceOpen) setState({ skillsMarketplaceOpen: false })
-      else openOverBrowser({ skillsMarketplaceOpen: true })
+      if (getState().skillsMarketplaceOpen) return setState({ skillsMarketplaceOpen: false })
+      openOverBrowser({ skillsMarketplaceOpen: true })
+      void getState().loadMarketplace()
     },
     closeSkillsMarketplace: () => setState({ skillsMarketplaceOpen: false }),
     openConnectorMarketplace: () => openOverBrowser({ connectorMarketplaceOpen: true }),

@@ -1,0 +1,86 @@
+/** What the marketplace offers, and what of it the user has. */
+import type { MarketplaceItem } from '../../../window-bridge/marketplace.ts'
+import { settle } from '../../../window-bridge/result.ts'
+import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
+import type { MarketplaceActions, MarketplaceState, PluginInstallState, SessionState } from '../session-store-types.ts'
+import type { SessionAccess } from './changes.ts'
+
+export const INITIAL_MARKETPLACE: MarketplaceState = {
+  marketplaceCatalog: [],
+  marketplaceLoading: false,
+  marketplaceError: null,
+  marketplaceInstalledNames: [],
+  marketplacePluginStates: {},
+}
+
+export function createMarketplaceActions(
+  { getState, setState }: SessionAccess,
+  tarvio: TarvioBridge,
+): MarketplaceActions {
+  const setPluginState = ({ id }: MarketplaceItem, pluginState: PluginInstallState, also?: Partial<SessionState>) =>
+    setState((state) => ({
+      marketplacePluginStates: { ...state.marketplacePluginStates, [id]: pluginState },
+      ...also,
+    }))
+  const setLike = (itemId: string, { liked, count }: { liked: boolean; count: number }) =>
+    setState(({ likes }) => ({ likes: { ...likes, [itemId]: { liked, count, updatedAt: Date.now() } } }))
+
+  return {
+    async loadMarketplace(forceRefresh = false) {
+      setState({ marketplaceLoading: true, marketplaceError: null })
+      void getState().loadLikes()
+      const requests = Promise.all([tarvio.fetchMarketplace(forceRefresh), tarvio.listInstalledPlugins()])
+      const answer = await settle(requests)
+      if (!answer.ok) return setState({ marketplaceLoading: false, marketplaceError: answer.error })
+      const [{ plugins, error }, names] = answer.value
+      if (error && plugins.length === 0) return setState({ marketplaceLoading: false, marketplaceError: error })
+      setState({
+        marketplaceLoading: false,
+        marketplaceCatalog: plugins,
+        marketplaceInstalledNames: names,
+        marketplacePluginStates: installStates(plugins, names),
+      })
+    },
+    async installMarketplacePlugin(item) {
+      const { repo, installName, marketplace, sourcePath, isSkillMd, installType, repoUrl, installCommand = '' } = item
+      setPluginState(item, 'installing')
+      const answer = await settle(
+        tarvio.installPlugin(
+          repo,
+          installName,
+          marketplace,
+          sourcePath,
+          isSkillMd,
+          installType,
+          repoUrl,
+          installCommand,
+        ),
+      )
+      if (!answer.ok || !answer.value.ok) return setPluginState(item, 'failed')
+      setPluginState(item, 'installed', {
+        marketplaceInstalledNames: [...getState().marketplaceInstalledNames, installName],
+      })
+    },
+    async uninstallMarketplacePlugin(item) {
+      const answer = await settle(tarvio.uninstallPlugin(item.installName))
+      if (!answer.ok || !answer.value.ok) return
+      const names = getState().marketplaceInstalledNames.filter((name) => name !== item.installName)
+      setPluginState(item, 'not_installed', { marketplaceInstalledNames: names })
+    },
+    async toggleLike(itemId) {
+      const before = getState().likes[itemId] ?? { liked: false, count: 0 }
+      const liked = !before.liked
+      setLike(itemId, { liked, count: Math.max(0, before.count + (liked ? 1 : -1)) })
+      const answer = await settle(tarvio.toggleLike(itemId))
+      setLike(itemId, answer.ok ? answer.value : before)
+    },
+  }
+}
+
+function installStates(items: MarketplaceItem[], names: string[]): Record<string, PluginInstallState> {
+  const installed = new Set(names.map((name) => name.toLowerCase()))
+  const isInstalled = ({ installName, marketplace, isSkillMd }: MarketplaceItem) =>
+    installed.has(installName.toLowerCase()) ||
+    (!isSkillMd && installed.has(`${installName}@${marketplace}`.toLowerCase()))
+  return Object.fromEntries(items.map((item) => [item.id, isInstalled(item) ? 'installed' : 'not_installed']))
+}
