@@ -1,0 +1,16 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { stripMd } from './plain-text.ts'
+
+test('markdown reads as one line of plain text', () => {
+  const cases: [string, string][] = [
+    ['**[Sales](https://a.b/c)**', 'Sales'],
+    ['# Report\n\n- one\n* two\n> said', 'Report · - one - two said'],
+    ['sales_report_2024.csv and _this_ and __that__', 'sales_report_2024.csv and this and that'],
+    ['a `b` *c* **d** --- e', 'a b c d — e'],
+    ['2 * 3 and [no link] (here)', '2 * 3 and [no link] (here)'],
+    ['_open and **never closed', '_open and **never closed'],
+  ]
+  for (const [markdown, plain] of cases) assert.equal(stripMd(markdown), plain)
+  for (const odd of ['[', '](', '*', '**a', '_', '](x)']) stripMd(odd.repeat(200_000)) // ends at once
+})
