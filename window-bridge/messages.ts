@@ -16,6 +16,7 @@ import type { ChannelFilePushes, ChannelFileRequests } from './channel-files.ts'
 import type { ChannelPushes, ChannelRequests } from './channels.ts'
 import type { ChatMessages, ChatPushes, ChatRequests } from './chat.ts'
 import type { CliSessionRequests } from './cli-sessions.ts'
+import type { ComputerUsePushes, ComputerUseRequests } from './computer-use.ts'
 import type { ConnectorPushes, ConnectorRequests } from './connectors.ts'
 import type { DeliveryPushes, DeliveryRequests } from './delivery-requests.ts'
 import type { DesktopServiceRequests } from './desktop-services.ts'
@@ -61,6 +62,7 @@ export type Requests = OverlayRequests &
   SyncRequests &
   LocalCliRequests &
   CliSessionRequests &
+  ComputerUseRequests &
   PromptContextRequests &
   ConnectorRequests &
   McpServerRequests &
@@ -91,6 +93,7 @@ export type Pushes = OverlayPushes &
   ChannelPushes &
   ChannelFilePushes &
   BrowserPushes &
+  ComputerUsePushes &
   OrbPushes &
   ConnectorPushes &
   McpServerPushes &

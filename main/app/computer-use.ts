@@ -1,9 +1,6 @@
+import type { ComputerUsePermissionEvent } from '../../window-bridge/computer-use.ts'
 import type { PushToPages } from '../../window-bridge/messages.ts'
-import type {
-  ComputerUse,
-  ComputerUseDispatcher,
-  ComputerUsePermissionEvent,
-} from '../services/computer-use-services.ts'
+import type { ComputerUse, ComputerUseDispatcher } from '../services/computer-use-services.ts'
 import type { Log } from './log.ts'
 
 type Dependencies = {

@@ -199,7 +199,7 @@ async function startComputerControl(frame: Frame, services: Services) {
     dispatcher = startComputerUse({ ...services, locateSessionFolder, log })
   })
   const { answer } = services.pageCalls
-  answer('computer-use:status', () => dispatcher?.status() ?? { state: 'idle', queueDepth: 0 })
+  answer('computer-use:status', () => dispatcher?.status() ?? { state: 'idle' as const, queueDepth: 0 })
   answer('computer-use:abort-current', () => dispatcher?.abortCurrent() ?? false)
   answer('computer-use:open-system-settings', () => shell.system.openAddress(ACCESSIBILITY_SETTINGS))
 

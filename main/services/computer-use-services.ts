@@ -1,6 +1,8 @@
 /** Control of the programs on the user's screen. */
+
 import type { AppWindow } from '../../desktop/desktop-shell.ts'
 import type { EventOfType, NormalizedEvent } from '../../window-bridge/chat.ts'
+import type { ComputerUsePermissionEvent, ComputerUseStatus } from '../../window-bridge/computer-use.ts'
 import type { OpenWindow } from '../../window-bridge/prompt-context.ts'
 import { notBuiltYet } from '../not-built-yet.ts'
 
@@ -27,15 +29,9 @@ export interface ComputerUse {
   setComputerUseOverlayWindow(window: AppWindow | null): void
 }
 
-export type ComputerUsePermissionEvent =
-  | { type: 'permission-needed'; missing: string[] }
-  | { type: 'permission-granted-and-retried' }
-  | { type: 'per-task-approval-confirmed' }
-  | { type: 'permission-blocked'; reason: string }
-
 export interface ComputerUseDispatcher {
   dispatch(task: string, options: { returnScreenshot: unknown; timeoutMs: unknown }): Promise<object>
-  status(): object
+  status(): ComputerUseStatus
   abortCurrent(): boolean
   shutdown(): Promise<void>
   on(run: (event: unknown) => void): void

@@ -46,8 +46,9 @@ type ChannelActions = {
   updateChannel(channelId: string, patch: ChannelPatch): Promise<void>
   deleteChannel(channelId: string, options?: { force: true }): Promise<ChannelDeletion>
   loadMembers(channelId: string): Promise<void>
-  addMember(channelId: string, agentId: string): Promise<void>
-  removeMember(channelId: string, agentId: string): Promise<void>
+  /** These two answer why it failed, or null. */
+  addMember(channelId: string, agentId: string): Promise<string | null>
+  removeMember(channelId: string, agentId: string): Promise<string | null>
   /** Rejects; for whoever tells of it in a place of its own. */
   post(message: Post): Promise<ChannelMessage>
   postMessage(body: string): Promise<void>
@@ -90,9 +91,9 @@ export function createChannelStore({ bridge, cloud }: Dependencies) {
         if (busy) set({ [busy]: false })
       }
     }
-    /** The same, for whoever only looks at `error`. */
-    async function attemptQuietly(work: () => Promise<unknown>, busy?: Busy): Promise<void> {
-      await attempt(work, busy).catch(() => {})
+    /** The same, for whoever is told by `error`. */
+    async function attemptQuietly(work: () => Promise<unknown>, busy?: Busy): Promise<string | null> {
+      return attempt(work, busy).then(() => null, errorMessage)
     }
 
     function change<Field extends 'messagesByChannel' | 'membersByChannel' | 'reactionsByMessage' | 'threadReplies'>(
@@ -230,13 +231,14 @@ export function createChannelStore({ bridge, cloud }: Dependencies) {
         const isOwn = (reaction: ChannelReaction) => reaction.authorId === USER_MEMBER_ID && reaction.emoji === emoji
         const own = reactions().find(isOwn)
         if (!own) {
-          return attemptQuietly(async () => {
+          await attemptQuietly(async () => {
             const author = { authorKind: 'user', authorId: USER_MEMBER_ID } as const
             const added = await bridge.channelsAddReaction({ messageId, ...author, emoji })
             if (!reactions().some(({ id }) => id === added.id)) {
               change('reactionsByMessage', messageId, [...reactions(), added])
             }
           })
+          return
         }
         change(
           'reactionsByMessage',
@@ -252,13 +254,14 @@ export function createChannelStore({ bridge, cloud }: Dependencies) {
         if (!get().threadReplies[openThreadParentId]) await get().loadThreadReplies(openThreadParentId)
       },
       closeThread: () => set({ openThreadParentId: null }),
-      loadThreadReplies: (parentMessageId) =>
-        attemptQuietly(async () => {
+      async loadThreadReplies(parentMessageId) {
+        await attemptQuietly(async () => {
           const replies = await bridge.channelsListThread(parentMessageId)
           change('threadReplies', parentMessageId, replies)
           const { threadReplyCountByParent } = get()
           set({ threadReplyCountByParent: { ...threadReplyCountByParent, [parentMessageId]: replies.length } })
-        }, 'loadingThread'),
+        }, 'loadingThread')
+      },
       async postThreadReply(text) {
         const { selectedChannelId: channelId, openThreadParentId: parentMessageId } = get()
         const body = text.trim()

@@ -1,5 +1,9 @@
-import { useChatStore } from '../stores.ts'
+import { useChannelStore, useChatStore } from '../stores.ts'
+import { ComputerUseBanner } from './computer-use-banner.tsx'
+import { ChannelSettingsModal } from './dialogs/channel-settings.tsx'
+import { CreateChannelModal } from './dialogs/create-channel.tsx'
 import { MainHeader } from './main-header.tsx'
+import { MembersPanel } from './members/members-panel.tsx'
 import { MessageArea } from './messages/message-area.tsx'
 import { ChatSidebar } from './sidebar/chat-sidebar.tsx'
 import { useReadMarks } from './use-read-marks.ts'
@@ -8,10 +12,13 @@ import './chat-layout.css'
 /** The dashboard's page where the user talks with agents, one to one and in channels. */
 export function ChatLayout() {
   useReadMarks()
+  const isCreating = useChannelStore((state) => state.createModalOpen)
   return (
     <div className="team-chat">
       <ChatSidebar />
       <MainContent />
+      {isCreating && <CreateChannelModal />}
+      <ChannelSettingsModal />
     </div>
   )
 }
@@ -21,7 +28,9 @@ function MainContent() {
   return (
     <div className="team-chat-main">
       <MainHeader />
+      <ComputerUseBanner />
       {activeTab === 'chat' && <MessageArea />}
+      {activeTab === 'members' && <MembersPanel />}
     </div>
   )
 }

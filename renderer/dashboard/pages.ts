@@ -8,7 +8,7 @@ export type DashboardPages = Record<DashboardPage, ComponentType | null>
 export type RailItem = { id: DashboardPage; label: string; icon: IconDrawing }
 
 export const PAGE_MAP: DashboardPages = {
-  overview: null,
+  overview: lazy(async () => ({ default: (await import('../org/overview/overview.tsx')).Overview })),
   office: null,
   board: lazy(async () => ({ default: (await import('../org/board/org-board.tsx')).OrgBoard })),
   agents: lazy(async () => ({ default: (await import('../agents/agents.tsx')).Agents })),

@@ -1,0 +1,92 @@
+import { type FormEvent, useState } from 'react'
+import { Button, Checkbox, Field, Modal, Note, ScrollArea } from '../../kit/index.ts'
+import { useTarvioAgents } from '../../org/index.ts'
+import { useChannelStore, useDepartmentStore } from '../../stores.ts'
+import './channel-dialogs.css'
+
+export function CreateChannelModal() {
+  const { agents, loading } = useTarvioAgents()
+  const orgId = useDepartmentStore((state) => state.activeOrgId)
+  const { creating, error, createChannel, closeCreateModal } = useChannelStore()
+  const [name, setName] = useState('')
+  const [topic, setTopic] = useState('')
+  const [memberIds, setMemberIds] = useState<string[]>([])
+  const tick = (agentId: string, isTicked: boolean) =>
+    setMemberIds(isTicked ? [...memberIds, agentId] : memberIds.filter((id) => id !== agentId))
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    if (!name.trim() || creating || !orgId) return
+    const channel = { name: name.trim(), topic: topic.trim() || null, orgId, initialMemberAgentIds: memberIds }
+    createChannel(channel).catch(() => {}) // `error` tells why
+  }
+  return (
+    <Modal
+      title="Create channel"
+      onClose={closeCreateModal}
+      onBackdropClick={closeCreateModal}
+      onEscape={() => {}} // the dashboard below would take it
+      footer={
+        <>
+          <Button onClick={closeCreateModal}>Cancel</Button>
+          <Button
+            kind="primary"
+            type="submit"
+            form="create-channel"
+            disabled={!name.trim()}
+            busy={creating && 'Creating...'}
+          >
+            Create
+          </Button>
+        </>
+      }
+    >
+      <form id="create-channel" className="channel-dialog" onSubmit={submit}>
+        <ChannelFields name={name} topic={topic} onName={setName} onTopic={setTopic} />
+        <section>
+          <h3>Initial members</h3>
+          {loading && <p>Loading agents...</p>}
+          {!loading && agents.length === 0 && <p>No agents available.</p>}
+          <ScrollArea className="channel-agents">
+            {agents.map(({ id, name: label }) => (
+              <Checkbox
+                key={id}
+                shape="round"
+                label={label}
+                checked={memberIds.includes(id)}
+                onChange={(isTicked) => tick(id, isTicked)}
+              />
+            ))}
+          </ScrollArea>
+        </section>
+        {error && <Note tone="warn">{error}</Note>}
+      </form>
+    </Modal>
+  )
+}
+
+type ChannelFieldsProps = {
+  name: string
+  topic: string
+  onName: (name: string) => void
+  onTopic: (topic: string) => void
+}
+
+export function ChannelFields({ name, topic, onName, onTopic }: ChannelFieldsProps) {
+  return (
+    <>
+      <Field
+        label="Name"
+        placeholder="e.g. general"
+        value={name}
+        autoFocus
+        onChange={(event) => onName(event.target.value)}
+      />
+      <Field
+        label="Topic (optional)"
+        placeholder="What's this channel about?"
+        value={topic}
+        onChange={(event) => onTopic(event.target.value)}
+      />
+    </>
+  )
+}

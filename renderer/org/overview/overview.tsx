@@ -1,0 +1,190 @@
+import { type ReactNode, useEffect, useMemo, useState } from 'react'
+import { useShallow } from 'zustand/react/shallow'
+import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
+import { settle } from '../../../window-bridge/result.ts'
+import { markDeliveryReadPersistently } from '../../deliveries/read-state.ts'
+import { Button, ListRow, OneLine, ScrollArea } from '../../kit/index.ts'
+import { TarvioLogoMark } from '../../logos/index.ts'
+import { useChannelStore, useChatStore, useNavigationStore } from '../../stores.ts'
+import { AgentAvatar, useTarvioAgents } from '../index.ts'
+import { buildQueue, type QueueItem } from './queue.ts'
+import { summarizeRunningStatus, timeAgoCompact } from './texts.ts'
+import { useRecentDeliveries } from './use-recent-deliveries.ts'
+import './overview.css'
+
+const TICK_MS = 1_000
+const MAX_IN_FLIGHT = 8
+const TODAY = new Intl.DateTimeFormat('en-US', { weekday: 'long', month: 'long', day: 'numeric' })
+
+const GROUPS: { kind: QueueItem['kind']; label: string; action: string }[] = [
+  { kind: 'failure', label: 'Errors', action: 'Retry' },
+  { kind: 'question', label: 'Messages', action: 'Reply' },
+  { kind: 'channel', label: 'Channels', action: 'Open' },
+  { kind: 'delivery', label: 'Deliveries', action: 'Review' },
+]
+
+/** The dashboard's first page: what needs the user now. */
+export function Overview() {
+  const { agents, agentInbox, deliveries: delivered, dismissInboxItem } = useTarvioAgents()
+  const channels = useChannelStore((state) => state.channels)
+  const times = useChatStore(
+    useShallow(({ dmReadAt, channelLastMessageAt, channelReadAt }) => ({
+      dmReadAt,
+      channelLastMessageAt,
+      channelReadAt,
+    })),
+  )
+  const { deliveries, drop } = useRecentDeliveries(delivered)
+  const queue = useMemo(
+    () => buildQueue({ agents, agentInbox, channels, deliveries, ...times }, Date.now()),
+    [agents, agentInbox, channels, deliveries, times],
+  )
+  const { retrying, retry } = useRetries(agents)
+
+  const act = (item: QueueItem) => {
+    const { setActivePage, setPendingAgentChatId, setDeliveryAgentFilter, setPendingDeliveryFocusId } =
+      useNavigationStore.getState()
+    switch (item.kind) {
+      case 'failure':
+        return retry(item.agentId)
+      case 'question':
+        useChatStore.getState().markDmRead(item.agentId, Math.max(Date.now(), item.messageTime))
+        dismissInboxItem(item.agentId, item.messageTime)
+        setPendingAgentChatId(item.agentId)
+        return setActivePage('agent-chat')
+      case 'channel':
+        useChatStore.getState().selectChannel(item.channelId)
+        return setActivePage('agent-chat')
+      case 'delivery':
+        void markDeliveryReadPersistently(item.deliveryId)
+        drop([item.deliveryId])
+        setDeliveryAgentFilter(null)
+        setPendingDeliveryFocusId(item.deliveryId)
+        return setActivePage('deliveries')
+    }
+  }
+
+  const urgentCount = queue.failure.length + queue.question.length
+  const shown = GROUPS.filter(({ kind }) => queue[kind].length > 0)
+  return (
+    <ScrollArea className="overview">
+      <div>
+        <DayHeadline urgentCount={urgentCount} />
+        {shown.length === 0 && <p className="overview-clear">All clear. Nothing needs you.</p>}
+        {shown.map(({ kind, label, action }) => (
+          <Group key={kind} label={label}>
+            {queue[kind].map((item) => (
+              <QueueRow
+                key={item.key}
+                item={item}
+                action={action}
+                busy={item.kind === 'failure' && retrying.has(item.agentId)}
+                onAct={() => act(item)}
+              />
+            ))}
+          </Group>
+        ))}
+        <InFlightStrip agents={agents} />
+        <footer>
+          {agents.length} agents · {channels.length} channels ·{' '}
+          {queue.failure.length > 0 ? 'degraded' : 'all systems normal'}
+        </footer>
+      </div>
+    </ScrollArea>
+  )
+}
+
+/** A run costs money, so that each failure is tried again once, until more is known of the agent. */
+function useRetries(agents: AgentStatusRow[]) {
+  const [retrying, setRetrying] = useState<ReadonlySet<string>>(new Set())
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with each new list.
+  useEffect(() => setRetrying(new Set()), [agents])
+  const retry = async (agentId: string) => {
+    if (retrying.has(agentId)) return
+    setRetrying(new Set([...retrying, agentId]))
+    await settle(tarvio.executeAgent(agentId, 'Retry the failed task'))
+    setRetrying((asked) => new Set([...asked].filter((id) => id !== agentId)))
+  }
+  return { retrying, retry: (agentId: string) => void retry(agentId) }
+}
+
+function DayHeadline({ urgentCount }: { urgentCount: number }) {
+  const now = useClock()
+  const count = urgentCount === 1 ? 'One thing needs' : `${urgentCount} things need`
+  return (
+    <header>
+      <TarvioLogoMark size={36} color="var(--tarvio-accent)" />
+      <h2>{TODAY.format(now)}</h2>
+      <p>{urgentCount === 0 ? 'All clear today.' : `${count} your attention.`}</p>
+    </header>
+  )
+}
+
+function Group({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <section className="overview-group">
+      <h3>{label}</h3>
+      {children}
+    </section>
+  )
+}
+
+type QueueRowProps = { item: QueueItem; action: string; busy: boolean; onAct: () => void }
+
+function QueueRow({ item, action, busy, onAct }: QueueRowProps) {
+  const { name, summary, timestamp } = item
+  const now = useClock()
+  return (
+    <ListRow
+      picture={
+        item.kind === 'channel' ? (
+          <span className="overview-channel">#</span>
+        ) : (
+          <AgentAvatar agentId={item.agentId} agentName={name} size={22} />
+        )
+      }
+      title={
+        <>
+          <b>{item.kind === 'channel' ? `#${name}` : name}</b> — {summary}
+        </>
+      }
+      trailing={timeAgoCompact(timestamp, now)}
+      actions={
+        <Button kind="accent" size="small" disabled={busy} onClick={onAct}>
+          {action} →
+        </Button>
+      }
+      onOpen={onAct}
+    />
+  )
+}
+
+function InFlightStrip({ agents }: { agents: AgentStatusRow[] }) {
+  const running = agents.filter(({ status }) => status === 'running').slice(0, MAX_IN_FLIGHT)
+  if (running.length === 0) return null
+  return (
+    <Group label="In flight">
+      <div className="overview-in-flight">
+        {running.map((agent) => (
+          <div key={agent.id}>
+            <AgentAvatar agentId={agent.id} agentName={agent.name} size={18} />
+            <span>
+              <OneLine>{agent.name}</OneLine>
+              <OneLine>{summarizeRunningStatus(agent)}</OneLine>
+            </span>
+          </div>
+        ))}
+      </div>
+    </Group>
+  )
+}
+
+/** Only what shows a time is drawn again with it. */
+function useClock(): number {
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), TICK_MS)
+    return () => clearInterval(timer)
+  }, [])
+  return now
+}

@@ -1,0 +1,72 @@
+/** What of the organisation needs the user now. */
+import type { AgentActivityEvent } from '../../../window-bridge/agent-activity.ts'
+import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
+import type { Channel } from '../../../window-bridge/channels.ts'
+import type { DeliveryRecord } from '../../../window-bridge/deliveries.ts'
+import { stripMd } from '../../deliveries/plain-text.ts'
+import { humanizeFailure, summarize } from './texts.ts'
+
+const MAX_MESSAGES = 8
+
+type Row = { key: string; name: string; summary: string; timestamp: number }
+export type QueueItem = Row &
+  (
+    | { kind: 'failure'; agentId: string }
+    | { kind: 'question'; agentId: string; messageTime: number }
+    | { kind: 'channel'; channelId: string }
+    | { kind: 'delivery'; agentId: string; deliveryId: string }
+  )
+
+type Sources = {
+  agents: AgentStatusRow[]
+  /** The newest first. */
+  agentInbox: AgentActivityEvent[]
+  channels: Channel[]
+  deliveries: DeliveryRecord[]
+  dmReadAt: Record<string, number>
+  channelLastMessageAt: Record<string, number>
+  channelReadAt: Record<string, number>
+}
+
+export function buildQueue(sources: Sources, now: number): Record<QueueItem['kind'], QueueItem[]> {
+  const { agents, agentInbox, channels, deliveries, dmReadAt, channelLastMessageAt, channelReadAt } = sources
+  const failures = agents
+    .filter(({ status }) => status === 'failed')
+    .map(({ id, name, lastOutput, lastRunFinishedAt = now }): QueueItem => {
+      const summary = humanizeFailure(lastOutput)
+      return { kind: 'failure', key: `failure-${id}`, agentId: id, name, summary, timestamp: lastRunFinishedAt }
+    })
+  const questions = agentInbox
+    .filter(({ agentId, timestamp }) => timestamp > (dmReadAt[agentId] ?? 0))
+    .slice(0, MAX_MESSAGES)
+    .map((message): QueueItem => {
+      const { agentId, agentName, timestamp } = message
+      const summary = summarize('content' in message ? message.content : '')
+      const key = `question-${agentId}-${timestamp}`
+      return { kind: 'question', key, agentId, messageTime: timestamp, name: agentName, summary, timestamp }
+    })
+  const unread = channels
+    .filter(({ id }) => (channelLastMessageAt[id] ?? 0) > (channelReadAt[id] ?? 0))
+    .map(({ id, name }): QueueItem => {
+      const timestamp = channelLastMessageAt[id]!
+      return { kind: 'channel', key: `channel-${id}`, channelId: id, name, summary: 'New messages', timestamp }
+    })
+  const delivered = deliveries.map((delivery): QueueItem => {
+    const { id, agentId, agentName, timestamp } = delivery
+    const summary = summarize(stripMd(wordsOf(delivery)))
+    return { kind: 'delivery', key: `delivery-${id}`, deliveryId: id, agentId, name: agentName, summary, timestamp }
+  })
+  const newestFirst = (items: QueueItem[]) => items.sort((one, other) => other.timestamp - one.timestamp)
+  return {
+    failure: newestFirst(failures),
+    question: newestFirst(questions),
+    channel: newestFirst(unread),
+    delivery: newestFirst(delivered),
+  }
+}
+
+/** Some agents begin their report with a line that only divides. */
+function wordsOf({ title, body, content }: DeliveryRecord): string {
+  const named = title?.trim()
+  return named && named !== '---' ? title : body?.trim() || content?.trim() || ''
+}
