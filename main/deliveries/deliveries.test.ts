@@ -21,7 +21,7 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(folder, { recursive: true }))
 
-test('deliveries and what the user did with them are there after a restart, threads in their order', () => {
+test('deliveries and what the user did with them are there after a restart, threads in their order', async () => {
   const store = open()
   const first = store.append({ ...ann, content: 'Report\n\nAll is well.', threadId: ' ' })
   now++
@@ -44,7 +44,8 @@ test('deliveries and what the user did with them are there after a restart, thre
     { title: 'Task completed', sender: 'user', nextRoleInChain: null },
   ])
   assert.equal('currentReviewerAgentId' in restarted.getById(answer.id)!, false)
-  assert.deepEqual([restarted.delete(first.id), restarted.delete('unknown'), lines().length], [true, false, 1])
+  const deleted = await Promise.all([restarted.delete(first.id), restarted.delete('unknown')])
+  assert.deepEqual([...deleted, lines().length], [true, false, 1])
 })
 
 test('a line that a crash has cut off costs itself alone, and a file that cannot be read is not replaced', () => {

@@ -64,6 +64,8 @@ export class DeliveryStore {
   #loaded: Loaded | null = null
   /** The text of each record, which most changes leave as it is. */
   readonly #lines = new WeakMap<DeliveryRecord, Buffer>()
+  /** Those that are being deleted, with the promise of which of them there were. */
+  #leaving: { ids: Set<string>; gone: Promise<Set<string>> } | null = null
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -224,18 +226,27 @@ export class DeliveryStore {
     })
   }
 
-  delete(id: string): boolean {
-    return this.#alone(() => this.#delete(id))
+  /** The user deletes hundreds at once, each with a request of its own: the file is written once for all that come together. */
+  async delete(id: string): Promise<boolean> {
+    this.#leaving ??= { ids: new Set(), gone: afterOtherRequests().then(() => this.#deleteLeaving()) }
+    const { ids, gone } = this.#leaving
+    ids.add(id)
+    return (await gone).has(id)
   }
 
-  #delete(id: string): boolean {
-    const loaded = this.#load()
-    const index = loaded.records.findIndex((record) => record.id === id)
-    if (index < 0) return false
-    loaded.records.splice(index, 1)
-    loaded.counts = undefined
-    this.#rewrite(loaded)
-    return true
+  #deleteLeaving(): Set<string> {
+    const ids = this.#leaving?.ids ?? new Set()
+    this.#leaving = null
+    return this.#alone(() => {
+      const loaded = this.#load()
+      const gone = loaded.records.filter((record) => ids.has(record.id))
+      if (gone.length === 0) return new Set()
+      loaded.records = loaded.records.filter((record) => !ids.has(record.id))
+      loaded.counts = undefined
+      for (const record of gone) loaded.unwritten.delete(record)
+      this.#rewrite(loaded)
+      return new Set(gone.map((record) => record.id))
+    })
   }
 
   #change(id: string, changes: Changes): DeliveryRecord | null {
@@ -342,6 +353,8 @@ export class DeliveryStore {
     return line
   }
 }
+
+const afterOtherRequests = () => new Promise<void>((resolve) => setImmediate(resolve))
 
 type Changes = { [Field in keyof DeliveryRecord]?: DeliveryRecord[Field] | undefined }
 

@@ -94,7 +94,7 @@ export class DeliveryComposer {
         try {
           this.#setAttachments(id, await deliveryAttachments.moveDeliveryAttachments(draftId, id, attachments))
         } catch (error) {
-          deliveryStore.delete(id) // the user still has the draft, and sends it again
+          await deliveryStore.delete(id) // the user still has the draft, and sends it again
           throw error
         }
       }
