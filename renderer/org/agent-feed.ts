@@ -5,6 +5,7 @@ import type { AgentStatusRow } from '../../window-bridge/agents.ts'
 import type { AgentsBridge } from '../../window-bridge/agents-bridge.ts'
 import { settle } from '../../window-bridge/result.ts'
 import { keepUnchanged } from '../state/keep-unchanged.ts'
+import { reloadInTurn } from '../state/reload-in-turn.ts'
 
 const MAX_DELIVERIES = 20
 const MAX_INBOX = 20
@@ -38,8 +39,6 @@ export type AgentFeedStore = ReturnType<typeof createAgentFeed>
 
 export function createAgentFeed({ bridge, refreshDivisions }: Dependencies) {
   let isInitialized = false
-  let running: Promise<void> | null = null
-  let next: Promise<void> | null = null
 
   return create<AgentFeed>((set, get) => {
     async function load() {
@@ -50,20 +49,8 @@ export function createAgentFeed({ bridge, refreshDivisions }: Dependencies) {
       set({ loading: false })
     }
 
-    /** Each run of an agent tells of itself several times. Whatever comes during a reload is seen by one more. */
-    function refresh(): Promise<void> {
-      if (running) {
-        next ??= running.then(() => {
-          next = null
-          return refresh()
-        })
-        return next
-      }
-      running = load().finally(() => {
-        running = null
-      })
-      return running
-    }
+    /** Each run of an agent tells of itself several times. */
+    const refresh = reloadInTurn(load)
 
     return {
       agents: [],
