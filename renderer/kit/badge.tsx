@@ -1,14 +1,8 @@
 import type { ReactNode } from 'react'
 import './badge.css'
 
-type BadgeProps = {
-  /** `refused` tells of what was tried and not done. */
-  tone?: 'plain' | 'accent' | 'caution' | 'success' | 'error' | 'refused'
-  children: ReactNode
-}
-
 /** A count or a short word beside a name. */
-export function Badge({ tone = 'plain', children }: BadgeProps) {
+export function Badge({ tone = 'plain', children }: { tone?: 'plain' | 'caution'; children: ReactNode }) {
   return (
     <span className="kit-badge" data-tone={tone}>
       {children}

@@ -19,6 +19,7 @@ export type ButtonProps = Omit<ComponentPropsWithRef<'button'>, 'className'> & {
     | 'success'
     | 'text'
     | 'quiet'
+    | 'quiet-danger'
     | 'onboarding'
   /** Large in connection cards, small among the lines of a text. */
   size?: 'small' | 'regular' | 'large'

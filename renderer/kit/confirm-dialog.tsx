@@ -12,15 +12,10 @@ type ConfirmDialogProps = {
   verb: string
   onConfirm: () => void
   onCancel: () => void
-  /** What is happening now, such as "Deleting…". */
-  busy?: string | false
-  /** A click beside the question. Left out, it does nothing. */
-  onBackdropClick?: () => void
 }
 
 /** The last question before something is gone. */
-export function ConfirmDialog(props: ConfirmDialogProps) {
-  const { open, title, children, verb, onConfirm, onCancel, busy = false, onBackdropClick } = props
+export function ConfirmDialog({ open, title, children, verb, onConfirm, onCancel }: ConfirmDialogProps) {
   return (
     <Modal
       open={open}
@@ -28,11 +23,10 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
       backdrop="blur"
       title={title}
       onEscape={onCancel}
-      onBackdropClick={onBackdropClick}
       footer={
         <>
           <Button onClick={onCancel}>Cancel</Button>
-          <Button kind="destroy" busy={busy} onClick={onConfirm}>
+          <Button kind="destroy" onClick={onConfirm}>
             {verb}
           </Button>
         </>

@@ -185,6 +185,9 @@ function Buttons() {
         <Button kind="quiet" icon={icons.like}>
           1.3k
         </Button>
+        <Button kind="quiet-danger" icon={icons.remove}>
+          Delete
+        </Button>
       </Row>
       <Row>
         <Button kind="primary" disabled>
@@ -243,6 +246,7 @@ function IconButtons() {
         <IconButton place="composer" icon={icons.send} weight="bold" tone="accent" label="Send" />
         <IconButton place="composer" icon={icons.stop} weight="fill" tone="accent" label="Stop" />
         <IconButton place="row" icon={icons.remove} tone="danger" label="Delete" />
+        <IconButton place="row" icon={icons.star} tone="marked" weight="fill" label="Unstar" />
       </Row>
     </Section>
   )
@@ -807,11 +811,6 @@ function Small() {
         <Chip name="Show all deliveries" onClick={() => {}} />
         <Badge>12</Badge>
         <Badge>+2 more</Badge>
-        {(['accent', 'caution', 'success', 'error', 'refused'] as const).map((tone) => (
-          <Badge key={tone} tone={tone}>
-            {tone}
-          </Badge>
-        ))}
       </Row>
       <Row>
         {(['idle', 'active', 'complete', 'error', 'running', 'passing', 'unknown', 'failed'] as const).map((state) => (
@@ -907,6 +906,7 @@ function Texts() {
     <Section title="Markdown">
       <Markdown text={MARKDOWN} />
       <Markdown look="quiet" text="Said in passing, with *one* word and `code`." />
+      <Markdown look="compact" text={MARKDOWN} />
     </Section>
   )
 }

@@ -12,8 +12,8 @@ export type MarkdownElements = Components
 export type MarkdownProps = {
   /** What a model wrote goes through `repairModelText` first. */
   text: string
-  /** `quiet` is for what is said in passing. */
-  look?: 'plain' | 'quiet'
+  /** `quiet` is for what is said in passing, `compact` for whole texts among the rows of a list. */
+  look?: 'plain' | 'quiet' | 'compact'
   /** These three must stay the same from one drawing to the next. This one draws single elements in another way. */
   elements?: MarkdownElements
   /** Draws a block of code in another way, or leaves it by answering nothing. */
