@@ -1,7 +1,6 @@
 /** The composition root of the pages: what they know and do is made here, once for each page, and drawn elsewhere. */
 
 import { createAgentsPage } from './agents/agents-page.ts'
-import { askMainChat } from './agents/ask-main-chat.ts'
 import { createChannelStore } from './channels/channel-store.ts'
 import { createChatStore } from './channels/chat-store.ts'
 import { publishLocalChannelMessagePosted } from './channels/local-channel-messages.ts'
@@ -15,6 +14,8 @@ import { createSpeech } from './chat/conversation/speech.ts'
 import { turnPage } from './chat/conversation/turn-page.ts'
 import { createModelChoice } from './chat/models/model-choice.ts'
 import { createRecentConversations } from './chat/tabs/recent-conversations.ts'
+import { createInbox } from './deliveries/inbox.ts'
+import type { InboxMode } from './deliveries/threads/delivery-threads.ts'
 import { createAgentRegistry } from './marketplace/agent-registry.ts'
 import { startGraphThread } from './memory/graph/graph-thread.ts'
 import { createMemoryPage } from './memory/memory-page.ts'
@@ -115,18 +116,14 @@ export const useLaunchAtLogin = createLaunchAtLogin(tarvio.autoLaunch)
 export const openMemoryPage = () => createMemoryPage({ bridge: tarvio, startGraphThread })
 
 /** For each visit to the Agents page. */
-export const openAgentsPage = () =>
-  createAgentsPage({
-    bridge: tarvio,
-    feed: useAgentFeedStore,
-    departments: useDepartmentStore,
-    askMainChat: (prompt) => askMainChat(useSessionStore, prompt),
-    writeClipboard: (text) => navigator.clipboard.writeText(text),
-    now: Date.now,
-  })
+export const openAgentsPage = () => createAgentsPage({ bridge: tarvio, feed: useAgentFeedStore, now: Date.now })
 
 /** For each visit to the ready-made agents. */
 export const openAgentRegistry = () => createAgentRegistry(tarvio)
+
+/** For each visit to the inbox. */
+export const openInbox = (mode: InboxMode) =>
+  createInbox({ bridge: tarvio, navigation: useNavigationStore, departments: useDepartmentStore, now: Date.now }, mode)
 
 /** The overlay's page calls it once. */
 export function startOverlay() {
