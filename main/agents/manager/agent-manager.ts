@@ -324,12 +324,16 @@ export class AgentManager {
     return {
       onStatusChange: () => this.onAgentStatusChange(agent),
       wakeAgent: (agentId, text, options) => wakes.wakeAgent(agentId, text, options),
-      requestRun: (text) =>
-        void executeAgent(id, text, { source: 'agent_message' }).catch((error) =>
+      requestRun: (text) => {
+        const externalContext = agent.runtime?.getCurrentRunExternalContext()
+        const origin = externalContext ? { externalContext, metadata: { externalContext } } : {}
+        executeAgent(id, text, { source: 'agent_message', ...origin }).catch((error) =>
           log(`[agent-wake] Failed to wake agent ${id}: ${error.message}`),
-        ),
+        )
+      },
       hasRunToCome: (taskId) => agent.queue.hasRunToCome(taskId),
       getAgentDir: (agentId) => agents.get(agentId)?.agentDir,
+      getExternalContextOf: (agentId) => agents.get(agentId)?.runtime?.getCurrentRunExternalContext() ?? null,
       listAllAgents: () =>
         Array.from(agents, ({ config: { id, name, role, departmentId, status } }) => ({
           id,

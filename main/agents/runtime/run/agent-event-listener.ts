@@ -99,6 +99,8 @@ export class AgentEventListener {
     const { id } = agent.config
     const message = makeInboxMessage({ from, fromName: from, to: id, type: 'message', content }, now())
     appendInboxMessage(agent.agentDir, message)
-    agent.hooks.wakeAgent(id, wakeText)
+    // What is kept from somebody who writes from Slack is kept from those whom the agent then asks.
+    const externalContext = agent.hooks.getExternalContextOf(from)
+    agent.hooks.wakeAgent(id, wakeText, ...(externalContext ? [{ externalContext }] : []))
   }
 }

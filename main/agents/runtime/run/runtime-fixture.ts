@@ -80,6 +80,7 @@ export async function createTestRuntime(t: Pick<TestContext, 'after'>, options: 
           requestRun: (text) => void requestedRuns.push(text),
           hasRunToCome: () => false,
           getAgentDir: () => undefined,
+          getExternalContextOf: () => null,
           listAllAgents: () => [],
           getDepartmentAgents: () => [],
           getTeamRoster: () => null,

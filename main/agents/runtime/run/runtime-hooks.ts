@@ -35,6 +35,8 @@ export type AgentRuntimeHooks = {
   hasRunToCome(taskId: string): boolean
   /** Undefined for an agent that is not loaded. */
   getAgentDir(agentId: string): string | undefined
+  /** Where the run in progress of an agent has come from, if it was from outside. */
+  getExternalContextOf(agentId: string): ExternalContext | null
   listAllAgents(): Colleague[]
   /** Those of its section, itself among them. */
   getDepartmentAgents(): { id: string; name: string }[]

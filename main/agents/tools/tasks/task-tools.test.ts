@@ -104,6 +104,15 @@ test('who turns to the manager reaches the seat above or, while it is empty, the
   )
 })
 
+test('whom an agent asks for somebody in Slack is kept from the same tools', async (t) => {
+  const office = await openTeam(t)
+  const { ann, bob } = office
+  const externalContext = { connector: 'slack', accountId: 'a', threadKey: 't' } as const
+  await office.call(ann, 'delegate_to_agent', { agentId: bob.id, task: 'Look around' }, { externalContext })
+  const run = await office.until(() => office.agentManager.getRunLedger(bob.id)[0])
+  assert.deepEqual(run.externalContext, externalContext)
+})
+
 test('a message to all reaches each colleague once, and to an id also somebody elsewhere', async (t) => {
   const office = await openTeam(t)
   const { ann, bob, lead } = office
