@@ -32,7 +32,7 @@ const codes: [code: string, answer: string | RegExp, timeout?: number][] = [
   ['for (;;);', 'Error: Code execution timed out', 500],
   ['process.exit(3)', 'Error: Worker exited with code 3'],
   ['setTimeout(() => { throw new Error("late") }); return new Promise(() => {})', 'Error: Worker error: late'],
-  ['const all = []; for (;;) all.push([all.length, {}])', /^Error: Worker error: .*heap/],
+  ['const all = []; for (;;) all.push(new Array(100_000).fill(1))', /^Error: Worker error: .*heap/],
   // What it could do harm with is not there.
   ['return process.env.OPENAI_API_KEY', '(no return value)'],
   ['return process.getBuiltinModule("fs").readFileSync("/etc/hosts")', /^Error: Error: Access .* restricted/],
@@ -46,11 +46,12 @@ test('code runs apart from the app, from its files and from its keys', async (t)
   t.after(() => delete process.env['OPENAI_API_KEY'])
   const { setting, textOf } = createTestSetting(t)
   const { execute_code } = createTools().executors
-  for (const [code, answer, timeout] of codes) {
+  const runs = codes.map(async ([code, answer, timeout]) => {
     const text = textOf(await execute_code({ code, timeout }, setting))
     if (typeof answer === 'string') assert.equal(text, answer, code)
     else assert.match(text, answer, code)
-  }
+  })
+  await Promise.all(runs)
 })
 
 const queries: [sql: string, answer: string | RegExp][] = [

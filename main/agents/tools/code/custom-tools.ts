@@ -18,7 +18,8 @@ import type { CustomTools } from '../agent-tool-list.ts'
 import { describeEnd, type NodeProcesses, RUN_CODE, SANDBOX_FLAGS } from './node-process.ts'
 import { readToolHeader } from './tool-file.ts'
 
-const LOAD_TIMEOUT_MS = 2_000
+/** Its code has two seconds of it. */
+const LOOK_TIMEOUT_MS = 30_000
 const MAX_FILE_BYTES = 1_048_576
 const PROCESSES_AT_ONCE = 4
 const ENDING = '.js'
@@ -71,8 +72,7 @@ export class AgentCustomTools implements CustomTools {
 
   /** Finds out whether it is a tool. */
   async load(path: string, text: string, setting: ToolSetting): Promise<LoadedCode> {
-    const answer = await this.#run({ kind: 'look', path, text }, setting, LOAD_TIMEOUT_MS)
-    if (answer.end === 'timed-out') return { isFunction: false, error: 'It did not load within 2 seconds' }
+    const answer = await this.#run({ kind: 'look', path, text }, setting, LOOK_TIMEOUT_MS)
     if (answer.end !== 'answered') return { isFunction: false, error: describeEnd(answer) }
     const { isFunction, error, crash = error } = answer.message
     return { isFunction: isFunction === true, ...(crash !== undefined && { error: String(crash) }) }

@@ -7,6 +7,7 @@ const { readFileSync } = require('node:fs')
 const { createRequire } = require('node:module')
 const vm = require('node:vm')
 
+const LOAD_TIMEOUT_MS = 2_000
 const MODULES_OF_CODE = ['path', 'url', 'querystring', 'crypto', 'util', 'buffer']
 const NAMES_OF_CODE =
   'JSON Math Date parseInt parseFloat String Number Boolean Array Object Map Set RegExp Error Promise setTimeout clearTimeout'.split(
@@ -56,11 +57,7 @@ function requireForCode(name) {
 async function runTool({ kind, path, text, args }) {
   globalThis.console = new Console(process.stderr) // the output is for the answer
   try {
-    const module = { exports: /** @type {unknown} */ ({}) }
-    const names = ['exports', 'require', 'module']
-    const options = { filename: path, importModuleDynamically: vm.constants.USE_MAIN_CONTEXT_DEFAULT_LOADER }
-    vm.compileFunction(text, names, options)(module.exports, createRequire(path), module)
-    const run = module.exports
+    const run = loadTool(path, text)
     if (kind === 'look') return { isFunction: typeof run === 'function' }
     if (typeof run !== 'function') throw new Error('The file does not export a function')
     const value = await run(args)
@@ -68,6 +65,22 @@ async function runTool({ kind, path, text, args }) {
   } catch (error) {
     return { error: describe(error) }
   }
+}
+
+/**
+ * As a CommonJS module. The limit is for its code only: a busy computer may take longer to start this process.
+ * @param {string} path
+ * @param {string} text
+ */
+function loadTool(path, text) {
+  const module = { exports: /** @type {unknown} */ ({}) }
+  const names = ['exports', 'require', 'module']
+  const options = { filename: path, importModuleDynamically: vm.constants.USE_MAIN_CONTEXT_DEFAULT_LOADER }
+  const load = vm.compileFunction(text, names, options)
+  Reflect.set(globalThis, 'load', () => load(module.exports, createRequire(path), module))
+  vm.runInThisContext('load()', { timeout: LOAD_TIMEOUT_MS })
+  Reflect.deleteProperty(globalThis, 'load')
+  return module.exports
 }
 
 /** @param {unknown} error */
