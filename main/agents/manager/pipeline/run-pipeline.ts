@@ -135,6 +135,10 @@ export class RunPipeline {
     try {
       while (!agent.isClosed) {
         const next = queue.peekNext()
+        if (next && hasNothingToRead(agent, next)) {
+          this.#leaveOut(agent, next)
+          continue
+        }
         const rests = config.status === 'stopped' || config.status === 'failed'
         const job = next && !rests ? queue.markRunning(next.id) : undefined
         if (!job) {
@@ -155,6 +159,13 @@ export class RunPipeline {
     }
   }
 
+  /** The agent stands as its last run has left it. */
+  #leaveOut({ config, queue }: LoadedAgent, { id }: RunJob) {
+    const result = { output: ALREADY_READ, tokensUsed: 0 }
+    queue.markBlocked(id, ALREADY_READ, result)
+    this.#waiters.resolveJobWaiters(config.id, id, result)
+  }
+
   /** What is left waits for the next run that is asked for. Nobody waits with it. */
   #leaveQueue(agent: LoadedAgent) {
     const { config, queue } = agent
@@ -166,8 +177,9 @@ export class RunPipeline {
   async #runJob(agent: LoadedAgent, job: RunJob): Promise<Outcome> {
     const { runAgentTask, ensureReviewRequestMadeDecision, log } = this.#dependencies
     const options = readRunTaskOptions(job)
-    const obstacle = this.#isOvertaken(options) ? OVERTAKEN : hasNothingToRead(agent, job) ? ALREADY_READ : null
-    if (obstacle) return { status: 'blocked', reason: obstacle, result: { output: obstacle, tokensUsed: 0 } }
+    if (this.#isOvertaken(options)) {
+      return { status: 'blocked', reason: OVERTAKEN, result: { output: OVERTAKEN, tokensUsed: 0 } }
+    }
     const others = isInboxRun(job) ? agent.queue.listOpen().filter(isInboxRun) : null
     const result = await runAgentTask(agent, job.task, options).catch(
       (error): AgentRunResult => ({ output: '', tokensUsed: 0, error: errorMessage(error) }),
