@@ -38,6 +38,7 @@ import {
   ListRow,
   Loading,
   Logo,
+  LogoOrLetter,
   Markdown,
   Menu,
   MenuDivider,
@@ -62,6 +63,7 @@ import {
   Slider,
   Spinner,
   StatusDot,
+  StepHeading,
   Surface,
   Switch,
   SwitchTrack,
@@ -751,7 +753,7 @@ function Connections() {
 function Tools() {
   const [picture, setPicture] = useState<string | null>(null)
   return (
-    <Section title="ToolCard, ToolIcon, Logo, ZoomLayer">
+    <Section title="ToolCard, ToolIcon, Logo, LogoOrLetter, ZoomLayer">
       <ToolCard
         head={
           <>
@@ -770,6 +772,10 @@ function Tools() {
       </Row>
       <Row>
         <Logo picture={tarvioLogo} name="Tarvio" size={22} />
+        <LogoOrLetter pictures={[null, '/missing.png', tarvioLogo]} name="Tarvio" size={26} />
+        <LogoOrLetter pictures={['/missing.png']} name="notes" size={26} />
+        <LogoOrLetter pictures={[]} name="notes" size={20} look="badge" />
+        <LogoOrLetter pictures={[]} name="" size={20} />
         <Button onClick={() => setPicture(tarvioLogo)}>Enlarge a picture</Button>
         <ZoomLayer picture={picture} name="Tarvio" onClose={() => setPicture(null)} />
       </Row>
@@ -780,7 +786,7 @@ function Tools() {
 function Waiting() {
   const [open, setOpen] = useState(true)
   return (
-    <Section title="Loading, Spinner, Progress, Fold">
+    <Section title="Loading, Spinner, Progress, Fold, StepHeading">
       <Row>
         <Spinner size={11} />
         <Spinner size={16} />
@@ -798,6 +804,15 @@ function Waiting() {
       <Fold title={longName} open={false} onToggle={setOpen}>
         {null}
       </Fold>
+      <StepHeading step={1} active={false} done>
+        Sign in
+      </StepHeading>
+      <StepHeading step={2} active done={false}>
+        Paste your address
+      </StepHeading>
+      <StepHeading step={3} active={false} done={false}>
+        Use it
+      </StepHeading>
     </Section>
   )
 }
