@@ -54,10 +54,17 @@ export function buildTaskReviewMessage(review: TaskReview): string {
     ...lineOf('Acceptance criteria', acceptanceCriteria),
     ...lineOf('Feedback', feedback),
     '',
-    decision === 'cancel'
-      ? 'This task has been cancelled. Stop work unless you are reassigned.'
-      : 'Please continue the task and report back with report_task_status when ready.',
+    WHAT_FOLLOWS[decision],
   ].join('\n')
+}
+
+const GO_ON = 'Please continue the task and report back with report_task_status when ready.'
+const WHAT_FOLLOWS: Record<ReviewDecision, string> = {
+  // Only who has turned to its manager is told so. Its report would be accepted as well, and so on without end.
+  accept: 'Go on with your work. There is no need to report back on this.',
+  reject: GO_ON,
+  reopen: GO_ON,
+  cancel: 'This task has been cancelled. Stop work unless you are reassigned.',
 }
 
 type ManagerEscalation = {
