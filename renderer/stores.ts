@@ -28,6 +28,7 @@ import { createDepartmentStore } from './org/department-store.ts'
 import { createOrgPositions } from './org/org-positions.ts'
 import { createSprites } from './org/sprites.ts'
 import { createLaunchAtLogin } from './settings/launch-at-login.ts'
+import { createUpdateCheck } from './settings/page/update-check.ts'
 import { followChannels } from './shell/follow-channels.ts'
 import { followMainProcess } from './shell/follow-main-process.ts'
 import { createAgentOutcomes } from './shell/toasts/agent-outcomes.ts'
@@ -111,6 +112,7 @@ export const modelChoice = createModelChoice({
   cliAccounts: useCliAccounts,
 })
 export const useLaunchAtLogin = createLaunchAtLogin(tarvio.autoLaunch)
+export const useUpdateCheck = createUpdateCheck(tarvio.update)
 
 /** For each visit to the memory page. */
 export const openMemoryPage = () => createMemoryPage({ bridge: tarvio, startGraphThread })

@@ -21,7 +21,7 @@ export const PAGE_MAP: DashboardPages = {
   memory: lazy(async () => ({ default: (await import('../memory/memory-page-view.tsx')).MemoryPageView })),
   integrations: null,
   sops: null,
-  settings: null,
+  settings: lazy(async () => ({ default: (await import('../settings/page/settings.tsx')).Settings })),
 }
 
 /** Over the Office page while its scene is edited. */

@@ -144,7 +144,7 @@ export const launchAtLoginTexts = {
   headline: 'Keep Tarvio awake.',
   text: `Tarvio can start quietly with your ${COMPUTER} so agents, browser work, and notifications are ready when you need them.`,
   applying: 'Applying the recommended startup setting...',
-  ready: 'Ready. You can change this later in the menu.',
+  ready: 'Ready. You can change this later in Settings.',
   impossible: 'Not possible on this system',
 }
 

@@ -1,9 +1,10 @@
-import { useEffect, useState } from 'react'
-import { Avatar, IconButton, icons, Menu, MenuDivider, MenuRow, OneLine, usePopUp } from '../kit/index.ts'
+import { useState } from 'react'
+import { Avatar, Flyout, IconButton, icons, Menu, MenuDivider, MenuRow, OneLine, usePopUp } from '../kit/index.ts'
 import { canChatBeWider } from '../shell/window/framed.ts'
 import { signOut } from '../sign-in/sign-out.ts'
 import { useThemeStore } from '../state/theme.ts'
-import { useHostedSignIn, useLaunchAtLogin, useSessionStore } from '../stores.ts'
+import { useHostedSignIn, useNavigationStore, useSessionStore } from '../stores.ts'
+import { useAccountIdentity } from './account-identity.ts'
 import './settings-popover.css'
 
 /** Who is signed in, and the settings that are wanted most often. */
@@ -41,7 +42,9 @@ export function SettingsPopover() {
           onChoose={() => setThemeMode(themeMode === 'dark' ? 'light' : 'dark')}
         />
         <GhostModeRow />
-        <LaunchAtLoginRow />
+        <MenuDivider />
+        <MenuRow icon={icons.settings} label="Settings" onChoose={openSettings} />
+        <LanguageList />
         <MenuDivider />
         <MenuRow icon={icons.signOut} label="Log out" danger onChoose={() => void signOut()} />
       </Menu>
@@ -50,22 +53,22 @@ export function SettingsPopover() {
 }
 
 function Account({ closeMenu }: { closeMenu: () => void }) {
-  const account = useSessionStore((state) => state.staticInfo)
+  const { name, email, picture, initial } = useAccountIdentity()
   const isHosted = useHostedSignIn((state) => Boolean(state.user))
-  const title = account?.name || account?.email
   const content = (
     <>
-      <Avatar of="account" size={28} initials={title?.charAt(0).toUpperCase() ?? '?'} picture={account?.pictureUrl} />
+      <Avatar of="account" size={28} initials={initial} picture={picture} />
       <span>
-        <OneLine>{title ?? 'Not signed in'}</OneLine>
-        {account?.name && account.email && <OneLine>{account.email}</OneLine>}
+        <OneLine>{name ?? email ?? 'Not signed in'}</OneLine>
+        {name && email && <OneLine>{email}</OneLine>}
       </span>
     </>
   )
-  if (!isHosted) return <div className="settings-account">{content}</div>
-  const openProfile = () => {
+  if (!isHosted && !email) return <div className="settings-account">{content}</div>
+  const manage = () => {
     closeMenu() // or the profile's first Escape would go to the menu behind it
-    useHostedSignIn.getState().clerk?.openUserProfile()
+    if (isHosted) useHostedSignIn.getState().clerk?.openUserProfile()
+    else openSettings()
   }
   return (
     <button
@@ -74,29 +77,46 @@ function Account({ closeMenu }: { closeMenu: () => void }) {
       tabIndex={-1}
       className="settings-account"
       title="Manage account"
-      onClick={openProfile}
+      onClick={manage}
     >
       {content}
     </button>
   )
 }
 
-const NOT_POSSIBLE = 'Not possible on this system'
+function openSettings() {
+  const { marketplaceOpen, toggleMarketplace } = useSessionStore.getState()
+  useNavigationStore.getState().setActivePage('settings')
+  if (!marketplaceOpen) toggleMarketplace()
+}
 
-/** Stands here as long as there is no page of settings: the app opens at login unless the user turns it off. */
-function LaunchAtLoginRow() {
-  const { enabled, isImpossible, read, set } = useLaunchAtLogin()
-  useEffect(() => void read(), [read])
+const LANGUAGES = {
+  en: 'English (United States)',
+  fr: 'Français (France)',
+  de: 'Deutsch (Deutschland)',
+  hi: 'हिन्दी (भारत)',
+  id: 'Indonesia (Indonesia)',
+  it: 'Italiano (Italia)',
+  ja: '日本語 (日本)',
+  ko: '한국어(대한민국)',
+  pt: 'Português (Brasil)',
+  'es-la': 'Español (Latinoamérica)',
+  es: 'Español (España)',
+}
+
+/** There is one language so far: what is chosen here changes nothing. */
+function LanguageList() {
+  const [chosen, setChosen] = useState('en')
   return (
-    <MenuRow
-      icon={icons.screen}
-      label="Launch at login"
-      hint={isImpossible && NOT_POSSIBLE}
-      switched={enabled === true}
-      onChoose={() => void set(!enabled)}
-    />
+    <Flyout icon={icons.language} label="Language" width={230} maxHeight={380}>
+      {Object.entries(LANGUAGES).map(([code, label]) => (
+        <MenuRow key={code} label={label} checked={code === chosen} keepsOpen onChoose={() => setChosen(code)} />
+      ))}
+    </Flyout>
   )
 }
+
+const NOT_POSSIBLE = 'Not possible on this system'
 
 /** Not every system can do it; that shows only when it is tried. */
 function GhostModeRow() {

@@ -202,6 +202,8 @@ export type OverlayState = {
 
 export type OverlayActions = {
   initStaticInfo(): Promise<void>
+  /** In the browser. */
+  signInToTarvio(): Promise<{ success: boolean; error?: string }>
   setGhostMode(hidden: boolean): Promise<void>
   setPermissionMode(mode: string): void
   capturePin(): Promise<void>

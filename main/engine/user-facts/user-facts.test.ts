@@ -169,6 +169,19 @@ test('a pasted document becomes notes and memories, which a model links', async 
   )
 })
 
+test('what two assistants list under one name is kept together', async () => {
+  const first =
+    'CATEGORY: Work\nCONTENT: Builds bridges\n\n1. **CATEGORY:** Home\n   - **CONTENT:** Lives in Oslo,\nby the sea'
+  assert.deepEqual(await facts.importMainChatMemoryText(first), { success: true, sectionsImported: 2 })
+  for (let turn = 0; turn < 50; turn++) await nextTurn()
+  await facts.importMainChatMemoryText('CATEGORY: Work\nCONTENT: Builds bridges\nCONTENT: Likes steel')
+  for (let turn = 0; turn < 50; turn++) await nextTurn()
+  assert.deepEqual(stored().sort(), [
+    ['Home', '- Lives in Oslo, by the sea'],
+    ['Work', '- Builds bridges\n- Likes steel'],
+  ])
+})
+
 test("the user's own words find a fact", async () => {
   facts.writeUserMemory('possession:dog', "User's dog is called Rex")
   const found = await facts.searchUserMemory('What is the name of my dog?')

@@ -54,7 +54,7 @@ export class UserFacts {
   async importMainChatMemoryText(text: string): Promise<{ success: boolean; sectionsImported: number }> {
     const { chatMemory, organisationMemories, log } = this.#dependencies
     const { memoryService } = organisationMemories // of this account, whatever comes next
-    const storeTopics = ({ topics }: { topics: MemoryImportTopic[] }) => {
+    const storeTopics = (topics: MemoryImportTopic[]) => {
       setImmediate(() => {
         this.#importTopics(topics, memoryService).catch((error) =>
           log(`[memory-import] pipeline failed: ${errorMessage(error)}`),
@@ -68,7 +68,7 @@ export class UserFacts {
     const { broadcastToWindows, now } = this.#dependencies
     return importTopicsToMemoryService({
       memoryService,
-      parsed: { topics },
+      topics,
       scope: 'user',
       scopeId: 'user',
       runRelationLLM: (topic) => this.#askForRelations(topic, memoryService.closing),

@@ -12,29 +12,27 @@ import { type MemoryImportTopic, parseMemoryImportText } from './memory-topics.t
 const INFERRED_WEIGHT = 0.6
 
 export type MemoryRelation = { from: string; to: string }
-type ParsedText = { topics: MemoryImportTopic[] }
 
 /** `onTopics` is called when there is anything to import. Fails when `signal` stops it, for what is left. */
 export async function importMemoryTextToNotes(
   notes: FileMemory,
   text: string,
-  onTopics: (parsed: ParsedText) => void,
+  onTopics: (topics: MemoryImportTopic[]) => void,
   signal?: AbortSignal,
 ): Promise<{ success: true; sectionsImported: number }> {
-  const parsed = parseMemoryImportText(text)
-  const { topics } = parsed
+  const { topics, entries } = parseMemoryImportText(text)
   for (const { title, body } of topics) {
     notes.appendNamedNote(title, body, { description: 'Imported memory', type: 'reference' })
     await nextTurn()
     signal?.throwIfAborted()
   }
-  if (topics.length > 0) onTopics(parsed)
-  return { success: true, sectionsImported: topics.length }
+  if (topics.length > 0) onTopics(topics)
+  return { success: true, sectionsImported: entries }
 }
 
 type TopicsImport = {
   memoryService: MemoryService
-  parsed: ParsedText
+  topics: MemoryImportTopic[]
   scope: MemoryScope
   scopeId: string
   /** Asks a model which topics belong together. When it fails, the topic stays without such links. */
@@ -43,14 +41,18 @@ type TopicsImport = {
 }
 
 export async function importTopicsToMemoryService(options: TopicsImport): Promise<void> {
-  const { memoryService, parsed, scope, scopeId, runRelationLLM, onComplete } = options
-  for (const { title, body } of parsed.topics) {
-    if (!body && memoryService.get(scope, scopeId, title)) continue // a heading alone must not empty a memory
-    memoryService.set(scope, scopeId, title, body, { createdBy: 'memory-import', tags: ['imported'] })
+  const { memoryService, topics, scope, scopeId, runRelationLLM, onComplete } = options
+  const before = new Map<string, string>()
+  for (const { title, body } of topics) {
+    const known = memoryService.get(scope, scopeId, title)?.value
+    if (!body && known !== undefined) continue // a heading alone must not empty a memory
+    if (!before.has(title)) before.set(title, known ?? '')
+    const value = withNewLines(before.get(title)!, body)
+    memoryService.set(scope, scopeId, title, value, { createdBy: 'memory-import', tags: ['imported'] })
     await nextTurn()
     if (memoryService.closed) return // another account is in use by now
   }
-  for (const topic of parsed.topics) {
+  for (const topic of topics) {
     const title = topic.title.toLowerCase()
     const known = new Set([title, ...topic.wikilinks.map((link) => link.toLowerCase())])
     const relations = await runRelationLLM(topic).catch(() => [])
@@ -62,4 +64,12 @@ export async function importTopicsToMemoryService(options: TopicsImport): Promis
     }
   }
   onComplete()
+}
+
+/** Several assistants have a topic of the same name. What one of them knew stays when the next is imported. */
+function withNewLines(known: string, imported: string): string {
+  if (!known) return imported
+  const lines = new Set(known.split('\n').map((line) => line.trim()))
+  const added = imported.split('\n').filter((line) => !lines.has(line.trim()))
+  return [known.trimEnd(), ...added].join('\n')
 }

@@ -1,5 +1,6 @@
 /** What is known of this installation, and how the overlay shows itself. */
 import type { RuntimeInfo } from '../../../window-bridge/chat.ts'
+import { settle } from '../../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import type { OverlayActions, OverlayState, StaticInfo } from '../session-store-types.ts'
 import { answerOf } from './bridge-answer.ts'
@@ -13,10 +14,21 @@ export function createOverlayActions({ getState, setState }: SessionAccess, tarv
       const info = await answerOf(tarvio.start())
       if (info) setState({ staticInfo: toStaticInfo(info), ghostMode: info.ghostMode })
     },
+    async signInToTarvio() {
+      const answer = await settle(tarvio.tarvioAccountSignIn())
+      if (!answer.ok) return { success: false, error: answer.error }
+      if (!answer.value.success) return answer.value
+      const { email, name = null, pictureUrl = null } = answer.value.account
+      const { staticInfo } = getState()
+      if (staticInfo) setState({ staticInfo: { ...staticInfo, email, name, pictureUrl } })
+      return { success: true }
+    },
     async setGhostMode(ghostMode) {
+      const { ghostMode: before } = getState()
       setState({ ghostMode })
       const answer = await answerOf(tarvio.setGhostMode(ghostMode))
-      if (typeof answer === 'boolean') setState({ ghostMode: answer })
+      // Nobody may believe that the window is hidden when it isn't.
+      setState({ ghostMode: typeof answer === 'boolean' ? answer : before })
     },
     setPermissionMode: (permissionMode) => setState({ permissionMode }),
     async capturePin() {

@@ -1,0 +1,87 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { errorMessage, settle } from '../../../window-bridge/result.ts'
+import { Button, CopyButton, icons, Note, Tabs, TextArea } from '../../kit/index.ts'
+import { IMPORT_SOURCES, MEMORY_EXTRACTION_PROMPT } from './import-sources.ts'
+
+type Status = { isOk: boolean; text: string /** Goes by itself. */; isBrief: boolean }
+
+const BRIEF_MS = 4_000
+
+/** Takes over what another assistant remembers of the user. */
+export function MemoryImportPanel() {
+  const [sourceId, setSourceId] = useState<string>(IMPORT_SOURCES[0].id)
+  const [text, setText] = useState('')
+  const [importing, setImporting] = useState(false)
+  const [isLinking, setLinking] = useState(false)
+  const [status, setStatus] = useState<Status | null>(null)
+  const { label, hint, exportUrl } = IMPORT_SOURCES.find(({ id }) => id === sourceId) ?? IMPORT_SOURCES[0]
+  useEffect(() => {
+    if (!status?.isBrief) return
+    const timer = setTimeout(() => setStatus(null), BRIEF_MS)
+    return () => clearTimeout(timer)
+  }, [status])
+  const finish = useEffectEvent(() => {
+    if (!isLinking) return
+    setLinking(false)
+    setStatus({ isOk: true, text: 'Connections ready in your memory graph.', isBrief: true })
+  })
+  useEffect(() => tarvio.onMemoryImported(() => finish()), [])
+
+  const importText = async () => {
+    setImporting(true)
+    setStatus(null)
+    setLinking(false)
+    try {
+      const { success, sectionsImported: count } = await tarvio.importMemoryText(text)
+      if (success && count > 0) {
+        const entries = count === 1 ? 'entry' : 'entries'
+        setLinking(true)
+        setStatus({
+          isOk: true,
+          text: `Imported ${count} ${entries} from ${label}. Building connections…`,
+          isBrief: false,
+        })
+        setText('')
+      } else setStatus({ isOk: false, text: 'Import failed. Try again.', isBrief: true })
+    } catch (error) {
+      setStatus({ isOk: false, text: errorMessage(error) || 'Import failed.', isBrief: true })
+    }
+    setImporting(false)
+  }
+  return (
+    <div className="memory-import">
+      <Tabs
+        label="Import memory from another AI"
+        options={IMPORT_SOURCES.map(({ id, label }) => ({ value: id as string, label }))}
+        value={sourceId}
+        onChange={setSourceId}
+      />
+      <p>{hint}</p>
+      <div className="memory-import-row">
+        <Button icon={icons.outside} onClick={() => void settle(tarvio.openExternal(exportUrl))}>
+          Open {label} settings
+        </Button>
+        <CopyButton text={MEMORY_EXTRACTION_PROMPT} label="Copy extraction prompt" />
+      </div>
+      <TextArea
+        label="Memory"
+        rows={6}
+        placeholder={`Paste your exported ${label} memory here…`}
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+      />
+      <div className="memory-import-row">
+        <Button
+          kind="primary"
+          icon={icons.upload}
+          disabled={!text.trim()}
+          busy={importing && 'Importing…'}
+          onClick={() => void importText()}
+        >
+          Import from {label}
+        </Button>
+        {status && <Note tone={status.isOk ? 'default' : 'warn'}>{status.text}</Note>}
+      </div>
+    </div>
+  )
+}

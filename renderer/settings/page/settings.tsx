@@ -1,0 +1,127 @@
+import { type ComponentType, type ReactNode, useState } from 'react'
+import { icons, ScrollArea, SettingsRow, Switch, Tabs } from '../../kit/index.ts'
+import { useThemeStore } from '../../state/theme.ts'
+import { AutoLaunchToggle } from '../auto-launch-toggle.tsx'
+import { AccountHeader } from './account-header.tsx'
+import { CliCards } from './cli-cards.tsx'
+import { MemoryImportPanel } from './memory-import-panel.tsx'
+import { UpdateSettingsCard } from './update-settings-card.tsx'
+import './settings.css'
+
+const NAV_ITEMS: { id: string; label: string; Pane: ComponentType }[] = [
+  { id: 'general', label: 'General', Pane: GeneralPane },
+  { id: 'account', label: 'Account', Pane: AccountPane },
+  { id: 'memory', label: 'Memory', Pane: MemoryPane },
+  { id: 'connections', label: 'Connections', Pane: ConnectionsPane },
+]
+
+/** Everything that the user can set, on one page of the dashboard. */
+export function Settings() {
+  const [activeId, setActiveId] = useState('general')
+  const { Pane } = NAV_ITEMS.find(({ id }) => id === activeId)!
+  return (
+    <ScrollArea className="settings">
+      <h2>Settings</h2>
+      <nav aria-label="Settings">
+        {NAV_ITEMS.map(({ id, label }) => (
+          <button
+            key={id}
+            type="button"
+            aria-current={id === activeId ? 'page' : undefined}
+            onClick={() => setActiveId(id)}
+          >
+            {label}
+          </button>
+        ))}
+      </nav>
+      <div className="settings-pane">
+        <Pane />
+      </div>
+    </ScrollArea>
+  )
+}
+
+function Section({ title, text, children }: { title: string; text?: string; children: ReactNode }) {
+  return (
+    <section>
+      <h3>{title}</h3>
+      {text && <p>{text}</p>}
+      {children}
+    </section>
+  )
+}
+
+function GeneralPane() {
+  const { themeMode, setThemeMode, expandedUI, setExpandedUI, soundEnabled, setSoundEnabled } = useThemeStore()
+  return (
+    <>
+      <Section title="Profile">
+        <AccountHeader />
+      </Section>
+      <Section title="Appearance">
+        <SettingsRow
+          label="Theme"
+          description="Match the operating system or pick a mode."
+          control={
+            <Tabs
+              label="Theme"
+              options={[
+                { value: 'light', label: 'Light', icon: icons.light },
+                { value: 'dark', label: 'Dark', icon: icons.dark },
+                { value: 'system', label: 'System', icon: icons.screen },
+              ]}
+              value={themeMode}
+              onChange={setThemeMode}
+            />
+          }
+        />
+        <SettingsRow
+          label="Expanded interface"
+          description="More breathing room in chat, agent cards, and side panels."
+          control={<Switch checked={expandedUI} onChange={setExpandedUI} />}
+        />
+      </Section>
+      <Section title="Notifications">
+        <SettingsRow
+          label="Sound effects"
+          description="Subtle chimes when agents finish work or need attention."
+          control={<Switch checked={soundEnabled} onChange={setSoundEnabled} />}
+        />
+      </Section>
+      <Section title="Updates & startup">
+        <AutoLaunchToggle />
+        <UpdateSettingsCard />
+      </Section>
+    </>
+  )
+}
+
+function AccountPane() {
+  return (
+    <Section title="Account">
+      <AccountHeader />
+    </Section>
+  )
+}
+
+function MemoryPane() {
+  return (
+    <Section
+      title="Memory"
+      text="Bring memories from other AI assistants into Tarvio so it picks up where they left off."
+    >
+      <MemoryImportPanel />
+    </Section>
+  )
+}
+
+function ConnectionsPane() {
+  return (
+    <Section
+      title="Connections"
+      text="Tarvio runs on your own subscription with each provider. You only pay your existing plan — never extra tokens to us."
+    >
+      <CliCards />
+    </Section>
+  )
+}

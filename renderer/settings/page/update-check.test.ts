@@ -1,0 +1,44 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { UpdatesBridge } from '../../../window-bridge/updates-bridge.ts'
+import { createUpdateCheck, describeUpdate } from './update-check.ts'
+
+test('a check tells how far it is, whoever downloads', async () => {
+  const told: Record<string, (payload?: unknown) => void> = {}
+  let downloads = true
+  const follow = (name: string) => (callback: () => void) => {
+    told[name] = callback
+    return () => {}
+  }
+  const bridge = {
+    getCurrentVersion: async () => '1.0.0',
+    getAutoEnabled: async () => downloads,
+    setAutoEnabled: async () => ({ ok: false, enabled: downloads }),
+    checkNow: async () => ({ ok: true }),
+    onAvailable: follow('available'),
+    onNotAvailable: follow('none'),
+    onDownloadProgress: follow('progress'),
+    onDownloaded: follow('downloaded'),
+    onError: follow('error'),
+  } as unknown as UpdatesBridge['update']
+  const check = createUpdateCheck(bridge)
+  const text = () => describeUpdate(check.getState().state)
+  check.getState().open()
+  told.available!({ version: '1.2.3' }) // of a check in the background
+  assert.match(text(), /^Click/)
+  await check.getState().checkNow()
+  told.available!({ version: '1.2.3' })
+  told.progress!({ percent: 37.6 })
+  assert.equal(text(), 'Downloading 1.2.3… 38%')
+  told.error!()
+  assert.match(text(), /^Couldn't check/)
+  told.downloaded!({ version: '1.2.3' })
+  assert.equal(text(), '1.2.3 is ready — restart to install.')
+
+  downloads = false
+  await check.getState().setAutoEnabled(true) // refused
+  assert.equal(check.getState().autoEnabled, false)
+  await check.getState().checkNow()
+  told.available!({ version: '1.2.4' })
+  assert.match(text(), /^1\.2\.4 is available\. Turn on/)
+})
