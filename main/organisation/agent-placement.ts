@@ -188,12 +188,14 @@ export class AgentPlacement implements AgentSections {
   }
 
   removeAgent(agentId: string): void {
-    const { sections, agentBoard, departmentRegistry } = this.#services
+    const { sections, agentBoard, departmentRegistry, orgFiles } = this.#services
     sections.listAgentIn(agentId, [])
     sections.saveSections()
     agentBoard.removeAgent(agentId)
     const department = departmentRegistry.getDepartmentForAgent(agentId)
     if (department) departmentRegistry.removeAgent(department.id, agentId)
+    const { departments } = this.#readWholeChart()
+    if (leaveWorkerLists(departments, agentId)) orgFiles.write('departments.json', departments)
   }
 
   isAgentInAnyManagerSeat(agentId: string): boolean {
@@ -282,9 +284,17 @@ export function findDepartmentOfSection(
 
 /** Answers whether that changed anything. */
 function enterWorkerList(departments: DepartmentRecord[], agentId: string, target: DepartmentRecord): boolean {
-  const others = departments.filter((other) => other !== target && other.agentIds?.includes(agentId))
-  for (const other of others) other.agentIds = other.agentIds?.filter((id) => id !== agentId) ?? []
-  if (target.agentIds?.includes(agentId)) return others.length > 0
+  const hasLeft = leaveWorkerLists(
+    departments.filter((other) => other !== target),
+    agentId,
+  )
+  if (target.agentIds?.includes(agentId)) return hasLeft
   target.agentIds = [...(target.agentIds ?? []), agentId]
   return true
+}
+
+function leaveWorkerLists(departments: DepartmentRecord[], agentId: string): boolean {
+  const left = departments.filter(({ agentIds }) => agentIds?.includes(agentId))
+  for (const department of left) department.agentIds = department.agentIds?.filter((id) => id !== agentId) ?? []
+  return left.length > 0
 }

@@ -46,11 +46,8 @@ export class ManagerSeats {
 
   reorderDeptWorkers(departmentId: string, agentIds: string[]): { success: true } {
     if (!Array.isArray(agentIds)) throw new Error('applyReorderDeptWorkers: agentIds must be an array')
-    const { agents } = this.#dependencies.agentManager()
     return this.#changeDepartment(departmentId, (department) => {
-      // Deleted agents stay in the file; no page shows them, so none can name them.
-      const gone = (department.agentIds ?? []).filter((id) => !agents.get(id) && !agentIds.includes(id))
-      const workers = (department.agentIds ?? []).filter((id) => !gone.includes(id))
+      const workers = department.agentIds ?? []
       if (agentIds.length !== workers.length) {
         const counts = `got ${agentIds.length} ids, dept has ${workers.length}`
         throw new Error(`applyReorderDeptWorkers: set mismatch — ${counts}`)
@@ -62,7 +59,7 @@ export class ManagerSeats {
       if (stranger !== undefined) {
         throw new Error(`applyReorderDeptWorkers: agent ${stranger} is not currently in dept ${departmentId}`)
       }
-      department.agentIds = [...agentIds, ...gone]
+      department.agentIds = [...agentIds]
     })
   }
 

@@ -110,7 +110,7 @@ export class OrgChartOperations {
       }
     }
     sections.removeSections(divisions.union(departments))
-    orgFiles.write('departments.json', without(chart.departments, departments))
+    orgFiles.write('departments.json', without(orgFiles.requireDepartments(), departments)) // the agents have left them
     orgFiles.write('divisions.json', without(chart.divisions, divisions))
     orgFiles.write('orgs.json', without(chart.orgs, new Set([orgId])))
     // Somebody of another organisation may have had a seat here.

@@ -126,10 +126,9 @@ test('a deleted section takes neither work nor seat from those whom it lists, an
   assert.deepEqual([department('Income').agentIds, division('Finance').managerId], [[ada.id], chief.id])
   assert.equal(sections.getSection(team.id), undefined)
 
-  // The page names the workers that it shows: none that is deleted.
   const bob = await hire('Bob', { sectionId: department('Income').id })
   office.manager.deleteAgent(ada.id)
-  managerSeats.reorderDeptWorkers(department('Income').id, [bob.id])
+  assert.deepEqual(department('Income').agentIds, [bob.id])
 
   const { id: orgId } = orgChartOperations.createOrg('Second')
   const eve = await hire('Eve', { orgId })
@@ -164,7 +163,8 @@ test('agents from before the chart get a place in it, and keep it', async (t) =>
 })
 
 test('the chart is changed by its names, each looked up in one organisation', async (t) => {
-  const { orgBoard, orgChartOperations, office, department, division, hire } = await openCompany(t)
+  const company = await openCompany(t)
+  const { orgBoard, orgChartOperations, office, department, division, hire } = company
   const { id: orgId } = orgChartOperations.createOrg('Second', 'standard_agent_org')
   const maker = { orgId, spawnedBy: 'user' as const }
   const boss = await orgBoard.createAgentInDepartmentByName(
@@ -178,6 +178,9 @@ test('the chart is changed by its names, each looked up in one organisation', as
     orgBoard.moveAgentToDepartmentByName(ada.id, place, orgId)
   assert.throws(() => move({ departmentName: 'Promotion' }), /exists in multiple divisions. Pass divisionName/)
   assert.throws(() => move({ departmentName: 'Promotion', divisionName: 'Quality' }), /"Promotion" not found/)
+  const { toDepartmentId } = move({ departmentName: 'Income' })
+  company.sections.updateSection(toDepartmentId, { name: 'Growth' })
+  assert.equal(move({ departmentName: 'growth' }).toDepartmentId, toDepartmentId)
   const { toDivisionId } = move({ departmentName: 'Promotion', divisionName: 'Finance' })
   assert.equal(toDivisionId, division('Finance', orgId).id)
   orgBoard.assignAgentAsManagerByName(ada.id, { scope: 'executive' }, orgId)

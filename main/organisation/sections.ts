@@ -84,12 +84,25 @@ export class Sections {
     const section = this.getSection(sectionId)
     if (!section) throw new Error(`Section "${sectionId}" not found`)
     const { name, powerups, agentIds } = patch
-    if (name !== undefined) section.name = name
+    if (name !== undefined) {
+      this.#renameDepartment(sectionId, name)
+      section.name = name
+    }
     if (powerups) {
       section.powerups = normalizePowerups({ ...section.powerups, ...powerups }, this.#dependencies.now())
     }
     if (agentIds) section.agentIds = [...agentIds]
     this.saveSections()
+  }
+
+  /** Agents know a department by the name of its record. */
+  #renameDepartment(id: string, name: string) {
+    const { orgFiles } = this.#dependencies
+    const departments = orgFiles.readOrgDepartments()
+    const department = departments.find((candidate) => candidate.id === id)
+    if (!department || department.name === name) return
+    department.name = name
+    orgFiles.write('departments.json', departments)
   }
 
   /** Each division and department is shown as soon as it exists. */
