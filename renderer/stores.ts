@@ -15,6 +15,7 @@ import { turnPage } from './chat/conversation/turn-page.ts'
 import { createModelChoice } from './chat/models/model-choice.ts'
 import { createRecentConversations } from './chat/tabs/recent-conversations.ts'
 import { createInbox } from './deliveries/inbox.ts'
+import { createReviewAnswers } from './deliveries/submissions/review-answers.ts'
 import type { InboxMode } from './deliveries/threads/delivery-threads.ts'
 import { createAgentRegistry } from './marketplace/agent-registry.ts'
 import { startGraphThread } from './memory/graph/graph-thread.ts'
@@ -126,6 +127,9 @@ export const openAgentRegistry = () => createAgentRegistry(tarvio)
 /** For each visit to the inbox. */
 export const openInbox = (mode: InboxMode) =>
   createInbox({ bridge: tarvio, navigation: useNavigationStore, departments: useDepartmentStore, now: Date.now }, mode)
+
+/** For each visit to the submissions of the inbox. */
+export const openReviewAnswers = (reload: () => Promise<void>) => createReviewAnswers({ bridge: tarvio, reload })
 
 /** The overlay's page calls it once. */
 export function startOverlay() {

@@ -6,6 +6,7 @@ import { THREADS_PER_PAGE } from './inbox.ts'
 import { InboxBar } from './inbox-bar.tsx'
 import { InboxContext, useInbox, useInboxStore } from './inbox-context.ts'
 import { nameOfFilter } from './name-of-filter.ts'
+import { SubmissionsList } from './submissions/submissions-list.tsx'
 import type { InboxMode } from './threads/delivery-threads.ts'
 import { ThreadRow } from './threads/thread-row.tsx'
 import './delivery-inbox.css'
@@ -37,6 +38,7 @@ function InboxList() {
   const list = useRef<HTMLUListElement>(null)
   useFocusRequest(list)
   if (loading) return <Loading text="Loading..." />
+  if (mode === 'submissions') return <SubmissionsList />
   if (threads.length === 0) return <NoDeliveries mode={mode} />
   const remaining = threads.length - shownCount
   return (
@@ -68,9 +70,8 @@ function useFocusRequest(list: React.RefObject<HTMLElement | null>) {
   }, [focused, list])
 }
 
-function NoDeliveries({ mode }: { mode: InboxMode }) {
+function NoDeliveries({ mode }: { mode: keyof typeof EMPTY_TEXTS }) {
   const filter = useNavigationStore((state) => state.deliveryAgentFilter)
-  if (mode === 'submissions') return null
   const { icon, title, hint, titleOfAgent, hintOfAgent } = EMPTY_TEXTS[mode]
   if (!filter) return <EmptyState icon={icon} title={title} hint={hint} />
   return (

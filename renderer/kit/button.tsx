@@ -6,7 +6,7 @@ import './button.css'
 export type ButtonProps = Omit<ComponentPropsWithRef<'button'>, 'className'> & {
   /**
    * `primary` is the one thing to do next. `danger` asks for something destructive, `destroy` is its last
-   * confirmation. `success` tells for a moment that it was done. `offer` is what a card is for, and stands out while the
+   * confirmation. `success` accepts something, or tells for a moment that it was done. `offer` is what a card is for, and stands out while the
    * pointer is on the card. `quiet` is a small thing beside others. `onboarding` leads from step to step there.
    */
   kind?:
