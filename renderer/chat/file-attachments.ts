@@ -17,7 +17,7 @@ export async function toAttachment(file: File): Promise<TabAttachment> {
 }
 
 /** The browser tells folders from files only by the way in which they cannot be read. */
-async function isFolder(file: File): Promise<boolean> {
+export async function isFolder(file: File): Promise<boolean> {
   try {
     await file.slice(0, 1).arrayBuffer()
     return false

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { Button, ConfirmDialog, EmptyState, Loading, ScrollArea } from '../kit/index.ts'
 import { openInbox, useNavigationStore } from '../stores.ts'
+import { DeliveryComposer } from './composer/delivery-composer.tsx'
 import { EMPTY_TEXTS } from './empty-texts.ts'
 import { THREADS_PER_PAGE } from './inbox.ts'
 import { InboxBar } from './inbox-bar.tsx'
@@ -25,6 +26,7 @@ function DeliveryInbox({ initialMode = 'inbox' }: { initialMode?: InboxMode }) {
         <InboxList />
       </div>
       <DeleteQuestion />
+      <Composer />
     </InboxContext>
   )
 }
@@ -98,4 +100,10 @@ function DeleteQuestion() {
         : first && `Delete "${first.title}" from ${first.agentName} permanently?`}
     </ConfirmDialog>
   )
+}
+
+function Composer() {
+  const composer = useInbox((state) => state.composer)
+  const { closeComposer } = useInboxStore().getState()
+  return composer && <DeliveryComposer useDraft={composer} onClose={closeComposer} />
 }

@@ -27,10 +27,15 @@ export function InboxBar() {
   const isAllSelected = useInbox(
     ({ selection, deliveries }) => selection.size > 0 && selection.size === deliveries.length,
   )
-  const { setMode, toggleSelectAll } = useInboxStore().getState()
+  const { setMode, toggleSelectAll, compose } = useInboxStore().getState()
   return (
     <header className="inbox-bar">
       <Checkbox aria-label="Select all" checked={isAllSelected} onChange={toggleSelectAll} />
+      {mode !== 'history' && (
+        <Button kind="primary" size="small" icon={icons.write} onClick={compose}>
+          Compose
+        </Button>
+      )}
       <SelectionActions />
       <AgentFilter />
       <div className="inbox-bar-end">

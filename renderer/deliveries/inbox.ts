@@ -13,6 +13,12 @@ import type { DepartmentStore } from '../org/department-store.ts'
 import type { createNavigationStore } from '../state/navigation-store.ts'
 import { reloadInTurn } from '../state/reload-in-turn.ts'
 import {
+  type ComposerPrefill,
+  createDeliveryDraft,
+  type DeliveryDraft,
+  makeDraftId,
+} from './composer/delivery-draft.ts'
+import {
   applyPersistedDeliveryState,
   clearPersistedMarks,
   dismissDeliveryPersistently,
@@ -23,6 +29,7 @@ import {
   type DeliveryThread,
   filterDeliveriesForActiveOrg,
   type InboxMode,
+  stripThreadPrefix,
   threadsOfMode,
   withTexts,
 } from './threads/delivery-threads.ts'
@@ -54,6 +61,8 @@ type InboxState = {
   focused: { id: string } | null
   /** What the user is asked about before it is gone for good: one delivery, or what is selected. */
   deleting: { deliveries: DeliveryRecord[]; isSelection: boolean } | null
+  /** What the user is writing. */
+  composer: DeliveryDraft | null
 }
 
 type InboxActions = {
@@ -83,6 +92,12 @@ type InboxActions = {
   keep(): void
   /** Deletes what the user was asked about. */
   deleteAsked(): Promise<void>
+
+  compose(): void
+  reply(delivery: DeliveryRecord): void
+  /** With copies of what is attached to it, as far as these could be made. */
+  forward(delivery: DeliveryRecord): Promise<void>
+  closeComposer(): void
 }
 
 type Dependencies = {
@@ -159,6 +174,23 @@ export function createInbox({ bridge, navigation, departments, now }: Dependenci
       get().markRead(thread.members.find((member) => member.id === id)!)
     }
 
+    function openComposer(prefill?: ComposerPrefill) {
+      const composer = createDeliveryDraft(
+        {
+          bridge,
+          now,
+          onSent() {
+            if (get().composer === composer) set({ composer: null })
+            void reload()
+          },
+          // It may have been closed on the way, and what was written must not be lost.
+          onFailed: () => set({ composer: get().composer ?? composer }),
+        },
+        prefill,
+      )
+      set({ composer })
+    }
+
     async function thenReload(request: Promise<unknown>) {
       await settle(request)
       await reload()
@@ -181,6 +213,7 @@ export function createInbox({ bridge, navigation, departments, now }: Dependenci
       openThreadId: null,
       focused: null,
       deleting: null,
+      composer: null,
 
       follow() {
         open(get().mode)
@@ -269,6 +302,35 @@ export function createInbox({ bridge, navigation, departments, now }: Dependenci
         if (isSelection) set({ selection: new Set() })
         if (gone.length < ids.length) await reload()
       },
+
+      compose: () => openComposer(),
+      reply(delivery) {
+        const { id, agentId, agentName, title, threadId } = delivery
+        get().markRead(delivery)
+        openComposer({
+          mode: 'reply',
+          title: stripThreadPrefix(title, 'reply'),
+          to: { id: agentId, name: agentName },
+          parentDeliveryId: id,
+          threadId: threadId || id,
+        })
+      },
+      async forward(delivery) {
+        const { id, title, attachments } = delivery
+        get().markRead(delivery)
+        const draftId = makeDraftId()
+        const copying = attachments?.length && bridge.cloneAttachmentsForForward({ sourceDeliveryId: id, draftId })
+        const copies = copying ? await settle(copying) : undefined
+        if (get().composer) return // the user did not wait, and is writing something else
+        openComposer({
+          mode: 'forward',
+          title: stripThreadPrefix(title, 'forward'),
+          parentDeliveryId: id,
+          draftId,
+          ...(copies?.ok && copies.value.ok && { initialAttachments: copies.value.attachments }),
+        })
+      },
+      closeComposer: () => set({ composer: null }),
     }
   })
 }

@@ -6,10 +6,12 @@ import { useInbox, useInboxStore } from '../inbox-context.ts'
 /** What can be done with one delivery. A message of the user can only be deleted. */
 export function MemberActions({ member }: { member: DeliveryRecord }) {
   const mode = useInbox((state) => state.mode)
-  const { dismiss, archive, restore, askToDelete } = useInboxStore().getState()
+  const { reply, forward, dismiss, archive, restore, askToDelete } = useInboxStore().getState()
   const isOfAgent = member.sender !== 'user'
   return (
     <div className="thread-member-actions">
+      {isOfAgent && <DeliveryActionButton label="Reply" icon={icons.reply} onClick={() => reply(member)} />}
+      {isOfAgent && <DeliveryActionButton label="Forward" icon={icons.forward} onClick={() => forward(member)} />}
       {isOfAgent && mode === 'inbox' && (
         <DeliveryActionButton label="Dismiss" icon={icons.close} onClick={() => dismiss(member)} />
       )}

@@ -1,6 +1,7 @@
 import { memo } from 'react'
 import type { DeliveryRecord } from '../../../window-bridge/deliveries.ts'
 import { Markdown, repairModelText } from '../../kit/index.ts'
+import { DeliveryAttachmentPreview } from '../attachments/delivery-attachment-preview.tsx'
 import { stripMd } from '../plain-text.ts'
 import { formatFullTime } from './delivery-times.ts'
 import { MemberActions } from './member-actions.tsx'
@@ -9,13 +10,14 @@ type ThreadMemberProps = { member: DeliveryRecord; isAlone: boolean }
 
 /** One delivery of the open thread, whole. */
 export const ThreadMember = memo(({ member, isAlone }: ThreadMemberProps) => {
-  const { id, sender, agentName, title, body, content, timestamp } = member
+  const { id, sender, agentName, title, body, content, timestamp, attachments } = member
   const time = formatFullTime(timestamp)
   const text = content || (body ? `${title}\n\n${body}` : title)
   return (
     <article className="thread-member" data-sender={sender} data-delivery={isAlone ? undefined : id}>
       <small>{isAlone ? time : `${sender === 'user' ? 'You' : agentName} · ${time}`}</small>
       {!isAlone && <strong>{stripMd(title)}</strong>}
+      <DeliveryAttachmentPreview ownerId={id} attachments={attachments} />
       <Markdown look="compact" text={repairModelText(text)} />
       <MemberActions member={member} />
     </article>
