@@ -1,4 +1,4 @@
-import { Component, createRef, type ReactNode } from 'react'
+import { createRef, PureComponent, type ReactNode } from 'react'
 import './card-grid.css'
 
 const GLIDE: KeyframeAnimationOptions = { duration: 220, easing: 'ease' }
@@ -11,7 +11,7 @@ type Snapshot = { places: Places; expanded: Element | null }
  * places when these change, as far as they are in sight: there may be thousands. A class, because only classes are told
  * before the page changes.
  */
-export class CardGrid extends Component<{ children: ReactNode }> {
+export class CardGrid extends PureComponent<{ children: ReactNode }> {
   readonly #grid = createRef<HTMLDivElement>()
 
   override getSnapshotBeforeUpdate(): Snapshot {

@@ -1,4 +1,13 @@
-import { type ReactNode, startTransition, useCallback, useDeferredValue, useEffect, useMemo, useState } from 'react'
+import {
+  memo,
+  type ReactNode,
+  startTransition,
+  useCallback,
+  useDeferredValue,
+  useEffect,
+  useMemo,
+  useState,
+} from 'react'
 import { CardGrid, EmptyState, FilterStrip, icons, ScrollArea, SearchField } from '../kit/index.ts'
 import { useSessionStore } from '../stores.ts'
 import { CatalogFailure, CatalogLoading } from './catalog-states.tsx'
@@ -67,8 +76,8 @@ export function SkillsTab({ onFilteredCountChange }: TabProps) {
 }
 
 /** What is in sight comes at once, and the page stays usable while thousands follow. */
-function LongGrid({ cards }: { cards: ReactNode[] }) {
+const LongGrid = memo(function LongGrid({ cards }: { cards: ReactNode[] }) {
   const [isWhole, setWhole] = useState(false)
   useEffect(() => startTransition(() => setWhole(true)), [])
   return <CardGrid>{isWhole ? cards : cards.slice(0, FIRST_CARDS)}</CardGrid>
-}
+})
