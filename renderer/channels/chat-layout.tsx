@@ -2,6 +2,7 @@ import { useChannelStore, useChatStore } from '../stores.ts'
 import { ComputerUseBanner } from './computer-use-banner.tsx'
 import { ChannelSettingsModal } from './dialogs/channel-settings.tsx'
 import { CreateChannelModal } from './dialogs/create-channel.tsx'
+import { FilesPanel } from './files/files-panel.tsx'
 import { MainHeader } from './main-header.tsx'
 import { MembersPanel } from './members/members-panel.tsx'
 import { MessageArea } from './messages/message-area.tsx'
@@ -31,6 +32,7 @@ function MainContent() {
       <ComputerUseBanner />
       {activeTab === 'chat' && <MessageArea />}
       {activeTab === 'members' && <MembersPanel />}
+      {activeTab === 'files' && <FilesPanel />}
     </div>
   )
 }

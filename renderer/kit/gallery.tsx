@@ -73,6 +73,7 @@ import {
   Toasts,
   ToolCard,
   ToolIcon,
+  TreeRow,
   usePopUp,
   ZoomLayer,
 } from './index.ts'
@@ -647,7 +648,7 @@ function Lists() {
     </>
   )
   return (
-    <Section title="ListRow, Card, CardGrid, PageNumbers, EmptyState">
+    <Section title="ListRow, TreeRow, Card, CardGrid, PageNumbers, EmptyState">
       <div>
         {['Mara', 'Research Bot', longName].map((name) => (
           <ListRow
@@ -663,6 +664,26 @@ function Lists() {
         ))}
         <ListRow picture={<icons.channel size={14} />} title="general" trailing={<Badge>3</Badge>} onOpen={() => {}} />
         <ListRow picture={<icons.channel size={14} />} title="A row that only tells" trailing="12" />
+      </div>
+      <div>
+        <TreeRow depth={0} icon={icons.folder} name="notes" isOpen selected onClick={() => {}} />
+        <TreeRow depth={1} icon={icons.folder} name="letters" isOpen={false} onClick={() => {}} />
+        <TreeRow
+          depth={1}
+          icon={icons.textFile}
+          name={longName}
+          trailing="12.3 KB"
+          actions={actions}
+          onClick={() => {}}
+        />
+        <TreeRow depth={1} icon={icons.file} name=".env" faint trailing="12 B" onClick={() => {}} />
+        <TreeRow
+          depth={1}
+          icon={icons.file}
+          name="plan.txt"
+          nameField={<input className="kit-input" aria-label="Name" defaultValue="plan.txt" />}
+          onClick={() => {}}
+        />
       </div>
       <CardGrid>
         {['Calendar', 'Letters', 'Maps', 'Notes'].map((name) => (

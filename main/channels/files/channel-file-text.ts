@@ -1,11 +1,10 @@
 import { open, stat } from 'node:fs/promises'
+import { BINARY_FILE_ERROR, looksBinary, PROBE_BYTES } from '../../../window-bridge/binary-text.ts'
 import type { ChannelFileText } from '../../../window-bridge/channel-files.ts'
 import { requireRegularFile } from './file-facts.ts'
 
 const DEFAULT_READ_BYTES = 65_536
 const MAX_READ_BYTES = 1_048_576
-const PROBE_BYTES = 1_024
-const MAX_CONTROL_SHARE = 0.05
 
 /** Reads no more of the file than is asked for. Throws what to tell the member. */
 export async function readFileText(path: string, maxBytes: unknown): Promise<ChannelFileText> {
@@ -13,9 +12,7 @@ export async function readFileText(path: string, maxBytes: unknown): Promise<Cha
   const readBytes = Number.isFinite(maxBytes) ? Math.floor(maxBytes as number) : DEFAULT_READ_BYTES
   const length = Math.min(Math.max(readBytes, 1), MAX_READ_BYTES)
   const bytes = await readStart(path, Math.max(length, PROBE_BYTES))
-  if (looksBinary(bytes.subarray(0, PROBE_BYTES))) {
-    throw new Error('File appears to be binary. Use a different tool to reference binary files.')
-  }
+  if (looksBinary(bytes.subarray(0, PROBE_BYTES))) throw new Error(BINARY_FILE_ERROR)
   const truncated = size > length
   return { content: decode(bytes.subarray(0, length), truncated), truncated, size }
 }
@@ -36,11 +33,6 @@ async function readStart(path: string, length: number): Promise<Buffer> {
   } finally {
     await file.close()
   }
-}
-
-function looksBinary(bytes: Uint8Array): boolean {
-  const isControl = (byte: number) => (byte < 32 && byte !== 9 && byte !== 10 && byte !== 13) || byte === 127
-  return bytes.includes(0) || bytes.filter(isControl).length > bytes.length * MAX_CONTROL_SHARE
 }
 
 /** Whoever reads a text may write it back, so nothing in it is replaced. A character that was cut is left out. */

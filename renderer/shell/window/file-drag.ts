@@ -1,6 +1,6 @@
 /**
- * Files can be dropped anywhere on the overlay, and go to the composer. What it takes itself is left to it, and so is all to a
- * dialog that asks for files.
+ * Files can be dropped anywhere on the overlay, and go to the composer. What it takes itself is left to it, what is over a place
+ * that takes files to that, and all to a dialog that asks for files.
  */
 
 const DROP_ZONE = '[data-drop-zone]'
@@ -22,11 +22,11 @@ export function followFileDrags({ dragged, filesOverPage, dropped }: Answers): (
     dragged()
     if (!carriesFiles(event) && isInField(event)) return
     event.preventDefault()
-    event.dataTransfer!.dropEffect = carriesFiles(event) && !isBesideZone(event) ? 'copy' : 'none'
+    event.dataTransfer!.dropEffect = carriesFiles(event) && (isInZone(event) || !asksForFiles()) ? 'copy' : 'none'
   }
   const enter = (event: DragEvent) => {
     over(event)
-    if (carriesFiles(event) && !asksForFiles()) filesOverPage(true)
+    if (carriesFiles(event)) filesOverPage(!isInZone(event) && !asksForFiles())
   }
   /** Frames tell nothing of what happens to the drag inside them. */
   const leave = ({ relatedTarget: entered }: DragEvent) => {
@@ -54,8 +54,8 @@ function asksForFiles(): boolean {
   return document.querySelector(`[role$="dialog"] ${DROP_ZONE}`) !== null
 }
 
-function isBesideZone({ target }: DragEvent): boolean {
-  return asksForFiles() && !(target instanceof Element && target.closest(DROP_ZONE))
+function isInZone({ target }: DragEvent): boolean {
+  return target instanceof Element && target.closest(DROP_ZONE) !== null
 }
 
 function isInField({ target }: DragEvent): boolean {

@@ -1,0 +1,152 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { AgentFsEntry } from '../../../window-bridge/agent-files.ts'
+import type { AgentFilesBridge } from '../../../window-bridge/agent-files-bridge.ts'
+import type { ChannelFile, ChannelFileChange } from '../../../window-bridge/channel-files.ts'
+import { createChannelFiles } from './channel/channel-files.ts'
+import { extOf, formatBytes, sortEntries } from './file-kinds.ts'
+import { createAgentWorkspace } from './workspace/agent-workspace.ts'
+
+const settled = () => new Promise((resolve) => setImmediate(resolve))
+
+test('names and sizes tell what a file is', () => {
+  assert.deepEqual(['a/Photo.JPG', '.env', 'archive.tar.gz', 'a.b/Makefile'].map(extOf), ['.jpg', '.env', '.gz', ''])
+  const sizes = [0, 1_023, 1_024, 1_048_575, 1_048_576, 5_368_709_120].map(formatBytes)
+  assert.deepEqual(sizes, ['0 B', '1023 B', '1.0 KB', '1024.0 KB', '1.0 MB', '5120.0 MB'])
+  const names = ['b.txt', 'file2', 'file10', 'A.md', 'zoo/'].map((name) => ({ name, isDirectory: name.endsWith('/') }))
+  assert.deepEqual(
+    sortEntries(names).map(({ name }) => name),
+    ['zoo/', 'A.md', 'b.txt', 'file10', 'file2'],
+  )
+})
+
+/** The folder of an agent in memory; a folder is null. */
+function openWorkspace(disk: Record<string, string | Uint8Array | null>) {
+  const answer = <Value>(value: Value) => Promise.resolve(value)
+  const bytesOf = (path: string) => Buffer.from(disk[path] ?? '')
+  const list = (folder: string): AgentFsEntry[] =>
+    Object.keys(disk)
+      .filter((path) => path.slice(0, Math.max(path.lastIndexOf('/'), 0)) === folder)
+      .map((path) => ({
+        name: path.slice(path.lastIndexOf('/') + 1),
+        isDirectory: disk[path] === null,
+        size: bytesOf(path).length,
+        modifiedAt: 1,
+      }))
+  const write = (_agent: string, path: string, content: string | Uint8Array | null) => {
+    disk[path] = content
+    return answer({ success: true })
+  }
+  const bridge: AgentFilesBridge = {
+    agentFsListDir: (_agent, path) => answer(list(path)),
+    agentFsReadFile: (_agent, path) =>
+      answer({ content: bytesOf(path).toString(), size: bytesOf(path).length, modifiedAt: 1 }),
+    agentFsReadFileBase64: () => answer(null),
+    agentFsWriteFile: write,
+    agentFsWriteFileBytes: write,
+    agentFsCreateDir: (agent, path) => write(agent, path, null),
+    agentFsDelete: () => answer({ success: true }),
+    agentFsRename: (_agent, from, to) => {
+      for (const path of Object.keys(disk).filter((other) => other === from || other.startsWith(`${from}/`))) {
+        disk[to + path.slice(from.length)] = disk[path]!
+        delete disk[path]
+      }
+      return answer({ success: true })
+    },
+    agentFsPickAndCopy: () => answer({ success: true, copied: [] }),
+  }
+  const useWorkspace = createAgentWorkspace(bridge, 'ada')
+  const open = (path: string) => {
+    const folder = path.slice(0, Math.max(path.lastIndexOf('/'), 0))
+    return useWorkspace.getState().choose(path, list(folder).find(({ name }) => path.endsWith(name))!)
+  }
+  return { disk, useWorkspace, open }
+}
+
+test('nothing that the user drops or makes takes the place of what the agent is', async (t) => {
+  t.mock.method(console, 'error', () => {})
+  const { disk, useWorkspace, open } = openWorkspace({ 'config.json': '{}', notes: null })
+  const { create, drop } = useWorkspace.getState()
+  assert.equal(await create('file', 'config.json'), false)
+  assert.equal(await create('file', 'Config.json'), false)
+  await drop([new File(['x'], 'CONFIG.json'), new File(['x'], 'config.json'), new File(['new'], 'plan.txt')])
+  assert.deepEqual([disk['config.json'], Object.keys(disk)], ['{}', ['config.json', 'notes', 'plan.txt']])
+  await open('notes')
+  await drop([new File(['inner'], 'config.json')])
+  assert.equal(Buffer.from(disk['notes/config.json']!).toString(), 'inner')
+})
+
+test('a save changes what the user has changed, and no other byte', async () => {
+  const latin = Buffer.from('Gr\xfc\xdfe', 'latin1')
+  const { disk, useWorkspace, open } = openWorkspace({ dos: 'a\r\nb\r\n', mixed: 'a\r\nb\n', latin })
+  const { edit, save } = useWorkspace.getState()
+  for (const path of Object.keys(disk)) {
+    await open(path)
+    edit('a\nc\n')
+    await save()
+  }
+  assert.deepEqual(disk, { dos: 'a\r\nc\r\n', mixed: 'a\nc\n', latin })
+})
+
+test('the open file stays open when its folder gets another name, and a look that finds nothing new draws nothing', async (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] })
+  const { useWorkspace, open } = openWorkspace({ notes: null, 'notes/plan.txt': 'a' })
+  const end = useWorkspace.getState().follow()
+  await open('notes')
+  await open('notes/plan.txt')
+  await useWorkspace.getState().rename('notes', 'old')
+  const { selection, expanded } = useWorkspace.getState()
+  assert.deepEqual([selection?.path, [...expanded]], ['old/plan.txt', ['', 'old']])
+  const seen = useWorkspace.getState()
+  t.mock.timers.tick(5_000)
+  await settled()
+  assert.equal(useWorkspace.getState(), seen)
+  end()
+})
+
+test("an agent's change of a channel's file shows, and what the user has typed stays", async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  const texts: Record<string, string> = { plan: 'one\r\n', seeds: 'tulips' }
+  const written: string[] = []
+  let tell = (_change: ChannelFileChange) => {}
+  const files = Object.keys(texts).map((id) => ({ id, name: id, ext: null, mode: 'uploaded', size: 1 }) as ChannelFile)
+  const bridge = {
+    channelFilesList: async () => ({ ok: true, files }),
+    channelFilesRead: async (_channel: string, id: string) => ({ ok: true, content: texts[id], truncated: false }),
+    channelFilesWrite: async (_channel: string, _id: string, content: string) => {
+      written.push(content)
+      return { ok: true }
+    },
+    channelFilesSubscribe: async () => ({ ok: true }),
+    channelFilesUnsubscribe: async () => ({ ok: true }),
+    onChannelFilesChanged: (listener: typeof tell) => {
+      tell = listener
+      return () => {}
+    },
+  }
+  const useFiles = createChannelFiles(bridge as never, 'garden')
+  const end = useFiles.getState().follow()
+  await useFiles.getState().selectFile(files[0]!)
+  await settled()
+  await useFiles.getState().selectFile(files[0]!)
+  const change = async (id: string, text: string) => {
+    texts[id] = text
+    const told = (fileId: string, channelId = 'garden') => tell({ channelId, fileId } as ChannelFileChange)
+    told(id)
+    told('seeds') // just after it
+    told(id, 'elsewhere')
+    t.mock.timers.tick(200)
+    await settled()
+    return useFiles.getState().edited
+  }
+  assert.equal((await change('plan', 'two\r\n'))?.text, 'two\n')
+  useFiles.getState().edit('mine\n')
+  const edited = await change('plan', 'three\r\n')
+  assert.deepEqual([edited?.text, edited?.saved], ['mine\n', 'three\n'])
+  await useFiles.getState().save()
+  assert.deepEqual(written, ['mine\r\n'])
+
+  await useFiles.getState().upload(new File([new Uint8Array([37, 80, 0])], 'a.pdf'))
+  assert.match(useFiles.getState().error, /^File appears to be binary/)
+  end()
+})

@@ -1,0 +1,273 @@
+/**
+ * The folder of one agent as the user looks at it: its tree, and the file that is open. Nobody tells when something changes in
+ * the folder, so it is listed again and again. Paths are relative to it; the folder itself is the empty one.
+ */
+import { create } from 'zustand'
+import type { AgentFsEntry } from '../../../../window-bridge/agent-files.ts'
+import type { AgentFilesBridge } from '../../../../window-bridge/agent-files-bridge.ts'
+import { errorMessage, settle } from '../../../../window-bridge/result.ts'
+import { type EditedText, editText, textForFile } from '../edited-text.ts'
+import {
+  basenameOf,
+  extOf,
+  isAtOrIn,
+  isBinaryExt,
+  isImageExt,
+  joinPath,
+  mimeFor,
+  parentOf,
+  sortEntries,
+} from '../file-kinds.ts'
+import { HIDDEN_ROOT_FILES, isHiddenFile } from './hidden-files.ts'
+import { createProblem, nameProblem } from './name-rules.ts'
+
+const POLL_MS = 5_000
+const ROOT_PATH = ''
+
+export type Selection = { path: string; entry: AgentFsEntry }
+type Preview =
+  | { state: 'none' | 'loading' | 'unavailable' }
+  | { state: 'image'; url: string }
+  /** Without `isWhole`, something of the file would be lost if the text were written back. */
+  | { state: 'text'; edited: EditedText; isWhole: boolean }
+
+export type AgentWorkspaceState = {
+  /** By folder. Missing until it is listed. */
+  listings: Record<string, AgentFsEntry[]>
+  expanded: ReadonlySet<string>
+  selection: Selection | null
+  preview: Preview
+  /** What the user asked for was refused. */
+  notice: string
+}
+
+type AgentWorkspaceActions = {
+  /** Lists the folders that are open, now and from time to time. Returns the function that ends it. */
+  follow(): () => void
+  /** Opens a file; opens or closes a folder. */
+  choose(path: string, entry: AgentFsEntry): Promise<void>
+  edit(text: string): void
+  save(): Promise<void>
+  /** Answers whether it is there now. */
+  create(kind: 'file' | 'folder', name: string): Promise<boolean>
+  /** Answers whether it has the name now. */
+  rename(path: string, name: string): Promise<boolean>
+  remove(path: string): Promise<void>
+  upload(): Promise<void>
+  drop(files: Iterable<File>): Promise<void>
+  clearNotice(): void
+}
+
+export function createAgentWorkspace(bridge: AgentFilesBridge, agentId: string) {
+  return create<AgentWorkspaceState & AgentWorkspaceActions>((set, get) => {
+    /** Goes up with each file that is opened, so that a late answer is known for one. */
+    let opened = 0
+
+    async function listFolder(path: string) {
+      const answer = await settle(bridge.agentFsListDir(agentId, path))
+      if (!answer.ok) return
+      const shown = path === ROOT_PATH ? answer.value.filter(({ name }) => !HIDDEN_ROOT_FILES.has(name)) : answer.value
+      const listing = sortEntries(shown)
+      const { listings } = get()
+      if (!isSameListing(listings[path], listing)) set({ listings: { ...listings, [path]: listing } })
+    }
+
+    async function expand(...paths: string[]) {
+      await Promise.all(paths.map(listFolder))
+      set({ expanded: new Set([...get().expanded, ...paths]) })
+    }
+
+    /** Where something new goes. */
+    function targetFolder(): string {
+      const { selection } = get()
+      if (!selection) return ROOT_PATH
+      return selection.entry.isDirectory ? selection.path : parentOf(selection.path)
+    }
+
+    async function openFile(path: string, entry: AgentFsEntry) {
+      const turn = ++opened
+      const ext = extOf(path)
+      set({ selection: { path, entry }, preview: { state: isBinaryExt(ext) ? 'none' : 'loading' } })
+      if (isBinaryExt(ext)) return
+      const preview = await (isImageExt(ext) ? readImage(path) : readText(path))
+      if (turn === opened) set({ preview })
+    }
+
+    async function readImage(path: string): Promise<Preview> {
+      const read = await settle(bridge.agentFsReadFileBase64(agentId, path))
+      if (!read.ok || !read.value) return { state: 'unavailable' }
+      return { state: 'image', url: `data:${mimeFor(extOf(path))};base64,${read.value.base64}` }
+    }
+
+    async function readText(path: string): Promise<Preview> {
+      const read = await settle(bridge.agentFsReadFile(agentId, path))
+      if (!read.ok || !read.value) return { state: 'unavailable' }
+      const { content, size } = read.value
+      return { state: 'text', edited: editText(content), isWhole: new TextEncoder().encode(content).length === size }
+    }
+
+    async function write(path: string, content: string | Uint8Array): Promise<boolean> {
+      const written = await settle(
+        typeof content === 'string'
+          ? bridge.agentFsWriteFile(agentId, path, content)
+          : bridge.agentFsWriteFileBytes(agentId, path, content),
+      )
+      return written.ok && written.value.success
+    }
+
+    function changeEdited(change: (edited: EditedText) => EditedText) {
+      const { preview } = get()
+      if (preview.state === 'text') set({ preview: { ...preview, edited: change(preview.edited) } })
+    }
+
+    return {
+      listings: {},
+      expanded: new Set([ROOT_PATH]),
+      selection: null,
+      preview: { state: 'none' },
+      notice: '',
+
+      follow() {
+        const listed = new Set<string>() // now, by the rounds
+        const listOpenFolders = () => {
+          for (const path of get().expanded) {
+            if (listed.has(path)) continue
+            listed.add(path)
+            void listFolder(path).then(() => listed.delete(path))
+          }
+        }
+        listOpenFolders()
+        const timer = setInterval(listOpenFolders, POLL_MS)
+        return () => clearInterval(timer)
+      },
+
+      async choose(path, entry) {
+        if (!entry.isDirectory) return openFile(path, entry)
+        opened++
+        const { expanded, listings } = get()
+        const others = new Set([...expanded].filter((folder) => folder !== path))
+        const opens = !expanded.has(path)
+        set({
+          selection: { path, entry },
+          preview: { state: 'none' },
+          expanded: opens ? new Set([...expanded, path]) : others,
+        })
+        if (opens && !listings[path]) await listFolder(path)
+      },
+      edit: (text) => changeEdited((edited) => ({ ...edited, text })),
+      async save() {
+        const { selection, preview } = get()
+        if (!selection || preview.state !== 'text' || !preview.isWhole || preview.edited.isSaving) return
+        const turn = opened
+        const { path } = selection
+        const { text } = preview.edited
+        changeEdited((edited) => ({ ...edited, isSaving: true }))
+        const isWritten = await write(path, textForFile(preview.edited))
+        if (turn === opened) {
+          changeEdited((edited) => ({ ...edited, isSaving: false, saved: isWritten ? text : edited.saved }))
+        }
+        if (isWritten) await listFolder(parentOf(path))
+        else console.error('[AgentFileExplorer] save failed', path)
+      },
+
+      async create(kind, name) {
+        const target = targetFolder()
+        const path = joinPath(target, name)
+        const listed = await settle(bridge.agentFsListDir(agentId, target))
+        const problem = listed.ok ? createProblem(name, listed.value) : listed.error
+        if (problem) {
+          console.error('[AgentFileExplorer] create invalid:', problem)
+          return false
+        }
+        const isFolder = kind === 'folder'
+        const made = isFolder ? await settle(bridge.agentFsCreateDir(agentId, path)) : null
+        const isMade = made ? made.ok && made.value.success : await write(path, '')
+        if (!isMade) {
+          console.error('[AgentFileExplorer] create failed', kind, path)
+          return false
+        }
+        await expand(target, ...(isFolder ? [path] : []))
+        if (!isFolder) void openFile(path, { name, isDirectory: false, size: 0, modifiedAt: Date.now() })
+        return true
+      },
+      async rename(path, name) {
+        const parent = parentOf(path)
+        const listed = await settle(bridge.agentFsListDir(agentId, parent))
+        const problem = listed.ok ? nameProblem(name, listed.value) : listed.error
+        if (problem) {
+          set({ notice: `Cannot rename: ${problem}` })
+          return false
+        }
+        const newPath = joinPath(parent, name)
+        const renamed = await settle(bridge.agentFsRename(agentId, path, newPath))
+        if (!renamed.ok || !renamed.value.success) {
+          set({ notice: `Rename failed: ${path} → ${newPath}` })
+          return false
+        }
+        set(moved(get(), path, newPath))
+        await listFolder(parent)
+        return true
+      },
+      async remove(path) {
+        const deleted = await settle(bridge.agentFsDelete(agentId, path))
+        if (!deleted.ok || !deleted.value.success) return console.error('[AgentFileExplorer] delete failed', path)
+        const { listings, expanded, selection } = get()
+        const stays = (other: string) => !isAtOrIn(other, path)
+        set({
+          listings: Object.fromEntries(Object.entries(listings).filter(([folder]) => stays(folder))),
+          expanded: new Set([...expanded].filter(stays)),
+        })
+        if (selection && !stays(selection.path)) {
+          opened++
+          set({ selection: null, preview: { state: 'none' } })
+        }
+        await listFolder(parentOf(path))
+      },
+
+      async upload() {
+        const target = targetFolder()
+        const picked = await settle(bridge.agentFsPickAndCopy(agentId, target))
+        if (!picked.ok || !picked.value.success) set({ notice: 'Upload failed' })
+        else if (picked.value.copied.length > 0) await expand(target)
+      },
+      async drop(files) {
+        const target = targetFolder()
+        for (const file of files) {
+          if (/[/\\]/.test(file.name)) continue
+          try {
+            if (target === ROOT_PATH && isHiddenFile(file.name)) throw new Error('The agent keeps a file of this name')
+            const bytes = new Uint8Array(await file.arrayBuffer()) // fails for a folder
+            if (!(await write(joinPath(target, file.name), bytes))) throw new Error('It could not be written')
+          } catch (error) {
+            console.error('[AgentFileExplorer] drop failed', file.name, errorMessage(error))
+          }
+        }
+        await expand(target)
+      },
+      clearNotice: () => set({ notice: '' }),
+    }
+  })
+}
+
+function isSameListing(known: AgentFsEntry[] | undefined, listing: AgentFsEntry[]): boolean {
+  return (
+    known?.length === listing.length &&
+    known.every(({ name, isDirectory, size }, index) => {
+      const entry = listing[index]!
+      return entry.name === name && entry.isDirectory === isDirectory && entry.size === size
+    })
+  )
+}
+
+/** What is known of an entry and of all that lies in it, under its new name. */
+function moved({ listings, expanded, selection }: AgentWorkspaceState, from: string, to: string) {
+  const follow = (path: string) => (isAtOrIn(path, from) ? to + path.slice(from.length) : path)
+  return {
+    listings: Object.fromEntries(Object.entries(listings).map(([folder, entries]) => [follow(folder), entries])),
+    expanded: new Set([...expanded].map(follow)),
+    selection: selection && {
+      path: follow(selection.path),
+      entry: { ...selection.entry, name: basenameOf(follow(selection.path)) },
+    },
+  }
+}
