@@ -5,6 +5,8 @@
 import { findConnector } from '../../window-bridge/connector-catalog.ts'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { cutText } from '../cut-text.ts'
+import type { BuiltinTool, ConnectedContext } from '../engine/index.ts'
+import { defineTools } from '../engine/tools/index.ts'
 import { buildMcpToolName, type McpClient } from '../mcp/index.ts'
 import { parseJson } from '../parse-json.ts'
 import type { ConnectorHealthDaemon } from './connector-health-daemon.ts'
@@ -59,6 +61,30 @@ export class ConnectorsService {
     const others = apps.filter((slug) => !CONNECTORS_WITH_TOOLS.some((id) => pipedreamSlugOf(id) === slug))
     const hasOthers = others.length > 0 && pipedream.isPipedreamConfigured()
     return [...ofGoogle, ...(hasOthers ? [connectorRequestSpec(others.join(', '))] : [])]
+  }
+
+  /** For a chat to which no server and no service gives any tool, although the user has connected an account. */
+  getFallbackTools(contexts: ConnectedContext[]): BuiltinTool[] {
+    const accountOf = (connectorId: string) => {
+      const context = contexts.find(({ id, accessToken }) => id === connectorId && accessToken)
+      return context && (context.userEmail || context.name)
+    }
+    const gmail = accountOf('gmail')
+    const classroom = accountOf('classroom')
+    return defineTools({
+      ...(gmail && {
+        gmail_read_inbox: async (args) => ({
+          account: gmail,
+          ...(await searchGmail(this.#requestOf('gmail', {}), args)),
+        }),
+      }),
+      ...(classroom && {
+        classroom_list_coursework: async (args) => ({
+          account: classroom,
+          ...(await listClassroomCoursework(this.#requestOf('classroom', {}), args)),
+        }),
+      }),
+    })
   }
 
   /** What can be expected to fail is answered as a record with `error`; the rest rejects with a sentence for the model. */

@@ -71,7 +71,10 @@ export function createChatServices(dependencies: Dependencies) {
   const builtinTools = createChatTools({ ...dependencies, chatMemory, spawnPlans, getActiveOrgId })
   const tools = new ToolTable({
     builtinTools,
-    getConnectorTools: () => [...mcpToolsToChatTools(mcpClient), ...connectorToolsToChatTools(connectorsService)],
+    getConnectorTools({ connectedConnectors }) {
+      const tools = [...mcpToolsToChatTools(mcpClient), ...connectorToolsToChatTools(connectorsService)]
+      return tools.length > 0 ? tools : connectorsService.getFallbackTools(connectedConnectors)
+    },
   })
 
   const systemPrompt: SystemPrompt = new SystemPrompt({

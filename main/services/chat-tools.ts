@@ -11,10 +11,13 @@ import { createNotifyTools } from '../deliveries/subscriptions/notify-tools.ts'
 import type { BuiltinTool, ChatMemory } from '../engine/index.ts'
 import {
   createAgentTools,
+  createBluetoothTool,
+  createCalendarTools,
   createCommandTool,
   createDesktopTools,
   createFileTools,
   createMemoryTools,
+  createReminderTools,
   createSearchTool,
   createSkillTool,
   createSystemInfoTool,
@@ -61,6 +64,9 @@ export function createChatTools(dependencies: ChatToolDependencies): BuiltinTool
     ...createFileTools({ ...device, fileWritten }),
     ...createSearchTool(device),
     ...createSystemInfoTool(device),
+    ...createCalendarTools(device),
+    ...createReminderTools(device),
+    ...createBluetoothTool(device),
     ...createTimerTool({
       notify: (notification) => system.notify(notification),
       getAccountId: () => frame.accounts.getCurrentAccountId(),

@@ -19,8 +19,8 @@ export const PAGE_MAP: DashboardPages = {
   history: lazy(async () => ({ default: (await import('../deliveries/delivery-inbox.tsx')).History })),
   departments: lazy(async () => ({ default: (await import('../org/departments/departments.tsx')).Departments })),
   memory: lazy(async () => ({ default: (await import('../memory/memory-page-view.tsx')).MemoryPageView })),
-  integrations: null,
-  sops: null,
+  integrations: lazy(async () => ({ default: (await import('../desk/integrations.tsx')).Integrations })),
+  sops: lazy(async () => ({ default: (await import('../desk/sops.tsx')).SOPs })),
   settings: lazy(async () => ({ default: (await import('../settings/page/settings.tsx')).Settings })),
 }
 

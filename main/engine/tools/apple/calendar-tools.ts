@@ -1,0 +1,89 @@
+import { errorMessage } from '../../../../window-bridge/result.ts'
+import { positiveNumberOf, textOf } from '../argument-values.ts'
+import type { ToolExecutors } from '../define-tools.ts'
+import { nextMidnight, readCalendarDate, toLocalDay } from './local-date.ts'
+import { isPrintedEvent, occurrencesOf } from './repeating-events.ts'
+import { runScript, type ScriptRunner } from './run-script.ts'
+
+const LIST_TIMEOUT_MS = 8_000
+const CREATE_TIMEOUT_MS = 5_000
+const DAY_MS = 86_400_000
+const MAX_EVENTS = 20
+const MAX_MESSAGE_LENGTH = 100
+const NO_ACCESS =
+  'Calendar access denied. Go to System Settings → Privacy & Security → Calendars and enable access for Script Editor (or Terminal). Then try again.'
+
+/** Those that begin in the time asked for, and the series that began earlier. */
+const LIST_EVENTS = `
+const from = new Date(given.from), to = new Date(given.to)
+const found = []
+for (const calendar of Application('Calendar').calendars()) {
+  const soon = calendar.events.whose({ _and: [{ startDate: { _greaterThan: from } }, { startDate: { _lessThan: to } }] })()
+  const series = calendar.events.whose({ _and: [{ startDate: { _lessThan: from } }, { recurrence: { _contains: 'FREQ' } }] })()
+  for (const event of [...soon, ...series]) {
+    found.push({
+      calendar: calendar.name(),
+      title: event.summary(),
+      start: event.startDate(),
+      end: event.endDate(),
+      location: event.location() || '',
+      notes: (event.description() || '').slice(0, 100),
+      recurrence: event.recurrence() || '',
+      excluded: event.excludedDates() || [],
+    })
+  }
+}
+JSON.stringify(found)`
+
+/** The first calendar may be one of birthdays, in which nobody can write. */
+const CREATE_EVENT = `
+const app = Application('Calendar')
+const calendar = app.calendars().find((one) => one.writable())
+if (!calendar) throw new Error('There is no calendar to write in')
+const { title, location, notes, isDay } = given
+calendar.events.push(app.Event({
+  summary: title,
+  startDate: new Date(given.start),
+  endDate: new Date(given.end),
+  alldayEvent: isDay,
+  location,
+  description: notes,
+}))
+JSON.stringify(true)`
+
+export function createCalendarTools({ programs }: { programs: ScriptRunner }) {
+  return {
+    async calendar_list_events(args) {
+      const days = positiveNumberOf(args['days'], 7)
+      const from = new Date()
+      const to = new Date(from.getTime() + days * DAY_MS)
+      try {
+        const printed = await runScript(programs, LIST_EVENTS, { from, to }, LIST_TIMEOUT_MS)
+        const events = (Array.isArray(printed) ? printed.filter(isPrintedEvent) : [])
+          .flatMap((event) => occurrencesOf(event, from, to))
+          .sort((one, other) => (one.start < other.start ? -1 : 1))
+          .slice(0, MAX_EVENTS)
+        return { events: events.map(({ recurrence, excluded, ...event }) => event), days }
+      } catch {
+        return { error: NO_ACCESS }
+      }
+    },
+
+    async calendar_create_event(args) {
+      const title = textOf(args['title'])
+      try {
+        const { at, isDay: hasNoTime } = readCalendarDate(textOf(args['date']))
+        const isDay = hasNoTime || Boolean(args['all_day'])
+        const start = isDay ? new Date(at.getFullYear(), at.getMonth(), at.getDate()) : at
+        const minutes = positiveNumberOf(args['duration_minutes'], 60)
+        const end = isDay ? nextMidnight(start) : new Date(start.getTime() + minutes * 60_000)
+        const texts = { title, location: textOf(args['location']), notes: textOf(args['notes']) }
+        await runScript(programs, CREATE_EVENT, { ...texts, start, end, isDay }, CREATE_TIMEOUT_MS)
+        const event = isDay ? { title, date: toLocalDay(start), allDay: true } : { title, start, end }
+        return { success: true, event }
+      } catch (error) {
+        return { error: `Could not create event: ${errorMessage(error).slice(0, MAX_MESSAGE_LENGTH)}` }
+      }
+    },
+  } satisfies ToolExecutors
+}
