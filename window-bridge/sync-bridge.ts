@@ -5,6 +5,7 @@ export type SyncBridge = ReturnType<typeof createSyncBridge>
 
 export function createSyncBridge({ requestWithFallback, subscription, guardedSubscription }: BridgeTransport) {
   return {
+    syncUserId: requestWithFallback('sync:user-id', 0, () => null),
     syncDeviceIdGet: requestWithFallback('sync:device-id-get', 0, () => ({ id: null })),
     syncDeviceIdSet: requestWithFallback('sync:device-id-set', 1, () => ({ ok: false })),
     syncMigrationStateGet: requestWithFallback('sync:migration-state-get', 0, () => null),
@@ -13,7 +14,7 @@ export function createSyncBridge({ requestWithFallback, subscription, guardedSub
     syncStateGetAllLastSeen: requestWithFallback('sync:state-get-all-last-seen', 0, () => ({}), isRecord),
     syncStateSetLastSeen: requestWithFallback('sync:state-set-last-seen', 2, () => ({ ok: false })),
     syncGetAllAgentsForMigration: requestWithFallback('sync:get-all-agents-for-migration', 0, () => [], Array.isArray),
-    syncApplyAgent: requestWithFallback('sync:apply-agent', 1, () => ({ ok: false })),
+    syncApplyAgent: requestWithFallback('sync:apply-agent', 2, () => ({ ok: false })),
     syncApplyMemory: requestWithFallback('sync:apply-memory', 1, () => ({ ok: false })),
     appVersion: requestWithFallback('sync:app-version', 0, () => '0.0.0', isText),
 

@@ -1,7 +1,12 @@
-type SyncKind = 'chats' | 'messages' | 'agents' | 'skills' | 'memories' | 'settings'
+export const SYNC_KINDS = ['chats', 'messages', 'agents', 'skills', 'memories', 'settings'] as const
+export type SyncKind = (typeof SYNC_KINDS)[number]
 
-/** Whether this device's data was uploaded once. */
-export type SyncMigrationState = { migrated: boolean; migratedAt?: number; version?: number }
+/** Whether this device's data was uploaded once. With a version alone, that has begun. */
+export type SyncMigrationState = {
+  migrated: boolean
+  migratedAt?: number | undefined
+  version?: number | undefined
+}
 
 /** An agent, as the user's cloud keeps it. Times are in milliseconds. */
 export type AgentSyncRow = {
@@ -12,13 +17,15 @@ export type AgentSyncRow = {
   model: string | null
   /** JSON, as is `config`. */
   permissions: string | null
-  config: string
+  config: string | null
   created_at: number
   updated_at: number
   deleted_at: number | null
 }
 
 export type SyncRequests = {
+  /** Whose data the pages show; null while nobody is signed in. */
+  'sync:user-id': () => string | null
   'sync:device-id-get': () => { id: string | null }
   'sync:device-id-set': (id: string) => { ok: boolean }
   'sync:migration-state-get': () => SyncMigrationState | null
@@ -26,7 +33,8 @@ export type SyncRequests = {
   'sync:run-migration': () => { ok: boolean; error?: string }
   'sync:app-version': () => string
   'sync:get-all-agents-for-migration': () => AgentSyncRow[]
-  'sync:apply-agent': (row: unknown) => { ok: boolean }
+  /** A row that this device has sent itself only brings its new time. */
+  'sync:apply-agent': (row: unknown, wasSentFromHere?: boolean) => { ok: boolean }
   'sync:apply-memory': (row: unknown) => { ok: boolean }
   'sync:state-get-all-last-seen': () => Partial<Record<SyncKind, number>>
   'sync:state-get-last-seen': (kind: SyncKind) => number

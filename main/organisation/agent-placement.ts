@@ -81,6 +81,10 @@ export class AgentPlacement implements AgentSections {
     return this.#services.sections.ensureGeneralSection()
   }
 
+  hasOrganisation(orgId: string): boolean {
+    return this.#services.orgFiles.listOrgs().some(({ id }) => id === orgId)
+  }
+
   getSection(sectionId: string): SectionRecord | undefined {
     return this.#services.sections.getSection(sectionId)
   }

@@ -196,3 +196,35 @@ test('the chart is changed by its names, each looked up in one organisation', as
   await office.manager.createNewAgent(ada.id, { name: 'Max', role: 'helps', department: 'Space' })
   assert.equal(division('Space', orgId).orgId, orgId)
 })
+
+test("an agent of the user's other computer works where that place exists, and otherwise keeps its own", async (t) => {
+  const { office, department, division, agentSections, hire } = await openCompany(t)
+  const { records } = office.manager
+  const ada = await hire('Ada', { sectionId: department('Promotion').id })
+  const move = (place: object, updatedAt: number, wasSentFromHere?: boolean) => {
+    const config = JSON.stringify({ orgId: 'default-org', ...place })
+    records.applyAgentFromCloud({ agent_id: ada.id, updated_at: ada.updatedAt! + updatedAt, config }, wasSentFromHere)
+  }
+  move({ sectionId: 'general', departmentId: 'general' }, 1)
+  move({ sectionId: 'only-there' }, 1)
+  move({ sectionId: division('Finance').id, orgId: 'only-there' }, 1)
+  assert.deepEqual([ada.departmentId, department('Promotion').agentIds], [department('Promotion').id, [ada.id]])
+  move({ sectionId: department('Income').id, departmentId: department('Income').id }, 1)
+  assert.deepEqual([department('Promotion').agentIds, department('Income').agentIds], [[], [ada.id]])
+
+  agentSections.moveAgentToSection(ada.id, department('Review').id)
+  move({ sectionId: department('Income').id }, 1, true) // comes back with a later time
+  assert.deepEqual(department('Review').agentIds, [ada.id])
+
+  move({}, 60_000) // this computer's clock is behind
+  const { updatedAt } = ada
+  records.updateAgent(ada.id, { goal: 'Later' })
+  assert.ok(ada.updatedAt! > updatedAt!)
+
+  records.applyAgentFromCloud({ agent_id: 'new', name: 'New', updated_at: 1, config: '{"sectionId":"only-there"}' })
+  assert.equal(agentSections.getSectionForAgent('new')?.id, 'general')
+  assert.equal(
+    office.read('new', 'config.json').departmentId,
+    agentSections.readChart().departments.find(({ agentIds }) => agentIds?.includes('new'))?.id,
+  )
+})

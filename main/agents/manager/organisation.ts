@@ -25,6 +25,7 @@ export interface AgentSections {
   loadBoardConfig(): void
   /** Makes it where it is missing. */
   ensureGeneralSection(): AgentSection
+  hasOrganisation(orgId: string): boolean
   /** Undefined when no section has the id. */
   getSection(sectionId: string): AgentSection | undefined
   /** The first with this name, whatever its case. Makes one where there is none. */

@@ -5,6 +5,7 @@ import { getWorkerBaseUrl } from '../../worker-address.ts'
 import { answerAccountRequests } from '../accounts/account-requests.ts'
 import type { Frame } from '../frame.ts'
 import type { AppMode } from '../run-mode.ts'
+import { answerSyncRequests } from '../sync/sync-requests.ts'
 import { openInDefaultBrowser } from '../web-addresses.ts'
 import { receiveAuthCallbacks } from './auth-callbacks.ts'
 import { answerSignInRequests } from './sign-in-requests.ts'
@@ -23,6 +24,13 @@ export async function startSignIn(frame: Frame, services: Services, mode: AppMod
   const workerBaseUrl = accountService?.address ?? getWorkerBaseUrl()
   answerSignInRequests(pageCalls.answer, { ...services, workerBaseUrl })
   answerAccountRequests(pageCalls.answer, { ...services, openExternal: (url) => shell.system.openAddress(url) })
+  answerSyncRequests(pageCalls.answer, {
+    ...services,
+    accounts: frame.accounts,
+    appVersion: shell.app.version,
+    now: Date.now,
+    log: (message) => logMain(`[sync] ${message}`),
+  })
   receiveAuthCallbacks({
     app: shell.app,
     getWindow: () => onboardingWindow.getOnboardingWindow() ?? overlay.mainWindow,

@@ -119,7 +119,9 @@ export function answerAgentRequests(
 
   // ---- the cloud
   answer('sync:get-all-agents-for-migration', () => records.getAllAgentsForMigration())
-  answer('sync:apply-agent', (row) => ({ ok: records.applyAgentFromCloud(row).ok }))
+  answer('sync:apply-agent', (row, wasSentFromHere) => ({
+    ok: records.applyAgentFromCloud(row, wasSentFromHere).ok,
+  }))
 
   answerAtOnce('tarvio:dashboard-prompt-main', async (text) => {
     const tabId = tarvioEngine.getFirstTabId()

@@ -14,7 +14,7 @@ import type { ManagerServices } from '../manager-parts.ts'
 import type { StatusRows } from '../status-rows.ts'
 import { GENERAL_ID, withPromptInStep } from './agent-defaults.ts'
 import { createAgentId, isAgentId } from './agent-ids.ts'
-import { agentForMigration, agentToSyncRow, applySyncRow, createDefaultRecord } from './cloud-sync.ts'
+import { agentForMigration, agentToSyncRow, applySyncRow, createDefaultRecord, nextChangeTime } from './cloud-sync.ts'
 import { type CreateAgentInput, createAgentRecord } from './create-agent.ts'
 import { applyAgentProviderPolicy } from './provider-policy.ts'
 import { CYCLE_ERROR, wouldCreateAgentCycle } from './reporting-cycle.ts'
@@ -133,7 +133,7 @@ export class AgentRecords {
     if (changed.includes('schedule')) this.#changeSchedule(config)
     if (changed.includes('triggers')) lifecycle.registerTriggers(config)
     if (changed.includes('department') && isBuilt(services.agentSections)) services.agentSections.placeAgent(config)
-    config.updatedAt = services.now()
+    config.updatedAt = nextChangeTime(config, services.now())
     agent.save()
     statusRows.broadcastStatus(agent)
     this.broadcastAgentSyncPush(config, 'update')
@@ -164,7 +164,7 @@ export class AgentRecords {
     const { config } = agent
     this.#changeSchedule(config)
     lifecycle.registerTriggers(config)
-    config.updatedAt = services.now()
+    config.updatedAt = nextChangeTime(config, services.now())
     agent.save()
     statusRows.broadcastStatus(agent)
     this.broadcastAgentSyncPush(config, 'update')
@@ -247,7 +247,11 @@ export class AgentRecords {
     return Array.from(agents, (agent) => agentForMigration(agent, services.now()))
   }
 
-  applyAgentFromCloud(row: unknown): { ok: boolean; applied: boolean } {
+  /**
+   * A row that this device has sent itself comes back with the cloud's time, by which later ones are judged. What it says is
+   * older than what was done here since, such as moving the agent.
+   */
+  applyAgentFromCloud(row: unknown, wasSentFromHere = false): { ok: boolean; applied: boolean } {
     const { agents, lifecycle } = this.#dependencies
     const id = isRecord(row) ? row.agent_id : undefined
     if (!isRecord(row) || !isAgentId(id)) return { ok: false, applied: false }
@@ -263,24 +267,40 @@ export class AgentRecords {
       return { ok: true, applied: true }
     }
     const changedAt = agent ? agent.config.updatedAt || agent.config.createdAt || 0 : -1
-    if ((isNumber(row.updated_at) ? row.updated_at : 0) <= changedAt) return { ok: true, applied: false }
-    if (agent) {
-      applySyncRow(agent.config, row)
-      agent.save()
-    } else this.#addFromCloud(id, row)
+    const rowChangedAt = isNumber(row.updated_at) ? row.updated_at : 0
+    if (rowChangedAt <= changedAt) return { ok: true, applied: false }
+    if (!agent) this.#addFromCloud(id, row)
+    else if (wasSentFromHere) agent.config.updatedAt = rowChangedAt
+    else if (applySyncRow(agent.config, row, this.#isPlaceHere)) this.#place(agent.config)
+    agent?.save()
     return { ok: true, applied: true }
+  }
+
+  /** Organisations have no copy in the cloud, so another device may know parts of one that do not exist here. */
+  #isPlaceHere = ({ orgId, sectionId }: Record<string, unknown>): boolean => {
+    const { agentSections } = this.#dependencies.services
+    if (!isText(orgId) || !isText(sectionId) || sectionId === GENERAL_ID || !isBuilt(agentSections)) return false
+    return agentSections.hasOrganisation(orgId) && agentSections.getSection(sectionId) !== undefined
+  }
+
+  #place(config: AgentConfig) {
+    const { agentSections } = this.#dependencies.services
+    if (!isBuilt(agentSections)) return
+    this.#try(`${config.id} was not placed`, () => agentSections.placeAgent(config))
   }
 
   /** It gets its runtime at its first run. */
   #addFromCloud(id: string, row: Record<string, unknown>) {
     const { services, agents, openAgent } = this.#dependencies
     const config = createDefaultRecord(row, id, pickDefaultModel(services.providerManager), services.now())
-    applySyncRow(config, row)
+    applySyncRow(config, row, this.#isPlaceHere)
     const agentDir = this.#locate(id)
     mkdirSync(agentDir, { recursive: true })
     const agent = openAgent(config, agentDir)
     agent.save()
     agents.add(agent)
+    this.#place(config)
+    agent.save()
   }
 
   // ---- places

@@ -1,7 +1,7 @@
 /** The agents as the user's cloud keeps them: one row for each. Whoever changed an agent last is right. */
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
-import { isNumber, isRecord, isText } from '../../../../window-bridge/shapes.ts'
+import { isBoolean, isNumber, isRecord, isText, listOf } from '../../../../window-bridge/shapes.ts'
 import type { AgentSyncRow } from '../../../../window-bridge/sync.ts'
 import { parseJson } from '../../../parse-json.ts'
 import type { AgentConfig, AgentPermissions } from '../../agent-config.ts'
@@ -31,6 +31,8 @@ const SYNCED_FIELDS = [
   'importedFromUrl',
   'specialty',
 ] as const satisfies (keyof AgentConfig)[]
+const PLACE_FIELDS = ['orgId', 'divisionId', 'departmentId', 'sectionId']
+const FLAGS = ['isManager', 'cronPaused']
 
 export function agentToSyncRow(config: AgentConfig, op: 'create' | 'update' | 'delete', now: number): AgentSyncRow {
   const isDeleted = op === 'delete'
@@ -41,15 +43,26 @@ export function agentToSyncRow(config: AgentConfig, op: 'create' | 'update' | 'd
     system_prompt: config.systemPrompt || null,
     model: config.model || null,
     permissions: config.permissions ? JSON.stringify(config.permissions) : null,
-    config: JSON.stringify(Object.fromEntries(SYNCED_FIELDS.map((field) => [field, config[field]]))),
+    config: JSON.stringify({
+      ...Object.fromEntries(SYNCED_FIELDS.map((field) => [field, config[field]])),
+      // Where the user has taken these away, other devices would keep what is absent, and one day send it back.
+      schedule: config.schedule ?? '',
+      parentAgentId: config.parentAgentId ?? '',
+    }),
     created_at: config.createdAt || now,
-    updated_at: isDeleted ? now : config.updatedAt || now,
+    updated_at: isDeleted ? nextChangeTime(config, now) : config.updatedAt || now,
     deleted_at: isDeleted ? now : null,
   }
 }
 
-/** For the first upload of a device. */
+/** A change follows the version it was made to, also where this device's clock is behind that of another. */
+export function nextChangeTime({ updatedAt = 0 }: AgentConfig, now: number): number {
+  return Math.max(now, updatedAt + 1)
+}
+
+/** For the first upload of a device. The file's time serves older records alone, as every run of the agent writes it. */
 export function agentForMigration({ config, agentDir }: LoadedAgent, now: number): AgentSyncRow {
+  if (config.updatedAt) return agentToSyncRow(config, 'update', now)
   const stats = statSync(join(agentDir, 'config.json'), { throwIfNoEntry: false })
   const writtenAt = Math.floor(stats?.mtimeMs ?? 0)
   const row = agentToSyncRow(config, 'update', now)
@@ -95,8 +108,12 @@ export function createDefaultRecord(
   }
 }
 
-/** Changes the record itself: a copy would be lost at the next save of who works with it. */
-export function applySyncRow(config: AgentConfig, row: Record<string, unknown>): void {
+/** Changes the record itself: a copy would be lost at the next save of who works with it. Answers whether the agent moves. */
+export function applySyncRow(
+  config: AgentConfig,
+  row: Record<string, unknown>,
+  isPlaceHere: (place: Record<string, unknown>) => boolean,
+): boolean {
   const { name, role, model, created_at: createdAt, updated_at: updatedAt } = row
   if (isText(name)) config.name = name
   if (isText(role)) config.role = role
@@ -107,13 +124,19 @@ export function applySyncRow(config: AgentConfig, row: Record<string, unknown>):
   if (isNumber(createdAt)) config.createdAt = createdAt
   if (isNumber(updatedAt) && updatedAt) config.updatedAt = updatedAt
   const details = readRecord(row.config) ?? {}
+  const placeBefore = placeOf(config)
+  const hasPlace = isPlaceHere(details)
   for (const field of SYNCED_FIELDS) {
-    const value = details[field]
-    const isUsable =
-      field === 'triggers' ? Array.isArray(value) : field === 'schedule' ? isText(value) : Object.hasOwn(details, field)
-    if (isUsable) Object.assign(config, { [field]: value })
+    if (PLACE_FIELDS.includes(field) && !hasPlace) continue
+    const { [field]: value } = details
+    const isUsable = field === 'triggers' ? isTriggerList : FLAGS.includes(field) ? isBoolean : isText
+    if (isUsable(value)) Object.assign(config, { [field]: value })
   }
+  return placeOf(config) !== placeBefore
 }
+
+const placeOf = ({ orgId, departmentId, sectionId }: AgentConfig) => [orgId, departmentId, sectionId].join()
+const isTriggerList = listOf(isRecord)
 
 function readRecord(value: unknown): Record<string, unknown> | undefined {
   const record = isText(value) ? parseJson(value) : undefined
