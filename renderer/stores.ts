@@ -14,6 +14,11 @@ import { createSpeech } from './chat/conversation/speech.ts'
 import { turnPage } from './chat/conversation/turn-page.ts'
 import { createModelChoice } from './chat/models/model-choice.ts'
 import { createRecentConversations } from './chat/tabs/recent-conversations.ts'
+import { createConnectorLinks } from './connectors/connector-links.ts'
+import { createConnectorIcons } from './connectors/icons/connector-icons.ts'
+import { createSeedIconCache } from './connectors/icons/icon-cache.ts'
+import { createIconSources } from './connectors/icons/icon-sources.ts'
+import { CONNECTOR_ICONS, FALLBACK_ICON_URLS } from './connectors/icons/pictures.ts'
 import { createInbox } from './deliveries/inbox.ts'
 import { createReviewAnswers } from './deliveries/submissions/review-answers.ts'
 import type { InboxMode } from './deliveries/threads/delivery-threads.ts'
@@ -62,6 +67,16 @@ export const useSessionStore = createSessionStore({
   activeOrgId: () => useDepartmentStore.getState().activeOrgId,
   runCompleted: () => playNotificationIfHidden(tarvio),
 })
+export const useIconSources = createIconSources({
+  pictures: CONNECTOR_ICONS,
+  fetch: (source) => fetch(source),
+  createObjectURL: (picture) => URL.createObjectURL(picture),
+})
+export const useConnectorIcons = createConnectorIcons({
+  bridge: tarvio,
+  seed: createSeedIconCache(FALLBACK_ICON_URLS, CONNECTOR_ICONS),
+})
+export const useConnectorLinks = createConnectorLinks({ bridge: tarvio, sessions: useSessionStore })
 export const useAvailableModels = createAvailableModels(tarvio)
 export const useLocalModels = createLocalModels({
   bridge: tarvio,
@@ -137,6 +152,8 @@ export function startOverlay() {
   followChannels({ tarvio, channels: useChannelStore, chat: useChatStore, departments: useDepartmentStore })
   addEventListener('pagehide', leave)
   void useLocalModels.getState().fetchLocalModels()
+  void useConnectorIcons.getState().refresh()
+  addEventListener('online', () => void useConnectorIcons.getState().refresh())
   // The organisation that the window remembers may be that of another user.
   void useDepartmentStore.getState().refreshOrgs()
   // A closed chat shows what is behind the window, and here that is nothing.

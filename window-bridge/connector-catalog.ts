@@ -119,6 +119,12 @@ export function findConnector(id: string): ConnectorDefinition | undefined {
   return CONNECTOR_CATALOG.find((connector) => connector.id === id)
 }
 
+/** Under which id the pages keep an app that Pipedream connects: that of the service it is, or one of its own. */
+export function connectorIdOfApp(slug: string): string {
+  const isSlack = slug === 'slack_v2' // the newer of its two names
+  return CONNECTOR_CATALOG.find(({ pipedreamSlug }) => pipedreamSlug === (isSlack ? 'slack' : slug))?.id ?? `pd:${slug}`
+}
+
 function googleScopes(...names: string[]): string[] {
   return names.map((name) => `https://www.googleapis.com/auth/${name}`)
 }

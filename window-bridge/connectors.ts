@@ -13,7 +13,7 @@ export type ConnectorState = {
   iconUrl?: string | null
   health?: 'healthy' | 'stale' | 'dead' | 'unknown'
   healthError?: string
-  mcpState?: 'connecting' | 'connected' | 'error' | 'disconnected'
+  mcpState?: 'connecting' | 'authenticating' | 'connected' | 'error' | 'disconnected'
   mcpToolCount?: number
 }
 
@@ -22,9 +22,9 @@ export type ConnectorOAuthResult = { success: true; connector: ConnectorState } 
 /** An app that Pipedream can connect. */
 export type PipedreamApp = {
   name_slug: string
-  name?: string | null | undefined
-  img_src?: string | null | undefined
-  description?: string | null | undefined
+  name: string
+  /** A web address. */
+  img_src?: string
 }
 
 /** An app that the user has connected through Pipedream. */

@@ -32,7 +32,7 @@ export type DiscoveredMcpTool = { serverId: string; tool: McpToolRecord }
 
 export type McpServerStatus = {
   serverId: string
-  status: 'connecting' | 'connected' | 'error' | 'not-connected'
+  status: 'connecting' | 'authenticating' | 'connected' | 'error' | 'not-connected'
   retryCount: number
   toolCount?: number
   connectedAt?: number

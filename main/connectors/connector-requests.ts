@@ -3,6 +3,7 @@ import type { ConnectorState } from '../../window-bridge/connectors.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { AnswerRequest, AnswerWindowRequest } from '../app/page-calls.ts'
 import type { McpClient, McpConnectionPrefs, McpOAuthManager } from '../mcp/index.ts'
+import type { ConnectedApps } from './connected-apps.ts'
 import type { ConnectorHealthDaemon } from './connector-health-daemon.ts'
 import type { ConnectorManager } from './connector-manager.ts'
 import type { ConnectorSignIns } from './connector-sign-ins.ts'
@@ -21,6 +22,7 @@ type Dependencies = {
     Pipedream,
     'isPipedreamConfigured' | 'createConnectToken' | 'listConnectedAccounts' | 'disconnectPipedreamAccount'
   >
+  connectedApps: Pick<ConnectedApps, 'refresh'>
   pipedreamAppCatalog: Pick<PipedreamAppCatalog, 'listApps' | 'listAppsExtended'>
   listConnectorStates: () => ConnectorState[]
   /** Tells everyone who shows or uses connectors. */
@@ -29,7 +31,7 @@ type Dependencies = {
 }
 
 export function answerConnectorRequests({ answer, answerWindow }: PageCalls, dependencies: Dependencies): void {
-  const { connectorSignIns, pipedream, pipedreamAppCatalog, listConnectorStates } = dependencies
+  const { connectorSignIns, pipedream, pipedreamAppCatalog, connectedApps, listConnectorStates } = dependencies
   answer('tarvio:get-connector-states', () => listConnectorStates())
   answerWindow('tarvio:open-connector-oauth', (from, id) => connectorSignIns.startConnectorOAuth(from, id))
   answer('tarvio:disconnect-connector', (id) => disconnectConnector(id, dependencies))
@@ -39,7 +41,11 @@ export function answerConnectorRequests({ answer, answerWindow }: PageCalls, dep
   answer('pipedream:list-apps', () => pipedreamAppCatalog.listApps())
   answer('pipedream:list-apps-extended', () => pipedreamAppCatalog.listAppsExtended())
   answer('pipedream:list-connected', () => pipedream.listConnectedAccounts())
-  answer('pipedream:disconnect', (accountId) => pipedream.disconnectPipedreamAccount(accountId))
+  answer('pipedream:disconnect', async (accountId) => {
+    const isGone = await pipedream.disconnectPipedreamAccount(accountId)
+    await connectedApps.refresh() // the next turn of a chat or agent no longer offers it
+    return isGone
+  })
 }
 
 /** The provider is not told: the user may have connected the service elsewhere with the same access. */

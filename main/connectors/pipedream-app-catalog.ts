@@ -4,7 +4,7 @@
  */
 import type { PipedreamApp } from '../../window-bridge/connectors.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
-import { isText, orAbsent, orNull, recordOf } from '../../window-bridge/shapes.ts'
+import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import type { CloudWorker } from './cloud-worker.ts'
 import { listItems } from './pipedream.ts'
 
@@ -80,7 +80,7 @@ export class PipedreamAppCatalog {
     const { worker, log } = this.#dependencies
     const query = new URLSearchParams({ ...(term && { q: term }), limit: String(limit) })
     try {
-      return listItems(await worker.pipedreamRequest(`/apps?${query}`)).filter(isApp)
+      return listItems(await worker.pipedreamRequest(`/apps?${query}`)).flatMap(readApp)
     } catch (error) {
       log(`fetchAppsBatch(${term}) failed: ${errorMessage(error)}`)
       return []
@@ -94,15 +94,13 @@ export class PipedreamAppCatalog {
   }
 }
 
-const isAppRecord = recordOf<PipedreamApp>({
-  name_slug: isText,
-  name: orAbsent(orNull(isText)),
-  img_src: orAbsent(orNull(isText)),
-  description: orAbsent(orNull(isText)),
-})
-
-function isApp(item: unknown): item is PipedreamApp {
-  return isAppRecord(item) && item.name_slug !== ''
+/** None for a record that tells no name. */
+function readApp(item: unknown): PipedreamApp[] {
+  if (!isRecord(item) || !isText(item.name_slug) || !item.name_slug || !isText(item.name) || !item.name.trim())
+    return []
+  const { name_slug, name, img_src } = item
+  const hasPicture = isText(img_src) && /^https?:/i.test(img_src) && URL.canParse(img_src)
+  return [{ name_slug, name, ...(hasPicture && { img_src }) }]
 }
 
 const EXTENDED_APP_QUERIES = [...'abcdefghijklmnopqrstuvwxyz0123456789']

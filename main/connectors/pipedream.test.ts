@@ -67,7 +67,7 @@ test('the accounts of the signed-in user are listed, and a failure is not taken 
   outside.on('GET worker/pipedream/accounts', json({ items }), json({}), unavailable)
   assert.deepEqual(await pipedream.getConnectedPipedreamApps(), ['slack', 'trello'])
   assert.match(outside.calls[0]!.url, /\?externalUserId=user%2F1$/)
-  assert.deepEqual(await pipedream.getConnectedPipedreamApps(), [])
+  assert.equal(await pipedream.getConnectedPipedreamApps(), null)
   assert.equal(await pipedream.getConnectedPipedreamApps(), null)
 })
 
@@ -115,7 +115,8 @@ test('the list of apps grows with each search until the extended one is whole', 
   assert.equal(outside.calls.length, 61)
   assert.match(outside.calls[1]!.url, /\?q=google\+sheets&limit=5$/)
 
-  found = [app('asana'), app('slack', 'new'), { name: 'without a slug' } as never]
+  const broken = [{ name: 'without a slug' }, app('nameless', ''), { ...app('trello'), img_src: 'file:///etc/hosts' }]
+  found = [app('asana'), app('slack', 'new'), ...(broken as typeof found)]
   assert.deepEqual(await catalog.listAppsExtended(), [app('slack', 'new'), app('trello'), app('asana')])
 
   found = Array.from({ length: 200 }, (_, index) => app(`app-${index}`))

@@ -86,7 +86,7 @@ export class Pipedream {
     if (!userId) return null
     try {
       const answer = await worker.pipedreamRequest(`/accounts?externalUserId=${encodeURIComponent(userId)}`)
-      return listItems(answer).filter(isAccount)
+      return isRecord(answer) && Array.isArray(answer.items) ? answer.items.filter(isAccount) : null
     } catch (error) {
       log(`listConnectedAccounts error: ${errorMessage(error)}`)
       return null

@@ -12,6 +12,8 @@ test('the connection to a server is told in the words of its latest step', () =>
     [{ awaitingBrowser: true, ...server('error') }, 'Waiting for browser…'],
     [server('connecting', { retryCount: 2 }), 'Retrying… attempt 3'],
     [{ mcpState: 'connecting', ...server('connected') }, 'Connecting…'],
+    [{ mcpState: 'authenticating', ...server('authenticating') }, 'Connecting…'],
+    [server('authenticating'), 'Waiting for authentication…'],
     [{ toolCount: 1, ...server('connected') }, '1 MCP tool connected'],
     [server('connected', { toolCount: 0 }), 'MCP connected'],
     [{ mcpState: 'error' }, 'MCP connection failed — click Retry'],

@@ -16,10 +16,13 @@ export type McpStateView = { dot: 'unknown' | 'active' | 'complete' | 'failed'; 
 /** Null for one that nobody connects. */
 export function describeMcpState({ mcpState, toolCount, awaitingBrowser, status }: McpConnection): McpStateView | null {
   if (awaitingBrowser) return { dot: 'unknown', pulsing: true, text: 'Waiting for browser…' }
-  if (status?.status === 'connecting' || mcpState === 'connecting') {
+  if (status?.status === 'connecting' || mcpState === 'connecting' || mcpState === 'authenticating') {
     const retries = status?.retryCount ?? 0
     const text = retries > 0 ? `Retrying… attempt ${retries + 1}` : 'Connecting…'
     return { dot: 'active', pulsing: true, text }
+  }
+  if (status?.status === 'authenticating') {
+    return { dot: 'active', pulsing: true, text: 'Waiting for authentication…' }
   }
   if (status?.status === 'connected' || mcpState === 'connected') {
     const tools = status?.toolCount ?? toolCount ?? 0

@@ -17,8 +17,8 @@ export type IconButtonProps = Omit<ComponentPropsWithRef<'button'>, 'children' |
   place: keyof typeof iconSizes
   /** What it leads to is shown now. */
   active?: boolean
-  /** `accent` sends or confirms, `danger` removes. `marked` shows what the user has marked, such as with a star. */
-  tone?: 'plain' | 'accent' | 'danger' | 'marked'
+  /** `accent` sends or confirms, `danger` removes, `caution` tells that something is wrong. `marked` shows what the user has marked, such as with a star. */
+  tone?: 'plain' | 'accent' | 'danger' | 'marked' | 'caution'
   weight?: 'regular' | 'bold' | 'fill'
 }
 

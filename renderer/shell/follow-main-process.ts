@@ -49,6 +49,7 @@ function followTheme(tarvio: TarvioBridge, theme: ThemeStore) {
 function followConnections(tarvio: TarvioBridge, sessions: SessionStore) {
   const { hydrateConnectors, setConnectorState, hydrateMcpStatus, applyMcpStatus } = sessions.getState()
   void learn(tarvio.getConnectorStates(), hydrateConnectors)
+  void sessions.getState().syncPipedreamConnectors()
   tarvio.onConnectorStatesChanged(hydrateConnectors)
   tarvio.onConnectorOAuthResult((connectorId, result) => {
     if (result.success) setConnectorState(result.connector)

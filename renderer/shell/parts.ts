@@ -19,4 +19,6 @@ export const OrbManagerPanel: Part = null
 export const OrbPanelView: Part<{ orbId: string; onClose: () => void }> = null
 /** These open above the button that they are given, by the session store's `tabConnectorOpen` and `connectorsPopoverOpen`. */
 export const TabConnectorPanel: Part<{ anchorRef: RefObject<HTMLElement | null> }> = null
-export const ConnectorsPopover: Part<{ anchorRef: RefObject<HTMLElement | null> }> = null
+export const ConnectorsPopover: Part<{ anchorRef: RefObject<HTMLElement | null> }> = lazy(async () => ({
+  default: (await import('../connectors/connectors-popover.tsx')).ConnectorsPopover,
+}))

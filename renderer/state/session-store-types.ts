@@ -212,7 +212,7 @@ export type OverlayActions = {
 /** Services that the user connected. */
 export type ConnectionState = {
   connectors: ConnectorState[]
-  /** A sync leaves them disconnected. */
+  /** Pipedream may have listed them before they were cut off. */
   userDisconnectedIds: ReadonlySet<string>
   /** By the server's id. */
   mcpStatusById: Readonly<Record<string, McpServerStatus>>
@@ -225,7 +225,13 @@ export type ConnectionActions = {
   hydrateConnectors(connectors: ConnectorState[]): void
   setConnectorState(connector: ConnectorState): void
   initiateConnect(connectorId: string): void
+  /**
+   * Cuts a service or app off, whoever connects it. It shows at once, and shows as connected again when it could not be
+   * cut off.
+   */
   disconnectConnector(connectorId: string): Promise<void>
+  /** Asks what Pipedream connects. While that can't be told, all stays as it is. */
+  syncPipedreamConnectors(): Promise<void>
   hydrateMcpStatus(servers: McpServerStatus[]): void
   applyMcpStatus(server: McpServerStatus): void
   retryMcp(serverId: string): Promise<void>

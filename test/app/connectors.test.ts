@@ -77,6 +77,7 @@ test('a user connects Gmail, lets the chat read and send mail, and takes it away
   outside.on('GET worker/pipedream/accounts', json({ items: [{ id: 'a1', app_slug: 'trello' }] }))
   outside.on('POST worker/pipedream/proxy', json({ ok: true, status: 200, body: '[{"name": "Garden"}]' }))
   outside.on('GET worker/public/config', json({}))
+  outside.on('GET worker/pipedream/apps', json({ items: [] }))
   device.launch([], {
     PATH: `${programs.folder}:${process.env.PATH}`,
     TARVIO_OUTSIDE_BASE: outside.base,

@@ -11,6 +11,7 @@ const LATER = 4_000_000_000
 export async function startHostedService() {
   const service = await startOutside()
   const answer = (route: string, body: unknown) => service.on(route, json(body, 200, PAGE_ORIGIN))
+  for (const list of ['accounts', 'apps']) answer(`GET pipedream/${list}`, { items: [] })
   const token = { object: 'token', jwt: sessionJwt({ sub: 'user_1', sid: 'sess_1', iat: 1, exp: LATER }) }
   const email = { id: 'mail_1', email_address: 'ada@example.com', verification: { status: 'verified' }, linked_to: [] }
   const user = {

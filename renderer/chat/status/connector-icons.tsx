@@ -1,4 +1,6 @@
-import { type ComponentType, type RefObject, useMemo, useRef, useState } from 'react'
+import { type ComponentType, type RefObject, Suspense, useMemo, useRef } from 'react'
+import { useConnectorPictures } from '../../connectors/icons/use-connector-icon-source.ts'
+import { LogoOrLetter } from '../../kit/index.ts'
 import { useSessionStore } from '../../stores.ts'
 import { type ShownConnector, shownConnectors } from './shown-connectors.ts'
 import './connector-icons.css'
@@ -28,22 +30,20 @@ export function ConnectorIcons({ Popover }: ConnectorIconsProps) {
         ))}
         <span>+{more || ''}</span>
       </button>
-      <Popover anchorRef={row} />
+      <Suspense>
+        <Popover anchorRef={row} />
+      </Suspense>
     </>
   )
 }
 
 /** Its picture, or its first letter where there is none. */
 function StatusBarConnector({ connector, level }: { connector: ShownConnector; level: number }) {
-  const { name, connected, iconUrl } = connector
-  const [failedUrl, setFailedUrl] = useState<string | null>(null)
+  const { id, name, connected, iconUrl } = connector
+  const pictures = useConnectorPictures(id, iconUrl)
   return (
     <span className="connector-icon" data-connected={connected} title={name} style={{ zIndex: level }}>
-      {iconUrl && iconUrl !== failedUrl ? (
-        <img src={iconUrl} alt={name} onError={() => setFailedUrl(iconUrl)} />
-      ) : (
-        name.charAt(0).toUpperCase() || '?'
-      )}
+      <LogoOrLetter pictures={pictures} name={name} size={16} alt={name} />
     </span>
   )
 }

@@ -1,7 +1,7 @@
 /** Which connectors the status bar shows. */
-
 import { CONNECTOR_CATALOG } from '../../../window-bridge/connector-catalog.ts'
 import type { ConnectorState } from '../../../window-bridge/connectors.ts'
+import { prettifyLabel } from '../../connectors/icons/activity-icons.ts'
 
 const MAX_VISIBLE = 6
 const PREVIEW_COUNT = 4
@@ -19,15 +19,11 @@ export function shownConnectors(states: readonly ConnectorState[]): { visible: S
     .filter(({ id }) => id.startsWith('pd:'))
     .map(({ id, connected, displayName, iconUrl }) => ({
       id,
-      name: displayName || nameOfSlug(id.slice('pd:'.length)),
+      name: displayName || prettifyLabel(id),
       connected,
       iconUrl: iconUrl || null,
     }))
   const connected = [...own, ...apps].filter((connector) => connector.connected)
   if (!connected.length) return { visible: own.slice(0, PREVIEW_COUNT), more: 0 }
   return { visible: connected.slice(0, MAX_VISIBLE), more: Math.max(0, connected.length - MAX_VISIBLE) }
-}
-
-function nameOfSlug(slug: string): string {
-  return slug.replaceAll('_', ' ').replace(/\b\w/g, (letter) => letter.toUpperCase())
 }

@@ -10,6 +10,7 @@ import { followTabEvents } from '../tab-events.ts'
 const ANSWERS: Record<string, unknown> = {
   'tarvio:prompt': undefined,
   'tarvio:close-tab': undefined,
+  'pipedream:list-connected': null,
   'tarvio:set-chat-mode': undefined,
   'tarvio:create-session': undefined,
   'tarvio:delete-session': undefined,

@@ -1,0 +1,57 @@
+import assert from 'node:assert/strict'
+import { mock, test } from 'node:test'
+import { findConnector } from '../../window-bridge/connector-catalog.ts'
+import type { ConnectorState } from '../../window-bridge/connectors.ts'
+import { openOverlay, settled } from '../state/session/session-fixture.ts'
+import { createConnectorLinks } from './connector-links.ts'
+
+const notion = findConnector('notion')!
+const linkUrl = 'https://pipedream.com/_static/connect.html?token=t&connectLink=true'
+
+function openLinks(t: { after(run: () => void): void }, answers: Record<string, unknown> = {}) {
+  mock.timers.enable({ apis: ['setInterval', 'setTimeout'] })
+  t.after(() => mock.timers.reset())
+  const overlay = openOverlay({
+    'pipedream:connect-token': { token: 't', expires_at: '', connect_link_url: '' },
+    'tarvio:open-external': true,
+    'tarvio:open-connector-oauth': true,
+    ...answers,
+  })
+  const useConnectorLinks = createConnectorLinks({ bridge: overlay.tarvio, sessions: overlay.store })
+  return { ...overlay, ...useConnectorLinks.getState(), links: useConnectorLinks.getState }
+}
+
+test('a service is connected in the browser, and for two minutes the page looks whether it was', async (t) => {
+  const { connectService, connectApp, sentOn, links } = openLinks(t)
+  const connecting = connectService(notion)
+  await connectApp('trello') // a click too many
+  assert.equal(links().opening, 'notion')
+  await connecting
+  assert.deepEqual(sentOn('tarvio:open-external'), [[`${linkUrl}&app=notion`]])
+  mock.timers.tick(3_600_000)
+  assert.equal(sentOn('pipedream:list-connected').length, 40)
+  assert.equal(links().opening, null)
+})
+
+test('a worker that gives the browser nothing to open leaves it to the sign-in of Tarvio itself', async (t) => {
+  const { connectService, sentOn } = openLinks(t, { 'pipedream:connect-token': null })
+  await connectService(notion)
+  mock.timers.tick(10_000)
+  assert.deepEqual([sentOn('tarvio:open-connector-oauth'), sentOn('pipedream:list-connected')], [[['notion']], []])
+})
+
+test('the browser is waited for until the user has answered there, or for a minute', async (t) => {
+  const { connectService, link, links, store } = openLinks(t)
+  const waiting = () => [...links().awaitingBrowser].join(' ')
+  link.push('tarvio:mcp-auth-required', { serverId: 'custom:1' })
+  await connectService({ ...notion, mcpServerUrl: 'https://mcp.notion.com' })
+  assert.equal(waiting(), 'custom:1 notion')
+  link.push('tarvio:mcp-auth-complete', { serverId: 'custom:1' })
+  assert.equal(waiting(), 'notion')
+  store.getState().hydrateConnectors([{ id: 'notion', connected: true } as ConnectorState])
+  assert.equal(waiting(), '')
+  link.push('tarvio:mcp-auth-required', { serverId: 'custom:2' })
+  mock.timers.tick(60_000)
+  assert.equal(waiting(), '')
+  await settled()
+})
