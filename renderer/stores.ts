@@ -31,6 +31,7 @@ import { createAgentFeed } from './org/agent-feed.ts'
 import { createBoardDrag } from './org/board/drag/board-drag.ts'
 import { createChartStorage } from './org/chart-storage.ts'
 import { createDepartmentStore } from './org/department-store.ts'
+import { createSceneServer } from './org/office/scene-server.ts'
 import { createOrgPositions } from './org/org-positions.ts'
 import { createSprites } from './org/sprites.ts'
 import { createLaunchAtLogin } from './settings/launch-at-login.ts'
@@ -135,6 +136,9 @@ export const openMemoryPage = () => createMemoryPage({ bridge: tarvio, startGrap
 
 /** For each visit to the Agents page. */
 export const openAgentsPage = () => createAgentsPage({ bridge: tarvio, feed: useAgentFeedStore, now: Date.now })
+
+/** For as long as the office is open. */
+export const openSceneServer = () => createSceneServer(fetch.bind(globalThis))
 
 /** For each visit to the ready-made agents. */
 export const openAgentRegistry = () => createAgentRegistry(tarvio)

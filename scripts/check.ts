@@ -18,7 +18,7 @@ export function check(): Promise<boolean> {
 }
 
 function unitTests(): Check[] {
-  const files = globSync('{main,desktop,window-bridge,renderer,scripts}/**/*.test.ts')
+  const files = globSync('{main,desktop,window-bridge,renderer,scripts,packages}/**/*.test.ts')
     .filter((file) => !file.endsWith('.browser.test.ts'))
     .sort()
   const groups = Array.from({ length: Math.ceil(files.length / TEST_FILES_TOGETHER) }, (_, index) =>

@@ -57,5 +57,6 @@ export class SideBackends {
 
 function runInBackground(command: string, folder: string): ChildProcess {
   const ownGroup = process.platform !== 'win32' // there it would open a console window
-  return spawn(command, { cwd: folder, shell: true, stdio: 'ignore', detached: ownGroup })
+  // By its input a backend learns when the app was killed and can't end it.
+  return spawn(command, { cwd: folder, shell: true, stdio: ['pipe', 'ignore', 'ignore'], detached: ownGroup })
 }

@@ -14,7 +14,7 @@ export function DashboardLayout({ onClose }: { onClose: () => void }) {
   const activePage = useNavigationStore((state) => pageToShow(PAGE_MAP, state.activePage))
   const editing = useEditorStore((state) => state.editing)
   const [sidebarOpen, setSidebarOpen] = useState(true)
-  const mayShowSidebar = EditorSidebar !== null && editing && activePage === 'office'
+  const mayShowSidebar = editing && activePage === 'office'
   const leftInset = mayShowSidebar && sidebarOpen ? EDITOR_SIDEBAR_WIDTH : 0
   // biome-ignore lint/correctness/useExhaustiveDependencies: the scene is told again whenever one of these changes.
   useEffect(() => tellOfficeViewport(document, leftInset), [activePage, mayShowSidebar, leftInset])
@@ -54,9 +54,11 @@ export function DashboardLayout({ onClose }: { onClose: () => void }) {
             </Suspense>
           </div>
         )}
-        {mayShowSidebar && EditorSidebar && (
+        {mayShowSidebar && (
           <div className="dashboard-sidebar" data-open={sidebarOpen} inert={!sidebarOpen}>
-            <EditorSidebar />
+            <Suspense>
+              <EditorSidebar />
+            </Suspense>
           </div>
         )}
       </main>

@@ -1,17 +1,13 @@
-const REPEATS_MS = [400, 2_000]
+import { type ScenePage, tellScene } from '../org/office/scene-messages.ts'
 
-type Scene = { contentWindow: { postMessage(message: object, targetOrigin: string): void } | null }
-type SceneDocument = { querySelector(selector: string): unknown }
+const REPEATS_MS = [400, 2_000]
 
 /**
  * Tells the office scene how much of its left side is covered, and again later, since the scene may still be loading.
  * Returns the function that cancels what is left of the repeats.
  */
-export function tellOfficeViewport(page: SceneDocument, leftInset: number): () => void {
-  const tell = () => {
-    const scene = page.querySelector('iframe[title="Roomlet"]') as Scene | null
-    scene?.contentWindow?.postMessage({ type: 'roomlet:viewport', leftInset }, '*')
-  }
+export function tellOfficeViewport(page: ScenePage, leftInset: number): () => void {
+  const tell = () => tellScene(page, { type: 'roomlet:viewport', leftInset })
   tell()
   const timers = REPEATS_MS.map((delay) => setTimeout(tell, delay))
   return () => {

@@ -9,7 +9,7 @@ export type RailItem = { id: DashboardPage; label: string; icon: IconDrawing }
 
 export const PAGE_MAP: DashboardPages = {
   overview: lazy(async () => ({ default: (await import('../org/overview/overview.tsx')).Overview })),
-  office: null,
+  office: lazy(async () => ({ default: (await import('../org/office/office.tsx')).Office })),
   board: lazy(async () => ({ default: (await import('../org/board/org-board.tsx')).OrgBoard })),
   agents: lazy(async () => ({ default: (await import('../agents/agents.tsx')).Agents })),
   'agent-chat': lazy(async () => ({ default: (await import('../channels/chat-layout.tsx')).ChatLayout })),
@@ -25,7 +25,9 @@ export const PAGE_MAP: DashboardPages = {
 }
 
 /** Over the Office page while its scene is edited. */
-export const EditorSidebar: ComponentType | null = null
+export const EditorSidebar = lazy(async () => ({
+  default: (await import('../org/office/editor-sidebar.tsx')).EditorSidebar,
+}))
 
 export const RAIL_ITEMS: RailItem[] = [
   { id: 'overview', label: 'Overview', icon: icons.tiles },
