@@ -1,6 +1,6 @@
 import { memo, useState } from 'react'
 import type { MarketplaceItem } from '../../window-bridge/marketplace.ts'
-import { Button, Spinner } from '../kit/index.ts'
+import { Button, OneLine, Spinner } from '../kit/index.ts'
 import { useSessionStore } from '../stores.ts'
 import { DoneButton, LikeButton, SourceButton, Working } from './catalog-buttons.tsx'
 import { CatalogCard } from './catalog-card.tsx'
@@ -58,7 +58,11 @@ export const PluginCard = memo(function PluginCard({ plugin, expanded, onToggleE
           ),
         }[status]
       }
-      facts={`${repo || 'unknown/repo'} · v${version || 'n/a'}`}
+      facts={
+        <OneLine>
+          {repo || 'unknown/repo'} · v{version || 'n/a'}
+        </OneLine>
+      }
       buttons={
         <>
           <LikeButton itemId={id} />
