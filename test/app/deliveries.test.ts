@@ -8,6 +8,7 @@ import type { Page } from 'playwright-core'
 import type { DeliveryRecord } from '../../window-bridge/deliveries.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import { type Answer, type ChatStep, chat, startOutside } from '../fakes/outside.ts'
+import { expectAccessible } from './accessibility.ts'
 import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
 import { Device } from './device.ts'
 
@@ -72,6 +73,47 @@ test('reports pass the seats above their author and reach the inbox as written; 
   while ((await thread()).length < 2) await delay(50)
   assert.match((await thread())[1]!.content, /^Both servers are fine/)
   assert.ok(model.asked.some((text) => text.includes('Fwd: Week 12') && text.includes('| db-2 | 50% |')))
+})
+
+test('a report comes into the inbox; the user answers it with a picture, and archives and restores the thread', async (t) => {
+  const { start, model } = openDevice(t, await startOutside())
+  const { page } = await start()
+  const ann = await hire(page, 'Ann')
+  await page.getByRole('button', { name: 'Agent Dashboard' }).click()
+  await page.getByRole('button', { name: 'Deliveries' }).click()
+  await page.getByText('No deliveries yet').waitFor()
+  await report(page, ann)
+  await page.getByRole('button', { name: 'Week 12 · 1 unread' }).click()
+  await page.getByRole('cell', { name: 'db-2' }).waitFor()
+
+  model.answers = { 'Is this the server': ['It is the left one.'] }
+  await page.getByRole('button', { name: 'Reply' }).click()
+  await page.getByRole('textbox', { name: 'Body' }).fill('Is this the server?')
+  const picture = await page.screenshot({ clip: { x: 0, y: 0, width: 9, height: 9 } })
+  const dataTransfer = await page.evaluateHandle(`(() => {
+    const dropped = new DataTransfer()
+    dropped.items.add(new File([Uint8Array.of(${picture.join()})], 'server.png', { type: 'image/png' }))
+    return dropped
+  })()`)
+  await page.dispatchEvent('[data-drop-zone]', 'drop', { dataTransfer })
+  const composer = page.getByRole('dialog', { name: 'Reply' })
+  await composer.getByText('server.png').waitFor()
+  await expectAccessible(page)
+  await composer.getByRole('button', { name: 'Send' }).click()
+  await page.getByText('· 3 messages').waitFor()
+  await page.getByRole('button', { name: 'Download server.png' }).waitFor()
+  await expectAccessible(page)
+
+  await page.getByRole('checkbox', { name: 'Select all' }).press('Space')
+  await page.getByRole('button', { name: 'Archive (3)' }).click()
+  await page.getByText('No deliveries yet').waitFor()
+  await page.getByRole('tab', { name: 'Archive' }).click()
+  await page.getByText('· 3 messages').waitFor()
+  await page.getByRole('checkbox', { name: 'Select all' }).press('Space')
+  await page.getByRole('button', { name: 'Restore (3)' }).click()
+  await page.getByText('No archived deliveries').waitFor()
+  await page.getByRole('tab', { name: 'Inbox' }).click()
+  await page.getByText('· 3 messages').waitFor()
 })
 
 test('news that the phone could not get arrive there once, also after a restart', async (t) => {
