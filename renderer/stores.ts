@@ -19,6 +19,7 @@ import { createConnectorIcons } from './connectors/icons/connector-icons.ts'
 import { createSeedIconCache } from './connectors/icons/icon-cache.ts'
 import { createIconSources } from './connectors/icons/icon-sources.ts'
 import { CONNECTOR_ICONS, FALLBACK_ICON_URLS } from './connectors/icons/pictures.ts'
+import { createAppMarketplace } from './connectors/marketplace/app-marketplace.ts'
 import { createInbox } from './deliveries/inbox.ts'
 import { createReviewAnswers } from './deliveries/submissions/review-answers.ts'
 import type { InboxMode } from './deliveries/threads/delivery-threads.ts'
@@ -139,6 +140,10 @@ export const openAgentsPage = () => createAgentsPage({ bridge: tarvio, feed: use
 
 /** For as long as the office is open. */
 export const openSceneServer = () => createSceneServer(fetch.bind(globalThis))
+
+/** For each visit to the connectors that there are. */
+export const openAppMarketplace = () =>
+  createAppMarketplace({ bridge: tarvio, syncConnected: useSessionStore.getState().syncPipedreamConnectors })
 
 /** For each visit to the ready-made agents. */
 export const openAgentRegistry = () => createAgentRegistry(tarvio)

@@ -7,11 +7,11 @@ type Places = Map<Element, DOMRect>
 type Snapshot = { places: Places; expanded: Element | null }
 
 /**
- * Cards in two columns; one that is expanded takes a whole row, and comes to the middle of the list. They glide to their
+ * Cards in columns; one that is expanded takes a whole row, and comes to the middle of the list. They glide to their
  * places when these change, as far as they are in sight: there may be thousands. A class, because only classes are told
  * before the page changes.
  */
-export class CardGrid extends PureComponent<{ children: ReactNode }> {
+export class CardGrid extends PureComponent<{ columns?: 2 | 3; children: ReactNode }> {
   readonly #grid = createRef<HTMLDivElement>()
 
   override getSnapshotBeforeUpdate(): Snapshot {
@@ -34,7 +34,7 @@ export class CardGrid extends PureComponent<{ children: ReactNode }> {
 
   override render() {
     return (
-      <div className="kit-card-grid" ref={this.#grid}>
+      <div className="kit-card-grid" data-columns={this.props.columns} ref={this.#grid}>
         {this.props.children}
       </div>
     )

@@ -4,7 +4,7 @@ import './loading.css'
 type LoadingProps = {
   text: string
   /** Shows ghosts of the rows to come instead of the text; give the height of the real ones. */
-  rows?: { count: number; height: number; twoLines?: boolean }
+  rows?: { count: number; height: number; twoLines?: boolean; columns?: number }
 }
 
 export function Loading({ text, rows }: LoadingProps) {
@@ -16,7 +16,12 @@ export function Loading({ text, rows }: LoadingProps) {
     )
   }
   return (
-    <div role="status" aria-label={text}>
+    <div
+      className="kit-loading-rows"
+      role="status"
+      aria-label={text}
+      style={{ '--columns': rows.columns ?? 1 } as CSSProperties}
+    >
       {Array.from({ length: rows.count }, (_, row) => (
         <div
           // biome-ignore lint/suspicious/noArrayIndexKey: the rows are all alike and never move.

@@ -14,7 +14,9 @@ export const BrowserPanel: Part = null
 export const SkillsMarketplacePanel: Part = lazy(async () => ({
   default: (await import('../marketplace/skills-marketplace-panel.tsx')).SkillsMarketplacePanel,
 }))
-export const ConnectorMarketplace: Part<{ onClose: () => void }> = null
+export const ConnectorMarketplace: Part<{ onClose: () => void }> = lazy(async () => ({
+  default: (await import('../connectors/marketplace/connector-marketplace.tsx')).ConnectorMarketplace,
+}))
 export const OrbManagerPanel: Part = null
 export const OrbPanelView: Part<{ orbId: string; onClose: () => void }> = null
 /** These open above the button that they are given, by the session store's `tabConnectorOpen` and `connectorsPopoverOpen`. */
