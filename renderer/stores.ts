@@ -43,7 +43,7 @@ import { createAgentOutcomes } from './shell/toasts/agent-outcomes.ts'
 import { createUpdateOffer } from './shell/toasts/update-offer.ts'
 import { isFramed } from './shell/window/framed.ts'
 import { ClerkSessionBridge } from './sign-in/clerk-session-bridge.ts'
-import { createHostedSignIn, startHostedSignIn } from './sign-in/hosted-sign-in.ts'
+import { createHostedSignIn, getSessionToken, startHostedSignIn } from './sign-in/hosted-sign-in.ts'
 import { createAvailableModels } from './state/available-models.ts'
 import { playNotificationIfHidden } from './state/completion-sound.ts'
 import { createEditorStore } from './state/editor-store.ts'
@@ -51,6 +51,12 @@ import { createLocalModels } from './state/local-models.ts'
 import { createNavigationStore } from './state/navigation-store.ts'
 import { openPanel } from './state/session-selectors.ts'
 import { createSessionStore } from './state/session-store.ts'
+import { CloudClient } from './state/sync/cloud-client.ts'
+import { CloudPull } from './state/sync/cloud-pull.ts'
+import { CloudRequests } from './state/sync/cloud-requests.ts'
+import { CloudSync } from './state/sync/cloud-sync.ts'
+import { FirstUpload } from './state/sync/first-upload.ts'
+import { SettingsSync } from './state/sync/settings-sync.ts'
 import { useThemeStore } from './state/theme.ts'
 
 export const useDepartmentStore = createDepartmentStore({
@@ -64,10 +70,18 @@ export const useAgentFeedStore = createAgentFeed({
 export const useOrgPositions = createOrgPositions({ departments: useDepartmentStore, feed: useAgentFeedStore })
 export const useBoardDrag = createBoardDrag(useDepartmentStore)
 export const useSprites = createSprites(tarvio)
+export const useHostedSignIn = createHostedSignIn()
+const cloudRequests = new CloudRequests({
+  getConfig: tarvio.auth.getConfig,
+  getToken: (userId) => getSessionToken(useHostedSignIn, userId),
+  fetch: fetch.bind(globalThis),
+})
+const cloud = new CloudClient(cloudRequests, () => localStorage)
 export const useSessionStore = createSessionStore({
   tarvio,
   activeOrgId: () => useDepartmentStore.getState().activeOrgId,
   runCompleted: () => playNotificationIfHidden(tarvio),
+  skillChanged: (item, isInstalled) => cloud.pushSkill(item, isInstalled),
 })
 export const useIconSources = createIconSources({
   pictures: CONNECTOR_ICONS,
@@ -85,8 +99,8 @@ export const useLocalModels = createLocalModels({
   refreshAvailableModels: useAvailableModels.getState().refreshAvailableModels,
   modelDeleted: useSessionStore.getState().forgetModel,
 })
-export const useChannelStore = createChannelStore({ bridge: tarvio, cloud: null }) // until there is a cloud to share it with
-export const useChatStore = createChatStore({ bridge: tarvio, cloud: null })
+export const useChannelStore = createChannelStore({ bridge: tarvio, cloud })
+export const useChatStore = createChatStore({ bridge: tarvio, cloud })
 export const useComposer = createComposer({
   tarvio,
   sessions: useSessionStore,
@@ -120,7 +134,6 @@ export const useUpdateOffer = createUpdateOffer({ bridge: tarvio.update, now: Da
 export const useApprovals = createApprovals({ bridge: tarvio, now: () => performance.now() })
 export const useAgentOutcomes = createAgentOutcomes({ bridge: tarvio, now: Date.now })
 
-export const useHostedSignIn = createHostedSignIn()
 export const useOnboardingController = createOnboardingController(tarvio.onboarding)
 export const useCliAccounts = createCliAccounts(tarvio, useOnboardingController.getState().startJob)
 export const modelChoice = createModelChoice({
@@ -128,9 +141,20 @@ export const modelChoice = createModelChoice({
   sessions: useSessionStore,
   models: useAvailableModels,
   cliAccounts: useCliAccounts,
+  withoutPushing: cloud.withoutPushing,
 })
 export const useLaunchAtLogin = createLaunchAtLogin(tarvio.autoLaunch)
 export const useUpdateCheck = createUpdateCheck(tarvio.update)
+
+const cloudSync = createCloudSync()
+
+function createCloudSync() {
+  const common = { bridge: tarvio, client: cloud, requests: cloudRequests, storage: () => localStorage }
+  const stores = { theme: useThemeStore, sessions: useSessionStore, channels: useChannelStore }
+  const settings = new SettingsSync({ ...common, ...stores })
+  const pull = new CloudPull({ ...common, ...stores, settings })
+  return new CloudSync({ ...common, settings, pull, firstUpload: new FirstUpload(common) })
+}
 
 /** For each visit to the memory page. */
 export const openMemoryPage = () => createMemoryPage({ bridge: tarvio, startGraphThread })
@@ -160,6 +184,8 @@ export function startOverlay() {
   const leave = followMainProcess({ tarvio, sessions: useSessionStore, theme: useThemeStore })
   followChannels({ tarvio, channels: useChannelStore, chat: useChatStore, departments: useDepartmentStore })
   addEventListener('pagehide', leave)
+  cloudSync.follow()
+  addEventListener('beforeunload', () => void cloud.flushAll())
   void useLocalModels.getState().fetchLocalModels()
   void useConnectorIcons.getState().refresh()
   addEventListener('online', () => void useConnectorIcons.getState().refresh())
@@ -176,5 +202,6 @@ export function startOverlay() {
 export async function followSignIn() {
   const surroundings = { auth: tarvio.auth, fetch: fetch.bind(globalThis), location }
   if (!(await startHostedSignIn(useHostedSignIn, surroundings))) return
-  new ClerkSessionBridge({ hostedSignIn: useHostedSignIn, tarvio, page: window }).start()
+  const accountOpened = (userId: string) => void cloudSync.start(userId)
+  new ClerkSessionBridge({ hostedSignIn: useHostedSignIn, tarvio, page: window, accountOpened }).start()
 }

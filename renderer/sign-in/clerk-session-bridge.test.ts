@@ -14,6 +14,8 @@ let link: FakePageLink
 let clerk: FakeClerk
 let page: ReturnType<typeof openPage>
 let news: () => Promise<void>
+/** Whose data may be sent with their session. */
+let opened: string[]
 
 const sent = (channel: string) => link.sent.filter(([name]) => name === channel).length
 const reports = () => sent('auth:notify-signed-in')
@@ -22,6 +24,7 @@ const returnsToWizard = () => sent('auth:notify-signed-out')
 beforeEach((t) => {
   ;(t as TestContext).mock.timers.enable({ apis: ['setTimeout'] })
   link = new FakePageLink()
+  opened = []
   link.answer('auth:notify-signed-in', () => ({ ok: true }))
   link.answer('auth:notify-signed-out', () => ({ ok: true }))
   link.answer('onboarding:get-state', () => ({ ...newOnboardingState(), updatedAt: 1 }))
@@ -51,7 +54,8 @@ async function start(address: string) {
     hostedSignIn.setState(current())
     for (let step = 0; step < 5; step++) await turn()
   }
-  new ClerkSessionBridge({ hostedSignIn, tarvio: createTarvioBridge(link), page }).start()
+  const accountOpened = (userId: string) => void opened.push(userId)
+  new ClerkSessionBridge({ hostedSignIn, tarvio: createTarvioBridge(link), page, accountOpened }).start()
   await news()
 }
 
@@ -81,7 +85,10 @@ test('a report that failed is made again with the next news', async (t) => {
   await start('/')
   const failed = reports()
   await news()
-  assert.equal(reports(), failed + 1)
+  assert.deepEqual([reports(), opened], [failed + 1, []])
+  link.answer('auth:notify-signed-in', () => ({ ok: true }))
+  await news()
+  assert.deepEqual(opened, ['ada'])
 })
 
 test('while the wizard asks for a sign-in, an old session is ended and a new one left to it', async () => {

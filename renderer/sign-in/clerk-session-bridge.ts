@@ -26,6 +26,8 @@ type Dependencies = {
   hostedSignIn: HostedSignInStore
   tarvio: Pick<TarvioBridge, 'auth' | 'onboarding'>
   page: PageAddress
+  /** Called when the main process has opened the data of the session's user. */
+  accountOpened: (userId: string) => void
 }
 type SignedInUser = NonNullable<HostedSignIn['user']>
 
@@ -90,7 +92,10 @@ export class ClerkSessionBridge {
       const error = await this.#notifySignedIn(user, cancel.signal, isEarlierSession)
       if (error === OTHER_USER_SIGNED_IN) await this.#endLeftOverSession()
       else if (error) console.warn('[tarvio:auth] notifySignedIn returned an error', error)
-      else this.#reportedUserId = user.id
+      else {
+        this.#reportedUserId = user.id
+        this.#dependencies.accountOpened(user.id)
+      }
     } catch (error) {
       if (!cancel.signal.aborted) console.warn('[tarvio:auth] notifySignedIn failed', error)
     } finally {

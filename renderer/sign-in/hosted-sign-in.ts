@@ -53,3 +53,10 @@ export async function startHostedSignIn(store: HostedSignInStore, surroundings: 
   loading.then(follow, (error) => console.warn(`[tarvio:auth] sign-in kit not loaded: ${errorMessage(error)}`))
   return true
 }
+
+/** With which the cloud worker knows this user; null when they have no session here. */
+export async function getSessionToken(store: HostedSignInStore, userId: string): Promise<string | null> {
+  const { clerk, user } = store.getState()
+  if (!clerk || user?.id !== userId) return null
+  return (await clerk.session?.getToken().catch(() => null)) || null // offline, the kit throws
+}

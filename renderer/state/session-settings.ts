@@ -5,18 +5,15 @@ import type { SessionState } from './session-store-types.ts'
 const FOLLOWING = ['assistantMode', 'permissionMode', 'ghostMode', 'preferredModel', 'chatMode'] as const
 export type SessionExtras = Pick<SessionState, (typeof FOLLOWING)[number]>
 
-type SettingsSync = {
-  registerSessionExtrasProvider(provide: () => SessionExtras): void
-  scheduleSettingsPush(): void
+export function sessionExtras(state: SessionState): SessionExtras {
+  const { assistantMode, permissionMode, ghostMode, preferredModel, chatMode } = state
+  return { assistantMode, permissionMode, ghostMode, preferredModel, chatMode }
 }
 
-/** Lets the account's cloud settings follow. Returns the function that ends it. */
-export function pushSessionSettingsOnChange(store: SessionStore, sync: SettingsSync): () => void {
-  sync.registerSessionExtrasProvider(() => {
-    const { assistantMode, permissionMode, ghostMode, preferredModel, chatMode } = store.getState()
-    return { assistantMode, permissionMode, ghostMode, preferredModel, chatMode }
-  })
+/** Tells of them. Returns the function that ends it. */
+export function pushSessionSettingsOnChange(store: SessionStore, push: () => void): () => void {
   return store.subscribe((now, before) => {
-    if (FOLLOWING.some((choice) => now[choice] !== before[choice])) sync.scheduleSettingsPush()
+    if (now.staticInfo !== before.staticInfo) return // what the main process tells at the start, the user has not chosen
+    if (FOLLOWING.some((choice) => now[choice] !== before[choice])) push()
   })
 }

@@ -1,5 +1,6 @@
 /** Makes the store of the overlay's chat tabs. Each subject has its file in `session/`. */
 import { create } from 'zustand'
+import type { MarketplaceItem } from '../../window-bridge/marketplace.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import { createBranchActions } from './session/branches.ts'
 import { createCollectionActions, INITIAL_COLLECTIONS } from './session/collections.ts'
@@ -23,11 +24,13 @@ type Dependencies = {
   activeOrgId: () => string | null
   /** Called when a run has ended with its answer. */
   runCompleted: () => void
+  /** Called when the user has installed or removed one. */
+  skillChanged: (item: MarketplaceItem, isInstalled: boolean) => void
 }
 
 export type SessionStore = ReturnType<typeof createSessionStore>
 
-export function createSessionStore({ tarvio, activeOrgId, runCompleted }: Dependencies) {
+export function createSessionStore({ tarvio, activeOrgId, runCompleted, skillChanged }: Dependencies) {
   return create<SessionState>((_set, _get, access) => {
     const saver = new ConversationSaver(access, tarvio)
     const loader = new ConversationLoader(access, tarvio, saver)
@@ -59,7 +62,7 @@ export function createSessionStore({ tarvio, activeOrgId, runCompleted }: Depend
       ...INITIAL_COLLECTIONS,
       ...createCollectionActions(access, tarvio),
       ...INITIAL_MARKETPLACE,
-      ...createMarketplaceActions(access, tarvio),
+      ...createMarketplaceActions(access, tarvio, skillChanged),
     }
   })
 }

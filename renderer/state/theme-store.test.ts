@@ -56,21 +56,13 @@ test('a page without local storage keeps its settings in memory', () => {
   assert.equal(page.shownTheme(), 'light #3c3929')
 })
 
-test('every change is pushed to the cloud, except those that came from there', async () => {
+test("what the user chooses is pushed to the cloud, but not the system's theme", () => {
   const { theme } = openPage(null)
-  let isApplyingRemote = false
   let pushes = 0
-  pushSettingsOnChange(theme, {
-    isApplyingRemote: () => isApplyingRemote,
-    scheduleSettingsPush() {
-      pushes += 1
-      throw new Error('offline')
-    },
-  })
-  theme.getState().setSystemTheme(true)
-  theme.getState().setThemeMode('light')
-  isApplyingRemote = true
-  theme.getState().setThemeMode('dark')
+  pushSettingsOnChange(theme, () => pushes++)
+  theme.getState().setThemeMode('system')
+  theme.getState().setSystemTheme(false)
+  theme.getState().setSoundEnabled(false)
   assert.equal(pushes, 2)
 })
 

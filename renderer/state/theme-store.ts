@@ -8,6 +8,8 @@ import { type ColorTokens, getColors } from './design-tokens.ts'
 
 export const SETTINGS_KEY = 'tarvio-settings'
 
+const CHOICES = ['themeMode', 'soundEnabled', 'expandedUI'] as const satisfies (keyof ThemeSettings)[]
+
 type ThemeMode = 'light' | 'dark' | 'system'
 export type ThemeSettings = { themeMode: ThemeMode; soundEnabled: boolean; expandedUI: boolean }
 
@@ -69,7 +71,7 @@ export function createThemeStore({ storage, root }: { storage: OpenStorage; root
 export type ThemeStore = ReturnType<typeof createThemeStore>
 
 export function loadSettings(storage: OpenStorage): ThemeSettings {
-  const { themeMode, soundEnabled, expandedUI } = readStored(storage)
+  const { themeMode, soundEnabled, expandedUI } = readStoredSettings(storage)
   return {
     themeMode: themeMode === 'light' || themeMode === 'system' ? themeMode : 'dark',
     soundEnabled: typeof soundEnabled === 'boolean' ? soundEnabled : true,
@@ -77,7 +79,8 @@ export function loadSettings(storage: OpenStorage): ThemeSettings {
   }
 }
 
-function readStored(storage: OpenStorage): Record<string, unknown> {
+/** As they lie there, with whatever values. */
+export function readStoredSettings(storage: OpenStorage): Record<string, unknown> {
   try {
     const parsed: unknown = JSON.parse(storage().getItem(SETTINGS_KEY) ?? '{}')
     return typeof parsed === 'object' && parsed !== null ? { ...parsed } : {}
@@ -112,18 +115,9 @@ export function camelToKebab(key: string): string {
   return key.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`)
 }
 
-type SettingsSync = { isApplyingRemote(): boolean; scheduleSettingsPush(): void | Promise<void> }
-
-/**
- * Lets the account's cloud settings follow every change of the store, except those that came from there.
- * Returns the function that ends it.
- */
-export function pushSettingsOnChange(useThemeStore: ThemeStore, sync: SettingsSync): () => void {
-  return useThemeStore.subscribe(async () => {
-    try {
-      if (!sync.isApplyingRemote()) await sync.scheduleSettingsPush()
-    } catch {
-      // The theme works without the cloud; the sync client reports its own failures.
-    }
+/** Tells of what the user chooses, which a change of the system's theme is not. Returns the function that ends it. */
+export function pushSettingsOnChange(useThemeStore: ThemeStore, push: () => void): () => void {
+  return useThemeStore.subscribe((now, before) => {
+    if (CHOICES.some((choice) => now[choice] !== before[choice])) push()
   })
 }

@@ -1,5 +1,9 @@
-/** The cloud worker and, below `/fapi`, the hosted sign-in service, in which one user has a session. */
+/**
+ * The cloud worker and, below `/fapi`, the hosted sign-in service. One user at a time has a session there, in all apps that
+ * are led to it; another signs in through the page that the wizard opens.
+ */
 import { sessionJwt } from '../../renderer/sign-in/test-kit.ts'
+import { CloudWorker } from './cloud-worker.ts'
 import { json, startOutside } from './outside.ts'
 
 const PAGE_ORIGIN = {
@@ -8,17 +12,60 @@ const PAGE_ORIGIN = {
 }
 const LATER = 4_000_000_000
 
+export const HOSTED_USERS = {
+  ada: { id: 'user_1', first_name: 'Ada', last_name: 'Lovelace', email: 'ada@example.com' },
+  ben: { id: 'user_2', first_name: 'Ben', last_name: 'Franklin', email: 'ben@example.com' },
+}
+type UserName = keyof typeof HOSTED_USERS
+
 export async function startHostedService() {
   const service = await startOutside()
-  const answer = (route: string, body: unknown) => service.on(route, json(body, 200, PAGE_ORIGIN))
-  for (const list of ['accounts', 'apps']) answer(`GET pipedream/${list}`, { items: [] })
-  const token = { object: 'token', jwt: sessionJwt({ sub: 'user_1', sid: 'sess_1', iat: 1, exp: LATER }) }
-  const email = { id: 'mail_1', email_address: 'ada@example.com', verification: { status: 'verified' }, linked_to: [] }
+  const cloud = new CloudWorker(service)
+  let signedIn: UserName | null = 'ada'
+  const answer = (route: string, body: () => unknown) =>
+    service.on(route, (call, response) => json(body(), 200, PAGE_ORIGIN)(call, response))
+  const client = () => {
+    const sessions = signedIn ? [sessionOf(signedIn)] : []
+    return { object: 'client', id: 'client_1', sessions, last_active_session_id: sessions[0]?.id ?? null }
+  }
+
+  answer('GET public/config', () => ({
+    clerkPublishableKey: `pk_live_${Buffer.from('service.example$').toString('base64')}`,
+    clerkProxyUrl: `${service.base}/fapi`,
+  }))
+  answer('POST auth/machine-token', () => ({ token: 'machine-token' }))
+  answer('GET pipedream/configured', () => ({ configured: false }))
+  for (const list of ['accounts', 'apps']) answer(`GET pipedream/${list}`, () => ({ items: [] }))
+  answer('GET fapi/v1/environment', () => environment)
+  answer('GET fapi/v1/client', () => ({ response: client(), client: null }))
+  for (const name of Object.keys(HOSTED_USERS) as UserName[]) {
+    answer(`POST fapi/v1/client/sessions/${sessionId(name)}/tokens`, () => tokenOf(name))
+  }
+  return {
+    ...service,
+    cloud,
+    /** null for nobody. */
+    signIn: (name: UserName | null) => {
+      signedIn = name
+    },
+  }
+}
+
+const sessionId = (name: UserName) => `sess_${name}`
+
+/** As short-lived as the real ones. */
+function tokenOf(name: UserName) {
+  const now = Math.floor(Date.now() / 1_000)
+  const claims = { sub: HOSTED_USERS[name].id, sid: sessionId(name), iat: now, exp: now + 60 }
+  return { object: 'token', jwt: sessionJwt(claims) }
+}
+
+function sessionOf(name: UserName) {
+  const { email: address, ...names } = HOSTED_USERS[name]
+  const email = { id: 'mail_1', email_address: address, verification: { status: 'verified' }, linked_to: [] }
   const user = {
     object: 'user',
-    id: 'user_1',
-    first_name: 'Ada',
-    last_name: 'Lovelace',
+    ...names,
     primary_email_address_id: email.id,
     email_addresses: [email],
     phone_numbers: [],
@@ -30,31 +77,19 @@ export async function startHostedService() {
     created_at: 1,
     updated_at: 1,
   }
-  const session = {
+  return {
     object: 'session',
-    id: 'sess_1',
+    id: sessionId(name),
     status: 'active',
     user,
-    public_user_data: { first_name: 'Ada', last_name: 'Lovelace', identifier: email.email_address, user_id: user.id },
-    last_active_token: token,
+    public_user_data: { ...names, identifier: address, user_id: names.id },
+    last_active_token: tokenOf(name),
     expire_at: LATER * 1_000,
     abandon_at: LATER * 1_000,
     last_active_at: 1,
     created_at: 1,
     updated_at: 1,
   }
-  const client = { object: 'client', id: 'client_1', sessions: [session], last_active_session_id: session.id }
-
-  answer('GET public/config', {
-    clerkPublishableKey: `pk_live_${Buffer.from('service.example$').toString('base64')}`,
-    clerkProxyUrl: `${service.base}/fapi`,
-  })
-  answer('POST auth/machine-token', { token: 'machine-token' })
-  answer('GET pipedream/configured', { configured: false })
-  answer('GET fapi/v1/environment', environment)
-  answer('GET fapi/v1/client', { response: client, client: null })
-  answer(`POST fapi/v1/client/sessions/${session.id}/tokens`, token)
-  return service
 }
 
 const attribute = { enabled: true, used_for_first_factor: true, first_factors: ['email_code'], verifications: [] }

@@ -36,7 +36,13 @@ function start({ ready = [], models = [], saved = null }: Device) {
   })
   const available = createAvailableModels(tarvio)
   const cliAccounts = createCliAccounts(tarvio, async (id) => ({ id, status: 'idle' }))
-  const choice = createModelChoice({ bridge: tarvio, sessions, models: available, cliAccounts })
+  const choice = createModelChoice({
+    bridge: tarvio,
+    sessions,
+    models: available,
+    cliAccounts,
+    withoutPushing: (run) => run(),
+  })
   return {
     sessions,
     choice,

@@ -19,9 +19,11 @@ type Dependencies = {
   sessions: SessionStore
   models: AvailableModelsStore
   cliAccounts: CliAccountsStore
+  /** What the app chooses for the user here must not follow them to other computers. */
+  withoutPushing: (run: () => void) => void
 }
 
-export function createModelChoice({ bridge, sessions, models, cliAccounts }: Dependencies) {
+export function createModelChoice({ bridge, sessions, models, cliAccounts, withoutPushing }: Dependencies) {
   function pick({ chatMode, modelId }: ModelPick) {
     const { chatMode: current, setPreferredModel, setChatMode } = sessions.getState()
     const cli = cliOfMode(chatMode)
@@ -41,7 +43,7 @@ export function createModelChoice({ bridge, sessions, models, cliAccounts }: Dep
     dropUnserved() {
       const { preferredModel, setPreferredModel } = sessions.getState()
       const isServed = models.getState().models.some(({ id }) => id === preferredModel)
-      if (preferredModel !== null && !isServed) setPreferredModel(null)
+      if (preferredModel !== null && !isServed) withoutPushing(() => setPreferredModel(null))
     },
     /** Gives way to whatever the user or a synced setting chooses meanwhile. */
     async chooseDefault(signal: AbortSignal) {
@@ -49,15 +51,20 @@ export function createModelChoice({ bridge, sessions, models, cliAccounts }: Dep
       if (!cliAccounts.getState().checked) await cliAccounts.getState().check()
       if (isSettled()) return
       const cli = CODING_CLIS.find((cli) => isReady(cli, cliAccounts.getState()))
-      if (cli) return pick({ chatMode: cli.chatMode, modelId: sessions.getState()[cli.chosenIn] })
+      if (cli) {
+        const modelId = sessions.getState()[cli.chosenIn]
+        return withoutPushing(() => pick({ chatMode: cli.chatMode, modelId }))
+      }
 
       await models.getState().refreshAvailableModels()
       const savedModel = await answerOf(bridge.getSavedModel())
       const modelId = pickFallbackChatModel(savedModel ?? null, models.getState().models)
       if (isSettled() || !modelId) return
       const { chatMode, setPreferredModel, setChatMode } = sessions.getState()
-      setPreferredModel(modelId)
-      setChatMode(chatMode)
+      withoutPushing(() => {
+        setPreferredModel(modelId)
+        setChatMode(chatMode)
+      })
     },
   }
 }

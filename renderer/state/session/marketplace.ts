@@ -16,6 +16,7 @@ export const INITIAL_MARKETPLACE: MarketplaceState = {
 export function createMarketplaceActions(
   { getState, setState }: SessionAccess,
   tarvio: TarvioBridge,
+  skillChanged: (item: MarketplaceItem, isInstalled: boolean) => void,
 ): MarketplaceActions {
   const setPluginState = ({ id }: MarketplaceItem, pluginState: PluginInstallState, also?: Partial<SessionState>) =>
     setState((state) => ({
@@ -60,12 +61,14 @@ export function createMarketplaceActions(
       setPluginState(item, 'installed', {
         marketplaceInstalledNames: [...getState().marketplaceInstalledNames, installName],
       })
+      skillChanged(item, true)
     },
     async uninstallMarketplacePlugin(item) {
       const answer = await settle(tarvio.uninstallPlugin(item.installName))
       if (!answer.ok || !answer.value.ok) return
       const names = getState().marketplaceInstalledNames.filter((name) => name !== item.installName)
       setPluginState(item, 'not_installed', { marketplaceInstalledNames: names })
+      skillChanged(item, false)
     },
     async toggleLike(itemId) {
       const before = getState().likes[itemId] ?? { liked: false, count: 0 }

@@ -32,7 +32,7 @@ export function openOverlay(answers: Record<string, unknown> = {}) {
   const link = new FakePageLink()
   for (const [channel, answer] of Object.entries({ ...ANSWERS, ...answers })) link.answer(channel, () => answer)
   const tarvio = createTarvioBridge(link)
-  const store = createSessionStore({ tarvio, activeOrgId: () => null, runCompleted() {} })
+  const store = createSessionStore({ tarvio, activeOrgId: () => null, runCompleted() {}, skillChanged() {} })
   let drawFrame: (() => void) | undefined
   followTabEvents(tarvio, store, (run) => {
     drawFrame = run

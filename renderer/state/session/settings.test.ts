@@ -1,23 +1,18 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { pushSessionSettingsOnChange, type SessionExtras } from '../session-settings.ts'
+import { pushSessionSettingsOnChange, sessionExtras } from '../session-settings.ts'
 import { beginRun, openOverlay, say } from './session-fixture.ts'
 
 test('only the choices that follow the user are pushed to the cloud, never the text of an answer', () => {
   const overlay = openOverlay()
   let pushes = 0
-  let provide = (): Partial<SessionExtras> => ({})
-  const stop = pushSessionSettingsOnChange(overlay.store, {
-    registerSessionExtrasProvider(provider) {
-      provide = provider
-    },
-    scheduleSettingsPush: () => pushes++,
-  })
+  const stop = pushSessionSettingsOnChange(overlay.store, () => pushes++)
   overlay.report(beginRun, say('Hello'), say(' there'))
   assert.equal(pushes, 0)
   overlay.store.getState().setAssistantMode('agent')
   assert.equal(pushes, 1)
-  assert.partialDeepStrictEqual(provide(), { assistantMode: 'agent', chatMode: 'chat', preferredModel: null })
+  const extras = sessionExtras(overlay.store.getState())
+  assert.partialDeepStrictEqual(extras, { assistantMode: 'agent', chatMode: 'chat', preferredModel: null })
   stop()
 })
 

@@ -33,6 +33,8 @@ const SYNCED_FIELDS = [
 ] as const satisfies (keyof AgentConfig)[]
 const PLACE_FIELDS = ['orgId', 'divisionId', 'departmentId', 'sectionId']
 const FLAGS = ['isManager', 'cronPaused']
+/** Where the user has taken these away, the row says so: other devices keep what is absent, and would send it back. */
+const CLEARABLE = ['schedule', 'parentAgentId'] as const
 
 export function agentToSyncRow(config: AgentConfig, op: 'create' | 'update' | 'delete', now: number): AgentSyncRow {
   const isDeleted = op === 'delete'
@@ -45,9 +47,7 @@ export function agentToSyncRow(config: AgentConfig, op: 'create' | 'update' | 'd
     permissions: config.permissions ? JSON.stringify(config.permissions) : null,
     config: JSON.stringify({
       ...Object.fromEntries(SYNCED_FIELDS.map((field) => [field, config[field]])),
-      // Where the user has taken these away, other devices would keep what is absent, and one day send it back.
-      schedule: config.schedule ?? '',
-      parentAgentId: config.parentAgentId ?? '',
+      ...Object.fromEntries(CLEARABLE.map((field) => [field, config[field] ?? ''])),
     }),
     created_at: config.createdAt || now,
     updated_at: isDeleted ? nextChangeTime(config, now) : config.updatedAt || now,
@@ -132,6 +132,7 @@ export function applySyncRow(
     const isUsable = field === 'triggers' ? isTriggerList : FLAGS.includes(field) ? isBoolean : isText
     if (isUsable(value)) Object.assign(config, { [field]: value })
   }
+  for (const field of CLEARABLE) if (!config[field]) delete config[field]
   return placeOf(config) !== placeBefore
 }
 

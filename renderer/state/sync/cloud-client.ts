@@ -1,0 +1,199 @@
+/**
+ * Sends what changes here to the user's cloud, from where their other computers fetch it. Changes of a moment leave together.
+ * Agents and settings wait until they were taken; everything else is sent once, as no other computer would show it.
+ */
+import type { MarketplaceItem } from '../../../window-bridge/marketplace.ts'
+import type { AgentSyncRow } from '../../../window-bridge/sync.ts'
+import { adaptChat, adaptMessage, adaptRemovedSkill, adaptSkill } from './adapt-rows.ts'
+import type { ChatToPush, CloudPush, MessageToPush } from './cloud-push.ts'
+import type { CloudRequests, Delivery } from './cloud-requests.ts'
+import { keyOf, type SyncMemoryRow, type SyncResource, type SyncRows } from './rows.ts'
+import { type OpenStorage, WaitingChanges } from './waiting-changes.ts'
+
+const DEBOUNCE_MS = 500
+const SETTINGS_DEBOUNCE_MS = 1_500
+
+type SentOnce = Exclude<SyncResource, 'agents'>
+type AnyRow = SyncRows[SentOnce]
+/** Whose data the page shows. Until the main process has opened it for their session, nothing of it is sent. */
+type User = { id: string; waiting: WaitingChanges; isSignedIn: boolean }
+
+export type DeviceHeartbeat = { deviceId: string; platform: string; appVersion: string }
+
+export class CloudClient implements CloudPush {
+  readonly #requests: CloudRequests
+  readonly #openStorage: OpenStorage
+  readonly #batches: Record<SentOnce, Map<string, AnyRow>> = {
+    chats: new Map(),
+    messages: new Map(),
+    skills: new Map(),
+    memories: new Map(),
+  }
+  readonly #timers = new Map<SyncResource | 'settings', ReturnType<typeof setTimeout>>()
+  readonly #underWay = new Set<object>()
+  #user: User | null = null
+  #chatsWait = true
+  #isQuiet = false
+  #settingsChangedAt = 0
+
+  constructor(requests: CloudRequests, openStorage: OpenStorage) {
+    this.#requests = requests
+    this.#openStorage = openStorage
+  }
+
+  // ---- the user
+
+  get user(): Readonly<User> | null {
+    return this.#user
+  }
+
+  /** What another user has left behind is never sent for this one. */
+  openUser(userId: string): void {
+    if (this.#user?.id === userId) return
+    for (const timer of this.#timers.values()) clearTimeout(timer)
+    for (const batch of Object.values(this.#batches)) batch.clear()
+    this.#chatsWait = true
+    const waiting = new WaitingChanges(userId, this.#openStorage)
+    this.#settingsChangedAt = waiting.settings?.updated_at ?? 0
+    this.#user = { id: userId, waiting, isSignedIn: false }
+  }
+
+  signIn(userId: string): void {
+    this.openUser(userId)
+    this.#user!.isSignedIn = true
+    this.#user!.waiting.store()
+  }
+
+  // ---- changes
+
+  /** For what the user has not chosen here: what comes from the cloud, and what the app chooses for them. */
+  withoutPushing = <Value>(run: () => Value): Value => {
+    const before = this.#isQuiet
+    this.#isQuiet = true
+    try {
+      return run()
+    } finally {
+      this.#isQuiet = before
+    }
+  }
+
+  pushChat(chat: ChatToPush): void {
+    this.#push('chats', adaptChat(chat))
+  }
+
+  pushMessage(message: MessageToPush): void {
+    this.#push('messages', adaptMessage(message))
+  }
+
+  pushSkill(item: MarketplaceItem, isInstalled: boolean): void {
+    this.#push('skills', isInstalled ? adaptSkill(item) : adaptRemovedSkill(item))
+  }
+
+  pushMemory(row: SyncMemoryRow): void {
+    this.#push('memories', row)
+  }
+
+  pushAgent(row: AgentSyncRow): void {
+    this.#user?.waiting.addAgent(row)
+    this.#flushSoon('agents')
+  }
+
+  pushSettings(payload: object): void {
+    if (this.#isQuiet || !this.#user) return
+    this.#settingsChangedAt = Date.now()
+    this.#user.waiting.settings = { settings: JSON.stringify(payload), updated_at: this.#settingsChangedAt }
+    this.#flushSoon('settings', SETTINGS_DEBOUNCE_MS)
+  }
+
+  /** Whether the user has changed them since, here. */
+  hasNewerSettings(updatedAt: number): boolean {
+    return this.#settingsChangedAt > updatedAt
+  }
+
+  /** They wait until it is known whether the cloud is empty: one chat in it would look like a finished upload. */
+  letChatsGo(): void {
+    this.#chatsWait = false
+    this.#flushSoon('chats')
+  }
+
+  #push(resource: SentOnce, row: AnyRow) {
+    if (this.#isQuiet) return
+    const batch = this.#batches[resource]
+    const key = keyOf(resource, row)
+    const earlier = batch.get(key)
+    if (earlier && row.updated_at < earlier.updated_at) return
+    batch.set(key, row)
+    this.#flushSoon(resource)
+  }
+
+  // ---- sending
+
+  #flushSoon(resource: SyncResource | 'settings', afterMs = DEBOUNCE_MS) {
+    clearTimeout(this.#timers.get(resource))
+    this.#timers.set(
+      resource,
+      setTimeout(() => void this.#flush(resource), afterMs),
+    )
+  }
+
+  async flushAll(): Promise<void> {
+    const resources = ['chats', 'messages', 'agents', 'skills', 'memories', 'settings'] as const
+    await Promise.all(resources.map((resource) => this.#flush(resource)))
+  }
+
+  async #flush(resource: SyncResource | 'settings'): Promise<void> {
+    clearTimeout(this.#timers.get(resource))
+    if (resource === 'agents') return this.#flushAgents()
+    if (resource === 'settings') return this.#flushSettings()
+    if (resource === 'chats' && this.#chatsWait) return
+    const batch = this.#batches[resource]
+    const rows = [...batch.values()]
+    batch.clear()
+    if (rows.length > 0) await this.sendRows(resource, rows)
+  }
+
+  async #flushAgents() {
+    const waiting = this.#user?.waiting
+    const rows = waiting?.agents.filter((row) => !this.#underWay.has(row)) ?? []
+    if (!waiting || rows.length === 0) return
+    for (const row of rows) this.#underWay.add(row)
+    if ((await this.sendRows('agents', rows)) !== 'failed') waiting.removeAgents(rows)
+    for (const row of rows) this.#underWay.delete(row)
+  }
+
+  async #flushSettings() {
+    const waiting = this.#user?.waiting
+    const record = waiting?.settings
+    if (!waiting || !record || this.#underWay.has(record)) return
+    this.#underWay.add(record)
+    const delivery = await this.sendSettings(record)
+    if (delivery !== 'failed' && waiting.settings === record) waiting.settings = null
+    this.#underWay.delete(record)
+  }
+
+  /** In one request of their own. */
+  async sendRows<Resource extends SyncResource>(resource: Resource, items: SyncRows[Resource][]): Promise<Delivery> {
+    const user = this.#user
+    const delivery = await this.#send('POST', `/sync/${resource}`, { items }, resource)
+    if (resource === 'agents' && delivery === 'accepted') await user?.waiting.noteSent(items as AgentSyncRow[])
+    return delivery
+  }
+
+  sendSettings(record: { settings: string; updated_at: number }): Promise<Delivery> {
+    return this.#send('PUT', '/sync/settings', record, 'settings')
+  }
+
+  /** What waits goes along. */
+  async sendHeartbeat(heartbeat: DeviceHeartbeat): Promise<void> {
+    await Promise.all([
+      this.#send('POST', '/sync/devices/heartbeat', heartbeat, 'devices'),
+      this.#flushAgents(),
+      this.#flushSettings(),
+    ])
+  }
+
+  async #send(method: 'POST' | 'PUT', path: string, body: object, label: string): Promise<Delivery> {
+    if (!this.#user?.isSignedIn) return 'failed'
+    return this.#requests.send(this.#user.id, method, path, body, label)
+  }
+}

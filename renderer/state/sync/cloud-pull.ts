@@ -1,0 +1,133 @@
+/** Fetches what the user's other computers have changed since this one last looked, and puts it into the app. */
+import { errorMessage } from '../../../window-bridge/result.ts'
+import { type Check, isNumber, isText } from '../../../window-bridge/shapes.ts'
+import type { AgentSyncRow, SyncKind } from '../../../window-bridge/sync.ts'
+import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
+import type { ChannelStore } from '../../channels/channel-store.ts'
+import type { SessionStore } from '../session-store.ts'
+import type { CloudClient } from './cloud-client.ts'
+import type { CloudRequests } from './cloud-requests.ts'
+import {
+  isAgentRow,
+  isChatRow,
+  isMemoryRow,
+  isSettingsRecord,
+  isSkillRow,
+  type SyncChatRow,
+  type SyncMemoryRow,
+  type SyncResource,
+  type SyncSkillRow,
+} from './rows.ts'
+import type { SettingsSync } from './settings-sync.ts'
+
+const MAX_PAGES = 1_000
+
+type Dependencies = {
+  requests: CloudRequests
+  client: CloudClient
+  settings: SettingsSync
+  channels: ChannelStore
+  sessions: SessionStore
+  bridge: Pick<
+    TarvioBridge,
+    'syncStateGetAllLastSeen' | 'syncStateSetLastSeen' | 'syncApplyAgent' | 'syncApplyMemory' | 'chatSaveConversation'
+  >
+}
+
+export class CloudPull {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** Messages stay in the cloud: nothing would show them here. */
+  async pullAll(userId: string): Promise<void> {
+    const lastSeen = await this.#dependencies.bridge.syncStateGetAllLastSeen()
+    const pull = <Row>(resource: SyncResource & SyncKind, isRow: Check<Row>, apply: (rows: Row[]) => unknown) =>
+      this.#pullResource(userId, resource, lastSeen[resource] ?? 0, (items) => apply(items.filter(isRow)))
+    await Promise.all([
+      pull('chats', isChatRow, (rows) => this.#applyChats(rows)),
+      pull('agents', isAgentRow, (rows) => this.#applyAgents(rows)),
+      pull('skills', isSkillRow, (rows) => this.#applySkills(rows)),
+      pull('memories', isMemoryRow, (rows) => this.#applyMemories(rows)),
+      this.#pullSettings(userId),
+    ])
+  }
+
+  /** Nothing counts as seen until all pages have come: the next start asks for the same again. */
+  async #pullResource(
+    userId: string,
+    resource: SyncResource & SyncKind,
+    since: number,
+    apply: (items: unknown[]) => unknown,
+  ) {
+    const { requests, bridge } = this.#dependencies
+    let newest = since
+    let cursor: string | null = null
+    for (let page = 0; page < MAX_PAGES; page++) {
+      const place: string = cursor === null ? '' : `&cursor=${encodeURIComponent(cursor)}`
+      const reply = await requests.getJson(userId, `/sync/${resource}?since=${since}${place}`)
+      if (reply?.ok !== true || !Array.isArray(reply.items)) return
+      const items: unknown[] = reply.items
+      try {
+        await apply(items)
+      } catch (error) {
+        console.warn(`[sync] applying ${resource} pulled rows failed`, errorMessage(error))
+      }
+      for (const item of items) {
+        const updatedAt = (item as { updated_at?: unknown } | null)?.updated_at
+        if (isNumber(updatedAt) && updatedAt > newest) newest = updatedAt
+      }
+      cursor = isText(reply.cursor) ? reply.cursor : null
+      if (cursor === null) break
+    }
+    if (newest > since) await bridge.syncStateSetLastSeen(resource, newest)
+  }
+
+  async #pullSettings(userId: string) {
+    const { requests, settings } = this.#dependencies
+    const reply = await requests.getJson(userId, '/sync/settings')
+    if (reply?.ok !== true || !isSettingsRecord(reply.item)) return
+    try {
+      settings.applySettings(reply.item)
+    } catch (error) {
+      console.warn('[sync] applying settings failed', errorMessage(error))
+    }
+  }
+
+  async #applyChats(rows: SyncChatRow[]) {
+    const { client, channels, bridge } = this.#dependencies
+    const channelRows = rows.filter(({ chat_id: id }) => id.startsWith('channel:'))
+    if (channelRows.length > 0) client.withoutPushing(() => channels.getState().upsertFromCloud(channelRows))
+    const direct = rows.filter(({ chat_id: id, deleted_at: deletedAt }) => id.startsWith('dm:') && deletedAt == null)
+    for (const { chat_id: id, title, created_at: createdAt, updated_at: changedAt } of direct) {
+      const updatedAt = isNumber(changedAt) ? changedAt : createdAt
+      await bridge.chatSaveConversation({ id, title: title ?? '', model: null, createdAt, updatedAt })
+    }
+  }
+
+  /** One after the other, so that many of them leave the main process time for the user. */
+  async #applyAgents(rows: AgentSyncRow[]) {
+    const { client, bridge } = this.#dependencies
+    for (const row of rows) {
+      const waiting = client.user?.waiting
+      if (!waiting || waiting.outdates(row)) continue
+      const wasSentFromHere = await waiting.wasSentFromHere(row)
+      await bridge.syncApplyAgent(row, wasSentFromHere)
+      if (!wasSentFromHere) waiting.forgetSent(row)
+    }
+  }
+
+  #applySkills(rows: SyncSkillRow[]) {
+    const { sessions } = this.#dependencies
+    const installed = rows.filter(({ enabled, deleted_at: deletedAt }) => enabled === 1 && deletedAt == null)
+    const known = sessions.getState().marketplaceInstalledNames
+    const names = [...new Set([...known, ...installed.map(({ skill_id: id }) => id)])]
+    if (names.length > known.length) sessions.setState({ marketplaceInstalledNames: names })
+  }
+
+  async #applyMemories(rows: SyncMemoryRow[]) {
+    for (const row of rows) await this.#dependencies.bridge.syncApplyMemory(row)
+  }
+}

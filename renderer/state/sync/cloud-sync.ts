@@ -1,0 +1,84 @@
+/**
+ * Keeps the signed-in user's computers in step, for as long as the overlay's page lives: fetches once what has changed
+ * elsewhere, uploads this device's data if the cloud has none, and hands on what changes here.
+ */
+import { errorMessage } from '../../../window-bridge/result.ts'
+import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
+import { adaptAgent, adaptMainMemoryEvent } from './adapt-rows.ts'
+import type { CloudClient } from './cloud-client.ts'
+import type { CloudPull } from './cloud-pull.ts'
+import { getDeviceId } from './device-id.ts'
+import type { FirstUpload } from './first-upload.ts'
+import type { SettingsSync } from './settings-sync.ts'
+import type { OpenStorage } from './waiting-changes.ts'
+
+const HEARTBEAT_INTERVAL_MS = 300_000
+
+type Dependencies = {
+  client: CloudClient
+  pull: CloudPull
+  firstUpload: FirstUpload
+  settings: SettingsSync
+  storage: OpenStorage
+  bridge: Pick<
+    TarvioBridge,
+    | 'platform'
+    | 'appVersion'
+    | 'syncUserId'
+    | 'syncDeviceIdGet'
+    | 'syncDeviceIdSet'
+    | 'onSyncPushAgent'
+    | 'onSyncPushAgentDeletion'
+    | 'onSyncMemoryPush'
+  >
+}
+
+export class CloudSync {
+  readonly #dependencies: Dependencies
+  #isFollowing = false
+  #heartbeats: ReturnType<typeof setInterval> | undefined
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** Also while there is no connection: what changes then waits. */
+  follow(): void {
+    const { client, settings, bridge } = this.#dependencies
+    this.#isFollowing = true
+    const userKnown = bridge.syncUserId().then((userId) => {
+      if (userId && !client.user) client.openUser(userId)
+    })
+    settings.follow()
+    bridge.onSyncPushAgent(({ agent }) => void userKnown.then(() => client.pushAgent(agent)))
+    bridge.onSyncPushAgentDeletion(({ agentId: id, deletedAt }) => {
+      const times = { createdAt: deletedAt, updatedAt: deletedAt, deletedAt }
+      void userKnown.then(() => client.pushAgent(adaptAgent({ id, ...times })))
+    })
+    bridge.onSyncMemoryPush((record) => client.pushMemory(adaptMainMemoryEvent(record)))
+  }
+
+  /** Once the main process has opened this user's data for their session. Until then the page may show another's. */
+  async start(userId: string): Promise<void> {
+    const { client, pull, firstUpload } = this.#dependencies
+    if (!this.#isFollowing || (client.user?.id === userId && client.user.isSignedIn)) return
+    client.signIn(userId)
+    const steps: [name: string, run: () => Promise<unknown>][] = [
+      ['pullAll', () => pull.pullAll(userId)],
+      ['migration', () => firstUpload.runMigrationIfNeeded()],
+      ['initial heartbeat', () => this.#sendHeartbeat()],
+    ]
+    for (const [name, run] of steps) {
+      if (client.user?.id !== userId) return
+      await run().catch((error) => console.warn(`[sync:bootstrap] ${name} failed`, errorMessage(error)))
+    }
+    clearInterval(this.#heartbeats)
+    this.#heartbeats = setInterval(() => void this.#sendHeartbeat(), HEARTBEAT_INTERVAL_MS)
+  }
+
+  async #sendHeartbeat() {
+    const { client, bridge } = this.#dependencies
+    const [deviceId, appVersion] = await Promise.all([getDeviceId(this.#dependencies), bridge.appVersion()])
+    await client.sendHeartbeat({ deviceId, platform: bridge.platform, appVersion })
+  }
+}
