@@ -1,6 +1,7 @@
 /** The composition root of the pages: what they know and do is made here, once for each page, and drawn elsewhere. */
 
 import { createAgentsPage } from './agents/agents-page.ts'
+import { askMainChat } from './agents/ask-main-chat.ts'
 import { createChannelStore } from './channels/channel-store.ts'
 import { createChatStore } from './channels/chat-store.ts'
 import { publishLocalChannelMessagePosted } from './channels/local-channel-messages.ts'
@@ -160,7 +161,15 @@ function createCloudSync() {
 export const openMemoryPage = () => createMemoryPage({ bridge: tarvio, startGraphThread })
 
 /** For each visit to the Agents page. */
-export const openAgentsPage = () => createAgentsPage({ bridge: tarvio, feed: useAgentFeedStore, now: Date.now })
+export const openAgentsPage = () =>
+  createAgentsPage({
+    bridge: tarvio,
+    feed: useAgentFeedStore,
+    departments: useDepartmentStore,
+    askMainChat: (prompt) => askMainChat(useSessionStore, prompt),
+    writeClipboard: (text) => navigator.clipboard.writeText(text),
+    now: Date.now,
+  })
 
 /** For as long as the office is open. */
 export const openSceneServer = () => createSceneServer(fetch.bind(globalThis))

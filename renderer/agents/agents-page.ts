@@ -1,17 +1,66 @@
 /** What the Agents page knows and does. Each visit has stores of its own, so that all is forgotten when the user leaves. */
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import type { AgentFeedStore } from '../org/agent-feed.ts'
+import type { DepartmentStore } from '../org/department-store.ts'
+import { createAgentActions } from './actions/agent-actions.ts'
 import { createAgentDrafts } from './editor/agent-drafts.ts'
+import { createGitHubImport } from './import/github-import.ts'
+import { createReimport } from './import/reimport.ts'
 import { createAgentList } from './list/agent-list.ts'
+import { createNotices } from './notices.ts'
+import { createAgentSkills } from './skills/agent-skills.ts'
 
-type Dependencies = { bridge: TarvioBridge; feed: AgentFeedStore; now: () => number }
+const FAILURE_MS = 4_000
+
+type Dependencies = {
+  bridge: TarvioBridge
+  feed: AgentFeedStore
+  departments: DepartmentStore
+  /** Closes the dashboard. */
+  askMainChat: (prompt: string) => void
+  writeClipboard: (text: string) => Promise<void>
+  now: () => number
+}
 
 export type AgentsPage = ReturnType<typeof createAgentsPage>
 
-export function createAgentsPage({ bridge, feed, now }: Dependencies) {
+export function createAgentsPage(dependencies: Dependencies) {
+  const { bridge, feed, departments, askMainChat, writeClipboard, now } = dependencies
   const refreshAgents = () => feed.getState().refresh()
-  const useList = createAgentList({ bridge, refreshAgents, now })
   const findAgent = (agentId: string) => feed.getState().agents.find(({ id }) => id === agentId)
+  const useNotices = createNotices()
+  const { tell, clear: clearNotice } = useNotices.getState()
+
+  const useList = createAgentList({ bridge, refreshAgents, now })
   const useDrafts = createAgentDrafts({ bridge, findAgent, refreshAgents })
-  return { useList, useDrafts }
+  const useSkills = createAgentSkills({ bridge, tellError: (text) => tell('skill', text, FAILURE_MS, 'error') })
+  const useActions = createAgentActions({
+    bridge,
+    writeClipboard,
+    refreshAgents,
+    refreshChart: () => departments.getState().refresh(),
+    closeDrawerOf: (agentId) => {
+      if (useList.getState().expandedAgent === agentId) useList.getState().closeDrawer()
+    },
+    tell,
+  })
+
+  const useImport = createGitHubImport({ bridge, refreshAgents, tell })
+  const useReimport = createReimport({ bridge, findAgent, refreshAgents, tell, clearNotice })
+
+  return {
+    useList,
+    useDrafts,
+    useSkills,
+    useActions,
+    useImport,
+    useReimport,
+    useNotices,
+    createSkillWithAI(agentName: string) {
+      useList.getState().closeDrawer()
+      askMainChat(`Make a skill SOP for ${agentName}`)
+    },
+    /** Of the open drawer. */
+    recentChangesPanel: { current: null as HTMLElement | null },
+  }
 }

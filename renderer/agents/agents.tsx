@@ -2,13 +2,18 @@ import { useEffect, useMemo, useState } from 'react'
 import { EmptyState, icons } from '../kit/index.ts'
 import { useTarvioAgents } from '../org/index.ts'
 import { openAgentsPage, useDepartmentStore, useLocalModels, useNavigationStore } from '../stores.ts'
+import { ActionDialogs } from './actions/action-dialogs.tsx'
 import { AgentsPageContext, useAgentsPage } from './agents-page-context.ts'
 import { AgentDetails } from './drawer/agent-details.tsx'
+import { GitHubImportDialog } from './import/github-import-dialog.tsx'
+import { ReimportDialogs } from './import/reimport-dialogs.tsx'
 import { findDepartments, makeFolders, matchingAgents, pageOf } from './list/agent-list-view.ts'
 import { AgentTable } from './list/agent-table.tsx'
 import { DivisionFolder } from './list/division-folder.tsx'
 import { ListBar } from './list/list-bar.tsx'
 import { ListFooter } from './list/list-footer.tsx'
+import { PageNotices } from './page-notices.tsx'
+import { SkillDialogs } from './skills/skill-dialogs.tsx'
 import './agents.css'
 
 /** The agents of the organisation: how each is doing, what it does, when it runs and what it can. */
@@ -23,6 +28,7 @@ export function Agents() {
     <AgentsPageContext value={page}>
       <EditorRequests />
       <AgentsFrame />
+      <PageNotices />
     </AgentsPageContext>
   )
 }
@@ -62,6 +68,10 @@ function AgentsFrame() {
       <AgentTable rows={rows} departmentOf={departmentOf} hasAgents={agents.length > 0} />
       <ListFooter page={page} pageCount={pageCount} />
       <AgentDetails rows={rows} departmentOf={departmentOf} />
+      <SkillDialogs />
+      <ActionDialogs />
+      <GitHubImportDialog />
+      <ReimportDialogs />
     </div>
   )
 }

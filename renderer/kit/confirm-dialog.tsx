@@ -12,10 +12,15 @@ type ConfirmDialogProps = {
   verb: string
   onConfirm: () => void
   onCancel: () => void
+  /** What is happening now, such as "Deleting…". */
+  busy?: string | false
+  /** A click beside the question. Left out, it does nothing. */
+  onBackdropClick?: () => void
 }
 
 /** The last question before something is gone. */
-export function ConfirmDialog({ open, title, children, verb, onConfirm, onCancel }: ConfirmDialogProps) {
+export function ConfirmDialog(props: ConfirmDialogProps) {
+  const { open, title, children, verb, onConfirm, onCancel, busy = false, onBackdropClick } = props
   return (
     <Modal
       open={open}
@@ -23,10 +28,11 @@ export function ConfirmDialog({ open, title, children, verb, onConfirm, onCancel
       backdrop="blur"
       title={title}
       onEscape={onCancel}
+      onBackdropClick={onBackdropClick}
       footer={
         <>
           <Button onClick={onCancel}>Cancel</Button>
-          <Button kind="destroy" onClick={onConfirm}>
+          <Button kind="destroy" busy={busy} onClick={onConfirm}>
             {verb}
           </Button>
         </>

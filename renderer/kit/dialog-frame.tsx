@@ -21,6 +21,8 @@ export type DialogProps = {
   /** One that comes by itself, such as an agent's question, must not take the focus from what the user writes. */
   takesFocus?: boolean
   level?: Level
+  /** The accessible name, where the title changes with what the dialog shows. */
+  label?: string
   /** Pixels; less where the window is small. */
   width?: number
   children: ReactNode
@@ -43,7 +45,7 @@ export function DialogFrame({ open = true, ...props }: FrameProps) {
 
 function OpenDialog(props: FrameProps & { card: RefObject<HTMLDivElement | null>; thing: OpenThing }) {
   const { kind, titleId, card, thing, onBackdropClick, backdrop = 'clear', takesFocus = true, children } = props
-  const { level = 'dialog', width } = props
+  const { level = 'dialog', width, label } = props
   const isPresent = useIsPresent()
   const { openThings } = usePageFrame()
   const [focusedBefore] = useState(() => openThings.waysBack(document.activeElement))
@@ -68,7 +70,8 @@ function OpenDialog(props: FrameProps & { card: RefObject<HTMLDivElement | null>
           style={{ width }}
           role={takesFocus ? 'dialog' : 'alertdialog'}
           aria-modal={takesFocus}
-          aria-labelledby={titleId}
+          aria-label={label}
+          aria-labelledby={label ? undefined : titleId}
           tabIndex={-1}
           onKeyDown={takesFocus ? keepTabInside : undefined} // or whoever looked in could not go back to writing
           {...(kind === 'modal' ? dialog : drawer)}

@@ -847,6 +847,11 @@ function Small() {
         <Chip name="Show all deliveries" onClick={() => {}} />
         <Badge>12</Badge>
         <Badge>+2 more</Badge>
+        {(['accent', 'caution', 'success', 'error', 'refused'] as const).map((tone) => (
+          <Badge key={tone} tone={tone}>
+            {tone}
+          </Badge>
+        ))}
       </Row>
       <Row>
         {(['idle', 'active', 'complete', 'error', 'running', 'passing', 'unknown', 'failed'] as const).map((state) => (

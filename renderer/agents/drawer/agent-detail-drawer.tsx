@@ -1,10 +1,13 @@
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import { Drawer, IconButton, icons, OneLine, StatusDot } from '../../kit/index.ts'
 import { AgentAvatar } from '../../org/index.ts'
+import { ActionRow } from '../actions/action-row.tsx'
 import { agentHealth, healthColor, healthLabel } from '../agent-health.ts'
 import { useAgentsPage } from '../agents-page-context.ts'
 import { AgentPropertyEditor } from '../editor/agent-property-editor.tsx'
 import { agentChatOpener } from '../open-agent-chat.ts'
+import { RecentChangesPanel } from '../skills/recent-changes-panel.tsx'
+import { SkillsSection } from '../skills/skills-section.tsx'
 import { Provenance } from './provenance.tsx'
 import './agent-detail-drawer.css'
 
@@ -42,6 +45,9 @@ export function AgentDetailDrawer({ agent, departmentName }: AgentDetailDrawerPr
       <div className="agent-drawer">
         <Provenance agent={agent} />
         <AgentPropertyEditor agent={agent} />
+        <SkillsSection agent={agent} />
+        <RecentChangesPanel agent={agent} />
+        <ActionRow agent={agent} />
       </div>
     </Drawer>
   )

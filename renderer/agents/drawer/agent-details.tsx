@@ -10,13 +10,15 @@ type AgentDetailsProps = { rows: AgentStatusRow[]; departmentOf: DepartmentOf }
 
 /** The drawer of the agent that was chosen, while its row is on the page that is shown. */
 export function AgentDetails({ rows, departmentOf }: AgentDetailsProps) {
-  const { useList } = useAgentsPage()
+  const { useList, useSkills } = useAgentsPage()
   const agentId = useList(({ expandedAgent }) => expandedAgent)
   const status = useAgentFeedStore(({ agents }) => agents.find(({ id }) => id === agentId)?.status)
   // biome-ignore lint/correctness/useExhaustiveDependencies: a run that begins or ends changes what there is to see.
   useEffect(() => {
-    if (agentId) void useList.getState().loadDeliveries(agentId)
-  }, [agentId, status, useList])
+    if (!agentId) return
+    void useList.getState().loadDeliveries(agentId)
+    void useSkills.getState().loadAgentSkills(agentId)
+  }, [agentId, status, useList, useSkills])
   const agent = rows.find(({ id }) => id === agentId)
   if (!agent) return null
   const departmentName = getDepartmentDisplayName(departmentOf.get(agent.id))

@@ -53,6 +53,8 @@ export class AgentRuntime {
   readonly #eventBus: AgentEventBus
   readonly #eventListener: AgentEventListener
   readonly #closing = new AbortController()
+  /** Until the next Stop. */
+  #stopping = new AbortController()
   /** The one in progress first, then those that wait for its end. */
   readonly #runs = new Set<AgentRun>()
   #allBefore: Promise<unknown> = Promise.resolve()
@@ -121,6 +123,8 @@ export class AgentRuntime {
   /** For the user's Stop: ends what runs and what waits. The agent hears nothing until it is started again. */
   stop(): void {
     this.#standing.setStatus('stopped')
+    this.#stopping.abort()
+    this.#stopping = new AbortController()
     this.#endRuns({ isFailure: false })
     void this.#browser.close()
   }
@@ -165,7 +169,7 @@ export class AgentRuntime {
 
   /** For what the agent does from a program of its own. False when the user does not allow it. */
   requestApproval(subject: ApprovalSubject): Promise<boolean> {
-    return this.#approvals.requestApproval(subject, this.#closing.signal)
+    return this.#approvals.requestApproval(subject, AbortSignal.any([this.#closing.signal, this.#stopping.signal]))
   }
 
   /** Ids of other agents' approvals are passed over. */

@@ -57,15 +57,22 @@ export class AgentSkillStore {
     return place && readSkillFile(place)
   }
 
-  // ---- plain changes, of which nothing is kept
+  // ---- plain changes, which stand in no log
 
-  /** Replaces a skill that is stored under the same name. null when the text was written, but has no readable header. */
+  /**
+   * Replaces a skill that is stored under the same name, whose text is kept: the agent may have learnt it in weeks. null when
+   * the text was written, but has no readable header.
+   */
   addAgentSkill(agentId: string, name: string, content: string): AgentSkillRecord | null {
     const folder = this.#locateSkills(agentId)
     if (folder === null) return null
     const place = { folder, stem: stemFor(name, 'skill') }
-    writeFileAtomically(pathOf(place), content)
-    return readSkillFile(place)
+    return this.whileLocked(agentId, () => {
+      const copy = existsSync(pathOf(place)) ? copyToHistory(folder, place.stem) : null
+      if (copy?.ok === false) throw new Error(`The earlier text of ${place.stem} could not be kept: ${copy.error}`)
+      writeFileAtomically(pathOf(place), content)
+      return readSkillFile(place)
+    })
   }
 
   /** null when there is no such skill, too. */

@@ -78,7 +78,8 @@ test('a skill is found by the name it was given, by its file, and when it was ma
     found.map((name) => store.getAgentSkill('ann', name)?.content),
     ['one', 'one', 'one', 'two', undefined],
   )
-  assert.deepEqual(readdirSync(skillsFolder()).sort(), ['My Notes.md', 'deploy-steps.md'])
+  const files = readdirSync(skillsFolder()).filter((name) => name.endsWith('.md'))
+  assert.deepEqual(files.sort(), ['My Notes.md', 'deploy-steps.md'])
 })
 
 test('names in any script have files of their own', () => {
@@ -141,6 +142,17 @@ test('what the agent has improved is replaced only after the user was asked, and
     `patch: ${WHY}`,
     'create: user-edit-create',
   ])
+})
+
+test('a skill that is added over another one leaves its text in the history, and no line in the log', () => {
+  store.addAgentSkill('ann', 'Deploy', 'learnt in weeks')
+  store.addAgentSkill('ann', 'deploy', 'from the library')
+  assert.equal(store.getAgentSkill('ann', 'deploy')?.content, 'from the library')
+  assert.deepEqual([store.readHistoryVersion('ann', 'deploy', 1), actions()], ['learnt in weeks', []])
+  rmSync(join(skillsFolder(), '.history'), { recursive: true })
+  writeFileSync(join(skillsFolder(), '.history'), 'no folder')
+  assert.throws(() => store.addAgentSkill('ann', 'deploy', 'lost'), /could not be kept/)
+  assert.equal(store.getAgentSkill('ann', 'deploy')?.content, 'from the library')
 })
 
 test('a confirmation is good for five minutes, one agent and one skill', async () => {

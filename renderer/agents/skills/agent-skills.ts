@@ -1,0 +1,237 @@
+/** The skills of the agents whose drawers were open, how they have changed, and the dialogs in which the user works on them. */
+import { create } from 'zustand'
+import type { AgentSkillRecord, SkillChangelogEntry } from '../../../window-bridge/agent-skills.ts'
+import type { AgentSkillsBridge } from '../../../window-bridge/agent-skills-bridge.ts'
+import type { MarketplaceBridge } from '../../../window-bridge/marketplace-bridge.ts'
+import { errorMessage, settle } from '../../../window-bridge/result.ts'
+import type { CliSkill } from '../../../window-bridge/skills.ts'
+import { buildSkillMarkdown, editableFields, parseUploadedSkill, type SkillFields } from './skill-markdown.ts'
+
+const SHOWN_CHANGES = 50
+
+export type AgentRef = { id: string; name: string }
+
+export type SkillDialog = { agent: AgentRef } & (
+  | { kind: 'write'; fields: SkillFields; originalName?: string }
+  | { kind: 'upload' | 'library' }
+)
+
+type SkillSave = {
+  agentId: string
+  newName: string
+  content: string
+  /** Of a skill that gets another name. */
+  originalName?: string | undefined
+  token?: string | undefined
+}
+
+/** A save that would replace what the agent has improved itself. */
+export type EvolvedClobber = {
+  skillName: string
+  evolvedAt: number | null
+  existingVersion: string | null
+  save: SkillSave
+}
+
+type State = {
+  agentSkills: Readonly<Record<string, AgentSkillRecord[]>>
+  /** The newest first; absent until they are loaded. */
+  changes: Readonly<Record<string, SkillChangelogEntry[]>>
+  /** One at a time. */
+  dialog: SkillDialog | null
+  dialogError: string | null
+  isSaving: boolean
+  evolvedClobber: EvolvedClobber | null
+  library: CliSkill[]
+  installingSkillName: string | null
+}
+
+type Actions = {
+  loadAgentSkills(agentId: string): Promise<void>
+  loadChanges(agentId: string): Promise<void>
+  openWriteSkillModal(agent: AgentRef): void
+  openEditSkillModal(agent: AgentRef, skillName: string): void
+  openUploadSkillModal(agent: AgentRef): void
+  openLibraryPickerModal(agent: AgentRef): Promise<void>
+  closeAllSkillModals(): void
+  saveSkillFromModal(fields: SkillFields): Promise<void>
+  handleSkillFileUpload(file: File): Promise<void>
+  installLibrarySkill(entry: CliSkill): Promise<void>
+  keepEvolved(): void
+  takeUpstream(): Promise<void>
+  deleteAgentSkill(agentId: string, name: string): Promise<void>
+  /** Answers why it failed. */
+  rollback(agentId: string, skillName: string, version: number): Promise<string | null>
+}
+
+type Dependencies = {
+  bridge: Pick<
+    AgentSkillsBridge,
+    | 'listAgentSkills'
+    | 'addAgentSkill'
+    | 'removeAgentSkill'
+    | 'guardedSkillWrite'
+    | 'listSkillEvolutionChanges'
+    | 'rollbackEvolvedSkill'
+  > &
+    Pick<MarketplaceBridge, 'listSkills'>
+  tellError: (text: string) => void
+}
+
+const NO_FIELDS: SkillFields = { name: '', description: '', body: '' }
+
+export function createAgentSkills({ bridge, tellError }: Dependencies) {
+  return create<State & Actions>((set, get) => {
+    const open = (dialog: SkillDialog | null) => set({ dialog, dialogError: null, isSaving: false })
+
+    /** Whoever has gone on to another dialog keeps that. */
+    const isShown = (dialog: SkillDialog | null) => dialog !== null && get().dialog === dialog
+    const fail = (dialog: SkillDialog | null, dialogError: string) => {
+      if (isShown(dialog)) set({ dialogError })
+    }
+
+    async function runSkillSave(save: SkillSave) {
+      const { dialog } = get()
+      if (get().isSaving) return
+      set({ isSaving: true, dialogError: null })
+      try {
+        await writeGuarded(save, dialog)
+      } catch (error) {
+        fail(dialog, `Failed to save skill: ${errorMessage(error)}`)
+      }
+      if (isShown(dialog)) set({ isSaving: false })
+    }
+
+    async function writeGuarded(save: SkillSave, dialog: SkillDialog | null) {
+      const { agentId, newName, content, originalName, token } = save
+      const answer = await bridge.guardedSkillWrite(agentId, newName, content, 'user-edit', token)
+      if (answer.ok) {
+        if (originalName !== undefined && !isStoredAs(answer.skill, originalName)) {
+          await bridge.removeAgentSkill(agentId, originalName)
+        }
+        if (isShown(dialog)) set({ dialog: null, evolvedClobber: null })
+        await get().loadAgentSkills(agentId)
+      } else if (answer.needsConfirmation) {
+        const { evolvedAt, existingVersion, confirmationToken } = answer
+        const pending = { ...save, token: confirmationToken }
+        if (isShown(dialog)) set({ evolvedClobber: { skillName: newName, evolvedAt, existingVersion, save: pending } })
+      } else {
+        fail(dialog, `Failed to save skill: ${answer.error ?? 'unknown'}`)
+      }
+    }
+
+    /** Replaces a skill of the same name; the store keeps its text. */
+    async function addSkill(dialog: SkillDialog, fields: SkillFields) {
+      await bridge.addAgentSkill(dialog.agent.id, fields.name, buildSkillMarkdown(fields))
+      await get().loadAgentSkills(dialog.agent.id)
+      if (isShown(dialog)) open(null)
+    }
+
+    return {
+      agentSkills: {},
+      changes: {},
+      dialog: null,
+      dialogError: null,
+      isSaving: false,
+      evolvedClobber: null,
+      library: [],
+      installingSkillName: null,
+
+      async loadAgentSkills(agentId) {
+        const answer = await settle(bridge.listAgentSkills(agentId))
+        const skills = answer.ok && Array.isArray(answer.value) ? answer.value : []
+        set({ agentSkills: { ...get().agentSkills, [agentId]: skills } })
+      },
+      async loadChanges(agentId) {
+        const answer = await settle(bridge.listSkillEvolutionChanges(agentId, SHOWN_CHANGES))
+        const changes = answer.ok && Array.isArray(answer.value) ? answer.value : []
+        set({ changes: { ...get().changes, [agentId]: changes } })
+      },
+
+      openWriteSkillModal: (agent) => open({ kind: 'write', agent, fields: NO_FIELDS }),
+      openEditSkillModal(agent, skillName) {
+        const skill = get().agentSkills[agent.id]?.find(({ name }) => name === skillName)
+        if (skill) open({ kind: 'write', agent, fields: editableFields(skill), originalName: skill.name })
+      },
+      openUploadSkillModal: (agent) => open({ kind: 'upload', agent }),
+      async openLibraryPickerModal(agent) {
+        const dialog: SkillDialog = { kind: 'library', agent }
+        open(dialog)
+        const answer = await settle(bridge.listSkills())
+        set({ library: answer.ok && Array.isArray(answer.value) ? answer.value : [] })
+        if (!answer.ok) fail(dialog, `Failed to load skill library: ${answer.error}`)
+      },
+      closeAllSkillModals: () => open(null),
+
+      async saveSkillFromModal(fields) {
+        const { dialog, agentSkills } = get()
+        if (dialog?.kind !== 'write') return
+        const newName = fields.name.trim()
+        if (!newName) return set({ dialogError: 'Skill name is required' })
+        if (!fields.description.trim()) {
+          const error = 'Description is required — this is what the agent uses to decide if the skill applies'
+          return set({ dialogError: error })
+        }
+        const agentId = dialog.agent.id
+        const originalName = dialog.originalName === newName ? undefined : dialog.originalName
+        const save = { agentId, newName, content: buildSkillMarkdown(fields), originalName }
+        const renamed = agentSkills[agentId]?.find(({ name }) => name === originalName)
+        if (renamed?.origin !== 'evolved') return runSkillSave(save)
+        const { name, evolvedAt = null, version = null } = renamed
+        set({ dialogError: null, evolvedClobber: { skillName: name, evolvedAt, existingVersion: version, save } })
+      },
+      async handleSkillFileUpload(file) {
+        const { dialog } = get()
+        if (dialog?.kind !== 'upload') return
+        set({ dialogError: null })
+        if (!/\.md$/i.test(file.name)) return fail(dialog, 'Only .md files are supported. Zip support coming later.')
+        try {
+          const fields = parseUploadedSkill(await file.text())
+          if (!fields.description) {
+            const error =
+              'Uploaded .md file must contain a `description:` in the YAML frontmatter so the agent knows when to use it.'
+            return fail(dialog, error)
+          }
+          await addSkill(dialog, { ...fields, name: fields.name || file.name.replace(/\.md$/i, '') })
+        } catch (error) {
+          fail(dialog, `Failed to upload skill: ${errorMessage(error)}`)
+        }
+      },
+      async installLibrarySkill({ name, description, content }) {
+        const { dialog } = get()
+        if (dialog?.kind !== 'library') return
+        set({ installingSkillName: name, dialogError: null })
+        try {
+          await addSkill(dialog, { name, description, body: content })
+        } catch (error) {
+          fail(dialog, `Failed to install "${name}": ${errorMessage(error)}`)
+        }
+        if (get().installingSkillName === name) set({ installingSkillName: null })
+      },
+
+      keepEvolved: () => set({ evolvedClobber: null }),
+      async takeUpstream() {
+        const { evolvedClobber } = get()
+        if (evolvedClobber) await runSkillSave(evolvedClobber.save)
+      },
+
+      async deleteAgentSkill(agentId, name) {
+        const answer = await settle(bridge.removeAgentSkill(agentId, name))
+        if (!answer.ok) return tellError(`Failed to delete skill: ${answer.error}`)
+        await get().loadAgentSkills(agentId)
+      },
+      async rollback(agentId, skillName, version) {
+        const answer = await settle(bridge.rollbackEvolvedSkill(agentId, skillName, version))
+        if (!answer.ok) return answer.error
+        if (!answer.value.ok) return answer.value.error
+        await Promise.all([get().loadChanges(agentId), get().loadAgentSkills(agentId)])
+        return null
+      },
+    }
+  })
+}
+
+/** The store says under which name it has written a skill. Some disks take large and small letters for the same. */
+function isStoredAs(skill: AgentSkillRecord | null, name: string): boolean {
+  return !skill || skill.name.toLowerCase() === name.toLowerCase()
+}

@@ -1,0 +1,86 @@
+import { type ComponentProps, useEffect } from 'react'
+import type { SkillChangelogEntry } from '../../../window-bridge/agent-skills.ts'
+import { Badge, OneLine, SectionHeading } from '../../kit/index.ts'
+import { useAgentsPage } from '../agents-page-context.ts'
+import type { AgentRef } from './agent-skills.ts'
+import { changedAgo } from './change-ages.ts'
+import { RollbackButton } from './rollback-button.tsx'
+
+type Action = SkillChangelogEntry['action']
+
+const BADGES: Record<Action, ComponentProps<typeof Badge>['tone']> = {
+  create: 'success',
+  edit: 'accent',
+  patch: 'accent',
+  delete: 'error',
+  rollback: 'caution',
+  'blocked-by-scan': 'refused',
+}
+
+/** What the agent and the user have made of its skills. */
+export function RecentChangesPanel({ agent }: { agent: AgentRef }) {
+  const { useSkills, recentChangesPanel } = useAgentsPage()
+  const changes = useSkills((state) => state.changes[agent.id])
+  const { loadChanges, openEditSkillModal } = useSkills.getState()
+  useEffect(() => void loadChanges(agent.id), [agent.id, loadChanges])
+  const latest = new Map(changes?.toReversed().map(({ skill, id }) => [skill, id]))
+  return (
+    <section ref={recentChangesPanel} className="agent-skills" aria-label="Recent Changes">
+      <SectionHeading
+        title={`Recent Changes (${changes?.length ?? 0})`}
+        description="Autonomous skill edits made by the agent. The latest change per skill can be rolled back."
+      />
+      {changes?.length === 0 && <p>No autonomous skill changes yet.</p>}
+      {changes?.map((change) => (
+        <SkillChange
+          key={change.id}
+          agentId={agent.id}
+          change={change}
+          isLatest={latest.get(change.skill) === change.id}
+          onOpenSkill={() => openEditSkillModal(agent, change.skill)}
+        />
+      ))}
+    </section>
+  )
+}
+
+type SkillChangeProps = {
+  agentId: string
+  change: SkillChangelogEntry
+  isLatest: boolean
+  onOpenSkill: () => void
+}
+
+function SkillChange({ agentId, change, isLatest, onOpenSkill }: SkillChangeProps) {
+  const { skill, action, rationale, scanRule, timestamp, historyVersion } = change
+  const isBlocked = action === 'blocked-by-scan'
+  return (
+    <div className="skill-change">
+      <div>
+        <div>
+          {isBlocked || action === 'delete' ? (
+            <OneLine>{skill}</OneLine>
+          ) : (
+            <button type="button" title={`Open ${skill}`} onClick={onOpenSkill}>
+              <OneLine>{skill}</OneLine>
+            </button>
+          )}
+          <Badge tone={BADGES[action]}>{action.toUpperCase()}</Badge>
+        </div>
+        <OneLine>
+          {rationale}
+          {isBlocked && scanRule && ` · ${scanRule}`}
+        </OneLine>
+      </div>
+      <time>{changedAgo(timestamp)}</time>
+      {!isBlocked && (
+        <RollbackButton
+          agentId={agentId}
+          skillName={skill}
+          targetVersion={historyVersion}
+          isLatestForSkill={isLatest}
+        />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,52 @@
+import { useState } from 'react'
+import { ConfirmDialog, IconButton, icons } from '../../kit/index.ts'
+import { useAgentsPage } from '../agents-page-context.ts'
+
+type RollbackButtonProps = {
+  agentId: string
+  skillName: string
+  /** Null when there was no text before. */
+  targetVersion: number | null
+  isLatestForSkill: boolean
+}
+
+/** Puts back the text from before a change. */
+export function RollbackButton({ agentId, skillName, targetVersion, isLatestForSkill }: RollbackButtonProps) {
+  const { useSkills } = useAgentsPage()
+  const [state, setState] = useState<'idle' | 'asking' | 'busy'>('idle')
+  const [error, setError] = useState<string | null>(null)
+  const question = `Roll back ${skillName} to v${targetVersion}`
+  const tooltip = isLatestForSkill ? `${question}.` : 'Rollback only available on the latest change.'
+  const rollBack = async () => {
+    setState('busy')
+    setError(null)
+    setError(await useSkills.getState().rollback(agentId, skillName, targetVersion!))
+    setState('idle')
+  }
+  return (
+    <>
+      {error !== null && (
+        <small role="alert" title={error}>
+          rollback failed
+        </small>
+      )}
+      <IconButton
+        place="row"
+        icon={icons.undo}
+        label={`Roll back ${skillName}`}
+        title={targetVersion === null ? 'No prior version to roll back to.' : tooltip}
+        disabled={targetVersion === null || !isLatestForSkill || state === 'busy'}
+        onClick={() => setState('asking')}
+      />
+      <ConfirmDialog
+        open={state === 'asking'}
+        title={`${question}?`}
+        verb="Roll back"
+        onConfirm={() => void rollBack()}
+        onCancel={() => setState('idle')}
+      >
+        This is itself reversible.
+      </ConfirmDialog>
+    </>
+  )
+}
