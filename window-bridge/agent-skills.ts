@@ -43,6 +43,11 @@ export type SkillChangelogEntry = {
   scanRule: string | null
 }
 
+export type ListedSkillChange = SkillChangelogEntry & {
+  /** Under which the skill is listed, or was. */
+  storedName: string
+}
+
 export type GuardedWriteResult =
   /** `skill` is null when the text was written but its header cannot be read. */
   | { ok: true; skill: AgentSkillRecord | null }
@@ -75,7 +80,7 @@ export type AgentSkillRequests = {
   'tarvio:add-agent-skill': (agentId: string, name: string, content: string) => AgentSkillRecord | null
   'tarvio:update-agent-skill': (agentId: string, name: string, content: string) => AgentSkillRecord | null
   'tarvio:remove-agent-skill': (agentId: string, name: string) => boolean
-  'skill-evolution:list-recent-changes': (agentId: string, limit?: number) => SkillChangelogEntry[]
+  'skill-evolution:list-recent-changes': (agentId: string, limit?: number) => ListedSkillChange[]
   'skill-evolution:get-skill-history': (agentId: string, skill: string) => SkillHistoryVersion[]
   'skill-evolution:rollback': (agentId: string, skill: string, version: number) => SkillRollbackResult
   'skill-evolution:guarded-write': (

@@ -89,7 +89,7 @@ test('a deleted division leaves its people in their own organisation, and their 
 })
 
 test('departments move with their people, and names choose within one organisation', async (t) => {
-  const { orgChartOperations, agentSections, department, division, hire } = await openCompany(t)
+  const { orgChartOperations, agentSections, department, division, hire, office } = await openCompany(t)
   const ada = await hire('Ada', { sectionId: department('Promotion').id })
   ada.departmentId = 'general'
   const { movedAgentIds } = orgChartOperations.moveDepartmentToDivision(
@@ -109,8 +109,10 @@ test('departments move with their people, and names choose within one organisati
 
   orgChartOperations.deleteSection(department('Promotion').id)
   assert.deepEqual(department('General').agentIds, [ada.id])
+  const placeInList = () => office.manager.listAgents().map((row) => [row.orgId, row.departmentName])
+  assert.deepEqual(placeInList(), [['default-org', 'General']])
   orgChartOperations.moveAgentToOrg(ada.id, orgId)
-  assert.equal(ada.orgId, orgId)
+  assert.deepEqual([ada.orgId, ...placeInList()], [orgId, [orgId, 'General']])
   assert.deepEqual(orgChartOperations.deleteOrg(orgId).deletedAgentIds, [ada.id])
   assert.throws(() => orgChartOperations.deleteOrg('default-org'), /Cannot delete the last organization/)
 })

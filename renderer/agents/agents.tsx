@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from 'react'
+import { useShallow } from 'zustand/react/shallow'
 import { EmptyState, icons } from '../kit/index.ts'
 import { useTarvioAgents } from '../org/index.ts'
 import { openAgentsPage, useDepartmentStore, useLocalModels, useNavigationStore } from '../stores.ts'
@@ -51,11 +52,19 @@ function AgentsFrame() {
   const departments = useDepartmentStore((state) => state.departments)
   const departmentOf = useMemo(() => findDepartments(departments), [departments])
   const folders = useMemo(() => makeFolders(agents, departments, departmentOf), [agents, departments, departmentOf])
-  const { searchQuery, filterDept, pageSize, currentPage, turnedTo } = useList()
+  const { pageSize, currentPage, turnedTo, ...filters } = useList(
+    useShallow(({ searchQuery, filterDept, pageSize, currentPage, turnedTo }) => ({
+      searchQuery,
+      filterDept,
+      pageSize,
+      currentPage,
+      turnedTo,
+    })),
+  )
   if (!loading && agents.length === 0) {
     return <EmptyState icon={icons.quick} title="No agents" hint='Say "create an agent that..." in the main chat' />
   }
-  const matching = matchingAgents(agents, departmentOf, { searchQuery, filterDept })
+  const matching = matchingAgents(agents, departmentOf, filters)
   const { page, pageCount, rows } = pageOf(matching, { pageSize, currentPage, turnedTo })
   return (
     <div className="agents">

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import type { PushToPages } from '../../../window-bridge/messages.ts'
 import { isRecord } from '../../../window-bridge/shapes.ts'
+import type { AgentConfig } from '../agent-config.ts'
 import { inferAgentRole } from '../agent-roles.ts'
 import { OpenWork } from '../runtime/tasks/open-work.ts'
 import type { LoadedAgent, LoadedAgents } from './loaded-agents.ts'
@@ -68,11 +69,22 @@ export class StatusRows {
       known?.unreadInboxCount === unreadInboxCount &&
       known.taskSummary === taskSummary &&
       config.status !== 'running' && // what it uses and says changes without a word
-      known.status === config.status
+      known.status === config.status &&
+      this.#isAtPlace(known, config) // the organisation is changed without a word too
     if (isCurrent) return known
     const row = { ...this.#createRow(agent), unreadInboxCount, taskSummary }
     this.#rows.set(agent, row)
     return row
+  }
+
+  #isAtPlace(row: AgentStatusRow, { id, orgId, divisionId }: AgentConfig): boolean {
+    const section = this.#dependencies.sections()?.getSectionForAgent(id)
+    return (
+      row.orgId === orgId &&
+      row.divisionId === divisionId &&
+      row.sectionId === section?.id &&
+      row.departmentName === section?.name
+    )
   }
 
   #createRow(agent: LoadedAgent): Omit<AgentStatusRow, 'unreadInboxCount' | 'taskSummary'> {

@@ -25,7 +25,7 @@ function MoveDialog() {
   return (
     <Modal
       width={400}
-      backdrop="dim"
+      backdrop="blur"
       title={`Move ${agent.name} to…`}
       onBackdropClick={close}
       onEscape={close}

@@ -12,7 +12,7 @@ export function ExportDialog() {
   return (
     <Modal
       width={600}
-      backdrop="dim"
+      backdrop="blur"
       title={<OneLine>Export {agentName}</OneLine>}
       subtitle="Portable .tarvio-agent.json · sensitive data stripped · playbook included"
       onClose={closeExportModal}

@@ -24,7 +24,7 @@ function AddressForm() {
   return (
     <Modal
       width={480}
-      backdrop="dim"
+      backdrop="blur"
       icon={<icons.gitHub size={18} />}
       title="Import agent from GitHub"
       subtitle="Pulls SKILL.md files and sops/ into the new agent"

@@ -27,7 +27,7 @@ export function GitHubTeamImportPicker({ usePicker }: { usePicker: TeamPicker })
   return (
     <Modal
       width={620}
-      backdrop="dim"
+      backdrop="blur"
       label="GitHub team import"
       title={TITLES[stage]}
       subtitle={<Subtitle usePicker={usePicker} />}

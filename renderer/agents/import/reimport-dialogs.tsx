@@ -11,7 +11,7 @@ export function ReimportDialogs() {
     return (
       <Modal
         width={420}
-        backdrop="dim"
+        backdrop="blur"
         title={`Re-import ${asked.name}?`}
         onBackdropClick={close}
         onEscape={close}
@@ -34,7 +34,7 @@ export function ReimportDialogs() {
   return (
     <Modal
       width={440}
-      backdrop="dim"
+      backdrop="blur"
       icon={<icons.failed size={18} color="var(--tarvio-status-error)" />}
       title="Could not pull latest"
       onBackdropClick={closeFallback}

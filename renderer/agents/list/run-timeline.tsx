@@ -25,7 +25,9 @@ export function RunTimeline({ agent }: { agent: AgentStatusRow }) {
       {formatClockTime(start)}
       <i>
         {dot}
+        <s />
         {start && finish ? <small>{formatDuration(finish - start)}</small> : null}
+        <s />
         {dot}
       </i>
       {formatClockTime(finish)}

@@ -1,6 +1,6 @@
 /** The skills of the agents whose drawers were open, how they have changed, and the dialogs in which the user works on them. */
 import { create } from 'zustand'
-import type { AgentSkillRecord, SkillChangelogEntry } from '../../../window-bridge/agent-skills.ts'
+import type { AgentSkillRecord, ListedSkillChange } from '../../../window-bridge/agent-skills.ts'
 import type { AgentSkillsBridge } from '../../../window-bridge/agent-skills-bridge.ts'
 import type { MarketplaceBridge } from '../../../window-bridge/marketplace-bridge.ts'
 import { errorMessage, settle } from '../../../window-bridge/result.ts'
@@ -36,7 +36,7 @@ export type EvolvedClobber = {
 type State = {
   agentSkills: Readonly<Record<string, AgentSkillRecord[]>>
   /** The newest first; absent until they are loaded. */
-  changes: Readonly<Record<string, SkillChangelogEntry[]>>
+  changes: Readonly<Record<string, ListedSkillChange[]>>
   /** One at a time. */
   dialog: SkillDialog | null
   dialogError: string | null

@@ -18,7 +18,7 @@ export function LibraryPicker({ agentName }: { agentName: string }) {
   return (
     <Modal
       width={480}
-      backdrop="dim"
+      backdrop="blur"
       title="Add from your skill library"
       subtitle={`for ${agentName}`}
       onClose={closeAllSkillModals}

@@ -1,12 +1,12 @@
 import { type ComponentProps, useEffect } from 'react'
-import type { SkillChangelogEntry } from '../../../window-bridge/agent-skills.ts'
+import type { ListedSkillChange } from '../../../window-bridge/agent-skills.ts'
 import { Badge, OneLine, SectionHeading } from '../../kit/index.ts'
 import { useAgentsPage } from '../agents-page-context.ts'
 import type { AgentRef } from './agent-skills.ts'
 import { changedAgo } from './change-ages.ts'
 import { RollbackButton } from './rollback-button.tsx'
 
-type Action = SkillChangelogEntry['action']
+type Action = ListedSkillChange['action']
 
 const BADGES: Record<Action, ComponentProps<typeof Badge>['tone']> = {
   create: 'success',
@@ -23,7 +23,7 @@ export function RecentChangesPanel({ agent }: { agent: AgentRef }) {
   const changes = useSkills((state) => state.changes[agent.id])
   const { loadChanges, openEditSkillModal } = useSkills.getState()
   useEffect(() => void loadChanges(agent.id), [agent.id, loadChanges])
-  const latest = new Map(changes?.toReversed().map(({ skill, id }) => [skill, id]))
+  const latest = new Map(changes?.toReversed().map(({ storedName, id }) => [storedName, id]))
   return (
     <section ref={recentChangesPanel} className="agent-skills" aria-label="Recent Changes">
       <SectionHeading
@@ -36,8 +36,8 @@ export function RecentChangesPanel({ agent }: { agent: AgentRef }) {
           key={change.id}
           agentId={agent.id}
           change={change}
-          isLatest={latest.get(change.skill) === change.id}
-          onOpenSkill={() => openEditSkillModal(agent, change.skill)}
+          isLatest={latest.get(change.storedName) === change.id}
+          onOpenSkill={() => openEditSkillModal(agent, change.storedName)}
         />
       ))}
     </section>
@@ -46,7 +46,7 @@ export function RecentChangesPanel({ agent }: { agent: AgentRef }) {
 
 type SkillChangeProps = {
   agentId: string
-  change: SkillChangelogEntry
+  change: ListedSkillChange
   isLatest: boolean
   onOpenSkill: () => void
 }

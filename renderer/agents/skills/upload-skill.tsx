@@ -18,7 +18,7 @@ export function UploadSkill({ agentName }: { agentName: string }) {
   return (
     <Modal
       width={460}
-      backdrop="dim"
+      backdrop="blur"
       title="Upload skill"
       subtitle={`for ${agentName}`}
       onClose={closeAllSkillModals}

@@ -14,7 +14,7 @@ export function WriteSkill({ dialog }: { dialog: Extract<SkillDialog, { kind: 'w
   return (
     <Modal
       width={560}
-      backdrop="dim"
+      backdrop="blur"
       title={isNew ? 'Write skill instructions' : 'Edit skill'}
       subtitle={`for ${dialog.agent.name}`}
       onClose={closeAllSkillModals}

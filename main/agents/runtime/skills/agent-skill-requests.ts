@@ -16,7 +16,9 @@ export function answerAgentSkillRequests(
   )
   answer('tarvio:remove-agent-skill', (agentId, name) => agentSkillStore.removeAgentSkill(agentId, name))
   answer('skill-evolution:list-recent-changes', (agentId, limit) =>
-    agentSkillStore.listRecentChanges(agentId, limit ?? undefined),
+    agentSkillStore
+      .listRecentChanges(agentId, limit ?? undefined)
+      .map((change) => ({ ...change, storedName: agentSkillStore.getStoredName(agentId, change.skill) })),
   )
   answer('skill-evolution:get-skill-history', (agentId, skill) => agentSkillStore.listHistoryVersions(agentId, skill))
   answer('skill-evolution:rollback', (agentId, skill, version) =>

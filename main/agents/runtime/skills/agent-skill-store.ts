@@ -137,6 +137,11 @@ export class AgentSkillStore {
     )
   }
 
+  /** One skill may be called by several names. */
+  getStoredName(agentId: string, name: string): string {
+    return this.#find(agentId, withoutEnding(name))?.stem ?? name
+  }
+
   /** The newest change first. */
   listRecentChanges(agentId: string, limit = SHOWN_CHANGES): SkillChangelogEntry[] {
     const folder = this.#locateSkills(agentId)

@@ -75,6 +75,10 @@ test('a skill is found by the name it was given, by its file, and when it was ma
   writeFileSync(join(skillsFolder(), 'My Notes.md'), 'two')
   const found = ['Deploy Steps', 'deploy-steps', 'deploy-steps.md', 'My Notes', 'my notes']
   assert.deepEqual(
+    ['Deploy Steps', 'My Notes', 'gone'].map((name) => store.getStoredName('ann', name)),
+    ['deploy-steps', 'My Notes', 'gone'],
+  )
+  assert.deepEqual(
     found.map((name) => store.getAgentSkill('ann', name)?.content),
     ['one', 'one', 'one', 'two', undefined],
   )

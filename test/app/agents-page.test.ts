@@ -1,0 +1,106 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
+import { type Answer, chat, startOutside } from '../fakes/outside.ts'
+import { expectAccessible } from './accessibility.ts'
+import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
+import { Device } from './device.ts'
+
+/** Of the page. */
+declare const tarvio: TarvioBridge
+
+const PROCEDURE = 'Build it, and then ship it.'
+
+/** Corrects its skill when it is told to, and counts flowers otherwise. */
+const model: Answer = (call, response) => {
+  const { messages } = call.body as { messages: { role: string; content: unknown }[] }
+  const isAsked = /Correct your skill/.test(JSON.stringify(messages.at(-1)))
+  const args = {
+    action: 'patch',
+    name: 'deploy',
+    old_string: PROCEDURE,
+    new_string: `Test it. ${PROCEDURE}`,
+    rationale: 'a broken build was shipped',
+  }
+  return chat(isAsked ? [{ name: 'skill_manage', args }] : ['Three tulips.\n\nThey are red.'])(call, response)
+}
+
+test('an agent is run, woken by another, taught, exported and moved on its page', async (t) => {
+  const outside = await startOutside()
+  t.after(() => outside.stop())
+  outside.on('POST api.openai.com/v1/chat/completions', model)
+  const device = new Device(t)
+  device.signIn()
+  device.launch([], { TARVIO_OUTSIDE_BASE: outside.base, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` })
+  const page = await findWindow(t, '/')
+  const press = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).last().click()
+  const row = (name: string) => page.getByRole('row').filter({ hasText: name })
+  const open = (name: string) => row(name).getByRole('button', { name, exact: true }).click()
+  const see = (text: string) => page.getByText(text).first().waitFor()
+
+  await page.evaluate(() => tarvio.addProviderKey('user-openai', 'sk-test'))
+  await page.evaluate(() => tarvio.createOrg('Research'))
+  await press('Agent Dashboard')
+  await press('Agents')
+  await see('No agents')
+  const agentId = await page.evaluate(async () => {
+    const sections = await tarvio.getSections()
+    const sectionId = 'error' in sections ? '' : sections.find(({ name }) => name === 'Promotion')!.id
+    const make = async (name: string) => {
+      const made = await tarvio.spawnAgent({ name, role: 'Counts the flowers', sectionId })
+      return 'error' in made ? made.error : made.agentId
+    }
+    await make('Bob')
+    return make('Ada')
+  })
+  await expectAccessible(page)
+
+  await open('Bob')
+  await page.getByText('On agent done').click()
+  await press('Add')
+  await press('Ada')
+  await press('Save changes')
+  await press('Saved')
+  await press('Close')
+  const before = outside.calls.length
+  await row('Ada').getByRole('button', { name: 'Run' }).click()
+  while (!outside.calls.slice(before).some(({ body }) => /Bob.*Three tulips/s.test(JSON.stringify(body)))) {
+    await page.waitForTimeout(50)
+  }
+
+  await open('Ada')
+  await page.getByRole('listitem').filter({ hasText: 'Three tulips.' }).first().waitFor()
+  await press('Add skill')
+  await page.getByRole('menuitem', { name: 'Write skill instructions' }).click()
+  await page.getByLabel('Skill name').fill('Deploy')
+  await page.getByLabel('Description').fill('Deploy: build and ship')
+  await page.getByRole('textbox', { name: 'Instructions' }).fill(PROCEDURE)
+  await expectAccessible(page)
+  await press('Create skill')
+  await see('Deploy: build and ship')
+  await press('Close')
+  await page.evaluate((id) => tarvio.executeAgent(id, 'Correct your skill'), agentId)
+  await open('Ada')
+  await see('a broken build was shipped')
+  await expectAccessible(page)
+  await press('deploy')
+  await page.getByRole('textbox', { name: 'Instructions' }).fill('Ship it.')
+  await press('Save changes')
+  await see('Your edit would overwrite an evolved skill')
+  await press('View history')
+  await press('Save changes')
+  await press('Take upstream')
+  await page.getByRole('dialog', { name: 'Edit skill' }).waitFor({ state: 'detached' })
+
+  await press('Export')
+  await press('Copy JSON')
+  await see('Copied to clipboard')
+  const download = page.waitForEvent('download')
+  await press('Save as file')
+  assert.equal((await download).suggestedFilename(), 'ada.tarvio-agent.json')
+  await press('Close')
+  await press('Move to org')
+  await press('Research')
+  await see('Moved Ada to Research')
+  await row('Ada').waitFor({ state: 'detached' })
+})
