@@ -1,6 +1,7 @@
 import { AnimatePresence, motion } from 'motion/react'
 import { useEffect, useRef, useState } from 'react'
 import type { TabAttachment } from '../../../window-bridge/prompt-context.ts'
+import { GoogleFileIcon, googleServiceOf } from '../../connectors/icons/google-file-icon.tsx'
 import { appearances, Chip, icons, ScrollArea } from '../../kit/index.ts'
 import { activeTab } from '../../state/session-selectors.ts'
 import { useComposer, useSessionStore } from '../../stores.ts'
@@ -54,6 +55,8 @@ function AttachmentChip({ attachment, onRemove }: AttachmentChipProps) {
   const item = useRef<HTMLDivElement>(null)
   const [isDrawable, setDrawable] = useState(dataUrl !== undefined)
   const Glyph = FILE_ICONS[mimeType] ?? icons.file
+  const connectorId = googleServiceOf(attachment)
+  const picture = isDrawable ? <img src={dataUrl} alt={name} onError={() => setDrawable(false)} /> : <Glyph size={14} />
   useEffect(() => {
     item.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' })
   }, [])
@@ -61,7 +64,7 @@ function AttachmentChip({ attachment, onRemove }: AttachmentChipProps) {
     <motion.div ref={item} layout role="listitem" {...appearances.chip}>
       <Chip
         name={name}
-        picture={isDrawable ? <img src={dataUrl} alt={name} onError={() => setDrawable(false)} /> : <Glyph size={14} />}
+        picture={connectorId ? <GoogleFileIcon connectorId={connectorId} /> : picture}
         onRemove={onRemove}
       />
     </motion.div>

@@ -1,10 +1,8 @@
+import { GoogleFileIcon, googleServiceOf } from '../../connectors/icons/google-file-icon.tsx'
 import { icons, OneLine } from '../../kit/index.ts'
 import type { MessageAttachment, TabMessage } from '../../state/session-tab.ts'
 import { SiteIcon } from './site-button.tsx'
 import './sent-contexts.css'
-
-const DRIVE = 'https://drive.google.com'
-const CLASSROOM = 'https://classroom.google.com'
 
 /** What went with a prompt: windows, browser tabs, files and pictures. */
 export function SentContexts({ message }: { message: TabMessage }) {
@@ -36,9 +34,7 @@ export function SentContexts({ message }: { message: TabMessage }) {
           ))}
           {files.map((file) => (
             <span key={file.id} title={file.name}>
-              <SiteIcon url={siteOf(file)}>
-                <icons.file size={14} />
-              </SiteIcon>
+              <FileIcon file={file} />
               <OneLine>{file.name}</OneLine>
             </span>
           ))}
@@ -55,9 +51,7 @@ export function SentContexts({ message }: { message: TabMessage }) {
   )
 }
 
-/** Of the service where the file lies, if that has an icon. */
-function siteOf({ type, dataUrl = '', mimeType }: MessageAttachment): string {
-  if (type !== 'file') return ''
-  if (mimeType === 'application/classroom') return CLASSROOM
-  return dataUrl.startsWith('drive:') ? DRIVE : ''
+function FileIcon({ file }: { file: MessageAttachment }) {
+  const connectorId = file.type === 'file' ? googleServiceOf(file) : null
+  return connectorId ? <GoogleFileIcon connectorId={connectorId} /> : <icons.file size={14} />
 }

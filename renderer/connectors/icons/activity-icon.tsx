@@ -1,10 +1,9 @@
-import type { ActivityIcon as ActivityIconRecord } from '../../../window-bridge/agent-activity.ts'
 import { icons, LogoOrLetter } from '../../kit/index.ts'
 import { useConnectorIcons, useIconSources, useSessionStore } from '../../stores.ts'
-import { picturesOfConnector } from './activity-icons.ts'
+import { picturesOfConnector, type ShownIcon } from './activity-icons.ts'
 import './activity-icon.css'
 
-type ActivityIconProps = { icon: ActivityIconRecord; compact?: boolean }
+type ActivityIconProps = { icon: ShownIcon; compact?: boolean }
 
 /** What a piece of work had to do with: a service, the web or code. */
 export function ActivityIcon({ icon: { kind, label, connectorId }, compact = false }: ActivityIconProps) {
@@ -13,7 +12,7 @@ export function ActivityIcon({ icon: { kind, label, connectorId }, compact = fal
     <span className="activity-icon" data-compact={compact} title={label} role="img" aria-label={label}>
       {kind === 'connector' && <ConnectorPicture connectorId={connectorId} label={label} size={size} />}
       {kind === 'web' && <icons.language size={size} />}
-      {kind === 'code' && <icons.code size={size - 2} />}
+      {kind !== 'connector' && kind !== 'web' && <icons.code size={size - 2} />}
     </span>
   )
 }
@@ -29,7 +28,7 @@ function ConnectorPicture({ connectorId, label, size }: PictureProps) {
 }
 
 /** Code is left out: every agent works with it. */
-export function ActivityIconStrip({ icons, compact }: { icons: readonly ActivityIconRecord[]; compact?: boolean }) {
+export function ActivityIconStrip({ icons, compact }: { icons: readonly ShownIcon[]; compact?: boolean }) {
   const shown = icons.filter(({ kind }) => kind !== 'code')
   if (!shown.length) return null
   return (

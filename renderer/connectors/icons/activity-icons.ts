@@ -4,6 +4,9 @@ import type { ConnectorState } from '../../../window-bridge/connectors.ts'
 import { getConnectorIcon, type IconMap, type Pictures } from './icon-cache.ts'
 import { withoutSignIn } from './icon-keys.ts'
 
+/** Stored deliveries may have kinds that this version doesn't know. */
+export type ShownIcon = Omit<ActivityIcon, 'kind'> & { kind: string }
+
 const MAX_AGENT_ICONS = 6
 
 /** Whole words that imply a service, in the order in which their icons stand. */
@@ -32,16 +35,16 @@ export function prettifyLabel(connectorId: string): string {
 }
 
 /** Each key once, where it came first. */
-export function mergeIcons(...lists: (readonly ActivityIcon[] | undefined)[]): ActivityIcon[] {
-  const byKey = new Map<string, ActivityIcon>()
+export function mergeIcons(...lists: (readonly ShownIcon[] | undefined)[]): ShownIcon[] {
+  const byKey = new Map<string, ShownIcon>()
   for (const icon of lists.flatMap((list) => list ?? [])) if (!byKey.has(icon.key)) byKey.set(icon.key, icon)
   byKey.delete('')
   return [...byKey.values()]
 }
 
-export function inferIconsFromText(text: string): ActivityIcon[] {
+export function inferIconsFromText(text: string): ShownIcon[] {
   const ids = CONNECTOR_HINTS.filter(([pattern]) => pattern.test(text)).map(([, connectorId]) => connectorId)
-  const web: ActivityIcon[] = LEADS_TO_WEB.test(text) ? [{ key: 'web:content', kind: 'web', label: 'Web' }] : []
+  const web: ShownIcon[] = LEADS_TO_WEB.test(text) ? [{ key: 'web:content', kind: 'web', label: 'Web' }] : []
   return [...ids.map(iconOf), ...web]
 }
 
@@ -56,9 +59,9 @@ export function getFallbackAgentConnectorIds(agent: Agent | null | undefined): s
   return icons.flatMap(({ connectorId }) => connectorId ?? [])
 }
 
-type Delivery = { activityIcons?: readonly ActivityIcon[]; title?: string; body?: string; content?: string }
+type Delivery = { activityIcons?: readonly ShownIcon[]; title?: string; body?: string; content?: string }
 
-export function getDeliveryActivityIcons(delivery: Delivery, agentConnectorIds: readonly string[]): ActivityIcon[] {
+export function getDeliveryActivityIcons(delivery: Delivery, agentConnectorIds: readonly string[]): ShownIcon[] {
   const { activityIcons, title, body, content } = delivery
   const texts = [title, body, content].filter(Boolean).join('\n')
   const ofAgent = agentConnectorIds.slice(0, MAX_AGENT_ICONS).map(iconOf)
@@ -79,6 +82,6 @@ export function picturesOfConnector(connectorId: string, { connectors, builtIn, 
   ])
 }
 
-function iconOf(connectorId: string): ActivityIcon {
+function iconOf(connectorId: string): ShownIcon {
   return { key: `connector:${connectorId}`, kind: 'connector', label: prettifyLabel(connectorId), connectorId }
 }

@@ -3,6 +3,7 @@ import type { DeliveryRecord } from '../../../window-bridge/deliveries.ts'
 import { Markdown, repairModelText } from '../../kit/index.ts'
 import { DeliveryAttachmentPreview } from '../attachments/delivery-attachment-preview.tsx'
 import { stripMd } from '../plain-text.ts'
+import { DeliveryIcons } from './delivery-icons.tsx'
 import { formatFullTime } from './delivery-times.ts'
 import { MemberActions } from './member-actions.tsx'
 
@@ -15,7 +16,10 @@ export const ThreadMember = memo(({ member, isAlone }: ThreadMemberProps) => {
   const text = content || (body ? `${title}\n\n${body}` : title)
   return (
     <article className="thread-member" data-sender={sender} data-delivery={isAlone ? undefined : id}>
-      <small>{isAlone ? time : `${sender === 'user' ? 'You' : agentName} · ${time}`}</small>
+      <small>
+        {isAlone ? time : `${sender === 'user' ? 'You' : agentName} · ${time}`}
+        <DeliveryIcons delivery={member} />
+      </small>
       {!isAlone && <strong>{stripMd(title)}</strong>}
       <DeliveryAttachmentPreview ownerId={id} attachments={attachments} />
       <Markdown look="compact" text={repairModelText(text)} />
