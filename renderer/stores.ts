@@ -21,6 +21,7 @@ import { createSeedIconCache } from './connectors/icons/icon-cache.ts'
 import { createIconSources } from './connectors/icons/icon-sources.ts'
 import { CONNECTOR_ICONS, FALLBACK_ICON_URLS } from './connectors/icons/pictures.ts'
 import { createAppMarketplace } from './connectors/marketplace/app-marketplace.ts'
+import { createWriting } from './deliveries/composer/writing.ts'
 import { createInbox } from './deliveries/inbox.ts'
 import { createReviewAnswers } from './deliveries/submissions/review-answers.ts'
 import type { InboxMode } from './deliveries/threads/delivery-threads.ts'
@@ -182,8 +183,11 @@ export const openAppMarketplace = () =>
 export const openAgentRegistry = () => createAgentRegistry(tarvio)
 
 /** For each visit to the inbox. */
-export const openInbox = (mode: InboxMode) =>
-  createInbox({ bridge: tarvio, navigation: useNavigationStore, departments: useDepartmentStore, now: Date.now }, mode)
+export function openInbox(mode: InboxMode) {
+  const navigation = useNavigationStore
+  const inbox = createInbox({ bridge: tarvio, navigation, departments: useDepartmentStore, now: Date.now }, mode)
+  return { inbox, writing: createWriting({ bridge: tarvio, inbox, now: Date.now }) }
+}
 
 /** For each visit to the submissions of the inbox. */
 export const openReviewAnswers = (reload: () => Promise<void>) => createReviewAnswers({ bridge: tarvio, reload })

@@ -5,7 +5,7 @@ import { DeliveryComposer } from './composer/delivery-composer.tsx'
 import { EMPTY_TEXTS } from './empty-texts.ts'
 import { THREADS_PER_PAGE } from './inbox.ts'
 import { InboxBar } from './inbox-bar.tsx'
-import { InboxContext, useInbox, useInboxStore } from './inbox-context.ts'
+import { InboxContext, useInbox, useInboxStore, useWritingStore } from './inbox-context.ts'
 import { nameOfFilter } from './name-of-filter.ts'
 import { SubmissionsList } from './submissions/submissions-list.tsx'
 import type { InboxMode } from './threads/delivery-threads.ts'
@@ -17,10 +17,10 @@ export const History = () => <DeliveryInbox initialMode="history" />
 
 /** What agents have delivered to the user, and what the user wrote to them, like mail. */
 function DeliveryInbox({ initialMode = 'inbox' }: { initialMode?: InboxMode }) {
-  const [inbox] = useState(() => openInbox(initialMode))
-  useEffect(() => inbox.getState().follow(), [inbox])
+  const [page] = useState(() => openInbox(initialMode))
+  useEffect(() => page.inbox.getState().follow(), [page])
   return (
-    <InboxContext value={inbox}>
+    <InboxContext value={page}>
       <div className="inbox">
         <InboxBar />
         <InboxList />
@@ -103,7 +103,6 @@ function DeleteQuestion() {
 }
 
 function Composer() {
-  const composer = useInbox((state) => state.composer)
-  const { closeComposer } = useInboxStore().getState()
+  const { composer, closeComposer } = useWritingStore()()
   return composer && <DeliveryComposer useDraft={composer} onClose={closeComposer} />
 }

@@ -1,7 +1,7 @@
 import { Button, Checkbox, IconButton, icons, OneLine, Tabs } from '../kit/index.ts'
 import { useNavigationStore } from '../stores.ts'
 import { findDeletable } from './inbox.ts'
-import { useInbox, useInboxStore } from './inbox-context.ts'
+import { useInbox, useInboxStore, useWritingStore } from './inbox-context.ts'
 import { nameOfFilter } from './name-of-filter.ts'
 import type { InboxMode } from './threads/delivery-threads.ts'
 
@@ -27,7 +27,8 @@ export function InboxBar() {
   const isAllSelected = useInbox(
     ({ selection, deliveries }) => selection.size > 0 && selection.size === deliveries.length,
   )
-  const { setMode, toggleSelectAll, compose } = useInboxStore().getState()
+  const { setMode, toggleSelectAll } = useInboxStore().getState()
+  const { compose } = useWritingStore().getState()
   return (
     <header className="inbox-bar">
       <Checkbox aria-label="Select all" checked={isAllSelected} onChange={toggleSelectAll} />

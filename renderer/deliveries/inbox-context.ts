@@ -1,15 +1,15 @@
 import { createContext, useContext } from 'react'
+import type { openInbox } from '../stores.ts'
 import type { Inbox } from './inbox.ts'
 
-type InboxStore = ReturnType<Inbox['getState']>
+type InboxPage = ReturnType<typeof openInbox>
 
-export const InboxContext = createContext<Inbox | null>(null)
+/** The stores of this visit to the page. */
+export const InboxContext = createContext<InboxPage | null>(null)
 
-/** The store of this visit to the page. */
-export function useInboxStore(): Inbox {
-  return useContext(InboxContext)!
-}
+export const useInboxStore = () => useContext(InboxContext)!.inbox
+export const useWritingStore = () => useContext(InboxContext)!.writing
 
-export function useInbox<Selected>(selector: (state: InboxStore) => Selected): Selected {
+export function useInbox<Selected>(selector: (state: ReturnType<Inbox['getState']>) => Selected): Selected {
   return useInboxStore()(selector)
 }

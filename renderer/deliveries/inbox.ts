@@ -10,14 +10,9 @@ import { settle } from '../../window-bridge/result.ts'
 import type { Subscription } from '../../window-bridge/subscriptions.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import type { DepartmentStore } from '../org/department-store.ts'
+import { keepUnchanged } from '../state/keep-unchanged.ts'
 import type { createNavigationStore } from '../state/navigation-store.ts'
 import { reloadInTurn } from '../state/reload-in-turn.ts'
-import {
-  type ComposerPrefill,
-  createDeliveryDraft,
-  type DeliveryDraft,
-  makeDraftId,
-} from './composer/delivery-draft.ts'
 import {
   applyPersistedDeliveryState,
   clearPersistedMarks,
@@ -29,7 +24,6 @@ import {
   type DeliveryThread,
   filterDeliveriesForActiveOrg,
   type InboxMode,
-  stripThreadPrefix,
   threadsOfMode,
   withTexts,
 } from './threads/delivery-threads.ts'
@@ -61,8 +55,6 @@ type InboxState = {
   focused: { id: string } | null
   /** What the user is asked about before it is gone for good: one delivery, or what is selected. */
   deleting: { deliveries: DeliveryRecord[]; isSelection: boolean } | null
-  /** What the user is writing. */
-  composer: DeliveryDraft | null
 }
 
 type InboxActions = {
@@ -92,12 +84,6 @@ type InboxActions = {
   keep(): void
   /** Deletes what the user was asked about. */
   deleteAsked(): Promise<void>
-
-  compose(): void
-  reply(delivery: DeliveryRecord): void
-  /** With copies of what is attached to it, as far as these could be made. */
-  forward(delivery: DeliveryRecord): Promise<void>
-  closeComposer(): void
 }
 
 type Dependencies = {
@@ -120,7 +106,7 @@ export function createInbox({ bridge, navigation, departments, now }: Dependenci
       const reloadThis = reloadInTurn(async () => {
         const answer = await settle(loadDeliveries(bridge, { mode, orgId, agentId }))
         if (reload !== reloadThis) return
-        show(answer.ok ? answer.value : [])
+        show(answer.ok ? keepUnchanged(get().deliveries, answer.value) : [])
         set({ loading: false })
         showRequested()
         const subscriptions = answer.ok && (await settle(bridge.listSubscriptions()))
@@ -152,7 +138,13 @@ export function createInbox({ bridge, navigation, departments, now }: Dependenci
       set({ selection: get().selection.difference(gone) })
     }
 
-    const read = ({ readAt }: DeliveryRecord) => ({ read: true, readAt: readAt ?? now() })
+    function showAsRead(ids: readonly string[]) {
+      const unread = get().deliveries.filter(({ id, read }) => !read && ids.includes(id))
+      change(
+        unread.map(({ id }) => id),
+        ({ readAt }) => ({ read: true, readAt: readAt ?? now() }),
+      )
+    }
 
     /** Another page asks for a delivery, which may lie under another mode or agent. */
     function showRequested() {
@@ -172,23 +164,6 @@ export function createInbox({ bridge, navigation, departments, now }: Dependenci
         focused: { id },
       })
       get().markRead(thread.members.find((member) => member.id === id)!)
-    }
-
-    function openComposer(prefill?: ComposerPrefill) {
-      const composer = createDeliveryDraft(
-        {
-          bridge,
-          now,
-          onSent() {
-            if (get().composer === composer) set({ composer: null })
-            void reload()
-          },
-          // It may have been closed on the way, and what was written must not be lost.
-          onFailed: () => set({ composer: get().composer ?? composer }),
-        },
-        prefill,
-      )
-      set({ composer })
     }
 
     async function thenReload(request: Promise<unknown>) {
@@ -213,7 +188,6 @@ export function createInbox({ bridge, navigation, departments, now }: Dependenci
       openThreadId: null,
       focused: null,
       deleting: null,
-      composer: null,
 
       follow() {
         open(get().mode)
@@ -225,7 +199,7 @@ export function createInbox({ bridge, navigation, departments, now }: Dependenci
             if (state.deliveryAgentFilter?.agentId !== before.deliveryAgentFilter?.agentId) open(get().mode)
             else if (state.pendingDeliveryFocusId !== before.pendingDeliveryFocusId) showRequested()
           }),
-          bridge.onDeliveryReadStateChanged(({ deliveryIds }) => change(deliveryIds ?? [], read)),
+          bridge.onDeliveryReadStateChanged(({ deliveryIds }) => showAsRead(deliveryIds ?? [])),
           bridge.onAgentActivity(({ type }) => {
             if (NEWS[get().mode].includes(type)) void reload()
           }),
@@ -247,7 +221,7 @@ export function createInbox({ bridge, navigation, departments, now }: Dependenci
       },
       markRead(delivery) {
         if (delivery.read) return
-        change([delivery.id], read)
+        showAsRead([delivery.id])
         void markDeliveryReadPersistently(delivery.id)
       },
 
@@ -302,35 +276,6 @@ export function createInbox({ bridge, navigation, departments, now }: Dependenci
         if (isSelection) set({ selection: new Set() })
         if (gone.length < ids.length) await reload()
       },
-
-      compose: () => openComposer(),
-      reply(delivery) {
-        const { id, agentId, agentName, title, threadId } = delivery
-        get().markRead(delivery)
-        openComposer({
-          mode: 'reply',
-          title: stripThreadPrefix(title, 'reply'),
-          to: { id: agentId, name: agentName },
-          parentDeliveryId: id,
-          threadId: threadId || id,
-        })
-      },
-      async forward(delivery) {
-        const { id, title, attachments } = delivery
-        get().markRead(delivery)
-        const draftId = makeDraftId()
-        const copying = attachments?.length && bridge.cloneAttachmentsForForward({ sourceDeliveryId: id, draftId })
-        const copies = copying ? await settle(copying) : undefined
-        if (get().composer) return // the user did not wait, and is writing something else
-        openComposer({
-          mode: 'forward',
-          title: stripThreadPrefix(title, 'forward'),
-          parentDeliveryId: id,
-          draftId,
-          ...(copies?.ok && copies.value.ok && { initialAttachments: copies.value.attachments }),
-        })
-      },
-      closeComposer: () => set({ composer: null }),
     }
   })
 }

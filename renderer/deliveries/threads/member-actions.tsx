@@ -1,12 +1,13 @@
 import { useState } from 'react'
 import type { DeliveryRecord } from '../../../window-bridge/deliveries.ts'
 import { Button, type IconDrawing, icons } from '../../kit/index.ts'
-import { useInbox, useInboxStore } from '../inbox-context.ts'
+import { useInbox, useInboxStore, useWritingStore } from '../inbox-context.ts'
 
 /** What can be done with one delivery. A message of the user can only be deleted. */
 export function MemberActions({ member }: { member: DeliveryRecord }) {
   const mode = useInbox((state) => state.mode)
-  const { reply, forward, dismiss, archive, restore, askToDelete } = useInboxStore().getState()
+  const { dismiss, archive, restore, askToDelete } = useInboxStore().getState()
+  const { reply, forward } = useWritingStore().getState()
   const isOfAgent = member.sender !== 'user'
   return (
     <div className="thread-member-actions">
@@ -37,8 +38,10 @@ type DeliveryActionButtonProps = {
 function DeliveryActionButton({ label, icon, onClick, danger = false }: DeliveryActionButtonProps) {
   const [busy, setBusy] = useState(false)
   const act = async () => {
+    const acting = onClick()
+    if (!acting) return
     setBusy(true)
-    await onClick()
+    await acting
     setBusy(false)
   }
   return (
