@@ -47,6 +47,9 @@ export type AgentTranscriptLine = {
   source?: string
 } & Record<string, unknown>
 
+/** Only the lines that have these very values, from the `from`th of them on. */
+export type TranscriptFilter = { displayMode?: string; source?: string; requestedBy?: string; from?: number }
+
 export type AgentRunRecord = {
   runId: string
   agentId: string
@@ -93,7 +96,7 @@ export type AgentDataRequests = {
   'dori:get-webhook-url': (agentId: string) => string
   'dori:stop-agent': (agentId: string) => { success: true }
   'dori:delete-agent': (agentId: string) => { success: true }
-  'dori:get-agent-transcript': (agentId: string) => AgentTranscriptLine[]
+  'dori:get-agent-transcript': (agentId: string, filter?: TranscriptFilter) => AgentTranscriptLine[]
   'dori:get-agent-run-ledger': (agentId: string, limit?: number) => AgentRunRecord[]
   'dori:get-agent-task-ledger': (agentId: string, limit?: number) => DelegatedTask[]
   'dori:review-agent-task': (

@@ -10,7 +10,7 @@ export function createAgentsBridge({ request, subscription, guardedSubscription 
     stopAgent: request('dori:stop-agent', 1),
     deleteAgent: request('dori:delete-agent', 1),
     messageAgent: request('dori:message-agent', 2),
-    getAgentTranscript: request('dori:get-agent-transcript', 1),
+    getAgentTranscript: request('dori:get-agent-transcript', 2),
     getAgentRunLedger: request('dori:get-agent-run-ledger', 2),
     getAgentTaskLedger: request('dori:get-agent-task-ledger', 2),
     reviewAgentTask: request('dori:review-agent-task', 4),

@@ -6,6 +6,13 @@ export function createBrowserBridge({ request, message, subscription }: BridgeTr
   const subscribeFrames = request('tarvio:eb-subscribe-frames', 1)
   const unsubscribeFrames = request('tarvio:eb-unsubscribe-frames', 1)
   const onFrame = subscription('tarvio:eb-frame-update')
+  /** By agent: the main process counts a page once, however many of its parts look on. */
+  const viewers = new Map<string, number>()
+  const countViewers = (agentId: string, change: 1 | -1) => {
+    const count = (viewers.get(agentId) ?? 0) + change
+    viewers.set(agentId, count)
+    return count
+  }
 
   return {
     getChromeExtensionStatus: request('dori:chrome-extension-status', 0),
@@ -48,10 +55,10 @@ export function createBrowserBridge({ request, message, subscription }: BridgeTr
       const stopListening = onFrame((frame) => {
         if (frame.agentId === agentId && frame.dataUrl) callback(frame.dataUrl)
       })
-      withoutWaiting(subscribeFrames(agentId))
+      if (countViewers(agentId, 1) === 1) withoutWaiting(subscribeFrames(agentId))
       return () => {
         stopListening()
-        withoutWaiting(unsubscribeFrames(agentId))
+        if (countViewers(agentId, -1) === 0) withoutWaiting(unsubscribeFrames(agentId))
       }
     },
   }

@@ -98,6 +98,7 @@ test('a guarded subscription survives a callback that throws', () => {
 test('a page sees the frames of the agent it asked for, until it has seen enough', () => {
   const frames: string[] = []
   const unsubscribe = tarvio.onEmbeddedBrowserFrame('ada', (dataUrl) => frames.push(dataUrl))
+  tarvio.onEmbeddedBrowserFrame('ada', () => {})() // another part of the page, which looks for a moment
   link.push('tarvio:eb-frame-update', { agentId: 'bob', dataUrl: 'data:1' })
   link.push('tarvio:eb-frame-update', { agentId: 'ada', dataUrl: '' })
   link.push('tarvio:eb-frame-update', { agentId: 'ada', dataUrl: 'data:2' })

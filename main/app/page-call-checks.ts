@@ -3,7 +3,7 @@
  * promise also for a page whose own code has gone astray, and nothing that cannot be used is ever stored. Calls that are
  * missing here take no arguments, or answer a mistake in words of their own.
  */
-import type { AgentPatch } from '../../window-bridge/agent-data.ts'
+import type { AgentPatch, TranscriptFilter } from '../../window-bridge/agent-data.ts'
 import type { ApprovalResponse } from '../../window-bridge/agents.ts'
 import type {
   ChannelMessageSelection,
@@ -65,6 +65,12 @@ const isDeliveryFilter = recordOf<DeliveryFilter>({
   agentId: optional(isText),
   orgId: optional(isText),
   limit: optional(isNumber),
+})
+const isTranscriptFilter = recordOf<TranscriptFilter>({
+  displayMode: orAbsent(isText),
+  source: orAbsent(isText),
+  requestedBy: orAbsent(isText),
+  from: orAbsent(isNumber),
 })
 const isUserReview = recordOf<UserReview>({ deliveryId: isText, actorAgentId: isText, feedback: optional(isText) })
 
@@ -314,7 +320,7 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'dori:stop-agent': [isText],
   'dori:delete-agent': [isText],
   'dori:respond-approval': [isApprovalResponse],
-  'dori:get-agent-transcript': [isText],
+  'dori:get-agent-transcript': [isText, optional(isTranscriptFilter)],
   'dori:get-agent-run-ledger': [isText],
   'dori:get-agent-task-ledger': [isText],
   'dori:review-agent-task': [isText, isText, oneOf('accept', 'continue', 'cancel'), optional(isText)],

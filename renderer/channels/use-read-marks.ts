@@ -2,6 +2,7 @@
 import { useEffect } from 'react'
 import { settle } from '../../window-bridge/result.ts'
 import { isNumber, isRecord } from '../../window-bridge/shapes.ts'
+import { persistMark } from '../deliveries/read-state.ts'
 import { useTarvioAgents } from '../org/index.ts'
 import { useAgentFeedStore, useChannelStore, useChatStore, useNavigationStore } from '../stores.ts'
 import { extractAgentDmMeta } from './transcript-messages.ts'
@@ -33,7 +34,7 @@ export function useReadMarks() {
 function followDmTimes(agentIds: string[]): () => void {
   let isWanted = true
   const asked = agentIds.map(async (id) => {
-    const transcript = await settle(tarvio.getAgentTranscript(id))
+    const transcript = await settle(tarvio.getAgentTranscript(id, { displayMode: 'chat' }))
     return transcript.ok ? [[id, extractAgentDmMeta(transcript.value)] as const] : []
   })
   void Promise.all(asked).then((metas) => {
@@ -111,7 +112,9 @@ function readAgent(agentId: string): () => void {
   clearInbox(agentId)
   useChatStore.getState().markDmRead(agentId)
   void settle(tarvio.markAllDeliveriesReadForAgent(agentId)).then((marked) => {
-    if (isWanted && marked.ok) clearInbox(agentId)
+    if (!isWanted || !marked.ok) return
+    persistMark('read', marked.value)
+    clearInbox(agentId)
   })
   return () => {
     isWanted = false

@@ -1,5 +1,5 @@
-import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
-import { NearItems } from '../../chat/conversation/index.ts'
+import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react'
+import { NearItem, NearItems } from '../../chat/conversation/index.ts'
 import { menuKeys, moveFocus, ScrollArea } from '../../kit/index.ts'
 
 const ROWS_TOGETHER = 100
@@ -28,31 +28,18 @@ export function NearRows<Row>({ rows, rowHeight, label, children }: NearRowsProp
       {starts.map((start) => {
         const block = rows.slice(start, start + ROWS_TOGETHER)
         return (
-          <Block key={start} list={list} nearItems={nearItems} height={block.length * rowHeight} isFirst={start === 0}>
+          <NearItem
+            key={start}
+            list={list}
+            nearItems={nearItems}
+            height={block.length * rowHeight}
+            isInView={start === 0}
+          >
             {() => block.map((row, index) => children(row, index === 0))}
-          </Block>
+          </NearItem>
         )
       })}
     </ScrollArea>
-  )
-}
-
-type BlockProps = {
-  list: RefObject<Element | null>
-  nearItems: NearItems
-  height: number
-  isFirst: boolean
-  children: () => ReactNode
-}
-
-function Block({ list, nearItems, height, isFirst, children }: BlockProps) {
-  const block = useRef<HTMLDivElement>(null)
-  const [isNear, setNear] = useState(isFirst)
-  useEffect(() => nearItems.follow(block.current!, list.current!, setNear), [nearItems, list])
-  return (
-    <div ref={block} style={isNear ? undefined : { height }}>
-      {isNear && children()}
-    </div>
   )
 }
 

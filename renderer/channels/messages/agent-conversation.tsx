@@ -1,79 +1,84 @@
-import { Fragment, type ReactNode, useEffect, useEffectEvent, useMemo, useState } from 'react'
+import { Fragment, useEffect, useEffectEvent, useMemo, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { useChatStore, useSessionStore } from '../../stores.ts'
-import type { BrowserCard } from '../chat-store.ts'
+import type { BrowserCard, ChatState } from '../chat-store.ts'
 import { BrowserLiveCard } from '../runs/browser-live-card.tsx'
 import { LiveAgentRun } from '../runs/live-agent-run.tsx'
 import type { ChatPageMessage } from '../transcript-messages.ts'
-import { ConversationList } from './conversation-list.tsx'
-import { anchorCards, groupBySender, splitAtRun } from './groups.ts'
+import { ConversationList, ListedGroup } from './conversation-list.tsx'
+import { anchorCards, findRunPlace, groupBySender } from './groups.ts'
 import { NoMessages } from './message-area.tsx'
-import { MessageGroup } from './message-group.tsx'
-import { useAgentTranscript } from './use-agent-transcript.ts'
+import { type StoredChat, useAgentTranscript } from './use-agent-transcript.ts'
 
 const DIRECT_TYPING_HIDE_GRACE_MS = 700
 
-type AgentConversationProps = { agentId: string; transcripts: Map<string, ChatPageMessage[]> }
+type AgentConversationProps = { agentId: string; transcripts: Map<string, StoredChat> }
 
 /** The chat with an agent: what is stored, what is on its way, and what the agent does meanwhile. */
 export function AgentConversation({ agentId, transcripts }: AgentConversationProps) {
   const stored = useAgentTranscript(agentId, transcripts)
-  const { optimisticUserMsg, lastAgentReply, agentResponding, liveRun, browserCards, chatTarget } = useChatStore(
-    useShallow((state) => ({
-      optimisticUserMsg: state.optimisticUserMsg,
-      lastAgentReply: state.lastAgentReply,
-      agentResponding: state.agentResponding,
-      liveRun: state.liveRun,
-      browserCards: state.browserCards,
-      chatTarget: state.chatTarget,
-    })),
-  )
-  const agentName = chatTarget?.agentName ?? 'Agent'
-  useHandOver(stored, optimisticUserMsg, lastAgentReply)
+  const sent = useChatStore((state) => state.optimisticUserMsg)
+  const reply = useChatStore((state) => state.lastAgentReply)
+  const agentName = useChatStore((state) => state.chatTarget?.agentName ?? 'Agent')
+  const agentResponding = useChatStore((state) => state.agentResponding)
+  const runStartedAt = useChatStore(({ liveRun }) => (liveRun?.agentId === agentId ? liveRun.startedAt : null))
+  const completed = useChatStore(useShallow((state) => cardsOf(state, agentId, 'completed')))
+  const activeCount = useChatStore((state) => cardsOf(state, agentId, 'active').length)
+  useHandOver(stored, sent, reply)
   useAgentReactions(agentId, stored)
 
-  const messages = useMemo(
-    () => [...stored, ...(optimisticUserMsg ? [optimisticUserMsg] : []), ...(lastAgentReply ? [lastAgentReply] : [])],
-    [stored, optimisticUserMsg, lastAgentReply],
-  )
-  const groups = useMemo(() => groupBySender(messages), [messages])
-  const cards = useMemo(
-    () =>
-      Object.values(browserCards)
-        .filter((card) => card.agentId === agentId)
-        .sort((one, other) => one.startedAt - other.startedAt),
-    [browserCards, agentId],
-  )
-  const run = liveRun?.agentId === agentId ? liveRun : null
-  const isTyping = useLingering(agentResponding && !run, DIRECT_TYPING_HIDE_GRACE_MS) && !run
-  if (messages.length === 0 && cards.length === 0) return <NoMessages>No messages yet</NoMessages>
-
-  const [before, after] = splitAtRun(groups, run)
-  const { ofGroup, unanchored } = anchorCards(groups, cards)
-  const drawCard = (card: BrowserCard) => (
-    <BrowserLiveCard
-      key={card.runId}
-      card={card}
-      onToggleCollapsed={() => useChatStore.getState().toggleBrowserCardCollapsed(card.runId)}
-      onOpenReplay={() => openReplay(card.runId)}
-    />
-  )
-  const drawGroup = (group: ChatPageMessage[]): ReactNode => (
-    <Fragment key={group[0]!.id}>
-      <MessageGroup messages={group} agentId={agentId} agentName={agentName} />
-      {ofGroup.get(group)?.map(drawCard)}
-    </Fragment>
-  )
+  const messages = useMemo(() => [...stored, ...(sent ? [sent] : []), ...(reply ? [reply] : [])], [stored, sent, reply])
+  const drawn = useMemo(() => {
+    const groups = groupBySender(messages)
+    const { ofGroup, unanchored } = anchorCards(groups, completed)
+    const items = groups.map((group, index) => (
+      <Fragment key={group[0]!.id}>
+        <ListedGroup messages={group} following={groups.length - 1 - index} agentId={agentId} agentName={agentName} />
+        {ofGroup.get(group)?.map(drawCard)}
+      </Fragment>
+    ))
+    const runAt = findRunPlace(groups, runStartedAt)
+    return { before: items.slice(0, runAt), after: items.slice(runAt), unanchored: unanchored.map(drawCard) }
+  }, [messages, completed, runStartedAt, agentId, agentName])
+  const isRunShown = runStartedAt !== null
+  const isTyping = useLingering(agentResponding && !isRunShown, DIRECT_TYPING_HIDE_GRACE_MS) && !isRunShown
+  const count = messages.length + completed.length + activeCount
+  if (count === 0) return <NoMessages>No messages yet</NoMessages>
   return (
-    <ConversationList count={messages.length + cards.length + (run?.events.length ?? 0)}>
-      {before.map(drawGroup)}
-      {run && <LiveAgentRun run={run} agentId={agentId} agentName={agentName} />}
-      {after.map(drawGroup)}
-      {unanchored.map(drawCard)}
+    <ConversationList count={count} agentId={agentId}>
+      {drawn.before}
+      <OpenRun agentId={agentId} agentName={agentName} />
+      {drawn.after}
+      {drawn.unanchored}
+      <ActiveCards agentId={agentId} />
       {isTyping && <p className="typing-line">{agentName} is typing...</p>}
     </ConversationList>
   )
 }
+
+function OpenRun({ agentId, agentName }: { agentId: string; agentName: string }) {
+  const run = useChatStore(({ liveRun }) => (liveRun?.agentId === agentId ? liveRun : null))
+  return run && <LiveAgentRun run={run} agentId={agentId} agentName={agentName} />
+}
+
+function ActiveCards({ agentId }: { agentId: string }) {
+  return useChatStore(useShallow((state) => cardsOf(state, agentId, 'active'))).map(drawCard)
+}
+
+function cardsOf({ browserCards }: ChatState, agentId: string, status: BrowserCard['status']): BrowserCard[] {
+  return Object.values(browserCards)
+    .filter((card) => card.agentId === agentId && card.status === status)
+    .sort((one, other) => one.startedAt - other.startedAt)
+}
+
+const drawCard = (card: BrowserCard) => (
+  <BrowserLiveCard
+    key={card.runId}
+    card={card}
+    onToggleCollapsed={() => useChatStore.getState().toggleBrowserCardCollapsed(card.runId)}
+    onOpenReplay={() => openReplay(card.runId)}
+  />
+)
 
 function openReplay(runId: string) {
   useSessionStore.setState({ browserPanelInitialRunId: runId })

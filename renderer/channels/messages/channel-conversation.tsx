@@ -1,19 +1,18 @@
 import { useMemo } from 'react'
-import { ConversationList } from './conversation-list.tsx'
+import { ConversationList, ListedGroup } from './conversation-list.tsx'
 import { groupBySender } from './groups.ts'
 import { NoMessages } from './message-area.tsx'
-import { MessageGroup } from './message-group.tsx'
 import { ChannelTypingStrip } from './typing-strip.tsx'
 import { useChannelMessages } from './use-channel-messages.ts'
 
 export function ChannelConversation({ channelId }: { channelId: string }) {
-  const { messages } = useChannelMessages(channelId)
+  const messages = useChannelMessages(channelId)
   const groups = useMemo(() => groupBySender(messages), [messages])
   if (messages.length === 0) return <NoMessages>No messages yet</NoMessages>
   return (
     <ConversationList count={messages.length}>
-      {groups.map((group) => (
-        <MessageGroup key={group[0]!.id} messages={group} />
+      {groups.map((group, index) => (
+        <ListedGroup key={group[0]!.id} messages={group} following={groups.length - 1 - index} />
       ))}
       <ChannelTypingStrip channelId={channelId} />
     </ConversationList>

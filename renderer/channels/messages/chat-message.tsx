@@ -45,8 +45,14 @@ function readMessage({ isUser, content, blocks = [], narrationContent = '' }: Ch
     ({ path }) => !known.has(path) && known.add(path),
   )
   // The user's words are nobody's but theirs.
-  if (isUser)
-    return { attachments, narration: '', lines: 0, answer: <p>{cleanText && <TextWithMentions text={cleanText} />}</p> }
+  if (isUser) {
+    const answer = cleanText && (
+      <p>
+        <TextWithMentions text={cleanText} />
+      </p>
+    )
+    return { attachments, narration: '', lines: 0, answer }
+  }
 
   const text = repairModelText(cleanText)
   const narration = repairModelText(stripAttachMarkers(narrationContent))

@@ -1,19 +1,44 @@
-import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { pinToEnd } from '../../chat/conversation/index.ts'
+import {
+  createContext,
+  type ReactNode,
+  type RefObject,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { NearItem, NearItems, pinToEnd } from '../../chat/conversation/index.ts'
 import { Button, icons, ScrollArea } from '../../kit/index.ts'
+import { useChatStore } from '../../stores.ts'
+import type { ChatPageMessage } from '../transcript-messages.ts'
+import { MessageGroup } from './message-group.tsx'
 
 const AT_BOTTOM_PX = 20
+/** As many groups at the end fill the view. */
+const FIRST_GROUPS = 12
+/** Of one that was never drawn. */
+const EXPECTED_HEIGHT = 90
+
+type Place = { list: RefObject<HTMLDivElement | null>; nearItems: NearItems }
+const ListContext = createContext<Place | null>(null)
 
 type ConversationListProps = {
   /** Of what the list holds: when it grows while the user reads further up, they are told. */
   count: number
+  /** Whose live run stands in it. */
+  agentId?: string
   children: ReactNode
 }
 
 /** Stays at its end while it grows, until the user scrolls up. */
-export function ConversationList({ count, children }: ConversationListProps) {
+export function ConversationList({ count: held, agentId, children }: ConversationListProps) {
   const list = useRef<HTMLDivElement>(null)
   const content = useRef<HTMLDivElement>(null)
+  const [place] = useState(() => ({ list, nearItems: new NearItems() }))
+  // Read here, so that a busy agent doesn't have the whole conversation drawn anew.
+  const steps = useChatStore(({ liveRun }) => (liveRun && liveRun.agentId === agentId ? liveRun.events.length : 0))
+  const count = held + steps
   const [atBottom, setAtBottom] = useState(true)
   const seen = useRef(count)
   const [newCount, setNewCount] = useState(0)
@@ -37,7 +62,9 @@ export function ConversationList({ count, children }: ConversationListProps) {
   return (
     <div className="conversation-frame">
       <ScrollArea ref={list} className="conversation-messages" role="log" aria-label="Messages" onScroll={onScroll}>
-        <div ref={content}>{children}</div>
+        <ListContext value={place}>
+          <div ref={content}>{children}</div>
+        </ListContext>
       </ScrollArea>
       {!atBottom && newCount > 0 && (
         <div className="new-messages">
@@ -47,6 +74,23 @@ export function ConversationList({ count, children }: ConversationListProps) {
         </div>
       )}
     </div>
+  )
+}
+
+type ListedGroupProps = {
+  messages: ChatPageMessage[]
+  /** How many groups follow. */
+  following: number
+  agentId?: string
+  agentName?: string
+}
+
+/** Long conversations hold thousands of them, and only those near the view are drawn. */
+export function ListedGroup({ following, ...group }: ListedGroupProps) {
+  return (
+    <NearItem {...useContext(ListContext)!} height={EXPECTED_HEIGHT} isInView={following < FIRST_GROUPS}>
+      {() => <MessageGroup {...group} />}
+    </NearItem>
   )
 }
 

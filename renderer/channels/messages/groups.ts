@@ -1,5 +1,5 @@
 /** How the messages of a conversation stand among the runs that they belong to. */
-import type { BrowserCard, LiveRun } from '../chat-store.ts'
+import type { BrowserCard } from '../chat-store.ts'
 import type { ChatPageMessage } from '../transcript-messages.ts'
 
 /** Never empty. */
@@ -16,27 +16,27 @@ export function groupBySender(messages: ChatPageMessage[]): Group[] {
   return groups
 }
 
-/** The answer of a run stands below it. */
-export function splitAtRun(groups: Group[], run: LiveRun | null): [before: Group[], after: Group[]] {
+/** Before which group a run stands: its answer stands below it. */
+export function findRunPlace(groups: Group[], startedAt: number | null): number {
   const isAnswer = (group: Group) => {
     const last = group.at(-1)!
-    return !last.isUser && run !== null && last.timestamp >= run.startedAt
+    return !last.isUser && startedAt !== null && last.timestamp >= startedAt
   }
   const index = groups.findIndex(isAnswer)
-  return index === -1 ? [groups, []] : [groups.slice(0, index), groups.slice(index)]
+  return index === -1 ? groups.length : index
 }
 
 /** A browser that is done stands below the answer for which it was needed. */
-export function anchorCards(groups: Group[], cards: BrowserCard[]) {
+export function anchorCards(groups: Group[], completed: BrowserCard[]) {
   const ofAgent = groups.filter(([first]) => !first!.isUser)
   const ofGroup = new Map<Group, BrowserCard[]>()
-  const completed: BrowserCard[] = []
-  for (const card of cards.filter(({ status }) => status === 'completed')) {
+  const unanchored: BrowserCard[] = []
+  for (const card of completed) {
     const anchor =
       ofAgent.find(([first]) => first!.timestamp >= card.latestAt) ??
       ofAgent.findLast(([first]) => first!.timestamp <= card.latestAt)
     if (anchor) ofGroup.set(anchor, [...(ofGroup.get(anchor) ?? []), card])
-    else completed.push(card)
+    else unanchored.push(card)
   }
-  return { ofGroup, unanchored: [...completed, ...cards.filter(({ status }) => status !== 'completed')] }
+  return { ofGroup, unanchored }
 }

@@ -1,8 +1,8 @@
 import { useRef } from 'react'
 import { useChatStore, useSessionStore } from '../../stores.ts'
-import type { ChatPageMessage } from '../transcript-messages.ts'
 import { AgentConversation } from './agent-conversation.tsx'
 import { ChannelConversation } from './channel-conversation.tsx'
+import type { StoredChat } from './use-agent-transcript.ts'
 import { useRunEvents } from './use-run-events.ts'
 import './messages.css'
 
@@ -15,7 +15,7 @@ export function MessageArea() {
     (state) => state.browserPanelOpen && agentId !== null && state.browserPanelAgentId === agentId,
   )
   /** Of every agent that was open, so that it is there at once when the user comes back. */
-  const transcripts = useRef(new Map<string, ChatPageMessage[]>())
+  const transcripts = useRef(new Map<string, StoredChat>())
   if (isInBrowserPanel) return <NoMessages>Conversation active in browser panel</NoMessages>
   if (agentId) return <AgentConversation key={agentId} agentId={agentId} transcripts={transcripts.current} />
   if (channelId) return <ChannelConversation key={channelId} channelId={channelId} />

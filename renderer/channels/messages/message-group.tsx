@@ -22,6 +22,7 @@ type MessageGroupProps = {
 export const MessageGroup = memo(function MessageGroup({ messages, agentId, agentName }: MessageGroupProps) {
   const [first] = messages as [ChatPageMessage]
   const sender = first.isUser ? null : { id: agentId ?? first.senderId, name: agentName ?? first.senderName }
+  const agent = agentId && agentName ? { id: agentId, name: agentName } : sender
   const reply = () => {
     const preview = first.content.replace(/\s+/g, ' ').trim().slice(0, MAX_PREVIEW_CHARS)
     const senderName = sender?.name ?? first.senderName
@@ -44,24 +45,34 @@ export const MessageGroup = memo(function MessageGroup({ messages, agentId, agen
           <time>{formatTime(first.timestamp)}</time>
         </header>
         {messages.map((message) => (
-          <Message key={message.id} message={message} sender={sender} />
+          <Message key={message.id} message={message} agent={agent} />
         ))}
       </div>
       <HoverActions message={first} onReply={reply} />
     </article>
   )
-})
+}, isSameGroup)
 
-type MessageProps = { message: ChatPageMessage; sender: { id: string; name: string } | null }
+/** The list of a conversation is made anew with each message; its other groups stay as they are. */
+function isSameGroup(before: MessageGroupProps, now: MessageGroupProps): boolean {
+  return (
+    before.agentId === now.agentId &&
+    before.agentName === now.agentName &&
+    before.messages.length === now.messages.length &&
+    before.messages.every((message, index) => message === now.messages[index])
+  )
+}
 
-function Message({ message, sender }: MessageProps) {
+type MessageProps = { message: ChatPageMessage /** Whom it may answer. */; agent: { id: string; name: string } | null }
+
+function Message({ message, agent }: MessageProps) {
   const reactions = useChatStore((state) => state.messageReactions[message.id])
   const { toggleReaction } = useChatStore.getState()
   const { replyTo } = message
   return (
     <>
       {replyTo && (
-        <ReplyPreview replyTo={replyTo} agentId={sender?.name === replyTo.senderName ? sender.id : undefined} />
+        <ReplyPreview replyTo={replyTo} agentId={agent?.name === replyTo.senderName ? agent.id : undefined} />
       )}
       <ChatMessage message={message} />
       {reactions && (

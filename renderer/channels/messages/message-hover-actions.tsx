@@ -42,6 +42,7 @@ export function MessageHoverActions({ text, userHasThumbsUp, onReact, onReply }:
       </Popover>
       <IconButton place="row" icon={icons.reply} label="Reply" onClick={onReply} />
       <CopyButton text={text} />
+      <IconButton place="row" icon={icons.more} label="More" disabled />
     </div>
   )
 }

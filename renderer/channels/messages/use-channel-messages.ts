@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import type { ChannelMessage, ChannelReaction } from '../../../window-bridge/channels.ts'
 import { USER_MEMBER_ID } from '../../../window-bridge/channels.ts'
 import { settle } from '../../../window-bridge/result.ts'
@@ -11,33 +11,35 @@ import type { ChatPageMessage } from '../transcript-messages.ts'
 type Change = (messages: ChannelMessage[]) => ChannelMessage[]
 
 /** The newest messages of an open channel, the oldest first, as they come and change. */
-export function useChannelMessages(channelId: string) {
+export function useChannelMessages(channelId: string): ChatPageMessage[] {
   const [messages, setMessages] = useState<ChannelMessage[] | null>(null)
   const { agents } = useTarvioAgents()
-  /** What happens until the first answer, which may know nothing of it yet. */
-  const early = useRef<Change[]>([])
 
   useEffect(() => {
     let isWanted = true
-    early.current = []
-    const apply = (change: Change) =>
-      setMessages((shown) => {
-        if (shown) return change(shown)
-        early.current.push(change)
-        return shown
-      })
+    let shown: ChannelMessage[] | null = null
+    /** What happens until the first answer, which may know nothing of it yet. */
+    const early: Change[] = []
+    const show = (list: ChannelMessage[]) => {
+      shown = list
+      setMessages(list)
+    }
+    const apply = (change: Change) => {
+      if (shown) show(change(shown))
+      else early.push(change)
+    }
     const post = (message: ChannelMessage) => {
-      if (message.channelId === channelId) apply((shown) => applyPosted(shown, message))
+      if (message.channelId === channelId) apply((list) => applyPosted(list, message))
     }
     const { noteReactions, dropReaction } = useChatStore.getState()
     const leave = [
       onLocalChannelMessagePosted(post),
       tarvio.onChannelMessagePosted(post),
       tarvio.onChannelMessageEdited((message) => {
-        if (message.channelId === channelId) apply((shown) => applyEdited(shown, message))
+        if (message.channelId === channelId) apply((list) => applyEdited(list, message))
       }),
       tarvio.onChannelMessageDeleted((deleted) => {
-        if (deleted.channelId === channelId) apply((shown) => applyDeleted(shown, deleted.messageId))
+        if (deleted.channelId === channelId) apply((list) => applyDeleted(list, deleted.messageId))
       }),
       tarvio.onChannelReactionAdded((reaction) => noteReactions([toReaction(reaction)])),
       tarvio.onChannelReactionRemoved((reaction) => {
@@ -47,7 +49,7 @@ export function useChannelMessages(channelId: string) {
     void settle(tarvio.channelsListMessages(channelId, { limit: INITIAL_LIMIT, newestFirst: true })).then((listed) => {
       if (!isWanted) return
       const loaded = listed.ok ? listed.value.toReversed() : []
-      setMessages(early.current.reduce((list, change) => change(list), loaded))
+      show(early.reduce((list, change) => change(list), loaded))
     })
     void settle(tarvio.channelsListChannelReactions(channelId)).then((reactions) => {
       if (isWanted && reactions.ok) noteReactions(reactions.value.map(toReaction))
@@ -59,10 +61,19 @@ export function useChannelMessages(channelId: string) {
   }, [channelId])
 
   const names = useMemo(() => new Map(agents.map(({ id, name }) => [id, name])), [agents])
-  return {
-    isLoading: messages === null,
-    messages: useMemo(() => (messages ?? []).map((message) => toChatMessage(message, names)), [messages, names]),
-  }
+  /** Only what has changed is drawn anew. */
+  const [drawn] = useState(() => new WeakMap<ChannelMessage, ChatPageMessage>())
+  return useMemo(
+    () =>
+      (messages ?? []).map((message) => {
+        const before = drawn.get(message)
+        const now = toChatMessage(message, names)
+        if (before?.senderName === now.senderName) return before
+        drawn.set(message, now)
+        return now
+      }),
+    [messages, names, drawn],
+  )
 }
 
 /** The user is "You" wherever reactions are shown. */

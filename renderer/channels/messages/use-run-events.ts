@@ -1,6 +1,7 @@
 /** Takes what agents tell of their work into the chat store, while the conversations are on screen. */
 import { useEffect } from 'react'
 import type { AgentActivityEvent } from '../../../window-bridge/agent-activity.ts'
+import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { useChatStore } from '../../stores.ts'
 
 const MAIN_CHAT_BROWSER_AGENT_ID = 'mcp-agent'
@@ -13,12 +14,13 @@ export function useRunEvents() {
     const { upsertBrowserCard, completeBrowserCard, completeBrowserCardsForAgent } = useChatStore.getState()
     const leave = [
       tarvio.onBrowserActivityUpdate((update) => {
+        if (!isText(update?.runId)) return
         if (update.status === 'active') upsertBrowserCard(update)
         else completeBrowserCard(update.runId)
       }),
       tarvio.onAgentStatusUpdate((agents) => {
         if (!Array.isArray(agents)) return
-        for (const { id, status } of agents) {
+        for (const { id, status } of agents.filter(isRecord)) {
           if (id && status && !WORKING.includes(status)) completeBrowserCardsForAgent(id)
         }
       }),
@@ -33,13 +35,14 @@ export function useRunEvents() {
 }
 
 function addToLiveRun(event: AgentActivityEvent) {
-  const { appendLiveEvent, updateLiveEvent } = useChatStore.getState()
+  const { liveRun, appendLiveEvent, updateLiveEvent } = useChatStore.getState()
+  if (!liveRun || event?.agentId !== liveRun.agentId) return
   const { agentId, timestamp = Date.now() } = event
   const id = `${event.type}-${crypto.randomUUID()}`
   switch (event.type) {
     case 'tool_start': {
       const { toolName, toolLabel, toolCallId, params, activityIcons } = event
-      if (!toolName) return
+      if (!isText(toolName) || !toolName) return
       const tool = { toolName, toolLabel, toolCallId, params, activityIcons, status: 'running', timestamp } as const
       return appendLiveEvent(agentId, { id: toolCallId || id, kind: 'tool', ...tool })
     }
@@ -50,7 +53,7 @@ function addToLiveRun(event: AgentActivityEvent) {
       return
     }
     case 'thought':
-      if (event.fullText && event.content.trim()) {
+      if (event.fullText && isText(event.content) && event.content.trim()) {
         appendLiveEvent(agentId, { id, kind: 'thought', content: event.content, timestamp })
       }
       return

@@ -1,9 +1,10 @@
 /** Models name files that belong to an answer in markers: `[tarvio-attach: /tmp/a.png caption="A"]`. */
 
+import { splitAttachmentMarkers } from '../../../window-bridge/attachment-markers.ts'
+
 type AttachmentKind = 'image' | 'document' | 'video' | 'audio'
 export type MarkedAttachment = { kind: AttachmentKind; path: string; caption?: string; filename?: string }
 
-const MARKER = /\[tarvio-attach:([^\]]+)\]/g
 const PATH = /^(?:"([^"]+)"|([^\s"]\S*))\s*/
 const KINDS: ReadonlySet<string> = new Set(['image', 'document', 'video', 'audio'])
 const KIND_BY_ENDING: readonly [RegExp, AttachmentKind][] = [
@@ -13,13 +14,9 @@ const KIND_BY_ENDING: readonly [RegExp, AttachmentKind][] = [
 ]
 
 export function parseAttachmentMarkers(text: string): { cleanText: string; attachments: MarkedAttachment[] } {
-  const attachments: MarkedAttachment[] = []
-  const withoutMarkers = text.replace(MARKER, (_, body: string) => {
-    const attachment = readMarker(body.trim())
-    if (attachment) attachments.push(attachment)
-    return ''
-  })
-  return { cleanText: withoutMarkers.replace(/\n{3,}/g, '\n\n').trim(), attachments }
+  const { text: rest, references } = splitAttachmentMarkers(text)
+  const attachments = references.map(readMarker).filter((attachment) => attachment !== undefined)
+  return { cleanText: rest.replace(/\n{3,}/g, '\n\n').trim(), attachments }
 }
 
 function readMarker(body: string): MarkedAttachment | undefined {

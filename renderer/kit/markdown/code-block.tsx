@@ -9,7 +9,9 @@ const ColouredCode = lazy(() => import('./coloured-code.tsx'))
 /** A text this long stays plain, since nobody reads it for its colours. */
 const MAX_COLOURED_LENGTH = 60_000
 
-export function CodeBlock({ language, code }: Code) {
+type CodeBlockProps = Code & { isColoured?: boolean }
+
+export function CodeBlock({ language, code, isColoured = true }: CodeBlockProps) {
   const text = code.replace(/\n$/, '')
   return (
     <figure className="kit-code">
@@ -20,7 +22,7 @@ export function CodeBlock({ language, code }: Code) {
       <ScrollArea axis="horizontal" ref={scrollByKeyboard}>
         <pre>
           <code>
-            {language && text.length < MAX_COLOURED_LENGTH ? (
+            {isColoured && language && text.length < MAX_COLOURED_LENGTH ? (
               <Suspense fallback={text}>
                 <ColouredCode language={language} code={text} />
               </Suspense>

@@ -14,7 +14,10 @@ type DrawCode = (code: Code) => ReactNode
 
 export default function MarkdownText(props: Omit<MarkdownProps, 'look'>) {
   const { text, elements, drawCode: drawOwnCode, refine, extras = true } = props
-  const drawCode = useCallback((code: Code) => drawOwnCode?.(code) ?? <CodeBlock {...code} />, [drawOwnCode])
+  const drawCode = useCallback(
+    (code: Code) => drawOwnCode?.(code) ?? <CodeBlock {...code} isColoured={extras} />,
+    [drawOwnCode, extras],
+  )
   const rendering = useMemo((): Options => {
     const pre: MarkdownElements['pre'] = ({ node }) => drawPreformatted(node, drawCode)
     return {

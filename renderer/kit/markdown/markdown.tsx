@@ -18,7 +18,7 @@ export type MarkdownProps = {
   elements?: MarkdownElements
   /** Draws a block of code in another way, or leaves it by answering nothing. */
   drawCode?: (code: Code) => ReactNode
-  /** Formulas, and the few tags of HTML that show as more than text. */
+  /** Formulas, colours in code, and the few tags of HTML that show as more than text. */
   extras?: boolean
   /** Changes the tree of elements before it is drawn. */
   refine?: (tree: Root) => void

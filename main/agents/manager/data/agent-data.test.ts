@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import sharp from 'sharp'
@@ -39,6 +39,7 @@ test('what an agent has said, noted and planned can be read, and nothing beside 
     { role: 'assistant', content: 'Here\n\nit is', blocks: [{ type: 'text', text: '' }] },
   ])
   assert.deepEqual(await data.getTranscript('../ann'), [])
+  assert.deepEqual(await data.getTranscript('bob', { displayMode: 'chat' }), [])
   assert.partialDeepStrictEqual(data.getMemoryTopics('ann'), [{ filename: 'roses.md', name: 'Roses' }])
   assert.equal(data.getMemoryFile('ann', 'roses.md'), note)
   for (const name of ['', '.secret', '../config.json', 'link.md', 'none.md'])
@@ -50,6 +51,26 @@ test('what an agent has said, noted and planned can be read, and nothing beside 
   )
   data.removeTrigger('ann', 'none')
   assert.throws(() => data.removeTrigger('bob', 'none'), { message: 'Agent "bob" not found' })
+})
+
+test('of a transcript that is read again and again, what fits comes once and in order', async (t) => {
+  const office = createTestManager(t, () => ({}))
+  office.store({ id: 'ann' })
+  const path = office.locate('ann', 'transcript.jsonl')
+  const line = (content: string, displayMode = 'chat') => `${JSON.stringify({ role: 'user', content, displayMode })}\n`
+  const { data } = office.manager
+  const read = async (from?: number) =>
+    (await data.getTranscript('ann', { displayMode: 'chat', ...(from && { from }) })).map(({ content }) => content)
+
+  writeFileSync(path, line('1') + line('"chat"', 'hidden') + line('2') + line('drei 😀').slice(0, -8))
+  assert.deepEqual(await read(), ['1', '2'])
+  appendFileSync(path, line('drei 😀').slice(-8) + line('4'))
+  assert.deepEqual(await Promise.all([read(), read(2)]), [
+    ['1', '2', 'drei 😀', '4'],
+    ['drei 😀', '4'],
+  ])
+  writeFileSync(path, line('anew'))
+  assert.deepEqual(await read(), ['anew'])
 })
 
 test('markers are found in any text, and a broken one stays as it is', () => {

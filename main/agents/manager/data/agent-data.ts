@@ -1,7 +1,12 @@
 /** What the pages look up of an agent, and the small things that they change there. */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import type { AgentNote, AgentPlan, AgentTranscriptLine } from '../../../../window-bridge/agent-data.ts'
+import type {
+  AgentNote,
+  AgentPlan,
+  AgentTranscriptLine,
+  TranscriptFilter,
+} from '../../../../window-bridge/agent-data.ts'
 import type { PlaybookEntry } from '../../../../window-bridge/agent-learning.ts'
 import type { DelegatedTask } from '../../../../window-bridge/agent-tasks.ts'
 import { splitAttachmentMarkers } from '../../../../window-bridge/attachment-markers.ts'
@@ -18,6 +23,7 @@ import type { ReviewDecision } from '../../runtime/tasks/task-ledger.ts'
 import type { LoadedAgent, LoadedAgents } from '../loaded-agents.ts'
 import type { ManagerServices } from '../manager-parts.ts'
 import { isAgentId } from '../record/agent-ids.ts'
+import { FollowedTranscripts } from './followed-transcripts.ts'
 
 /** As the pages and as the ledger of the tasks call them. */
 const DECISIONS = { accept: 'accept', continue: 'reopen', cancel: 'cancel' } as const satisfies Record<
@@ -35,6 +41,7 @@ export class AgentData {
   readonly #services: ManagerServices
   readonly #agents: LoadedAgents
   readonly #registerTriggers: Dependencies['registerTriggers']
+  readonly #followed = new FollowedTranscripts()
 
   constructor({ services, agents, registerTriggers }: Dependencies) {
     this.#registerTriggers = registerTriggers
@@ -44,12 +51,14 @@ export class AgentData {
 
   // ---- what it said and learned
 
-  /** Every line that is whole. Long ones are read in pieces, so that the app goes on meanwhile. */
-  async getTranscript(agentId: string): Promise<AgentTranscriptLine[]> {
+  /** Every line that is whole, or those that fit. Long ones are read in pieces, so that the app goes on meanwhile. */
+  async getTranscript(agentId: string, filter?: TranscriptFilter): Promise<AgentTranscriptLine[]> {
     const lines: AgentTranscriptLine[] = []
     if (!isAgentId(agentId)) return lines
+    const path = join(this.#locate(agentId), 'transcript.jsonl')
     try {
-      for await (const line of readLines(join(this.#locate(agentId), 'transcript.jsonl'))) {
+      if (filter) return (await this.#followed.read(path, filter)).map(withoutMarkers)
+      for await (const line of readLines(path)) {
         const record = parseJson(line)
         if (isRecord(record)) lines.push(withoutMarkers(record))
       }

@@ -81,7 +81,7 @@ export function answerAgentRequests(
   })
 
   // ---- what there is to know of one
-  answer('dori:get-agent-transcript', (agentId) => data.getTranscript(agentId))
+  answer('dori:get-agent-transcript', (agentId, filter) => data.getTranscript(agentId, filter ?? undefined))
   answer('dori:get-agent-run-ledger', (agentId, limit) => agentManager.getRunLedger(agentId, numberOrNone(limit)))
   answer('dori:get-agent-task-ledger', (agentId, limit) => data.getTaskLedger(agentId, numberOrNone(limit)))
   answer('dori:review-agent-task', (...decision) => data.reviewAgentTask(...decision))
