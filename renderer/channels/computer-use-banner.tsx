@@ -23,7 +23,7 @@ export function ComputerUseBanner() {
           tone="warning"
           mark={<icons.pointer size={16} />}
           title="Tarvio needs Accessibility for Claude Code"
-          detail={`Missing: ${permission.missing.join(', ')}`}
+          detail={`Missing: ${(permission.missing ?? []).join(', ')}`}
           action={<Button onClick={openSettings}>Open System Settings</Button>}
         />
       )}

@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict'
-import { writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
 import type { ChannelFileChange } from '../../window-bridge/channel-files.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
+import { chat, startOutside } from '../fakes/outside.ts'
+import { expectAccessible } from './accessibility.ts'
 import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
 import { Device } from './device.ts'
 
@@ -79,6 +81,80 @@ test('a page hears once of a picked file that another program changes, and not o
   ])
 })
 
+test('the user talks with an agent in a channel and alone, and both work on one file', async (t) => {
+  const outside = await startOutside()
+  t.after(() => outside.stop())
+  const asked = Promise.withResolvers<void>()
+  outside.on('POST api.openai.com/v1/chat/completions', async (call, response) => {
+    const { messages } = call.body as { messages: { role: string; content: unknown }[] }
+    const prompt = JSON.stringify(messages.findLast(({ role }) => role === 'user')?.content)
+    if (prompt.includes('Count the beds')) {
+      const isRead = messages.at(-1)?.role === 'tool'
+      return chat(isRead ? ['Three beds.'] : [{ name: 'file_read', args: { path: 'beds.txt' } }])(call, response)
+    }
+    const isFromChannel = prompt.includes('mentioned you')
+    return chat([isFromChannel ? 'Twelve roses.' : 'Ready.'], isFromChannel ? { endsAfter: asked.promise } : {})(
+      call,
+      response,
+    )
+  })
+  const device = new Device(t)
+  device.signIn()
+  device.launch([], { ...environment, TARVIO_OUTSIDE_BASE: outside.base })
+  const page = await findWindow(t, '/')
+  const channelId = await page.evaluate(async () => {
+    await tarvio.addProviderKey('user-openai', 'sk-test')
+    const ada = await tarvio.spawnAgent({ name: 'Ada', role: 'Gardener', tools: ['file_read'] })
+    if ('error' in ada) throw new Error(ada.error)
+    const [org] = await tarvio.getOrgs()
+    const initialMemberAgentIds = [ada.agentId]
+    const channel = await tarvio.channelsCreate({
+      name: 'Garden',
+      createdBy: 'user',
+      orgId: org!.id,
+      initialMemberAgentIds,
+    })
+    return channel.id
+  })
+  const plan = join(device.home, 'plan.txt')
+  writeFileSync(plan, 'Roses\r\nTulips\r\n')
+  await linkFile(page, channelId, plan)
+
+  const conversations = page.getByRole('navigation', { name: 'Conversations' })
+  const messages = page.getByRole('log', { name: 'Messages' })
+  const write = async (text: string) => {
+    await page.getByRole('textbox', { name: 'Message' }).fill(text)
+    await page.keyboard.press('Enter')
+  }
+  await page.getByRole('button', { name: 'Agent Dashboard' }).click()
+  await page.getByRole('navigation', { name: 'Dashboard pages' }).getByRole('button', { name: 'Chat' }).click()
+  await conversations.getByRole('button', { name: 'Garden' }).click()
+  await write('@Ada How many roses? ')
+  await messages.getByText('Ada is responding').waitFor()
+  asked.resolve()
+  await messages.getByText('Twelve roses.').waitFor()
+  await expectAccessible(page)
+
+  await conversations.getByRole('button', { name: 'Ada' }).click()
+  await write('Count the beds')
+  await messages.getByRole('button', { name: '1 step' }).waitFor()
+  await messages.getByRole('article', { name: 'Ada' }).getByText('Three beds.').waitFor()
+
+  await conversations.getByRole('button', { name: 'Garden' }).click()
+  assert.equal(await messages.getByText('Twelve roses.').count(), 1)
+  await page.getByRole('tab', { name: 'Files' }).click()
+  await page.getByRole('button', { name: 'plan.txt' }).click()
+  const editor = page.getByRole('textbox', { name: 'plan.txt' })
+  await editor.fill('Roses\nAsters\n')
+  await page.getByRole('button', { name: 'Save' }).click()
+  await page.getByRole('img', { name: 'unsaved changes' }).waitFor({ state: 'hidden' })
+  assert.equal(readFileSync(plan, 'utf8'), 'Roses\r\nAsters\r\n')
+  await page.waitForTimeout(1_000) // what follows a save at once is taken for its echo
+  writeFileSync(plan, 'Tulips')
+  await page.waitForFunction(`document.querySelector('.file-editor').value === 'Tulips'`)
+  await expectAccessible(page)
+})
+
 test('the overlay hears of a message that another program has stored', async (t) => {
   const device = new Device(t)
   device.signIn()
@@ -104,6 +180,7 @@ async function linkFile(page: Page, channelId: string, path: string) {
   await devtools.send('DOM.setFileInputFiles', { objectId: result.objectId!, files: [path] })
   await devtools.detach()
   const picked: string = await page.evaluate(`tarvioFiles.pathOf(document.querySelector('body > input').files[0])`)
+  await page.evaluate(`document.querySelector('body > input').remove()`)
   const linked = await page.evaluate(([id, file]) => tarvio.channelFilesLinkFile(id, file), [
     channelId,
     picked,

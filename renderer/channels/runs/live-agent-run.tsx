@@ -12,12 +12,14 @@ type LiveAgentRunProps = { run: LiveRun; agentId: string; agentName: string }
 
 /** What the agent does while the user waits for its answer. Folds when it is done. */
 export function LiveAgentRun({ run, agentId, agentName }: LiveAgentRunProps) {
-  const { events, completed, startedAt } = run
+  const { completed, startedAt } = run
+  const events = withoutAnswer(run.events)
   const [choice, setChoice] = useState<boolean | null>(null)
-  if (events.length === 0 && completed) return null
   const isDone = events.some(({ kind }) => kind === 'done')
   const isOpen = choice ?? !isDone
   const steps = events.filter(({ kind }) => kind !== 'done').length
+  const isAnswerAll = steps === 0 && events.length < run.events.length
+  if (isAnswerAll || (events.length === 0 && completed)) return null
   return (
     <section className="live-run" aria-label={`${agentName} at work`}>
       <AgentAvatar agentId={agentId} agentName={agentName} size={24} />
@@ -42,6 +44,12 @@ export function LiveAgentRun({ run, agentId, agentName }: LiveAgentRunProps) {
       </div>
     </section>
   )
+}
+
+/** The last that an agent says is its answer. When it is done, that stands below what it did. */
+function withoutAnswer(events: LiveRunEvent[]): LiveRunEvent[] {
+  const [last, end] = events.slice(-2)
+  return last?.kind === 'thought' && end?.kind === 'done' ? [...events.slice(0, -2), end] : events
 }
 
 function EventRow({ event }: { event: LiveRunEvent }) {
