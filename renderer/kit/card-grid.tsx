@@ -4,7 +4,7 @@ import './card-grid.css'
 const GLIDE: KeyframeAnimationOptions = { duration: 220, easing: 'ease' }
 
 type Places = Map<Element, DOMRect>
-type Snapshot = { places: Places; expanded: Element | null }
+type Snapshot = { places: Places; expanded: Element | null; focusedAt: number }
 
 /**
  * Cards in columns; one that is expanded takes a whole row, and comes to the middle of the list. They glide to their
@@ -16,7 +16,8 @@ export class CardGrid extends PureComponent<{ columns?: 2 | 3; children: ReactNo
 
   override getSnapshotBeforeUpdate(): Snapshot {
     const grid = this.#grid.current!
-    return { places: placesInSight(grid), expanded: findExpanded(grid) }
+    const focusedAt = [...grid.children].findIndex((card) => card.contains(document.activeElement))
+    return { places: placesInSight(grid), expanded: findExpanded(grid), focusedAt }
   }
 
   override componentDidUpdate(_props: unknown, _state: unknown, before: Snapshot) {
@@ -28,6 +29,7 @@ export class CardGrid extends PureComponent<{ columns?: 2 | 3; children: ReactNo
         if (old) glide(card, old, place)
       }
     }
+    if (before.focusedAt >= 0) keepFocus(grid, before.focusedAt)
     const expanded = findExpanded(grid)
     if (expanded && expanded !== before.expanded) void centre(expanded, isStill ? 'instant' : 'smooth')
   }
@@ -46,6 +48,18 @@ function glide(card: Element, from: DOMRect, to: DOMRect) {
   const [wider, higher] = [Math.max(0, to.width - from.width), Math.max(0, to.height - from.height)]
   if (x || y) card.animate({ translate: [`${x}px ${y}px`, 'none'] }, GLIDE)
   if (wider || higher) card.animate({ clipPath: [`inset(0 ${wider}px ${higher}px 0)`, 'inset(0)'] }, GLIDE)
+}
+
+/**
+ * When the pressed button is gone, its card has the focus; when the card goes elsewhere, the one that takes its place. So
+ * whoever uses the keyboard goes on where they were.
+ */
+function keepFocus(grid: HTMLElement, at: number) {
+  const focused = document.activeElement
+  const card = (grid.children[at] ?? grid.lastElementChild) as HTMLElement | null
+  if (!card || card === focused || (focused !== document.body && focused?.parentElement !== grid)) return
+  card.tabIndex = -1
+  card.focus({ preventScroll: true })
 }
 
 function findExpanded(grid: HTMLElement): Element | null {

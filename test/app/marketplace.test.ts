@@ -50,6 +50,7 @@ test('skills and agents are found, brought in and used without a network, by key
   await tabTo(page, 'Confirm install')
   await page.keyboard.press('Enter')
   await page.getByText('Installed ✓').waitFor()
+  assert.match(await page.evaluate<string>(nameOfFocused), /docx/) // the pressed button is gone, and the focus is still here
   await ask('docx')
   await page.getByText('I read "# Word documents"').waitFor()
   assert.ok(existsSync(skillOf('codex', 'docx')))
