@@ -5,7 +5,6 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { Page } from 'playwright-core'
 import { listAgentMarketplace } from '../main/extensions/catalog/agent-catalog.ts'
 import { discoverAgentsInRepo } from '../main/extensions/import/team/team-discovery.ts'
 import { SkillManager } from '../main/extensions/skills/skill-manager.ts'
@@ -15,7 +14,8 @@ import { DEVTOOLS_PORT, findWindow } from '../test/app/app-window.ts'
 import { type Cleanup, Device } from '../test/app/device.ts'
 import { startOutside } from '../test/fakes/outside.ts'
 import type { MarketplaceItem } from '../window-bridge/marketplace.ts'
-import { type Figure, medianOf, timeInTurns } from './figure.ts'
+import { type Figure, timeInTurns } from './figure.ts'
+import { typeInto } from './typing.ts'
 
 const ROUNDS = 5
 const SKILL_COUNTS = [30, 3_000]
@@ -109,23 +109,6 @@ async function measureSearch(count: number): Promise<Figure> {
   } finally {
     for (const end of endings.reverse()) await end()
   }
-}
-
-/** How long it takes until the page shows a key. */
-async function typeInto(page: Page, field: string): Promise<string> {
-  await page.locator(field).waitFor()
-  const times: number[] = []
-  for (const key of 'helps') {
-    const time = await page.evaluate<number>(`new Promise((resolve) => {
-      document.querySelector('${field}').focus()
-      const startedAt = performance.now()
-      document.execCommand('insertText', false, '${key}')
-      requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - startedAt)))
-    })`)
-    times.push(time)
-    await wait(150) // as one types
-  }
-  return medianOf(times)
 }
 
 function newItem(number: number): MarketplaceItem {

@@ -24,6 +24,7 @@ export function Agents() {
   useEffect(() => {
     const { localModels, fetchLocalModels } = useLocalModels.getState()
     if (localModels.length === 0) void fetchLocalModels()
+    void useDepartmentStore.getState().refreshOrgs() // the chat may have made another, to which agents can move
   }, [])
   return (
     <AgentsPageContext value={page}>
