@@ -43,6 +43,7 @@ import { createMemorySweeps } from './services/memory-sweeps.ts'
 import { createMessagingServices } from './services/messaging-services.ts'
 import { createModelServices, serveModelPages } from './services/model-services.ts'
 import { createOnboardingServices, serveOnboardingPages } from './services/onboarding-services.ts'
+import { createOrbServices, serveOrbPages } from './services/orb-services.ts'
 import {
   createOrganisationServices,
   type OrganisationServices,
@@ -98,11 +99,18 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   })
   const connectorUpdates = createConnectorUpdates({
     ...connectors,
-    ...extensions,
     cliManagers: [cliChats.claudeCodeManager, cliChats.geminiManager, cliChats.codexManager],
     attempt,
   })
   const connectorLinks = createConnectorLinks({ ...connectors, ...connectorUpdates, frame })
+  const orbs = createOrbServices({
+    ...connectors,
+    ...connectorLinks,
+    ...memories,
+    frame,
+    models,
+    captureScreen: () => screenCaptures.captureScreenForChat(false),
+  })
   const agents = createAgentServices({
     ...clis,
     signIns,
@@ -270,6 +278,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     ...cliChats,
     ...computerUse,
     ...extensions,
+    ...orbs,
     ...organisation,
     ...connectors,
     ...connectorUpdates,
@@ -316,6 +325,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   serveAgentPages(pages)
   serveOrganisationPages(pages)
   serveExtensionPages(pages)
+  serveOrbPages(pages)
   serveImportPages(pages)
   return services
 }

@@ -1,9 +1,54 @@
+/** Orbs: small apps that a model writes, which run in a panel of the overlay. */
 import type { ConnectorState } from './connectors.ts'
 
-export type OrbManifest = { id: string }
+export type OrbTool = { name: string; description: string; parameters: object }
+
+export type OrbManifest = {
+  /** Names its folder too. */
+  id: string
+  name: string
+  version: string
+  description: string
+  author: string
+  icon: string
+  category: string
+  panel: { file: string; width?: number; height?: number }
+  tools: OrbTool[]
+  settings: { fields?: unknown }
+  /** What it may use of the app, by its names in the manifest. What is missing is refused. */
+  permissions: Record<string, unknown>
+}
+
+/** As a model writes it, or as it was read from that. */
+export type GeneratedOrb = {
+  manifest: OrbManifest
+  panelHtml?: string
+  panel_html?: string
+  iconSvg?: string
+  icon_svg?: string
+}
+
+export type ChatMessage = { role: 'user' | 'assistant'; content: string }
 
 export type OrbRequests = {
+  'tarvio:design-orb': (conversation: ChatMessage[]) => string
+  'tarvio:generate-orb': (conversation: ChatMessage[]) => GeneratedOrb
+  'tarvio:install-orb': (orb: GeneratedOrb) => { success: true; orbId: string }
+  'tarvio:uninstall-orb': (orbId: string) => { success: true }
   'tarvio:list-orbs': () => OrbManifest[]
+  'tarvio:get-orb-panel': (orbId: string) => string | null
+  'tarvio:get-orb-icon': (orbId: string) => string | null
+  /** By their names. */
+  'tarvio:read-orb-files': (orbId: string) => Record<string, string> | null
+  'tarvio:write-orb-file': (
+    orbId: string,
+    name: string,
+    text: string,
+  ) => { success: true } | { success: false; error: string }
+  /** What a running orb asks of the app. */
+  'tarvio:orb-bridge': (orbId: string, namespace: string, method: string, params: Record<string, unknown>) => unknown
+  'tarvio:orb-storage-get': (orbId: string, key: string) => string | null
+  'tarvio:orb-storage-set': (orbId: string, key: string, text: string) => { success: true }
 }
 
 export type OrbMessages = {
@@ -15,4 +60,5 @@ export type OrbPushes = {
   'tarvio:orb-installed': [manifest: OrbManifest]
   'tarvio:orb-updated': [manifest: OrbManifest]
   'tarvio:orb-uninstalled': [orbId: string]
+  'tarvio:orb-tool-call': [call: { orbId: string; toolCallId: string; toolName: string; args: object }]
 }

@@ -79,6 +79,7 @@ export class ChromiumPage implements AppPage {
     await Promise.all([
       devtools.send('Page.enable'),
       this.#bridge.install(),
+      this.#keepKeysAwayFromFrames(),
       answerPageRequests({
         page: devtools,
         frameId: target.id,
@@ -101,6 +102,19 @@ export class ChromiumPage implements AppPage {
 
   evaluate(expression: string): Promise<unknown> {
     return this.#bridge.evaluate(expression)
+  }
+
+  /** A frame with a sandbox has a process of its own, into which the scripts of the page do not reach. */
+  async #keepKeysAwayFromFrames() {
+    const { target } = this.#options
+    this.devtools.on('Target.attachedToTarget', ({ sessionId }) =>
+      target.sessionOf(sessionId).send('Page.addScriptToEvaluateOnNewDocument', {
+        ...this.#bridge.hostScript,
+        runImmediately: true, // the frame may have loaded by now
+      }),
+    )
+    const frames = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter: [{ type: 'iframe' }] }
+    await this.devtools.send('Target.setAutoAttach', frames)
   }
 
   async #allowAll() {

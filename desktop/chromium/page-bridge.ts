@@ -47,9 +47,14 @@ export class PageBridge {
     return this.#world !== null
   }
 
+  /** As `Page.addScriptToEvaluateOnNewDocument` takes it. */
+  get hostScript() {
+    return { worldName: HOST_WORLD, source: this.#inWorld('host') }
+  }
+
   /** To be called before the page is loaded. */
   async install() {
-    const { page, frameId, script, origin, role } = this.#options
+    const { page, frameId, origin } = this.#options
     page.on('Runtime.executionContextCreated', ({ context }) => {
       const isOwnPage = context.origin === origin && context.auxData.frameId === frameId
       if (isOwnPage && context.name === HOST_WORLD) this.#enter(context.id)
@@ -68,20 +73,22 @@ export class PageBridge {
       }
     })
 
-    const inWorld = (world: PageSetup['world']) => {
-      const { platform } = process
-      const setup: PageSetup = { world, origin, role, key: this.#key, platform, framed: !isHeadless() }
-      return `{ const pageSetup = ${JSON.stringify(setup)}; ${script}\n}`
-    }
     await Promise.all([
       page.send('Runtime.enable'),
       // For a stack trace the browser reads the whole script again, and React makes an error while it is being loaded.
       page.send('Runtime.setMaxCallStackSizeToCapture', { size: 0 }),
       page.send('Runtime.addBinding', { name: 'callApp', executionContextName: HOST_WORLD }),
       page.send('Runtime.addBinding', { name: 'callHost', executionContextName: HOST_WORLD }),
-      page.send('Page.addScriptToEvaluateOnNewDocument', { worldName: HOST_WORLD, source: inWorld('host') }),
-      page.send('Page.addScriptToEvaluateOnNewDocument', { source: inWorld('page') }),
+      page.send('Page.addScriptToEvaluateOnNewDocument', this.hostScript),
+      page.send('Page.addScriptToEvaluateOnNewDocument', { source: this.#inWorld('page') }),
     ])
+  }
+
+  #inWorld(world: PageSetup['world']) {
+    const { script, origin, role } = this.#options
+    const { platform } = process
+    const setup: PageSetup = { world, origin, role, key: this.#key, platform, framed: !isHeadless() }
+    return `{ const pageSetup = ${JSON.stringify(setup)}; ${script}\n}`
   }
 
   /** Lost when no page is there to receive it. */

@@ -56,12 +56,15 @@ export class WindowTarget extends EventEmitter<WindowTargetEvents> {
   readonly id: string
   readonly page: DevTools
   readonly browser: DevTools
+  /** For what `Target.attachedToTarget` tells of the page, such as its frames. */
+  readonly sessionOf: (sessionId: string) => DevTools
 
-  constructor(id: string, page: DevTools, browser: DevTools) {
+  constructor(id: string, page: DevTools, browser: DevTools, sessionOf: WindowTarget['sessionOf']) {
     super()
     this.id = id
     this.page = page
     this.browser = browser
+    this.sessionOf = sessionOf
   }
 
   close() {
@@ -196,7 +199,7 @@ export class WindowBrowser {
   #followTargets(connection: DevToolsConnection) {
     const { browser } = connection
     browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) =>
-      this.#takeTarget(targetInfo, connection.session(sessionId), browser),
+      this.#takeTarget(targetInfo, connection, sessionId),
     )
     browser.on('Target.detachedFromTarget', ({ targetId }) => this.#forget(targetId))
     browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
@@ -214,8 +217,10 @@ export class WindowBrowser {
     })
   }
 
-  #takeTarget({ targetId, type, url, openerId }: TargetInfo, page: DevTools, browser: DevTools) {
-    const target = new WindowTarget(targetId, page, browser)
+  #takeTarget({ targetId, type, url, openerId }: TargetInfo, connection: DevToolsConnection, sessionId: string) {
+    const sessionOf = (id: string) => connection.session(id)
+    const page = sessionOf(sessionId)
+    const target = new WindowTarget(targetId, page, connection.browser, sessionOf)
     const expected = this.#expected.get(url.slice(url.lastIndexOf('#')))
     const opener = openerId ? this.#targets.get(openerId) : undefined
     if (opener) {

@@ -1,12 +1,8 @@
-import type { ConnectorManager } from '../connectors/index.ts'
 import type { CliSessions } from '../services/cli-services.ts'
-import type { OrbHost } from '../services/extension-services.ts'
 import type { Attempt } from './attempt.ts'
 
 type Dependencies = {
-  connectorManager: Pick<ConnectorManager, 'listPublicStates'>
   broadcastConnectorStates: () => void
-  orbHost: OrbHost
   /** Their CLIs read the connectors from a file that each of them writes. */
   cliManagers: CliSessions[]
   attempt: Attempt
@@ -14,7 +10,7 @@ type Dependencies = {
 
 /** Tells those that keep connectors of their own when one has changed. */
 export function createConnectorUpdates(dependencies: Dependencies) {
-  const { connectorManager, broadcastConnectorStates, orbHost, cliManagers, attempt } = dependencies
+  const { broadcastConnectorStates, cliManagers, attempt } = dependencies
   function notifyCliConnectorStateChanged() {
     for (const manager of cliManagers) {
       attempt('[connectors] a coding CLI was not told', () => manager.notifyConnectorStateChanged())
@@ -24,9 +20,6 @@ export function createConnectorUpdates(dependencies: Dependencies) {
     notifyCliConnectorStateChanged,
     /** After a service was connected or disconnected. */
     connectorsChanged(): void {
-      attempt('[orbs] connectors not renewed', () =>
-        orbHost.setContext({ connectors: connectorManager.listPublicStates() }),
-      )
       broadcastConnectorStates()
       notifyCliConnectorStateChanged()
     },

@@ -34,6 +34,7 @@ import type {
 import type { PluginInstallRequest } from '../../window-bridge/marketplace.ts'
 import type { McpAddress, McpProgram, NewCustomMcpServer } from '../../window-bridge/mcp-servers.ts'
 import type { Messages, Requests } from '../../window-bridge/messages.ts'
+import type { ChatMessage } from '../../window-bridge/orbs.ts'
 import { isBoardConfig } from '../../window-bridge/organisation.ts'
 import type { ContentBounds } from '../../window-bridge/overlay.ts'
 import {
@@ -242,6 +243,8 @@ const isNewMcpServer = recordOf<NewCustomMcpServer>({
 })
 const isTestedServer = recordOf<Parameters<Requests['dori:test-mcp-server']>[0]>({ url: isText, headers: HEADERS })
 
+const isConversationOfTexts = listOf(recordOf<ChatMessage>({ role: oneOf('user', 'assistant'), content: isText }))
+
 const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   // Chat tabs
   'tarvio:create-session': [isText],
@@ -392,6 +395,18 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'dori:sop-create': [isText, isText, isText],
   'dori:sop-update': [isText, isText, isText],
   'dori:sop-delete': [isText, isText],
+
+  // Orbs
+  'tarvio:design-orb': [isConversationOfTexts],
+  'tarvio:generate-orb': [isConversationOfTexts],
+  'tarvio:uninstall-orb': [isText],
+  'tarvio:get-orb-panel': [isText],
+  'tarvio:get-orb-icon': [isText],
+  'tarvio:read-orb-files': [isText],
+  'tarvio:write-orb-file': [isText, isText, isText],
+  'tarvio:orb-bridge': [isText, isText, isText],
+  'tarvio:orb-storage-get': [isText, isText],
+  'tarvio:orb-storage-set': [isText, isText, isText],
 
   // The organisation
   'dori:save-agent-board': [isBoardConfig],

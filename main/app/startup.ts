@@ -78,10 +78,9 @@ async function startFrameServices(frame: Frame, services: Services, mode: AppMod
   }, SIDE_BACKENDS_DELAY_MS).unref()
 
   attempt('[orbs] folders not created', () => services.orbHost.ensureOrbDirs())
-  attempt('[orbs] context not set', () => {
-    services.orbHost.setContext({ theme: shell.screen.dark() ? 'dark' : 'light' })
-    services.orbHost.setContext({ connectors: services.connectorManager.listPublicStates() })
-  })
+  attempt('[orbs] context not set', () =>
+    services.orbHost.setContext({ theme: shell.screen.dark() ? 'dark' : 'light' }),
+  )
   attempt('protocol.handle(tarvio-attachment) failed', () => {
     const attachmentFilePath = (ownerId: string, attachmentId: string, thumbnail: boolean) =>
       services.deliveryAttachments.attachmentFilePath(ownerId, attachmentId, thumbnail)

@@ -1,4 +1,4 @@
-/** What extends the assistant: skills, what the marketplace knows of them, and orbs. */
+/** What extends the assistant: skills, and what the marketplace knows of them. */
 import { homedir } from 'node:os'
 import type { Frame } from '../app/frame.ts'
 import { createSkillSync } from '../app/skill-sync.ts'
@@ -11,18 +11,8 @@ import { SkillMarketplace } from '../extensions/marketplace/skill-marketplace.ts
 import { SkillManager } from '../extensions/skills/skill-manager.ts'
 import { SkillProvisioning } from '../extensions/skills/skill-provisioning.ts'
 import { answerSkillRequests } from '../extensions/skills/skill-requests.ts'
-import { notBuiltYet } from '../not-built-yet.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 import type { ServedPages } from './served-pages.ts'
-
-export interface OrbHost {
-  ensureOrbDirs(): void
-  setContext(context: { theme?: 'dark' | 'light'; connectors?: object[] }): void
-  setOrbCronHandler(run: (orbId: string, action: unknown) => void): void
-  restoreOrbCronJobs(): void
-  closeAllOrbDatabases(): void
-  resetOrbHostState(): void
-}
 
 type Dependencies = { frame: Frame; programs: LocalPrograms }
 
@@ -61,7 +51,6 @@ export function createExtensionServices({ frame, programs }: Dependencies) {
     likes,
     skillMarketplace,
     marketplaceInstalls,
-    orbHost: notBuiltYet<OrbHost>('orbHost'),
   }
 }
 

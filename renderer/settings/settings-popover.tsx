@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { Avatar, Flyout, IconButton, icons, Menu, MenuDivider, MenuRow, OneLine, usePopUp } from '../kit/index.ts'
+import { OrbIcon } from '../shell/toolbar-icons.tsx'
 import { canChatBeWider } from '../shell/window/framed.ts'
 import { signOut } from '../sign-in/sign-out.ts'
 import { useThemeStore } from '../state/theme.ts'
@@ -44,6 +45,7 @@ export function SettingsPopover() {
         <GhostModeRow />
         <MenuDivider />
         <MenuRow icon={icons.settings} label="Settings" onChoose={openSettings} />
+        <MenuRow icon={OrbIcon} label="Orbs" onChoose={useSessionStore.getState().toggleOrbManager} />
         <LanguageList />
         <MenuDivider />
         <MenuRow icon={icons.signOut} label="Log out" danger onChoose={() => void signOut()} />

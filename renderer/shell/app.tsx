@@ -1,5 +1,6 @@
 import { ApprovalModal } from '../chat/approvals/approval-modal.tsx'
 import { MarkdownAhead, PageRoot } from '../kit/index.ts'
+import { OrbQuestion } from '../orbs/orb-question.tsx'
 import { useThemeStore } from '../state/theme.ts'
 import { ChatCard } from './chat-card.tsx'
 import { ComposerRow } from './composer-row.tsx'
@@ -16,6 +17,7 @@ export function App() {
   return (
     <PageRoot>
       <ApprovalModal />
+      <OrbQuestion />
       <UpdateToast />
       <main className="overlay" data-wide={isWide}>
         <Panels />

@@ -17,8 +17,12 @@ export const SkillsMarketplacePanel: Part = lazy(async () => ({
 export const ConnectorMarketplace: Part<{ onClose: () => void }> = lazy(async () => ({
   default: (await import('../connectors/marketplace/connector-marketplace.tsx')).ConnectorMarketplace,
 }))
-export const OrbManagerPanel: Part = null
-export const OrbPanelView: Part<{ orbId: string; onClose: () => void }> = null
+export const OrbManagerPanel: Part = lazy(async () => ({
+  default: (await import('../orbs/orb-manager-panel.tsx')).OrbManagerPanel,
+}))
+export const OrbPanelView: Part<{ orbId: string; onClose: () => void }> = lazy(async () => ({
+  default: (await import('../orbs/orb-panel-view.tsx')).OrbPanelView,
+}))
 /** These open above the button that they are given, by the session store's `tabConnectorOpen` and `connectorsPopoverOpen`. */
 export const TabConnectorPanel: Part<{ anchorRef: RefObject<HTMLElement | null> }> = null
 export const ConnectorsPopover: Part<{ anchorRef: RefObject<HTMLElement | null> }> = lazy(async () => ({

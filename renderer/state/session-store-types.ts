@@ -2,11 +2,13 @@
  * All that the session store holds and does: the chat tabs of the overlay, what is chosen in it and which of its panels is
  * open. Views take single fields with a selector; `session-selectors.ts` has those that they share.
  */
+
 import type { AssistantMode, EnrichedError, NormalizedEvent, TabStatus } from '../../window-bridge/chat.ts'
 import type { ConnectorState } from '../../window-bridge/connectors.ts'
 import type { LikeState } from '../../window-bridge/likes.ts'
 import type { MarketplaceItem } from '../../window-bridge/marketplace.ts'
 import type { McpServerStatus } from '../../window-bridge/mcp-servers.ts'
+import type { OrbManifest } from '../../window-bridge/orbs.ts'
 import type { BrowserTab, OpenWindow, TabAttachment } from '../../window-bridge/prompt-context.ts'
 import type { ChatMode, SessionTab } from './session-tab.ts'
 
@@ -23,7 +25,7 @@ export type StaticInfo = {
 }
 
 export type InstalledOrb = {
-  manifest: { id: string }
+  manifest: OrbManifest
   installedAt: number
   enabled: boolean
   settingValues: Record<string, unknown>
@@ -241,6 +243,14 @@ export type ConnectionActions = {
 export type OrbState = {
   installedOrbs: InstalledOrb[]
   orbQuickSlots: Readonly<Record<OrbSlot, string | null>>
+  /** A new orb wants more than its own panel, and the user decides whether it is installed. */
+  orbQuestion: { manifest: OrbManifest; answer: (isAllowed: boolean) => void } | null
+}
+
+export type OrbBuildingActions = {
+  /** The user describes an orb in the chat, or `prompt` does. */
+  buildOrb(prompt?: string): Promise<void>
+  answerOrbQuestion(isAllowed: boolean): void
 }
 
 export type OrbActions = {
@@ -314,6 +324,7 @@ export type SessionState = TabState &
   ConnectionActions &
   OrbState &
   OrbActions &
+  OrbBuildingActions &
   CollectionState &
   CollectionActions &
   MarketplaceState &

@@ -7,6 +7,7 @@ import { createCollectionActions, INITIAL_COLLECTIONS } from './session/collecti
 import { createConnectionActions, INITIAL_CONNECTIONS } from './session/connections.ts'
 import { createContextActions, INITIAL_CONTEXTS } from './session/contexts.ts'
 import { createMarketplaceActions, INITIAL_MARKETPLACE } from './session/marketplace.ts'
+import { createOrbBuilding, createSendOrbWish } from './session/orb-building.ts'
 import { createOrbActions, INITIAL_ORBS } from './session/orbs.ts'
 import { createOverlayActions, followAccount, INITIAL_OVERLAY } from './session/overlay-settings.ts'
 import { CLOSED_PANEL_STATE, createPanelActions } from './session/panels.ts'
@@ -36,11 +37,12 @@ export function createSessionStore({ tarvio, activeOrgId, runCompleted, skillCha
     const loader = new ConversationLoader(access, tarvio, saver)
     const persistTabTail = saver.persistTabTail.bind(saver)
     const persistMessage = saver.persistMessage.bind(saver)
+    const sendOrbWish = createSendOrbWish(access, { tarvio, persistTabTail, runCompleted })
     followAccount(access, tarvio)
     return {
       ...initialTabState(),
       ...createTabActions(access, { tarvio, hydrateWhenEmpty: loader.hydrateWhenEmpty, persistTabTail }),
-      sendMessage: createSendMessage(access, { tarvio, persistTabTail, persistMessage, activeOrgId }),
+      sendMessage: createSendMessage(access, { tarvio, persistTabTail, persistMessage, activeOrgId, sendOrbWish }),
       retryPrompt: createRetryPrompt(access),
       ...createBranchActions(access, { tarvio, persistTabTail }),
       ...createRunActions(access, { tarvio, persistTabTail, runCompleted }),
@@ -59,6 +61,7 @@ export function createSessionStore({ tarvio, activeOrgId, runCompleted, skillCha
       ...createConnectionActions(access, tarvio),
       ...INITIAL_ORBS,
       ...createOrbActions(access),
+      ...createOrbBuilding(access),
       ...INITIAL_COLLECTIONS,
       ...createCollectionActions(access, tarvio),
       ...INITIAL_MARKETPLACE,

@@ -92,6 +92,11 @@ export type SessionTab = {
   lastHandledChatMode?: ChatMode
   /** In which its latest prompt was sent, whatever the user has chosen for the next one. */
   askedChatMode?: ChatMode
+  /**
+   * In this tab the user describes an orb, beginning after the message of this id; null: with the first. While the tab is in mode
+   * `build`, its prompts are about the orb.
+   */
+  orbWishAfter?: string | null
   /** Reopened from storage, and its backend has not seen the conversation yet. */
   needsContextRecovery?: boolean
   /**

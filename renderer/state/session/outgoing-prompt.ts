@@ -72,7 +72,10 @@ export function prepareMemory(tarvio: TarvioBridge, chosen: SessionState, before
 }
 
 /** False when the tab was closed, or the prompt stopped, while it was being put together. */
-export function isStillWanted(access: SessionAccess, { before, message }: OutgoingPrompt): boolean {
+export function isStillWanted(
+  access: SessionAccess,
+  { before, message }: Pick<OutgoingPrompt, 'before' | 'message'>,
+): boolean {
   const tab = findTab(access, before.id)
   const latestPrompt = tab?.messages.findLast(({ role }) => role === 'user')
   return tab?.status === 'connecting' && tab.activeRequestId === null && latestPrompt?.id === message.id

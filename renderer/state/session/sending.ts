@@ -6,6 +6,7 @@ import { answerOf } from './bridge-answer.ts'
 import { changeTab, newMessage, type SessionAccess, workingFolder } from './changes.ts'
 import { type CliProblem, type CliRoute, cliRouteOf } from './cli-routes.ts'
 import { promptForEngine } from './engine-request.ts'
+import { orbWishOf, type SendOrbWish } from './orb-building.ts'
 import { deliverPrompt, isStillWanted, packPrompt, prepareMemory } from './outgoing-prompt.ts'
 import { ALREADY_RUNNING, failRequest } from './run-state.ts'
 import { deriveTabTitle } from './tab-title.ts'
@@ -16,11 +17,12 @@ type Dependencies = {
   persistMessage: (tabId: string, message: TabMessage) => void
   /** The organisation that the user looks at. */
   activeOrgId: () => string | null
+  sendOrbWish: SendOrbWish
 }
 
 export function createSendMessage(
   access: SessionAccess,
-  { tarvio, persistTabTail, persistMessage, activeOrgId }: Dependencies,
+  { tarvio, persistTabTail, persistMessage, activeOrgId, sendOrbWish }: Dependencies,
 ): SendingActions['sendMessage'] {
   return async (typed, projectPath, sentAgain) => {
     const chosen = access.getState()
@@ -58,9 +60,10 @@ export function createSendMessage(
     persistTabTail(tabId, 'now')
     for (const note of unanswered?.notes ?? []) persistMessage(tabId, { ...note, isWithdrawn: true })
 
+    const outgoing = { chosen, before, requestId, folder, message }
+    if (orbWishOf(outgoing) !== undefined) return sendOrbWish(outgoing)
     const orgId = activeOrgId()
     if (orgId) await answerOf(tarvio.setBrainActiveOrg(orgId))
-    const outgoing = { chosen, before, requestId, folder, message }
     const packed = await packPrompt(tarvio, outgoing)
     if (!isStillWanted(access, outgoing)) return
 

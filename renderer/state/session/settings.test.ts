@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { createOrbManifest } from '../../../window-bridge/orbs-fixture.ts'
 import { pushSessionSettingsOnChange, sessionExtras } from '../session-settings.ts'
 import { beginRun, openOverlay, say } from './session-fixture.ts'
 
@@ -25,7 +26,7 @@ test('the hidden overlay is as the main process says', async () => {
 test('a new orb takes a free slot and comes first; a known one keeps its settings', () => {
   const { store } = openOverlay()
   const { installOrb, updateOrbSetting, uninstallOrb } = store.getState()
-  const orb = (id: string) => ({ manifest: { id }, installedAt: 1, enabled: true })
+  const orb = (id: string) => ({ manifest: createOrbManifest({ id }), installedAt: 1, enabled: true })
   for (const id of ['a', 'b', 'c', 'd', 'e']) installOrb(orb(id))
   updateOrbSetting('a', 'city', 'Rome')
   installOrb(orb('a'))

@@ -3,7 +3,8 @@
  * from its input and writes the answer to its output.
  */
 const { readFileSync } = require('node:fs')
-const { constants, DatabaseSync } = require('node:sqlite')
+const { DatabaseSync } = require('node:sqlite')
+const { confineToFile, prepareOnlyStatement } = require('../../../sql-guard.cjs')
 
 const BUSY_TIMEOUT_MS = 5_000
 
@@ -16,7 +17,7 @@ function answer({ path, sql, maxLength }) {
   try {
     const database = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS })
     database.exec('PRAGMA journal_mode = WAL')
-    database.setAuthorizer(authorize)
+    confineToFile(database)
     try {
       return { result: runStatement(database, sql, maxLength) }
     } finally {
@@ -28,24 +29,12 @@ function answer({ path, sql, maxLength }) {
 }
 
 /**
- * Neither ATTACH nor VACUUM INTO reaches another file. Without a name it is a temporary one.
- * @param {number} action
- * @param {string | null} fileName
- */
-function authorize(action, fileName) {
-  return action === constants.SQLITE_ATTACH && fileName ? constants.SQLITE_DENY : constants.SQLITE_OK
-}
-
-/**
  * @param {DatabaseSync} database
  * @param {string} sql
  * @param {number} maxLength
  */
 function runStatement(database, sql, maxLength) {
-  const statement = database.prepare(sql)
-  if (hasStatement(database, sql.slice(statement.sourceSQL.length))) {
-    throw new Error('Only one statement at a time can be run')
-  }
+  const statement = prepareOnlyStatement(database, sql)
   statement.setReadBigInts(true)
   if (!/^(select|pragma|with)/i.test(sql)) {
     const { changes, lastInsertRowid } = statement.run()
@@ -59,20 +48,6 @@ function runStatement(database, sql, maxLength) {
     if (length >= maxLength) break
   }
   return JSON.stringify(rows, withWholeNumbers, 2)
-}
-
-/**
- * Comments are none.
- * @param {DatabaseSync} database
- * @param {string} sql
- */
-function hasStatement(database, sql) {
-  try {
-    database.prepare(sql)
-    return true
-  } catch (error) {
-    return !String(error).includes('contains no statements')
-  }
 }
 
 /**

@@ -1,0 +1,75 @@
+/** Values that orbs keep under a key, each in a file. */
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { isFileName } from '../../files/is-file-name.ts'
+import { writeFileAtomically } from '../../files/write-file-atomically.ts'
+
+const ENDING = '.json'
+
+export class OrbStorage {
+  readonly #getUserDataRoot: () => string
+
+  constructor(getUserDataRoot: () => string) {
+    this.#getUserDataRoot = getUserDataRoot
+  }
+
+  // ---- what an orb keeps through its own API
+
+  get(orbId: string, key: unknown): unknown {
+    const path = this.#pathOf(orbId, key)
+    return existsSync(path) ? JSON.parse(readFileSync(path, 'utf8')) : null
+  }
+
+  set(orbId: string, key: unknown, value: unknown): { success: true } {
+    writeFileAtomically(this.#pathOf(orbId, key), JSON.stringify(value) ?? 'null')
+    return { success: true }
+  }
+
+  delete(orbId: string, key: unknown): { success: true } {
+    rmSync(this.#pathOf(orbId, key), { force: true })
+    return { success: true }
+  }
+
+  list(orbId: string): { keys: string[] } {
+    const names = readdirSync(this.#folderOf(orbId)).filter((name) => name.endsWith(ENDING))
+    return { keys: names.flatMap((name) => decode(name.slice(0, -ENDING.length)) ?? []) }
+  }
+
+  #folderOf(orbId: string): string {
+    const name = encodeURIComponent(orbId)
+    if (!isFileName(name)) throw new Error('Invalid orb path')
+    const folder = join(this.#getUserDataRoot(), 'orb-storage', name)
+    mkdirSync(folder, { recursive: true })
+    return folder
+  }
+
+  #pathOf(orbId: string, key: unknown): string {
+    if (typeof key !== 'string' || !key) throw new Error('Storage key is required')
+    return join(this.#folderOf(orbId), encodeURIComponent(key) + ENDING)
+  }
+
+  // ---- texts that a panel sends without the API
+
+  getText(orbId: string, key: string): string | null {
+    const path = this.#textPathOf(orbId, key)
+    return existsSync(path) ? readFileSync(path, 'utf8') : null
+  }
+
+  setText(orbId: string, key: string, text: string): { success: true } {
+    writeFileAtomically(this.#textPathOf(orbId, key), text)
+    return { success: true }
+  }
+
+  #textPathOf(orbId: string, key: string): string {
+    const name = `${orbId}_${key}`.replace(/[^a-zA-Z0-9._-]/g, '_')
+    return join(this.#getUserDataRoot(), 'orb-storage', name + ENDING)
+  }
+}
+
+function decode(name: string): string | undefined {
+  try {
+    return decodeURIComponent(name)
+  } catch {
+    return undefined // somebody has put it there
+  }
+}

@@ -1,0 +1,37 @@
+/** The thread of the models that orbs use: each keeps a processor busy for seconds. */
+import { parentPort, workerData } from 'node:worker_threads'
+import { env, type PipelineType, pipeline } from '@huggingface/transformers'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import type { PipelineReply, PipelineRequest } from './orb-pipelines.ts'
+
+const { modelsFolder, remoteHost } = workerData as { modelsFolder: string; remoteHost: string }
+env.cacheDir = modelsFolder
+env.remoteHost = remoteHost
+env.allowLocalModels = false
+
+type Model = (input: unknown, options: object) => Promise<unknown>
+const models = new Map<string, Promise<Model>>()
+
+parentPort!.on('message', async ({ id, task, model, input, options }: PipelineRequest) => {
+  const key = `${task}:${model ?? 'default'}`
+  let reply: PipelineReply
+  try {
+    const loading = models.get(key) ?? (pipeline(task as PipelineType, model) as Promise<unknown> as Promise<Model>)
+    models.set(key, loading)
+    const loaded = await loading.catch((error) => {
+      models.delete(key) // it may be had later
+      throw error
+    })
+    reply = { id, output: toPlainJson(await loaded(input, options)) }
+  } catch (error) {
+    reply = { id, error: errorMessage(error) }
+  }
+  parentPort!.postMessage(reply)
+})
+
+function toPlainJson(value: unknown): unknown {
+  if (ArrayBuffer.isView(value)) return Array.from(value as unknown as Iterable<number | bigint>, Number)
+  if (Array.isArray(value)) return value.map(toPlainJson)
+  if (typeof value !== 'object' || value === null) return value
+  return Object.fromEntries(Object.entries(value).map(([key, field]) => [key, toPlainJson(field)]))
+}

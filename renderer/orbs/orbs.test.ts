@@ -1,0 +1,120 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createOrbManifest } from '../../window-bridge/orbs-fixture.ts'
+import { openOverlay, settled } from '../state/session/session-fixture.ts'
+import { injectOrbSdkIntoHtml } from './orb-document.ts'
+import { answerOrb } from './orb-messages.ts'
+import { ORB_SDK_SCRIPT } from './orb-sdk-script.ts'
+
+test('the script stands at the end of the first head, or before everything', () => {
+  const pages = [
+    ['<head>$&</HEAD></head>', `<head>$&${ORB_SDK_SCRIPT}</HEAD></head>`],
+    ['<p>', `${ORB_SDK_SCRIPT}<p>`],
+  ]
+  for (const [page, expected] of pages) assert.equal(injectOrbSdkIntoHtml(page!), expected)
+})
+
+test('an orb speaks for itself alone, and opens links only for a click', async () => {
+  const called: unknown[] = []
+  const note =
+    (name: string, answer?: unknown) =>
+    async (...args: unknown[]) => {
+      called.push([name, ...args])
+      return answer as never
+    }
+  const posted: object[] = []
+  const say = (message: unknown, isClicked = false) =>
+    answerOrb(
+      {
+        orbId: 'mine',
+        bridge: {
+          orbBridge: (...args) => (args[2] === 'fail' ? Promise.reject('odd') : note('bridge', 1)(...args)),
+          orbToolResult: note('tool'),
+          orbStorageSet: note('set'),
+          orbStorageGet: note('get', null),
+          openExternal: note('open'),
+        },
+        post: (message) => posted.push(message),
+        isClicked,
+      },
+      message,
+    )
+  const request = { type: 'orb_sdk_request', id: 1, namespace: 'db', method: 'run', orbId: 'other' }
+  const link = { type: 'orb_open_link', url: 'https://example.com/' }
+  const storage = { type: 'orb_storage_set', key: 'a' }
+  for (const message of [request, { ...request, id: '1' }, { ...request, method: 'fail' }, link, null])
+    await say(message)
+  for (const message of [
+    { ...storage, value: 1 },
+    { ...storage, value: 'x' },
+    { type: 'orb_storage_get', key: 'b' },
+  ]) {
+    await say(message)
+  }
+  await say(link, true)
+  assert.deepEqual(called, [
+    ['bridge', 'mine', 'db', 'run', {}],
+    ['set', 'mine', 'a', 'x'],
+    ['get', 'mine', 'b'],
+    ['open', 'https://example.com/'],
+  ])
+  assert.deepEqual(posted, [
+    { type: 'orb_sdk_response', id: 1, result: 1 },
+    { type: 'orb_sdk_response', id: 1, error: 'Unknown error' },
+    { type: 'orb_storage_result', key: 'b', value: null },
+  ])
+})
+
+test('a wish becomes an orb beside those that are there; the user decides what it may open', async () => {
+  const manifest = createOrbManifest({ id: 'Todo List', permissions: { connector_access: ['gmail'] } })
+  let reply = 'Which colour?'
+  const overlay = openOverlay({ 'tarvio:list-orbs': [{ id: 'todo-list' }], 'tarvio:install-orb': { success: true } })
+  const { store, link, sentOn, shown } = overlay
+  link.answer('tarvio:design-orb', () => reply)
+  link.answer('tarvio:generate-orb', () => ({ manifest, panelHtml: '', iconSvg: '' }))
+  const send = async (text: string) => {
+    await store.getState().sendMessage(text)
+    await settled()
+  }
+  store.getState().addSystemMessage('Earlier')
+  await store.getState().buildOrb()
+  await send('A todo list')
+  reply = 'READY_TO_GENERATE\nA red list.'
+  void send('Red')
+  while (!store.getState().orbQuestion) await settled()
+  assert.deepEqual(sentOn('tarvio:install-orb'), [])
+  store.getState().answerOrbQuestion(true)
+  while (!store.getState().activeOrbPanel) await settled()
+
+  assert.deepEqual(shown(), [
+    'system: Earlier',
+    'user: A todo list',
+    'assistant: Which colour?',
+    'user: Red',
+    'assistant: A red list.',
+  ])
+  const [conversation] = sentOn('tarvio:generate-orb')[0] as [{ role: string; content: string }[]]
+  assert.deepEqual(
+    conversation.map(({ content }) => content),
+    ['A todo list', 'Which colour?', 'Red', 'A red list.', 'Build it.'],
+  )
+  const state = store.getState()
+  assert.deepEqual([state.activeOrbPanel, state.chatMode, state.isExpanded], ['todo-list-2', 'chat', false])
+  assert.deepEqual(sentOn('tarvio:prompt'), [])
+})
+
+test('a stopped wish comes to nothing, and a failed one can be told again', async () => {
+  const { store, link, shown, tab } = openOverlay({ 'tarvio:stop-tab': undefined })
+  const answer = Promise.withResolvers<string>()
+  link.answer('tarvio:design-orb', () => answer.promise)
+  await store.getState().buildOrb()
+  void store.getState().sendMessage('A clock')
+  await settled()
+  store.getState().stopTab(tab().id)
+  answer.resolve('Too late')
+  await settled()
+  link.answer('tarvio:design-orb', () => Promise.reject(new Error('No credits')))
+  await store.getState().sendMessage('A clock again')
+  assert.deepEqual(shown(), ['user: A clock', 'system: Stopped.', 'user: A clock again', 'system: Error: No credits'])
+  assert.equal(tab().status, 'failed')
+})

@@ -1,0 +1,84 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createOrbManifest } from '../../window-bridge/orbs-fixture.ts'
+import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
+import { type Answer, chat, startOutside } from '../fakes/outside.ts'
+import { expectAccessible } from './accessibility.ts'
+import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
+import { Device } from './device.ts'
+
+/** Of the page. */
+declare const tarvio: TarvioBridge
+
+const TODO_PAGE = `<!doctype html><html><head><style>body { color: white }</style></head><body>
+<form><input name="task" aria-label="Task"><button>Add</button></form><ul></ul><a href="#top">Top</a>
+<script>
+  const show = async () => {
+    await tarvio.db.exec('CREATE TABLE IF NOT EXISTS tasks (name TEXT)')
+    const rows = await tarvio.db.query('SELECT name FROM tasks')
+    document.querySelector('ul').innerHTML = rows.map(({ name }) => '<li>' + name + '</li>').join('')
+  }
+  document.querySelector('form').addEventListener('submit', async (event) => {
+    event.preventDefault()
+    await tarvio.db.run('INSERT INTO tasks VALUES (?)', [event.target.task.value])
+    event.target.reset()
+    show()
+  })
+  show()
+</script></body></html>`
+const TODO = {
+  manifest: createOrbManifest({ id: 'todo', name: 'My todos', permissions: { database: true } }),
+  panel_html: TODO_PAGE,
+  icon_svg: '<svg viewBox="0 0 24 24"><style>body { display: none }</style><circle cx="12" cy="12" r="8"/></svg>',
+}
+
+/** Asks one question, and writes the orb when told to. */
+const model: Answer = (call, response) => {
+  const last = (call.body as { messages: { content: unknown }[] }).messages.at(-1)!.content
+  const isTold = last === 'Build it.'
+  const isAnswered = last === 'Only mine'
+  const reply = isTold ? `\`\`\`json\n${JSON.stringify(TODO)}\n\`\`\`` : 'READY_TO_GENERATE\nA list of your tasks.'
+  return chat([isTold || isAnswered ? reply : 'Whose tasks?'])(call, response)
+}
+
+test('a template becomes an orb that keeps what is entered, also over a restart', async (t) => {
+  const outside = await startOutside()
+  t.after(() => outside.stop())
+  outside.on('POST api.openai.com/v1/chat/completions', model)
+  const device = new Device(t)
+  device.signIn()
+  const launch = () =>
+    device.launch([], { TARVIO_OUTSIDE_BASE: outside.base, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` })
+  const app = launch()
+  const page = await findWindow(t, '/')
+  await page.evaluate(() => tarvio.addProviderKey('user-openai', 'sk-test'))
+
+  await page.getByRole('button', { name: 'Menu', exact: true }).click()
+  await page.getByRole('menuitem', { name: 'Orbs' }).click()
+  await page.getByText('No orbs yet').waitFor()
+  await expectAccessible(page)
+  await page.getByText('Todo List').hover()
+  await page.getByRole('button', { name: 'Build' }).first().click()
+  await page.getByText('Whose tasks?').waitFor()
+  await page.getByRole('textbox').fill('Only mine')
+  await page.keyboard.press('Enter')
+
+  const orb = page.frameLocator('iframe[title="My todos"]')
+  const task = orb.getByRole('textbox', { name: 'Task' })
+  await task.fill('Water the roses')
+  await task.press('Enter')
+  await orb.getByRole('listitem').filter({ hasText: 'Water the roses' }).waitFor()
+  await orb.getByText('Top').click()
+  await task.press('F5')
+  assert.equal(await orb.getByRole('listitem').count(), 1, 'neither replaces the orb')
+  await page.getByRole('button', { name: 'Close orb' }).click()
+  await page.getByText('Keeps notes').waitFor()
+
+  await app.terminate()
+  launch()
+  const reopened = await findWindow(t, '/')
+  await reopened.getByRole('button', { name: 'Menu', exact: true }).click()
+  await reopened.getByRole('menuitem', { name: 'Orbs' }).click()
+  await reopened.getByRole('button', { name: 'My todos' }).click()
+  await reopened.frameLocator('iframe').getByText('Water the roses').waitFor()
+})
