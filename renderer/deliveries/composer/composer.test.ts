@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { DeliveryAttachment } from '../../../window-bridge/deliveries.ts'
+import type { DeliveryAttachment, DeliveryRecord } from '../../../window-bridge/deliveries.ts'
 import type { AttachedFile, ComposedDelivery } from '../../../window-bridge/delivery-requests.ts'
 import { formatSize } from '../attachments/file-size.ts'
 import { type ComposerPrefill, canSend, createDeliveryDraft, MAX_ATTACHMENT_BYTES } from './delivery-draft.ts'
+import { createWriting } from './writing.ts'
 
 const settled = () => new Promise<void>((resolve) => setImmediate(resolve))
 const ann = { id: 'ann', name: 'Ann' }
@@ -85,6 +86,34 @@ test('a message that could not be sent stays as it was written', async () => {
   assert.deepEqual(outcomes, ['failed', 'sent'])
   assert.equal('toAgentName' in sent[0]!, false)
   assert.partialDeepStrictEqual(sent[1], { title: 'Hello', body: '', toAgentName: 'Ann', color: '#fff', threadId: 't' })
+})
+
+test('a message that fails after its dialog was closed comes back; a slow forward takes nothing away', async () => {
+  let refuse = (_error: Error) => {}
+  let copied = () => {}
+  const bridge = {
+    sendComposedDelivery: () => new Promise((_, reject) => (refuse = reject)),
+    cloneAttachmentsForForward: () => new Promise<void>((resolve) => (copied = resolve)),
+  } as never
+  const inbox = { getState: () => ({ markRead() {}, refresh: async () => {} }) } as never
+  const useWriting = createWriting({ bridge, inbox, now: () => 7 })
+  const { compose, reply, forward, closeComposer } = useWriting.getState()
+  reply({ id: '1', agentId: 'ann', agentName: 'Ann', title: 'Sales' } as DeliveryRecord)
+  const answer = useWriting.getState().composer!
+  void answer.getState().send(undefined)
+  closeComposer()
+  refuse(new Error('Away'))
+  await settled()
+  assert.equal(useWriting.getState().composer, answer)
+  assert.partialDeepStrictEqual(answer.getState(), { title: 'Re: Sales', error: 'Away' })
+
+  closeComposer()
+  void forward({ id: '1', title: 'Sales', attachments: [stored({})] } as unknown as DeliveryRecord)
+  compose()
+  const written = useWriting.getState().composer
+  copied()
+  await settled()
+  assert.equal(useWriting.getState().composer, written)
 })
 
 test('sizes are told in the unit that fits', () => {
