@@ -20,6 +20,11 @@ export function Avatar({ of, size, initials, picture, alt = '' }: AvatarProps) {
   const exactFontSize = size * initialsShare[of]
   const fontSize = of === 'agent' ? exactFontSize : Math.round(exactFontSize)
   const showsPicture = Boolean(picture) && !hasFailed
+  // A picture that has to be cut out costs the browser much, and there may be a thousand agents.
+  if (of === 'agent' && picture) {
+    const look = { width: size, height: size, borderRadius: radius, backgroundImage: `url("${picture}")` }
+    return <span className="kit-avatar" data-of={of} style={look} {...(alt && { role: 'img', 'aria-label': alt })} />
+  }
   return (
     <span
       className="kit-avatar"

@@ -8,6 +8,7 @@ import {
   useEffectEvent,
   useLayoutEffect,
   useRef,
+  useState,
 } from 'react'
 import { createPortal } from 'react-dom'
 import { holdFocus, keepTabInside, returnFocus, takeFocus } from './focus.ts'
@@ -51,6 +52,13 @@ type KindProps = { role?: AriaRole; onKeyDown?: (event: KeyboardEvent<HTMLElemen
  * button beside it.
  */
 export function Popover(props: PopoverProps & KindProps) {
+  const { open } = props
+  const [wasOpened, setWasOpened] = useState(open)
+  if (open && !wasOpened) setWasOpened(true)
+  return wasOpened ? <OpenedPopover {...props} /> : null // a page may have a thousand that nobody opens
+}
+
+function OpenedPopover(props: PopoverProps & KindProps) {
   const { open, onClose, trigger, children } = props
   const layer = usePopoverLayer()
   const { openThings } = usePageFrame()

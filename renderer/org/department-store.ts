@@ -75,7 +75,7 @@ export function createDepartmentStore({ bridge, storage }: Dependencies) {
   let shown = 0
 
   return create<DepartmentState & DepartmentActions>((set, get) => {
-    /** null when it can't be had, or is older than what is shown. */
+    /** What is shown, where that is newer than the answer. null when it can't be had. */
     async function loadChart(): Promise<Chart | null> {
       const orgId = get().activeOrgId
       const number = ++asked
@@ -84,26 +84,28 @@ export function createDepartmentStore({ bridge, storage }: Dependencies) {
         settle(bridge.getDivisions()),
         settle(bridge.departmentList()),
       ])
-      if (!sections.ok || !Array.isArray(sections.value) || number < shown || orgId !== get().activeOrgId) return null
+      if (orgId !== get().activeOrgId) return null
+      if (number < shown) return get()
+      if (!sections.ok || !Array.isArray(sections.value) || !divisions.ok) return null
       shown = number
       const stored = {
         sections: sections.value,
-        divisions: divisions.ok ? divisions.value : [],
+        divisions: divisions.value,
         departments: departments.ok ? departments.value : [],
       }
       const { chart, worlds } = buildChart(stored, orgId, storage.readWorlds())
       storage.writeWorlds(worlds)
-      const { divisions: shownDivisions, departments: shownDepartments } = get()
-      return {
-        divisions: keepUnchanged(shownDivisions, chart.divisions),
-        departments: keepUnchanged(shownDepartments, chart.departments),
-      }
+      set({
+        divisions: keepUnchanged(get().divisions, chart.divisions),
+        departments: keepUnchanged(get().departments, chart.departments),
+      })
+      return get()
     }
 
     /** After an edit. */
     async function reload(): Promise<Chart | null> {
       const chart = await loadChart()
-      if (chart) set({ ...chart, loading: false })
+      if (chart) set({ loading: false })
       return chart
     }
 
@@ -123,7 +125,8 @@ export function createDepartmentStore({ bridge, storage }: Dependencies) {
       storage.writeActiveOrgId(activeOrgId)
       // First, so that whoever follows the organisation here asks for what belongs to it.
       withoutWaiting(bridge.setBrainActiveOrg(activeOrgId))
-      set({ activeOrgId })
+      if (activeOrgId === get().activeOrgId) return
+      set({ activeOrgId, divisions: [], departments: [] }) // or for a moment one could change those of the other
     }
 
     async function switchTo(orgId: string | null) {
@@ -191,15 +194,11 @@ export function createDepartmentStore({ bridge, storage }: Dependencies) {
       async refresh() {
         const orgId = get().activeOrgId
         const chart = await loadChart()
-        if (chart) {
-          set(chart)
-          keepSelection(chart)
-        }
+        if (chart) keepSelection(chart)
         if (orgId === get().activeOrgId) set({ loading: false })
       },
       async refreshDivisions() {
-        const chart = await loadChart()
-        if (chart) set(chart)
+        await loadChart()
       },
       async refreshOrgs() {
         const answer = await settle(bridge.getOrgs())

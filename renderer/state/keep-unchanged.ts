@@ -18,3 +18,14 @@ function isSame(one: unknown, other: unknown): boolean {
     keys.every((key) => isSame((one as Record<string, unknown>)[key], (other as Record<string, unknown>)[key]))
   )
 }
+
+/** The same for what is made of such lists: each part that is as before stays the same object. */
+export function keepUnchangedParts<Value>(shown: Value, next: Value): Value {
+  if (Object.is(shown, next) || !isObject(shown) || !isObject(next)) return next
+  const parts = Object.entries(next).map(([key, part]) => [key, keepUnchangedParts(shown[key], part)] as const)
+  const isUnchanged = parts.length === Object.keys(shown).length && parts.every(([key, part]) => part === shown[key])
+  if (isUnchanged) return shown
+  return (Array.isArray(next) ? parts.map(([, part]) => part) : Object.fromEntries(parts)) as Value
+}
+
+const isObject = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null

@@ -52,7 +52,7 @@ export class OrgFiles {
   }
 
   readOrgDepartments(): DepartmentRecord[] {
-    return this.#read('departments.json') as DepartmentRecord[]
+    return (this.#read('departments.json') as DepartmentRecord[]).map(withSoundWorkers)
   }
 
   // ---- for changes: what can't be read stops them, or they would replace it by next to nothing
@@ -66,7 +66,7 @@ export class OrgFiles {
   }
 
   requireDepartments(): DepartmentRecord[] {
-    return this.#require('departments.json') as DepartmentRecord[]
+    return (this.#require('departments.json') as DepartmentRecord[]).map(withSoundWorkers)
   }
 
   write(file: OrgFileName, records: readonly object[]): void {
@@ -93,6 +93,13 @@ export class OrgFiles {
     if (!stored.ok && stored.reason !== 'missing') throw new Error(`Failed to read ${file}: ${stored.error}`)
     return stored.ok && Array.isArray(stored.value) ? stored.value.filter(isRecord) : []
   }
+}
+
+/** Somebody may have edited the file. */
+function withSoundWorkers(department: DepartmentRecord): DepartmentRecord {
+  if (department.agentIds === undefined) return department
+  const agentIds: unknown[] = Array.isArray(department.agentIds) ? department.agentIds : []
+  return { ...department, agentIds: [...new Set(agentIds.filter(isText))] }
 }
 
 function normalizeDivision(division: DivisionRecord): DivisionRecord {

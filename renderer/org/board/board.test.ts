@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { type DragPayload, type DropTarget, resolveDragIntent, withHiddenWorkers } from './drag/drag-intent.ts'
-import { fitToScreen, zoomAt } from './pan-zoom.ts'
+import { fitToScreen, wayIntoSight, zoomAt } from './pan-zoom.ts'
 
 const worker = (agentId: string): DragPayload => ({ agentId, source: 'worker-list', sourceDeptId: 'd' })
 const before = (insertIndex: number): DropTarget => ({ kind: 'worker-slot', deptId: 'd', insertIndex })
@@ -36,4 +36,8 @@ test('the chart stays under the pointer, and fits its viewport once that has a s
   assert.equal(fitToScreen({ width: 1000, height: 0 }, { width: 1780, height: 900 }), null)
   const fitted = fitToScreen({ width: 1000, height: 600 }, { width: 1780, height: 900 })!
   assert.deepEqual([fitted.zoom.toFixed(4), fitted.pan.x, fitted.pan.y.toFixed(1)], ['0.5393', 20, '57.3'])
+  const viewport = { left: 0, right: 1000, top: 0, bottom: 600 }
+  const card = (left: number, top: number) => ({ left, right: left + 100, top, bottom: top + 40 })
+  assert.deepEqual(wayIntoSight(card(300, 300), viewport), { x: 0, y: 0 })
+  assert.deepEqual(wayIntoSight(card(-500, 900), viewport), { x: 548, y: -388 })
 })

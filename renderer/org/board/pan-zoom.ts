@@ -8,6 +8,7 @@ export const FIRST_VIEW: BoardView = { pan: { x: 0, y: 0 }, zoom: 1 }
 const MIN_ZOOM = 0.15
 const MAX_ZOOM = 2.5
 const FIT_MARGIN = 40
+const IN_SIGHT_MARGIN = 48
 
 /** What lies under `point` stays there. A chart that was fitted may be smaller than one can zoom; it grows only when asked to. */
 export function zoomAt(view: BoardView, factor: number, point: Point): BoardView {
@@ -25,4 +26,18 @@ export function fitToScreen(viewport: Size, chart: Size): BoardView | null {
   const zoom = Math.min((viewport.width - FIT_MARGIN) / chart.width, (viewport.height - FIT_MARGIN) / chart.height, 1)
   const centre = (room: number, size: number) => (room - size * zoom) / 2
   return { zoom, pan: { x: centre(viewport.width, chart.width), y: centre(viewport.height, chart.height) } }
+}
+
+type Box = Record<'left' | 'right' | 'top' | 'bottom', number>
+
+/** How far something has to move to be seen whole, with a little around it. */
+export function wayIntoSight(thing: Box, viewport: Box): Point {
+  const way = (start: number, end: number, from: number, to: number) => {
+    if (start < from + IN_SIGHT_MARGIN) return from + IN_SIGHT_MARGIN - start
+    return Math.min(0, to - IN_SIGHT_MARGIN - end)
+  }
+  return {
+    x: way(thing.left, thing.right, viewport.left, viewport.right),
+    y: way(thing.top, thing.bottom, viewport.top, viewport.bottom),
+  }
 }

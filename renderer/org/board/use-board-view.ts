@@ -1,20 +1,25 @@
 import { type RefObject, useEffect, useRef, useState } from 'react'
-import { type BoardView, FIRST_VIEW, fitToScreen, type Point, zoomAt } from './pan-zoom.ts'
+import { type BoardView, FIRST_VIEW, fitToScreen, type Point, type Size, wayIntoSight, zoomAt } from './pan-zoom.ts'
 
 const ZOOM_IN = 1.25
 const ZOOM_OUT = 0.8
 const WHEEL_IN = 1.1
 const WHEEL_OUT = 0.9
+const SHARPENED_AFTER_MS = 150
 
 export type BoardControls = { zoomIn(): void; zoomOut(): void; fit(): void; getZoom(): number }
 
-/** Pans and zooms the chart. It is moved as a whole: no card is drawn anew for it. */
+/**
+ * Pans and zooms the chart. It is moved as a whole: no card is drawn anew for it. At first it is fitted into the viewport, as
+ * far as `firstSize` reaches: of a large one, the user sees the beginning in a size that can be read.
+ */
 export function useBoardView(
   viewport: RefObject<HTMLElement | null>,
   chart: RefObject<HTMLElement | null>,
+  firstSize: Size | null,
 ): BoardControls {
   const view = useRef(FIRST_VIEW)
-  const [controls] = useState(() => createControls(view, viewport, chart))
+  const [controls] = useState(() => createControls(view, viewport, chart, firstSize))
   useEffect(() => {
     const frame = viewport.current
     const layer = chart.current
@@ -34,15 +39,19 @@ export function useBoardView(
       },
       { signal, passive: false },
     )
-    // A card that gets the focus is scrolled into sight: the chart moves instead.
+    // Only the chart moves, also where the browser would scroll to what has got the focus.
+    const takeScroll = () => {
+      const { scrollLeft, scrollTop } = frame
+      if (scrollLeft || scrollTop) frame.scrollTo(0, 0)
+      return { x: -scrollLeft, y: -scrollTop }
+    }
+    frame.addEventListener('scroll', () => controls.panBy(takeScroll()), { signal })
     frame.addEventListener(
-      'scroll',
-      () => {
-        const { scrollLeft, scrollTop } = frame
-        if (!scrollLeft && !scrollTop) return
-        frame.scrollTo(0, 0)
-        const { pan, zoom } = view.current
-        controls.show({ zoom, pan: { x: pan.x - scrollLeft, y: pan.y - scrollTop } })
+      'focusin',
+      ({ target }) => {
+        if (!(target as Element).matches(':focus-visible')) return // what is pressed stays under the pointer
+        controls.panBy(takeScroll())
+        controls.panBy(wayIntoSight((target as Element).getBoundingClientRect(), frame.getBoundingClientRect()))
       },
       { signal },
     )
@@ -59,6 +68,7 @@ function createControls(
   view: RefObject<BoardView>,
   viewport: RefObject<HTMLElement | null>,
   chart: RefObject<HTMLElement | null>,
+  firstSize: Size | null,
 ) {
   let isFitted = false
   const sizeOf = (element: HTMLElement | null) => ({
@@ -66,12 +76,23 @@ function createControls(
     height: element?.offsetHeight ?? 0,
   })
   const show = (next: BoardView) => {
+    const hasZoomed = next.zoom !== view.current.zoom
     view.current = next
     const { pan, zoom } = next
     if (chart.current) chart.current.style.transform = `translate(${pan.x}px, ${pan.y}px) scale(${zoom})`
+    if (hasZoomed) sharpen()
   }
-  const fit = () => {
-    const fitted = fitToScreen(sizeOf(viewport.current), sizeOf(chart.current))
+  let sharpening: ReturnType<typeof setTimeout> | undefined
+  /** The browser moves and scales the painted chart as a picture. In its new size it is painted again, once. */
+  const sharpen = () => {
+    clearTimeout(sharpening)
+    sharpening = setTimeout(() => {
+      chart.current?.style.setProperty('will-change', 'auto')
+      requestAnimationFrame(() => requestAnimationFrame(() => chart.current?.style.removeProperty('will-change')))
+    }, SHARPENED_AFTER_MS)
+  }
+  const fit = (size = sizeOf(chart.current)) => {
+    const fitted = fitToScreen(sizeOf(viewport.current), size)
     if (fitted) show(fitted)
     return fitted !== null
   }
@@ -81,9 +102,13 @@ function createControls(
   }
   return {
     show,
-    fit,
+    panBy({ x, y }: Point) {
+      const { zoom, pan } = view.current
+      if (x || y) show({ zoom, pan: { x: pan.x + x, y: pan.y + y } })
+    },
+    fit: () => void fit(),
     fitOnce() {
-      if (!isFitted) isFitted = fit()
+      if (!isFitted) isFitted = fit(firstSize ?? undefined)
     },
     zoomIn: () => zoomBy(ZOOM_IN),
     zoomOut: () => zoomBy(ZOOM_OUT),
@@ -93,7 +118,7 @@ function createControls(
 
 /** A press on a card is the card's. */
 function startPan(press: MouseEvent, frame: HTMLElement, view: RefObject<BoardView>, show: (next: BoardView) => void) {
-  if (press.button !== 0 || (press.target as Element).closest('[data-org-card], button, input')) return
+  if (press.button !== 0 || (press.target as Element).closest('[data-org-card], input')) return
   const start: Point = { x: press.clientX - view.current.pan.x, y: press.clientY - view.current.pan.y }
   const panning = new AbortController()
   const { signal } = panning

@@ -14,13 +14,14 @@ export async function dropAgent(
   agentId: string,
   departmentId: string | null,
 ): Promise<string | null> {
-  const { departments, moveAgentLocally, assignAgent, restoreAll } = store.getState()
+  const { departments, moveAgentLocally, assignAgent, restoreAll, refreshDivisions } = store.getState()
   if (!departmentId || !isValidDepartmentId(departments, departmentId)) return 'Drop on a division to move this agent'
   const fromId = getAgentDepartment(departments, agentId)?.id ?? GENERAL_DEPARTMENT_ID
   if (fromId === departmentId) return null
   moveAgentLocally(agentId, fromId, departmentId)
   if (await assignAgent(departmentId, agentId).catch(() => false)) return null
   restoreAll({ departments })
+  void refreshDivisions() // others may have come meanwhile
   return `Couldn't move ${agents.find(({ id }) => id === agentId)?.name ?? 'agent'}`
 }
 
@@ -43,5 +44,6 @@ export async function dropDepartment(
     return null
   }
   store.getState().restoreAll({ departments, divisions })
+  void store.getState().refreshDivisions()
   return answer.error || `Couldn't move ${getDepartmentDisplayName(department)}`
 }

@@ -38,6 +38,7 @@ test('a drop shows at once, and is taken back when it is refused', async () => {
     moveDepartmentToDivision: reply,
     setSelectedDivisionId: (id: string) => asked.push(['selected', id]),
     restoreAll: (chart: object) => asked.push(['restored', ...Object.keys(chart)]),
+    refreshDivisions: async () => asked.push(['reloaded']),
   }
   const store = { getState: () => state } as unknown as DepartmentStore
   const agents = [agent('ann'), agent('new')]
@@ -63,11 +64,7 @@ test('a drop shows at once, and is taken back when it is refused', async () => {
       'support',
       false,
       "Couldn't move ANN",
-      [
-        ['shown', 'ann', 'sales', 'support'],
-        ['support', 'ann'],
-        ['restored', 'departments'],
-      ],
+      [['shown', 'ann', 'sales', 'support'], ['support', 'ann'], ['restored', 'departments'], ['reloaded']],
     ],
     [
       'agent',
@@ -75,11 +72,7 @@ test('a drop shows at once, and is taken back when it is refused', async () => {
       'support',
       new Error('gone'),
       "Couldn't move agent",
-      [
-        ['shown', 'old', 'general', 'support'],
-        ['support', 'old'],
-        ['restored', 'departments'],
-      ],
+      [['shown', 'old', 'general', 'support'], ['support', 'old'], ['restored', 'departments'], ['reloaded']],
     ],
     ['department', 'sales', null, {}, 'Drop a department on a division', []],
     ['department', 'sales', 'gone', {}, 'Division not found', []],
@@ -98,11 +91,7 @@ test('a drop shows at once, and is taken back when it is refused', async () => {
       'field',
       { success: false, error: 'Full' },
       'Full',
-      [
-        ['shown', 'sales', 'field'],
-        ['sales', 'field'],
-        ['restored', 'departments', 'divisions'],
-      ],
+      [['shown', 'sales', 'field'], ['sales', 'field'], ['restored', 'departments', 'divisions'], ['reloaded']],
     ],
     [
       'department',
@@ -110,11 +99,7 @@ test('a drop shows at once, and is taken back when it is refused', async () => {
       'field',
       { success: false },
       "Couldn't move Unassigned",
-      [
-        ['shown', 'general', 'field'],
-        ['general', 'field'],
-        ['restored', 'departments', 'divisions'],
-      ],
+      [['shown', 'general', 'field'], ['general', 'field'], ['restored', 'departments', 'divisions'], ['reloaded']],
     ],
   ]
   for (const [kind, id, overId, given, told, calls] of cases) {

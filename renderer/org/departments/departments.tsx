@@ -33,6 +33,7 @@ export function Departments() {
 
   const agents = currentAgents(all)
   const shown = visibleDepartments(departments, selectedDivisionId, agents)
+  const arrangement = JSON.stringify([shown.map(({ id, agentIds }) => [id, agentIds]), agents.map(({ id }) => id)])
   const division = divisions.find(({ id }) => id === selectedDivisionId)
   const drop = async ({ kind, id, overId }: Dropped) => {
     const failure =
@@ -131,6 +132,7 @@ export function Departments() {
             department={department}
             agents={agents.filter(({ id }) => department.agentIds.includes(id))}
             drag={drag}
+            arrangement={arrangement}
             onDragStart={startDrag}
             onAddAgents={setAddingToId}
             onDelete={deleteDepartment}

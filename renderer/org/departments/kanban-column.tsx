@@ -10,13 +10,16 @@ type KanbanColumnProps = {
   department: DepartmentView
   /** Those of it that are shown. */
   agents: AgentStatusRow[]
+  /** Changes when somebody or something has moved: only then is it measured where all are. */
+  arrangement: string
   drag: Drag | null
   onDragStart: StartDrag
   onAddAgents: (departmentId: string) => void
   onDelete: (departmentId: string) => Promise<void>
 }
 
-export function KanbanColumn({ department, agents, drag, onDragStart, onAddAgents, onDelete }: KanbanColumnProps) {
+export function KanbanColumn(props: KanbanColumnProps) {
+  const { department, agents, arrangement, drag, onDragStart, onAddAgents, onDelete } = props
   const { id } = department
   const isOver = drag?.kind === 'agent' && drag.overId === id
   const drawsPlace = isOver && !agents.some((agent) => agent.id === drag.id)
@@ -25,6 +28,7 @@ export function KanbanColumn({ department, agents, drag, onDragStart, onAddAgent
     <motion.section
       layout="position"
       layoutId={id}
+      layoutDependency={arrangement}
       transition={appearances.GLIDE}
       className="kanban-column"
       aria-label={getDepartmentDisplayName(department)}
@@ -41,6 +45,7 @@ export function KanbanColumn({ department, agents, drag, onDragStart, onAddAgent
           <KanbanCard
             key={agent.id}
             agent={agent}
+            arrangement={arrangement}
             isDragged={drag?.kind === 'agent' && drag.id === agent.id}
             onDragStart={onDragStart}
           />
@@ -57,13 +62,15 @@ export function KanbanColumn({ department, agents, drag, onDragStart, onAddAgent
   )
 }
 
-type KanbanCardProps = { agent: AgentStatusRow; isDragged: boolean; onDragStart: StartDrag }
+type KanbanCardProps = { agent: AgentStatusRow; arrangement: string; isDragged: boolean; onDragStart: StartDrag }
 
-function KanbanCard({ agent: { id, name, role, isManager }, isDragged, onDragStart }: KanbanCardProps) {
+function KanbanCard({ agent, arrangement, isDragged, onDragStart }: KanbanCardProps) {
+  const { id, name, role, isManager } = agent
   return (
     <motion.div
       layout="position"
       layoutId={id}
+      layoutDependency={arrangement}
       transition={appearances.GLIDE}
       className="kanban-card"
       data-dragged={isDragged}

@@ -6,7 +6,7 @@ import { type HitAreas, hasFocusedEditableElement, movesWindow } from './hit-are
 type Surroundings = {
   tarvio: Pick<TarvioBridge, 'setIgnoreMouseEvents' | 'startDrag' | 'stopDrag'>
   hitAreas: HitAreas
-  /** The user selects a part of the screen for a picture, or drags something within a page. */
+  /** The user selects a part of the screen for a picture. */
   isMouseHeld: () => boolean
   dragChanged: (isDragging: boolean) => void
 }
@@ -15,6 +15,8 @@ export class OverlayMouse {
   readonly clickThrough: ClickThrough
   readonly #surroundings: Surroundings
   #isDragging = false
+  /** Whatever is dragged within a page, its end must be heard there. */
+  #isPressed = false
 
   constructor(surroundings: Surroundings) {
     this.#surroundings = surroundings
@@ -23,7 +25,7 @@ export class OverlayMouse {
       tarvio,
       isInteractivePoint: (x, y) => hitAreas.isInteractivePoint(x, y),
       hasFocusedEditableElement,
-      isMouseHeld: () => this.#isDragging || isMouseHeld(),
+      isMouseHeld: () => this.#isDragging || this.#isPressed || isMouseHeld(),
     })
   }
 
@@ -32,6 +34,12 @@ export class OverlayMouse {
     const { clickThrough } = this
     const listening = new AbortController()
     const { signal } = listening
+    const notePress = ({ type }: Event) => {
+      this.#isPressed = type === 'pointerdown'
+    }
+    for (const type of ['pointerdown', 'pointerup', 'pointercancel', 'blur']) {
+      addEventListener(type, notePress, { signal, capture: true })
+    }
     document.addEventListener('mousemove', ({ clientX, clientY }) => clickThrough.pointerMoved(clientX, clientY), {
       signal,
     })

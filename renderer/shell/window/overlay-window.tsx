@@ -2,7 +2,7 @@ import { AnimatePresence } from 'motion/react'
 import { useEffect, useState } from 'react'
 import { useOpenThing } from '../../kit/index.ts'
 import { useThemeStore } from '../../state/theme.ts'
-import { useBoardDrag, useComposer, useSessionStore } from '../../stores.ts'
+import { useComposer, useSessionStore } from '../../stores.ts'
 import { DropHint } from './drop-hint.tsx'
 import { followFileDrags } from './file-drag.ts'
 import { HitAreas } from './hit-areas.ts'
@@ -22,7 +22,7 @@ export function OverlayWindow() {
     const mouse = new OverlayMouse({
       tarvio,
       hitAreas,
-      isMouseHeld: () => useSessionStore.getState().pinCapturing || useBoardDrag.getState().drag !== null,
+      isMouseHeld: () => useSessionStore.getState().pinCapturing,
       dragChanged(isDragging) {
         setDragging(isDragging)
         if (!isDragging) requestAnimationFrame(place.reportBoundsToMain)

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { errorMessage } from '../../../../window-bridge/result.ts'
-import { Badge, ListRow, Modal, Note, SearchField } from '../../../kit/index.ts'
+import { Badge, icons, ListRow, Modal, Note, SearchField } from '../../../kit/index.ts'
 import { AgentAvatar } from '../../agent-avatar.tsx'
 import { useTarvioAgents } from '../../use-tarvio-agents.ts'
 import type { SeatScope } from '../drag/drag-intent.ts'
@@ -67,7 +67,15 @@ export function AgentPicker({ mode, scope, headerLabel, onSelect, onClose }: Age
               picture={<AgentAvatar agentId={id} agentName={name} size={20} />}
               title={name}
               detail={role || undefined}
-              trailing={isManager && <Badge>manager</Badge>}
+              trailing={
+                isManager && (
+                  <Badge>
+                    <span title="Manager tier (isManager)">
+                      <icons.manager size={10} weight="fill" /> manager
+                    </span>
+                  </Badge>
+                )
+              }
               onOpen={() => void choose(id)}
             />
           </div>

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useState } from 'react'
 import { Button, Modal, Note } from '../../../kit/index.ts'
 import type { ChartOutcome } from '../../department-store.ts'
 import { useRequest } from '../../use-request.ts'
@@ -23,7 +23,9 @@ type DeleteDialogProps = {
 export function DeleteDialog(props: DeleteDialogProps) {
   const { name, canonical, refusal, effects, fallbackError, onConfirm, force, onClose } = props
   const { busy, error, run } = useRequest(fallbackError)
-  const mayForce = force !== undefined && error !== ''
+  const [hasFailed, setHasFailed] = useState(false)
+  if (error && !hasFailed) setHasFailed(true)
+  const mayForce = force !== undefined && hasFailed
   const confirm = () => run(() => onConfirm(mayForce ? { force: true } : undefined), onClose)
   return (
     <Modal

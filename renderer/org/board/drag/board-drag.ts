@@ -9,7 +9,7 @@ type Point = { x: number; y: number }
 type Preview = { name: string; role: string }
 
 type BoardDrag = {
-  /** null while nobody is dragged. */
+  /** Until the drop has been carried out; null while nobody is dragged. */
   drag: (Preview & { agentId: string }) | null
   /** Of the pointer. */
   position: Point
@@ -22,18 +22,29 @@ type BoardDrag = {
 const NOTHING = { drag: null, overSeat: null, overDeptId: null }
 
 export function createBoardDrag(departments: DepartmentStore) {
+  let isHeld = false
+
   return create<BoardDrag>((set, get) => ({
     ...NOTHING,
     position: { x: 0, y: 0 },
     start(payload, preview, press) {
-      if (get().drag) return
+      if (isHeld) return
+      isHeld = true
       const drag = { ...preview, agentId: payload.agentId }
       const listening = new AbortController()
       const options = { signal: listening.signal }
       set({ drag, position: press, overSeat: null, overDeptId: null })
-      const end = () => {
+      const release = () => {
+        isHeld = false
         listening.abort()
+      }
+      /** The next one may have begun. */
+      const settle = () => {
         if (get().drag === drag) set(NOTHING)
+      }
+      const cancel = () => {
+        release()
+        settle()
       }
       document.addEventListener(
         'pointermove',
@@ -44,21 +55,21 @@ export function createBoardDrag(departments: DepartmentStore) {
         'pointerup',
         ({ clientX: x, clientY: y }) => {
           const target = targetAt({ x, y })
-          end()
-          if (!target) return
+          release()
+          if (!target) return settle()
           const shown = target.kind === 'manager-seat' ? [] : readShownWorkers(target.deptId)
-          void dispatchIntent(resolveDragIntent(payload, target, shown), departments)
+          void dispatchIntent(resolveDragIntent(payload, target, shown), departments).then(settle)
         },
         options,
       )
-      document.addEventListener('pointercancel', end, options)
+      document.addEventListener('pointercancel', cancel, options)
       document.addEventListener(
         'keydown',
         (event) => {
           if (event.key !== 'Escape') return
           event.preventDefault()
           event.stopPropagation()
-          end()
+          cancel()
         },
         { ...options, capture: true },
       )

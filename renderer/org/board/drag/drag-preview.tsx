@@ -1,19 +1,27 @@
+import { useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import { levels } from '../../../kit/index.ts'
 import { useBoardDrag } from '../../../stores.ts'
 import { AgentAvatar } from '../../agent-avatar.tsx'
+import type { Point } from '../pan-zoom.ts'
 import './drag-preview.css'
 
 const FROM_POINTER = 12
 
-/** Follows the pointer while an agent is dragged. */
+/** Follows the pointer while an agent is dragged. It is moved by itself: nothing is drawn anew for that. */
 export function DragPreview() {
   const drag = useBoardDrag((state) => state.drag)
-  const { x, y } = useBoardDrag((state) => state.position)
+  const card = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    const place = ({ position: { x, y } }: { position: Point }) => {
+      if (card.current) card.current.style.translate = `${x + FROM_POINTER}px ${y + FROM_POINTER}px`
+    }
+    place(useBoardDrag.getState())
+    return useBoardDrag.subscribe(place)
+  })
   if (!drag) return null
-  const place = { left: x + FROM_POINTER, top: y + FROM_POINTER, zIndex: levels.dialog }
   return createPortal(
-    <div className="board-drag-preview" style={place} aria-hidden="true">
+    <div ref={card} className="board-drag-preview" style={{ zIndex: levels.dialog }} aria-hidden="true">
       <AgentAvatar agentId={drag.agentId} agentName={drag.name} size={16} />
       <span>
         {drag.name}
