@@ -1,4 +1,4 @@
-import { Button, ConfirmDialog, Modal } from '../../kit/index.ts'
+import { Button, ConfirmDialog, Modal, OneLine } from '../../kit/index.ts'
 import { useDepartmentStore } from '../../stores.ts'
 import { useAgentsPage } from '../agents-page-context.ts'
 import { ExportDialog } from './export-dialog.tsx'
@@ -39,7 +39,7 @@ function MoveDialog() {
         {others.length === 0 && <p>No other orgs available. Create a new org first.</p>}
         {others.map((org) => (
           <Button key={org.id} disabled={isMoving} onClick={() => void moveAgentToOrg(agent, org)}>
-            {org.name}
+            <OneLine>{org.name}</OneLine>
           </Button>
         ))}
       </div>

@@ -1,6 +1,17 @@
 import { memo, useDeferredValue, useMemo } from 'react'
 import type { DiscoveredAgent } from '../../../window-bridge/github-imports.ts'
-import { Badge, Button, Checkbox, Field, IconButton, icons, Note, SearchField, SelectField } from '../../kit/index.ts'
+import {
+  Badge,
+  Button,
+  Checkbox,
+  Field,
+  IconButton,
+  icons,
+  Note,
+  OneLine,
+  SearchField,
+  SelectField,
+} from '../../kit/index.ts'
 import { counted } from '../../org/counted.ts'
 import {
   DEST_CREATE_FROM_FOLDERS,
@@ -32,7 +43,11 @@ export function SelectStage({ usePicker }: { usePicker: TeamPicker }) {
         )}
         {hasSelected && <Button onClick={deselectAll}>Deselect all</Button>}
       </div>
-      {warnings.length > 0 && <Note tone="caution">{warnings.join(' · ')}</Note>}
+      {warnings.length > 0 && (
+        <Note tone="caution">
+          <OneLine>{warnings.join(' · ')}</OneLine>
+        </Note>
+      )}
       <div className="team-agents">
         {search.trim() ? <Found usePicker={usePicker} /> : <Tree usePicker={usePicker} />}
       </div>

@@ -35,7 +35,7 @@ export function followFileDrags({ dragged, filesOverPage, dropped }: Answers): (
   const drop = (event: DragEvent) => {
     if (event.defaultPrevented || !carriesFiles(event)) return
     event.preventDefault()
-    dropped([...event.dataTransfer!.files])
+    if (!asksForFiles()) dropped([...event.dataTransfer!.files])
   }
 
   document.addEventListener('dragenter', enter, { signal })

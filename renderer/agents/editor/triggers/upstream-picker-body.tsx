@@ -46,7 +46,7 @@ export function UpstreamPickerBody(props: UpstreamPickerProps) {
         <AddUpstream offered={sameOrgAgents} chosen={chosen} onAdd={(agentId) => choose([...chosen, agentId])} />
       </div>
       {loops.length > 0 && (
-        <Note tone="warn">
+        <Note tone="warn" icon={icons.warning}>
           This creates a loop:
           {loops.map(({ agentId, path }) => (
             <code key={agentId}>{path}</code>
