@@ -16,7 +16,8 @@ export class CardGrid extends PureComponent<{ columns?: 2 | 3; children: ReactNo
 
   override getSnapshotBeforeUpdate(): Snapshot {
     const grid = this.#grid.current!
-    const focusedAt = [...grid.children].findIndex((card) => card.contains(document.activeElement))
+    const focused = document.activeElement
+    const focusedAt = grid.contains(focused) ? [...grid.children].findIndex((card) => card.contains(focused)) : -1
     return { places: placesInSight(grid), expanded: findExpanded(grid), focusedAt }
   }
 

@@ -39,8 +39,6 @@ type AgentRegistry = {
 
 type Bridge = Pick<TarvioBridge, 'listAgentRegistry' | 'listAgents' | 'validateAgentImport' | 'importAgent'>
 
-export type AgentRegistryStore = ReturnType<typeof createAgentRegistry>
-
 export function createAgentRegistry(tarvio: Bridge) {
   return create<AgentRegistry>((set, get) => {
     const setStatus = ({ id }: AgentCatalogEntry, status: AgentImportStatus) =>
