@@ -63,8 +63,9 @@ function followReadState(): () => void {
   })
   const leave = [
     tarvio.onChatReadStateChanged(setChatReadState),
-    tarvio.onChannelMessagePosted(({ authorKind, channelId, createdAt }) => {
-      if (authorKind === 'user') return
+    tarvio.onChannelMessagePosted((message) => {
+      if (!isRecord(message) || message.authorKind === 'user') return
+      const { channelId, createdAt } = message
       bumpChannelLastMessageAt(channelId, createdAt)
       const isOpen = useChatStore.getState().selectedChannelId === channelId
       if (isOpen) void settle(tarvio.chatReadStateMarkChannel(channelId, createdAt))
@@ -90,8 +91,9 @@ function loadLegacyDmReadAt(): Record<string, number> {
 }
 
 function followInbox(): () => void {
-  return tarvio.onAgentActivity(({ type, agentId, timestamp = Date.now() }) => {
-    if (type !== 'inbox' || !agentId) return
+  return tarvio.onAgentActivity((event) => {
+    if (event?.type !== 'inbox' || !event.agentId) return
+    const { agentId, timestamp = Date.now() } = event
     const { bumpDmMessageAt, selectedAgentId, markDmRead } = useChatStore.getState()
     bumpDmMessageAt(agentId, timestamp, 'agent')
     if (selectedAgentId !== agentId) return

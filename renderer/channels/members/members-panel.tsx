@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { type ChannelMember, USER_MEMBER_ID } from '../../../window-bridge/channels.ts'
-import { Avatar, Badge, Button, ListRow, Note, ScrollArea, SectionHeading } from '../../kit/index.ts'
+import { Avatar, Badge, Button, ListRow, Note, OneLine, ScrollArea, SectionHeading } from '../../kit/index.ts'
 import { AgentAvatar, useTarvioAgents } from '../../org/index.ts'
 import { useChannelStore, useChatStore } from '../../stores.ts'
 import { NoMessages } from '../messages/message-area.tsx'
@@ -43,7 +43,9 @@ function Members({ channelId }: { channelId: string }) {
   return (
     <ScrollArea className="members-panel">
       <header>
-        <h2>{channel ? `# ${channel.name}` : 'Members'}</h2>
+        <h2>
+          <OneLine>{channel ? `# ${channel.name}` : 'Members'}</OneLine>
+        </h2>
         <p>
           {count} {count === 1 ? 'agent' : 'agents'}
           {members.some(isUser) && ' + you'}

@@ -2,8 +2,6 @@ import { isNarrationLine } from '../narration.ts'
 
 type ClassifiedParagraph = { kind: 'narration' | 'content'; text: string }
 
-const TABLE_LINE = /^\s*\|.*\|\s*$|^\s*\|?[\s:-]+\|[\s:-]*$/
-
 /** A block of code and a table are one paragraph each, whatever blank lines they hold or lack. */
 export function classifyParagraphs(content: string): ClassifiedParagraph[] {
   const paragraphs: string[] = []
@@ -16,7 +14,7 @@ export function classifyParagraphs(content: string): ClassifiedParagraph[] {
   }
   for (const line of content.split('\n')) {
     const isFence = line.trim().startsWith('```')
-    const isTable = inside !== 'fence' && !isFence && TABLE_LINE.test(line)
+    const isTable = inside !== 'fence' && !isFence && isTableLine(line)
     if (isFence && inside !== 'fence') {
       flush()
       lines.push(line)
@@ -38,4 +36,15 @@ export function classifyParagraphs(content: string): ClassifiedParagraph[] {
   }
   flush()
   return paragraphs.map((text) => ({ kind: isNarrationLine(text) ? 'narration' : 'content', text }))
+}
+
+/** A row, or the line below the heads of two columns. */
+function isTableLine(line: string): boolean {
+  const row = line.trim()
+  if (row.length > 1 && row.startsWith('|') && row.endsWith('|')) return true
+  const [first = '', second = '', ...others] = line.split('|')
+  if (![first, second, ...others].every((cell) => /^[\s:-]*$/.test(cell))) return false
+  return others.length === 0
+    ? line.includes('|') && first !== ''
+    : others.length === 1 && !first.trim() && second !== ''
 }

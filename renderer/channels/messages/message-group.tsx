@@ -1,4 +1,5 @@
 import { memo } from 'react'
+import { OneLine } from '../../kit/index.ts'
 import { AgentAvatar, RoleBadge } from '../../org/index.ts'
 import { useChatStore } from '../../stores.ts'
 import { formatTime } from '../texts.ts'
@@ -40,7 +41,9 @@ export const MessageGroup = memo(function MessageGroup({ messages, agentId, agen
       )}
       <div className="message-group-content">
         <header>
-          <b>{sender?.name ?? first.senderName}</b>
+          <b>
+            <OneLine>{sender?.name ?? first.senderName}</OneLine>
+          </b>
           {sender && <RoleBadge agentId={sender.id} />}
           <time>{formatTime(first.timestamp)}</time>
         </header>

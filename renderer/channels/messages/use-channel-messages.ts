@@ -29,7 +29,7 @@ export function useChannelMessages(channelId: string): ChatPageMessage[] {
       else early.push(change)
     }
     const post = (message: ChannelMessage) => {
-      if (message.channelId === channelId) apply((list) => applyPosted(list, message))
+      if (message?.channelId === channelId) apply((list) => applyPosted(list, message))
     }
     const { noteReactions, dropReaction } = useChatStore.getState()
     const leave = [

@@ -25,7 +25,9 @@ export function LiveAgentRun({ run, agentId, agentName }: LiveAgentRunProps) {
       <AgentAvatar agentId={agentId} agentName={agentName} size={24} />
       <div>
         <header>
-          <b>{agentName}</b>
+          <b>
+            <OneLine>{agentName}</OneLine>
+          </b>
           <span role="status">{isDone ? formatTime(startedAt) : 'working…'}</span>
         </header>
         {isDone && steps > 0 && (

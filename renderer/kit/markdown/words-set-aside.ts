@@ -23,7 +23,7 @@ const GREETING = 'Hi|Hello|Hey|Dear|Hallo|Liebe[rs]?|Sehr geehrte[rs]?|Guten'
 
 /** No space may come before or after these. */
 const FIXED = anyOf(
-  String.raw`\[(?:tarvio-attach|TARVIO_MENTIONS):[^\]]*\]|\[![A-Za-z]+\]|&#?\w{2,8};`, // markers, also those of notes and characters
+  String.raw`\[(?:tarvio-attach|TARVIO_MENTIONS):[^\]]{0,4000}\]|\[![A-Za-z]+\]|&#?\w{2,8};`, // markers, also those of notes and characters
   String.raw`(?<![\w*])\*\*\p{L}\*\*(?=\p{Ll})`, // the letters that make a short word of several
   String.raw`(?<=\w)\?(?=\w+=)`, // what is asked of a page
   String.raw`(?<=\]\()[^()\n]+(?:\([^()\n]*\)[^()\n]*)*(?=\))`, // targets of links
