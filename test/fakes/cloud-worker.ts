@@ -28,8 +28,8 @@ type Account = Record<Resource, Map<string, Row>> & {
 
 export class CloudWorker {
   readonly #accounts = new Map<string, Account>()
-  /** How a request goes wrong, for a test. */
-  disturb: (call: Call) => 'fails' | 'silent' | undefined = () => undefined
+  /** With which status a request goes wrong, or that it is never answered. */
+  disturb: (call: Call) => number | 'silent' | undefined = () => undefined
 
   constructor(service: Pick<Awaited<ReturnType<typeof startOutside>>, 'on'>) {
     const serve = (route: string, answer: (account: Account, call: Call) => object) => {
@@ -76,7 +76,7 @@ export class CloudWorker {
       const disturbance = this.disturb(call)
       if (disturbance === 'silent') return
       const userId = readUserId(call.headers.authorization)
-      const status = disturbance ? 503 : userId ? 200 : 401
+      const status = disturbance ?? (userId ? 200 : 401)
       response.writeHead(status, { 'content-type': 'application/json', ...ALLOWED })
       response.end(JSON.stringify(status === 200 ? answer(this.of(userId!), call) : { ok: false }))
     }
