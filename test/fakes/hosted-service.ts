@@ -40,15 +40,37 @@ export async function startHostedService() {
   answer('GET fapi/v1/client', () => ({ response: client(), client: null }))
   for (const name of Object.keys(HOSTED_USERS) as UserName[]) {
     answer(`POST fapi/v1/client/sessions/${sessionId(name)}/tokens`, () => tokenOf(name))
+    answer(`POST fapi/v1/client/sessions/${sessionId(name)}/touch`, () => ({
+      response: sessionOf(name),
+      client: client(),
+    }))
   }
-  return {
-    ...service,
-    cloud,
-    /** null for nobody. */
-    signIn: (name: UserName | null) => {
-      signedIn = name
-    },
-  }
+
+  // Who signs in is chosen on the page in the user's browser, and the wizard gets a ticket for them.
+  const tickets = new Map<string, UserName>()
+  service.on('GET desktop-auth.html', ({ url }, response) => {
+    const { searchParams } = new URL(url, service.base)
+    const name = searchParams.get('as') as UserName | null
+    if (name) tickets.set(searchParams.get('session')!, name)
+    const links = Object.keys(HOSTED_USERS).map((user) => `<p><a href="${url}&as=${user}">Sign in as ${user}</a>`)
+    response.writeHead(200, { 'content-type': 'text/html' })
+    response.end(name ? 'You can return to Tarvio' : links.join(''))
+  })
+  service.on('GET poll/*', ({ url }, response) => {
+    const name = tickets.get(url.split('/').at(-1)!)
+    const ticket = name && { kind: 'desktop-auth', ok: true, userId: HOSTED_USERS[name].id, signInToken: name }
+    json(ticket ?? { ok: false, pending: true }, 200, PAGE_ORIGIN)({} as never, response)
+  })
+  service.on('POST fapi/v1/client/sign_ins', (call, response) => {
+    signedIn = new URLSearchParams(`${call.body}`).get('ticket') as UserName
+    const signIn = { object: 'sign_in', id: 'sign_in_1', status: 'complete', created_session_id: sessionId(signedIn) }
+    json({ response: signIn, client: client() }, 200, PAGE_ORIGIN)(call, response)
+  })
+  answer('POST fapi/v1/client/sessions', () => {
+    signedIn = null // as the kit signs out
+    return { response: client(), client: null }
+  })
+  return { ...service, cloud }
 }
 
 const sessionId = (name: UserName) => `sess_${name}`

@@ -333,7 +333,9 @@ test('the later change wins between this device and the cloud, and the agent wor
   const { records } = manager
   const row = { agent_id: 'ann', role: 'Cooks', updated_at: 5, config: '{"goal":null}' }
   assert.deepEqual(records.applyAgentFromCloud(row), { ok: true, applied: false })
+  assert.notEqual(manager.listAgents()[0]?.role, 'Cooks')
   assert.deepEqual(records.applyAgentFromCloud({ ...row, updated_at: 6 }), { ok: true, applied: true })
+  assert.equal(manager.listAgents()[0]?.role, 'Cooks')
   assert.equal((await manager.executeAgent('ann', 'x')).output, 'Cooks')
   assert.equal(records.applyAgentFromCloud({ agent_id: 'new', role: 'Sings', updated_at: 1 }).applied, true)
   assert.equal((await manager.executeAgent('new', 'x')).output, 'Sings')

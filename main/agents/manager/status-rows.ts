@@ -39,9 +39,14 @@ export class StatusRows {
     return Array.from(this.#dependencies.agents, (agent) => this.#getRow(agent))
   }
 
+  /** For a change that the pages see when they next ask, or are told of another. */
+  noteChange(agent: LoadedAgent): void {
+    this.#rows.delete(agent)
+  }
+
   /** Tells of these agents, or that others have come or gone. */
   broadcastStatus(...changed: LoadedAgent[]): void {
-    for (const agent of changed) this.#rows.delete(agent)
+    for (const agent of changed) this.noteChange(agent)
     const waitMs = this.#paidUntil - BURST_MS - performance.now()
     if (waitMs <= 0) this.#push()
     else this.#nextPush ??= setTimeout(() => this.#push(), waitMs)

@@ -252,7 +252,7 @@ export class AgentRecords {
    * older than what was done here since, such as moving the agent.
    */
   applyAgentFromCloud(row: unknown, wasSentFromHere = false): { ok: boolean; applied: boolean } {
-    const { agents, lifecycle } = this.#dependencies
+    const { agents, statusRows, lifecycle } = this.#dependencies
     const id = isRecord(row) ? row.agent_id : undefined
     if (!isRecord(row) || !isAgentId(id)) return { ok: false, applied: false }
     const agent = agents.get(id)
@@ -272,7 +272,10 @@ export class AgentRecords {
     if (!agent) this.#addFromCloud(id, row)
     else if (wasSentFromHere) agent.config.updatedAt = rowChangedAt
     else if (applySyncRow(agent.config, row, this.#isPlaceHere)) this.#place(agent.config)
-    agent?.save()
+    if (agent) {
+      agent.save()
+      statusRows.noteChange(agent)
+    }
     return { ok: true, applied: true }
   }
 
