@@ -11,8 +11,7 @@ export function connectorIconKeys(slug: string): string[] {
   const spellings = [bare, snake, plain, unversioned]
   const keys = new Set([raw, ...spellings, ...spellings.map((key) => key && `pd:${key}`)])
   for (const group of CONNECTOR_ICON_ALIASES) {
-    if (!group.some((name) => keys.has(name) || keys.has(`pd:${name}`))) continue
-    for (const name of group) keys.add(name).add(`pd:${name}`)
+    if (group.some((name) => keys.has(name))) for (const name of group) keys.add(name).add(`pd:${name}`)
   }
   keys.delete('')
   return [...keys]

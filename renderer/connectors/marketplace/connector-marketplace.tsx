@@ -123,7 +123,7 @@ function Apps({ apps, search }: { apps: readonly PipedreamApp[]; search: string 
     () => (search ? { popular: [], others: shown } : splitPopular(shown)),
     [shown, search],
   )
-  const drawn = useStepwise(others)
+  const drawn = useStepwise(others, search)
   const [popularCards, cards] = useMemo(() => {
     const drawCard = (app: PipedreamApp) => (
       <AppCard
