@@ -21,9 +21,18 @@ const ALLOWED = {
 
 type Resource = keyof typeof KEY_FIELDS
 type Row = Record<string, unknown> & { updated_at: number }
-type Account = Record<Resource, Map<string, Row>> & {
+type Account = Record<Resource, Rows> & {
   settings: { settings: string; updated_at: number } | null
   heartbeats: unknown[]
+}
+
+class Rows extends Map<string, Row> {
+  newest = 0
+
+  override set(key: string, row: Row) {
+    this.newest = Math.max(this.newest, row.updated_at)
+    return super.set(key, row)
+  }
 }
 
 export class CloudWorker {
@@ -59,11 +68,11 @@ export class CloudWorker {
   /** What the cloud holds of a user. */
   of(userId: string): Account {
     const account = this.#accounts.get(userId) ?? {
-      chats: new Map(),
-      messages: new Map(),
-      agents: new Map(),
-      skills: new Map(),
-      memories: new Map(),
+      chats: new Rows(),
+      messages: new Rows(),
+      agents: new Rows(),
+      skills: new Rows(),
+      memories: new Rows(),
       settings: null,
       heartbeats: [],
     }
@@ -84,15 +93,14 @@ export class CloudWorker {
 }
 
 /** A row that had to wait would be passed over by `since`, so each that is taken becomes the newest. */
-function keep(rows: Map<string, Row>, row: Row, keyField: string) {
+function keep(rows: Rows, row: Row, keyField: string) {
   const key = row[keyField] as string
   const updatedAt = Math.min(row.updated_at, Date.now())
   if (updatedAt < (rows.get(key)?.updated_at ?? 0)) return
-  const newest = Math.max(0, ...[...rows.values()].map((held) => held.updated_at))
-  rows.set(key, { ...row, updated_at: Math.max(updatedAt, newest + 1) })
+  rows.set(key, { ...row, updated_at: Math.max(updatedAt, rows.newest + 1) })
 }
 
-function readPage(rows: Map<string, Row>, url: string) {
+function readPage(rows: Rows, url: string) {
   const query = new URL(url, 'http://worker').searchParams
   const after = Number(query.get('cursor') ?? query.get('since'))
   const later = [...rows.values()]

@@ -134,7 +134,9 @@ test('what was changed offline reaches the cloud after the next start, and is se
   assert.equal(JSON.parse(worker.of('ada').settings!.settings).themeMode, 'light')
   service.calls.length = 0
   await computer.open().start()
-  assert.deepEqual([...sent('POST sync/agents'), ...sent('PUT sync/settings')], [])
+  const resources = ['agents', 'chats', 'memories', 'settings', 'skills'].map((resource) => `GET sync/${resource}`)
+  const routes = service.calls.map(({ route }) => route).sort()
+  assert.deepEqual(routes, [...resources, 'POST sync/devices/heartbeat'])
 })
 
 test('an agent that the cloud refuses for good does not wait; one that it cannot take now does', async () => {
