@@ -35,6 +35,7 @@ import { createCliChatServices, serveCliPages } from './services/cli-chat-servic
 import { createCliServices } from './services/cli-services.ts'
 import { createComputerUseServices } from './services/computer-use-services.ts'
 import { createConnectorLinks, createConnectorServices, serveConnectorPages } from './services/connector-services.ts'
+import { createExtensionBridgeServices, serveExtensionBridgePages } from './services/extension-bridge-services.ts'
 import { createExtensionServices, serveExtensionPages } from './services/extension-services.ts'
 import { createImportServices, serveImportPages } from './services/import-services.ts'
 import { serveMcpPages } from './services/mcp-pages.ts'
@@ -127,6 +128,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     getAgentOrg: (agentId) => agentManager.getAgentConfig(agentId)?.orgId ?? null,
     attempt,
   })
+  const extensionBridge = createExtensionBridgeServices({ frame, localMethods: () => localMethods })
   const channels: ChannelServices = createChannelServices({
     ...agents,
     ...clis,
@@ -169,7 +171,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     showWizard: () => onboardingWindow.getOnboardingWindow()?.show(),
   })
   const onboarding = createOnboardingServices({
-    ...browsers,
+    ...extensionBridge,
     ...computerUse,
     frame,
     programs,
@@ -285,6 +287,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     ...connectorLinks,
     ...agents,
     ...browsers,
+    ...extensionBridge,
     ...channels,
     ...agentRuns,
     ...imports,
@@ -326,6 +329,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   serveOrganisationPages(pages)
   serveExtensionPages(pages)
   serveOrbPages(pages)
+  serveExtensionBridgePages(pages)
   serveImportPages(pages)
   return services
 }

@@ -6,10 +6,7 @@ import { homedir } from 'node:os'
 import { errorMessage } from '../window-bridge/result.ts'
 import type { Frame } from './app/frame.ts'
 import { readCommandWords, type ToolMode } from './app/run-mode.ts'
-import { notBuiltYet } from './not-built-yet.ts'
 import { getVaultRpcSocketPath, isVaultMcpEnabled } from './vault/vault-settings.ts'
-
-type Serve = () => Promise<void>
 
 /** Returns when the client has gone or the command has run, and then ends the process. */
 export async function runToolMode(mode: ToolMode, frame: Frame): Promise<void> {
@@ -27,7 +24,7 @@ export async function runToolMode(mode: ToolMode, frame: Frame): Promise<void> {
 async function serve(mode: ToolMode, frame: Frame): Promise<number> {
   switch (mode) {
     case 'native-host':
-      await notBuiltYet<Serve>('The browser extension host')()
+      await serveBrowserExtension(frame)
       return 0
     case 'connectors-mcp':
       await serveConnectors(frame)
@@ -44,6 +41,16 @@ async function serve(mode: ToolMode, frame: Frame): Promise<number> {
     case 'cli':
       return runCommand(frame)
   }
+}
+
+async function serveBrowserExtension({ log }: Frame) {
+  const { runChromeNativeHost } = await import('./browser/extension/native-host.ts')
+  await runChromeNativeHost({
+    homeFolder: homedir(),
+    input: process.stdin,
+    output: process.stdout,
+    log: (message) => log('chrome-native-host', message),
+  })
 }
 
 async function serveConnectors(frame: Frame) {

@@ -2,13 +2,22 @@
 type BrowserFrame = { agentId: string; dataUrl: string }
 
 /** Of the extension in the user's own browser. */
-export type ChromeBridgeStatus = {
+export type ChromeExtensionStatusReport = {
   connected: boolean
   browserName: string | null
   extensionVersion: string | null
-  workspaceCount: number
+  extensionId: string
+  /** Where the user finds it to load it. */
+  bundlePath: string
   capabilities: string[]
+  workspaceCount: number
 }
+export type ChromeBridgeChange = { connected: boolean; tabCount: number }
+
+export type BridgeErrorCode =
+  'BRIDGE_DISCONNECTED' | 'TIMEOUT' | 'TAB_NOT_FOUND' | 'PERMISSION_DENIED' | 'CAPTURE_FAILED' | 'EXTENSION_SUSPENDED'
+/** How the extension's bridge tells a page that it has no answer. */
+export type BridgeErrorRecord = { error: string; code: BridgeErrorCode }
 
 /** What an agent does in its browser, or the main chat, which is called "mcp-agent" here. */
 export type BrowserActivityUpdate = {
@@ -40,11 +49,12 @@ export type BrowserRequests = {
   'tarvio:br-get-run': (agentId: string, runId: string) => BrowserRecordingEntry[]
   /** A picture as a data address. */
   'tarvio:br-get-screenshot': (agentId: string, screenshotFile: string) => string | null
-  'dori:chrome-extension-status': () => ChromeBridgeStatus
+  'dori:chrome-extension-status': () => ChromeExtensionStatusReport
+  'dori:chrome-reconnect': () => { connected: boolean }
 }
 
 export type BrowserPushes = {
   'tarvio:eb-frame-update': [frame: BrowserFrame]
   'tarvio:browser-activity-update': [update: BrowserActivityUpdate]
-  'dori:chrome-bridge-status-changed': [status: ChromeBridgeStatus]
+  'dori:chrome-bridge-status-changed': [change: ChromeBridgeChange]
 }

@@ -1,5 +1,7 @@
 /** What the pages gather for a prompt: files, windows of other programs, and tabs of the user's own browser. */
 
+import type { BridgeErrorRecord } from './browser.ts'
+
 /** A file that the user attached to a chat tab. */
 export type TabAttachment = {
   id: string
@@ -29,8 +31,6 @@ export type OpenWindow = {
 type WindowCapture = { screenshot: string | null; a11yTree: string }
 
 export type BrowserTab = { tabId: number; url: string; title: string; favIconUrl?: string }
-/** How the browser extension tells that it could not answer. */
-type BrowserFailure = { error: string; code: string }
 
 export type PromptContextRequests = {
   'dori:check-attachment-support': (model: string) => AttachmentSupport
@@ -45,7 +45,7 @@ export type PromptContextRequests = {
   'dori:list-windows': () => OpenWindow[]
   'dori:capture-window-context': (windowId: number, ownerName: string, ownerPID: number) => WindowCapture
 
-  'dori:chrome-list-tabs': () => { tabs: BrowserTab[] } | BrowserFailure
-  'dori:chrome-read-tab': (tabId: number) => { text: string; truncated: boolean } | BrowserFailure
-  'dori:chrome-screenshot-tab': (tabId: number) => { imageBase64: string; mimeType: string } | BrowserFailure
+  'dori:chrome-list-tabs': () => { tabs: BrowserTab[] } | BridgeErrorRecord
+  'dori:chrome-read-tab': (tabId: number) => { text: string; truncated: boolean } | BridgeErrorRecord
+  'dori:chrome-screenshot-tab': (tabId: number) => { imageBase64: string; mimeType: string } | BridgeErrorRecord
 }

@@ -396,6 +396,11 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'dori:sop-update': [isText, isText, isText],
   'dori:sop-delete': [isText, isText],
 
+  // The user's own browser
+  'dori:chrome-read-tab': [isNumber],
+  'dori:chrome-screenshot-tab': [isNumber],
+  'dori:save-screenshot-temp': [isText],
+
   // Orbs
   'tarvio:design-orb': [isConversationOfTexts],
   'tarvio:generate-orb': [isConversationOfTexts],

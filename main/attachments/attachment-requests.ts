@@ -65,6 +65,14 @@ export function answerAttachmentRequests(answer: AnswerRequest, dependencies: De
       return null
     }
   })
+  answer('dori:save-screenshot-temp', async (dataUrl, name) => {
+    try {
+      return await pastedImages.saveScreenshot(dataUrl, name)
+    } catch (error) {
+      log('SAVE_SCREENSHOT', `failed: ${errorMessage(error)}`)
+      return null
+    }
+  })
   answer('tarvio:take-screenshot', () => screenCaptures.captureScreenForChat(true))
 
   answer('dori:extract-file-text', (path) => documentTexts.extractFileText(path))

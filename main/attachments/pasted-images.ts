@@ -26,6 +26,14 @@ export class PastedImages {
     const name = `pasted image ${++this.#count}.${subtype}`
     return { id: randomUUID(), type: 'image', name, path, mimeType: `image/${subtype}`, dataUrl, size: content.length }
   }
+
+  /** For a picture of a window or of a browser's tab, which a coding CLI is to look at. Answers its path. */
+  saveScreenshot(dataUrl: string, name: string): Promise<string> {
+    const [head = '', subtype = ''] = HEAD.exec(dataUrl) ?? []
+    const stem = join(tmpdir(), `tarvio-screenshot-${name.replace(/[^a-zA-Z0-9]/g, '-')}-${this.#now()}`)
+    const ending = subtype.toLowerCase() === 'png' ? '.png' : '.jpg'
+    return writeNewFile(stem, ending, Buffer.from(dataUrl.slice(head.length), 'base64'))
+  }
 }
 
 /** Two pictures may be pasted in the same millisecond. */

@@ -12,7 +12,17 @@ let setup: BrowserExtensionSetup
 beforeEach(() => {
   system = new FakeSystem()
   steps = []
-  const status = { browserName: 'Chrome', extensionVersion: '1.0', workspaceCount: 0, capabilities: [] }
+  const status = {
+    browserName: 'Chrome',
+    extensionVersion: '1.0',
+    extensionId: 'abc',
+    workspaceCount: 0,
+    capabilities: [],
+    connectedSince: 0,
+    disconnectCount: 0,
+    lastDisconnectAt: 0,
+    lastCommandLatencyMs: -1,
+  }
   setup = new BrowserExtensionSetup({
     system,
     environment: { TARVIO_BROWSER_EXTENSION_URL: STORE },

@@ -1,9 +1,11 @@
 /** Helps the user to get the app's extension into the own browser. */
+
 import type { SystemHost } from '../../../desktop/desktop-shell.ts'
 import type { ExtensionAction, ExtensionReply, ExtensionStatus } from '../../../window-bridge/onboarding.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import type { ChromeExtensionBridge } from '../../browser/extension/chrome-extension-bridge.ts'
+import type { BrowserExtensionFiles } from '../../browser/extension/extension-files.ts'
 import { outsideAddress } from '../../outside-address.ts'
-import type { BrowserExtensionFiles, ChromeExtensionBridge } from '../../services/browser-services.ts'
 
 const EXTENSIONS_PAGE = 'chrome://extensions/'
 const WEB_STORE = 'https://chromewebstore.google.com/'
@@ -12,7 +14,10 @@ const RECONNECT_TIMEOUT_MS = 15_000
 type Dependencies = {
   system: SystemHost
   chromeExtensionBridge: Pick<ChromeExtensionBridge, 'getStatus' | 'restart'>
-  browserExtensionFiles: BrowserExtensionFiles
+  browserExtensionFiles: Pick<
+    BrowserExtensionFiles,
+    'copyExtensionBundle' | 'getExtensionBundleInfo' | 'installNativeHostManifests'
+  >
   environment: NodeJS.ProcessEnv
   now: () => number
 }

@@ -3,6 +3,7 @@ import { icons, ScrollArea, SettingsRow, Switch, Tabs } from '../../kit/index.ts
 import { useThemeStore } from '../../state/theme.ts'
 import { AutoLaunchToggle } from '../auto-launch-toggle.tsx'
 import { AccountHeader } from './account-header.tsx'
+import { BrowserExtensionCard } from './browser-extension-card.tsx'
 import { CliCards } from './cli-cards.tsx'
 import { MemoryImportPanel } from './memory-import-panel.tsx'
 import { UpdateSettingsCard } from './update-settings-card.tsx'
@@ -117,11 +118,19 @@ function MemoryPane() {
 
 function ConnectionsPane() {
   return (
-    <Section
-      title="Connections"
-      text="Tarvio runs on your own subscription with each provider. You only pay your existing plan — never extra tokens to us."
-    >
-      <CliCards />
-    </Section>
+    <>
+      <Section
+        title="Connections"
+        text="Tarvio runs on your own subscription with each provider. You only pay your existing plan — never extra tokens to us."
+      >
+        <CliCards />
+      </Section>
+      <Section
+        title="Browser extension"
+        text="Install the Tarvio extension in Chrome to let agents see and drive your tabs."
+      >
+        <BrowserExtensionCard />
+      </Section>
+    </>
   )
 }

@@ -1,0 +1,48 @@
+/** Sites that the app may not reach here. A pattern is a host, which stands for those below it too, or "*". */
+
+async function read() {
+  return (await chrome.storage.local.get('siteRules')).siteRules ?? []
+}
+
+async function write(siteRules) {
+  await chrome.storage.local.set({ siteRules })
+  return { rules: siteRules }
+}
+
+export const listSiteRules = async () => ({ rules: await read() })
+
+export async function addSiteRule(pattern, effect = 'block') {
+  const host = hostOf(pattern)
+  if (!host) throw new Error('A pattern is required')
+  return write([...(await read()).filter((rule) => rule.pattern !== host), { pattern: host, effect }])
+}
+
+export async function removeSiteRule(pattern) {
+  const host = hostOf(pattern)
+  return write((await read()).filter((rule) => rule.pattern !== host))
+}
+
+/** The rule for the smallest part of the web decides. */
+export async function siteIsAllowed(url) {
+  const host = URL.parse(url ?? '')?.hostname ?? ''
+  const applies = ({ pattern }) => pattern === '*' || host === pattern || host.endsWith(`.${pattern}`)
+  const [rule] = (await read()).filter(applies).sort((one, other) => other.pattern.length - one.pattern.length)
+  return rule?.effect !== 'block'
+}
+
+/** Answers the whole address. */
+export async function requireAllowed(url) {
+  const address = URL.parse(url) ?? URL.parse(`https://${url}`)
+  if (!address || !['http:', 'https:', 'about:'].includes(address.protocol)) throw new Error(`No web address: ${url}`)
+  await requireSite(address.href)
+  return address.href
+}
+
+export async function requireSite(url) {
+  if (!(await siteIsAllowed(url))) throw new Error(`permission denied: ${URL.parse(url).hostname} is blocked`)
+}
+
+function hostOf(pattern) {
+  const text = `${pattern ?? ''}`.trim().toLowerCase()
+  return URL.parse(text)?.hostname || text.replace(/^\*\./, '').replace(/\/.*$/, '')
+}
