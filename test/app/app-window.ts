@@ -40,15 +40,26 @@ export async function hearPage(page: Page): Promise<() => Promise<{ channel: str
 
 /** Gives the page what the main process could push. */
 export async function pushToPage(page: Page, channel: string, ...args: unknown[]) {
+  const { push, end } = await openPushes(page)
+  await push(channel, ...args)
+  await end()
+}
+
+/** For many pushes in a short time. */
+export async function openPushes(page: Page) {
   const devtools = await page.context().newCDPSession(page)
   const worlds: { id: number; name: string }[] = []
   devtools.on('Runtime.executionContextCreated', ({ context }) => worlds.push(context))
   await devtools.send('Runtime.enable')
   const contextId = worlds.find(({ name }) => name === 'tarvio-host')!.id
-  for (const piece of cutIntoPieces(JSON.stringify([{ channel, args }]))) {
-    const expression = `receiveFromApp(${JSON.stringify(piece)})`
-    const { exceptionDetails } = await devtools.send('Runtime.evaluate', { contextId, expression })
-    if (exceptionDetails) throw new Error(`'${channel}' did not reach the page: ${exceptionDetails.text}`)
+  return {
+    async push(channel: string, ...args: unknown[]) {
+      for (const piece of cutIntoPieces(JSON.stringify([{ channel, args }]))) {
+        const expression = `receiveFromApp(${JSON.stringify(piece)})`
+        const { exceptionDetails } = await devtools.send('Runtime.evaluate', { contextId, expression })
+        if (exceptionDetails) throw new Error(`'${channel}' did not reach the page: ${exceptionDetails.text}`)
+      }
+    },
+    end: () => devtools.detach(),
   }
-  await devtools.detach()
 }

@@ -5,7 +5,7 @@ import type { BrowserCard, ChatState } from '../chat-store.ts'
 import { BrowserLiveCard } from '../runs/browser-live-card.tsx'
 import { LiveAgentRun } from '../runs/live-agent-run.tsx'
 import type { ChatPageMessage } from '../transcript-messages.ts'
-import { ConversationList, ListedGroup } from './conversation-list.tsx'
+import { ConversationList, inParts, ListedGroup } from './conversation-list.tsx'
 import { anchorCards, findRunPlace, groupBySender } from './groups.ts'
 import { NoMessages } from './message-area.tsx'
 import { type StoredChat, useAgentTranscript } from './use-agent-transcript.ts'
@@ -38,7 +38,11 @@ export function AgentConversation({ agentId, transcripts }: AgentConversationPro
       </Fragment>
     ))
     const runAt = findRunPlace(groups, runStartedAt)
-    return { before: items.slice(0, runAt), after: items.slice(runAt), unanchored: unanchored.map(drawCard) }
+    return {
+      before: inParts(items.slice(0, runAt)),
+      after: inParts(items.slice(runAt)),
+      unanchored: unanchored.map(drawCard),
+    }
   }, [messages, completed, runStartedAt, agentId, agentName])
   const isRunShown = runStartedAt !== null
   const isTyping = useLingering(agentResponding && !isRunShown, DIRECT_TYPING_HIDE_GRACE_MS) && !isRunShown

@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import { ConversationList, ListedGroup } from './conversation-list.tsx'
+import { ConversationList, inParts, ListedGroup } from './conversation-list.tsx'
 import { groupBySender } from './groups.ts'
 import { NoMessages } from './message-area.tsx'
 import { ChannelTypingStrip } from './typing-strip.tsx'
@@ -11,9 +11,11 @@ export function ChannelConversation({ channelId }: { channelId: string }) {
   if (messages.length === 0) return <NoMessages>No messages yet</NoMessages>
   return (
     <ConversationList count={messages.length}>
-      {groups.map((group, index) => (
-        <ListedGroup key={group[0]!.id} messages={group} following={groups.length - 1 - index} />
-      ))}
+      {inParts(
+        groups.map((group, index) => (
+          <ListedGroup key={group[0]!.id} messages={group} following={groups.length - 1 - index} />
+        )),
+      )}
       <ChannelTypingStrip channelId={channelId} />
     </ConversationList>
   )

@@ -1,5 +1,6 @@
 import {
   createContext,
+  memo,
   type ReactNode,
   type RefObject,
   useContext,
@@ -11,14 +12,14 @@ import {
 import { NearItem, NearItems, pinToEnd } from '../../chat/conversation/index.ts'
 import { Button, icons, ScrollArea } from '../../kit/index.ts'
 import { useChatStore } from '../../stores.ts'
-import type { ChatPageMessage } from '../transcript-messages.ts'
-import { MessageGroup } from './message-group.tsx'
+import { MessageGroup, type MessageGroupProps } from './message-group.tsx'
 
 const AT_BOTTOM_PX = 20
 /** As many groups at the end fill the view. */
 const FIRST_GROUPS = 12
 /** Of one that was never drawn. */
 const EXPECTED_HEIGHT = 90
+const PART_LENGTH = 50
 
 type Place = { list: RefObject<HTMLDivElement | null>; nearItems: NearItems }
 const ListContext = createContext<Place | null>(null)
@@ -77,21 +78,40 @@ export function ConversationList({ count: held, agentId, children }: Conversatio
   )
 }
 
-type ListedGroupProps = {
-  messages: ChatPageMessage[]
+type ListedGroupProps = MessageGroupProps & {
   /** How many groups follow. */
   following: number
-  agentId?: string
-  agentName?: string
 }
 
-/** Long conversations hold thousands of them, and only those near the view are drawn. */
-export function ListedGroup({ following, ...group }: ListedGroupProps) {
+/**
+ * Long conversations hold thousands of groups. Only those near the view are drawn, and with a new message, which makes the list
+ * anew, only its own.
+ */
+export const ListedGroup = memo(function ListedGroup({ following, ...group }: ListedGroupProps) {
   return (
     <NearItem {...useContext(ListContext)!} height={EXPECTED_HEIGHT} isInView={following < FIRST_GROUPS}>
       {() => <MessageGroup {...group} />}
     </NearItem>
   )
+}, isSameGroup)
+
+function isSameGroup(before: MessageGroupProps, now: MessageGroupProps): boolean {
+  return (
+    before.agentId === now.agentId &&
+    before.agentName === now.agentName &&
+    before.messages.length === now.messages.length &&
+    before.messages.every((message, index) => message === now.messages[index])
+  )
+}
+
+/** Where one thing grows, the browser places all that stand beside it anew. */
+export function inParts(items: ReactNode[]): ReactNode[] {
+  const starts = items.flatMap((_, index) => (index % PART_LENGTH === 0 ? [index] : []))
+  return starts.map((start) => (
+    <div key={start} className="conversation-part">
+      {items.slice(start, start + PART_LENGTH)}
+    </div>
+  ))
 }
 
 export function isAtBottom(scrollTop: number, scrollHeight: number, clientHeight: number): boolean {

@@ -1,4 +1,3 @@
-import { memo } from 'react'
 import { OneLine } from '../../kit/index.ts'
 import { AgentAvatar, RoleBadge } from '../../org/index.ts'
 import { useChatStore } from '../../stores.ts'
@@ -12,7 +11,7 @@ import { UserMessageAvatar } from './user-message-avatar.tsx'
 
 const MAX_PREVIEW_CHARS = 120
 
-type MessageGroupProps = {
+export type MessageGroupProps = {
   messages: ChatPageMessage[]
   /** Of a chat with one agent. */
   agentId?: string
@@ -20,7 +19,7 @@ type MessageGroupProps = {
 }
 
 /** What somebody has said in a row, under one name and one time. */
-export const MessageGroup = memo(function MessageGroup({ messages, agentId, agentName }: MessageGroupProps) {
+export function MessageGroup({ messages, agentId, agentName }: MessageGroupProps) {
   const [first] = messages as [ChatPageMessage]
   const sender = first.isUser ? null : { id: agentId ?? first.senderId, name: agentName ?? first.senderName }
   const agent = agentId && agentName ? { id: agentId, name: agentName } : sender
@@ -53,16 +52,6 @@ export const MessageGroup = memo(function MessageGroup({ messages, agentId, agen
       </div>
       <HoverActions message={first} onReply={reply} />
     </article>
-  )
-}, isSameGroup)
-
-/** The list of a conversation is made anew with each message; its other groups stay as they are. */
-function isSameGroup(before: MessageGroupProps, now: MessageGroupProps): boolean {
-  return (
-    before.agentId === now.agentId &&
-    before.agentName === now.agentName &&
-    before.messages.length === now.messages.length &&
-    before.messages.every((message, index) => message === now.messages[index])
   )
 }
 

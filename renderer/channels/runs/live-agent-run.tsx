@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react'
+import { memo, type ReactNode, useState } from 'react'
 import { icons, OneLine, repairModelText } from '../../kit/index.ts'
 import { AgentAvatar } from '../../org/index.ts'
 import type { LiveRun, LiveRunEvent } from '../chat-store.ts'
@@ -54,7 +54,8 @@ function withoutAnswer(events: LiveRunEvent[]): LiveRunEvent[] {
   return last?.kind === 'thought' && end?.kind === 'done' ? [...events.slice(0, -2), end] : events
 }
 
-function EventRow({ event }: { event: LiveRunEvent }) {
+/** A run may have hundreds of them. */
+const EventRow = memo(function EventRow({ event }: { event: LiveRunEvent }) {
   if (event.kind === 'done') return <TimelineRow icon={<icons.check size={14} />}>Done</TimelineRow>
   if (event.kind === 'thought') {
     return (
@@ -73,7 +74,7 @@ function EventRow({ event }: { event: LiveRunEvent }) {
       {event.status === 'failed' && event.error && <small>{truncate(event.error, MAX_ERROR_CHARS)}</small>}
     </TimelineRow>
   )
-}
+})
 
 function TimelineRow({ icon, failed = false, children }: { icon: ReactNode; failed?: boolean; children: ReactNode }) {
   return (
