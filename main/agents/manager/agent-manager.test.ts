@@ -337,6 +337,8 @@ test('the later change wins between this device and the cloud, and the agent wor
   assert.deepEqual(records.applyAgentFromCloud({ ...row, updated_at: 6 }), { ok: true, applied: true })
   assert.equal(manager.listAgents()[0]?.role, 'Cooks')
   assert.equal((await manager.executeAgent('ann', 'x')).output, 'Cooks')
+  manager.getAgentConfig('ann')!.updatedAt = Date.now() + 1e9 // the clock was wrong
+  assert.equal(records.applyAgentFromCloud({ ...row, updated_at: 7 }).applied, true)
   assert.equal(records.applyAgentFromCloud({ agent_id: 'new', role: 'Sings', updated_at: 1 }).applied, true)
   assert.equal((await manager.executeAgent('new', 'x')).output, 'Sings')
   assert.equal(office.read('new', 'config.json').budget.perDayTokens, 200_000)

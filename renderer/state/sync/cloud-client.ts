@@ -100,14 +100,15 @@ export class CloudClient implements CloudPush {
 
   pushSettings(payload: object): void {
     if (this.#isQuiet || !this.#user) return
-    this.#settingsChangedAt = Date.now()
+    this.#settingsChangedAt = Math.max(Date.now(), this.#user.waiting.settingsSeenAt + 1)
     this.#user.waiting.settings = { settings: JSON.stringify(payload), updated_at: this.#settingsChangedAt }
     this.#flushSoon('settings', SETTINGS_DEBOUNCE_MS)
   }
 
-  /** Whether the user has changed them since, here. */
-  hasNewerSettings(updatedAt: number): boolean {
-    return this.#settingsChangedAt > updatedAt
+  /** Answers whether those from the cloud take the place of these: not when the user has changed them here since. */
+  takesSettings(updatedAt: number): boolean {
+    if (this.#user) this.#user.waiting.settingsSeenAt = updatedAt
+    return this.#settingsChangedAt <= updatedAt
   }
 
   /** They wait until it is known whether the cloud is empty: one chat in it would look like a finished upload. */

@@ -240,6 +240,23 @@ test('a large account is pulled to its end; what is no row is left out, and a pa
   assert.ok(next.tokens() >= 7, 'a token for each request')
 })
 
+test('an answer that is none ends the pull of its resource alone', async () => {
+  worker.of('ada').skills.set('a', { skill_id: 'a', enabled: 1, updated_at: 5 })
+  for (const [status, body] of [
+    [200, '<html>'],
+    [302, ''],
+    [200, '{"ok":true,"items":{"0":{"updated_at":9}}}'],
+    [200, '{"ok":true,"items":[null,{"updated_at":"9"}]}'],
+  ] as const) {
+    service.on('GET sync/agents', (_call, response) => {
+      response.writeHead(status, { location: '/elsewhere' }).end(body)
+    })
+    const computer = createComputer()
+    await computer.open().start()
+    assert.deepEqual(computer.lastSeen, { skills: 5 }, body)
+  }
+})
+
 test('what this computer has sent itself only brings its new time, and a deletion that waits is not undone', async () => {
   const computer = createComputer()
   const page = computer.open()
@@ -284,6 +301,17 @@ test('settings from the cloud take the place of older ones, only where they make
   await next.start()
   assert.equal(next.theme.getState().themeMode, 'dark')
   assert.equal(JSON.parse(worker.of('ada').settings!.settings).themeMode, 'dark')
+})
+
+test('what the user chooses follows what came from the cloud, also where the clock is behind', async () => {
+  const computer = createComputer()
+  const updatedAt = Date.now() + 60_000
+  worker.of('ada').settings = { settings: '{}', updated_at: updatedAt }
+  await computer.open().start()
+  const page = computer.open()
+  await turn()
+  page.theme.getState().setSoundEnabled(false)
+  assert.ok(page.client.user!.waiting.settings!.updated_at > updatedAt)
 })
 
 test('a skill goes to the cloud without its text', async () => {

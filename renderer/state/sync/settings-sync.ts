@@ -42,7 +42,7 @@ export class SettingsSync {
 
   applySettings({ settings, updated_at: updatedAt }: SyncSettingsRecord): void {
     const { client } = this.#dependencies
-    if (client.hasNewerSettings(updatedAt)) return
+    if (!client.takesSettings(updatedAt)) return
     const payload: unknown = JSON.parse(settings)
     if (!isRecord(payload)) return
     client.withoutPushing(() => {

@@ -3,7 +3,7 @@
  * an outage or when the app ends at once.
  */
 import { errorMessage } from '../../../window-bridge/result.ts'
-import { isRecord, isText, mapOf } from '../../../window-bridge/shapes.ts'
+import { isNumber, isRecord, isText, mapOf } from '../../../window-bridge/shapes.ts'
 import type { AgentSyncRow } from '../../../window-bridge/sync.ts'
 import { isAgentRow, isSettingsRecord, type SyncSettingsRecord } from './rows.ts'
 
@@ -19,6 +19,7 @@ export class WaitingChanges {
   /** By agent, what this device has sent of it last: the cloud sends it back with another time. */
   readonly #sent: Map<string, string>
   #settings: SyncSettingsRecord | null
+  #settingsSeenAt: number
   /** Only a user whom the cloud knows has changes that get there one day. */
   #isStored: boolean
   #hasComplained = false
@@ -28,11 +29,12 @@ export class WaitingChanges {
     this.#key = `${WAITING_KEY}:${userId}`
     const stored = this.#read()
     this.#isStored = stored !== null
-    const { agents, sent, settings } = stored ?? {}
+    const { agents, sent, settings, settingsSeenAt } = stored ?? {}
     const rows = Array.isArray(agents) ? agents.filter(isAgentRow) : []
     this.#agents = new Map(rows.map((row) => [row.agent_id, row]))
     this.#sent = new Map(Object.entries(isDigests(sent) ? sent : {}))
     this.#settings = isSettingsRecord(settings) ? settings : null
+    this.#settingsSeenAt = isNumber(settingsSeenAt) ? settingsSeenAt : 0
   }
 
   /** From now on also what has waited in memory alone. */
@@ -89,6 +91,17 @@ export class WaitingChanges {
     this.#write()
   }
 
+  /** Of the newest ones that came from the cloud. What the user chooses now follows them, also where the clock is behind. */
+  get settingsSeenAt(): number {
+    return this.#settingsSeenAt
+  }
+
+  set settingsSeenAt(time: number) {
+    if (time <= this.#settingsSeenAt) return
+    this.#settingsSeenAt = time
+    this.#write()
+  }
+
   #read(): Record<string, unknown> | null {
     try {
       const text = this.#openStorage().getItem(this.#key)
@@ -103,7 +116,12 @@ export class WaitingChanges {
   #write() {
     if (!this.#isStored) return
     try {
-      const stored = { agents: this.agents, settings: this.#settings, sent: Object.fromEntries(this.#sent) }
+      const stored = {
+        agents: this.agents,
+        sent: Object.fromEntries(this.#sent),
+        settings: this.#settings,
+        settingsSeenAt: this.#settingsSeenAt,
+      }
       this.#openStorage().setItem(this.#key, JSON.stringify(stored))
     } catch (error) {
       this.#complain(error)

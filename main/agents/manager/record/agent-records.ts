@@ -14,7 +14,14 @@ import type { ManagerServices } from '../manager-parts.ts'
 import type { StatusRows } from '../status-rows.ts'
 import { GENERAL_ID, withPromptInStep } from './agent-defaults.ts'
 import { createAgentId, isAgentId } from './agent-ids.ts'
-import { agentForMigration, agentToSyncRow, applySyncRow, createDefaultRecord, nextChangeTime } from './cloud-sync.ts'
+import {
+  agentForMigration,
+  agentToSyncRow,
+  applySyncRow,
+  createDefaultRecord,
+  lastChangeTime,
+  nextChangeTime,
+} from './cloud-sync.ts'
 import { type CreateAgentInput, createAgentRecord } from './create-agent.ts'
 import { applyAgentProviderPolicy } from './provider-policy.ts'
 import { CYCLE_ERROR, wouldCreateAgentCycle } from './reporting-cycle.ts'
@@ -252,7 +259,7 @@ export class AgentRecords {
    * older than what was done here since, such as moving the agent.
    */
   applyAgentFromCloud(row: unknown, wasSentFromHere = false): { ok: boolean; applied: boolean } {
-    const { agents, statusRows, lifecycle } = this.#dependencies
+    const { services, agents, statusRows, lifecycle } = this.#dependencies
     const id = isRecord(row) ? row.agent_id : undefined
     if (!isRecord(row) || !isAgentId(id)) return { ok: false, applied: false }
     const agent = agents.get(id)
@@ -266,7 +273,7 @@ export class AgentRecords {
       }
       return { ok: true, applied: true }
     }
-    const changedAt = agent ? agent.config.updatedAt || agent.config.createdAt || 0 : -1
+    const changedAt = agent ? lastChangeTime(agent.config, services.now()) : -1
     const rowChangedAt = isNumber(row.updated_at) ? row.updated_at : 0
     if (rowChangedAt <= changedAt) return { ok: true, applied: false }
     if (!agent) this.#addFromCloud(id, row)

@@ -55,6 +55,12 @@ export function agentToSyncRow(config: AgentConfig, op: 'create' | 'update' | 'd
   }
 }
 
+/** A time ahead of the clock was written while that was wrong. It would keep away all that others change until then. */
+export function lastChangeTime({ updatedAt, createdAt }: AgentConfig, now: number): number {
+  const changedAt = updatedAt || createdAt || 0
+  return changedAt > now ? 0 : changedAt
+}
+
 /** A change follows the version it was made to, also where this device's clock is behind that of another. */
 export function nextChangeTime({ updatedAt = 0 }: AgentConfig, now: number): number {
   return Math.max(now, updatedAt + 1)
