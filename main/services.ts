@@ -33,7 +33,7 @@ import { serveChatPages } from './services/chat-pages.ts'
 import { type ChatServices, createChatServices } from './services/chat-services.ts'
 import { createCliChatServices, serveCliPages } from './services/cli-chat-services.ts'
 import { createCliServices } from './services/cli-services.ts'
-import { createComputerUseServices } from './services/computer-use-services.ts'
+import { createComputerUseServices, serveComputerUsePages } from './services/computer-use-services.ts'
 import { createConnectorLinks, createConnectorServices, serveConnectorPages } from './services/connector-services.ts'
 import { createExtensionBridgeServices, serveExtensionBridgePages } from './services/extension-bridge-services.ts'
 import { createExtensionServices, serveExtensionPages } from './services/extension-services.ts'
@@ -75,7 +75,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
 
   // ---- subsystems
   const clis = createCliServices({ frame, programs, signIns, models })
-  const computerUse = createComputerUseServices()
+  const computerUse = createComputerUseServices({ frame })
   const extensions = createExtensionServices({ frame, programs })
   const organisation: OrganisationServices = createOrganisationServices({
     frame,
@@ -189,6 +189,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     ...agents,
     ...channels,
     ...extensions,
+    ...extensionBridge,
     frame,
     programs,
     models,
@@ -329,6 +330,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   serveOrganisationPages(pages)
   serveExtensionPages(pages)
   serveOrbPages(pages)
+  serveComputerUsePages(pages)
   serveExtensionBridgePages(pages)
   serveImportPages(pages)
   return services

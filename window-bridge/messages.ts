@@ -3,6 +3,7 @@
  * one-way messages and pushes in a file of its own; they are joined here. A channel that nobody has typed yet takes and
  * answers `unknown`, so its first user is led to write the type down.
  */
+
 import type { AccountPushes, AccountRequests } from './account.ts'
 import type { AgentActivityPushes } from './agent-activity.ts'
 import type { AgentCatalogRequests } from './agent-catalog.ts'
@@ -11,6 +12,7 @@ import type { AgentFileRequests } from './agent-files.ts'
 import type { AgentLearningPushes } from './agent-learning.ts'
 import type { AgentSkillRequests } from './agent-skills.ts'
 import type { AgentPushes, AgentRequests } from './agents.ts'
+import type { AutomationTraceRequests } from './automation-traces.ts'
 import type { BrowserPushes, BrowserRequests } from './browser.ts'
 import type { ChannelFilePushes, ChannelFileRequests } from './channel-files.ts'
 import type { ChannelPushes, ChannelRequests } from './channels.ts'
@@ -63,6 +65,7 @@ export type Requests = OverlayRequests &
   LocalCliRequests &
   CliSessionRequests &
   ComputerUseRequests &
+  AutomationTraceRequests &
   PromptContextRequests &
   ConnectorRequests &
   McpServerRequests &

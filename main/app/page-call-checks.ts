@@ -396,6 +396,13 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'dori:sop-update': [isText, isText, isText],
   'dori:sop-delete': [isText, isText],
 
+  // What models did with the desktop and browsers
+  'dori:list-cua-traces': [optional(isNumber)],
+  'dori:get-agent-cua-traces': [isText, optional(isNumber)],
+  'dori:get-agent-cua-trace-analytics': [isText, optional(isNumber)],
+  'dori:get-cua-trace': [isText],
+  'dori:get-cua-trace-analytics': [optional(isNumber)],
+
   // The user's own browser
   'dori:chrome-read-tab': [isNumber],
   'dori:chrome-screenshot-tab': [isNumber],

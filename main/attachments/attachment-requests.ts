@@ -7,6 +7,7 @@ import type { OverlayWindow } from '../app/overlay/overlay-window.ts'
 import type { ScreenCaptures } from '../app/overlay/screen-captures.ts'
 import type { AnswerRequest } from '../app/page-calls.ts'
 import type { PickedPaths } from '../app/picked-paths.ts'
+import type { CuaTraceStore } from '../computer-use/traces/trace-store.ts'
 import { describeChosenFile, readPictureFile } from './chosen-files.ts'
 import type { DocumentTexts } from './document-texts.ts'
 import type { PastedImages } from './pasted-images.ts'
@@ -26,12 +27,14 @@ type Dependencies = {
   pickedPaths: PickedPaths
   documentTexts: DocumentTexts
   pastedImages: PastedImages
+  traceStore: Pick<CuaTraceStore, 'holds'>
   screenCaptures: Pick<ScreenCaptures, 'captureScreenForChat'>
   log: (tag: string, message: string) => void
 }
 
 export function answerAttachmentRequests(answer: AnswerRequest, dependencies: Dependencies): void {
-  const { system, windows, overlay, pickedPaths, documentTexts, pastedImages, screenCaptures, log } = dependencies
+  const { system, windows, overlay, pickedPaths, documentTexts, pastedImages, traceStore, screenCaptures, log } =
+    dependencies
 
   /** The document is read at once: the right to do so may have ended before the prompt is sent. */
   const grant = (path: string) => {
@@ -91,7 +94,9 @@ export function answerAttachmentRequests(answer: AnswerRequest, dependencies: De
     return { supportsVision, supportsDocuments }
   })
   answer('tarvio:open-file', async (path): Promise<Result> => {
-    if (!pickedPaths.isPickedPathGranted(path)) return { ok: false, error: 'file-not-approved' }
+    if (!pickedPaths.isPickedPathGranted(path) && !traceStore.holds(path)) {
+      return { ok: false, error: 'file-not-approved' }
+    }
     const error = await system.openFile(path)
     return error ? { ok: false, error } : { ok: true }
   })

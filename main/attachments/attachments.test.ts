@@ -44,6 +44,7 @@ beforeEach(() => {
     pickedPaths,
     documentTexts,
     pastedImages: new PastedImages(() => now),
+    traceStore: { holds: () => false },
     screenCaptures: { captureScreenForChat: async () => null },
     log: (tag, message) => log(`${tag} ${message}`),
   })

@@ -15,6 +15,7 @@ import { PastedImages } from '../attachments/pasted-images.ts'
 import type { ClaudeCodeManager } from '../cli/chat/claude-code-manager.ts'
 import type { OllamaClaudeBridge } from '../cli/chat/ollama-claude-bridge.ts'
 import type { WindowTexts } from '../cli/window-texts/window-texts.ts'
+import type { CuaTraceStore } from '../computer-use/traces/trace-store.ts'
 import type { ConnectedApps, ConnectorManager, ConnectorsService } from '../connectors/index.ts'
 import { answerChatHistoryRequests, answerChatRequests, type ChatHistory, type TarvioEngine } from '../engine/index.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
@@ -34,6 +35,7 @@ type ChatPages = ServedPages & {
   connectorsService: ConnectorsService
   computerUse: ComputerUse
   windowTexts: WindowTexts
+  traceStore: CuaTraceStore
   claudeCodeManager: ClaudeCodeManager
   ollamaClaudeBridge: OllamaClaudeBridge
   codexManager: InterruptibleCliSessions

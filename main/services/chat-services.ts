@@ -21,7 +21,7 @@ import { type ChatToolDependencies, createChatTools } from './chat-tools.ts'
 import type { createMemoryServices } from './memory-services.ts'
 import type { createModelServices } from './model-services.ts'
 
-type Dependencies = Omit<ChatToolDependencies, 'chatMemory' | 'spawnPlans' | 'getActiveOrgId'> & {
+type Dependencies = Omit<ChatToolDependencies, 'chatMemory' | 'chatModels' | 'spawnPlans' | 'getActiveOrgId'> & {
   models: ReturnType<typeof createModelServices>
   memories: ReturnType<typeof createMemoryServices>
   mcpClient: McpClient
@@ -68,7 +68,7 @@ export function createChatServices(dependencies: Dependencies) {
     log: (message) => frame.log('engine', message),
     logError,
   })
-  const builtinTools = createChatTools({ ...dependencies, chatMemory, spawnPlans, getActiveOrgId })
+  const builtinTools = createChatTools({ ...dependencies, chatMemory, chatModels, spawnPlans, getActiveOrgId })
   const tools = new ToolTable({
     builtinTools,
     getConnectorTools({ connectedConnectors }) {

@@ -5,13 +5,17 @@
 import { homedir } from 'node:os'
 import type { Frame } from '../app/frame.ts'
 import type { ScreenCaptures } from '../app/overlay/screen-captures.ts'
+import type { ChromeExtensionBridge } from '../browser/extension/chrome-extension-bridge.ts'
+import type { BrowserExtensionFiles } from '../browser/extension/extension-files.ts'
 import type { WindowTexts } from '../cli/window-texts/window-texts.ts'
+import type { AutomationTraces } from '../computer-use/traces/automation-traces.ts'
 import type { AccountSubscriptions } from '../deliveries/subscriptions/account-subscriptions.ts'
 import { createNotifyTools } from '../deliveries/subscriptions/notify-tools.ts'
-import type { BuiltinTool, ChatMemory } from '../engine/index.ts'
+import type { BuiltinTool, ChatMemory, ChatModels } from '../engine/index.ts'
 import {
   createAgentTools,
   createBluetoothTool,
+  createBrowserTool,
   createCalendarTools,
   createCommandTool,
   createDesktopTools,
@@ -42,7 +46,11 @@ export type ChatToolDependencies = {
   computerUse: ComputerUse
   windowTexts: WindowTexts
   skillManager: SkillManager
-  models: Pick<ModelServices, 'media' | 'creditTracker'>
+  models: Pick<ModelServices, 'media' | 'creditTracker' | 'completionTransport'>
+  chatModels: ChatModels
+  chromeExtensionBridge: ChromeExtensionBridge
+  browserExtensionFiles: BrowserExtensionFiles
+  automationTraces: AutomationTraces
   accountSubscriptions: AccountSubscriptions
 } & Omit<Parameters<typeof createAgentTools>[0], 'environment' | 'fetch' | 'log'>
 
@@ -70,6 +78,12 @@ export function createChatTools(dependencies: ChatToolDependencies): BuiltinTool
     ...createTimerTool({
       notify: (notification) => system.notify(notification),
       getAccountId: () => frame.accounts.getCurrentAccountId(),
+      log,
+    }),
+    ...createBrowserTool({
+      ...dependencies,
+      completionTransport: dependencies.models.completionTransport,
+      getExtensionFolder: () => dependencies.browserExtensionFiles.getExtensionBundleInfo().bundlePath,
       log,
     }),
     ...createMemoryTools(chatMemory),

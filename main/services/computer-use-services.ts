@@ -1,10 +1,14 @@
 /** Control of the programs on the user's screen. */
 
 import type { AppWindow } from '../../desktop/desktop-shell.ts'
-import type { EventOfType, NormalizedEvent } from '../../window-bridge/chat.ts'
 import type { ComputerUsePermissionEvent, ComputerUseStatus } from '../../window-bridge/computer-use.ts'
 import type { OpenWindow } from '../../window-bridge/prompt-context.ts'
-import { notBuiltYet } from '../not-built-yet.ts'
+import type { Frame } from '../app/frame.ts'
+import { AutomationTraces } from '../computer-use/traces/automation-traces.ts'
+import { answerTraceRequests } from '../computer-use/traces/trace-requests.ts'
+import { CuaTraceStore } from '../computer-use/traces/trace-store.ts'
+import { isBuilt, notBuiltYet } from '../not-built-yet.ts'
+import type { ServedPages } from './served-pages.ts'
 
 export interface ComputerUse {
   /**
@@ -43,67 +47,31 @@ export interface AppPatternMemory {
   buildMemoryBlock(limit: number): string
 }
 
-/** Where a run found the desktop. */
-export type AutomationPlace = {
-  frontmostApp: string | null
-  browserTabId: string | null
-  displayId: number | null
-  displayOrigin: { x: number; y: number } | null
-  displaySize: { width: number; height: number } | null
-  windowOwner: string | null
-  windowTitle: string | null
-  visibleWindows: { ownerName: string | null; title: string | null }[]
+type Dependencies = {
+  frame: Pick<Frame, 'logMain'> & { accounts: Pick<Frame['accounts'], 'getAccountTarvioPath'> }
 }
 
-/** What a run was asked to do with the desktop or a browser. */
-export type AutomationTraceRequest = Partial<AutomationPlace> & {
-  source: 'control_screen' | 'control_browser'
-  instruction: string
-  model: string
-  assistantMode: string
-  requestId?: string
-  ownerKind?: string
-  agentId?: string
-  agentName?: string
-  tabId?: string
-}
-
-export type AutomationRunner = 'claude_code' | 'codex' | 'gemini_cli'
-
-export interface AutomationTraces {
-  /** Looks at the desktop now. The hints stand in for what cannot be seen. */
-  buildAutomationTraceContext(
-    source: AutomationTraceRequest['source'],
-    hints: Partial<AutomationPlace>,
-  ): Promise<AutomationPlace>
-  /** Notes a run of a coding CLI from its events. */
-  begin(request: AutomationTraceRequest, runner: AutomationRunner): AutomationRecording
-  /** Keeps a run that was noted by whoever did it. */
-  save(run: AutomationRun, labels: AutomationLabels): { id: string; path: string }
-}
-
-export type AutomationRun = {
-  success: boolean
-  summary: string
-  steps: object[]
-  interactionTrace: object[]
-  metrics: Record<string, number | Record<string, number>>
-}
-
-export type AutomationLabels = AutomationTraceRequest & { runner: string; plannerModel: string; maxSteps: number }
-
-export interface AutomationRecording {
-  record(event: NormalizedEvent): void
-  /** While nothing of what was recorded was a step. */
-  readonly isEmpty: boolean
-  /** Once, at the end of the run. */
-  save(result: string): EventOfType<'automation_trace'>
-}
-
-export function createComputerUseServices() {
+export function createComputerUseServices({ frame }: Dependencies) {
+  const { accounts, logMain } = frame
+  const computerUse = notBuiltYet<ComputerUse>('computerUse')
+  const traceStore = new CuaTraceStore({
+    locateFolder: () => accounts.getAccountTarvioPath('cua-runs'),
+    now: Date.now,
+    log: logMain,
+  })
   return {
-    computerUse: notBuiltYet<ComputerUse>('computerUse'),
+    computerUse,
     appPatternMemory: notBuiltYet<AppPatternMemory>('appPatternMemory'),
-    automationTraces: notBuiltYet<AutomationTraces>('automationTraces'),
+    traceStore,
+    automationTraces: new AutomationTraces({
+      traceStore,
+      listWindows: async () => (isBuilt(computerUse) ? computerUse.listWindows(process.pid) : []),
+    }),
   }
+}
+
+type ComputerUsePages = ServedPages & Pick<ReturnType<typeof createComputerUseServices>, 'traceStore'>
+
+export function serveComputerUsePages({ pageCalls, traceStore }: ComputerUsePages): void {
+  answerTraceRequests(pageCalls.answer, traceStore)
 }

@@ -15,7 +15,7 @@ export const PAGE_MAP: DashboardPages = {
   'agent-chat': lazy(async () => ({ default: (await import('../channels/chat-layout.tsx')).ChatLayout })),
   browser: null,
   deliveries: lazy(async () => ({ default: (await import('../deliveries/delivery-inbox.tsx')).Deliveries })),
-  traces: null,
+  traces: lazy(async () => ({ default: (await import('../automation/traces.tsx')).Traces })),
   history: lazy(async () => ({ default: (await import('../deliveries/delivery-inbox.tsx')).History })),
   departments: lazy(async () => ({ default: (await import('../org/departments/departments.tsx')).Departments })),
   memory: lazy(async () => ({ default: (await import('../memory/memory-page-view.tsx')).MemoryPageView })),
@@ -37,6 +37,7 @@ export const RAIL_ITEMS: RailItem[] = [
   { id: 'agent-chat', label: 'Chat', icon: ChatsIcon },
   { id: 'browser', label: 'Browsers', icon: icons.chrome },
   { id: 'deliveries', label: 'Deliveries', icon: icons.mail },
+  { id: 'traces', label: 'Activity', icon: icons.history },
   { id: 'memory', label: 'Memory', icon: BrainIcon },
 ]
 export const SETTINGS_ITEM: RailItem = { id: 'settings', label: 'Settings', icon: icons.settings }

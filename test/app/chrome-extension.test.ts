@@ -7,7 +7,8 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { findInstalledBrowser } from '../../desktop/chromium/installed-browser.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
-import { startOutside } from '../fakes/outside.ts'
+import { type Answer, type ChatStep, chat, startOutside } from '../fakes/outside.ts'
+import { expectAccessible } from './accessibility.ts'
 import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
 import { Device } from './device.ts'
 
@@ -15,6 +16,28 @@ import { Device } from './device.ts'
 declare const tarvio: TarvioBridge
 
 const PAGE = '<title>Roses</title><p>All of them red'
+const SHOP = `<title>Shop</title><form action="/found"><input name="q" placeholder="Search"><button>Go</button></form>
+  <a href="/found?q=tulips" target="_blank">Tulips</a>`
+
+/** The chat hands the task on; in the browser, the model takes one step after the other. */
+function playShopper(shop: string): Answer {
+  const steps: ChatStep[] = [
+    { name: 'open_tab', args: { url: shop } },
+    { name: 'browser_type', args: { text: 'red roses', submit: true } },
+    { name: 'browser_read', args: {} },
+    { name: 'done', args: { summary: 'They cost 12 euros.' } },
+  ]
+  return (call, response) => {
+    const { messages, tools = [] } = call.body as {
+      messages: { role: string }[]
+      tools?: { function: { name: string } }[]
+    }
+    if (tools.some((tool) => tool.function.name === 'tabs_context')) return chat([steps.shift()!])(call, response)
+    const isDone = messages.at(-1)?.role === 'tool'
+    const task = { name: 'control_browser', args: { instruction: 'Find the price of red roses' } }
+    return chat([isDone ? 'Red roses cost 12 euros.' : task])(call, response)
+  }
+}
 
 /** The user's own browser, with the extension that the app has put there. */
 function startBrowser({ home }: Device, address: string): ChildProcess {
@@ -28,11 +51,14 @@ function startBrowser({ home }: Device, address: string): ChildProcess {
   )
 }
 
-test("the tabs of the user's own browser are there for a prompt, also after a reconnect", async (t) => {
+test("the tabs of the user's own browser are there for a prompt, and the chat works in tabs of its own beside them", async (t) => {
   const outside = await startOutside()
   t.after(() => outside.stop())
-  const site = createServer((_request, response) => {
-    response.setHeader('content-type', 'text/html').end(PAGE)
+  const visited: string[] = []
+  const site = createServer(({ url = '' }, response) => {
+    visited.push(url)
+    const found = '<title>Found</title><p>Red roses: 12 euros'
+    response.setHeader('content-type', 'text/html').end(url === '/' ? PAGE : url === '/shop' ? SHOP : found)
   }).listen(0, '127.0.0.1')
   t.after(() => site.close())
   const device = new Device(t)
@@ -40,7 +66,8 @@ test("the tabs of the user's own browser are there for a prompt, also after a re
   device.launch([], { TARVIO_OUTSIDE_BASE: outside.base, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` })
   const page = await findWindow(t, '/')
   await device.waitForLog('chrome extension bundle ready')
-  const browser = startBrowser(device, `http://127.0.0.1:${(site.address() as AddressInfo).port}`)
+  const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
+  const browser = startBrowser(device, address)
   const ended = once(browser, 'exit')
   t.after(async () => {
     browser.kill()
@@ -61,4 +88,21 @@ test("the tabs of the user's own browser are there for a prompt, also after a re
   assert.partialDeepStrictEqual(text, { text: 'All of them red', truncated: false })
   const picture = await page.evaluate((id) => tarvio.screenshotTab(id), tabId)
   assert('imageBase64' in picture && Buffer.from(picture.imageBase64, 'base64').length > 1_000)
+
+  outside.on('POST api.openai.com/v1/chat/completions', playShopper(`${address}/shop`))
+  await page.evaluate(() => tarvio.addProviderKey('user-openai', 'sk-test'))
+  await page.getByRole('textbox').fill('What do red roses cost?')
+  await page.keyboard.press('Enter')
+  await page.getByText('Red roses cost 12 euros.').waitFor()
+  assert(visited.includes('/found?q=red+roses'))
+  const tabs = await page.evaluate(() => tarvio.listChromeTabs())
+  assert('tabs' in tabs)
+  assert.deepEqual(tabs.tabs.map(({ title }) => title).sort(), ['Found', 'Roses'], "the user's own tab stays")
+
+  await page.getByRole('button', { name: 'Agent Dashboard' }).click()
+  await page.getByRole('button', { name: 'Activity' }).click()
+  await page.getByText('1 task · 1 completed').waitFor()
+  await page.getByRole('button', { name: 'Next step' }).click()
+  await page.getByText('Browser type').waitFor()
+  await expectAccessible(page)
 })

@@ -67,7 +67,7 @@ export function createCliChats(t: Cleanup) {
       }),
     },
     memories: { memorySync },
-    control: createComputerUseServices(),
+    control: createComputerUseServices({ frame: { accounts, logMain } }),
     connectorsService: { getConnectedServicesSummary: () => 'none' },
     pushToOverlay,
   })

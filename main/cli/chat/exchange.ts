@@ -1,7 +1,7 @@
 /** One message to a coding CLI and its answer, as far as the app keeps them: as a note, and as a trace of what was done. */
 import type { EventOfType, NormalizedEvent } from '../../../window-bridge/chat.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
-import type { AutomationRecording, AutomationTraces } from '../../services/computer-use-services.ts'
+import type { AutomationRecording, AutomationTraces } from '../../computer-use/traces/automation-traces.ts'
 import { readSentPrompt } from '../prompts/sent-prompt.ts'
 import type { ExchangeNotes } from './exchange-notes.ts'
 import type { CliSendOptions } from './send-options.ts'

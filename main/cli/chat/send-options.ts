@@ -1,4 +1,4 @@
-import type { AutomationTraceRequest } from '../../services/computer-use-services.ts'
+import type { AutomationTraceRequest } from '../../computer-use/traces/automation-traces.ts'
 
 /** What may go with a message to a coding CLI. */
 export type CliSendOptions = {

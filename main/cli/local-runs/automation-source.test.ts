@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
-import type { AutomationPlace, AutomationTraceRequest } from '../../services/computer-use-services.ts'
+import type { AutomationPlace, AutomationTraceRequest } from '../../computer-use/traces/automation-traces.ts'
 import { inferLocalAdapterAutomationSource, persistLocalAdapterAutomationTrace } from './automation-source.ts'
 
 const text = (value: string): NormalizedEvent => ({ type: 'text_chunk', text: value })

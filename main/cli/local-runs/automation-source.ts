@@ -5,7 +5,7 @@ import type {
   AutomationRunner,
   AutomationTraceRequest,
   AutomationTraces,
-} from '../../services/computer-use-services.ts'
+} from '../../computer-use/traces/automation-traces.ts'
 
 type AutomationSource = AutomationTraceRequest['source']
 

@@ -9,10 +9,10 @@ import type {
   LocalAdapterResult,
 } from '../../../cli/local-runs/local-adapter.ts'
 import type { LocalExecutors } from '../../../cli/local-runs/local-executors.ts'
+import type { AutomationRunner, AutomationTraces } from '../../../computer-use/traces/automation-traces.ts'
 import { writeContinuityLedger, writeRecentRunsMemory, writeResearchLedger } from '../../../memory/agents/index.ts'
 import type { MemorySync } from '../../../memory/index.ts'
 import { isBuilt } from '../../../not-built-yet.ts'
-import type { AutomationRunner, AutomationTraces } from '../../../services/computer-use-services.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import { iconsForCliEvents } from '../../runtime/run/activity-icons.ts'
 import type { AgentBrowsing } from '../../runtime/run/agent-parts.ts'
@@ -318,7 +318,7 @@ export class LocalCliRuns {
 
   #saveTrace({ agent, cli, prompt }: Run, { events, output, model }: LocalAdapterResult) {
     const { automationTraces, broadcastToWindows, now, log } = this.#dependencies
-    if (events.length === 0 || !isBuilt(automationTraces)) return
+    if (events.length === 0) return
     const { id: agentId, name: agentName, color } = agent.config
     const run = { events, instruction: prompt.text, summary: output, model, runner: cli.runner, agentId, agentName }
     persistLocalAdapterAutomationTrace(run, automationTraces)

@@ -1,6 +1,8 @@
 /** What an agent does in its own browser during a run, step by step, as an automation trace. */
-import { isBuilt } from '../../../not-built-yet.ts'
-import type { AutomationTraces } from '../../../services/computer-use-services.ts'
+
+import type { InteractionTraceEntry } from '../../../../window-bridge/automation-traces.ts'
+import type { AutomationTraces } from '../../../computer-use/traces/automation-traces.ts'
+import { summarizeCuaMetrics } from '../../../computer-use/traces/run-metrics.ts'
 import type { AgentBrowserSession, AgentBrowserSnapshot } from './agent-browser-session.ts'
 
 const BROWSER = 'Google Chrome'
@@ -47,15 +49,16 @@ export class BrowserTrace {
   /** null when there is nothing to keep. */
   saveAgentBrowserTraceIfNeeded(agent: { id: string; name: string }): { id: string; path: string } | null {
     const { automationTraces } = this.#dependencies
-    if (this.#steps.length === 0 || !isBuilt(automationTraces)) return null
+    if (this.#steps.length === 0) return null
     const steps = this.#steps.map(({ entry: _, ...step }) => step)
+    const interactionTrace = this.#steps.map(({ entry }) => entry)
     const saved = automationTraces.save(
       {
         success: steps.every(({ success }) => success),
         summary: `Isolated agent browser session for ${agent.name}`,
         steps,
-        interactionTrace: this.#steps.map(({ entry }) => entry),
-        metrics: measure(steps),
+        interactionTrace,
+        metrics: summarizeCuaMetrics(interactionTrace, steps),
       },
       {
         source: 'control_browser',
@@ -101,7 +104,14 @@ type EntryParts = {
   transition: Transition
 }
 
-function buildEntry({ stepNumber, timestamp, action, success, snapshot, transition }: EntryParts) {
+function buildEntry({
+  stepNumber,
+  timestamp,
+  action,
+  success,
+  snapshot,
+  transition,
+}: EntryParts): InteractionTraceEntry {
   const { title, url, tabCount, activeTabId } = snapshot
   const window = { ownerName: BROWSER, title }
   const label = `${BROWSER}:${title || '[untitled]'}`
@@ -133,21 +143,4 @@ function changedSignals(type: string, transition: Transition): string[] {
   if (type === 'wait') return []
   if (!NAVIGATIONS.includes(type)) return ['browser_dom']
   return ['browser_url', 'browser_title', ...(transition === 'stack_changed' ? ['window_stack'] : [])]
-}
-
-function measure(steps: BrowserStep[]) {
-  const successfulSteps = steps.filter(({ success }) => success).length
-  const failedSteps = steps.length - successfulSteps
-  return {
-    totalSteps: steps.length,
-    successfulSteps,
-    failedSteps,
-    verifiedSteps: successfulSteps,
-    unverifiedSteps: failedSteps,
-    browserModeSteps: steps.length,
-    desktopModeSteps: 0,
-    recoveryEvents: failedSteps,
-    verificationRate: successfulSteps / steps.length,
-    failureKinds: (failedSteps ? { tool_error: failedSteps } : {}) as Record<string, number>,
-  }
 }

@@ -1,5 +1,5 @@
 import { errorMessage } from '../../../../window-bridge/result.ts'
-import type { AutomationTraces } from '../../../services/computer-use-services.ts'
+import type { AutomationTraces } from '../../../computer-use/traces/automation-traces.ts'
 import { AgentBrowserSession } from '../browser/agent-browser-session.ts'
 import { BrowserTrace } from '../browser/browser-trace.ts'
 import type { RuntimeAgent } from './agent-runtime.ts'

@@ -1,0 +1,85 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { ChatCompletionMessageParam } from 'openai/resources'
+import { type BrowserTaskOptions, runBrowserTask } from './browser-task.ts'
+import type { ChromeExtensionBridge } from './chrome-extension-bridge.ts'
+
+type Call = [name: string, args: string]
+
+const PAGE = { tabs: [{ id: 1, title: 'Shop', url: 'https://shop.example/', active: true }], text: 'Roses' }
+
+/** Each round of the model calls these tools; without any it only talks. */
+async function runTask(rounds: Call[][], more: Partial<BrowserTaskOptions> = {}, afterModel?: () => void) {
+  const clicks: unknown[] = []
+  let sent: ChatCompletionMessageParam[] = []
+  const bridge = {
+    ensureConnected: async () => {},
+    getDomSnapshot: async () => PAGE,
+    readPage: async () => PAGE,
+    async click(_owner: unknown, target: { text?: string }) {
+      if (target.text === 'Gone') throw new Error('Element not found: Gone')
+      clicks.push(target.text)
+      return PAGE
+    },
+  } as Partial<ChromeExtensionBridge> as ChromeExtensionBridge
+  const completionTransport = {
+    async resilientCompletion({ messages }: { messages: ChatCompletionMessageParam[] }) {
+      sent = structuredClone(messages)
+      const tool_calls = rounds.shift()?.map(([name, args], at) => ({
+        id: `${name}-${at}`,
+        type: 'function',
+        function: { name, arguments: args },
+      }))
+      afterModel?.()
+      return { response: { choices: [{ message: { role: 'assistant', content: 'Hm', tool_calls } }] } } as never
+    },
+  }
+  const result = await runBrowserTask(
+    { chromeExtensionBridge: bridge, completionTransport },
+    {
+      instruction: 'Buy roses',
+      model: 'm',
+      signal: new AbortController().signal,
+      workspace: { ownerKind: 'tab', ownerId: '1' },
+      ...more,
+    },
+  )
+  return { result, clicks, sent }
+}
+
+test('one tool runs at a time, each call is answered, and only the newest page stays whole', async () => {
+  const { result, clicks, sent } = await runTask([
+    [
+      ['browser_click', '{"text":"Roses"}'],
+      ['browser_click', '{"text":"Tulips"}'],
+    ],
+    [['browser_click', '{"text":"Gone"}']],
+    [['browser_read', 'no json']],
+    [['done', '{"summary":"Found them."}']],
+  ])
+  assert.deepEqual(clicks, ['Roses'])
+  assert.deepEqual([result.success, result.summary, result.steps.length], [true, 'Found them.', 4])
+  assert.equal(result.metrics.failureKinds.tool_error, 1)
+  const texts = sent.map(({ role, content }) => `${role}: ${`${content}`.split('\n')[0]}`)
+  assert.deepEqual(texts.slice(1), [
+    'user: [Previous observation at step 1]',
+    'assistant: Hm',
+    `tool: ${JSON.stringify(PAGE)}`,
+    'tool: Not carried out: one tool per step.',
+    'user: [Previous observation at step 5]',
+    'assistant: Hm',
+    'tool: ERROR: Element not found: Gone',
+    'user: The last tool call failed: Element not found: Gone. Continue by choosing the next best browser action.',
+    'assistant: Hm',
+    `tool: ${JSON.stringify(PAGE)}`,
+    'user: Task: Buy roses',
+  ])
+})
+
+test('a model that only talks uses up its steps; what is stopped is not clicked any more', async () => {
+  const idle = await runTask([], { maxSteps: 3 })
+  assert.deepEqual([idle.result.summary, idle.result.steps.length], ['Browser task hit the maximum step limit.', 3])
+  const user = new AbortController()
+  const stopped = await runTask([[['browser_click', '{"text":"Pay"}']]], { signal: user.signal }, () => user.abort())
+  assert.deepEqual([stopped.result.summary, stopped.clicks], ['Cancelled.', []])
+})

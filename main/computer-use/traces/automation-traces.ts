@@ -1,0 +1,104 @@
+/** Keeps what models did with the desktop and with browsers, step by step. */
+import type {
+  CuaRunResult,
+  RunLabels,
+  TraceRunner,
+  TraceSource,
+  TraceWindow,
+} from '../../../window-bridge/automation-traces.ts'
+import type { EventOfType, NormalizedEvent } from '../../../window-bridge/chat.ts'
+import { SessionAutomationTraceRecorder } from './trace-recorder.ts'
+import type { CuaTraceStore } from './trace-store.ts'
+
+/** Where a run found the desktop. */
+export type AutomationPlace = {
+  frontmostApp: string | null
+  browserTabId: string | null
+  displayId: number | null
+  displayOrigin: { x: number; y: number } | null
+  displaySize: { width: number; height: number } | null
+  windowOwner: string | null
+  windowTitle: string | null
+  visibleWindows: TraceWindow[]
+}
+
+/** What a run was asked to do with the desktop or a browser. */
+export type AutomationTraceRequest = Partial<AutomationPlace> & {
+  source: TraceSource
+  instruction: string
+  model: string
+  assistantMode: string
+  requestId?: string
+  ownerKind?: string
+  agentId?: string
+  agentName?: string
+  tabId?: string
+}
+
+export type AutomationRunner = Extract<TraceRunner, 'claude_code' | 'codex' | 'gemini_cli'>
+
+export interface AutomationRecording {
+  record(event: NormalizedEvent): void
+  /** While nothing of what was recorded was a step. */
+  readonly isEmpty: boolean
+  /** Once, at the end of the run. */
+  save(result: string): EventOfType<'automation_trace'>
+}
+
+type Dependencies = {
+  traceStore: CuaTraceStore
+  /** From front to back; none where they cannot be seen. */
+  listWindows: () => Promise<TraceWindow[]>
+}
+
+export class AutomationTraces {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** Looks at the desktop now. The hints stand in for what cannot be seen. */
+  async buildAutomationTraceContext(source: TraceSource, hints: Partial<AutomationPlace>): Promise<AutomationPlace> {
+    const windows = await this.#dependencies.listWindows().catch(() => [])
+    const [active] = windows
+    const frontmostApp =
+      active?.ownerName ?? hints.frontmostApp ?? (source === 'control_browser' ? 'Google Chrome' : null)
+    return {
+      frontmostApp,
+      browserTabId: hints.browserTabId ?? null,
+      displayId: hints.displayId ?? null,
+      displayOrigin: hints.displayOrigin ?? null,
+      displaySize: hints.displaySize ?? null,
+      windowOwner: active?.ownerName ?? hints.windowOwner ?? frontmostApp,
+      windowTitle: active?.title ?? hints.windowTitle ?? null,
+      visibleWindows:
+        windows.length > 0
+          ? windows.map(({ ownerName, title }) => ({ ownerName, title }))
+          : (hints.visibleWindows ?? []),
+    }
+  }
+
+  /** Notes a run of a coding CLI from its events. */
+  begin(request: AutomationTraceRequest, runner: AutomationRunner): AutomationRecording {
+    const recorder = new SessionAutomationTraceRecorder(request)
+    return {
+      record: (event) => recorder.record(event),
+      get isEmpty() {
+        return recorder.isEmpty
+      },
+      save: (answer) => {
+        const result = recorder.buildResult(answer)
+        const { source, instruction, model, assistantMode, requestId, ownerKind, agentId, agentName, tabId } = request
+        const owner = { requestId, ownerKind, agentId, agentName, tabId }
+        const { id, path } = this.save(result, { source, runner, instruction, model, assistantMode, ...owner })
+        return { type: 'automation_trace', source, traceId: id, tracePath: path, summary: result.summary ?? '' }
+      },
+    }
+  }
+
+  /** Keeps a run that was noted by whoever did it. */
+  save(run: CuaRunResult, labels: RunLabels): { id: string; path: string } {
+    return this.#dependencies.traceStore.save(run, labels)
+  }
+}

@@ -1,0 +1,83 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
+import { AutomationTraces } from './automation-traces.ts'
+import { CuaTraceStore } from './trace-store.ts'
+
+function openStore(t: TestContext) {
+  const folder = mkdtempSync(join(tmpdir(), 'tarvio-traces-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  let now = 1_000
+  const traceStore = new CuaTraceStore({ locateFolder: () => folder, now: () => now++, log: () => {} })
+  return { folder, traceStore, traces: new AutomationTraces({ traceStore, listWindows: () => Promise.reject() }) }
+}
+
+const call = (index: number, toolName: string): NormalizedEvent => ({
+  type: 'tool_call',
+  toolName,
+  toolId: `call-${index}`,
+  index,
+})
+const complete = (index: number): NormalizedEvent => ({ type: 'tool_call_complete', index, result: 'x'.repeat(600) })
+
+test('a run of a coding CLI becomes steps; what an error has cut off is told as failed', (t) => {
+  const { traces, traceStore } = openStore(t)
+  const request = { source: 'control_screen', instruction: 'Tidy up', model: 'claude', assistantMode: 'agent' } as const
+  const recording = traces.begin({ ...request, windowOwner: 'TextEdit', windowTitle: 'Save As', tabId: 'tab' }, 'codex')
+  assert.equal(recording.isEmpty, true)
+  const events = [call(0, 'Read'), complete(0), call(1, 'Take Screenshot'), complete(1), complete(7), call(2, 'click')]
+  for (const event of events) recording.record(event)
+  recording.record({ type: 'error', message: 'Screen recording is not allowed', isError: true })
+  const { traceId, tracePath, summary } = recording.save('')
+  assert.equal(summary, 'Screen recording is not allowed')
+  assert.equal(statSync(tracePath).mode & 0o777, 0o600)
+
+  const record = traceStore.read(traceId)!
+  assert.deepEqual(
+    record.steps.map(({ actions, success, verified }) => [actions[0]!.type, success, verified]),
+    [
+      ['read', true, false],
+      ['take_screenshot', true, true],
+      ['click', false, false],
+    ],
+  )
+  assert.partialDeepStrictEqual(record, {
+    ...{ runner: 'codex', ownerKind: 'tab', appFamily: 'editor', success: false },
+    metrics: { failureKinds: { permission_prompt: 1 }, verificationRate: 1 / 3 },
+  })
+  assert.equal(record.interactionTrace[0]!.modalWindow?.title, 'Save As')
+})
+
+test('the lists hold what can be read, the newest first, and each agent its own', (t) => {
+  const { folder, traces, traceStore } = openStore(t)
+  const run = { success: true, steps: [], interactionTrace: [] }
+  const metrics = { verificationRate: 0.5, recoveryEvents: 1, failureKinds: { auth_wall: 1 } }
+  const save = (labels: object) => traces.save({ ...run, metrics } as never, { instruction: 'Do it', ...labels })
+  save({ model: 'gpt-4o', agentId: 'ada', agentName: 'Ada', tabId: 'tab' })
+  const { id, path } = save({ source: 'control_browser', model: 'claude-sonnet' })
+  writeFileSync(join(folder, 'torn.json'), '{"id":')
+  writeFileSync(
+    join(folder, 'odd.json'),
+    '{"id":"odd","createdAt":1,"steps":{},"interactionTrace":[7],"source":"control_browser"}',
+  )
+  assert.deepEqual(
+    traceStore.list(2).map(({ runner, ownerKind }) => [runner, ownerKind]),
+    [
+      ['claude_code', undefined],
+      ['native_cua', 'agent'],
+    ],
+  )
+  assert.equal(traceStore.list()[2]?.runner, 'browser_use')
+  assert.deepEqual([traceStore.listByAgent('ada').length, traceStore.listByAgent('')], [1, []])
+  assert.partialDeepStrictEqual(traceStore.analytics(), {
+    totalRuns: 3,
+    avgVerificationRate: 0.5,
+    topFailureKinds: [{ label: 'auth_wall', count: 2 }],
+    topAgents: [{ label: 'Ada', count: 1 }],
+  })
+  assert.equal(traceStore.read(`../${id}`), null)
+  assert.deepEqual([traceStore.holds(path), traceStore.holds('/etc/hosts')], [true, false])
+})
