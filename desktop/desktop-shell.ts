@@ -234,6 +234,7 @@ export interface AgentPage {
   readonly id: number
   readonly gone: boolean
   readonly devtools: DevTools
+  /** 0 while nobody looks. */
   setFrameRate(framesPerSecond: number): void
   /** The page as it looks now, as PNG. */
   capture(): Promise<Buffer>

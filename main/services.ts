@@ -27,7 +27,7 @@ import { LocalPrograms } from './programs/local-programs.ts'
 import { createAccountServices } from './services/account-services.ts'
 import { type AgentRuns, createAgentRuns } from './services/agent-runs.ts'
 import { createAgentServices, serveAgentPages } from './services/agent-services.ts'
-import { createBrowserServices } from './services/browser-services.ts'
+import { createBrowserServices, serveBrowserPages } from './services/browser-services.ts'
 import { type ChannelServices, createChannelServices, serveChannelPages } from './services/channel-services.ts'
 import { serveChatPages } from './services/chat-pages.ts'
 import { type ChatServices, createChatServices } from './services/chat-services.ts'
@@ -120,13 +120,17 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     frame,
     programs,
     models,
-    others: () => ({ ...agentRuns, ...channels }),
+    others: () => ({ ...agentRuns, ...channels, ...browsers }),
     broadcastToWindows,
   })
   const { agentManager } = agents
   const browsers = createBrowserServices({
-    getAgentOrg: (agentId) => agentManager.getAgentConfig(agentId)?.orgId ?? null,
-    attempt,
+    ...memories,
+    frame,
+    models,
+    agentManager,
+    broadcastToWindows,
+    sendToMainWindow,
   })
   const extensionBridge = createExtensionBridgeServices({ frame, localMethods: () => localMethods })
   const channels: ChannelServices = createChannelServices({
@@ -218,7 +222,6 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     gate: () => gate,
     windowHolders: [
       (window) => computerUse.computerUse.setComputerUseOverlayWindow(window),
-      (window) => browsers.embeddedBrowserManager.setMainWindow(window),
       () => channels.externalChannelWatcher.startExternalChannelWatcher(),
     ],
     broadcastConnectorStates: connectors.broadcastConnectorStates,
@@ -332,6 +335,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   serveOrbPages(pages)
   serveComputerUsePages(pages)
   serveExtensionBridgePages(pages)
+  serveBrowserPages(pages)
   serveImportPages(pages)
   return services
 }

@@ -3,6 +3,8 @@ import type { AgentBrowser, BrowserHost, DevTools } from '../desktop-shell.ts'
 import { type Frames, OffscreenPage } from '../offscreen-page.ts'
 
 const JPEG_QUALITY = 75
+/** The pace of animation frames, on which scripts wait, also where nobody looks. */
+const UNSEEN_FRAMES_PER_SECOND = 8
 
 type PageOptions = Parameters<AgentBrowser['newPage']>[0]
 
@@ -94,14 +96,20 @@ function devToolsOf({ debugger: session }: WebContents): DevTools {
 /** Electron paints only what has changed, but also when it ends up looking the same. */
 function watchPainting(contents: WebContents, show: (jpeg: Buffer) => void): Frames {
   let last: Buffer | null = null
+  let isSeen = false
   contents.on('paint', (_event, _changed, image) => {
+    if (!isSeen) return
     const jpeg = image.toJPEG(JPEG_QUALITY)
     if (last?.equals(jpeg)) return
     last = jpeg
     show(jpeg)
   })
   return {
-    setRate: (framesPerSecond) => contents.setFrameRate(framesPerSecond),
+    setRate(framesPerSecond) {
+      isSeen = framesPerSecond > 0
+      contents.setFrameRate(framesPerSecond || UNSEEN_FRAMES_PER_SECOND)
+      if (isSeen) contents.invalidate()
+    },
     close: () => {}, // it ends with the page
   }
 }

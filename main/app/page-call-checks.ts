@@ -5,6 +5,7 @@
  */
 import type { AgentPatch, TranscriptFilter } from '../../window-bridge/agent-data.ts'
 import type { ApprovalResponse } from '../../window-bridge/agents.ts'
+import type { BrowserConfirmationAnswer, BrowserInputEvent } from '../../window-bridge/browser.ts'
 import type {
   ChannelMessageSelection,
   ChannelPatch,
@@ -74,6 +75,34 @@ const isTranscriptFilter = recordOf<TranscriptFilter>({
   from: orAbsent(isNumber),
 })
 const isUserReview = recordOf<UserReview>({ deliveryId: isText, actorAgentId: isText, feedback: optional(isText) })
+
+const isMouseInput = recordOf<Extract<BrowserInputEvent, { button: string }>>({
+  type: oneOf('mouseDown', 'mouseUp', 'mouseMove'),
+  x: isNumber,
+  y: isNumber,
+  button: oneOf('left', 'middle', 'right'),
+  clickCount: isNumber,
+})
+const isWheelInput = recordOf<Extract<BrowserInputEvent, { type: 'mouseWheel' }>>({
+  type: oneOf('mouseWheel'),
+  x: isNumber,
+  y: isNumber,
+  deltaX: isNumber,
+  deltaY: isNumber,
+  canScroll: oneOf(true),
+})
+const isKeyInput = recordOf<Extract<BrowserInputEvent, { keyCode: string }>>({
+  type: oneOf('keyDown', 'keyUp', 'char'),
+  keyCode: isText,
+  modifiers: listOf(oneOf('shift', 'control', 'meta', 'alt')),
+})
+const isBrowserInput: ArgumentCheck = (value) => isMouseInput(value) || isWheelInput(value) || isKeyInput(value)
+const isConfirmationAnswer = recordOf<BrowserConfirmationAnswer>({
+  agentId: orAbsent(isText),
+  targetFingerprint: orAbsent(isText),
+  actionType: orAbsent(oneOf('click', 'type_with_submit', 'press_enter')),
+  reason: orAbsent(isText),
+})
 
 const isBytes = (value: unknown): value is Uint8Array => value instanceof Uint8Array
 const isAttachedFile = recordOf<AttachedFile>({ name: isText, mimeType: optional(isText), buffer: isBytes })
@@ -537,6 +566,31 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'dori:get-usage-entries': [optional(isNumber)],
   'tarvio:telemetry-get-agent-tokens': [isText],
   'tarvio:telemetry-export-agent-tokens-csv': [isText],
+
+  // The agents' browsers
+  'tarvio:eb-create': [isText, isText],
+  'tarvio:eb-destroy': [isText],
+  'tarvio:eb-show': [isText],
+  'tarvio:eb-get-state': [isText],
+  'tarvio:eb-set-control': [isText, oneOf('agent', 'user')],
+  'tarvio:eb-navigate-url': [isText, isText],
+  'tarvio:eb-go-back': [isText],
+  'tarvio:eb-go-forward': [isText],
+  'tarvio:eb-do-reload': [isText],
+  'tarvio:eb-new-tab': [isText, optional(isText)],
+  'tarvio:eb-switch-tab': [isText, isText],
+  'tarvio:eb-close-tab': [isText, isText],
+  'tarvio:eb-reorder-tabs': [isText, listOf(isText)],
+  'tarvio:eb-thumbnail': [isText],
+  'tarvio:eb-get-frame': [isText, optional(isNumber)],
+  'tarvio:eb-subscribe-frames': [isText],
+  'tarvio:eb-unsubscribe-frames': [isText],
+  'tarvio:eb-send-input': [isText, isBrowserInput],
+  'browser:issue-confirmation-token': [isConfirmationAnswer],
+  'browser:cancel-confirmation': [isConfirmationAnswer],
+  'tarvio:br-list-runs': [isText],
+  'tarvio:br-get-run': [isText, isText],
+  'tarvio:br-get-screenshot': [isText, isText],
 
   // The desktop
   'tarvio:open-external': [isText],

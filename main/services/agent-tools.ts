@@ -28,6 +28,7 @@ import { createTriggerTools } from '../agents/tools/triggers/trigger-tools.ts'
 import { createUserMessageTools } from '../agents/tools/user-messages/user-message-tools.ts'
 import type { Frame } from '../app/frame.ts'
 import type { createAgentServices } from './agent-services.ts'
+import type { createBrowserServices } from './browser-services.ts'
 import type { createChannelServices } from './channel-services.ts'
 import type { createConnectorServices } from './connector-services.ts'
 import type { createExtensionServices } from './extension-services.ts'
@@ -38,6 +39,7 @@ type Dependencies = ReturnType<typeof createAgentServices> &
   ReturnType<typeof createChannelServices> &
   ReturnType<typeof createConnectorServices> &
   ReturnType<typeof createExtensionServices> &
+  ReturnType<typeof createBrowserServices> &
   OrganisationServices &
   Pick<ModelServices, 'media' | 'creditTracker'> & { frame: Frame }
 
@@ -54,7 +56,7 @@ export function createAgentTools({ frame, ...dependencies }: Dependencies): Agen
   return new AgentToolList({
     executors: {
       ...createFileTools({ ...common, fetch: system.fetch }),
-      ...createBrowserTool(),
+      ...createBrowserTool(common),
       ...createCodeTools({ processes, customTools }),
       ...createNoteTools(),
       ...createMemoryTools(),

@@ -1,22 +1,44 @@
-/** The browsers that agents drive, and the way into the user's own Chrome. */
-import type { AppWindow } from '../../desktop/desktop-shell.ts'
-import type { AgentBrowsing } from '../agents/runtime/run/agent-parts.ts'
-import type { Attempt } from '../app/attempt.ts'
-import { notBuiltYet } from '../not-built-yet.ts'
+/** The browsers that agents drive. */
+import { join } from 'node:path'
+import type { PushToPages } from '../../window-bridge/messages.ts'
+import type { AgentManager } from '../agents/manager/agent-manager.ts'
+import type { Frame } from '../app/frame.ts'
+import { answerBrowserRequests } from '../browser/embedded/browser-requests.ts'
+import { EmbeddedBrowserManager } from '../browser/embedded/embedded-browser-manager.ts'
+import type { createMemoryServices } from './memory-services.ts'
+import type { ModelServices } from './model-services.ts'
+import type { ServedPages } from './served-pages.ts'
 
-export interface EmbeddedBrowserManager extends AgentBrowsing {
-  setMainWindow(window: AppWindow | null): void
-  setOrgResolver(resolve: (agentId: string) => string | null): void
-  startHttpService(): Promise<{ port: number }>
-  destroyAll(): void
+type Dependencies = Pick<ReturnType<typeof createMemoryServices>, 'organisationMemories'> & {
+  frame: Frame
+  models: ModelServices
+  agentManager: AgentManager
+  broadcastToWindows: PushToPages
+  sendToMainWindow: PushToPages
 }
 
-type Dependencies = { getAgentOrg: (agentId: string) => string | null; attempt: Attempt }
+export function createBrowserServices({ frame, models, agentManager, ...dependencies }: Dependencies) {
+  const { shell, accounts } = frame
+  const embeddedBrowserManager = new EmbeddedBrowserManager({
+    ...dependencies,
+    completionTransport: models.completionTransport,
+    browsers: shell.browsers,
+    clipboard: {
+      read: () => shell.system.readClipboard(),
+      write: (text) => shell.system.writeClipboard(text),
+    },
+    locateAgents: () => join(accounts.getAccountTarvioRoot(), 'agents'),
+    deviceFolder: accounts.getTarvioHome(),
+    getAgentConfig: (agentId) => agentManager.getAgentConfig(agentId),
+    now: Date.now,
+    log: (message) => frame.log('embedded-browser', message),
+  })
+  return { embeddedBrowserManager }
+}
 
-export function createBrowserServices({ getAgentOrg, attempt }: Dependencies) {
-  const embeddedBrowserManager = notBuiltYet<EmbeddedBrowserManager>('embeddedBrowserManager')
-  attempt('[browser] not wired', () => embeddedBrowserManager.setOrgResolver(getAgentOrg))
-  return {
-    embeddedBrowserManager,
-  }
+export function serveBrowserPages({
+  pageCalls,
+  embeddedBrowserManager,
+}: ServedPages & ReturnType<typeof createBrowserServices>): void {
+  answerBrowserRequests(pageCalls, embeddedBrowserManager)
 }

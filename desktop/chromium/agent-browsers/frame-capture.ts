@@ -19,6 +19,7 @@ export class FrameCapture {
 
   setRate(framesPerSecond: number) {
     this.close()
+    if (framesPerSecond <= 0) return
     this.#timer = setInterval(() => this.#capture(), 1_000 / framesPerSecond).unref()
   }
 

@@ -175,6 +175,8 @@ export class AgentLifecycle {
     const step = (name: string, run: () => unknown) => this.#try(`[deleteAgent] ${name} failed for ${agentId}`, run)
     const agent = agents.get(agentId)
     step('stopAgent', () => this.stopAgent(agentId))
+    // Before its folder goes: an open browser would write its tabs there again.
+    step('embeddedBrowserManager.destroyBrowser', () => others().embeddedBrowserManager.destroyBrowser(agentId))
     step('channelSeeder.onAgentDeleted', () => others().channelSeeder.onAgentDeleted(agentId))
     if (isBuilt(agentSections)) step('agentSections.removeAgent', () => agentSections.removeAgent(agentId))
     if (agent) {

@@ -63,6 +63,7 @@ export function createTestManager(
         localCliRuns: notBuiltYet('localCliRuns'),
         channelSeeder,
         agentActiveTaskStore: notBuiltYet('agentActiveTaskStore'),
+        embeddedBrowserManager: { destroyBrowser() {} },
         channelDeliberationEngine: notBuiltYet('channelDeliberationEngine'),
         ...changeOthers(),
       }),

@@ -30,6 +30,7 @@ export type ManagerServices = {
     localCliRuns: LocalCliRuns
     channelSeeder: Pick<ChannelSeeder, 'onAgentCreated' | 'onAgentDeleted'>
     agentActiveTaskStore: AgentActiveTaskStore
+    embeddedBrowserManager: { destroyBrowser(agentId: string): void }
     channelDeliberationEngine: Pick<ChannelDeliberationEngine, 'isUnderWay'>
   }
   /** Of two instances that run beside each other only one works for itself. */

@@ -70,6 +70,8 @@ export class ProfileSwitch {
     this.#stepAtOnce('Claude daemon stop', () => services.claudeDaemon.stop())
     this.#stepAtOnce('Codex daemon stop', () => services.codexDaemon.stop())
     this.#stepAtOnce('Gemini daemon stop', () => services.geminiDaemon.stop())
+    // Whoever comes next must neither see these pages nor get their tabs.
+    this.#stepAtOnce('browsers close', () => services.embeddedBrowserManager.closeAllBrowsers())
     // News that still wait for a model would reach the phone of whoever comes next.
     this.#stepAtOnce('subscriptions close', () => services.accountSubscriptions.close())
     this.#stepAtOnce('usage ledger close', () => services.creditTracker.destroy())

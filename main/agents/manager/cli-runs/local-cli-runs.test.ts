@@ -87,7 +87,7 @@ async function hire(t: TestContext, config: Partial<AgentConfig> = {}) {
         verifierCli: new VerifierCli({ ...device, localExecutors, signIns }),
         log,
       }),
-      embeddedBrowserManager: notBuiltYet('embeddedBrowserManager'),
+      embeddedBrowserManager: { beginRun() {}, recordSuccessfulTaskCompletion() {} },
       automationTraces: notBuiltYet('automationTraces'),
       memorySync: new MemorySync(device),
       broadcastToWindows: (channel, ...args) => void office.pushed.push({ channel, args }),

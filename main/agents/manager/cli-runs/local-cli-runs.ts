@@ -157,7 +157,7 @@ export class LocalCliRuns {
     const runId = transcript.createSession('run')
     const run: Run = { agent, cli, task, options, span, prompt, transcript, runId, startedAt: now() }
     this.#openTranscript(run)
-    if (isBuilt(embeddedBrowserManager)) embeddedBrowserManager.beginRun(config.id, config.orgId)
+    embeddedBrowserManager.beginRun(config.id)
     try {
       const { result, wasStopped } = await this.#execute(run)
       if (agent.isClosed) return { output: '', tokensUsed: 0, wasStopped: true }
@@ -264,9 +264,7 @@ export class LocalCliRuns {
     if (success) {
       config.failCount = 0
       config.completedRunCount = (config.completedRunCount ?? 0) + 1
-      if (isBuilt(embeddedBrowserManager)) {
-        embeddedBrowserManager.recordSuccessfulTaskCompletion(config.id, config.orgId, runId, task)
-      }
+      embeddedBrowserManager.recordSuccessfulTaskCompletion(config.id, config.orgId, runId, task)
     } else if (!isUserChat(options)) config.failCount++
     agent.save()
   }

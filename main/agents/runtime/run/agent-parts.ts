@@ -8,7 +8,6 @@ import type { CompletionTransport } from '../../../providers/completions/complet
 import type { ProviderManager } from '../../../providers/provider-manager.ts'
 import type { RunBriefs } from '../playbook/run-briefs.ts'
 import type { AgentTasks } from '../tasks/agent-tasks.ts'
-import type { AgentRun } from './agent-run.ts'
 import type { RuntimeAgent } from './agent-runtime.ts'
 import type { AgentStanding } from './agent-standing.ts'
 import type { AgentStores } from './agent-stores.ts'
@@ -54,11 +53,9 @@ export interface AgentMcpTools {
 }
 
 export interface AgentBrowsing {
-  beginRun(agentId: string, orgId: string): void
+  beginRun(agentId: string): void
   /** How a task was done is remembered for the next that is like it. */
   recordSuccessfulTaskCompletion(agentId: string, orgId: string, taskId: string, task: string): void
-  /** The tool that the model should call next, by what the agent did last in its browser. Usually none. */
-  suggestToolChoice(agentId: string, model: string): AgentRun['nextToolChoice']
 }
 
 /** Of one agent. */

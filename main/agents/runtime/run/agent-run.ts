@@ -13,7 +13,6 @@ const SHOWN_OF_PROMPT = 120
 
 export type RunContext = { source: RunSource; requestedBy?: string; displayMode: RunVisibility } & UpstreamRun
 /** As the service of the model wants it written. */
-export type ToolChoice = string | object
 
 /** Why a run was ended from outside. */
 export type RunEnd = { isFailure: false } | { isFailure: true; error: string }
@@ -45,8 +44,6 @@ export class AgentRun {
   peerMessageCount = 0
   skillManageCalls = 0
 
-  /** For the next call of the model, and only for that. */
-  nextToolChoice: ToolChoice | null = null
   tokensUsed = 0
   /** The messages of its inbox that stand in the prompt. They count as read once the model has answered. */
   shownInboxIds: string[] = []

@@ -2,7 +2,6 @@
 import type { AgentBusEventContent } from '../../../../window-bridge/agent-events.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { cutText } from '../../../cut-text.ts'
-import { isBuilt } from '../../../not-built-yet.ts'
 import { describeModelErrorForUser } from '../../../providers/failure-texts.ts'
 import { BudgetExceededError } from '../../../providers/usage/budget.ts'
 import { tokenCount } from '../../../providers/usage/token-count.ts'
@@ -59,7 +58,7 @@ export class AgentRunner {
       standing.setStatus('paused', OVER_BUDGET_TEXT)
       return { output: `${OVER_BUDGET_TEXT} Agent paused.`, tokensUsed: 0 }
     }
-    this.#browse((browsers) => browsers.beginRun(config.id, config.orgId))
+    this.#browse((browsers) => browsers.beginRun(config.id))
     browser.beginRun()
     standing.setStatus('running')
     reports.appendTranscript(run, {
@@ -85,9 +84,6 @@ export class AgentRunner {
     const { services } = this.#parts
     const modelLabel = services.modelCalls.getLoopModel(agent.model).id
     const prompt = await unlessEnded(run, this.#preparation.buildPrompt(run))
-    this.#browse((browsers) => {
-      run.nextToolChoice = browsers.suggestToolChoice(agent.id, agent.model)
-    })
     try {
       await this.#loop.prompt(setting, prompt)
     } catch (error) {
@@ -286,7 +282,7 @@ export class AgentRunner {
   #browse(work: (browsers: AgentBrowsing) => void) {
     const { embeddedBrowserManager } = this.#parts.services
     try {
-      if (isBuilt(embeddedBrowserManager)) work(embeddedBrowserManager)
+      work(embeddedBrowserManager)
     } catch (error) {
       this.#log(`the embedded browser was not told of the run: ${errorMessage(error)}`)
     }

@@ -75,8 +75,6 @@ export class ModelCalls {
       const { streamSimple } = await import('@earendil-works/pi-ai/api/openai-completions')
       const endTurn = await completionTransport.waitForTurn({ providerId, model: model.id }, run.signal)
       const send = providerId === OLLAMA_PROVIDER_ID ? ollamaFetch : fetch
-      const toolChoice = run.nextToolChoice
-      run.nextToolChoice = null
       try {
         const answer = streamSimple(model, context, {
           ...options,
@@ -86,7 +84,6 @@ export class ModelCalls {
           headers: NOTHING_FROM_ENVIRONMENT,
           fetch: (address, request) => providerFetch(address, request, send),
           onPayload: withoutAnswerLimit,
-          ...(toolChoice && { toolChoice: toolChoice as never }),
         })
         void answer.result().then((message) => {
           endTurn()

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { BrowserToolResult } from '../../../browser/embedded/action-result.ts'
 import { createTestSetting } from '../tool-fixture.ts'
 import { createBrowserTool } from './browser-tool.ts'
 
@@ -46,7 +47,11 @@ test('an agent browses in its own browser, and each step is traced', async (t) =
     trace: { recordAgentBrowserAction: async (_session: object, outcome: never) => void outcomes.push(outcome) },
   }
   Object.assign(setting.parts, { browser })
-  const { browse_web } = createBrowserTool()
+  let embedded: BrowserToolResult = { success: false, error: 'No browser session for agent "ada".' }
+  const { browse_web } = createBrowserTool({
+    embeddedBrowserManager: { createBrowser: async () => ({}) as never, executeToolAction: async () => embedded },
+    log: () => {},
+  })
 
   for (const [params, called, traced] of actions) {
     assert.equal(textOf(await browse_web({ ...params }, setting)), `${called[0]} done`)
@@ -59,6 +64,23 @@ test('an agent browses in its own browser, and each step is traced', async (t) =
   assert.partialDeepStrictEqual(outcomes.at(-1), { action: { type: 'back' }, success: false, error: 'nowhere to go' })
   assert.equal(textOf(await browse_web({ action: 'get_state' }, setting)), 'Error: Unknown action: get_state')
   assert.equal(textOf(await browse_web({ action: 'close' }, setting)), 'Browser closed.')
+
+  embedded = {
+    success: true,
+    data: JSON.stringify({ url: 'x', screenshot: PICTURE }),
+    recent_actions_summary: 'T1 open',
+  }
+  assert.deepEqual(await browse_web({ action: 'get_state' }, setting), {
+    content: [
+      { type: 'text', text: '[recent_actions]\nT1 open\n[/recent_actions]\n{"url":"x"}' },
+      { type: 'image', data: 'AAAA', mimeType: 'image/jpeg' },
+    ],
+  })
+  embedded = { success: false, reason: 'stale_target', error: 'Gone', suggested_recovery: ['requery_state'] }
+  const refused = textOf(await browse_web({ action: 'click' }, setting))
+  assert.equal(refused, 'Error: stale_target: Gone\nSuggested next steps: requery_state')
+
+  embedded = { success: false, error: 'No browser session' }
   isStopped = true
   assert.match(textOf(await browse_web({ action: 'open' }, setting)), /^Error: Browser error: The browser was closed/)
 })

@@ -1,5 +1,9 @@
-/** Lets an agent browse, in a Chrome of its own. */
+/**
+ * Lets an agent browse: in the browser that the user can watch, and where that can't serve it, in a Chrome of its own.
+ */
 import { errorMessage } from '../../../../window-bridge/result.ts'
+import type { EmbeddedBrowserManager } from '../../../browser/embedded/embedded-browser-manager.ts'
+import { describeResult, recentActions } from '../../../browser/embedded/result-content.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
 import type { AgentBrowserSession } from '../../runtime/browser/agent-browser-session.ts'
 import type { OwnBrowser } from '../../runtime/run/own-browser.ts'
@@ -9,7 +13,17 @@ import type { AgentToolExecutors } from '../agent-tool-executor.ts'
 const USUAL_WAIT_MS = 1_000
 const USUAL_SCROLL = 500
 
+const OPENING_ACTIONS = ['open', 'navigate', 'new_tab']
+
 type Params = Record<string, unknown>
+/** Actions that the embedded browser knows by another name. */
+const EMBEDDED_ACTIONS: Record<string, (params: Params) => { action: string; params: Params }> = {
+  evaluate: ({ script }) => ({ action: 'eval', params: { code: textOf(script), await_promise: true } }),
+  extract_links: () => ({ action: 'eval', params: { code: LIST_LINKS } }),
+  wait: ({ waitMs }) => ({ action: 'wait', params: { ms: numberOf(waitMs, USUAL_WAIT_MS) } }),
+}
+const LIST_LINKS = `[...document.querySelectorAll('a[href]')].slice(0, 50).map((link) =>
+  '[' + link.textContent.trim().slice(0, 60) + '](' + link.href + ')').join('\\n')`
 /** Answers what is done, with the parameters that the trace of the run keeps. */
 type Action = (session: AgentBrowserSession, params: Params) => [answer: Promise<string>, traced?: object]
 
@@ -56,10 +70,20 @@ const ACTIONS: Record<string, Action> = {
   back: (session) => [session.back()],
 }
 
-export function createBrowserTool() {
+type Dependencies = {
+  embeddedBrowserManager: Pick<EmbeddedBrowserManager, 'createBrowser' | 'executeToolAction'>
+  log: (message: string) => void
+}
+
+export function createBrowserTool({ embeddedBrowserManager, log }: Dependencies) {
   return {
-    async browse_web(params, { parts: { browser } }) {
+    async browse_web(params, { parts: { browser, agent } }) {
       const action = textOf(params['action'])
+      const answer = await browseEmbedded(embeddedBrowserManager, agent.config, action, params).catch((error) => {
+        log(`"${agent.config.name}" browses in a Chrome of its own: ${errorMessage(error)}`)
+        return null
+      })
+      if (answer) return answer
       if (action === 'close') {
         await browser.closeSession()
         return 'Browser closed.'
@@ -68,6 +92,27 @@ export function createBrowserTool() {
       return browse(action, params, browser)
     },
   } satisfies AgentToolExecutors
+}
+
+/** null when the agent has no such browser. */
+async function browseEmbedded(
+  browsers: Dependencies['embeddedBrowserManager'],
+  { id, name }: { id: string; name: string },
+  action: string,
+  params: Params,
+): Promise<AgentToolResult | null> {
+  if (OPENING_ACTIONS.includes(action)) await browsers.createBrowser(id, name)
+  const translated = EMBEDDED_ACTIONS[action]?.(params)
+  const result = await browsers.executeToolAction(id, name, translated?.action ?? action, translated?.params ?? params)
+  const { success, error, reason, suggested_recovery: steps = [], recovery_hint: hint } = result
+  if (success) return { content: describeResult(result) }
+  if (!error || error.includes('No browser session')) return null
+  const lines = [
+    `${recentActions(result)}${reason ? `${reason}: ` : ''}${error}`,
+    steps.length > 0 && `Suggested next steps: ${steps.join(', ')}`,
+    hint,
+  ]
+  return toolErrorResult(lines.filter(Boolean).join('\n'))
 }
 
 async function browse(type: string, params: Params, browser: OwnBrowser): Promise<AgentToolResult> {

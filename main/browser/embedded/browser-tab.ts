@@ -1,0 +1,309 @@
+/**
+ * One tab of an agent's browser. What is known of its page is kept from events, so that it can be told without asking a page
+ * that may hang or be gone. No call waits for ever: neither an endless script nor a dialog stops the agent.
+ */
+import type { AgentBrowser, AgentPage, Off } from '../../../desktop/desktop-shell.ts'
+import type { BrowserTabInfo } from '../../../window-bridge/browser.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import type { AxNode } from './fingerprint.ts'
+
+export const PAGE_WIDTH = 1_280
+export const PAGE_HEIGHT = 800
+const CALL_TIMEOUT_MS = 30_000
+const NAVIGATION_TIMEOUT_MS = 30_000
+const CLOSE_TIMEOUT_MS = 1_000
+/** Deeper ones are seldom needed and make large pages slow. */
+const AX_TREE_DEPTH = 15
+
+/** The page did not answer in time. */
+export class PageTimeoutError extends Error {}
+
+type Frame = { id: string; parentId?: string; loaderId: string }
+type HistoryEntry = { id: number; url: string; title: string }
+type Dialog = { type: 'alert' | 'confirm' | 'prompt' | 'beforeunload'; message: string }
+type CallResult = {
+  result?: { value?: unknown; unserializableValue?: string; objectId?: string }
+  exceptionDetails?: { text: string; exception?: { description?: string; value?: unknown } }
+}
+export type Viewport = { vw: number; vh: number; sx: number; sy: number }
+
+export type TabEvents = {
+  frame: (tab: BrowserTab, jpeg: Buffer) => void
+  popup: (url: string) => void
+  /** Another document, or another address within it. */
+  navigated: () => void
+  dialog: (tab: BrowserTab, dialog: Dialog) => void
+  /** Whether the user has just allowed what the page asks to confirm. */
+  mayConfirm: () => boolean
+  log: (message: string) => void
+}
+
+export class BrowserTab {
+  readonly id: string
+  readonly #page: AgentPage
+  readonly #events: TabEvents
+  readonly #whenLoaded = new Set<() => void>()
+  #mainFrameId = ''
+  #history: { currentIndex: number; entries: HistoryEntry[] } = { currentIndex: 0, entries: [] }
+  #accessibility: Promise<unknown> | undefined
+  /** Node ids are only good within one document. */
+  documentId = ''
+  isLoading = false
+  latestFrame: Buffer | null = null
+  latestFrameAt = 0
+
+  static async open(id: string, browser: AgentBrowser, events: TabEvents): Promise<BrowserTab> {
+    const page = await browser.newPage({ width: PAGE_WIDTH, height: PAGE_HEIGHT, framesPerSecond: 0 })
+    const tab = new BrowserTab(id, page, events)
+    await tab.#prepare()
+    return tab
+  }
+
+  private constructor(id: string, page: AgentPage, events: TabEvents) {
+    this.id = id
+    this.#page = page
+    this.#events = events
+  }
+
+  async #prepare() {
+    const page = this.#page
+    page.on('frame', (jpeg) => this.#keepFrame(jpeg))
+    page.on('popup', (url) => this.#events.popup(url))
+    page.on('crashed', (reason) => {
+      this.#events.log(`Tab ${this.id} renderer crashed: ${reason}`)
+      this.#setLoading(false)
+    })
+    page.on('closed', () => this.#setLoading(false))
+    this.on('Page.javascriptDialogOpening', (dialog: Dialog) => this.#answerDialog(dialog))
+    this.on('Page.frameStartedLoading', ({ frameId }: { frameId: string }) => {
+      if (frameId === this.#mainFrameId) this.#setLoading(true)
+    })
+    this.on('Page.frameStoppedLoading', ({ frameId }: { frameId: string }) => {
+      if (frameId === this.#mainFrameId) this.#setLoading(false)
+    })
+    this.on('Page.frameNavigated', ({ frame }: { frame: Frame }) => {
+      if (frame.parentId) return
+      this.#mainFrameId = frame.id
+      this.documentId = frame.loaderId
+      this.#noteNavigation()
+    })
+    this.on('Page.navigatedWithinDocument', ({ frameId }: { frameId: string }) => {
+      if (frameId === this.#mainFrameId) this.#noteNavigation()
+    })
+    const [{ frameTree }] = await Promise.all([
+      this.call('Page.getFrameTree'),
+      this.call('DOM.enable'),
+      this.call('Runtime.enable'),
+      this.call('Log.enable'),
+      this.call('Network.enable'),
+    ])
+    this.#mainFrameId = frameTree.frame.id
+    this.documentId = frameTree.frame.loaderId
+  }
+
+  /** Its page went with the browser; the address is still known. */
+  get isGone(): boolean {
+    return this.#page.gone
+  }
+
+  // ---- calls
+
+  async call(method: string, params?: object, timeoutMs = CALL_TIMEOUT_MS) {
+    const { promise: tooLate, reject } = Promise.withResolvers<never>()
+    const timer = setTimeout(() => {
+      if (timeoutMs >= CALL_TIMEOUT_MS) this.#freePage() // until then it may only be busy
+      reject(new PageTimeoutError(`The page gave no answer within ${Math.round(timeoutMs / 1_000)}s`))
+    }, timeoutMs)
+    try {
+      return await Promise.race([this.#page.devtools.send(method, params), tooLate])
+    } finally {
+      clearTimeout(timer)
+    }
+  }
+
+  on(method: string, run: Parameters<AgentPage['devtools']['on']>[1]): Off {
+    return this.#page.devtools.on(method, run)
+  }
+
+  /** What the script returns, by value. Throws what it throws. */
+  async evaluate(
+    expression: string,
+    options: { userGesture?: boolean; awaitPromise?: boolean } = {},
+    timeoutMs?: number,
+  ): Promise<unknown> {
+    const params = { expression, awaitPromise: true, returnByValue: true, ...options }
+    return unwrap(await this.call('Runtime.evaluate', params, timeoutMs))
+  }
+
+  /** Runs a function with the element as `this`. */
+  async callOn(backendNodeId: number, functionDeclaration: string, ...args: unknown[]): Promise<unknown> {
+    const { object } = await this.call('DOM.resolveNode', { backendNodeId })
+    const { objectId } = object
+    try {
+      return unwrap(
+        await this.call('Runtime.callFunctionOn', {
+          objectId,
+          functionDeclaration,
+          arguments: args.map((value) => ({ value })),
+          returnByValue: true,
+          awaitPromise: true,
+          userGesture: true,
+        }),
+      )
+    } finally {
+      this.call('Runtime.releaseObject', { objectId }).catch(() => {}) // it may have gone with the page
+    }
+  }
+
+  async getAxTree(): Promise<AxNode[]> {
+    // With it on, the nodes keep their ids from one call to the next.
+    this.#accessibility ??= this.call('Accessibility.enable')
+    await this.#accessibility
+    return (await this.call('Accessibility.getFullAXTree', { depth: AX_TREE_DEPTH })).nodes
+  }
+
+  async getViewport(): Promise<Viewport> {
+    const { cssLayoutViewport: layout, cssVisualViewport: visual = layout } = await this.call('Page.getLayoutMetrics')
+    return {
+      vw: Math.round(layout?.clientWidth ?? PAGE_WIDTH),
+      vh: Math.round(layout?.clientHeight ?? PAGE_HEIGHT),
+      sx: Math.round(visual?.pageX ?? 0),
+      sy: Math.round(visual?.pageY ?? 0),
+    }
+  }
+
+  /** `width` of the picture in pixels; the page is never enlarged. */
+  async capture(quality: number, width = PAGE_WIDTH): Promise<Buffer> {
+    const { vw, vh, sx, sy } = await this.getViewport()
+    const clip = { x: sx, y: sy, width: vw, height: vh, scale: Math.min(1, width / vw) }
+    const { data } = await this.call('Page.captureScreenshot', { format: 'jpeg', quality, clip })
+    return Buffer.from(data, 'base64')
+  }
+
+  // ---- where it is
+
+  get info(): BrowserTabInfo {
+    const { currentIndex, entries } = this.#history
+    return {
+      id: this.id,
+      title: this.title || 'New Tab',
+      url: this.url || 'about:blank',
+      canGoBack: currentIndex > 0,
+      canGoForward: currentIndex < entries.length - 1,
+      isLoading: this.isLoading,
+    }
+  }
+
+  get url(): string {
+    return this.#history.entries[this.#history.currentIndex]?.url ?? ''
+  }
+
+  get title(): string {
+    return this.#history.entries[this.#history.currentIndex]?.title ?? ''
+  }
+
+  /** Answered by the browser, even while the page hangs. */
+  async refresh(): Promise<void> {
+    if (this.isGone) return
+    this.#history = await this.call('Page.getNavigationHistory')
+  }
+
+  /** Answers whether something else took the place of the page, such as a redirection by a script. */
+  async load(url: string): Promise<{ wasReplaced: boolean }> {
+    const giveUpAt = performance.now() + NAVIGATION_TIMEOUT_MS
+    const timeout = () => new PageTimeoutError('Navigation timed out after 30s')
+    let answer: { errorText?: string }
+    try {
+      answer = await this.call('Page.navigate', { url }, NAVIGATION_TIMEOUT_MS)
+    } catch (error) {
+      throw error instanceof PageTimeoutError ? timeout() : error
+    }
+    const wasReplaced = answer.errorText?.includes('ERR_ABORTED') ?? false
+    if (answer.errorText && !wasReplaced) throw new Error(`${answer.errorText} loading '${url}'`)
+    if (!(await this.waitForLoad(giveUpAt - performance.now()))) throw timeout()
+    return { wasReplaced }
+  }
+
+  /** `step` is -1 for back and 1 for forward. Answers false where nothing lies there. */
+  async goTo(step: -1 | 1): Promise<boolean> {
+    await this.refresh()
+    const entry = this.#history.entries[this.#history.currentIndex + step]
+    if (!entry) return false
+    await this.call('Page.navigateToHistoryEntry', { entryId: entry.id })
+    return true
+  }
+
+  /** Answers whether the page has stopped loading. */
+  async waitForLoad(timeoutMs = NAVIGATION_TIMEOUT_MS): Promise<boolean> {
+    if (!this.isLoading) return true
+    const { promise, resolve } = Promise.withResolvers<boolean>()
+    const loaded = () => resolve(true)
+    this.#whenLoaded.add(loaded)
+    const timer = setTimeout(resolve, Math.max(0, timeoutMs), false)
+    return promise.finally(() => {
+      clearTimeout(timer)
+      this.#whenLoaded.delete(loaded)
+    })
+  }
+
+  // ---- its picture and its end
+
+  /** 0 when nobody looks. */
+  setFrameRate(framesPerSecond: number) {
+    this.#page.setFrameRate(framesPerSecond)
+  }
+
+  /** A hanging page would refuse to close. */
+  async close(): Promise<void> {
+    if (this.isGone) return
+    await this.call('Runtime.terminateExecution', {}, CLOSE_TIMEOUT_MS).catch(() => {})
+    this.#page.close()
+  }
+
+  #keepFrame(jpeg: Buffer) {
+    this.latestFrame = jpeg
+    this.latestFrameAt = Date.now()
+    this.#events.frame(this, jpeg)
+  }
+
+  #setLoading(isLoading: boolean) {
+    this.isLoading = isLoading
+    if (isLoading) return
+    for (const loaded of this.#whenLoaded) loaded()
+    this.#readHistory()
+  }
+
+  #noteNavigation() {
+    this.#events.navigated()
+    this.#readHistory()
+  }
+
+  #readHistory() {
+    this.refresh().catch((error) => {
+      if (!this.isGone) this.#events.log(`Tab ${this.id} does not tell where it is: ${errorMessage(error)}`)
+    })
+  }
+
+  #answerDialog(dialog: Dialog) {
+    const { type } = dialog
+    const accept = type === 'alert' || type === 'beforeunload' || (type === 'confirm' && this.#events.mayConfirm())
+    this.#events.dialog(this, dialog)
+    // It fails when the page has closed the dialog itself.
+    this.#page.devtools.send('Page.handleJavaScriptDialog', { accept }).catch(() => {})
+  }
+
+  /** Ends a script that never ends. Where none runs, the next one would be ended in its place, so that is an empty one. */
+  #freePage() {
+    const { devtools } = this.#page
+    devtools.send('Runtime.terminateExecution').catch(() => {})
+    devtools.send('Runtime.evaluate', { expression: '0' }).catch(() => {})
+  }
+}
+
+function unwrap({ result, exceptionDetails }: CallResult): unknown {
+  if (exceptionDetails) {
+    const { exception, text } = exceptionDetails
+    throw new Error(exception?.description ?? (exception ? String(exception.value) : text))
+  }
+  return result?.unserializableValue ?? result?.value
+}

@@ -1,0 +1,237 @@
+/** What an agent does in a page: click, type, press a key, scroll. Input arrives as if from a user. */
+import { cutText } from '../../cut-text.ts'
+import {
+  actionabilityReasonToFailure,
+  type BrowserToolResult,
+  type DebugRecord,
+  fail,
+  type ObservedChange,
+  ok,
+} from './action-result.ts'
+import type { BrowserTab } from './browser-tab.ts'
+import type { ElementTargets, TargetEntry } from './element-targets.ts'
+import { keyRecord, SELECT_ALL } from './keys.ts'
+import type { PageEpoch } from './page-epoch.ts'
+import { DOM_TYPE_FALLBACK_SCRIPT, type DomTypeOutcome, type DomTypePayload } from './page-scripts/dom-typing.ts'
+import { type Point, waitForActionability, waitForDocumentReady, waitForPageSettle } from './page-waits.ts'
+import { isSwitchedOn } from './switches.ts'
+
+/** Some editors are built of elements that do not look editable. */
+const EDITOR_ROLES = ['textbox', 'searchbox', 'combobox', 'spinbutton']
+const MAX_SHOWN_TYPED = 50
+
+/** The page that is worked on, and what is remembered of it. */
+export type PageWork = {
+  tab: BrowserTab
+  targets: ElementTargets
+  epoch: PageEpoch
+  log: (message: string) => void
+}
+type Found = { ok: true; entry: TargetEntry; point: Point } | { ok: false; failure: BrowserToolResult }
+
+export async function click(work: PageWork, id: string): Promise<BrowserToolResult> {
+  const action = startAction(work)
+  const found = await findTarget(work, id, 'click', action)
+  if (!found.ok) return found.failure
+  const { entry, point } = found
+  await action.time('cdp_dispatch_duration_ms', () => clickAt(work.tab, point))
+  const change = await action.finish({ waitForNavFirst: true })
+  return ok({
+    data: `Clicked ${id}: ${entry.role} "${entry.name}"`,
+    target_fingerprint: entry.fingerprint,
+    ...change,
+  })
+}
+
+export async function type(
+  work: PageWork,
+  id: string,
+  text: string,
+  { clear = true, submit = false } = {},
+): Promise<BrowserToolResult> {
+  const { tab } = work
+  const action = startAction(work)
+  const found = await findTarget(work, id, 'type', action)
+  if (!found.ok) return found.failure
+  const { entry, point } = found
+  const { backendNodeId } = entry
+
+  let before: string | null = null
+  await action.time('cdp_dispatch_duration_ms', async () => {
+    await tab.call('DOM.focus', { backendNodeId }).catch(() => {}) // the click may do it
+    await clickAt(tab, point)
+    if (clear) {
+      await pressKey(tab, SELECT_ALL)
+      await pressKey(tab, keyRecord('Backspace'))
+    } else before = await readField(tab, backendNodeId)
+    await tab.call('Input.insertText', { text })
+  })
+  const fallback = await action.time('dom_type_fallback_duration_ms', () =>
+    runDomTypeFallback(tab, backendNodeId, { text, clear, before }),
+  )
+  // Only now: a page that sends and empties its field would get the text a second time.
+  if (submit) await pressKey(tab, keyRecord('Enter'))
+
+  action.note({
+    dom_type_fallback_changed: fallback.changed,
+    dom_type_fallback_reason: fallback.reason,
+    dom_type_fallback_target: fallback.target,
+  })
+  const change = await action.finish({ waitForNavFirst: submit, value_changed: fallback.changed })
+  const filled = fallback.changed ? ` (DOM fallback filled ${fallback.target || 'editable target'})` : ''
+  return ok({
+    data: `Typed "${cutText(text, MAX_SHOWN_TYPED)}" into ${id}: ${entry.role} "${entry.name}"${filled}`,
+    target_fingerprint: entry.fingerprint,
+    ...change,
+  })
+}
+
+export async function press(work: PageWork, key: string): Promise<BrowserToolResult> {
+  const { tab } = work
+  const action = startAction(work)
+  if (!isSwitchedOn('TARVIO_DISABLE_ACTIONABILITY')) {
+    const { ok: isReady, duration_ms } = await waitForDocumentReady(tab)
+    action.note({ actionability_duration_ms: duration_ms })
+    if (!isReady) return fail('page_loading', { error: 'actionability_failed: timeout', debug: action.debug() })
+  }
+  await action.time('cdp_dispatch_duration_ms', () => pressKey(tab, keyRecord(key)))
+  return ok({ data: `Pressed key: ${key}`, ...(await action.finish({ waitForNavFirst: true })) })
+}
+
+export async function scroll(
+  { tab, targets, epoch }: PageWork,
+  direction: string,
+  amount = 500,
+): Promise<BrowserToolResult> {
+  targets.forgetPlaces()
+  const distance = direction === 'down' ? amount : -amount
+  const script = `(() => { scrollBy({ top: ${Number(distance)}, left: 0, behavior: 'instant' }); return Math.round(scrollY) })()`
+  const offset = await tab.evaluate(script)
+  return ok({
+    data: `Scrolled ${direction} ${amount}px (scrollY: ${offset})`,
+    pageTitle: tab.title,
+    pageUrl: tab.url,
+    dom_epoch: epoch.value,
+  })
+}
+
+// ---- shared by them
+
+/** Measures an action and what it does to the page. */
+function startAction({ tab, targets, epoch }: PageWork) {
+  const start = performance.now()
+  const [url, domEpoch] = [tab.url, epoch.value]
+  const debug: DebugRecord = {}
+  const isTimed = !isSwitchedOn('TARVIO_DISABLE_TIMING')
+  const note = (entries: DebugRecord) => void Object.assign(debug, entries)
+  const measure = (name: string, since: number) => {
+    if (isTimed) note({ [name]: Math.round(performance.now() - since) })
+  }
+  const total = () => {
+    measure('total_duration_ms', start)
+    return debug
+  }
+  return {
+    note,
+    debug: total,
+    async time<Value>(name: string, step: () => Promise<Value>): Promise<Value> {
+      const since = performance.now()
+      try {
+        return await step()
+      } finally {
+        measure(name, since)
+      }
+    },
+    async finish({ waitForNavFirst = false, ...change }: { waitForNavFirst?: boolean } & Partial<ObservedChange>) {
+      targets.forgetPlaces()
+      const { duration_ms } = await waitForPageSettle(tab, { waitForNavFirst })
+      note({ settle_duration_ms: duration_ms })
+      await epoch.sample(tab)
+      await tab.refresh()
+      return {
+        pageTitle: tab.title,
+        pageUrl: tab.url,
+        dom_epoch: epoch.value,
+        observed_change: {
+          ...change,
+          url_changed: tab.url !== url,
+          dom_epoch_changed: epoch.value !== domEpoch,
+          new_url: tab.url,
+        },
+        debug: total(),
+      }
+    },
+  }
+}
+
+async function findTarget(
+  { tab, targets, log }: PageWork,
+  id: string,
+  intent: 'click' | 'type',
+  action: ReturnType<typeof startAction>,
+): Promise<Found> {
+  const target = await targets.resolve(tab, id)
+  if (target.kind === 'fingerprint_unresolvable') {
+    const { role, accessibleName } = target.fingerprint
+    const failure = fail('fingerprint_unresolvable', {
+      error: `Fingerprint resolution failed after all 5 strategies. The element you referenced (${id}, role=${role}, name='${accessibleName}') is not present on the current page (${tab.url}). Call eb_get_state to refresh, then retarget by interactive_index.`,
+      target_fingerprint: target.fingerprint,
+      debug: action.debug(),
+    })
+    return { ok: false, failure: { ...failure, escalation_hint: 'fingerprint_unresolvable' } }
+  }
+  if (target.kind === 'not_found') {
+    return {
+      ok: false,
+      failure: fail('stale_target', { error: `Element ${id} not found. Call eb_get_state to refresh.` }),
+    }
+  }
+  const { entry } = target
+  const { x, y, w, h } = entry.bbox
+  const boxCenter = { x: x + w / 2, y: y + h / 2 }
+  if (isSwitchedOn('TARVIO_DISABLE_ACTIONABILITY')) return { ok: true, entry, point: boxCenter }
+
+  const verdict = await waitForActionability(tab, entry.backendNodeId, intent)
+  action.note({ actionability_duration_ms: verdict.duration_ms })
+  if (verdict.ok) return { ok: true, entry, point: verdict.center }
+  if (verdict.reason === 'not_editable' && EDITOR_ROLES.includes(entry.role.toLowerCase())) {
+    log(`type actionability continuing for custom editor role=${entry.role} axId=${id}`)
+    return { ok: true, entry, point: boxCenter }
+  }
+  return {
+    ok: false,
+    failure: fail(actionabilityReasonToFailure(verdict.reason), {
+      error: `actionability_failed: ${verdict.reason}`,
+      target_fingerprint: entry.fingerprint,
+      debug: action.debug(),
+    }),
+  }
+}
+
+async function clickAt(tab: BrowserTab, point: Point) {
+  const press = { ...point, button: 'left', clickCount: 1 }
+  await tab.call('Input.dispatchMouseEvent', { type: 'mouseMoved', ...point, button: 'none' })
+  await tab.call('Input.dispatchMouseEvent', { type: 'mousePressed', ...press })
+  await tab.call('Input.dispatchMouseEvent', { type: 'mouseReleased', ...press })
+}
+
+async function pressKey(tab: BrowserTab, { text, commands, ...key }: Partial<ReturnType<typeof keyRecord>>) {
+  await tab.call('Input.dispatchKeyEvent', { type: 'keyDown', ...key, text, commands })
+  await tab.call('Input.dispatchKeyEvent', { type: 'keyUp', ...key })
+}
+
+async function runDomTypeFallback(
+  tab: BrowserTab,
+  backendNodeId: number,
+  payload: DomTypePayload,
+): Promise<DomTypeOutcome> {
+  const script = `function (payload) { return (${DOM_TYPE_FALLBACK_SCRIPT})(this, payload) }`
+  const missing: DomTypeOutcome = { ok: false, changed: false, reason: 'resolve_failed' }
+  return ((await tab.callOn(backendNodeId, script, payload).catch(() => null)) as DomTypeOutcome | null) ?? missing
+}
+
+async function readField(tab: BrowserTab, backendNodeId: number): Promise<string | null> {
+  const script = `function (payload) { return (${DOM_TYPE_FALLBACK_SCRIPT})(this, payload) }`
+  const field = await tab.callOn(backendNodeId, script, { probe: true }).catch(() => null)
+  return (field as { text: string } | null)?.text ?? null
+}

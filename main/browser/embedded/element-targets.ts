@@ -1,0 +1,317 @@
+/**
+ * Which element an agent means. It names one by an id or a number of the last list that it was shown. The page may have changed
+ * since: the element is then looked for by its fingerprint, in the order from the surest sign to the weakest.
+ */
+import { errorMessage } from '../../../window-bridge/result.ts'
+import type { BrowserTab } from './browser-tab.ts'
+import {
+  type AxNode,
+  type AxNodes,
+  axName,
+  axText,
+  buildPathSignature,
+  type ElementFingerprint,
+  fingerprintKey,
+  indexNodes,
+  walkNodes,
+} from './fingerprint.ts'
+import { type FormSignals, TARGET_DESCRIPTOR_SCRIPT, type TargetDescriptor } from './page-scripts/target-descriptor.ts'
+import { isSwitchedOn } from './switches.ts'
+
+const PRIMARY_ROLES =
+  'button link textbox combobox searchbox checkbox radio menuitem tab switch slider spinbutton'.split(' ')
+const SECONDARY_ROLES = 'option menuitemradio menuitemcheckbox treeitem'.split(' ')
+const MAX_FOCUSED_KEY_LENGTH = 600
+
+export type Box = { x: number; y: number; w: number; h: number }
+export type TargetEntry = {
+  backendNodeId: number
+  bbox: Box
+  role: string
+  name: string
+  fingerprint: ElementFingerprint
+}
+export type ResolvedTarget =
+  | { kind: 'ok'; entry: TargetEntry }
+  | { kind: 'fingerprint_unresolvable'; fingerprint: ElementFingerprint }
+  | { kind: 'not_found' }
+
+/** What is known of an element before something is done to it that the user may have to allow. */
+export type ConfirmationTarget = {
+  role: string
+  accessibleName: string
+  text: string
+  /** Holds for this element of this document alone. */
+  targetFingerprint: string
+  fingerprint?: ElementFingerprint
+  tagName: string
+  inputType: string
+  buttonType: string
+  isSubmitControl: boolean
+  form?: FormSignals
+}
+
+type SeenElement = { fingerprint: ElementFingerprint; documentId: string }
+type Match = { backendNodeId: number; node: AxNode | null }
+
+export class ElementTargets {
+  /** Where elements were a moment ago; an action forgets it. */
+  readonly #places = new Map<string, TargetEntry>()
+  readonly #seen = new Map<string, SeenElement>()
+  readonly #ids = new Map<number, string>()
+  readonly #log: (message: string) => void
+
+  constructor(log: (message: string) => void) {
+    this.#log = log
+  }
+
+  // ---- what the agent was shown
+
+  /** `index` is the element's number for the agent; without one it is only known by its id. */
+  remember(id: string, entry: TargetEntry, documentId: string, index?: number): void {
+    this.#places.set(id, entry)
+    this.#seen.set(id, { fingerprint: entry.fingerprint, documentId })
+    if (index !== undefined) this.#ids.set(index, id)
+  }
+
+  placeOf(id: string): TargetEntry | undefined {
+    return this.#places.get(id)
+  }
+
+  /** By their numbers, as far as it is known where they are. */
+  listPlaces(): { id: string; interactive_index: number; entry: TargetEntry }[] {
+    return [...this.#ids]
+      .sort(([one], [other]) => one - other)
+      .flatMap(([interactive_index, id]) => {
+        const entry = this.#places.get(id)
+        return entry ? [{ id, interactive_index, entry }] : []
+      })
+  }
+
+  idOf(index: number): string | null {
+    return this.#ids.get(index) ?? null
+  }
+
+  numberOf(id: string): number | undefined {
+    return [...this.#ids].find(([, known]) => known === id)?.[0]
+  }
+
+  get nextNumber(): number {
+    return Math.max(-1, ...this.#ids.keys()) + 1
+  }
+
+  fingerprintOf(id: string): ElementFingerprint | null {
+    return this.#seen.get(id)?.fingerprint ?? null
+  }
+
+  isOfOtherDocument(id: string, documentId: string): boolean {
+    const seen = this.#seen.get(id)
+    return seen !== undefined && seen.documentId !== documentId
+  }
+
+  forgetPlaces(): void {
+    this.#places.clear()
+  }
+
+  /** After a navigation, the elements themselves may still be found by what they are called. */
+  forgetPage(): void {
+    this.#places.clear()
+    this.#ids.clear()
+    if (isSwitchedOn('TARVIO_DISABLE_POSTNAV_RESOLVER')) this.#seen.clear()
+  }
+
+  forgetAll(): void {
+    this.forgetPage()
+    this.#seen.clear()
+  }
+
+  // ---- where it is now
+
+  async resolve(tab: BrowserTab, id: string): Promise<ResolvedTarget> {
+    const place = this.#places.get(id)
+    if (place) return { kind: 'ok', entry: place }
+    const seen = this.#seen.get(id)
+    // Each renderer numbers its nodes from the start: an id that was never shown for this page would hit a stranger.
+    if (!seen) return { kind: 'not_found' }
+    const { fingerprint } = seen
+    const findsById = isSwitchedOn('TARVIO_DISABLE_FINGERPRINT')
+    const match = findsById ? await this.#findById(tab, seen) : await this.#findAgain(tab, id, seen)
+    if (!match) return findsById ? { kind: 'not_found' } : { kind: 'fingerprint_unresolvable', fingerprint }
+    const { backendNodeId, node } = match
+    const bbox = await getBox(tab, backendNodeId)
+    if (!bbox) return { kind: 'not_found' }
+    const role = (node && axText(node.role)) || fingerprint.role
+    const name = (node && axName(node)) || fingerprint.accessibleName
+    const entry = { backendNodeId, bbox, role, name, fingerprint }
+    this.#places.set(id, entry)
+    return { kind: 'ok', entry }
+  }
+
+  async #findById(tab: BrowserTab, { fingerprint, documentId }: SeenElement): Promise<Match | null> {
+    if (tab.documentId !== documentId) return null
+    const node = (await tab.getAxTree()).find(({ nodeId }) => nodeId === fingerprint.axNodeId)
+    return node?.backendDOMNodeId ? { backendNodeId: node.backendDOMNodeId, node } : null
+  }
+
+  async #findAgain(tab: BrowserTab, id: string, seen: SeenElement): Promise<Match | null> {
+    const { fingerprint, documentId } = seen
+    const attempts: string[] = []
+    const attempt = async (strategy: string, find: () => Promise<Match | null> | Match | null) => {
+      const start = performance.now()
+      const match = await find()
+      attempts.push(`${strategy}:${match ? 'hit' : 'miss'}(${Math.round(performance.now() - start)}ms)`)
+      if (match) this.#log(`resolved ${id} via strategy=${strategy}`)
+      return match
+    }
+
+    const isSameDocument = tab.documentId === documentId
+    const known = isSameDocument && (await attempt('backendNodeId', () => findByDomNode(tab, fingerprint)))
+    if (known) return known
+    const nodes = indexNodes(await tab.getAxTree())
+    const strategies: [string, (fingerprint: ElementFingerprint, nodes: AxNodes) => Match | null][] = isSameDocument
+      ? [
+          ['axNodeId', findByAxNode],
+          ['role_name', findByRoleAndName],
+          ['pathSignature', findByPath],
+          ['interactiveIndex', findByNumber],
+        ]
+      : // A place or a number says nothing on another page, nor does an element without a name.
+        fingerprint.accessibleName
+        ? [['role_name', findByRoleAndName]]
+        : []
+    for (const [strategy, find] of strategies) {
+      const match = await attempt(strategy, () => find(fingerprint, nodes))
+      if (match) return match
+    }
+    const { backendNodeId, role, accessibleName } = fingerprint
+    this.#log(
+      `fingerprint resolver: all 5 strategies failed for ${id} — backendNodeId=${backendNodeId} role=${role} name='${accessibleName}' attempts=[${attempts.join(', ')}]`,
+    )
+    return null
+  }
+
+  // ---- what it is, for the confirmation
+
+  /** null when it can't be told. */
+  async describe(tab: BrowserTab, id: string): Promise<ConfirmationTarget | null> {
+    try {
+      const target = await this.resolve(tab, id)
+      if (target.kind !== 'ok') return null
+      const { backendNodeId, role, name, fingerprint } = target.entry
+      const descriptor = await describeElement(tab, backendNodeId)
+      const text = descriptor?.text || name
+      return {
+        ...commonOf(descriptor),
+        role: role || roleOf(descriptor),
+        accessibleName: name || descriptor?.accessibleName || text,
+        text,
+        // The node that is meant now: one of the same name on another page was not what the user has confirmed.
+        targetFingerprint: `${fingerprintKey({ ...fingerprint, backendNodeId })}|${tab.documentId}`,
+        fingerprint,
+      }
+    } catch (error) {
+      this.#log(`${id} could not be described: ${errorMessage(error)}`)
+      return null
+    }
+  }
+}
+
+export async function describeFocusedTarget(tab: BrowserTab): Promise<ConfirmationTarget | null> {
+  const script = `(() => {
+    let focused = document.activeElement
+    while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement
+    return (${TARGET_DESCRIPTOR_SCRIPT})(focused)
+  })()`
+  const descriptor = (await tab.evaluate(script, { userGesture: true }).catch(() => null)) as TargetDescriptor | null
+  if (!descriptor) return null
+  const { tagName, inputType, buttonType, accessibleName, text } = descriptor
+  const key = ['focused', tab.url, tagName, inputType, buttonType, accessibleName, text].join('|')
+  return {
+    ...commonOf(descriptor),
+    role: roleOf(descriptor),
+    accessibleName: accessibleName || text,
+    text: text || accessibleName,
+    targetFingerprint: key.slice(0, MAX_FOCUSED_KEY_LENGTH),
+  }
+}
+
+async function describeElement(tab: BrowserTab, backendNodeId: number): Promise<TargetDescriptor | null> {
+  const script = `function () { return (${TARGET_DESCRIPTOR_SCRIPT})(this) }`
+  return (await tab.callOn(backendNodeId, script).catch(() => null)) as TargetDescriptor | null
+}
+
+function commonOf(descriptor: TargetDescriptor | null) {
+  const { tagName = '', inputType = '', buttonType = '', form } = descriptor ?? {}
+  const isSubmitControl = descriptor?.isSubmitControl === true
+  return { tagName, inputType, buttonType, isSubmitControl, ...(form && { form }) }
+}
+
+function roleOf(descriptor: TargetDescriptor | null): string {
+  const { role = '', tagName = '' } = descriptor ?? {}
+  const roles: Record<string, string> = { button: 'button', a: 'link', input: 'textbox', textarea: 'textbox' }
+  return role || roles[tagName] || tagName || 'element'
+}
+
+/** In pixels of the view; null for what takes no place. */
+export async function getBox(tab: BrowserTab, backendNodeId: number | undefined): Promise<Box | null> {
+  if (!backendNodeId) return null
+  const answer = await tab.call('DOM.getBoxModel', { backendNodeId }).catch(() => null)
+  const border: number[] = answer?.model?.border ?? []
+  if (border.length < 8) return null
+  const xs = border.filter((_, place) => place % 2 === 0)
+  const ys = border.filter((_, place) => place % 2 === 1)
+  const [x, y] = [Math.min(...xs), Math.min(...ys)]
+  return {
+    x: Math.round(x),
+    y: Math.round(y),
+    w: Math.round(Math.max(...xs) - x),
+    h: Math.round(Math.max(...ys) - y),
+  }
+}
+
+// ---- the strategies
+
+async function findByDomNode(tab: BrowserTab, { backendNodeId }: ElementFingerprint): Promise<Match | null> {
+  if (!backendNodeId) return null
+  const known = await tab.call('DOM.describeNode', { backendNodeId, depth: 0 }).catch(() => null)
+  if (!known?.node) return null
+  const params = { backendNodeId, fetchRelatives: false }
+  const nodes: AxNode[] = await tab.call('Accessibility.getPartialAXTree', params).then(
+    (answer) => answer.nodes,
+    () => [],
+  )
+  return { backendNodeId, node: nodes.find((node) => node.backendDOMNodeId === backendNodeId) ?? nodes[0] ?? null }
+}
+
+function findByAxNode({ axNodeId, backendNodeId }: ElementFingerprint, nodes: AxNodes): Match | null {
+  const node = nodes.get(axNodeId)
+  const found = node && (node.backendDOMNodeId || backendNodeId)
+  return found ? { backendNodeId: found, node } : null
+}
+
+function findByRoleAndName({ role, accessibleName }: ElementFingerprint, nodes: AxNodes): Match | null {
+  if (!role) return null
+  return findOnly(nodes, (node) => axText(node.role) === role && axName(node) === accessibleName)
+}
+
+function findByPath({ pathSignature }: ElementFingerprint, nodes: AxNodes): Match | null {
+  if (!pathSignature) return null
+  return findOnly(nodes, (node) => buildPathSignature(node, nodes) === pathSignature)
+}
+
+function findByNumber({ interactiveIndex, role }: ElementFingerprint, nodes: AxNodes): Match | null {
+  if (interactiveIndex < 0) return null
+  const shown = [...walkNodes(nodes)].filter((node) => !node.ignored && (axText(node.name) || axText(node.value)))
+  const withRole = (roles: string[]) => shown.filter((node) => roles.includes(axText(node.role)))
+  const node = [...withRole(PRIMARY_ROLES), ...withRole(SECONDARY_ROLES)][interactiveIndex]
+  return node?.backendDOMNodeId && (!role || axText(node.role) === role)
+    ? { backendNodeId: node.backendDOMNodeId, node }
+    : null
+}
+
+/** One of two that look alike would be a guess. */
+function findOnly(nodes: AxNodes, isMeant: (node: AxNode) => boolean): Match | null {
+  const found = [...nodes.values()].filter((node) => !node.ignored && isMeant(node))
+  const [node] = found
+  return found.length === 1 && node?.backendDOMNodeId ? { backendNodeId: node.backendDOMNodeId, node } : null
+}

@@ -1,0 +1,579 @@
+/**
+ * One agent's browser: tabs that nobody sees unless the user looks on, with cookies and logins of their own. What an agent does
+ * acts on the active tab.
+ */
+import type { AgentBrowser, BrowserHost } from '../../../desktop/desktop-shell.ts'
+import type {
+  BrowserControlMode,
+  BrowserInputEvent,
+  BrowserTabInfo,
+  EmbeddedBrowserState,
+} from '../../../window-bridge/browser.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import { outsideAddress } from '../../outside-address.ts'
+import { type BrowserToolResult, fail, ok } from './action-result.ts'
+import { BrowserTab, PageTimeoutError, type TabEvents } from './browser-tab.ts'
+import { click, type PageWork, press, scroll, type } from './element-actions.ts'
+import { type ConfirmationTarget, describeFocusedTarget, ElementTargets } from './element-targets.ts'
+import { evaluateCode } from './evaluate-code.ts'
+import type { ElementFingerprint } from './fingerprint.ts'
+import { detectEscalationHint, isGroundingAmbiguous, rankGroundingCandidates } from './grounding.ts'
+import { PageEpoch } from './page-epoch.ts'
+import { PageLogs } from './page-logs.ts'
+import { GROUNDING_OVERLAY_CLEAR_SCRIPT, GROUNDING_OVERLAY_SCRIPT } from './page-scripts/grounding-overlay.ts'
+import { listElements, type Numbering, type PageStateSnapshot, readAxNodes, readLegacyState } from './page-snapshot.ts'
+import { waitForPageSettle } from './page-waits.ts'
+import { captureTab, describeOverrun } from './screenshots.ts'
+import { isSwitchedOn } from './switches.ts'
+import { type Clipboard, UserInput } from './user-input.ts'
+
+const USER_AGENT =
+  'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/131.0.0.0 Safari/537.36'
+const DEFAULT_START_PAGE = 'https://www.google.com/'
+const WATCHED_FRAMES_PER_SECOND = 8
+const POPUP_REPEAT_MS = 500
+
+export type SavedBrowser = {
+  agentId: string
+  agentName: string
+  tabs: { url: string; title: string }[]
+  activeTabIndex: number
+  savedAt: number
+}
+
+type Options = {
+  agentId: string
+  agentName: string
+  orgId: string | null
+  browsers: BrowserHost
+  clipboard: Clipboard
+  /** A picture of the active tab, while somebody watches. */
+  onFrame: (jpeg: Buffer) => void
+  onNewTabRequest: (url: string) => void
+  log: (message: string) => void
+}
+
+export class EmbeddedBrowserSession {
+  readonly agentId: string
+  readonly agentName: string
+  readonly #options: Options
+  readonly #browser: AgentBrowser
+  readonly #events: TabEvents
+  #tabs = new Map<string, BrowserTab>()
+  #activeTabId = ''
+  #lastTabNumber = 0
+  #isWatched = false
+  #isDestroyed = false
+  #controlMode: BrowserControlMode = 'agent'
+  #lastPopup = { url: '', at: 0 }
+  /** The accessibility tree of the page can't be had. */
+  #readsWithoutTree = false
+  /** The user has just allowed what is being done. */
+  #mayConfirm = false
+  #reopening: Promise<void> | null = null
+  readonly #targets: ElementTargets
+  readonly #epoch = new PageEpoch()
+  readonly #logs = new PageLogs()
+  readonly #input: UserInput
+
+  constructor(options: Options) {
+    const { agentId, agentName, orgId, browsers, clipboard, log } = options
+    this.agentId = agentId
+    this.agentName = agentName
+    this.#options = options
+    this.#targets = new ElementTargets(log)
+    this.#input = new UserInput(clipboard)
+    this.#browser = browsers.open(`persist:org-${orgId || 'default-org'}-agent-${agentId}`, { userAgent: USER_AGENT })
+    this.#events = {
+      frame: (tab, jpeg) => {
+        if (tab.id === this.#activeTabId) options.onFrame(jpeg)
+      },
+      popup: (url) => this.#requestTabForPopup(url),
+      navigated: () => this.#forgetPage(),
+      dialog: (tab, { type, message }) => this.#logs.addMessage(tab, 'info', `[${type}] ${message}`),
+      mayConfirm: () => this.#mayConfirm,
+      log,
+    }
+  }
+
+  // ---- tabs
+
+  /** Becomes the active tab. Its page goes on loading. */
+  async createTab(url?: string | null): Promise<BrowserTabInfo> {
+    const tab = await this.#openTab(`eb-tab-${++this.#lastTabNumber}`, url || outsideAddress(DEFAULT_START_PAGE))
+    this.#activate(tab.id)
+    this.#options.log(`Created tab ${tab.id} for agent "${this.agentName}"${url ? ` → ${url}` : ''}`)
+    return { ...tab.info, ...(url && { url }) }
+  }
+
+  async #openTab(id: string, url: string): Promise<BrowserTab> {
+    const tab = await BrowserTab.open(id, this.#browser, this.#events)
+    if (this.#isDestroyed) {
+      void tab.close()
+      throw new Error('The browser was closed.')
+    }
+    this.#logs.follow(tab)
+    this.#tabs.set(id, tab)
+    tab.load(url).catch((error) => {
+      if (!this.#isDestroyed) this.#options.log(`Tab ${id} failed to load ${url}: ${errorMessage(error)}`)
+    })
+    return tab
+  }
+
+  /** The last one stays, empty. Answers false for a tab that is not there. */
+  async closeTab(tabId: string): Promise<boolean> {
+    const tab = this.#tabs.get(tabId)
+    if (!tab) return false
+    if (this.#tabs.size === 1) {
+      this.#forgetTabs()
+      await tab.load('about:blank').catch((error) => this.#options.log(`Tab ${tabId}: ${errorMessage(error)}`))
+      await tab.refresh().catch(() => {}) // it is told with the next state
+      return true
+    }
+    this.#tabs.delete(tabId)
+    void tab.close()
+    if (tabId === this.#activeTabId) this.#activate([...this.#tabs.keys()][0]!)
+    return true
+  }
+
+  switchTab(tabId: string): boolean {
+    if (!this.#tabs.has(tabId)) return false
+    this.#activate(tabId)
+    return true
+  }
+
+  /** Those that are not named keep their order behind the others. */
+  reorderTabs(tabIds: string[]): void {
+    const order = new Set([...tabIds, ...this.#tabs.keys()])
+    this.#tabs = new Map([...order].flatMap((id) => (this.#tabs.has(id) ? [[id, this.#tabs.get(id)!]] : [])))
+  }
+
+  listTabs(): BrowserTabInfo[] {
+    return [...this.#tabs.values()].map((tab) => tab.info)
+  }
+
+  get activeTabId(): string {
+    return this.#activeTabId
+  }
+
+  #activate(tabId: string) {
+    this.#activeTabId = tabId
+    this.#forgetTabs()
+    this.#setFrameRates()
+    const { latestFrame } = this.#tabs.get(tabId)!
+    if (latestFrame) this.#options.onFrame(latestFrame)
+  }
+
+  #requestTabForPopup(url: string) {
+    if (!url || /^(?:about:blank|javascript:)/.test(url)) return
+    const now = Date.now()
+    if (url === this.#lastPopup.url && now - this.#lastPopup.at < POPUP_REPEAT_MS) return
+    this.#lastPopup = { url, at: now }
+    this.#options.onNewTabRequest(url)
+  }
+
+  // ---- who watches and who drives
+
+  get controlMode(): BrowserControlMode {
+    return this.#controlMode
+  }
+
+  setControlMode(mode: BrowserControlMode): void {
+    this.#controlMode = mode
+    this.#options.log(`Control mode for agent "${this.agentName}" → ${mode}`)
+  }
+
+  /** Pictures are only taken while somebody watches, and only of the tab that is seen. */
+  setWatched(isWatched: boolean): void {
+    this.#isWatched = isWatched
+    this.#setFrameRates()
+  }
+
+  #setFrameRates() {
+    for (const tab of this.#tabs.values()) {
+      tab.setFrameRate(this.#isWatched && tab.id === this.#activeTabId ? WATCHED_FRAMES_PER_SECOND : 0)
+    }
+  }
+
+  /** A JPEG of the active tab; null when it can't be had. */
+  async capture(quality: number, width?: number): Promise<Buffer | null> {
+    const tab = this.#tabs.get(this.#activeTabId)
+    if (!tab || tab.isGone) return null
+    return tab.capture(quality, width).catch(() => null)
+  }
+
+  /** The picture that came after `time`, or a new one. */
+  async captureSince(time: number, quality: number): Promise<Buffer | null> {
+    const tab = this.#tabs.get(this.#activeTabId)
+    return tab?.latestFrame && tab.latestFrameAt > time ? tab.latestFrame : this.capture(quality)
+  }
+
+  sendInputEvent(event: BrowserInputEvent): boolean {
+    const tab = this.#tabs.get(this.#activeTabId)
+    if (!tab || tab.isGone) return false
+    this.#input.send(tab, event)
+    return true
+  }
+
+  // ---- what it is like
+
+  async getSessionState(): Promise<Omit<EmbeddedBrowserState, 'visible'>> {
+    // A page may have changed its title since.
+    await Promise.all([...this.#tabs.values()].map((tab) => tab.refresh().catch(() => {})))
+    const { agentId, agentName } = this
+    return { agentId, agentName, tabs: this.listTabs(), activeTabId: this.#activeTabId, controlMode: this.#controlMode }
+  }
+
+  serialize(): SavedBrowser {
+    const { agentId, agentName } = this
+    return {
+      agentId,
+      agentName,
+      tabs: [...this.#tabs.values()].map(({ url, title }) => ({ url, title })),
+      activeTabIndex: Math.max(0, [...this.#tabs.keys()].indexOf(this.#activeTabId)),
+      savedAt: Date.now(),
+    }
+  }
+
+  async restore({ tabs, activeTabIndex }: Pick<SavedBrowser, 'tabs' | 'activeTabIndex'>): Promise<void> {
+    for (const { url } of tabs) await this.createTab(url)
+    const active = this.listTabs()[activeTabIndex]
+    if (active) this.#activate(active.id)
+  }
+
+  /** Its stored data stays. Waits for nothing, as at a quit. */
+  destroy(): void {
+    this.#isDestroyed = true
+    this.#tabs.clear()
+    this.#activeTabId = ''
+    this.#logs.clear()
+    this.#forgetTabs()
+    this.#browser.close()
+    this.#options.log(`Session destroyed for agent "${this.agentName}"`)
+  }
+
+  // ---- navigation
+
+  navigate(url: string): Promise<BrowserToolResult> {
+    return this.#act(async (work) => {
+      this.#forgetPage()
+      const { wasReplaced } = await work.tab.load(url)
+      return this.#arrive(work, ({ title, url: address }) => ({
+        data: `Navigated${wasReplaced ? ' (redirected)' : ''} to: ${title} (${address})`,
+      }))
+    })
+  }
+
+  goBack(): Promise<BrowserToolResult> {
+    return this.#step(-1, 'Cannot go back — no history', 'Went back to')
+  }
+
+  goForward(): Promise<BrowserToolResult> {
+    return this.#step(1, 'Cannot go forward — no forward history', 'Went forward to')
+  }
+
+  #step(step: -1 | 1, missing: string, done: string) {
+    return this.#act(async (work) => {
+      if (!(await work.tab.goTo(step))) return fail('invalid_input', { error: missing })
+      this.#forgetPage()
+      return this.#arrive(work, ({ title }) => ({ data: `${done}: ${title}` }))
+    })
+  }
+
+  reload(): Promise<BrowserToolResult> {
+    return this.#act(async (work) => {
+      this.#forgetPage()
+      await work.tab.call('Page.reload')
+      return this.#arrive(work, ({ title }) => ({ data: `Reloaded: ${title}` }), false)
+    })
+  }
+
+  async #arrive({ tab, epoch }: PageWork, tell: (tab: BrowserTab) => { data: string }, url_changed = true) {
+    await tab.waitForLoad()
+    const { duration_ms } = await waitForPageSettle(tab)
+    await epoch.sample(tab)
+    await tab.refresh()
+    return ok({
+      ...tell(tab),
+      ...this.#whereItIs(tab),
+      observed_change: { url_changed, dom_epoch_changed: true, new_url: tab.url },
+      debug: { settle_duration_ms: duration_ms },
+    })
+  }
+
+  // ---- what the agent does in the page
+
+  click(id: string): Promise<BrowserToolResult> {
+    return this.#act((work) => click(work, id))
+  }
+
+  type(id: string, text: string, options?: { clear?: boolean; submit?: boolean }): Promise<BrowserToolResult> {
+    return this.#act((work) => type(work, id, text, options))
+  }
+
+  press(key: string): Promise<BrowserToolResult> {
+    return this.#act((work) => press(work, key))
+  }
+
+  scroll(direction: string, amount?: number): Promise<BrowserToolResult> {
+    return this.#act((work) => scroll(work, direction, amount))
+  }
+
+  /** Questions of the page are answered with yes meanwhile: the user has allowed what is done. */
+  async whileAllowed<Value>(work: () => Promise<Value>): Promise<Value> {
+    this.#mayConfirm = true
+    try {
+      return await work()
+    } finally {
+      this.#mayConfirm = false
+    }
+  }
+
+  // ---- what the agent sees
+
+  getState(includeScreenshot = false, numbering: Numbering = 'new'): Promise<BrowserToolResult> {
+    return this.#act(async (work) => {
+      const { tab } = work
+      const showPage = async () => {
+        if (!includeScreenshot) return undefined
+        const picture = await captureTab(tab)
+        if (picture.exceeded_budget) {
+          this.#options.log(`get_state screenshot exceeds token budget at ladder floor ${describeOverrun(picture)}`)
+        }
+        return picture
+      }
+      if (!this.#readsWithoutTree) {
+        try {
+          return await this.#readState(work, numbering, showPage)
+        } catch (error) {
+          if (error instanceof PageTimeoutError || tab.isGone) throw error
+          this.#options.log(
+            `getState AX path failed (${errorMessage(error)}); falling back to legacy extractor until the page is left`,
+          )
+          this.#readsWithoutTree = true
+        }
+      }
+      const state = await readLegacyState(tab)
+      const picture = await showPage()
+      const data = JSON.stringify({ ...state, screenshot: picture?.dataUrl })
+      const result = ok({ data, pageTitle: tab.title, pageUrl: tab.url })
+      return picture ? { ...result, compression_applied: picture.applied } : result
+    })
+  }
+
+  async #readState(
+    work: PageWork,
+    numbering: Numbering,
+    showPage: () => Promise<Awaited<ReturnType<typeof captureTab>> | undefined>,
+  ): Promise<BrowserToolResult> {
+    const { tab, targets, epoch } = work
+    const start = performance.now()
+    await epoch.sample(tab)
+    const viewport = await tab.getViewport()
+    const nodes = await readAxNodes(tab)
+    const read = performance.now()
+    const elements = await listElements(tab, nodes, viewport, targets, numbering)
+    const filtered = performance.now()
+    await tab.refresh()
+    const picture = await showPage()
+    const state: PageStateSnapshot = {
+      url: tab.url,
+      title: tab.title,
+      viewport: { width: viewport.vw, height: viewport.vh },
+      scroll: { x: viewport.sx, y: viewport.sy },
+      elements,
+      ...(picture && { screenshot: picture.dataUrl }),
+    }
+    const hint = isSwitchedOn('TARVIO_DISABLE_VISION') ? undefined : await detectEscalationHint(tab, elements.length)
+    const serializing = performance.now()
+    const data = JSON.stringify(state)
+    const end = performance.now()
+    const result = ok({
+      data,
+      ...this.#whereItIs(tab),
+      ...(!isSwitchedOn('TARVIO_DISABLE_TIMING') && {
+        debug: {
+          ax_snapshot_duration_ms: Math.round(read - start),
+          ax_filter_duration_ms: Math.round(filtered - read),
+          serialization_duration_ms: Math.round(end - serializing),
+          total_duration_ms: Math.round(end - start),
+        },
+      }),
+    })
+    return {
+      ...result,
+      ...(hint && { escalation_hint: hint }),
+      ...(picture && { compression_applied: picture.applied }),
+    }
+  }
+
+  screenshot(): Promise<BrowserToolResult> {
+    return this.#act(async ({ tab }) => {
+      const picture = await captureTab(tab)
+      if (picture.exceeded_budget) {
+        this.#options.log(`screenshot exceeds token budget even at ladder floor ${describeOverrun(picture)}`)
+      }
+      const result = ok({ data: picture.dataUrl, ...this.#whereItIs(tab) })
+      return { ...result, compression_applied: picture.applied }
+    })
+  }
+
+  /** Draws numbers on the elements that fit the description best. The agent's own numbers stay as they are. */
+  screenshotAndGround(description: string, limit?: number, numbering: Numbering = 'continue') {
+    return this.#act(async ({ tab, targets }) => {
+      if (isSwitchedOn('TARVIO_DISABLE_VISION')) {
+        return fail('invalid_input', { error: 'eb_screenshot_and_ground disabled via TARVIO_DISABLE_VISION=1' })
+      }
+      const viewport = await tab.getViewport()
+      let entries = targets.listPlaces()
+      if (numbering === 'none' || entries.length === 0) {
+        const elements = await listElements(tab, await readAxNodes(tab), viewport, targets, numbering)
+        entries = elements.flatMap(({ id, interactive_index }) => {
+          const entry = targets.placeOf(id)
+          return entry ? [{ id, interactive_index, entry }] : []
+        })
+      }
+      const query = description.trim()
+      const { candidates, matched_by } = rankGroundingCandidates(entries, query, limit)
+      try {
+        if (candidates.length > 0) {
+          const items = candidates.map(({ label_index, bbox }) => ({ label_index, bbox }))
+          await tab.evaluate(`(${GROUNDING_OVERLAY_SCRIPT})(${JSON.stringify(items)})`)
+          await tab.evaluate('new Promise((painted) => requestAnimationFrame(() => requestAnimationFrame(painted)))')
+        }
+        const picture = await captureTab(tab)
+        if (picture.exceeded_budget) {
+          this.#options.log(`screenshot_and_ground exceeds token budget at ladder floor ${describeOverrun(picture)}`)
+        }
+        const hint = await detectEscalationHint(tab, entries.length)
+        const withHint = hint && { escalation_hint: hint }
+        const result = ok({
+          data: {
+            screenshot: picture.dataUrl,
+            candidates,
+            viewport: { width: viewport.vw, height: viewport.vh },
+            total_elements: entries.length,
+            query,
+            matched_by,
+            ...(!isSwitchedOn('TARVIO_DISABLE_GROUNDING_CONFIDENCE') && {
+              confidence: isGroundingAmbiguous(candidates),
+            }),
+            ...withHint,
+          },
+          ...this.#whereItIs(tab),
+          ...(candidates[0] && { target_fingerprint: candidates[0].fingerprint }),
+        })
+        return { ...result, ...withHint, compression_applied: picture.applied }
+      } finally {
+        if (candidates.length > 0) await tab.evaluate(GROUNDING_OVERLAY_CLEAR_SCRIPT).catch(() => {}) // the page has gone
+      }
+    })
+  }
+
+  /** In the active tab, unless another is named. */
+  async evaluate(code: string, awaitPromise: boolean, tabId?: string): Promise<BrowserToolResult> {
+    if (tabId && !this.#tabs.has(tabId)) return fail('internal_error', { error: `Tab ${tabId} not found.` })
+    return this.#act(({ tab }) => evaluateCode(tabId ? this.#tabs.get(tabId)! : tab, code, awaitPromise))
+  }
+
+  /** The visible text of the active page. */
+  async readText(): Promise<{ text: string; url: string; title: string }> {
+    const { tab } = await this.#startWork()
+    const text = await tab.evaluate('document.body ? document.body.innerText : ""')
+    await tab.refresh()
+    return { text: String(text ?? ''), url: tab.url, title: tab.title }
+  }
+
+  /** Two of them tell whether the page has changed. */
+  async measurePage(): Promise<{ url: string; bodyHashLen: number }> {
+    const tab = this.activeTab
+    if (!tab) return { url: '', bodyHashLen: 0 }
+    const length = await tab.evaluate('document.body ? document.body.innerHTML.length : 0').catch(() => 0)
+    await tab.refresh().catch(() => {})
+    return { url: tab.url, bodyHashLen: Number(length) || 0 }
+  }
+
+  readNetworkLog(filter: Record<string, unknown>): BrowserToolResult {
+    return this.#logs.readNetworkLog(filter)
+  }
+
+  readConsoleLog(filter: Record<string, unknown>): BrowserToolResult {
+    return this.#logs.readConsoleLog(filter)
+  }
+
+  // ---- elements that are named
+
+  idOf(interactiveIndex: number): string | null {
+    return this.#targets.idOf(interactiveIndex)
+  }
+
+  fingerprintOf(id: string): ElementFingerprint | null {
+    return this.#targets.fingerprintOf(id)
+  }
+
+  async describeTarget(id: string): Promise<ConfirmationTarget | null> {
+    const tab = this.activeTab
+    return tab && this.#targets.describe(tab, id)
+  }
+
+  async describeFocusedTarget(): Promise<ConfirmationTarget | null> {
+    const tab = this.activeTab
+    return tab && describeFocusedTarget(tab)
+  }
+
+  /** null while its page is gone. */
+  get activeTab(): BrowserTab | null {
+    const tab = this.#tabs.get(this.#activeTabId)
+    return tab && !tab.isGone ? tab : null
+  }
+
+  // ---- shared by them
+
+  async #act(run: (work: PageWork) => Promise<BrowserToolResult>): Promise<BrowserToolResult> {
+    try {
+      if (!this.#activeTabId) return fail('internal_error', { error: 'No active tab' })
+      return await run(await this.#startWork())
+    } catch (error) {
+      return fail(error instanceof PageTimeoutError ? 'timeout' : 'internal_error', { error: errorMessage(error) })
+    }
+  }
+
+  async #startWork(): Promise<PageWork> {
+    if (this.#tabs.get(this.#activeTabId)?.isGone) {
+      this.#reopening ??= this.#reopenTabs().finally(() => {
+        this.#reopening = null
+      })
+      await this.#reopening
+    }
+    const tab = this.#tabs.get(this.#activeTabId)
+    if (!tab) throw new Error('No active tab')
+    return { tab, targets: this.#targets, epoch: this.#epoch, log: this.#options.log }
+  }
+
+  /** The browser itself has ended. */
+  async #reopenTabs() {
+    const gone = [...this.#tabs.values()].filter(({ isGone }) => isGone)
+    this.#options.log(`Opening ${gone.length} tabs of agent "${this.agentName}" again`)
+    this.#forgetTabs()
+    for (const { id, url } of gone) {
+      const tab = await this.#openTab(id, url || 'about:blank')
+      if (id === this.#activeTabId) await tab.waitForLoad()
+    }
+    this.#setFrameRates()
+  }
+
+  #whereItIs({ title, url }: BrowserTab) {
+    return { pageTitle: title, pageUrl: url, dom_epoch: this.#epoch.value }
+  }
+
+  #forgetPage() {
+    this.#targets.forgetPage()
+    this.#epoch.forgetPage()
+    this.#readsWithoutTree = false
+  }
+
+  #forgetTabs() {
+    this.#forgetPage()
+    this.#targets.forgetAll()
+  }
+}

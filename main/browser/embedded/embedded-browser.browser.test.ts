@@ -1,0 +1,195 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import { AgentBrowsers } from '../../../desktop/chromium/agent-browsers/index.ts'
+import { findInstalledBrowser } from '../../../desktop/chromium/installed-browser.ts'
+import type { BrowserConfirmationRequest } from '../../../window-bridge/browser.ts'
+import type { BrowserToolResult } from './action-result.ts'
+import { EmbeddedBrowserManager } from './embedded-browser-manager.ts'
+import type { PageStateSnapshot } from './page-snapshot.ts'
+
+const PAGES: Record<string, string> = {
+  '/': '<title>Start</title><p>Start',
+  '/form': `<title>Form</title><form action="/sent"><input name="q" aria-label="Search" value="old text"></form>
+    <input aria-label="Code" oninput="this.value = this.value.toUpperCase()">`,
+  '/sent': '<title>Sent</title><p>Thanks',
+  '/chat': `<title>Chat</title><input aria-label="Message"><ul></ul><script>
+    document.querySelector('input').onkeydown = ({ key, target }) => {
+      if (key !== 'Enter') return
+      document.querySelector('ul').innerHTML += '<li>' + target.value
+      target.value = ''
+    }</script>`,
+  '/shop': `<title>Shop</title><button onclick="if (confirm('Sure?')) location.href = '/bought'">Buy now</button>`,
+  '/bought': '<title>Bought</title><p>Yours',
+  '/mail': '<title>Mail</title><button>Read message 0</button>',
+  '/accounts': '<title>Accounts</title><button onclick="document.title = `deleted`">Delete account 1</button>',
+  '/dialog': `<title>Dialog</title><button onclick="alert('Hello'); document.title = 'after'">Greet</button>`,
+}
+const requests: string[] = []
+const server = createServer((request, response) => {
+  requests.push(request.url!)
+  response.setHeader('content-type', 'text/html')
+  response.end(PAGES[request.url!.split('?')[0]!] ?? PAGES['/'])
+})
+const folder = mkdtempSync(join(tmpdir(), 'embedded-browsers-'))
+const chromiums = new AgentBrowsers({ locateFolder: () => join(folder, 'stores'), findBrowser: findInstalledBrowser })
+const confirmations: BrowserConfirmationRequest[] = []
+let site: string
+
+function createManager() {
+  return new EmbeddedBrowserManager({
+    browsers: chromiums,
+    clipboard: { read: async () => 'pasted', write: async () => {} },
+    locateAgents: () => join(folder, 'agents'),
+    deviceFolder: folder,
+    getAgentConfig: () => undefined,
+    organisationMemories: {} as never,
+    completionTransport: {} as never,
+    broadcastToWindows: (channel, ...args) => {
+      if (channel === 'browser:confirmation-required') confirmations.push(args[0] as BrowserConfirmationRequest)
+    },
+    sendToMainWindow: () => {},
+    now: Date.now,
+    log: (message) => process.env['SHOW_LOG'] && console.log(message),
+  })
+}
+let browsers = createManager()
+
+before(async () => {
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  process.env['TARVIO_OUTSIDE_BASE'] = site
+})
+after(async () => {
+  browsers.destroyAll()
+  await chromiums.close()
+  server.close()
+  server.closeAllConnections()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+const act = (action: string, params: object = {}) =>
+  browsers.executeToolAction('ada', 'Ada', action, params as Record<string, unknown>)
+const open = (path: string) => act('navigate', { url: `${site}${path}` })
+async function readState(): Promise<PageStateSnapshot> {
+  return JSON.parse((await act('get_state')).data as string)
+}
+async function indexOf(name: string): Promise<{ interactive_index: number }> {
+  const { elements } = await readState()
+  const found = elements.find((element) => element.name === name)
+  assert.ok(found, `${name} is not among ${JSON.stringify(elements)}`)
+  return { interactive_index: found.interactive_index }
+}
+const evaluate = async (code: string) => ((await act('eval', { code })).data as { result: unknown }).result
+const succeeded = (result: BrowserToolResult) => assert.equal(result.error, undefined)
+
+test('text replaces what a field held, and is sent once', async () => {
+  succeeded(await open('/form'))
+  const sent = await act('type', { ...(await indexOf('Search')), text: 'new text', submit: true })
+  succeeded(sent)
+  assert.equal(sent.pageUrl, `${site}/sent?q=new+text`)
+  assert.equal(requests.filter((path) => path.startsWith('/sent')).length, 1)
+
+  await open('/form')
+  const code = await indexOf('Code')
+  await act('type', { ...code, text: 'sw', clear: false })
+  await act('type', { ...code, text: '1a', clear: false })
+  assert.equal(await evaluate('document.querySelectorAll("input")[1].value'), 'SW1A')
+
+  await open('/chat')
+  await act('type', { ...(await indexOf('Message')), text: 'Hi', submit: true })
+  assert.equal(await evaluate('document.querySelector("ul").innerText'), 'Hi')
+})
+
+test('a purchase waits until the user allows it, and each permission is good for one', async () => {
+  await open('/shop')
+  const button = await indexOf('Buy now')
+  const refused = await act('click', button)
+  assert.deepEqual([refused.reason, refused.retryable], ['awaiting_confirmation', false])
+  const { agentId, targetFingerprint, actionType, reason } = confirmations.at(-1)!
+  assert.deepEqual([agentId, actionType, reason], ['ada', 'click', 'purchase'])
+  assert.equal((await act('press', { key: 'Tab' })).success, true)
+  assert.equal((await act('press', { key: ' ' })).reason, 'awaiting_confirmation')
+
+  browsers.confirmations.issueConfirmationToken({ agentId, targetFingerprint, actionType, reason })
+  const bought = await act('click', button)
+  succeeded(bought)
+  assert.equal(bought.pageTitle, 'Bought')
+  await open('/shop')
+  assert.equal((await act('click', await indexOf('Buy now'))).reason, 'awaiting_confirmation')
+})
+
+test('an element of the page before never stands for another one', async () => {
+  await open('/mail')
+  const { elements } = await readState()
+  await open('/accounts')
+  const missed = await act('click', { id: elements[0]!.id })
+  assert.equal(missed.reason, 'fingerprint_unresolvable')
+  assert.equal((await act('click', { interactive_index: 0 })).reason, 'stale_target')
+  assert.equal(await evaluate('document.title'), 'Accounts')
+})
+
+test('neither a dialog nor an endless promise stops the agent, and the user can take over', async () => {
+  await open('/dialog')
+  succeeded(await act('click', await indexOf('Greet')))
+  assert.equal(await evaluate('document.title'), 'after')
+  const { messages } = (await act('console_log', { pattern: 'Hello' })).data as { messages: object[] }
+  assert.equal(messages.length, 1)
+  await evaluate('console.log("a".repeat(40) + "!")')
+  assert.equal((await act('console_log', { pattern: '^(a+)+$' })).reason, 'invalid_input', 'given up in time')
+
+  await browsers.setControlMode('ada', 'user')
+  assert.match((await act('close')).error!, /^User has taken control/)
+  assert.equal((await act('get_state')).success, true)
+  const session = browsers.getSession('ada')!
+  await browsers.setControlMode('ada', 'agent')
+  await open('/form')
+  const box = await evaluate('JSON.stringify(document.querySelector("input").getBoundingClientRect())')
+  const { x, y } = JSON.parse(String(box))
+  const mouse = { x: x + 5, y: y + 5, button: 'left', clickCount: 1 } as const
+  session.sendInputEvent({ type: 'mouseDown', ...mouse })
+  session.sendInputEvent({ type: 'mouseUp', ...mouse })
+  session.sendInputEvent({ type: 'keyDown', keyCode: 'a', modifiers: ['control'] })
+  session.sendInputEvent({ type: 'keyDown', keyCode: 'v', modifiers: ['control'] })
+  session.sendInputEvent({ type: 'keyDown', keyCode: '!', modifiers: [] })
+  session.sendInputEvent({ type: 'char', keyCode: '!', modifiers: [] })
+  for (let tries = 0; tries < 50 && (await evaluate('document.querySelector("input").value')) !== 'pasted!'; tries++) {
+    await wait(100)
+  }
+  assert.equal(await evaluate('document.querySelector("input").value'), 'pasted!')
+})
+
+test('programs beside the app work in the browser, and its tabs come back after a restart', async () => {
+  const { port } = await browsers.startHttpService()
+  const token = readFileSync(join(folder, 'embedded-browser-token'), 'utf8')
+  const call = async (body: object, authorization = `Bearer ${token}`) => {
+    const address = `http://127.0.0.1:${port}/tool`
+    const response = await fetch(address, { method: 'POST', headers: { authorization }, body: JSON.stringify(body) })
+    return { status: response.status, answer: (await response.json()) as BrowserToolResult }
+  }
+  assert.equal((await call({ agentId: 'ada', action: 'list_tabs' }, 'Bearer ')).status, 401)
+  assert.equal((await call({ agentId: '../ada', action: 'list_tabs' })).status, 400)
+  const opened = await call({ agentId: 'ada', action: 'new_tab', params: { url: `${site}/sent` } })
+  assert.match(String(opened.answer.data), /^Opened new tab at /)
+  await evaluate('document.cookie = "login=yes; max-age=1000"')
+
+  browsers.destroyAll()
+  assert.ok(!existsSync(join(folder, 'embedded-browser-token')))
+  browsers = createManager()
+  assert.match((await act('list_tabs')).error!, /^No browser session/)
+  await browsers.createBrowser('ada', 'Ada')
+  const tabs = String((await act('list_tabs')).data).split('\n')
+  assert.equal(tabs.length, 2)
+  await act('navigate', { url: `${site}/sent` })
+  assert.equal(await evaluate('document.cookie'), 'login=yes')
+  const runs = browsers.recordings.listRuns('ada')
+  assert.ok(runs[0]!.actionCount > 5 && runs[0]!.firstScreenshot)
+  assert.equal((await act('close')).data, 'Browser closed.')
+  assert.ok(!existsSync(join(folder, 'agents', 'ada', 'browser-state.json')))
+})

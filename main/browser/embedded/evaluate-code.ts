@@ -1,0 +1,36 @@
+/** Runs a short script of an agent in a page and tells what it returned. */
+import { errorMessage } from '../../../window-bridge/result.ts'
+import { type BrowserToolResult, fail, ok } from './action-result.ts'
+import type { BrowserTab } from './browser-tab.ts'
+
+const NETWORK_CALLS = ['fetch(', 'XMLHttpRequest', 'navigator.sendBeacon', 'postMessage']
+
+type EvalResult = { ok: boolean; result?: unknown; error?: string; type: string }
+
+/** What holds for one look at the page only, so the answer says itself whether the script went well. */
+export async function evaluateCode(tab: BrowserTab, code: string, awaitPromise: boolean): Promise<BrowserToolResult> {
+  if (!code.trim()) return fail('invalid_input', { error: 'eb_eval requires a non-empty code string.' })
+  if (NETWORK_CALLS.some((call) => code.includes(call))) {
+    return failed('network calls not permitted via eb_eval — use eb_navigate or eb_network_log')
+  }
+  try {
+    return ok({ data: toEvalResult(await tab.evaluate(code, { awaitPromise })) })
+  } catch (error) {
+    return failed(errorMessage(error))
+  }
+}
+
+function failed(error: string): BrowserToolResult {
+  return ok({ data: { ok: false, error, type: 'undefined' } satisfies EvalResult })
+}
+
+export function toEvalResult(value: unknown): EvalResult {
+  if (value === undefined) return { ok: true, type: 'undefined' }
+  if (value === null) return { ok: true, result: null, type: 'null' }
+  if (typeof value !== 'object') return { ok: true, result: value, type: typeof value }
+  try {
+    return { ok: true, result: JSON.parse(JSON.stringify(value)), type: 'object' }
+  } catch {
+    return { ok: false, error: 'return value not serializable', type: 'object' }
+  }
+}

@@ -1,0 +1,88 @@
+/** Judges by its words whether an action buys, pays, books, deletes or signs something, so that the user has to allow it. */
+import type { BrowserConfirmationRequest, ConfirmationActionType } from '../../../window-bridge/browser.ts'
+import type { ConfirmationTarget } from './element-targets.ts'
+import { isSwitchedOn } from './switches.ts'
+
+type Verdict =
+  | { irreversible: true; reason: string; confidence: 'high' | 'medium'; signals: string[] }
+  | { irreversible: false; confidence: 'low'; signals: string[] }
+type JudgedTarget = Pick<ConfirmationTarget, 'accessibleName' | 'text' | 'isSubmitControl' | 'form'>
+
+/** Without a word boundary behind them: "Payment" begins with "pay". */
+const VERBS: [verb: string, pattern: RegExp][] = [
+  [
+    'purchase/payment',
+    /^(?:buy|purchase|pay|place order|complete order|confirm purchase|confirm payment|submit payment)/i,
+  ],
+  ['booking', /^(?:book now|book flight|reserve now)/i],
+  ['destructive', /^(?:delete|remove|destroy|wipe|cancel subscription|close account|deactivate)/i],
+]
+const PAYMENT_PATH = /checkout|payment|billing|purchase|order\/confirm|subscribe/i
+const GENERIC = /^(?:submit|save)$/i
+
+const SENT_WITH_ENTER = 'Enter/submit would submit a form with password, credit-card, or payment-related fields'
+const SENT_WITH_BUTTON = 'submit-like target in a form with email, password, credit-card, or payment-related fields'
+
+/** The first that fits decides. */
+const CATEGORIES: [category: string, searched: 'all' | 'name' | 'place', pattern: RegExp][] = [
+  ['booking', 'all', /book|reserve/i],
+  ['destructive_action', 'all', /delete|remove|destroy|wipe|cancel subscription|close account|deactivate/i],
+  ['purchase', 'name', /^(?:buy|purchase|place order|complete order|confirm purchase)/i],
+  ['payment', 'place', /payment|pay|charge|billing|checkout|card/i],
+  ['purchase', 'all', /purchase|order/i],
+  ['submit_authenticated_form', 'all', /password|email|publish|post|submit/i],
+  ['account_modification', 'all', /account|subscribe/i],
+]
+
+export function classifyIrreversibleAction(
+  target: JudgedTarget,
+  actionType: ConfirmationActionType,
+  page: Pick<BrowserConfirmationRequest, 'pageUrl'>,
+): Verdict {
+  const harmless = (signals: string[] = []): Verdict => ({ irreversible: false, confidence: 'low', signals })
+  if (isSwitchedOn('TARVIO_DISABLE_CONFIRMATION_GATE')) return harmless()
+
+  const { accessibleName, text, isSubmitControl, form } = target
+  const fullText = tidy(`${accessibleName} ${text}`)
+  const name = tidy(accessibleName || text)
+  const path = URL.parse(page.pageUrl)?.pathname ?? page.pageUrl
+  const isSensitive = Boolean(form && (form.hasPassword || form.hasCreditCardLike || form.hasPaymentLike))
+  const isAuthenticated = isSensitive || Boolean(form?.hasEmail)
+
+  if (actionType === 'press_enter' && !isSubmitControl && !isSensitive) {
+    const note =
+      'Enter on generic submit/save context ignored because focused target is not submit-like or payment/auth form-bound'
+    return harmless(GENERIC.test(name) ? [note] : [])
+  }
+
+  const hard = VERBS.filter(([, pattern]) => pattern.test(name)).map(
+    ([verb]) => `accessible name starts with ${verb} verb: "${accessibleName || text}"`,
+  )
+  if (/[$£€¥]/.test(fullText) && /pay|charge|purchase|buy|order/i.test(fullText)) {
+    hard.push('target text combines a payment verb with a currency amount')
+  }
+  if (PAYMENT_PATH.test(path) && isSubmitControl) hard.push(`payment-like URL path "${path}" plus submit-like target`)
+
+  const soft: string[] = []
+  if (isSensitive && actionType !== 'click') soft.push(SENT_WITH_ENTER)
+  if (/^(?:submit|send|publish|post)/i.test(name) && isAuthenticated) soft.push(SENT_WITH_BUTTON)
+  if (/transfer|withdraw|wire|send money/i.test(fullText)) soft.push('target text references money movement')
+
+  const notes =
+    GENERIC.test(name) && !isAuthenticated
+      ? ['generic submit/save target on a form without authentication or payment signals']
+      : []
+  const [reasons, confidence] = hard.length > 0 ? ([hard, 'high'] as const) : ([soft, 'medium'] as const)
+  if (reasons.length === 0) return harmless(notes)
+  const signals = hard.length > 0 ? [...hard, ...soft, ...notes] : [...soft, ...notes]
+  return { irreversible: true, reason: confirmationCategory(name, path, reasons), confidence, signals }
+}
+
+export function confirmationCategory(name: string, path: string, signals: string[]): string {
+  const texts = { all: [name, path, ...signals].join(' '), name, place: `${name} ${path}` }
+  return CATEGORIES.find(([, place, pattern]) => pattern.test(texts[place]))?.[0] ?? 'purchase'
+}
+
+function tidy(text: string): string {
+  return text.replace(/\s+/g, ' ').trim()
+}

@@ -1,0 +1,60 @@
+/**
+ * Runs on an element: whether it can be clicked or typed into now, and where its centre is. `intent` is "click" or "type",
+ * `block` where it is scrolled to.
+ */
+const EDITABLE = [
+  'input:not([readonly]):not([type=hidden])',
+  'textarea:not([readonly])',
+  'select',
+  '[contenteditable=true]',
+  '[contenteditable=""]',
+  '[contenteditable=plaintext-only]',
+  '[role=textbox]',
+  '.ProseMirror',
+  '[data-lexical-editor]',
+].join(',')
+
+export const ACTIONABILITY_CHECK_SCRIPT = `async function (intent, block) {
+  const element = this
+  const no = (reason) => ({ ok: false, reason })
+  if (element?.nodeType !== 1 || !element.isConnected) return no('not_attached')
+  try { element.scrollIntoView({ block, inline: 'nearest', behavior: 'instant' }) } catch {}
+  const style = getComputedStyle(element)
+  if (style.visibility === 'hidden' || style.display === 'none') return no('not_visible')
+  if (Number.parseFloat(style.opacity || '1') === 0) return no('not_visible')
+  const first = element.getBoundingClientRect()
+  if (first.width === 0 || first.height === 0) return no('not_visible')
+  await new Promise((painted) => requestAnimationFrame(() => requestAnimationFrame(painted)))
+  const box = element.getBoundingClientRect()
+  if (['x', 'y', 'width', 'height'].some((side) => box[side] !== first[side])) return no('not_stable')
+  const center = { x: box.x + box.width / 2, y: box.y + box.height / 2 }
+
+  if (intent === 'click') {
+    if (style.pointerEvents === 'none') return no('not_receiving_pointer')
+    let hit = document.elementFromPoint(center.x, center.y)
+    while (hit?.shadowRoot && hit !== element) {
+      const inner = hit.shadowRoot.elementFromPoint(center.x, center.y)
+      if (!inner || inner === hit) break
+      hit = inner
+    }
+    const isWithin = (inner, outer) => {
+      for (let node = inner; node; node = node.parentNode ?? node.host) if (node === outer) return true
+      return false
+    }
+    if (!hit || !(isWithin(hit, element) || isWithin(element, hit))) return no('not_receiving_pointer')
+  }
+  if (element.disabled === true || element.getAttribute('aria-disabled') === 'true') return no('not_enabled')
+  if (intent === 'type') {
+    const editable = ${JSON.stringify(EDITABLE)}
+    const holdsEditor = (root) =>
+      root.querySelector(editable) !== null ||
+      [...root.querySelectorAll('*')].some(({ shadowRoot }) => shadowRoot?.querySelector(editable))
+    let canType = element.isContentEditable
+    try {
+      canType ||= element.matches(editable) || holdsEditor(element) ||
+        Boolean(element.shadowRoot && element.shadowRoot.querySelector(editable))
+    } catch {}
+    if (!canType) return no('not_editable')
+  }
+  return { ok: true, center }
+}`

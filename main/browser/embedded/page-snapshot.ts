@@ -1,0 +1,161 @@
+/** What an agent sees of a page before it acts: where it is, and the elements that it can use, the most useful first. */
+import { cutText } from '../../cut-text.ts'
+import type { BrowserTab, Viewport } from './browser-tab.ts'
+import { type Box, type ElementTargets, getBox, type TargetEntry } from './element-targets.ts'
+import {
+  type AxNode,
+  type AxNodes,
+  axName,
+  axText,
+  type ElementFingerprint,
+  fingerprintFromAxNode,
+  indexNodes,
+  walkNodes,
+} from './fingerprint.ts'
+import { LEGACY_SNAPSHOT_SCRIPT, type LegacyPageSnapshot } from './page-scripts/legacy-snapshot.ts'
+import { isSwitchedOn } from './switches.ts'
+
+const PRIMARY_ROLES =
+  'button link textbox combobox searchbox listbox checkbox radio menuitem tab switch slider spinbutton'.split(' ')
+const SECONDARY_ROLES = 'option menuitemradio menuitemcheckbox treeitem tab radio'.split(' ')
+const MAX_ELEMENTS = 100
+const MAX_PRIMARY_IN_VIEW = 50
+const MAX_SECONDARY_IN_VIEW = 100
+const MAX_LEGACY_ELEMENTS = 50
+const MAX_TEXT_LENGTH = 200
+
+export type SnapshotElement = {
+  /** Empty where it can only be read. */
+  id: string
+  interactive_index: number
+  role: string
+  name: string
+  value: string
+  disabled: boolean
+  focused: boolean
+  fingerprint?: ElementFingerprint
+}
+export type PageStateSnapshot = {
+  url: string
+  title: string
+  viewport: { width: number; height: number }
+  scroll: { x: number; y: number }
+  elements: SnapshotElement[]
+  /** A picture as a data address. */
+  screenshot?: string
+}
+
+/**
+ * Who the list is for. The agent gets new numbers with it, and what it was shown before is forgotten. Lists that it never sees
+ * leave its numbers alone; `continue` numbers on from them, for elements of which it is told after all.
+ */
+export type Numbering = 'new' | 'none' | 'continue'
+
+type Candidate = { node: AxNode; box: Box; order: number }
+
+export async function listElements(
+  tab: BrowserTab,
+  nodes: AxNodes,
+  viewport: Viewport,
+  targets: ElementTargets,
+  numbering: Numbering,
+): Promise<SnapshotElement[]> {
+  const isOlderWalk = isSwitchedOn('TARVIO_DISABLE_INTERACTIVE_FILTER')
+  const candidates = await findCandidates(tab, nodes)
+  const chosen = isOlderWalk ? chooseInView(candidates, viewport) : chooseBest(candidates, viewport)
+  if (numbering === 'new') targets.forgetAll()
+  // An id that the agent knows from another page goes on meaning what it meant there.
+  const nameable = chosen.filter(({ node }) => !targets.isOfOtherDocument(`ax_${node.nodeId}`, tab.documentId))
+  return nameable.map(({ node, box }, place) => {
+    const id = `ax_${node.nodeId}`
+    const index = numbering === 'continue' ? (targets.numberOf(id) ?? targets.nextNumber) : place
+    const fingerprint = targets.fingerprintOf(id) ?? fingerprintFromAxNode(node, nodes, index)
+    const entry: TargetEntry = {
+      backendNodeId: node.backendDOMNodeId!,
+      bbox: box,
+      role: axText(node.role),
+      name: axName(node),
+      fingerprint,
+    }
+    targets.remember(id, entry, tab.documentId, numbering === 'none' || isOlderWalk ? undefined : index)
+    return {
+      id,
+      interactive_index: index,
+      role: entry.role,
+      name: entry.name,
+      value: cutText(axText(node.value), MAX_TEXT_LENGTH),
+      disabled: hasProperty(node, 'disabled'),
+      focused: hasProperty(node, 'focused'),
+      fingerprint,
+    }
+  })
+}
+
+export async function readAxNodes(tab: BrowserTab): Promise<AxNodes> {
+  return indexNodes(await tab.getAxTree())
+}
+
+/** All places are asked for at once: one after the other takes twenty times as long. */
+async function findCandidates(tab: BrowserTab, nodes: AxNodes): Promise<Candidate[]> {
+  const usable = [...walkNodes(nodes)].filter((node) => {
+    const role = axText(node.role)
+    const isInteractive = PRIMARY_ROLES.includes(role) || SECONDARY_ROLES.includes(role)
+    return isInteractive && !node.ignored && (axText(node.name) || axText(node.value)) !== ''
+  })
+  const boxes = await Promise.all(usable.map((node) => getBox(tab, node.backendDOMNodeId)))
+  return usable.flatMap((node, order) => {
+    const box = boxes[order]
+    return box ? [{ node, box, order }] : []
+  })
+}
+
+function chooseBest(candidates: Candidate[], viewport: Viewport): Candidate[] {
+  const scoreOf = ({ node, box }: Candidate) =>
+    (isInView(box, viewport) ? 10 : 0) + (axText(node.name) ? 5 : 0) + 3 - (hasProperty(node, 'disabled') ? 5 : 0)
+  return candidates
+    .map((candidate) => ({ candidate, score: scoreOf(candidate) }))
+    .sort((a, b) => b.score - a.score || a.candidate.order - b.candidate.order)
+    .slice(0, MAX_ELEMENTS)
+    .map(({ candidate }) => candidate)
+}
+
+function chooseInView(candidates: Candidate[], viewport: Viewport): Candidate[] {
+  const [primary, secondary]: [Candidate[], Candidate[]] = [[], []]
+  for (const candidate of candidates) {
+    const role = axText(candidate.node.role)
+    if (role === 'listbox' || !isInView(candidate.box, viewport)) continue
+    if (PRIMARY_ROLES.includes(role) && primary.length < MAX_PRIMARY_IN_VIEW) primary.push(candidate)
+    else if (SECONDARY_ROLES.includes(role) && secondary.length < MAX_SECONDARY_IN_VIEW) secondary.push(candidate)
+  }
+  return [...primary, ...secondary]
+}
+
+function isInView({ x, y, w, h }: Box, { vw, vh }: Viewport): boolean {
+  return w > 0 && h > 0 && x + w > 0 && x < vw && y + h > 0 && y < vh
+}
+
+function hasProperty({ properties = [] }: AxNode, wanted: string): boolean {
+  return properties.some(({ name, value }) => name === wanted && value.value === true)
+}
+
+/** Can be read, but nothing in it can be used. */
+export async function readLegacyState(tab: BrowserTab): Promise<PageStateSnapshot> {
+  const { elements, viewport, scroll } = (await tab.evaluate(LEGACY_SNAPSHOT_SCRIPT)) as LegacyPageSnapshot
+  return {
+    url: tab.url,
+    title: tab.title,
+    viewport,
+    scroll,
+    elements: elements
+      .slice(0, MAX_LEGACY_ELEMENTS)
+      .map(({ tagName, role, label, text, disabled }, interactive_index) => ({
+        id: '',
+        interactive_index,
+        role: role || tagName,
+        name: cutText(label || text, MAX_TEXT_LENGTH),
+        value: '',
+        disabled,
+        focused: false,
+      })),
+  }
+}

@@ -1,0 +1,80 @@
+/** Waits until an element can be used, and until a page has reacted to what was done. */
+import { setTimeout as wait } from 'node:timers/promises'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import { isRecord } from '../../../window-bridge/shapes.ts'
+import type { ActionabilityReason } from './action-result.ts'
+import type { BrowserTab } from './browser-tab.ts'
+import { ACTIONABILITY_CHECK_SCRIPT } from './page-scripts/actionability.ts'
+import { PAGE_SETTLE_SCRIPT } from './page-scripts/settle.ts'
+import { isSwitchedOn } from './switches.ts'
+
+const ACTIONABILITY_BUDGET_MS = 2_500
+const BACKOFF_MS = [0, 20, 100, 100, 500]
+const SCROLL_ALIGNMENTS = ['center', 'start', 'end']
+const SETTLE = { budgetMs: 2_000, quietMs: 250, ariaBusyCapMs: 1_000 }
+const SETTLE_GRACE_MS = 500
+const NAVIGATION_WAIT_MS = 1_000
+const READY_TIMEOUT_MS = 500
+const READY_POLL_MS = 50
+
+export type Point = { x: number; y: number }
+type Verdict = { ok: true; center: Point } | { ok: false; reason: ActionabilityReason }
+export type Actionability = { duration_ms: number } & Verdict
+
+/** Tries again until the element can be clicked or typed into, each time scrolled to another place. */
+export async function waitForActionability(
+  tab: BrowserTab,
+  backendNodeId: number,
+  intent: 'click' | 'type',
+): Promise<Actionability> {
+  const start = performance.now()
+  const elapsed = () => Math.round(performance.now() - start)
+  let reason: ActionabilityReason = 'timeout'
+  for (let attempt = 0; elapsed() < ACTIONABILITY_BUDGET_MS; attempt++) {
+    await wait(BACKOFF_MS[attempt] ?? BACKOFF_MS.at(-1))
+    if (elapsed() >= ACTIONABILITY_BUDGET_MS) break
+    const verdict = await check(tab, backendNodeId, intent, SCROLL_ALIGNMENTS[attempt % 3]!)
+    if (verdict?.ok) return { ...verdict, duration_ms: elapsed() }
+    if (verdict) reason = verdict.reason
+  }
+  return { ok: false, reason, duration_ms: elapsed() }
+}
+
+/** null when the page gave no usable answer. */
+async function check(tab: BrowserTab, backendNodeId: number, ...args: string[]): Promise<Verdict | null> {
+  try {
+    return (await tab.callOn(backendNodeId, ACTIONABILITY_CHECK_SCRIPT, ...args)) as Verdict
+  } catch (error) {
+    return /\bnode\b.* (?:id|found|belong)/i.test(errorMessage(error)) ? { ok: false, reason: 'resolve_failed' } : null
+  }
+}
+
+export type Settled = { ok: boolean; reason?: string; duration_ms: number }
+
+/** Never fails an action: a page that goes on changing is left to itself. */
+export async function waitForPageSettle(tab: BrowserTab, { waitForNavFirst = false } = {}): Promise<Settled> {
+  if (isSwitchedOn('TARVIO_DISABLE_SETTLE')) return { ok: true, reason: 'disabled', duration_ms: 0 }
+  const start = performance.now()
+  const elapsed = () => Math.round(performance.now() - start)
+  if (waitForNavFirst) await tab.waitForLoad(NAVIGATION_WAIT_MS)
+  try {
+    const script = `(${PAGE_SETTLE_SCRIPT})(${JSON.stringify(SETTLE)})`
+    const outcome = await tab.evaluate(script, {}, SETTLE.budgetMs + SETTLE_GRACE_MS)
+    if (isRecord(outcome)) return { duration_ms: elapsed(), ...outcome } as Settled
+  } catch {
+    // Another page has come meanwhile; what the agent does next is meant for that one.
+    await tab.waitForLoad(NAVIGATION_WAIT_MS)
+  }
+  return { ok: false, reason: 'settle_error', duration_ms: elapsed() }
+}
+
+export async function waitForDocumentReady(tab: BrowserTab): Promise<{ ok: boolean; duration_ms: number }> {
+  const start = performance.now()
+  while (true) {
+    const state = await tab.evaluate('document.readyState').catch(() => 'loading')
+    const duration_ms = Math.round(performance.now() - start)
+    if (state !== 'loading') return { ok: true, duration_ms }
+    if (duration_ms >= READY_TIMEOUT_MS) return { ok: false, duration_ms }
+    await wait(READY_POLL_MS)
+  }
+}

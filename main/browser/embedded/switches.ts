@@ -1,0 +1,22 @@
+/** Switches of the environment by which parts of the agents' browsers are tried out or turned off. Read at every use. */
+export type BrowserSwitch =
+  | 'TARVIO_DISABLE_ACTIONABILITY'
+  | 'TARVIO_DISABLE_BATCH'
+  | 'TARVIO_DISABLE_CONFIRMATION_GATE'
+  | 'TARVIO_DISABLE_FINGERPRINT'
+  | 'TARVIO_DISABLE_GROUNDING_CONFIDENCE'
+  | 'TARVIO_DISABLE_INTERACTIVE_FILTER'
+  | 'TARVIO_DISABLE_POSTNAV_RESOLVER'
+  | 'TARVIO_DISABLE_RETRY_CAP'
+  | 'TARVIO_DISABLE_SCREENSHOT_COMPRESSION'
+  | 'TARVIO_DISABLE_SETTLE'
+  | 'TARVIO_DISABLE_TIMING'
+  | 'TARVIO_DISABLE_TYPED_RESULTS'
+  | 'TARVIO_DISABLE_VISION'
+  | 'TARVIO_ENABLE_DOMAIN_MEMORY'
+  | 'TARVIO_ENABLE_LEGACY_INDEX'
+  | 'TARVIO_ENABLE_SILENT_FAILURE_DETECTOR'
+
+export function isSwitchedOn(name: BrowserSwitch): boolean {
+  return process.env[name] === '1'
+}

@@ -1,0 +1,33 @@
+import { isRecord } from './shapes.ts'
+
+const MAX_LENGTH = 40
+
+/** A few words for what an agent did in its browser. Recorded actions may be of any version of the app. */
+export function actionLabel(action: string, params: unknown): string {
+  const { url, index, text, key, direction } = isRecord(params) ? params : {}
+  switch (action) {
+    case 'navigate':
+    case 'open':
+      return cut(`navigate → ${typeof url === 'string' && url ? hostOf(url) : 'unknown'}`)
+    case 'click':
+      return typeof index === 'number' ? `click [${index}]` : 'click'
+    case 'type':
+      return cut(`type '${typeof text === 'string' ? text : ''}'`)
+    case 'press':
+      return typeof key === 'string' && key ? `press ${key}` : 'press'
+    case 'scroll':
+      return direction === 'down' ? 'scroll ↓' : direction === 'up' ? 'scroll ↑' : 'scroll'
+    case 'new_tab':
+      return 'new tab'
+    default:
+      return action
+  }
+}
+
+function hostOf(url: string): string {
+  return URL.parse(url)?.hostname.replace(/^www\./, '') ?? url
+}
+
+function cut(text: string): string {
+  return text.length > MAX_LENGTH ? `${text.slice(0, MAX_LENGTH - 1)}…` : text
+}
