@@ -13,7 +13,8 @@ export function outsideAddress(address: string): string {
     console.warn(`[outside] TARVIO_OUTSIDE_BASE is ignored: ${base} is not a loopback address`)
     return address
   }
-  return `${base.replace(/\/+$/, '')}/${address.replace(/^https?:\/\//, '')}`
+  const place = `${base.replace(/\/+$/, '')}/${address.replace(/^(https?|wss):\/\//, '')}`
+  return address.startsWith('wss:') ? place.replace(/^http/, 'ws') : place
 }
 
 export function isLoopback(address: string): boolean {

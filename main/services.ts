@@ -41,7 +41,7 @@ import { createImportServices, serveImportPages } from './services/import-servic
 import { serveMcpPages } from './services/mcp-pages.ts'
 import { createMemoryServices, serveMemoryPages } from './services/memory-services.ts'
 import { createMemorySweeps } from './services/memory-sweeps.ts'
-import { createMessagingServices } from './services/messaging-services.ts'
+import { createMessagingServices, serveMessagingPages } from './services/messaging-services.ts'
 import { createModelServices, serveModelPages } from './services/model-services.ts'
 import { createOnboardingServices, serveOnboardingPages } from './services/onboarding-services.ts'
 import { createOrbServices, serveOrbPages } from './services/orb-services.ts'
@@ -165,7 +165,6 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     programs,
     signIns,
   })
-  const messaging = createMessagingServices()
 
   // ---- the user and the chat engine
   const account = createAccountServices({
@@ -259,6 +258,17 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     programs,
     log: (message) => frame.log('EXTRACT_FILE_TEXT', message),
   })
+  const messaging = createMessagingServices({
+    ...models,
+    ...cliChats,
+    ...channels,
+    ...account,
+    ...chat,
+    frame,
+    programs,
+    documentTexts,
+    pickedPaths,
+  })
   const autoUpdates = new AutoUpdates({
     system: shell.system,
     userDataFolder: shell.app.userDataFolder,
@@ -337,5 +347,6 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   serveExtensionBridgePages(pages)
   serveBrowserPages(pages)
   serveImportPages(pages)
+  serveMessagingPages(pages)
   return services
 }

@@ -11,6 +11,9 @@ type Dependencies = {
   log: (message: string) => void
 }
 
+/** `brokeOff`: it failed after it had used tools, so nobody else may carry the message out again. */
+export type CliAnswer = { text: string; brokeOff?: true }
+
 /** Lets messages that arrive from outside channels be answered by a coding CLI on this computer. */
 export class CliDispatcher {
   readonly #daemons: Map<string, Daemon>
@@ -30,27 +33,29 @@ export class CliDispatcher {
     return this.#daemons.has(model)
   }
 
-  /** Null when the CLI failed or said nothing. */
+  /** Null when the CLI did nothing: it neither said anything nor used a tool. */
   async send(
     model: string,
     prompt: string,
     threadKey: string,
     externalContext: ExternalContext,
-  ): Promise<{ text: string } | null> {
+  ): Promise<CliAnswer | null> {
     const daemon = this.#daemons.get(model)
     if (!daemon) return null
     let text = ''
+    let hasUsedTools = false
     try {
       for await (const event of daemon.send({ text: prompt, threadKey, externalContext })) {
         if (event.type === 'text_chunk') text += event.text
+        if (event.type === 'tool_call' || event.type === 'tool_call_complete') hasUsedTools = true
         if (event.type === 'error') throw new Error(event.message)
         if (event.type === 'session_dead') throw new Error(`it ended with ${event.signal ?? `code ${event.exitCode}`}`)
       }
     } catch (error) {
       this.#log(`[external-bridge] CLI dispatch (${model}) failed: ${errorMessage(error)}`)
-      return null
+      return hasUsedTools ? { text: '', brokeOff: true } : null
     }
-    return text.trim() ? { text } : null
+    return text.trim() || hasUsedTools ? { text } : null
   }
 
   /** Only for this thread: others may be waiting, or being answered. */

@@ -1,30 +1,23 @@
 import type { ExternalChannels } from '../channels/index.ts'
-import type { TarvioEngine } from '../engine/index.ts'
-import { readOrCreateDaemonControlToken } from '../messaging/daemon-control-token.ts'
-import type { ExternalBridgeServer, MessagingDaemon } from '../services/messaging-services.ts'
-import type { AccountProfiles } from './accounts/account-profiles.ts'
+import type { ExternalBridgeServer } from '../messaging/bridge/external-bridge-server.ts'
+import type { MessagingDaemon } from '../messaging/messaging-daemon.ts'
 import type { Attempt } from './attempt.ts'
-import type { CliDispatcher } from './cli-dispatcher.ts'
 import type { AppMode } from './run-mode.ts'
 
 type Dependencies = {
-  accounts: Pick<AccountProfiles, 'getAccountUserDataPath'>
-  externalBridgeServer: ExternalBridgeServer
-  messagingDaemon: MessagingDaemon
-  externalChannels: ExternalChannels
-  tarvioEngine: TarvioEngine
-  cliDispatcher: CliDispatcher
+  externalBridgeServer: Pick<ExternalBridgeServer, 'start'>
+  messagingDaemon: Pick<MessagingDaemon, 'ensureDaemon'>
+  externalChannels: Pick<ExternalChannels, 'hasExternalChannelAccounts'>
   attempt: Attempt
   log: (message: string) => void
 }
 
 /** Opens the door through which the messaging daemon hands over what people write in outside channels. */
 export async function startExternalBridge(mode: AppMode, dependencies: Dependencies): Promise<void> {
-  const { accounts, externalBridgeServer, tarvioEngine, cliDispatcher, attempt, log } = dependencies
+  const { externalBridgeServer, attempt, log } = dependencies
   await attempt('[external-bridge] failed to start', async () => {
-    const token = readOrCreateDaemonControlToken(accounts.getAccountUserDataPath())
     try {
-      await externalBridgeServer.start({ token, engine: tarvioEngine, cliDispatcher })
+      await externalBridgeServer.start()
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'BRIDGE_PORT_IN_USE') throw error
       log('[external-bridge] port 18792 already bound — another Tarvio instance is hosting the bridge; skipping')

@@ -540,6 +540,23 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'tarvio:disconnect-connector': [isText],
   'pipedream:disconnect': [isText],
 
+  // Messaging from outside
+  'daemon:connector-start': [isText],
+  'daemon:connector-stop': [isText],
+  'daemon:connector-reconnect': [isText],
+  'daemon:pairing-approve': [isText],
+  'daemon:pairing-verify': [isText, isText],
+  'daemon:pairing-block': [isText],
+  'daemon:peer-forget': [isText],
+  'daemon:save-telegram-token': [isText],
+  'daemon:save-slack-tokens': [isText, isText],
+  'daemon:upsert-slack-workspace-peer': [
+    recordOf<{ teamId: string; teamName: string }>({ teamId: isText, teamName: isText }),
+  ],
+  'worker:poll-oauth-result': [isText],
+  'worker:composio-connect': [isText, isText],
+  'worker:composio-complete': [isText, isText],
+
   // MCP servers
   'tarvio:mcp-connect': [isText, isMcpServerConfig],
   'tarvio:mcp-disconnect': [isText],

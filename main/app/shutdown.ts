@@ -74,6 +74,8 @@ export class Shutdown {
     stop('Codex daemon', () => services.codexDaemon.stop())
     stop('Gemini daemon', () => services.geminiDaemon.stop())
     stop('skills', () => services.skillManager.shutdown())
+    stop('messaging bridge', () => services.externalBridgeServer.close())
+    stop('messaging daemon', () => services.messagingDaemon.close())
     stop('likes', () => services.likes.close())
     stop('side backends', () => services.sideBackends.killSideBackends())
     stop('Claude Code sessions', () => services.claudeCodeManager.endAllSessions())

@@ -72,7 +72,7 @@ function installHooks({ shell, logMain }: Frame, { services, shutdown }: App, mo
 async function startFrameServices(frame: Frame, services: Services, mode: AppMode) {
   const { shell, logMain, attempt } = frame
   await attempt('likes init failed', () => services.likes.initLikes())
-  startExternalBridge(mode, { ...services, accounts: frame.accounts, attempt, log: logMain })
+  startExternalBridge(mode, { ...services, attempt, log: logMain })
   setTimeout(() => {
     attempt('[side-backends] not started', () => services.sideBackends.startSideBackends())
   }, SIDE_BACKENDS_DELAY_MS).unref()
@@ -161,14 +161,10 @@ function startAgents({ shell, logMain, attempt }: Frame, services: Services, key
     await services.customMcpServers.hydrateCustomMcpServers()
     services.broadcastConnectorStates()
   })
-  if (isBuilt(services.messagingDaemon)) {
-    shell.system.onWake((event) => {
-      logMain(`[powerMonitor] ${event} — kicking daemon reconnect-all`)
-      attempt(`[powerMonitor] reconnect-all on ${event} failed`, () =>
-        services.messagingDaemon.reconnectAllConnectors(),
-      )
-    })
-  }
+  shell.system.onWake((event) => {
+    logMain(`[powerMonitor] ${event} — kicking daemon reconnect-all`)
+    attempt(`[powerMonitor] reconnect-all on ${event} failed`, () => services.daemonControl.reconnectAllConnectors())
+  })
 }
 
 function startSkillsAndOrbs({ shell, logMain, attempt }: Frame, services: Services) {

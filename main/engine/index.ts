@@ -2,7 +2,7 @@
 
 export type { BuiltinTool, ToolArguments, ToolOutput, ToolTurn } from './builtin-tool.ts'
 export { ChatMemory } from './chat-memory.ts'
-export { ChatModels } from './chat-models.ts'
+export { ChatModels, SMALL_MODEL_BLOCKLIST } from './chat-models.ts'
 export type { ChatPersistence, SavedChatSession } from './chat-persistence.ts'
 export { answerChatRequests } from './chat-requests.ts'
 export { DEFAULT_EXTERNAL_CONTEXT, type ExternalContext, isExternalContext } from './external-context.ts'

@@ -241,6 +241,7 @@ export class TarvioEngine {
       emitEvent: (event) => {
         if (event.type === 'text_chunk') session.answerSoFar += event.text
         if (event.type === 'task_update') session.answerSoFar = ''
+        if (event.type === 'tool_call') prompt.onToolCall?.()
         this.#emit(session, event)
       },
       save: () => {

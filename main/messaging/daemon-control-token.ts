@@ -13,6 +13,11 @@ export function readOrCreateDaemonControlToken(userDataFolder: string): string {
   return readToken(path) || createToken(path)
 }
 
+/** null when the app has not made one yet: there is no daemon either then. */
+export function readDaemonControlToken(userDataFolder: string): string | null {
+  return readToken(join(userDataFolder, 'daemon-control-token')) || null
+}
+
 function createToken(path: string): string {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
   return withFolderLock(dirname(path), () => {

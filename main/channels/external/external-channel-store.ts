@@ -49,7 +49,9 @@ const SCHEMA = `
     brain_run_id TEXT
   );
   CREATE INDEX IF NOT EXISTS idx_external_msg_thread ON external_channel_message(account_id, thread_key, received_at);
-  CREATE INDEX IF NOT EXISTS idx_external_msg_received ON external_channel_message(received_at);`
+  CREATE INDEX IF NOT EXISTS idx_external_msg_received ON external_channel_message(received_at);
+  CREATE INDEX IF NOT EXISTS idx_external_msg_open ON external_channel_message(account_id, thread_key, direction)
+    WHERE brain_session_id IS NULL;`
 
 const ACCOUNT = `id, connector, account_id AS accountId, display_name AS displayName, status, last_error AS lastError,
   last_seen_at AS lastSeenAt, dm_policy AS dmPolicy, group_policy AS groupPolicy, require_mention AS requireMention,
@@ -104,23 +106,32 @@ export type ExternalChannelMessage = {
   mediaJson: string
   replyToSourceId: string | null
   receivedAt: number
-  /** What has answered it. */
+  /** null while there is something left to do: an answer to find, or one to send. */
   brainSessionId: string | null
+  /** What answers it; null until it is handed over. */
   brainRunId: string | null
 }
 
-type Dependencies = { path: string; now: () => number; log: (message: string) => void }
+/** The user's people write `in`, and Tarvio answers `out`. */
+export type MessageDirection = 'in' | 'out'
+
+type Dependencies = {
+  path: string
+  now: () => number
+  log: (message: string) => void
+  lockTimeoutMs?: number
+}
 
 export class ExternalChannelStore {
   readonly #file: DatabaseFile
   readonly #now: () => number
 
-  constructor({ path, now, log }: Dependencies) {
+  constructor({ path, now, log, lockTimeoutMs = LOCK_TIMEOUT_MS }: Dependencies) {
     this.#now = now
     this.#file = new DatabaseFile({
       locate: () => path,
       createTables: (db) => db.exec(SCHEMA),
-      lockTimeoutMs: LOCK_TIMEOUT_MS,
+      lockTimeoutMs,
       log,
     })
   }
@@ -196,8 +207,48 @@ export class ExternalChannelStore {
   }
 
   insertMessage(message: ExternalChannelMessage): void {
-    this.#run(
-      `INSERT INTO external_channel_message (id, account_id, peer_id, thread_key, direction, source_message_id, text,
+    this.#insertMessage('INSERT', message)
+  }
+
+  /** False for one that is stored already: services repeat what was not confirmed in time. */
+  insertNewMessage(message: ExternalChannelMessage): boolean {
+    return this.#insertMessage('INSERT OR IGNORE', message) > 0
+  }
+
+  /** The next one of a conversation that there is something left to do for. */
+  nextOpenMessage(accountId: string, threadKey: string, direction: MessageDirection): ExternalChannelMessage | null {
+    const [message] = this.#rows(
+      `SELECT ${MESSAGE} FROM external_channel_message
+       WHERE account_id = ? AND thread_key = ? AND direction = ? AND brain_session_id IS NULL
+       ORDER BY received_at, rowid LIMIT 1`,
+      ...[accountId, threadKey, direction],
+    )
+    return (message as ExternalChannelMessage | undefined) ?? null
+  }
+
+  listOpenThreads(): { accountId: string; threadKey: string; direction: MessageDirection }[] {
+    return this.#rows(
+      `SELECT DISTINCT account_id AS accountId, thread_key AS threadKey, direction FROM external_channel_message
+       WHERE brain_session_id IS NULL`,
+    ) as ReturnType<ExternalChannelStore['listOpenThreads']>
+  }
+
+  /** From now on it may have done something, and must not be carried out again. */
+  markHandedOver(id: string, runId: string): void {
+    this.#run('UPDATE external_channel_message SET brain_run_id = ? WHERE id = ?', runId, id)
+  }
+
+  /** Nothing is left to do for it; `answers` are what is now left to send. */
+  closeMessage(id: string, sessionId: string, answers: ExternalChannelMessage[] = []): void {
+    this.#file.change(() => {
+      for (const answer of answers) this.insertMessage(answer)
+      this.#run('UPDATE external_channel_message SET brain_session_id = ? WHERE id = ?', sessionId, id)
+    })
+  }
+
+  #insertMessage(insert: 'INSERT' | 'INSERT OR IGNORE', message: ExternalChannelMessage): number {
+    return this.#run(
+      `${insert} INTO external_channel_message (id, account_id, peer_id, thread_key, direction, source_message_id, text,
          media_json, reply_to_source_id, received_at, brain_session_id, brain_run_id)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
       ...[message.id, message.accountId, message.peerId, message.threadKey, message.direction],
@@ -239,7 +290,8 @@ export class ExternalChannelStore {
     return this.#file.use((db) => db.prepare(query).all(...values)).map((row) => ({ ...row }))
   }
 
-  #run(statement: string, ...values: SQLInputValue[]): void {
-    this.#file.use((db) => db.prepare(statement).run(...values))
+  /** Answers how many rows it has changed. */
+  #run(statement: string, ...values: SQLInputValue[]): number {
+    return Number(this.#file.use((db) => db.prepare(statement).run(...values)).changes)
   }
 }

@@ -5,6 +5,7 @@ import { DEFAULT_ORG_ID } from '../../../window-bridge/organisation.ts'
 import type { CreatedSubscription, Subscription } from '../../../window-bridge/subscriptions.ts'
 import type { AgentManager } from '../../agents/manager/agent-manager.ts'
 import type { ExternalContext } from '../../engine/index.ts'
+import { DAEMON_ADDRESS } from '../../messaging/daemon-contract.ts'
 import { readOrCreateDaemonControlToken } from '../../messaging/daemon-control-token.ts'
 import type { DeliveryStore } from '../delivery-store.ts'
 import {
@@ -17,7 +18,6 @@ import { createDaemonPusher, createDesktopPusher } from './pushers.ts'
 import { SubscriptionService } from './subscription-service.ts'
 import { SubscriptionStore } from './subscription-store.ts'
 
-const DAEMON_ADDRESS = 'http://127.0.0.1:18791'
 const CATCH_UP_DELAY_MS = 1_500
 const NOT_READY = 'Subscription service is not ready.'
 

@@ -21,6 +21,8 @@ export type Prompt = {
   place?: PromptPlace
   /** Where the request came from, when it was not typed in the tab. */
   externalContext?: ExternalContext
+  /** Called with each tool that the model uses: from then on, the prompt may have done something. */
+  onToolCall?: () => void
   /** Asks outside which apps are connected. The turn waits for it, but never long. */
   refreshConnectedApps?: () => Promise<unknown>
   getConnectedApps?: () => ConnectedContext[]

@@ -1,0 +1,82 @@
+/** Asks the running app for an answer. */
+import { request } from 'node:http'
+import { errorMessage } from '../../window-bridge/result.ts'
+import { isRecord, isText } from '../../window-bridge/shapes.ts'
+import type { ExternalMessageEnvelope } from '../messaging/daemon-contract.ts'
+import { parseJson } from '../parse-json.ts'
+import { pause } from './pause.ts'
+
+/** An app that starts or changes accounts is back by then. */
+const START_TIMEOUT_MS = 10_000
+const RETRY_MS = 500
+const STATUS_TIMEOUT_MS = 2_000
+
+export type BridgeAnswer =
+  | { ok: true; text: string; model: string | null }
+  /** `unreachable`: the message never arrived. `interrupted`: the app may have begun with it. */
+  | { ok: false; reason: 'unreachable' | 'interrupted' | 'failed'; error: string }
+
+type Dependencies = { port: number; token: string; startTimeoutMs?: number }
+type Reply = { status: number; text: string }
+
+export class BridgeClient {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** Whether the app takes this token. */
+  async isAlive(): Promise<boolean> {
+    try {
+      return (await this.#send('GET', '/alive', undefined, STATUS_TIMEOUT_MS)).status === 404
+    } catch {
+      return false
+    }
+  }
+
+  async ask(envelope: ExternalMessageEnvelope): Promise<BridgeAnswer> {
+    const deadline = performance.now() + (this.#dependencies.startTimeoutMs ?? START_TIMEOUT_MS)
+    for (;;) {
+      const answer = await this.#askOnce(envelope)
+      if (answer.ok || answer.reason !== 'unreachable' || performance.now() > deadline) return answer
+      await pause(RETRY_MS)
+    }
+  }
+
+  async #askOnce(envelope: ExternalMessageEnvelope): Promise<BridgeAnswer> {
+    try {
+      const { status, text } = await this.#send('POST', '/process-external', JSON.stringify({ envelope }))
+      if (status === 401) return { ok: false, reason: 'unreachable', error: 'the app belongs to another account now' }
+      const answer = parseJson(text)
+      if (isRecord(answer) && answer.ok === true && isText(answer.text)) {
+        return { ok: true, text: answer.text, model: isText(answer.modelUsed) ? answer.modelUsed : null }
+      }
+      const error = isRecord(answer) && isText(answer.error) ? answer.error : `status ${status}`
+      return { ok: false, reason: 'failed', error }
+    } catch (error) {
+      const isRefused = (error as NodeJS.ErrnoException).code === 'ECONNREFUSED'
+      return { ok: false, reason: isRefused ? 'unreachable' : 'interrupted', error: errorMessage(error) }
+    }
+  }
+
+  /** Node's `fetch` gives up after five minutes, and an answer may take longer. */
+  #send(method: string, path: string, body?: string, timeoutMs?: number): Promise<Reply> {
+    const { port, token } = this.#dependencies
+    const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
+    return new Promise((resolve, reject) => {
+      const call = request({ host: '127.0.0.1', port, method, path, headers, agent: false }, (response) => {
+        let text = ''
+        response.setEncoding('utf8')
+        response.on('data', (piece) => {
+          text += piece
+        })
+        response.on('end', () => resolve({ status: response.statusCode ?? 0, text }))
+        response.on('error', reject)
+      })
+      call.on('error', reject)
+      if (timeoutMs) call.setTimeout(timeoutMs, () => call.destroy(new Error('timed out')))
+      call.end(body)
+    })
+  }
+}

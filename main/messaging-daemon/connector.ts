@@ -1,0 +1,61 @@
+/** What the services have in common for the rest of the daemon. */
+
+export type InboundFile = {
+  kind: 'image' | 'audio' | 'video' | 'doc'
+  /** As the sender named it. */
+  filename?: string
+  mimeType?: string
+  /** By which the service hands it out, also after a restart. Missing where it may not be fetched. */
+  reference?: string
+}
+
+export type InboundMessage = {
+  /** The service's own id, the same when it repeats the message. */
+  sourceId: string
+  /** The conversation that the answer goes to. In a group, the group's id and a colon may stand before it. */
+  threadKey: string
+  person: { id: string; name: string | null }
+  /** null where only this person reads along. */
+  group: { id: string; name: string | null; isMentioned: boolean } | null
+  /** Of a team chat. */
+  workspaceId?: string
+  text: string
+  files: InboundFile[]
+}
+
+/** What a connector reports while it serves an account. */
+export type ConnectorHost = {
+  /** Connected, as this bot or account. */
+  connected(displayName: string | null): void
+  /** The service has answered. */
+  succeeded(): void
+  /** A phone has to scan this text first; null when there is nothing to scan any more. */
+  pairing(code: string | null): void
+  /** Returns when the message is stored and can be confirmed to the service. */
+  receive(message: InboundMessage): void
+}
+
+export interface Connector {
+  /**
+   * Serves the account until the signal ends it, and throws when the connection breaks. Returns when the service only wants to
+   * be connected anew.
+   */
+  run(host: ConnectorHost, signal: AbortSignal): Promise<void>
+  send(threadKey: string, text: string): Promise<void>
+  /** Where nobody else reads it. */
+  sendToPerson(personId: string, text: string): Promise<void>
+  download(reference: string): Promise<Uint8Array>
+}
+
+/** Trying again would not help: the user has to do something first. */
+export class FinalError extends Error {}
+
+/** The service has said when to come back. */
+export class BusyError extends Error {
+  readonly retryAfterMs: number
+
+  constructor(message: string, retryAfterMs: number) {
+    super(message)
+    this.retryAfterMs = retryAfterMs
+  }
+}

@@ -1,0 +1,170 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import { type ExternalChannelAccount, ExternalChannelStore } from '../channels/external/external-channel-store.ts'
+import type { BridgeAnswer } from './bridge-client.ts'
+import type { Connector, InboundMessage } from './connector.ts'
+import { Conversations } from './conversations.ts'
+import { Downloads } from './downloads.ts'
+import { Peers } from './peers.ts'
+
+const ACCOUNT: ExternalChannelAccount = {
+  ...{ id: 'telegram:default', connector: 'telegram', accountId: 'default', displayName: null, status: 'connected' },
+  ...{ lastError: null, lastSeenAt: null, dmPolicy: 'pairing', groupPolicy: 'allowlist', requireMention: true },
+  createdAt: 1,
+}
+
+test('two people who write at the same time, each twice, get their own answers in order', async (t) => {
+  const phone = createPhone(t)
+  phone.pair('ada', 'leo')
+  for (const text of ['1', '2']) for (const person of ['ada', 'leo']) phone.write(person, text)
+  phone.write('ada', '1') // the service repeats what was confirmed too late
+  await phone.sent(4)
+  const answersTo = (person: string) => phone.texts.filter((text) => text.startsWith(person))
+  assert.deepEqual(answersTo('ada'), ['ada: answer to 1', 'ada: answer to 2'])
+  assert.deepEqual(answersTo('leo'), ['leo: answer to 1', 'leo: answer to 2'])
+})
+
+test('what was being answered when the daemon ended is not carried out again, and what waited is', async (t) => {
+  const first = createPhone(t, { ask: () => new Promise(() => {}) })
+  first.pair('ada')
+  first.write('ada', 'Delete the folder')
+  first.write('ada', 'What grows here?')
+  await first.asked(1)
+
+  const second = createPhone(t, { folder: first.folder, failsToSend: 1 })
+  second.conversations.resume()
+  await second.sent(2)
+  assert.match(second.texts[0]!, /interrupted.*send your message again/)
+  assert.equal(second.texts[1], 'ada: answer to What grows here?')
+  assert.deepEqual(second.questions, ['What grows here?'])
+})
+
+test('an app that is closed or fails is one sentence on the phone, without its error', async (t) => {
+  const answers: BridgeAnswer[] = [
+    { ok: false, reason: 'unreachable', error: 'ECONNREFUSED' },
+    { ok: false, reason: 'failed', error: 'engine returned no result' },
+  ]
+  const phone = createPhone(t, { ask: async () => answers.shift()! })
+  phone.pair('ada')
+  phone.write('ada', '1')
+  phone.write('ada', '2')
+  await phone.sent(2)
+  assert.match(phone.texts[0]!, /not running/)
+  assert.match(phone.texts[1]!, /could not answer/)
+  assert.doesNotMatch(phone.texts.join(), /ECONN|engine/)
+})
+
+test('only people with a code from the bot are let in, and a block ends what they were to get', async (t) => {
+  const phone = createPhone(t)
+  const { peers } = phone
+  const id = 'telegram:default:ada'
+  phone.write('ada', 'Hi')
+  await phone.sent(1)
+  const code = /\d{6}/.exec(phone.texts[0]!)![0]
+  phone.write('ada', code) // sent back, it does nothing
+  assert.deepEqual(peers.verify(id, code === '000000' ? '1' : '000000'), { ok: false, error: 'wrong-code' })
+  peers.block(id)
+  assert.deepEqual(peers.verify(id, code), { ok: false, error: 'peer-blocked' })
+  peers.unblock(id)
+  assert.deepEqual(peers.verify(id, code), { ok: false, error: 'no-code-issued' })
+  assert.deepEqual(await phone.conversations.push('telegram:default', 'ada', 'News'), {
+    ok: false,
+    error: 'unknown-thread',
+  })
+
+  phone.write('ada', 'Hi again')
+  await phone.sent(2)
+  assert.deepEqual(peers.verify(id, /\d{6}/.exec(phone.texts[1]!)![0]), { ok: true })
+  phone.write('ada', 'And now?')
+  await phone.sent(3)
+  assert.deepEqual(phone.questions, ['And now?'])
+  peers.block(id)
+  assert.deepEqual(await phone.conversations.push('telegram:default', 'ada', 'News'), {
+    ok: false,
+    error: 'peer-not-paired',
+  })
+})
+
+test('in a group, a paired person is heard once the group is paired too, and nobody else', async (t) => {
+  const phone = createPhone(t)
+  phone.pair('ada')
+  const group = { id: 'garden', name: 'Garden', isMentioned: true }
+  phone.write('ada', 'Hi', { threadKey: 'garden', group: { ...group, isMentioned: false } })
+  phone.write('ada', '@bot hi', { threadKey: 'garden', group })
+  await phone.sent(1)
+  assert.match(phone.texts[0]!, /^garden: .*\d{6}/)
+  phone.pair('garden')
+  phone.write('mallory', '@bot hi', { threadKey: 'garden', group })
+  phone.write('ada', '@bot again', { threadKey: 'garden', group })
+  await phone.sent(3)
+  assert.deepEqual(phone.questions, ['@bot again'])
+})
+
+type Options = { folder?: string; failsToSend?: number; ask?: () => Promise<BridgeAnswer> }
+
+/** The daemon without its services and the app, which the test plays. */
+function createPhone(t: TestContext, { folder = '', failsToSend = 0, ask }: Options = {}) {
+  const home = folder || mkdtempSync(join(tmpdir(), 'tarvio-messaging-'))
+  let time = 1_000
+  const now = () => time++
+  const log = () => {}
+  const store = new ExternalChannelStore({ path: join(home, 'channels.sqlite'), now, log })
+  t.after(() => {
+    store.close()
+    rmSync(home, { recursive: true, force: true })
+  })
+  store.upsertAccount(ACCOUNT)
+  const texts: string[] = []
+  const questions: string[] = []
+  const connector: Connector = {
+    run: async () => {},
+    async send(threadKey, text) {
+      if (failsToSend-- > 0) throw new Error('no network')
+      texts.push(`${threadKey}: ${text}`)
+    },
+    sendToPerson: (person, text) => connector.send(person, text),
+    download: async () => new Uint8Array(),
+  }
+  const peers = new Peers({ store, secret: 'secret', now })
+  const conversations = new Conversations({
+    store,
+    peers,
+    accounts: () => ({ whenConnected: async () => connector }),
+    bridge: {
+      async ask({ text = '' }) {
+        questions.push(text)
+        return ask ? ask() : { ok: true, text: `answer to ${text}`, model: null }
+      },
+    },
+    downloads: new Downloads({ folder: home, log }),
+    now,
+    log,
+  })
+  const reach = async (list: unknown[], count: number) => {
+    while (list.length < count) await wait(5)
+  }
+  return {
+    folder: home,
+    conversations,
+    peers,
+    texts,
+    questions,
+    sent: (count: number) => reach(texts, count),
+    asked: (count: number) => reach(questions, count),
+    pair(...people: string[]) {
+      for (const peerId of people) {
+        const id = `${ACCOUNT.id}:${peerId}`
+        const none = { displayName: null, pairingCodeHash: null, pairingExpiresAt: null, pairedAt: 1 }
+        store.upsertPeer({ id, accountId: ACCOUNT.id, peerId, isGroup: false, pairingState: 'paired', ...none })
+      }
+    },
+    write(person: string, text: string, more: Partial<InboundMessage> = {}) {
+      const message = { sourceId: text, threadKey: person, person: { id: person, name: null }, group: null, text }
+      conversations.receive(ACCOUNT, connector, { ...message, files: [], ...more })
+    },
+  }
+}

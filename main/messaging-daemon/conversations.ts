@@ -1,0 +1,208 @@
+/**
+ * From a message to its answer. What is still to be done stands in the database, so a restart goes on where it was: a message is
+ * stored before the service hears that it has arrived, and an answer before it is sent.
+ */
+import { randomUUID } from 'node:crypto'
+import { errorMessage, type Result } from '../../window-bridge/result.ts'
+import type {
+  ExternalChannelAccount,
+  ExternalChannelMessage,
+  ExternalChannelStore,
+  MessageDirection,
+} from '../channels/external/external-channel-store.ts'
+import type { ExternalMessageEnvelope } from '../messaging/daemon-contract.ts'
+import type { Accounts } from './accounts.ts'
+import type { BridgeClient } from './bridge-client.ts'
+import { BusyError, type Connector, FinalError, type InboundFile, type InboundMessage } from './connector.ts'
+import type { Downloads } from './downloads.ts'
+import { createRetryTimes, pause } from './pause.ts'
+import type { Admission, Peers } from './peers.ts'
+import { splitText } from './split-text.ts'
+
+const UNREACHABLE = 'Tarvio is not running on your computer right now, so please send this again once it is open.'
+const INTERRUPTED = 'I was interrupted before I could answer, so please send your message again.'
+const FAILED = 'I could not answer that. Please have a look at Tarvio on your computer.'
+const invitationText = (code: string) =>
+  `To talk to Tarvio, type the code ${code} into Tarvio on the computer, under Settings → Connections. It is valid for one hour.`
+
+type Dependencies = {
+  store: ExternalChannelStore
+  peers: Peers
+  accounts: () => Pick<Accounts, 'whenConnected'>
+  bridge: Pick<BridgeClient, 'ask'>
+  downloads: Downloads
+  now: () => number
+  log: (message: string) => void
+}
+
+type Invitation = NonNullable<Admission['invitation']>
+/** What `media_json` holds of a message that came in. */
+type Stored = { files: InboundFile[]; peer: NonNullable<ExternalMessageEnvelope['peer']> }
+
+export class Conversations {
+  readonly #dependencies: Dependencies
+  readonly #working = new Set<string>()
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** Goes on with what an earlier run of the daemon has left. */
+  resume(): void {
+    for (const { accountId, threadKey, direction } of this.#dependencies.store.listOpenThreads()) {
+      this.#work(accountId, threadKey, direction)
+    }
+  }
+
+  /** Returns when the message is stored. */
+  receive(account: ExternalChannelAccount, connector: Connector, message: InboundMessage): void {
+    const { store, peers, now } = this.#dependencies
+    const { isAdmitted, invitation } = peers.admit(account, message)
+    if (invitation) void this.#invite(account.id, connector, message.threadKey, invitation)
+    if (!isAdmitted) return
+    const { sourceId, threadKey, person, group, text, files } = message
+    const displayName = (group ? group.name : person.name) ?? undefined
+    const stored: Stored = { files, peer: { isGroup: group !== null, ...(displayName && { displayName }) } }
+    const isNew = store.insertNewMessage({
+      ...newMessage(account.id, threadKey, sourceId, now()),
+      peerId: person.id,
+      direction: 'in',
+      text,
+      mediaJson: JSON.stringify(stored),
+    })
+    if (isNew) this.#work(account.id, threadKey, 'in')
+  }
+
+  /** Tells a conversation something that nobody has just asked for. */
+  async push(accountId: string, threadKey: string, text: string): Promise<Result> {
+    const { store, peers } = this.#dependencies
+    const [last] = store.listMessages(accountId, threadKey, 1)
+    if (!last) return { ok: false, error: 'unknown-thread' }
+    if (!peers.mayTalk(accountId, last.peerId, threadKey)) return { ok: false, error: 'peer-not-paired' }
+    for (const message of this.#piecesOf(text, last, null)) store.insertMessage(message)
+    this.#work(accountId, threadKey, 'out')
+    return { ok: true }
+  }
+
+  async #invite(accountId: string, connector: Connector, threadKey: string, { applicant, code }: Invitation) {
+    const { peers, log } = this.#dependencies
+    try {
+      if (applicant.isGroup) await connector.send(threadKey, invitationText(code))
+      else await connector.sendToPerson(applicant.peerId, invitationText(code))
+    } catch (error) {
+      peers.withdrawCode(accountId, applicant.peerId)
+      log(`[${accountId}] a pairing code could not be sent: ${errorMessage(error)}`)
+    }
+  }
+
+  /** One message of a conversation after the other; the conversations go on side by side. */
+  async #work(accountId: string, threadKey: string, direction: MessageDirection) {
+    const { store, log } = this.#dependencies
+    const key = `${direction} ${accountId} ${threadKey}`
+    if (this.#working.has(key)) return
+    this.#working.add(key)
+    try {
+      for (;;) {
+        const message = store.nextOpenMessage(accountId, threadKey, direction)
+        if (!message) return
+        if (direction === 'in') await this.#answer(message)
+        else await this.#send(message)
+      }
+    } catch (error) {
+      log(`[${accountId}] a conversation had to pause: ${errorMessage(error)}`)
+    } finally {
+      this.#working.delete(key)
+    }
+  }
+
+  async #answer(message: ExternalChannelMessage) {
+    const { store, peers, accounts, downloads } = this.#dependencies
+    const { id, accountId, threadKey } = message
+    if (!peers.mayTalk(accountId, message.peerId, threadKey)) return store.closeMessage(id, sessionOf(message))
+    // It may have done things already, so it is not carried out again.
+    if (message.brainRunId) return this.#reply(message, INTERRUPTED)
+
+    const { files, peer } = JSON.parse(message.mediaJson) as Stored
+    const media = files.length > 0 ? await downloads.fetchAll(await accounts().whenConnected(accountId), files) : []
+    const [connector, account] = accountId.split(':') as [ExternalMessageEnvelope['connector'], string]
+    const runId = randomUUID()
+    store.markHandedOver(id, runId)
+    const text = await this.#ask({
+      connector,
+      accountId: account,
+      threadKey,
+      sourceMessageId: message.sourceMessageId!,
+      text: message.text ?? '',
+      media,
+      peer,
+    })
+    this.#reply({ ...message, brainRunId: runId }, text)
+  }
+
+  /** What the app says of its failures is for its user, not for a phone. */
+  async #ask(envelope: ExternalMessageEnvelope): Promise<string> {
+    const answer = await this.#dependencies.bridge.ask(envelope)
+    if (answer.ok) return answer.text
+    this.#dependencies.log(`[${envelope.connector}] no answer, ${answer.reason}: ${answer.error}`)
+    return { unreachable: UNREACHABLE, interrupted: INTERRUPTED, failed: FAILED }[answer.reason]
+  }
+
+  #reply(message: ExternalChannelMessage, text: string) {
+    const { store } = this.#dependencies
+    store.closeMessage(message.id, sessionOf(message), this.#piecesOf(text, message, message.sourceMessageId))
+    this.#work(message.accountId, message.threadKey, 'out')
+  }
+
+  #piecesOf(
+    text: string,
+    { accountId, threadKey, peerId, brainRunId }: ExternalChannelMessage,
+    replyToSourceId: string | null,
+  ): ExternalChannelMessage[] {
+    const base = { peerId, direction: 'out', mediaJson: '[]', replyToSourceId, brainRunId }
+    return splitText(text, MAX_TEXT_LENGTHS[accountId.split(':', 1)[0]!] ?? 4_000).map((piece) => ({
+      ...newMessage(accountId, threadKey, randomUUID(), this.#dependencies.now()),
+      ...base,
+      text: piece,
+    }))
+  }
+
+  async #send(message: ExternalChannelMessage) {
+    const { store, peers, accounts, log } = this.#dependencies
+    const { id, accountId, threadKey, peerId, text } = message
+    const retryTimes = createRetryTimes()
+    for (;;) {
+      const connector = await accounts().whenConnected(accountId)
+      if (!peers.mayTalk(accountId, peerId, threadKey)) break
+      try {
+        await connector.send(threadKey, text ?? '')
+        break
+      } catch (error) {
+        log(`[${accountId}] an answer was not sent: ${errorMessage(error)}`)
+        if (error instanceof FinalError) break
+        await pause(Math.max(retryTimes.next(), error instanceof BusyError ? error.retryAfterMs : 0))
+      }
+    }
+    store.closeMessage(id, sessionOf(message))
+  }
+}
+
+/** What the services take as one message. */
+const MAX_TEXT_LENGTHS: Record<string, number> = { telegram: 4_096, slack: 4_000, whatsapp: 60_000 }
+
+function newMessage(accountId: string, threadKey: string, sourceMessageId: string, receivedAt: number) {
+  return {
+    id: `${accountId}:${threadKey}:${sourceMessageId}`,
+    accountId,
+    threadKey,
+    sourceMessageId,
+    receivedAt,
+    replyToSourceId: null,
+    brainSessionId: null,
+    brainRunId: null,
+  }
+}
+
+/** The tab of the main chat that the conversation goes on in. */
+function sessionOf({ accountId, threadKey }: ExternalChannelMessage): string {
+  return `external:${accountId}:${threadKey}`
+}

@@ -1,0 +1,65 @@
+/** Files that people send. Their names come from strangers, so each gets one of our own, and the given one stays a text. */
+import { randomUUID } from 'node:crypto'
+import { mkdirSync } from 'node:fs'
+import { extname, join } from 'node:path'
+import { errorMessage } from '../../window-bridge/result.ts'
+import { writeLargeFileAtomically } from '../files/write-file-atomically.ts'
+import type { ExternalMediaItem } from '../messaging/daemon-contract.ts'
+import type { Connector, InboundFile } from './connector.ts'
+
+export const MAX_FILE_BYTES = 50 * 1024 * 1024
+
+const ENDINGS: Record<InboundFile['kind'], string> = { image: '.jpg', audio: '.ogg', video: '.mp4', doc: '.bin' }
+
+type Dependencies = { folder: string; log: (message: string) => void }
+
+export class Downloads {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** What can't be fetched has no path in the answer. */
+  fetchAll(connector: Connector, files: InboundFile[]): Promise<ExternalMediaItem[]> {
+    return Promise.all(
+      files.map(async ({ reference, ...file }) => {
+        const filePath = reference ? await this.#fetch(connector, file, reference) : null
+        return { ...file, ...(filePath && { filePath }) }
+      }),
+    )
+  }
+
+  async #fetch(connector: Connector, file: InboundFile, reference: string): Promise<string | null> {
+    const { folder, log } = this.#dependencies
+    try {
+      const bytes = await connector.download(reference)
+      mkdirSync(folder, { recursive: true, mode: 0o700 })
+      const path = join(folder, `${randomUUID()}${endingOf(file)}`)
+      await writeLargeFileAtomically(path, bytes)
+      return path
+    } catch (error) {
+      log(`a file could not be downloaded: ${errorMessage(error)}`)
+      return null
+    }
+  }
+}
+
+/** Whoever reads the file goes by its ending. */
+function endingOf({ kind, filename = '' }: InboundFile): string {
+  const given = extname(filename).toLowerCase()
+  return /^\.[a-z0-9]{1,8}$/.test(given) ? given : ENDINGS[kind]
+}
+
+/** Stops as soon as the file turns out to be too large. */
+export async function readFileBytes(response: Response): Promise<Uint8Array> {
+  if (!response.ok || !response.body) throw new Error(`status ${response.status}`)
+  const pieces: Uint8Array[] = []
+  let size = 0
+  for await (const piece of response.body) {
+    size += piece.length
+    if (size > MAX_FILE_BYTES) throw new Error('it is larger than 50 MB')
+    pieces.push(piece)
+  }
+  return Buffer.concat(pieces)
+}

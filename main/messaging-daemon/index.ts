@@ -1,0 +1,81 @@
+/**
+ * The messaging daemon: a program of its own, without shell, engine or windows, that keeps the user's bots connected and hands
+ * what people write there to the app. This is its composition root.
+ */
+import { join } from 'node:path'
+import { errorMessage } from '../../window-bridge/result.ts'
+import { resolveUserDataPath } from '../app/accounts/user-data-path.ts'
+import { type ExternalChannelAccount, ExternalChannelStore } from '../channels/external/external-channel-store.ts'
+import { createCredStore, TELEGRAM_TOKEN } from '../messaging/credential-store.ts'
+import { DAEMON_PORT, EXTERNAL_BRIDGE_PORT, messagingDownloadsFolder } from '../messaging/daemon-contract.ts'
+import { readOrCreateDaemonControlToken } from '../messaging/daemon-control-token.ts'
+import { Accounts } from './accounts.ts'
+import { BridgeClient } from './bridge-client.ts'
+import type { Connector } from './connector.ts'
+import { ControlServer } from './control-server.ts'
+import { Conversations } from './conversations.ts'
+import { Downloads } from './downloads.ts'
+import { Peers } from './peers.ts'
+import { TelegramConnector } from './telegram.ts'
+
+/** The app may be writing at the same time. */
+const LOCK_TIMEOUT_MS = 5_000
+
+const log = (message: string) => console.log(message)
+const now = Date.now
+
+async function start() {
+  const controlServer = new ControlServer()
+  try {
+    await controlServer.listen(DAEMON_PORT)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
+    console.error(`Port ${DAEMON_PORT} is taken: another messaging daemon is running on this computer.`)
+    process.exit(1)
+  }
+
+  const userData = resolveUserDataPath(process.env)
+  const token = readOrCreateDaemonControlToken(userData)
+  const store = new ExternalChannelStore({
+    path: join(userData, 'external-channels.sqlite'),
+    lockTimeoutMs: LOCK_TIMEOUT_MS,
+    now,
+    log,
+  })
+  const peers = new Peers({ store, secret: token, now })
+  const bridge = new BridgeClient({ port: EXTERNAL_BRIDGE_PORT, token })
+  const downloads = new Downloads({ folder: messagingDownloadsFolder(userData), log })
+  const conversations = new Conversations({ store, peers, accounts: () => accounts, bridge, downloads, now, log })
+  const accounts: Accounts = new Accounts({
+    store,
+    createConnector,
+    receive: (account, connector, message) => conversations.receive(account, connector, message),
+    now,
+    log,
+  })
+  controlServer.serve({ token, accounts, peers, conversations, bridge, log })
+  conversations.resume()
+  await accounts.connectAll()
+  log('connected what can be connected')
+
+  const stop = async () => {
+    controlServer.close()
+    await accounts.close()
+    store.close()
+    process.exit(0)
+  }
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.once(signal, () => void stop())
+}
+
+/** What a service needs is loaded only once the user has an account there. */
+async function createConnector({ connector }: ExternalChannelAccount): Promise<Connector | null> {
+  const credentials = createCredStore()
+  if (connector !== 'telegram') return null
+  const token = await credentials.get(TELEGRAM_TOKEN)
+  return token ? new TelegramConnector(token) : null
+}
+
+start().catch((error) => {
+  console.error(`The messaging daemon can't start: ${errorMessage(error)}`)
+  process.exit(1)
+})

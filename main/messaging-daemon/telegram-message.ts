@@ -1,0 +1,75 @@
+/** Reads what Telegram hands out as a message. Kinds that say nothing to a model, such as stickers, are left out. */
+import { isNumber, isRecord, isText } from '../../window-bridge/shapes.ts'
+import type { InboundFile, InboundMessage } from './connector.ts'
+
+export type TelegramBot = { id: number; username: string }
+
+const FILE_KINDS = [
+  ['voice', 'audio'],
+  ['audio', 'audio'],
+  ['video', 'video'],
+  ['video_note', 'video'],
+  ['animation', 'video'],
+  ['document', 'doc'],
+] as const
+
+export function readTelegramMessage(message: unknown, bot: TelegramBot): InboundMessage | null {
+  if (!isRecord(message) || !isNumber(message.message_id)) return null
+  const { from, chat, message_id } = message
+  if (!isRecord(from) || !isNumber(from.id) || from.is_bot === true) return null
+  if (!isRecord(chat) || !isNumber(chat.id)) return null
+  const text = [message.text, message.caption].find(isText) ?? ''
+  const files = readFiles(message)
+  if (!text && files.length === 0) return null
+  const topic = message.is_topic_message === true && isNumber(message.message_thread_id) ? message.message_thread_id : 0
+  const isGroup = chat.type !== 'private'
+  return {
+    sourceId: String(message_id),
+    threadKey: topic ? `${chat.id}:${topic}` : String(chat.id),
+    person: { id: String(from.id), name: nameOf(from) },
+    group: isGroup
+      ? {
+          id: String(chat.id),
+          name: isText(chat.title) ? chat.title : null,
+          isMentioned: isMentioned(text, message.reply_to_message, bot),
+        }
+      : null,
+    text,
+    files,
+  }
+}
+
+function isMentioned(text: string, repliedTo: unknown, { id, username }: TelegramBot): boolean {
+  if (isRecord(repliedTo) && isRecord(repliedTo.from) && repliedTo.from.id === id) return true
+  const mentions: string[] = text.toLowerCase().match(/@\w+/g) ?? []
+  return mentions.includes(`@${username.toLowerCase()}`)
+}
+
+function readFiles(message: Record<string, unknown>): InboundFile[] {
+  if (Array.isArray(message.photo)) {
+    const largest: unknown = message.photo.at(-1)
+    return isRecord(largest) && isText(largest.file_id)
+      ? [{ kind: 'image', mimeType: 'image/jpeg', reference: largest.file_id }]
+      : []
+  }
+  for (const [field, kind] of FILE_KINDS) {
+    const file = message[field]
+    if (!isRecord(file) || !isText(file.file_id)) continue
+    const { file_id: reference, file_name: filename, mime_type: mimeType } = file
+    const isPicture = kind === 'doc' && isText(mimeType) && mimeType.startsWith('image/')
+    return [
+      {
+        kind: isPicture ? 'image' : kind,
+        reference,
+        ...(isText(filename) && { filename }),
+        ...(isText(mimeType) && { mimeType }),
+      },
+    ]
+  }
+  return []
+}
+
+function nameOf({ first_name, last_name, username }: Record<string, unknown>): string | null {
+  const name = [first_name, last_name].filter(isText).join(' ').trim()
+  return name || (isText(username) ? username : null)
+}

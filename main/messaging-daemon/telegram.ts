@@ -1,0 +1,101 @@
+/**
+ * A Telegram bot. Its messages are fetched in a loop of our own: a request waits until something is written, and the next one
+ * confirms what came before.
+ */
+import { isBoolean, isNumber, isRecord, isText } from '../../window-bridge/shapes.ts'
+import { describeFetchFailure } from '../fetch-failure.ts'
+import { outsideAddress } from '../outside-address.ts'
+import { parseJson } from '../parse-json.ts'
+import { BusyError, type Connector, type ConnectorHost, FinalError, type InboundMessage } from './connector.ts'
+import { readFileBytes } from './downloads.ts'
+import { readTelegramMessage, type TelegramBot } from './telegram-message.ts'
+
+const API = 'https://api.telegram.org'
+/** How long Telegram keeps a request open while nobody writes. */
+const POLL_SECONDS = 50
+const REQUEST_TIMEOUT_MS = 20_000
+const DOWNLOAD_TIMEOUT_MS = 300_000
+
+export class TelegramConnector implements Connector {
+  readonly #token: string
+
+  constructor(token: string) {
+    this.#token = token
+  }
+
+  async run(host: ConnectorHost, signal: AbortSignal): Promise<void> {
+    if (!/^\d+:[\w-]+$/.test(this.#token)) throw new FinalError('This is not the token of a Telegram bot.')
+    const me = await this.#call('getMe', {}, signal)
+    if (!isRecord(me) || !isNumber(me.id) || !isText(me.username))
+      throw new Error('Telegram did not say who the bot is')
+    const bot: TelegramBot = { id: me.id, username: me.username }
+    host.connected(isText(me.first_name) ? me.first_name : bot.username)
+    let offset = 0
+    while (!signal.aborted) {
+      const request = { offset, timeout: POLL_SECONDS, allowed_updates: ['message'] }
+      const updates = await this.#call('getUpdates', request, signal, POLL_SECONDS * 1_000)
+      if (!Array.isArray(updates)) throw new Error('Telegram answered no list of messages')
+      host.succeeded()
+      for (const update of updates) {
+        if (!isRecord(update) || !isNumber(update.update_id)) continue
+        const message: InboundMessage | null = readTelegramMessage(update.message, bot)
+        if (message) host.receive(message)
+        offset = update.update_id + 1
+      }
+    }
+  }
+
+  async send(threadKey: string, text: string): Promise<void> {
+    const [chatId, topicId] = threadKey.split(':')
+    await this.#call('sendMessage', { chat_id: chatId, text, ...(topicId && { message_thread_id: Number(topicId) }) })
+  }
+
+  sendToPerson(personId: string, text: string): Promise<void> {
+    return this.send(personId, text)
+  }
+
+  async download(fileId: string): Promise<Uint8Array> {
+    const file = await this.#call('getFile', { file_id: fileId })
+    if (!isRecord(file) || !isText(file.file_path)) throw new Error('Telegram does not hand it out')
+    const path = file.file_path.split('/').map(encodeURIComponent).join('/')
+    const response = await fetch(outsideAddress(`${API}/file/bot${this.#token}/${path}`), {
+      redirect: 'error',
+      signal: AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS),
+    })
+    return readFileBytes(response)
+  }
+
+  async #call(method: string, body: object, stop?: AbortSignal, waitsMs = 0): Promise<unknown> {
+    const timeout = AbortSignal.timeout(REQUEST_TIMEOUT_MS + waitsMs)
+    // What `fetch` throws may name the address, and the token is part of it.
+    const { status, text } = await fetch(outsideAddress(`${API}/bot${this.#token}/${method}`), {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify(body),
+      redirect: 'error',
+      signal: stop ? AbortSignal.any([stop, timeout]) : timeout,
+    })
+      .then(async (response) => ({ status: response.status, text: await response.text() }))
+      .catch((error) => {
+        throw new Error(`Telegram can't be reached: ${describeFetchFailure(error).replaceAll(this.#token, '…')}`)
+      })
+    const answer = parseJson(text)
+    if (isRecord(answer) && answer.ok === true) return answer.result
+    throw failureOf(method, status, isRecord(answer) ? answer : {})
+  }
+}
+
+function failureOf(method: string, status: number, answer: Record<string, unknown>): Error {
+  const { description, parameters } = answer
+  const reason = isText(description) ? description : `status ${status}`
+  if (isRecord(parameters) && isNumber(parameters.retry_after)) {
+    return new BusyError(`Telegram is busy: ${reason}`, parameters.retry_after * 1_000)
+  }
+  if (!isBoolean(answer.ok)) return new Error(`Telegram gave no proper answer: ${reason}`)
+  if (status === 401 || (status === 404 && method === 'getMe')) {
+    return new FinalError(`Telegram does not accept the bot's token: ${reason}`)
+  }
+  // The person has blocked the bot, or the group is gone.
+  const isRefused = method === 'sendMessage' && [400, 403, 404].includes(status)
+  return new (isRefused ? FinalError : Error)(`Telegram refused: ${reason}`)
+}

@@ -1,0 +1,156 @@
+/** Who answers a message from outside, in which order, and when nobody else may try any more. */
+import { publicTextRules, sanitizePublicAssistantText } from '../../../window-bridge/public-text.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import { type ExternalContext, SMALL_MODEL_BLOCKLIST } from '../../engine/index.ts'
+import type { ExternalMessageEnvelope } from '../daemon-contract.ts'
+import type { ExternalBridgeDependencies } from './external-bridge-server.ts'
+import type { PreparedExternalMedia } from './external-media.ts'
+import { buildExternalChannelContext, buildExternalMessageText, looksLikeDesktopControl } from './external-message.ts'
+
+const BRIDGE_CANDIDATE_TIMEOUT_MS = 480_000
+const BRIDGE_DESKTOP_CANDIDATE_TIMEOUT_MS = 180_000
+const CLI_MODELS = ['claude-code', 'codex', 'gemini-cli']
+
+const DONE = '✓ Done. (Tools executed without text reply.)'
+const BROKE_OFF = 'I started on this but could not finish. Please check what is done before you ask again.'
+
+export type BridgeReply = { status: number } & Record<string, unknown>
+
+type Dependencies = Pick<
+  ExternalBridgeDependencies,
+  'engine' | 'cliDispatcher' | 'findFirstUsableApiModel' | 'candidateTimeoutMs' | 'log'
+>
+type Message = {
+  envelope: ExternalMessageEnvelope
+  prepared: PreparedExternalMedia
+  externalContext: ExternalContext
+  tabId: string
+  /** Nobody waits for the answer any more. */
+  gone: AbortSignal
+}
+/** null: this one has neither answered nor done anything, so the next one may try. */
+type Outcome = { text: string } | null
+
+export class BridgeCandidateTimeoutError extends Error {
+  constructor(model: string, timeoutMs: number) {
+    super(`bridge candidate ${model} timed out after ${timeoutMs}ms`)
+  }
+}
+
+export async function askCandidates(message: Message, dependencies: Dependencies): Promise<BridgeReply> {
+  const { envelope, prepared, gone } = message
+  const { cliDispatcher, candidateTimeoutMs, log } = dependencies
+  const text = buildExternalMessageText(envelope.text ?? '', prepared.media, prepared.transcripts)
+  const timeoutMs =
+    candidateTimeoutMs ??
+    (looksLikeDesktopControl(text) ? BRIDGE_DESKTOP_CANDIDATE_TIMEOUT_MS : BRIDGE_CANDIDATE_TIMEOUT_MS)
+
+  const candidates = listCandidates(message.tabId, dependencies)
+  for (const model of candidates) {
+    if (gone.aborted) break
+    const via = cliDispatcher.isCliModel(model) ? 'cli' : 'engine'
+    const candidate =
+      via === 'cli'
+        ? cliCandidate(model, text, message, dependencies)
+        : engineCandidate(model, text, message, dependencies)
+    try {
+      const outcome = await withCandidateTimeout(candidate, { model, timeoutMs, gone })
+      if (!outcome) continue
+      const answer = sanitizePublicAssistantText(outcome.text, publicTextRules(text))
+      return { status: 200, ok: true, text: answer, modelUsed: model, via }
+    } catch (error) {
+      if (error instanceof BridgeCandidateTimeoutError) {
+        return { status: 200, ok: true, text: timeoutText(timeoutMs), modelUsed: model, via, timedOut: true }
+      }
+      const reason = errorMessage(error)
+      if (/aborted|timeout/.test(reason)) return { status: 500, ok: false, error: reason, modelTried: model }
+      log(`[external-bridge] ${model} failed: ${reason}`)
+    }
+  }
+  const error = `engine returned no result for any of: ${candidates.join(', ')}. Open Tarvio, start a chat with the model you want to use for phone bridge, then retry. (Last tried: ${candidates.at(-1)})`
+  return { status: 200, ok: false, error }
+}
+
+/** The coding CLIs first, and last the models that are too small for the work. */
+export function listCandidates(
+  tabId: string,
+  { engine, findFirstUsableApiModel }: Pick<Dependencies, 'engine' | 'findFirstUsableApiModel'>,
+): string[] {
+  const firstTabId = engine.getFirstTabId()
+  const models = [
+    engine.getTabModel(tabId),
+    firstTabId ? engine.getTabModel(firstTabId) : null,
+    findFirstUsableApiModel(),
+  ].filter((model) => model !== null)
+  const isSmall = (model: string) => SMALL_MODEL_BLOCKLIST.test(model)
+  return [...new Set([...CLI_MODELS, ...models.filter((model) => !isSmall(model)), ...models.filter(isSmall)])]
+}
+
+type Candidate = { ask: () => Promise<Outcome>; stop: () => void }
+
+function cliCandidate(
+  model: string,
+  text: string,
+  { envelope, externalContext, tabId }: Message,
+  { cliDispatcher }: Dependencies,
+): Candidate {
+  const prompt = buildExternalChannelContext(envelope, text, 'subscription_create')
+  return {
+    async ask() {
+      const answer = await cliDispatcher.send(model, prompt, tabId, externalContext)
+      if (answer?.brokeOff) return { text: BROKE_OFF }
+      return answer && { text: answer.text.trim() || DONE }
+    },
+    stop: () => cliDispatcher.abort(model, tabId),
+  }
+}
+
+function engineCandidate(
+  model: string,
+  text: string,
+  { envelope, prepared, externalContext, tabId }: Message,
+  { engine }: Dependencies,
+): Candidate {
+  const { imageAttachments: images, documentAttachments: documents } = prepared
+  return {
+    async ask() {
+      let hasUsedTools = false
+      const answer = await engine.sendMessage({
+        text: buildExternalChannelContext(envelope, text, 'notify_me_when_agent_finishes'),
+        tabId,
+        model,
+        ...(images.length > 0 && { images }),
+        ...(documents.length > 0 && { documents }),
+        externalContext,
+        onToolCall: () => {
+          hasUsedTools = true
+        },
+      })
+      if (answer) return { text: answer.result.trim() || DONE }
+      return hasUsedTools ? { text: BROKE_OFF } : null
+    },
+    stop: () => engine.abort(tabId),
+  }
+}
+
+async function withCandidateTimeout(
+  { ask, stop }: Candidate,
+  { model, timeoutMs, gone }: { model: string; timeoutMs: number; gone: AbortSignal },
+): Promise<Outcome> {
+  const late = Promise.withResolvers<never>()
+  const timer = setTimeout(() => {
+    stop()
+    late.reject(new BridgeCandidateTimeoutError(model, timeoutMs))
+  }, timeoutMs)
+  gone.addEventListener('abort', stop)
+  try {
+    return await Promise.race([ask(), late.promise])
+  } finally {
+    clearTimeout(timer)
+    gone.removeEventListener('abort', stop)
+  }
+}
+
+function timeoutText(timeoutMs: number): string {
+  return `I tried to handle that through Tarvio's desktop automation, but the run timed out after ${Math.round(timeoutMs / 1_000)} seconds. I stopped it so the chat does not hang.`
+}

@@ -1,0 +1,149 @@
+import assert from 'node:assert/strict'
+import { type TestContext, test } from 'node:test'
+import type { CliAnswer } from '../../app/cli-dispatcher.ts'
+import type { Prompt } from '../../engine/index.ts'
+import { listCandidates } from './candidates.ts'
+import { type ExternalBridgeDependencies, ExternalBridgeServer } from './external-bridge-server.ts'
+
+const ENVELOPE = { connector: 'telegram', accountId: 'default', threadKey: '7', text: 'Water the garden' }
+const THREAD = 'external:telegram:default:7'
+
+const refusals = [
+  { what: 'no token', token: '', body: { envelope: ENVELOPE }, status: 401, error: 'unauthorized' },
+  { what: 'the token of the account before', token: 'old', body: {}, status: 401, error: 'unauthorized' },
+  { what: 'no envelope', token: 'new', body: {}, status: 400, error: 'missing-envelope' },
+  {
+    what: 'a field of a wrong type',
+    token: 'new',
+    body: { envelope: { ...ENVELOPE, media: 'x' } },
+    status: 400,
+    error: 'missing-envelope',
+  },
+  { what: 'no JSON', token: 'new', body: '{', status: 400, error: 'invalid-json' },
+]
+
+test('the bridge answers only the daemon of the mounted account, and only what it can read', async (t) => {
+  let token = 'old'
+  const { post } = await startBridge(t, { getToken: () => token })
+  token = 'new'
+  for (const refusal of refusals) {
+    assert.partialDeepStrictEqual(
+      await post(refusal.body, refusal.token),
+      { status: refusal.status, error: refusal.error },
+      refusal.what,
+    )
+  }
+})
+
+const runs: { rule: string; clis: (CliAnswer | null)[]; engine?: 'answers' | 'breaks off'; reply: object }[] = [
+  {
+    rule: 'the next one is asked when nothing was done',
+    clis: [null, { text: 'Done' }],
+    reply: { text: 'Done', via: 'cli' },
+  },
+  { rule: 'a CLI that has only used tools has answered', clis: [{ text: '' }], reply: { text: /^✓ Done/ } },
+  {
+    rule: 'after a CLI that broke off nobody goes on',
+    clis: [{ text: '', brokeOff: true }],
+    reply: { text: /could not finish/ },
+  },
+  {
+    rule: 'a model of the main chat comes last',
+    clis: [null, null, null],
+    engine: 'answers',
+    reply: { text: 'Watered', via: 'engine' },
+  },
+  {
+    rule: 'nor does anybody after a model that broke off',
+    clis: [null, null, null],
+    engine: 'breaks off',
+    reply: { text: /could not finish/ },
+  },
+]
+
+for (const { rule, clis, engine, reply } of runs) {
+  test(rule, async (t) => {
+    const asked: string[] = []
+    const { post } = await startBridge(t, {
+      cliDispatcher: {
+        isCliModel: (model) => !model.startsWith('gpt'),
+        async send(model, _prompt, thread, context) {
+          asked.push(model)
+          assert.deepEqual([thread, context.threadKey], [THREAD, '7'])
+          return clis[asked.length - 1] ?? null
+        },
+        abort() {},
+      },
+      engine: {
+        ...QUIET_ENGINE,
+        async sendMessage({ onToolCall, text }: Prompt) {
+          assert.match(text, /Source channel: telegram\.[\s\S]*Water the garden$/)
+          onToolCall?.()
+          return engine === 'answers' ? { result: 'Watered' } : undefined
+        },
+      },
+    })
+    const { text, ...rest } = await post({ envelope: ENVELOPE }, 'new')
+    const { text: expected, ...others } = reply as { text: string | RegExp }
+    if (expected instanceof RegExp) assert.match(text as string, expected)
+    else assert.equal(text, expected)
+    assert.partialDeepStrictEqual(rest, { ok: true, ...others })
+    assert.equal(asked.length, clis.length)
+  })
+}
+
+test('a CLI that stalls is stopped, and the writer is told', async (t) => {
+  const stopped: string[] = []
+  const { post } = await startBridge(t, {
+    candidateTimeoutMs: 10,
+    cliDispatcher: {
+      isCliModel: () => true,
+      send: () => new Promise(() => {}),
+      abort: (model, thread) => void stopped.push(`${model} ${thread}`),
+    },
+  })
+  assert.partialDeepStrictEqual(await post({ envelope: ENVELOPE }, 'new'), { ok: true, timedOut: true })
+  assert.deepEqual(stopped, [`claude-code ${THREAD}`])
+})
+
+test('small models come after the others', () => {
+  const engine = { getFirstTabId: () => null, getTabModel: () => 'qwen3' }
+  const candidates = listCandidates(THREAD, {
+    engine: engine as never,
+    findFirstUsableApiModel: () => 'claude-sonnet-4-6',
+  })
+  assert.deepEqual(candidates, ['claude-code', 'codex', 'gemini-cli', 'claude-sonnet-4-6', 'qwen3'])
+})
+
+const QUIET_ENGINE: ExternalBridgeDependencies['engine'] = {
+  sendMessage: async () => undefined,
+  abort() {},
+  getTabModel: () => null,
+  getFirstTabId: () => null,
+}
+
+async function startBridge(t: TestContext, parts: Partial<ExternalBridgeDependencies>) {
+  const bridge = new ExternalBridgeServer({
+    getToken: () => 'new',
+    engine: QUIET_ENGINE,
+    cliDispatcher: { isCliModel: () => true, send: async () => null, abort() {} },
+    findFirstUsableApiModel: () => 'gpt-5.4',
+    prepareMedia: async (media) => ({ media, imageAttachments: [], documentAttachments: [], transcripts: new Map() }),
+    readMachineToken: () => null,
+    port: 0,
+    log() {},
+    ...parts,
+  })
+  const port = await bridge.start()
+  t.after(() => bridge.close())
+  return {
+    async post(body: unknown, token: string): Promise<Record<string, unknown>> {
+      const response = await fetch(`http://127.0.0.1:${port}/process-external`, {
+        method: 'POST',
+        headers: { authorization: `Bearer ${token}` },
+        body: typeof body === 'string' ? body : JSON.stringify(body),
+      })
+      return { status: response.status, ...((await response.json()) as object) }
+    },
+  }
+}
