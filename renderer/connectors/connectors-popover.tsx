@@ -32,13 +32,14 @@ export function ConnectorsPopover({ anchorRef }: { anchorRef: RefObject<HTMLElem
   )
 }
 
-type Place = { x: number; y: number }
+/** A button, or where the pointer is. */
+type Place = HTMLElement | { x: number; y: number }
 
 function ConnectorList() {
   const connectors = useSessionStore((state) => state.connectors)
   const mcpStatusById = useSessionStore((state) => state.mcpStatusById)
   const awaitingBrowser = useConnectorLinks((state) => state.awaitingBrowser)
-  const [menu, setMenu] = useState<{ id: string; pos: Place } | null>(null)
+  const [menu, setMenu] = useState<{ id: string; at: Place } | null>(null)
   const { first, others } = useMemo(
     () => listConnectorRows({ connectors, mcpStatusById, awaitingBrowser, catalog: CONNECTOR_CATALOG }),
     [connectors, mcpStatusById, awaitingBrowser],
@@ -52,7 +53,7 @@ function ConnectorList() {
     return () => removeEventListener('focus', sync)
   }, [])
 
-  const drawRow = (row: ConnectorRow) => <Row key={row.id} row={row} onMenu={(pos) => setMenu({ id: row.id, pos })} />
+  const drawRow = (row: ConnectorRow) => <Row key={row.id} row={row} onMenu={(at) => setMenu({ id: row.id, at })} />
   return (
     <div className="connector-rows">
       {first.map(drawRow)}
@@ -60,7 +61,7 @@ function ConnectorList() {
       {others.map(drawRow)}
       {menu && (
         <DisconnectContextMenu
-          pos={menu.pos}
+          at={menu.at}
           onDisconnect={() => useConnectorLinks.getState().disconnect(menu.id)}
           onClose={() => setMenu(null)}
         />
@@ -69,7 +70,7 @@ function ConnectorList() {
   )
 }
 
-function Row({ row, onMenu }: { row: ConnectorRow; onMenu: (pos: Place) => void }) {
+function Row({ row, onMenu }: { row: ConnectorRow; onMenu: (at: Place) => void }) {
   const { id, name, detail, iconUrl, connection, canDisconnect, end } = row
   const pictures = useConnectorPictures(id, iconUrl)
   const openMenu = (event: MouseEvent) => {
@@ -83,10 +84,7 @@ function Row({ row, onMenu }: { row: ConnectorRow; onMenu: (pos: Place) => void 
       icon={icons.more}
       label={`More of ${name}`}
       aria-haspopup="menu"
-      onClick={({ currentTarget }) => {
-        const { left, bottom } = currentTarget.getBoundingClientRect()
-        onMenu({ x: left, y: bottom })
-      }}
+      onClick={({ currentTarget }) => onMenu(currentTarget)}
     />
   )
   const hasButton = end.kind === 'retry' || end.kind === 'renew'

@@ -34,24 +34,18 @@ export function McpRetryButton({ serverId, errorMessage }: { serverId: string; e
 }
 
 type DisconnectContextMenuProps = {
-  /** Where the pointer was, in the window. */
-  pos: { x: number; y: number }
+  /** The button that opened it, or where the pointer was in the window. */
+  at: HTMLElement | { x: number; y: number }
   onDisconnect: () => void
   onClose: () => void
 }
 
-export function DisconnectContextMenu({ pos, onDisconnect, onClose }: DisconnectContextMenuProps) {
-  const pointer = useRef<HTMLSpanElement>(null)
+export function DisconnectContextMenu({ at, onDisconnect, onClose }: DisconnectContextMenuProps) {
+  const opener = useRef(at instanceof HTMLElement ? at : null)
   return (
     <>
-      <span ref={pointer} style={{ position: 'fixed', left: pos.x, top: pos.y }} />
-      <Menu
-        open
-        onClose={onClose}
-        trigger={pointer}
-        place={{ side: 'below', align: 'start', gap: 0 }}
-        label="Connector"
-      >
+      {'x' in at && <span ref={opener} style={{ position: 'fixed', left: at.x, top: at.y }} />}
+      <Menu open onClose={onClose} trigger={opener} place={{ side: 'below', align: 'start', gap: 0 }} label="Connector">
         <MenuRow danger label="Disconnect" onChoose={onDisconnect} />
       </Menu>
     </>
