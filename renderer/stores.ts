@@ -154,7 +154,8 @@ function createCloudSync() {
   const common = { bridge: tarvio, client: cloud, requests: cloudRequests, storage: () => localStorage }
   const stores = { theme: useThemeStore, sessions: useSessionStore, channels: useChannelStore }
   const settings = new SettingsSync({ ...common, ...stores })
-  const pull = new CloudPull({ ...common, ...stores, settings })
+  const agentsChanged = () => void useAgentFeedStore.getState().refresh()
+  const pull = new CloudPull({ ...common, ...stores, settings, agentsChanged })
   return new CloudSync({ ...common, settings, pull, firstUpload: new FirstUpload(common) })
 }
 

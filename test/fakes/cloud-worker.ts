@@ -121,7 +121,9 @@ function readUserId(authorization = ''): string | null {
   }
 }
 
+// Not awaited: that file needs this one in turn.
 if (import.meta.main) {
-  const { startHostedService } = await import('./hosted-service.ts')
-  console.log((await startHostedService()).base)
+  void import('./hosted-service.ts').then(async ({ startHostedService }) => {
+    console.log((await startHostedService()).base)
+  })
 }

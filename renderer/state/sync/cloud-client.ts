@@ -7,7 +7,7 @@ import type { AgentSyncRow } from '../../../window-bridge/sync.ts'
 import { adaptChat, adaptMessage, adaptRemovedSkill, adaptSkill } from './adapt-rows.ts'
 import type { ChatToPush, CloudPush, MessageToPush } from './cloud-push.ts'
 import type { CloudRequests, Delivery } from './cloud-requests.ts'
-import { keyOf, type SyncMemoryRow, type SyncResource, type SyncRows } from './rows.ts'
+import { keyOf, type SyncMemoryRow, type SyncResource, type SyncRows, type SyncSettingsRecord } from './rows.ts'
 import { type OpenStorage, WaitingChanges } from './waiting-changes.ts'
 
 const DEBOUNCE_MS = 500
@@ -150,51 +150,57 @@ export class CloudClient implements CloudPush {
     const batch = this.#batches[resource]
     const rows = [...batch.values()]
     batch.clear()
-    if (rows.length > 0) await this.sendRows(resource, rows)
+    if (rows.length > 0 && this.#user) await this.sendRows(this.#user.id, resource, rows)
   }
 
   async #flushAgents() {
-    const waiting = this.#user?.waiting
-    const rows = waiting?.agents.filter((row) => !this.#underWay.has(row)) ?? []
-    if (!waiting || rows.length === 0) return
+    if (!this.#user) return
+    const { id, waiting } = this.#user
+    const rows = waiting.agents.filter((row) => !this.#underWay.has(row))
+    if (rows.length === 0) return
     for (const row of rows) this.#underWay.add(row)
-    if ((await this.sendRows('agents', rows)) !== 'failed') waiting.removeAgents(rows)
+    if ((await this.sendRows(id, 'agents', rows)) !== 'failed') waiting.removeAgents(rows)
     for (const row of rows) this.#underWay.delete(row)
   }
 
   async #flushSettings() {
-    const waiting = this.#user?.waiting
-    const record = waiting?.settings
-    if (!waiting || !record || this.#underWay.has(record)) return
+    if (!this.#user) return
+    const { id, waiting } = this.#user
+    const record = waiting.settings
+    if (!record || this.#underWay.has(record)) return
     this.#underWay.add(record)
-    const delivery = await this.sendSettings(record)
+    const delivery = await this.sendSettings(id, record)
     if (delivery !== 'failed' && waiting.settings === record) waiting.settings = null
     this.#underWay.delete(record)
   }
 
-  /** In one request of their own. */
-  async sendRows<Resource extends SyncResource>(resource: Resource, items: SyncRows[Resource][]): Promise<Delivery> {
-    const user = this.#user
-    const delivery = await this.#send('POST', `/sync/${resource}`, { items }, resource)
-    if (resource === 'agents' && delivery === 'accepted') await user?.waiting.noteSent(items as AgentSyncRow[])
+  /** In one request of their own. The user is the one whose rows they are, who may have left meanwhile. */
+  async sendRows<Resource extends SyncResource>(
+    userId: string,
+    resource: Resource,
+    items: SyncRows[Resource][],
+  ): Promise<Delivery> {
+    const waiting = this.#user?.waiting
+    const delivery = await this.#send(userId, 'POST', `/sync/${resource}`, { items }, resource)
+    if (resource === 'agents' && delivery === 'accepted') await waiting?.noteSent(items as AgentSyncRow[])
     return delivery
   }
 
-  sendSettings(record: { settings: string; updated_at: number }): Promise<Delivery> {
-    return this.#send('PUT', '/sync/settings', record, 'settings')
+  sendSettings(userId: string, record: SyncSettingsRecord): Promise<Delivery> {
+    return this.#send(userId, 'PUT', '/sync/settings', record, 'settings')
   }
 
   /** What waits goes along. */
-  async sendHeartbeat(heartbeat: DeviceHeartbeat): Promise<void> {
+  async sendHeartbeat(userId: string, heartbeat: DeviceHeartbeat): Promise<void> {
     await Promise.all([
-      this.#send('POST', '/sync/devices/heartbeat', heartbeat, 'devices'),
+      this.#send(userId, 'POST', '/sync/devices/heartbeat', heartbeat, 'devices'),
       this.#flushAgents(),
       this.#flushSettings(),
     ])
   }
 
-  async #send(method: 'POST' | 'PUT', path: string, body: object, label: string): Promise<Delivery> {
-    if (!this.#user?.isSignedIn) return 'failed'
-    return this.#requests.send(this.#user.id, method, path, body, label)
+  async #send(userId: string, method: 'POST' | 'PUT', path: string, body: object, label: string): Promise<Delivery> {
+    if (this.#user?.id !== userId || !this.#user.isSignedIn) return 'failed'
+    return this.#requests.send(userId, method, path, body, label)
   }
 }

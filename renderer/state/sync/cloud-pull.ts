@@ -28,6 +28,8 @@ type Dependencies = {
   settings: SettingsSync
   channels: ChannelStore
   sessions: SessionStore
+  /** Called when others have changed some. */
+  agentsChanged: () => void
   bridge: Pick<
     TarvioBridge,
     'syncStateGetAllLastSeen' | 'syncStateSetLastSeen' | 'syncApplyAgent' | 'syncApplyMemory' | 'chatSaveConversation'
@@ -62,13 +64,13 @@ export class CloudPull {
     since: number,
     apply: (items: unknown[]) => unknown,
   ) {
-    const { requests, bridge } = this.#dependencies
+    const { requests, client, bridge } = this.#dependencies
     let newest = since
     let cursor: string | null = null
     for (let page = 0; page < MAX_PAGES; page++) {
       const place: string = cursor === null ? '' : `&cursor=${encodeURIComponent(cursor)}`
       const reply = await requests.getJson(userId, `/sync/${resource}?since=${since}${place}`)
-      if (reply?.ok !== true || !Array.isArray(reply.items)) return
+      if (reply?.ok !== true || !Array.isArray(reply.items) || client.user?.id !== userId) return
       const items: unknown[] = reply.items
       try {
         await apply(items)
@@ -109,14 +111,18 @@ export class CloudPull {
 
   /** One after the other, so that many of them leave the main process time for the user. */
   async #applyAgents(rows: AgentSyncRow[]) {
-    const { client, bridge } = this.#dependencies
+    const { client, bridge, agentsChanged } = this.#dependencies
+    let isNews = false
     for (const row of rows) {
       const waiting = client.user?.waiting
       if (!waiting || waiting.outdates(row)) continue
       const wasSentFromHere = await waiting.wasSentFromHere(row)
       await bridge.syncApplyAgent(row, wasSentFromHere)
-      if (!wasSentFromHere) waiting.forgetSent(row)
+      if (wasSentFromHere) continue
+      waiting.forgetAgent(row)
+      isNews = true
     }
+    if (isNews) agentsChanged()
   }
 
   #applySkills(rows: SyncSkillRow[]) {

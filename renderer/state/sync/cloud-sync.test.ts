@@ -105,7 +105,7 @@ function createComputer(userId = 'ada') {
       const channels = createChannelStore({ bridge: tarvio, cloud: client })
       const common = { bridge: tarvio, client, requests, storage: openStorage, theme, sessions, channels }
       const settings = new SettingsSync(common)
-      const pull = new CloudPull({ ...common, settings })
+      const pull = new CloudPull({ ...common, settings, agentsChanged() {} })
       const sync = new CloudSync({ ...common, settings, pull, firstUpload: new FirstUpload(common) })
       sync.follow()
       return { ...overlay, theme, client, channels, sync, tokens: () => tokens, start: () => sync.start(userId) }
@@ -176,6 +176,7 @@ test("one user's data never leaves with the session of another", async () => {
   page.client.pushMessage({ id: '1', chatId: 'dm:x', senderKind: 'user', senderId: 'user', content: '', createdAt: 1 })
   await page.sync.start('ben')
   await page.client.flushAll()
+  assert.equal(await page.client.sendRows('ada', 'agents', [agent('late')]), 'failed')
   assert.deepEqual([worker.of('ben').agents.size, worker.of('ben').messages.size], [0, 0])
 })
 

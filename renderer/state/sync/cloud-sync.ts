@@ -66,19 +66,19 @@ export class CloudSync {
     const steps: [name: string, run: () => Promise<unknown>][] = [
       ['pullAll', () => pull.pullAll(userId)],
       ['migration', () => firstUpload.runMigrationIfNeeded()],
-      ['initial heartbeat', () => this.#sendHeartbeat()],
+      ['initial heartbeat', () => this.#sendHeartbeat(userId)],
     ]
     for (const [name, run] of steps) {
-      if (client.user?.id !== userId) return
       await run().catch((error) => console.warn(`[sync:bootstrap] ${name} failed`, errorMessage(error)))
+      if (client.user?.id !== userId) return
     }
     clearInterval(this.#heartbeats)
-    this.#heartbeats = setInterval(() => void this.#sendHeartbeat(), HEARTBEAT_INTERVAL_MS)
+    this.#heartbeats = setInterval(() => void this.#sendHeartbeat(userId), HEARTBEAT_INTERVAL_MS)
   }
 
-  async #sendHeartbeat() {
+  async #sendHeartbeat(userId: string) {
     const { client, bridge } = this.#dependencies
     const [deviceId, appVersion] = await Promise.all([getDeviceId(this.#dependencies), bridge.appVersion()])
-    await client.sendHeartbeat({ deviceId, platform: bridge.platform, appVersion })
+    await client.sendHeartbeat(userId, { deviceId, platform: bridge.platform, appVersion })
   }
 }

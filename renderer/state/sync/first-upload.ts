@@ -44,6 +44,7 @@ export class FirstUpload {
   async runMigrationIfNeeded(): Promise<MigrationResult> {
     const { client, bridge } = this.#dependencies
     if (!client.user?.isSignedIn) return 'anonymous'
+    const { id: userId } = client.user
     const state = await bridge.syncMigrationStateGet()
     const hasBegun = state?.version === MIGRATION_VERSION
     if (hasBegun && state.migrated) {
@@ -51,22 +52,22 @@ export class FirstUpload {
       return 'already-migrated'
     }
     if (!hasBegun) {
-      const content = await this.cloudHasData(client.user.id)
+      const content = await this.cloudHasData(userId)
       if (content === 'unknown') {
         console.warn('[sync:migration] probe returned unknown — skipping migration this boot, will retry')
         return 'probe-unknown'
       }
-      const isPopulated = content === 'populated'
-      const { ok } = isPopulated ? await this.#finish() : await this.#begin()
-      if (!ok && !isPopulated) return 'failed' // cut short now, it would never be completed
-      if (isPopulated) {
+      if (content === 'populated') {
+        await this.#finish()
         client.letChatsGo()
         return 'cloud-populated'
       }
+      const { ok } = await this.#begin()
+      if (!ok) return 'failed' // cut short now, it would never be completed
     }
     client.letChatsGo()
     try {
-      await this.#upload()
+      await this.#upload(userId)
     } catch (error) {
       console.warn('[sync:migration] partial failure', errorMessage(error))
       return 'failed'
@@ -92,23 +93,27 @@ export class FirstUpload {
   }
 
   /** Throws at the first request that the cloud did not take, and might take later. */
-  async #upload() {
+  async #upload(userId: string) {
     const { bridge } = this.#dependencies
     const conversations = await bridge.chatListConversations(MAX_CONVERSATIONS)
     const chats = conversations.map(({ id, title, createdAt, updatedAt }) =>
       adaptChat({ id, kind: 'dm', ...(title !== null && { title }), createdAt, updatedAt }),
     )
-    await this.#sendAll('chats', inBatches(chats))
-    await this.#sendAll('messages', inBatches(this.#readMessages(conversations.map(({ id }) => id))))
-    await this.#sendAll('agents', inBatches(await this.#listAgents()))
-    await this.#uploadSettings()
+    await this.#sendAll(userId, 'chats', inBatches(chats))
+    await this.#sendAll(userId, 'messages', inBatches(this.#readMessages(conversations.map(({ id }) => id))))
+    await this.#sendAll(userId, 'agents', inBatches(await this.#listAgents()))
+    await this.#uploadSettings(userId)
   }
 
-  async #sendAll<Resource extends SyncResource>(resource: Resource, batches: AsyncGenerator<SyncRows[Resource][]>) {
+  async #sendAll<Resource extends SyncResource>(
+    userId: string,
+    resource: Resource,
+    batches: AsyncGenerator<SyncRows[Resource][]>,
+  ) {
     const { client } = this.#dependencies
     const work = async () => {
       for (let next = await batches.next(); !next.done; next = await batches.next()) {
-        const delivery = await client.sendRows(resource, next.value)
+        const delivery = await client.sendRows(userId, resource, next.value)
         if (delivery !== 'failed') continue
         await batches.return(undefined) // the other workers end, too
         throw new Error(`the ${resource} did not all arrive`)
@@ -148,7 +153,7 @@ export class FirstUpload {
   }
 
   /** Without a time: whatever a device has chosen since is newer. */
-  async #uploadSettings() {
+  async #uploadSettings(userId: string) {
     const { client, storage } = this.#dependencies
     const { themeMode, soundEnabled, expandedUI } = readStoredSettings(storage)
     const payload = {
@@ -156,7 +161,7 @@ export class FirstUpload {
       ...(typeof soundEnabled === 'boolean' && { soundEnabled }),
       ...(typeof expandedUI === 'boolean' && { expandedUI }),
     }
-    const delivery = await client.sendSettings({ settings: JSON.stringify(payload), updated_at: 0 })
+    const delivery = await client.sendSettings(userId, { settings: JSON.stringify(payload), updated_at: 0 })
     if (delivery === 'failed') throw new Error('the settings did not arrive')
   }
 }

@@ -77,9 +77,12 @@ export class WaitingChanges {
     return this.#sent.get(row.agent_id) === (await digestOf(row))
   }
 
-  /** Somebody else has changed it: were it changed back there, that would be news. */
-  forgetSent({ agent_id: id }: AgentSyncRow): void {
-    if (this.#sent.delete(id)) this.#write()
+  /** Somebody else has changed it since. Were it changed back there, that would be news. */
+  forgetAgent(row: AgentSyncRow): void {
+    const { agent_id: id } = row
+    if (!this.outdates(row)) this.#agents.delete(id)
+    this.#sent.delete(id)
+    this.#write()
   }
 
   get settings(): SyncSettingsRecord | null {
