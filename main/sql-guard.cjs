@@ -4,12 +4,13 @@ const { constants } = require('node:sqlite')
 /** @typedef {import('node:sqlite').DatabaseSync} Database */
 
 /**
- * Neither ATTACH nor VACUUM INTO reaches another file. Without a name it is a temporary one.
+ * Neither ATTACH nor VACUUM INTO reaches another file. With an empty name it is a temporary one, as for a plain VACUUM; of a name
+ * that is computed, nothing is told here.
  * @param {Database} database
  */
 function confineToFile(database) {
   database.setAuthorizer((action, fileName) =>
-    action === constants.SQLITE_ATTACH && fileName ? constants.SQLITE_DENY : constants.SQLITE_OK,
+    action === constants.SQLITE_ATTACH && fileName !== '' ? constants.SQLITE_DENY : constants.SQLITE_OK,
   )
 }
 

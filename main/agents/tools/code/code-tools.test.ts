@@ -62,6 +62,7 @@ const queries: [sql: string, answer: string | RegExp][] = [
   ['SELECT count(*) AS n FROM roses', '[\n  {\n    "n": 1\n  }\n]'],
   ['WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT i FROM n', /^\[\n {2}\{\n[^$]{5000,}$/],
   ["ATTACH 'chats.db' AS chats", 'Error: not authorized'],
+  ["ATTACH 'chats' || '.db' AS chats", 'Error: not authorized'],
   ["VACUUM INTO 'copy.db'", 'Error: authorization denied'],
   ['SELEC', /^Error: near "SELEC"/],
   ['', /^Error: .*no statements/],
