@@ -1,5 +1,4 @@
 import { useState } from 'react'
-import { settle } from '../../window-bridge/result.ts'
 import {
   Badge,
   Button,
@@ -13,6 +12,7 @@ import {
   SearchField,
   SectionHeading,
 } from '../kit/index.ts'
+import { useRequest } from '../org/use-request.ts'
 import { OrbIcon } from '../shell/toolbar-icons.tsx'
 import type { InstalledOrb } from '../state/session-store-types.ts'
 import { useSessionStore } from '../stores.ts'
@@ -27,12 +27,14 @@ export function OrbManagerPanel() {
   const [search, setSearch] = useState('')
   const [removed, setRemoved] = useState<InstalledOrb | null>(null)
 
+  const { busy, error, run, clearError } = useRequest('The orb could not be removed')
+
   const isFound = (...texts: string[]) => texts.some((text) => text.toLowerCase().includes(search.toLowerCase()))
   const shownOrbs = orbs.filter(({ manifest }) => isFound(manifest.name, manifest.description))
   const shownTemplates = TEMPLATES.filter(({ name, desc }) => isFound(name, desc))
-  const remove = () => {
-    if (removed) void settle(tarvio.uninstallOrb(removed.manifest.id))
+  const closeQuestion = () => {
     setRemoved(null)
+    clearError()
   }
   return (
     <PanelPage className="orb-manager">
@@ -71,10 +73,12 @@ export function OrbManagerPanel() {
         open={removed !== null}
         title={`Remove ${removed?.manifest.name}?`}
         verb="Remove"
-        onConfirm={remove}
-        onCancel={() => setRemoved(null)}
+        busy={busy && 'Removing…'}
+        onConfirm={() => removed && void run(() => tarvio.uninstallOrb(removed.manifest.id), closeQuestion)}
+        onCancel={closeQuestion}
       >
         What it keeps in its database is deleted too.
+        {error && <p role="alert">{error}</p>}
       </ConfirmDialog>
     </PanelPage>
   )

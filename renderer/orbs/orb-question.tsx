@@ -4,7 +4,7 @@ import { useSessionStore } from '../stores.ts'
 
 /** Before an orb is installed that reaches further than its own panel. */
 export function OrbQuestion() {
-  const question = useSessionStore((state) => state.orbQuestion)
+  const question = useSessionStore(({ orbQuestions }) => orbQuestions[0])
   const { answerOrbQuestion } = useSessionStore.getState()
   if (!question) return null
   return (

@@ -137,17 +137,34 @@ export const ORB_SDK_SCRIPT = `<script>(() => {
     },
   }
 
+  // Orbs hold clicks back, as a dialog does with those on its card: then they are looked at where that happens.
+  function hearAtEnd(type, hear) {
+    addEventListener(type, hear)
+    addEventListener(type, (event) => {
+      for (const name of ['stopPropagation', 'stopImmediatePropagation']) {
+        event[name] = () => {
+          delete event.stopPropagation
+          delete event.stopImmediatePropagation
+          event[name]()
+          if (event.currentTarget !== window) queueMicrotask(() => hear(event))
+        }
+      }
+    }, true)
+  }
+
   // The sandbox lets no form be sent, and so keeps its event back too, by which orbs learn that the user is done.
   function submit(form, submitter = null) {
     if (!form.noValidate && !submitter?.formNoValidate && !form.reportValidity()) return
-    form.dispatchEvent(new SubmitEvent('submit', { bubbles: true, cancelable: true, submitter }))
+    const isLeftToBrowser = form.dispatchEvent(new SubmitEvent('submit', { bubbles: true, cancelable: true, submitter }))
+    const method = submitter?.getAttribute('formmethod') ?? form.getAttribute('method')
+    if (isLeftToBrowser && method?.toLowerCase() === 'dialog') form.closest('dialog')?.close(submitter?.value)
   }
   const isSubmitter = ({ type }) => type === 'submit' || type === 'image'
   const submitterOf = (form) => [...form.elements].find(isSubmitter)
   HTMLFormElement.prototype.requestSubmit = function (submitter) {
     submit(this, submitter)
   }
-  addEventListener('keydown', (event) => {
+  hearAtEnd('keydown', (event) => {
     const { key, target, isComposing, defaultPrevented } = event
     if (key !== 'Enter' || isComposing || defaultPrevented || !(target instanceof HTMLInputElement)) return
     if (target.form && !isSubmitter(target) && !submitterOf(target.form)) submit(target.form)
@@ -162,7 +179,7 @@ export const ORB_SDK_SCRIPT = `<script>(() => {
     const url = URL.parse(address.startsWith('//') ? 'https:' + address : address)
     if (url && /^https?:$/.test(url.protocol)) post({ type: 'orb_open_link', url: url.href })
   }
-  addEventListener('click', (event) => {
+  hearAtEnd('click', (event) => {
     if (event.defaultPrevented || !(event.target instanceof Element)) return
     const button = event.target.closest('button, input')
     if (button?.form && isSubmitter(button)) {

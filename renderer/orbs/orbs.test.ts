@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createOrbManifest } from '../../window-bridge/orbs-fixture.ts'
 import { openOverlay, settled } from '../state/session/session-fixture.ts'
+import { isBusy } from '../state/session-tab.ts'
 import { injectOrbSdkIntoHtml } from './orb-document.ts'
 import { answerOrb } from './orb-messages.ts'
 import { ORB_SDK_SCRIPT } from './orb-sdk-script.ts'
@@ -68,7 +69,11 @@ test('an orb speaks for itself alone, and opens links only for a click', async (
 test('a wish becomes an orb beside those that are there; the user decides what it may open', async () => {
   const manifest = createOrbManifest({ id: 'Todo List', permissions: { connector_access: ['gmail'] } })
   let reply = 'Which colour?'
-  const overlay = openOverlay({ 'tarvio:list-orbs': [{ id: 'todo-list' }], 'tarvio:install-orb': { success: true } })
+  const overlay = openOverlay({
+    'tarvio:list-orbs': [{ id: 'todo-list' }],
+    'tarvio:read-orb-files': null,
+    'tarvio:install-orb': { success: true },
+  })
   const { store, link, sentOn, shown } = overlay
   link.answer('tarvio:design-orb', () => reply)
   link.answer('tarvio:generate-orb', () => ({ manifest, panelHtml: '', iconSvg: '' }))
@@ -81,7 +86,7 @@ test('a wish becomes an orb beside those that are there; the user decides what i
   await send('A todo list')
   reply = 'READY_TO_GENERATE\nA red list.'
   void send('Red')
-  while (!store.getState().orbQuestion) await settled()
+  while (!store.getState().orbQuestions[0]) await settled()
   assert.deepEqual(sentOn('tarvio:install-orb'), [])
   store.getState().answerOrbQuestion(true)
   while (!store.getState().activeOrbPanel) await settled()
@@ -101,6 +106,32 @@ test('a wish becomes an orb beside those that are there; the user decides what i
   const state = store.getState()
   assert.deepEqual([state.activeOrbPanel, state.chatMode, state.isExpanded], ['todo-list-2', 'chat', false])
   assert.deepEqual(sentOn('tarvio:prompt'), [])
+})
+
+test('two tabs build at once: each is asked about, and neither orb takes the place of the other', async () => {
+  const installed: { id: string }[] = []
+  const { store, link, sentOn } = openOverlay({ 'tarvio:create-tab': { tabId: 'second' } })
+  const manifest = createOrbManifest({ id: 'clock', name: 'Clock', permissions: { screen_access: true } })
+  link.answer('tarvio:design-orb', () => 'READY_TO_GENERATE')
+  link.answer('tarvio:generate-orb', () => ({ manifest, panelHtml: '', iconSvg: '' }))
+  link.answer('tarvio:list-orbs', () => [...installed])
+  link.answer('tarvio:read-orb-files', (id) => (id === 'clock-2' ? { 'manifest.json': '{' } : null))
+  link.answer('tarvio:install-orb', (orb) => {
+    installed.push((orb as { manifest: { id: string } }).manifest)
+    return { success: true }
+  })
+  for (const wish of ['A clock', 'Another clock']) {
+    await store.getState().buildOrb()
+    void store.getState().sendMessage(wish)
+  }
+  while (store.getState().orbQuestions.length < 2) await settled()
+  for (let question = 0; question < 2; question++) store.getState().answerOrbQuestion(true)
+  while (sentOn('tarvio:install-orb').length < 2 || store.getState().tabs.some(isBusy)) await settled()
+  assert.deepEqual(
+    installed.map(({ id }) => id),
+    ['clock', 'clock-3'],
+  )
+  assert.equal(store.getState().activeOrbPanel, 'clock-3', 'that of the tab in view')
 })
 
 test('a stopped wish comes to nothing, and a failed one can be told again', async () => {

@@ -243,8 +243,8 @@ export type ConnectionActions = {
 export type OrbState = {
   installedOrbs: InstalledOrb[]
   orbQuickSlots: Readonly<Record<OrbSlot, string | null>>
-  /** A new orb wants more than its own panel, and the user decides whether it is installed. */
-  orbQuestion: { manifest: OrbManifest; answer: (isAllowed: boolean) => void } | null
+  /** Each new orb that wants more than its own panel: the user decides whether it is installed. The first is asked about. */
+  orbQuestions: { manifest: OrbManifest; answer: (isAllowed: boolean) => void }[]
 }
 
 export type OrbBuildingActions = {

@@ -44,7 +44,7 @@ export function createSessionStore({ tarvio, activeOrgId, runCompleted, skillCha
       ...createTabActions(access, { tarvio, hydrateWhenEmpty: loader.hydrateWhenEmpty, persistTabTail }),
       sendMessage: createSendMessage(access, { tarvio, persistTabTail, persistMessage, activeOrgId, sendOrbWish }),
       retryPrompt: createRetryPrompt(access),
-      ...createBranchActions(access, { tarvio, persistTabTail }),
+      ...createBranchActions(access, { tarvio, persistTabTail, sendOrbWish }),
       ...createRunActions(access, { tarvio, persistTabTail, runCompleted }),
       resolvePendingPlan: createPlanDecision(access, { tarvio, persistTabTail }),
       resumeSession: loader.resumeSession,

@@ -10,7 +10,8 @@ import type { ConnectorManager } from '../../connectors/connector-manager.ts'
 import type { ConnectorSignIns } from '../../connectors/connector-sign-ins.ts'
 import type { EmbedText } from '../../memory/index.ts'
 import type { OrbBrowsers } from './orb-browser.ts'
-import type { OrbData, VectorRow } from './orb-data.ts'
+import type { OrbData } from './orb-data.ts'
+import type { VectorRow } from './orb-data-lines.ts'
 import type { OrbJobs } from './orb-jobs.ts'
 import { fetchForOrb } from './orb-network.ts'
 import { processOrbImage } from './orb-pictures.ts'
@@ -92,11 +93,12 @@ function createMethods(dependencies: OrbBridgeDependencies): Record<string, Meth
     if (!embedText) throw new Error('There is no embedding model on this computer')
     return embedText(text)
   }
-  /** Texts of one user must not end in the folder of the next, who has signed in meanwhile. */
-  const whileSignedIn = () => {
+  /** Texts must end neither with the next user, who has signed in meanwhile, nor in the folder of an orb that was removed. */
+  const whileInstalled = (orbId: string) => {
     const root = getUserDataRoot()
     return () => {
       if (root !== getUserDataRoot()) throw new Error('The account has changed')
+      if (!store.findOrb(orbId)) throw new Error('Orb not found')
     }
   }
   const tableOf = ({ table }: Params) => (isText(table) && table ? table : 'documents')
@@ -219,19 +221,19 @@ function createMethods(dependencies: OrbBridgeDependencies): Record<string, Meth
     'vectors.search': ({ orbId, params }) => search(orbId, params, toEmbeddingVector(params.vector)),
     async 'vectors.ingestWithAutoEmbed'({ orbId, manifest, params }) {
       requireMl(manifest)
-      const assertSignedIn = whileSignedIn()
+      const assertInstalled = whileInstalled(orbId)
       const rows: VectorRow[] = []
       for (const { id, text, metadata } of documentsFrom(params.documents, 'documents', 'Document')) {
         rows.push({ id, text, vector: await embed(text), metadata })
       }
-      assertSignedIn()
+      assertInstalled()
       return add(orbId, params, rows)
     },
     async 'vectors.searchWithAutoEmbed'({ orbId, manifest, params }) {
       requireMl(manifest)
-      const assertSignedIn = whileSignedIn()
+      const assertInstalled = whileInstalled(orbId)
       const vector = await embed(textFrom(params.query, 'Query text is required'))
-      assertSignedIn()
+      assertInstalled()
       return search(orbId, params, vector)
     },
 

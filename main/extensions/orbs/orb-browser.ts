@@ -1,7 +1,7 @@
 /** Lets orbs look into web pages with a browser that is started for each run. */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Browser, Page, Request } from 'playwright-core'
+import type { Browser, Locator, Page, Request } from 'playwright-core'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isNumber, isRecord, isText } from '../../../window-bridge/shapes.ts'
 
@@ -33,7 +33,7 @@ export function findChromeForOrbs(): string | null {
 }
 
 export class OrbBrowsers {
-  readonly #open = new Set<Browser>()
+  readonly #open = new Set<Promise<Browser>>()
 
   async automate(actions: unknown, options: unknown): Promise<object[]> {
     if (!Array.isArray(actions)) throw new Error('actions must be an array')
@@ -43,24 +43,30 @@ export class OrbBrowsers {
     const { chromium } = await import('playwright-core') // only few need it, and it takes a while to load
     // Root has no sandbox to offer.
     const chromiumSandbox = process.getuid?.() !== 0
-    const browser = await chromium.launch({ executablePath, headless: headless === true, chromiumSandbox })
-    this.#open.add(browser)
+    const opening = chromium.launch({ executablePath, headless: headless === true, chromiumSandbox })
+    this.#open.add(opening)
     try {
+      const browser = await opening
       const page = await browser.newPage()
       if (isText(url) && url) await goTo(page, url, isNumber(timeout) ? timeout : NAVIGATION_TIMEOUT_MS)
       const results: object[] = []
       for (const action of actions) results.push(await carryOut(page, isRecord(action) ? action : {}))
       return results
     } finally {
-      this.#open.delete(browser)
-      await browser.close()
+      this.#open.delete(opening)
+      await close(opening)
     }
   }
 
   /** Also for an app that quits in the middle of a run. */
   async closeAll(): Promise<void> {
-    await Promise.all([...this.#open].map((browser) => browser.close()))
+    await Promise.all([...this.#open].map(close))
   }
+}
+
+async function close(opening: Promise<Browser>) {
+  const browser = await opening.catch(() => null)
+  await browser?.close()
 }
 
 async function carryOut(page: Page, action: Action): Promise<object> {
@@ -71,7 +77,7 @@ async function carryOut(page: Page, action: Action): Promise<object> {
   try {
     return { type, ...(await run(page, action)) }
   } catch (error) {
-    return { type, error: errorMessage(error) }
+    return { type, error: errorMessage(error).split('\n')[0] } // below it, a log of the attempts
   }
 }
 
@@ -82,31 +88,32 @@ const ACTIONS: Record<string, ((page: Page, action: Action) => Promise<object>) 
     return success
   },
   async click(page, { selector }) {
-    await page.locator(`${selector}`).first().click()
+    await (await find(page, selector)).click()
     return success
   },
   async type(page, { selector, text }) {
-    await page
-      .locator(`${selector}`)
-      .first()
-      .pressSequentially(`${text ?? ''}`)
+    await (await find(page, selector)).pressSequentially(`${text ?? ''}`)
     return success
   },
-  getText: async (page, { selector }) => ({
-    text: await page.locator(`${selector}`).first().textContent({ timeout: WAIT_TIMEOUT_MS }),
-  }),
+  getText: async (page, { selector }) => ({ text: await (await find(page, selector)).textContent() }),
   getHTML: async (page) => ({ html: (await page.content()).slice(0, MAX_HTML_LENGTH) }),
   async screenshot(page, { fullPage }) {
     const picture = await page.screenshot({ fullPage: fullPage === true })
     return { image: `data:image/png;base64,${picture.toString('base64')}` }
   },
   async wait(page, { selector, timeout }) {
-    await page.waitForSelector(`${selector}`, { timeout: isNumber(timeout) ? timeout : WAIT_TIMEOUT_MS })
+    await find(page, selector, isNumber(timeout) ? timeout : WAIT_TIMEOUT_MS)
     return success
   },
   async evaluate() {
     throw new Error('evaluate is not allowed for security reasons. Use getText, getHTML, or screenshot instead.')
   },
+}
+
+async function find(page: Page, selector: unknown, timeout = WAIT_TIMEOUT_MS): Promise<Locator> {
+  const element = page.locator(`${selector}`).first()
+  await element.waitFor({ state: 'attached', timeout })
+  return element
 }
 
 /** Until at most two requests are open for half a second: many pages keep one for good. */

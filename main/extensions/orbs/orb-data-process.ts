@@ -7,7 +7,10 @@ import { join } from 'node:path'
 import { DatabaseSync, type SQLInputValue } from 'node:sqlite'
 import { ByteLines } from '../../byte-lines.ts'
 import { confineToFile, prepareOnlyStatement } from '../../sql-guard.cjs'
-import type { OrbDataCall, OrbDataReply, VectorRow } from './orb-data.ts'
+import { type OrbDataCall, type OrbDataReply, readLine, type VectorRow, writeLine } from './orb-data-lines.ts'
+
+/** Of values in the rows. An answer is held whole, also by the app. */
+const MAX_ANSWER_BYTES = 50_000_000
 
 const [folder = ''] = process.argv.slice(2)
 mkdirSync(folder, { recursive: true })
@@ -17,7 +20,7 @@ let vectors: DatabaseSync | undefined
 
 const lines = new ByteLines()
 process.stdin.on('data', (bytes) => {
-  for (const line of lines.add(bytes)) answer(JSON.parse(line))
+  for (const line of lines.add(bytes)) answer(readLine<OrbDataCall>(line))
 })
 
 function answer({ id, method, args }: OrbDataCall) {
@@ -27,11 +30,20 @@ function answer({ id, method, args }: OrbDataCall) {
   } catch (error) {
     reply = { id, error: error instanceof Error ? error.message : String(error) }
   }
-  process.stdout.write(`${JSON.stringify(reply)}\n`)
+  process.stdout.write(writeLine(reply))
 }
 
 const METHODS = {
-  query: (sql: string, params: SQLInputValue[]) => prepare(sql).all(...params),
+  query(sql: string, params: SQLInputValue[]) {
+    const rows: object[] = []
+    let bytes = 0
+    for (const row of prepare(sql).iterate(...params)) {
+      bytes += sizeOf(row)
+      if (bytes > MAX_ANSWER_BYTES) throw new Error('The answer is too large')
+      rows.push(row)
+    }
+    return rows
+  },
   run(sql: string, params: SQLInputValue[]) {
     const { changes, lastInsertRowid } = prepare(sql).run(...params)
     return { changes: Number(changes), lastInsertRowid: Number(lastInsertRowid) }
@@ -55,6 +67,10 @@ function open(path: string): DatabaseSync {
   opened.exec('PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON')
   confineToFile(opened)
   return opened
+}
+
+function sizeOf(row: object): number {
+  return Object.values(row).reduce((sum, value) => sum + (value?.length ?? 8), 50)
 }
 
 const prepare = (sql: string) => prepareOnlyStatement(openDatabase(), sql)

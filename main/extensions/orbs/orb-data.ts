@@ -5,11 +5,8 @@ import type { Launch } from '../../../desktop/desktop-shell.ts'
 import { ByteLines } from '../../byte-lines.ts'
 import { stopProcessGroup } from '../../programs/run-program.ts'
 import { spawnWithApp } from '../../programs/spawn-with-app.ts'
+import { type OrbDataReply, readLine, writeLine } from './orb-data-lines.ts'
 import type { OrbDataMethod } from './orb-data-process.ts'
-
-export type VectorRow = { id: string; text: string; vector: number[]; metadata: unknown }
-export type OrbDataCall = { id: number; method: OrbDataMethod; args: unknown[] }
-export type OrbDataReply = { id: number; result: unknown } | { id: number; error: string }
 
 type Waiting = { resolve: (result: unknown) => void; reject: (error: Error) => void }
 type DataProcess = { child: ChildProcess; waiting: Map<number, Waiting> }
@@ -44,7 +41,7 @@ export class OrbData {
           pass(value)
         }
       waiting.set(id, { resolve: settle(resolve), reject: settle(reject) })
-      child.stdin!.write(`${JSON.stringify({ id, method, args } satisfies OrbDataCall)}\n`)
+      child.stdin!.write(writeLine({ id, method, args }))
     })
   }
 
@@ -72,7 +69,7 @@ export class OrbData {
     const lines = new ByteLines()
     child.stdout!.on('data', (bytes: Buffer) => {
       for (const line of lines.add(bytes)) {
-        const reply: OrbDataReply = JSON.parse(line)
+        const reply = readLine<OrbDataReply>(line)
         const caller = started.waiting.get(reply.id)
         if ('error' in reply) caller?.reject(new Error(reply.error))
         else caller?.resolve(reply.result)

@@ -1,6 +1,5 @@
 /** A model talks with the user about an orb, and then writes it. */
 import type { ChatMessage, GeneratedOrb } from '../../../window-bridge/orbs.ts'
-import { parseJson } from '../../parse-json.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
 import { toFriendlyErrorMessage } from '../../providers/failure-texts.ts'
 import type { ProviderManager } from '../../providers/provider-manager.ts'
@@ -37,7 +36,7 @@ export class OrbGeneration {
       const format = { response_format: { type: 'json_object' } } as const
       const reply = await this.#ask(ORB_CREATOR_PROMPT, conversation, { max_completion_tokens: ORB_TOKENS, ...format })
       if (!reply) throw new Error('No response from model')
-      return parseGeneratedOrb(parseJson(withoutFence(reply)) ?? JSON.parse(withoutFence(reply)))
+      return parseGeneratedOrb(JSON.parse(recordIn(reply)))
     })
   }
 
@@ -61,7 +60,7 @@ export class OrbGeneration {
   }
 }
 
-/** Models set JSON into a block of code, although they are told not to. */
-function withoutFence(text: string): string {
-  return /^\s*```(?:json)?\s*\n([\s\S]*?)\n\s*```\s*$/.exec(text)?.[1] ?? text
+/** Models set JSON into a block of code and say something before it, although they are told not to. */
+function recordIn(text: string): string {
+  return text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)
 }

@@ -7,6 +7,8 @@ import { parseJson } from '../../parse-json.ts'
 const ANSWER_TIMEOUT_MS = 30_000
 const MAX_ANSWER_BYTES = 50_000_000
 const MAX_REDIRECTS = 20
+/** They are for the server that was asked, and not for one to which it leads. */
+const SECRET_HEADERS = ['authorization', 'proxy-authorization', 'cookie']
 
 export async function fetchForOrb(
   fetch: typeof globalThis.fetch,
@@ -15,7 +17,8 @@ export async function fetchForOrb(
   allowedDomains: unknown,
 ) {
   if (!isText(url) || !url) throw new Error('A URL is required')
-  const { method: givenMethod, headers, body } = isRecord(options) ? options : {}
+  const { method: givenMethod, headers: givenHeaders, body } = isRecord(options) ? options : {}
+  const headers = toHeaders(givenHeaders)
   const signal = AbortSignal.timeout(ANSWER_TIMEOUT_MS)
   let address = parseHttpUrl(url)
   let method = isText(givenMethod) && givenMethod ? givenMethod.toUpperCase() : 'GET'
@@ -24,7 +27,7 @@ export async function fetchForOrb(
     const sent = method === 'GET' || method === 'HEAD' ? undefined : toOptionalText(body)
     const response = await fetch(outsideAddress(address.href), {
       method,
-      headers: toHeaders(headers),
+      headers,
       ...(sent !== undefined && { body: sent }),
       redirect: 'manual',
       signal,
@@ -35,8 +38,14 @@ export async function fetchForOrb(
     }
     await response.body?.cancel()
     if (redirects === MAX_REDIRECTS) throw new Error('The server redirects without an end')
-    address = parseHttpUrl(new URL(location, address).href)
-    if (response.status === 303 || (response.status < 303 && method === 'POST')) method = 'GET'
+    const next = parseHttpUrl(new URL(location, address).href)
+    if (next.origin !== address.origin) for (const name of SECRET_HEADERS) headers.delete(name)
+    address = next
+    const isAnswered = response.status === 303 && method !== 'HEAD'
+    if (isAnswered || (response.status < 303 && method === 'POST')) {
+      method = 'GET'
+      headers.delete('content-type')
+    }
   }
 }
 
@@ -48,20 +57,21 @@ export function parseHttpUrl(text: string): URL {
 }
 
 function requireAllowed({ hostname }: URL, domains: unknown) {
-  const entries = Array.isArray(domains) ? domains.filter(isText) : []
+  if (!Array.isArray(domains) || domains.length === 0) return
+  const entries = domains.filter(isText)
   const host = hostname.toLowerCase()
   const isAllowed = entries.some((entry) => {
     const pattern = entry.trim().toLowerCase()
     return pattern.startsWith('*.') ? host.endsWith(pattern.slice(1)) : pattern !== '' && host === pattern
   })
-  if (entries.length > 0 && !isAllowed) {
+  if (!isAllowed) {
     throw new Error(`Network access to ${host} is not permitted. Allowed domains: ${entries.join(', ')}`)
   }
 }
 
-function toHeaders(headers: unknown): Record<string, string> {
+function toHeaders(headers: unknown): Headers {
   const given = Object.entries(isRecord(headers) ? headers : {})
-  return Object.fromEntries(given.filter(([, value]) => value != null).map(([name, value]) => [name, `${value}`]))
+  return new Headers(given.filter(([, value]) => value != null).map(([name, value]) => [name, `${value}`]))
 }
 
 function toOptionalText(value: unknown): string | undefined {

@@ -1,5 +1,5 @@
 /** Changes pictures for orbs. */
-import type { Sharp } from 'sharp'
+import type { FormatEnum, Sharp } from 'sharp'
 import { isNumber, isRecord, isText } from '../../../window-bridge/shapes.ts'
 
 type Operation = Record<string, unknown>
@@ -26,7 +26,9 @@ export async function processOrbImage(imageBase64: unknown, operations: unknown)
     const change = Object.hasOwn(CHANGES, name) ? CHANGES[name] : undefined
     if (change) pixels = await raw(change(sharp(pixels.data, { raw: pixels.info }), operation, pixels.info))
   }
-  const { format: name = format, quality } = output ?? {}
+  const canWrite = format in sharp.format && sharp.format[format as keyof FormatEnum].output.buffer
+  const sameAsBefore = format === 'heif' ? 'avif' : canWrite ? format : 'png' // a drawing, for one, is only read
+  const { format: name = sameAsBefore, quality } = output ?? {}
   const picture = sharp(pixels.data, { raw: pixels.info }).toFormat(name as 'png', quality ? { quality } : {})
   const { data, info } = await picture.toBuffer({ resolveWithObject: true })
   return {
@@ -43,18 +45,30 @@ const CHANGES: Record<string, ((picture: Sharp, operation: Operation, before: Si
     const size = { ...(isNumber(width) && { width }), ...(isNumber(height) && { height }) }
     const newWidth = size.width ?? (before.width * (size.height ?? before.height)) / before.height
     const newHeight = size.height ?? (before.height * newWidth) / before.width
-    if (newWidth * newHeight > MAX_PIXELS) throw new Error('The picture would be too large')
+    // Beside its box, such a picture keeps its proportions.
+    const excess = fit === 'outside' ? Math.max(newWidth / before.width, newHeight / before.height) : 0
+    requireRoom(Math.max(newWidth, before.width * excess), Math.max(newHeight, before.height * excess))
     return picture.resize({ ...size, fit: (isText(fit) ? fit : 'cover') as 'cover' })
   },
   crop: (picture, { left, top, width, height }) =>
     picture.extract({ left, top, width, height } as Parameters<Sharp['extract']>[0]),
-  rotate: (picture, { angle }) => picture.rotate(numberOr(angle, 0)),
+  rotate(picture, { angle }, { width, height }) {
+    const radians = (numberOr(angle, 0) * Math.PI) / 180
+    const [sine, cosine] = [Math.abs(Math.sin(radians)), Math.abs(Math.cos(radians))]
+    requireRoom(width * cosine + height * sine, width * sine + height * cosine)
+    return picture.rotate(numberOr(angle, 0))
+  },
   flip: (picture) => picture.flip(),
   flop: (picture) => picture.flop(),
   grayscale: (picture) => picture.grayscale(),
   blur: (picture, { sigma }) => picture.blur(numberOr(sigma, 3)),
   sharpen: (picture) => picture.sharpen(),
   tint: (picture, { r, g, b }) => picture.tint({ r: numberOr(r, 0), g: numberOr(g, 0), b: numberOr(b, 0) }),
+}
+
+/** Before it is made. */
+function requireRoom(width: number, height: number) {
+  if (width * height > MAX_PIXELS) throw new Error('The picture would be too large')
 }
 
 async function raw(picture: Sharp) {

@@ -1,5 +1,5 @@
 /** The orbs of the account: a folder for each, which the user may edit by hand. Nothing of them is remembered between two calls. */
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { OrbManifest } from '../../../window-bridge/orbs.ts'
 import { isFileName } from '../../files/is-file-name.ts'
@@ -8,6 +8,12 @@ import { type ParsedOrb, validateOrbManifest } from './orb-manifest.ts'
 
 export const ORB_FILES = ['manifest.json', 'panel.html', 'icon.svg'] as const
 export type OrbFileName = (typeof ORB_FILES)[number]
+/** A larger one would hold up the whole app, and not its orb alone. */
+const MAX_BYTES: Record<OrbFileName, number> = {
+  'manifest.json': 1_000_000,
+  'panel.html': 20_000_000,
+  'icon.svg': 200_000,
+}
 type WriteResult = { success: true } | { success: false; error: string }
 
 export class OrbStore {
@@ -55,7 +61,8 @@ export class OrbStore {
 
   readOrbFile(orbId: string, name: OrbFileName): string | null {
     const path = join(this.getOrbDir(orbId), name)
-    return existsSync(path) ? readFileSync(path, 'utf8') : null
+    const size = statSync(path, { throwIfNoEntry: false })?.size ?? Number.POSITIVE_INFINITY
+    return size <= MAX_BYTES[name] ? readFileSync(path, 'utf8') : null
   }
 
   readOrbFiles(orbId: string): Record<string, string> | null {
@@ -75,8 +82,7 @@ export class OrbStore {
   /** One damaged orb harms itself alone. */
   #readManifest(folder: string): OrbManifest | undefined {
     try {
-      const path = join(this.#getUserDataRoot(), 'orbs', folder, 'manifest.json')
-      return validateOrbManifest(JSON.parse(readFileSync(path, 'utf8')))
+      return validateOrbManifest(JSON.parse(this.readOrbFile(folder, 'manifest.json')!))
     } catch {
       return undefined
     }

@@ -101,6 +101,8 @@ test('the database of an orb reaches no other file, and a query without an end h
   new DatabaseSync(join(folder, 'chats.db')).close()
   const attach = `ATTACH '${join(folder, 'chats.db')}' AS x`
   await assert.rejects(call('bad', 'db.exec', { sql: attach }), /authoriz/)
+  const given = { sql: 'ATTACH ? AS x', params: [join(folder, 'chats.db')] }
+  await assert.rejects(call('bad', 'db.run', given), /authoriz/)
   await assert.rejects(call('bad', 'db.exec', { sql: `VACUUM INTO '${join(folder, 'copy')}'` }), /authoriz/)
   await call('bad', 'db.exec', { sql: 'CREATE TABLE roses (name TEXT); VACUUM' })
   await assert.rejects(call('bad', 'db.run', { sql: 'DELETE FROM roses; DROP TABLE roses' }), /one statement/)
@@ -108,6 +110,12 @@ test('the database of an orb reaches no other file, and a query without an end h
   const endless = 'WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT count(*) FROM n'
   const lost = assert.rejects(call('bad', 'db.query', { sql: endless }), /was closed/)
   await call('good', 'db.exec', { sql: 'CREATE TABLE roses (name TEXT, cut INTEGER)' })
+  const numbers = 'WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT * FROM n'
+  await assert.rejects(call('good', 'db.query', { sql: numbers }), /too large/)
+  const picture = new Uint8Array([1, 2])
+  assert.partialDeepStrictEqual(await call('good', 'db.query', { sql: 'SELECT ? AS picture', params: [picture] }), [
+    { picture },
+  ])
   const insert = { sql: 'INSERT INTO roses VALUES (?, ?)', params: ['Ada', null] }
   assert.deepEqual(await call('good', 'db.run', insert), { changes: 1, lastInsertRowid: 1 })
   assert.deepEqual(await call('good', 'db.query', { sql: 'SELECT * FROM roses' }), [{ name: 'Ada', cut: null }])
@@ -117,7 +125,7 @@ test('the database of an orb reaches no other file, and a query without an end h
 })
 
 test('texts are found by meaning, and none is written for another account than it came from', async (t) => {
-  const { install, call, signInAs, folder } = openHost(t)
+  const { host, install, call, signInAs, folder } = openHost(t)
   install('notes', ALL)
   await assert.rejects(call('notes', 'vectors.search', { vector: [1, 1, 0] }), /'documents' was not found/)
   const documents = [
@@ -128,6 +136,11 @@ test('texts are found by meaning, and none is written for another account than i
   const found = (await call('notes', 'vectors.searchWithAutoEmbed', { query: 'abcdefgh', topK: 1 })) as object[]
   assert.partialDeepStrictEqual(found, [{ id: 'long', metadata: { page: 3 }, _distance: 2 }])
 
+  install('removed', ALL)
+  const lost = assert.rejects(call('removed', 'vectors.ingestWithAutoEmbed', { documents }), /Orb not found/)
+  host.uninstall('removed')
+  await lost
+  assert.equal(existsSync(join(folder, 'orbs/removed')), false)
   const late = assert.rejects(call('notes', 'vectors.ingestWithAutoEmbed', { documents }), /account has changed/)
   signInAs('second')
   await late
@@ -160,11 +173,14 @@ test('jobs wake their orb, come back after a restart and rest while another acco
   assert.deepEqual(await again, ['notes', 'remind'])
 })
 
-test('a redirect leads no further than the manifest allows', async (t) => {
+test('a redirect leads no further than the manifest allows, and takes no secret along', async (t) => {
   const { install, call } = openHost(t)
-  const server = createServer(({ url }, response) => {
+  const server = createServer(({ url, headers }, response) => {
     if (url === '/away') response.writeHead(302, { location: `http://localhost:${port}/secret` }).end()
-    else response.setHeader('content-type', 'application/json').end('{"rose":1}')
+    else
+      response
+        .setHeader('content-type', 'application/json')
+        .end(JSON.stringify({ rose: 1, key: headers.authorization }))
   }).listen(0, '127.0.0.1')
   t.after(() => server.close())
   await new Promise((resolve) => server.once('listening', resolve))
@@ -173,6 +189,10 @@ test('a redirect leads no further than the manifest allows', async (t) => {
   const get = (path: string) => call('web', 'network.fetch', { url: `http://127.0.0.1:${port}${path}` })
   assert.partialDeepStrictEqual(await get('/'), { status: 200, data: { rose: 1 } })
   await assert.rejects(get('/away'), /Network access to localhost is not permitted/)
+  install('free')
+  const options = { headers: { Authorization: 'Bearer secret' } }
+  const answer = await call('free', 'network.fetch', { url: `http://127.0.0.1:${port}/away`, options })
+  assert.deepEqual((answer as { data: object }).data, { rose: 1 })
 })
 
 test('pictures are changed in the order of the operations', async (t) => {
@@ -190,7 +210,12 @@ test('pictures are changed in the order of the operations', async (t) => {
     { type: 'format', format: 'jpeg' },
   ]
   assert.partialDeepStrictEqual(await process(operations), { width: 20, height: 10, format: 'jpeg' })
-  await assert.rejects(process([{ type: 'resize', width: 1_000_000 }]), /too large/)
+  for (const size of [{ width: 1_000_000 }, { width: 200, height: 16_000, fit: 'outside' }]) {
+    await assert.rejects(process([{ type: 'resize', ...size }]), /too large/)
+  }
+  const drawing = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="10" height="10"/>').toString('base64')
+  const drawn = await call('art', 'image.process', { imageBase64: drawing, operations: [{ type: 'flip' }] })
+  assert.partialDeepStrictEqual(drawn, { width: 10, format: 'png' })
 })
 
 test('a damaged or hostile orb neither hides nor replaces another', async (t) => {

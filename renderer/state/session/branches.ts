@@ -5,14 +5,19 @@ import type { SendingActions } from '../session-store-types.ts'
 import { isBusy, type SessionTab, type TabMessage } from '../session-tab.ts'
 import { changeTab, type SessionAccess, UNDATED, workingFolder } from './changes.ts'
 import { type CliProblem, type CliRoute, cliRouteOf } from './cli-routes.ts'
+import { isOrbWish, type SendOrbWish } from './orb-building.ts'
 import { deliverPrompt, isStillWanted, packPrompt, prepareMemory } from './outgoing-prompt.ts'
 import { ALREADY_RUNNING, failRequest } from './run-state.ts'
 
-type Dependencies = { tarvio: TarvioBridge; persistTabTail: (tabId: string, when?: 'now') => void }
+type Dependencies = {
+  tarvio: TarvioBridge
+  persistTabTail: (tabId: string, when?: 'now') => void
+  sendOrbWish: SendOrbWish
+}
 
 export function createBranchActions(
   access: SessionAccess,
-  { tarvio, persistTabTail }: Dependencies,
+  { tarvio, persistTabTail, sendOrbWish }: Dependencies,
 ): Pick<SendingActions, 'editAndResend' | 'switchBranch'> {
   /** An answer that is still coming would go on under the other version. */
   function findMessage(messageId: string) {
@@ -30,6 +35,7 @@ export function createBranchActions(
   async function resend(tab: SessionTab, message: TabMessage) {
     const requestId = crypto.randomUUID()
     const chosen = { ...access.getState(), selectedWindowContexts: [], selectedTabContexts: [] }
+    if (isOrbWish({ chosen, before: tab })) return sendOrbWish({ before: tab, message })
     const prepared = prepareMemory(tarvio, chosen, tab)
     const isNewToEngine = !prepared.claudeSessionId && !cliRouteOf(chosen)
     const before = { ...prepared, needsContextRecovery: prepared.needsContextRecovery || isNewToEngine }

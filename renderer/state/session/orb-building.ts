@@ -2,11 +2,11 @@
  * From a wish to an orb. A tab that was marked for it sends its prompts to the model that designs orbs, and not to the main
  * chat engine, for as long as it is in mode `build`.
  */
-import type { ChatMessage, OrbManifest } from '../../../window-bridge/orbs.ts'
+import type { ChatMessage, GeneratedOrb, OrbManifest } from '../../../window-bridge/orbs.ts'
 import { sanitizePublicAssistantText } from '../../../window-bridge/public-text.ts'
-import { errorMessage, settle } from '../../../window-bridge/result.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
-import { isActiveTabBusy } from '../session-selectors.ts'
+import { isActiveTabBusy, openPanel } from '../session-selectors.ts'
 import type { OrbBuildingActions } from '../session-store-types.ts'
 import type { SessionTab, TabMessage } from '../session-tab.ts'
 import { changeActiveTab, changeTab, findTab, newMessage, type SessionAccess } from './changes.ts'
@@ -20,7 +20,7 @@ const PROMPT_DELAY_MS = 120
 const READY = /^[ \t]*READY_TO_GENERATE[ \t]*$\n?/m
 
 type Dependencies = {
-  tarvio: Pick<TarvioBridge, 'designOrb' | 'generateOrb' | 'listOrbs' | 'installOrb'>
+  tarvio: Pick<TarvioBridge, 'designOrb' | 'generateOrb' | 'listOrbs' | 'readOrbFiles' | 'installOrb'>
   persistTabTail: (tabId: string, when?: 'now') => void
   runCompleted: () => void
 }
@@ -35,19 +35,23 @@ export function createOrbBuilding(access: SessionAccess): OrbBuildingActions {
       setAssistantMode('agent')
       setChatMode('build')
       if (!isExpanded) toggleExpanded()
-      changeActiveTab(access, ({ messages }) => ({ orbWishAfter: messages.at(-1)?.id ?? null }))
+      changeActiveTab(access, ({ messages }) => ({
+        orbWishAfter: messages.findLast(({ role }) => role !== 'system')?.id ?? null, // notes come and go
+      }))
       if (prompt) setTimeout(() => void getState().sendMessage(prompt), PROMPT_DELAY_MS)
     },
     answerOrbQuestion(isAllowed) {
-      getState().orbQuestion?.answer(isAllowed)
-      access.setState({ orbQuestion: null })
+      const [question, ...others] = getState().orbQuestions
+      access.setState({ orbQuestions: others })
+      question?.answer(isAllowed)
     },
   }
 }
 
-/** Undefined for a prompt that is none of an orb. */
-export function orbWishOf({ chosen, before }: Pick<OutgoingPrompt, 'chosen' | 'before'>) {
-  return chosen.chatMode === 'build' ? before.orbWishAfter : undefined
+/** A prompt that was sent before the tab was marked and is sent again is none. */
+export function isOrbWish({ chosen, before }: Pick<OutgoingPrompt, 'chosen' | 'before'>): boolean {
+  const { orbWishAfter: mark, messages } = before
+  return chosen.chatMode === 'build' && (mark === null || messages.some(({ id }) => id === mark))
 }
 
 export type SendOrbWish = (outgoing: Pick<OutgoingPrompt, 'before' | 'message'>) => Promise<void>
@@ -56,6 +60,18 @@ export function createSendOrbWish(
   access: SessionAccess,
   { tarvio, persistTabTail, runCompleted }: Dependencies,
 ): SendOrbWish {
+  let lastInstallation: Promise<unknown> = Promise.resolve()
+  /** One after the other, or two new orbs could take the same id. */
+  function install(orb: GeneratedOrb): Promise<OrbManifest> {
+    const installation = lastInstallation.then(async () => {
+      const manifest = { ...orb.manifest, id: await findFreeId(orb.manifest, tarvio) }
+      await tarvio.installOrb({ ...orb, manifest })
+      return manifest
+    })
+    lastInstallation = installation.catch(() => {})
+    return installation
+  }
+
   return async (outgoing) => {
     const tabId = outgoing.before.id
     const isWanted = () => isStillWanted(access, outgoing)
@@ -94,14 +110,17 @@ export function createSendOrbWish(
       if (!isWanted()) return
       if (openings(orb.manifest).length > 0) {
         tell('Waiting for confirmation')
-        if (!(await askUser(access, orb.manifest)) || !isWanted()) return end('completed', 'The orb was not installed.')
+        const isAllowed = await askUser(access, orb.manifest)
+        if (!isWanted()) return
+        if (!isAllowed) return end('completed', 'The orb was not installed.')
       }
-      const installed = await settle(tarvio.listOrbs())
-      const taken = installed.ok ? installed.value.map(({ id }) => id) : []
-      const manifest = { ...orb.manifest, id: freeId(orb.manifest, taken) }
-      await tarvio.installOrb({ ...orb, manifest })
-      end('completed')
-      showOrb(access, tabId, manifest)
+      const manifest = await install(orb)
+      if (!isWanted()) return // it is in the list
+      const { activeTabId } = access.getState()
+      const isWaitedFor = tabId === activeTabId && !openPanel(access.getState())
+      end('completed', isWaitedFor ? undefined : `${manifest.name} is ready. You find it in the menu under Orbs.`)
+      endOrbWish(access, tabId)
+      if (isWaitedFor) showOrb(access, manifest)
       runCompleted()
     } catch (error) {
       if (isWanted()) end('failed', `Error: ${errorMessage(error)}`)
@@ -133,12 +152,20 @@ export function openings({ permissions }: OrbManifest): string[] {
   ]
 }
 
-function askUser(access: SessionAccess, manifest: OrbManifest): Promise<boolean> {
-  return new Promise((answer) => access.setState({ orbQuestion: { manifest, answer } }))
+function askUser({ setState }: SessionAccess, manifest: OrbManifest): Promise<boolean> {
+  return new Promise((answer) => {
+    setState(({ orbQuestions }) => ({ orbQuestions: [...orbQuestions, { manifest, answer }] }))
+  })
 }
 
-/** Another orb of that id would lose its program, and its data to the new one. */
-export function freeId({ id, name }: Pick<OrbManifest, 'id' | 'name'>, taken: readonly string[]): string {
+/** Another orb of that id would lose its program, and its data to the new one; also one that is damaged and not listed. */
+async function findFreeId(
+  { id, name }: OrbManifest,
+  { listOrbs, readOrbFiles }: Pick<TarvioBridge, 'listOrbs' | 'readOrbFiles'>,
+): Promise<string> {
+  const installed = await listOrbs()
+  const isTaken = async (wanted: string) =>
+    installed.some((orb) => orb.id === wanted) || (await readOrbFiles(wanted)) !== null
   const kebab = (text: string) =>
     text
       .toLowerCase()
@@ -146,15 +173,19 @@ export function freeId({ id, name }: Pick<OrbManifest, 'id' | 'name'>, taken: re
       ?.join('-')
   const wanted = kebab(id) ?? kebab(name) ?? 'orb'
   let free = wanted
-  for (let count = 2; taken.includes(free); count++) free = `${wanted}-${count}`
+  for (let count = 2; await isTaken(free); count++) free = `${wanted}-${count}`
   return free
 }
 
-/** In place of the chat card: both do not fit into the window. */
-function showOrb(access: SessionAccess, tabId: string, manifest: OrbManifest) {
-  const { activeTabId, setChatMode, installOrb, openOrbPanel } = access.getState()
-  changeTab(access, tabId, () => ({ orbWishAfter: undefined, lastHandledChatMode: 'chat' }), { isExpanded: false })
+function endOrbWish(access: SessionAccess, tabId: string) {
+  const { activeTabId, setChatMode } = access.getState()
+  changeTab(access, tabId, () => ({ orbWishAfter: undefined, lastHandledChatMode: 'chat' }))
   if (tabId === activeTabId) setChatMode('chat')
-  installOrb({ manifest, installedAt: Date.now(), enabled: true })
-  openOrbPanel(manifest.id)
+}
+
+/** In place of the chat card: both do not fit into the window. */
+function showOrb({ getState, setState }: SessionAccess, manifest: OrbManifest) {
+  setState({ isExpanded: false })
+  getState().installOrb({ manifest, installedAt: Date.now(), enabled: true })
+  getState().openOrbPanel(manifest.id)
 }

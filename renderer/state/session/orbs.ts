@@ -7,7 +7,7 @@ const ORB_SLOTS: readonly OrbSlot[] = ['slot1', 'slot2', 'slot3', 'slot4']
 export const INITIAL_ORBS: OrbState = {
   installedOrbs: [],
   orbQuickSlots: { slot1: null, slot2: null, slot3: null, slot4: null },
-  orbQuestion: null,
+  orbQuestions: [],
 }
 
 export function createOrbActions({ setState }: SessionAccess): OrbActions {

@@ -6,7 +6,7 @@ import { answerOf } from './bridge-answer.ts'
 import { changeTab, newMessage, type SessionAccess, workingFolder } from './changes.ts'
 import { type CliProblem, type CliRoute, cliRouteOf } from './cli-routes.ts'
 import { promptForEngine } from './engine-request.ts'
-import { orbWishOf, type SendOrbWish } from './orb-building.ts'
+import { isOrbWish, type SendOrbWish } from './orb-building.ts'
 import { deliverPrompt, isStillWanted, packPrompt, prepareMemory } from './outgoing-prompt.ts'
 import { ALREADY_RUNNING, failRequest } from './run-state.ts'
 import { deriveTabTitle } from './tab-title.ts'
@@ -61,7 +61,7 @@ export function createSendMessage(
     for (const note of unanswered?.notes ?? []) persistMessage(tabId, { ...note, isWithdrawn: true })
 
     const outgoing = { chosen, before, requestId, folder, message }
-    if (orbWishOf(outgoing) !== undefined) return sendOrbWish(outgoing)
+    if (isOrbWish(outgoing)) return sendOrbWish(outgoing)
     const orgId = activeOrgId()
     if (orgId) await answerOf(tarvio.setBrainActiveOrg(orgId))
     const packed = await packPrompt(tarvio, outgoing)
