@@ -5,7 +5,7 @@ const ZOOM_IN = 1.25
 const ZOOM_OUT = 0.8
 const WHEEL_IN = 1.1
 const WHEEL_OUT = 0.9
-const SHARPENED_AFTER_MS = 150
+const RESTS_AFTER_MS = 150
 
 export type BoardControls = { zoomIn(): void; zoomOut(): void; fit(): void; getZoom(): number }
 
@@ -75,21 +75,17 @@ function createControls(
     width: element?.offsetWidth ?? 0,
     height: element?.offsetHeight ?? 0,
   })
+  let resting: ReturnType<typeof setTimeout> | undefined
   const show = (next: BoardView) => {
-    const hasZoomed = next.zoom !== view.current.zoom
     view.current = next
     const { pan, zoom } = next
-    if (chart.current) chart.current.style.transform = `translate(${pan.x}px, ${pan.y}px) scale(${zoom})`
-    if (hasZoomed) sharpen()
-  }
-  let sharpening: ReturnType<typeof setTimeout> | undefined
-  /** The browser moves and scales the painted chart as a picture. In its new size it is painted again, once. */
-  const sharpen = () => {
-    clearTimeout(sharpening)
-    sharpening = setTimeout(() => {
-      chart.current?.style.setProperty('will-change', 'auto')
-      requestAnimationFrame(() => requestAnimationFrame(() => chart.current?.style.removeProperty('will-change')))
-    }, SHARPENED_AFTER_MS)
+    const style = chart.current?.style
+    if (!style) return
+    style.transform = `translate(${pan.x}px, ${pan.y}px) scale(${zoom})`
+    // While it moves, the browser moves it as a picture: a thousand cards can't be painted for each frame. At rest it is sharp.
+    style.willChange = 'transform'
+    clearTimeout(resting)
+    resting = setTimeout(() => style.removeProperty('will-change'), RESTS_AFTER_MS)
   }
   const fit = (size = sizeOf(chart.current)) => {
     const fitted = fitToScreen(sizeOf(viewport.current), size)

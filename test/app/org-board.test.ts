@@ -1,0 +1,79 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Locator, Page } from 'playwright-core'
+import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
+import { expectAccessible } from './accessibility.ts'
+import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
+import { Device } from './device.ts'
+
+/** Of the page. */
+declare const tarvio: TarvioBridge
+
+async function openBoard(page: Page) {
+  await page.getByRole('button', { name: 'Agent Dashboard' }).click()
+  await page.getByRole('button', { name: 'Org Chart' }).click()
+}
+
+async function drag(page: Page, what: Locator, where: Locator) {
+  const [from, to] = [await what.boundingBox(), await where.boundingBox()]
+  await page.mouse.move(from!.x + 4, from!.y + from!.height / 2)
+  await page.mouse.down()
+  await page.mouse.move(to!.x + to!.width / 2, to!.y + to!.height / 2, { steps: 3 })
+  await page.mouse.up()
+}
+
+test('on a new account the user staffs the organisation chart, and finds it again after a restart', async (t) => {
+  const device = new Device(t)
+  device.signIn()
+  const start = () => device.launch([], { TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` })
+  const app = start()
+  const page = await findWindow(t, '/')
+  await page.evaluate(async () => {
+    for (const name of ['Ada', 'Bob', 'Cyd']) await tarvio.spawnAgent({ name, role: 'helps' })
+  })
+  await openBoard(page)
+  const columns = page.locator('.board-division')
+  await columns.getByText('Office of owner').waitFor()
+  assert.equal(await columns.count(), 8)
+  const dialog = page.getByRole('dialog')
+  const choose = async (name: string) => {
+    await dialog.getByPlaceholder('Search agents…').fill(name)
+    await dialog.getByRole('button', { name }).click()
+    await dialog.waitFor({ state: 'hidden' })
+  }
+  await page.getByRole('button', { name: '+ Assign executive' }).click()
+  await choose('Ada')
+  await page.locator('[data-variant="owner"]').getByText('Ada').waitFor()
+
+  await page.getByRole('button', { name: 'Add division' }).first().click()
+  await page.keyboard.type('research')
+  await page.keyboard.press('Enter')
+  const research = columns.filter({ hasText: 'Research' })
+  await research.getByRole('button', { name: 'Add department' }).click()
+  await page.keyboard.type('lab')
+  await page.keyboard.press('Enter')
+  const lab = research.locator('.board-department').filter({ hasText: 'Lab' })
+  for (const name of ['Bob', 'Cyd']) {
+    await lab.getByRole('button', { name: 'Add worker' }).click()
+    await choose(name)
+  }
+  await drag(page, lab.locator('[data-worker-card]').filter({ hasText: 'Bob' }), lab.locator('.board-empty-seat'))
+  await lab.locator('[data-variant="dept"]').getByText('Bob').waitFor()
+
+  await lab.getByRole('button', { name: 'Open department actions' }).focus()
+  await page.keyboard.press('Enter')
+  await page.getByRole('menuitem', { name: 'Rename' }).press('Enter')
+  await page.keyboard.type('Workshop')
+  await page.keyboard.press('Enter')
+  await research.getByText('Workshop').waitFor()
+  await expectAccessible(page)
+
+  await app.terminate()
+  start()
+  const again = await findWindow(t, '/')
+  await openBoard(again)
+  const workshop = again.locator('.board-department').filter({ hasText: 'Workshop' })
+  await workshop.locator('[data-variant="dept"]').getByText('Bob').waitFor()
+  await workshop.locator('[data-worker-card]').getByText('Cyd').waitFor()
+  await again.locator('[data-variant="owner"]').getByText('Ada').waitFor()
+})
