@@ -5,7 +5,7 @@ const ZOOM_IN = 1.25
 const ZOOM_OUT = 0.8
 const WHEEL_IN = 1.1
 const WHEEL_OUT = 0.9
-const RESTS_AFTER_MS = 150
+const RESTS_AFTER_MS = 400
 
 export type BoardControls = { zoomIn(): void; zoomOut(): void; fit(): void; getZoom(): number }
 
