@@ -2,13 +2,11 @@
 import { mkdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { errorMessage } from '../../../window-bridge/result.ts'
-import { isBuilt } from '../../not-built-yet.ts'
 import type { AgentConfig } from '../agent-config.ts'
 import type { LoadedAgent, LoadedAgents } from './loaded-agents.ts'
 import type { ManagerServices } from './manager-parts.ts'
 import { forgetHired } from './messaging/sub-agents.ts'
 import type { RunPipeline } from './pipeline/run-pipeline.ts'
-import { GENERAL_ID } from './record/agent-defaults.ts'
 import { isAgentId } from './record/agent-ids.ts'
 import type { AgentRecords } from './record/agent-records.ts'
 import { loadAgents } from './record/load-agents.ts'
@@ -76,14 +74,13 @@ export class AgentLifecycle {
       log,
     })
     if (!isLoaded) return
-    if (isBuilt(agentSections)) this.#try('[sections] not in step', () => agentSections.syncSectionMembership())
+    this.#try('[sections] not in step', () => agentSections.syncSectionMembership())
     if (this.#ownsRuns) this.#startWork(keysUnlocked, signal)
     statusRows.broadcastStatus()
   }
 
   #prepareSections(): string {
     const { agentSections } = this.#dependencies.services
-    if (!isBuilt(agentSections)) return GENERAL_ID
     this.#try('[orgchart-migrate] migration failed; continuing with legacy data', () => agentSections.migrateOrgChart())
     this.#try('[orgboard-template] seed failed; continuing without template', () =>
       agentSections.migrateOrgBoardTemplate(),
@@ -152,13 +149,11 @@ export class AgentLifecycle {
     const step = (name: string, run: () => unknown) => this.#try(`[stopAgent] ${name} failed for ${agentId}`, run)
     step('runtime.stop', () => agent?.runtime?.stop())
     const { agentTriggers: triggers, localCliRuns } = services.others()
-    if (isBuilt(localCliRuns)) step('CLI abort', () => localCliRuns.abort(agentId))
-    if (isBuilt(triggers)) {
-      step('cancelCron', () => triggers.cancelCron(agentId))
-      step('cancelAllTaskCheckinsForAgent', () => triggers.cancelAllTaskCheckinsForAgent(agentId))
-      step('stopFileWatchersForAgent', () => triggers.stopFileWatchersForAgent(agentId))
-      step('heartbeat.stop', () => triggers.stopHeartbeat(agentId))
-    }
+    step('CLI abort', () => localCliRuns.abort(agentId))
+    step('cancelCron', () => triggers.cancelCron(agentId))
+    step('cancelAllTaskCheckinsForAgent', () => triggers.cancelAllTaskCheckinsForAgent(agentId))
+    step('stopFileWatchersForAgent', () => triggers.stopFileWatchersForAgent(agentId))
+    step('heartbeat.stop', () => triggers.stopHeartbeat(agentId))
     if (!agent) return
     agent.isQuiet = true
     agent.config.status = 'stopped'
@@ -178,7 +173,7 @@ export class AgentLifecycle {
     // Before its folder goes: an open browser would write its tabs there again.
     step('embeddedBrowserManager.destroyBrowser', () => others().embeddedBrowserManager.destroyBrowser(agentId))
     step('channelSeeder.onAgentDeleted', () => others().channelSeeder.onAgentDeleted(agentId))
-    if (isBuilt(agentSections)) step('agentSections.removeAgent', () => agentSections.removeAgent(agentId))
+    step('agentSections.removeAgent', () => agentSections.removeAgent(agentId))
     if (agent) {
       const folder = agent.agentDir
       agents.remove(agentId)
@@ -186,7 +181,7 @@ export class AgentLifecycle {
       this.#forgetHired(agent)
       pipeline.answerCallers(agentId, 'Agent was deleted.')
       const { localCliRuns } = others()
-      const ended = Promise.all([agent.runtime?.close(), isBuilt(localCliRuns) && localCliRuns.abort(agentId)])
+      const ended = Promise.all([agent.runtime?.close(), localCliRuns.abort(agentId)])
       // What a program that is just ending leaves there goes too.
       ended.then(() => step('removal of leftovers', () => !agents.get(agentId) && removeFolder(folder)))
     }
@@ -227,7 +222,7 @@ export class AgentLifecycle {
         }
         if (this.#ownsRuns) pipeline.blockQueuedRuns(agent, SHUTDOWN)
         agent.close()
-        if (isBuilt(localCliRuns)) localCliRuns.abort(config.id)
+        localCliRuns.abort(config.id)
         agent.runtime?.close()
       })
     }
@@ -248,7 +243,7 @@ export class AgentLifecycle {
     subject = 'the agents',
   ): void {
     const { agentTriggers } = this.#dependencies.services.others()
-    if (isBuilt(agentTriggers)) this.#try(`[triggers] failed for ${subject}`, () => use(agentTriggers))
+    this.#try(`[triggers] failed for ${subject}`, () => use(agentTriggers))
   }
 
   #try(failure: string, step: () => unknown) {

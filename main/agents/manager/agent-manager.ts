@@ -6,7 +6,6 @@
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { rememberDeliveryMessage } from '../../memory/agents/index.ts'
 import { MemoryDreamer } from '../../memory/sweeps/memory-dreamer.ts'
-import { isBuilt } from '../../not-built-yet.ts'
 import type { AgentConfig } from '../agent-config.ts'
 import type { AgentRuntime } from '../runtime/run/agent-runtime.ts'
 import type { AgentRunResult } from '../runtime/run/run-options.ts'
@@ -67,32 +66,20 @@ export class AgentManager {
 
   constructor(services: ManagerServices) {
     const { agents } = this
-    const { accounts, agentSections, agentDeliveries, outputVerification, others, log, now } = services
+    const { accounts, agentDeliveries, log, now } = services
     this.#services = services
-    const deliveries = () => (isBuilt(agentDeliveries) ? agentDeliveries : null)
-    const verification = () => (isBuilt(outputVerification) ? outputVerification : null)
     const broadcastStatus = (agent: LoadedAgent) => this.broadcastStatus(agent)
     const openAgent = (config: AgentConfig, agentDir: string) =>
       new LoadedAgent(config, agentDir, { ownsRuns: () => this.#lifecycle.ownsRuns, now, log })
 
-    this.#statusRows = new StatusRows({
-      ...services,
-      agents,
-      sections: () => (isBuilt(agentSections) ? agentSections : null),
-      deliveries,
-      triggers: () => (isBuilt(others().agentTriggers) ? others().agentTriggers : null),
-    })
+    this.#statusRows = new StatusRows({ ...services, agents })
     this.dreams = new AgentDreams({
       ...services,
       memoryDreamer: new MemoryDreamer({ agentsDir: () => accounts.getAccountTarvioPath('agents'), now, log }),
-      deliveries,
-      verification,
     })
     const runTasks = new RunTasks({
       ...services,
       getTracer: () => this.#getTracer(),
-      verification,
-      deliveries,
       dreams: this.dreams,
       ensureRuntime: (agent) => this.#ensureRuntime(agent),
       broadcastStatus,
@@ -104,7 +91,7 @@ export class AgentManager {
         runTasks.runAgentTask(agent, ...run).finally(() => this.waits.endAllOf(agent.config.id)),
       startTriggers: (agent) => this.#lifecycle.startTriggers(agent),
       ensureReviewRequestMadeDecision: async (agent, job, result) =>
-        deliveries()?.ensureReviewRequestMadeDecision(agent.config.id, job, result),
+        agentDeliveries.ensureReviewRequestMadeDecision(agent.config.id, job, result),
       notifyRunEnded: (event) =>
         dispatchWakeOnCompletion(event, { ...services, agents, executeAgent: this.executeAgent }),
       broadcastStatus,
@@ -218,12 +205,10 @@ export class AgentManager {
   }
 
   executeParallel(supervisorId: string, tasks: readonly ParallelTask[]) {
-    const { agentSections } = this.#services
     return executeParallel(supervisorId, tasks, {
       ...this.#services,
       agents: this.agents,
       waits: this.waits,
-      sections: () => (isBuilt(agentSections) ? agentSections : null),
       executeAgent: this.executeAgent,
     })
   }
@@ -320,7 +305,7 @@ export class AgentManager {
     const { id } = agent.config
     const { agents, executeAgent, upstreamRuns } = this
     const wakes = new AgentWakes(agent, { ...this.#services, agents, executeAgent, upstreamRuns })
-    const getSection = () => (isBuilt(agentSections) ? agentSections.getSectionForAgent(id) : null)
+    const getSection = () => agentSections.getSectionForAgent(id)
     return {
       onStatusChange: () => this.onAgentStatusChange(agent),
       wakeAgent: (agentId, text, options) => wakes.wakeAgent(agentId, text, options),
@@ -349,7 +334,6 @@ export class AgentManager {
         }),
       getTeamRoster: () => this.team.getTeamRoster(id),
       onDeliveryPublished: (delivery) => {
-        if (!isBuilt(agentDeliveries)) return
         agentDeliveries
           .dispatchDeliverySubscriptions(delivery, 'subscription-dispatch:runtime')
           .catch((error) => log(`[subscriptions] ${delivery.id} not told: ${errorMessage(error)}`))

@@ -4,13 +4,15 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import type { OrganisationMemories } from '../../memory/index.ts'
-import { notBuiltYet } from '../../not-built-yet.ts'
 import type { AgentConfig } from '../agent-config.ts'
 import type { AgentRuntime, RuntimeAgent } from '../runtime/run/agent-runtime.ts'
 import type { AgentRunResult, RuntimeRunOptions } from '../runtime/run/run-options.ts'
 import { createTestConfig } from '../runtime/run/runtime-fixture.ts'
 import { AgentManager } from './agent-manager.ts'
 import type { ManagerServices } from './manager-parts.ts'
+import type { AgentDeliveries, AgentSections, OrgChart } from './organisation.ts'
+import { GENERAL_ID } from './record/agent-defaults.ts'
+import type { OutputVerification } from './verification/output-verification.ts'
 
 export type ScriptedRun = {
   agentId: string
@@ -49,22 +51,22 @@ export function createTestManager(
       accounts: { getAccountTarvioPath: (...path: string[]) => join(account.folder, ...path) },
       providerManager: { hasModel: () => true, listProviders: () => [] },
       organisationMemories: {} as OrganisationMemories,
-      agentSections: notBuiltYet('agentSections'),
-      orgBoard: notBuiltYet('orgBoard'),
-      agentDeliveries: notBuiltYet('agentDeliveries'),
-      deliveryThreads: notBuiltYet('deliveryThreads'),
-      orgChart: notBuiltYet('orgChart'),
+      agentSections: NO_SECTIONS,
+      orgBoard: idle('orgBoard'),
+      agentDeliveries: NO_DELIVERIES,
+      deliveryThreads: idle('deliveryThreads'),
+      orgChart: NO_ORG_CHART,
       embedText: undefined,
-      outputVerification: notBuiltYet('outputVerification'),
+      outputVerification: NO_VERIFICATION,
       agentSprites: { assignSprite() {} },
       others: () => ({
         createAgentRuntime,
-        agentTriggers: notBuiltYet('agentTriggers'),
-        localCliRuns: notBuiltYet('localCliRuns'),
+        agentTriggers: idle('agentTriggers'),
+        localCliRuns: idle('localCliRuns'),
         channelSeeder,
-        agentActiveTaskStore: notBuiltYet('agentActiveTaskStore'),
+        agentActiveTaskStore: idle('agentActiveTaskStore'),
+        channelDeliberationEngine: idle('channelDeliberationEngine'),
         embeddedBrowserManager: { destroyBrowser() {} },
-        channelDeliberationEngine: notBuiltYet('channelDeliberationEngine'),
         ...changeOthers(),
       }),
       holdSingleInstance: () => true,
@@ -105,6 +107,42 @@ export function createTestManager(
     },
   }
 }
+
+/** For what a test has no use for: it takes every call and does nothing. */
+export function idle<Service extends object>(name: string): Service {
+  const members = { get: (_target: object, member: string | symbol) => (member === 'then' ? undefined : () => {}) }
+  return new Proxy({ name }, members) as Service
+}
+
+const GENERAL = { id: GENERAL_ID, name: 'General', agentIds: [] }
+/** An organisation that has nothing but the general section, and lists nobody there. */
+const NO_SECTIONS: AgentSections = {
+  ...{ migrateOrgChart() {}, migrateOrgBoardTemplate() {}, loadSections() {}, loadBoardConfig() {} },
+  ensureGeneralSection: () => GENERAL,
+  hasOrganisation: () => false,
+  getSection: (id) => ({ ...GENERAL, id }),
+  ensureSection: (name) => ({ ...GENERAL, name }),
+  getSectionForAgent: () => null,
+  findSectionListing: () => undefined,
+  ...{ placeAgent() {}, syncSectionMembership() {}, removeAgent() {} },
+  isAgentInAnyManagerSeat: () => false,
+}
+const NO_DELIVERIES: AgentDeliveries = {
+  countByAgent: () => 0,
+  listRecentContents: () => [],
+  async routeCompletedAgentOutput() {},
+  async ensureReviewRequestMadeDecision() {},
+  async dispatchDeliverySubscriptions() {},
+  async publishAcceptedTaskDelivery() {},
+}
+export const NO_ORG_CHART = {
+  getCanonicalAwareness: () => null,
+  buildPositionSection: () => '',
+  resolveOrgRole: () => 'agent',
+} as Partial<OrgChart> as OrgChart
+const NO_VERIFICATION = {
+  verifyRunOutput: async (_agent: unknown, output: string) => output,
+} as Partial<OutputVerification> as OutputVerification
 
 /** Reports its status as the real one does. */
 class ScriptedRuntime {

@@ -18,9 +18,9 @@ const BURST_MS = 1_000
 
 type Dependencies = {
   agents: LoadedAgents
-  sections: () => AgentSections | null
-  deliveries: () => AgentDeliveries | null
-  triggers: () => AgentTriggers | null
+  agentSections: Pick<AgentSections, 'getSectionForAgent'>
+  agentDeliveries: Pick<AgentDeliveries, 'countByAgent'>
+  others: () => { agentTriggers: Pick<AgentTriggers, 'hasCron'> }
   broadcastToWindows: PushToPages
 }
 
@@ -83,7 +83,7 @@ export class StatusRows {
   }
 
   #isAtPlace(row: AgentStatusRow, { id, orgId, divisionId }: AgentConfig): boolean {
-    const section = this.#dependencies.sections()?.getSectionForAgent(id)
+    const section = this.#dependencies.agentSections.getSectionForAgent(id)
     return (
       row.orgId === orgId &&
       row.divisionId === divisionId &&
@@ -94,8 +94,8 @@ export class StatusRows {
 
   #createRow(agent: LoadedAgent): Omit<AgentStatusRow, 'unreadInboxCount' | 'taskSummary'> {
     const { config, agentDir, runtime } = agent
-    const { sections, deliveries, triggers } = this.#dependencies
-    const section = sections()?.getSectionForAgent(config.id)
+    const { agentSections, agentDeliveries, others } = this.#dependencies
+    const section = agentSections.getSectionForAgent(config.id)
     const runs = agent.hasRuns ? agent.runState.getSnapshot() : undefined
     const row = {
       id: config.id,
@@ -113,12 +113,12 @@ export class StatusRows {
       blockedReason: runs?.blockedReason,
       model: config.model,
       lastOutput: runtime?.getLastOutput().slice(0, SHOWN_OUTPUT) || undefined,
-      nextRun: triggers()?.hasCron(config.id) ? config.schedule : undefined,
+      nextRun: others().agentTriggers.hasCron(config.id) ? config.schedule : undefined,
       tokensToday: config.budget.tokensUsedToday,
       tokenBudget: config.budget.perDayTokens,
       failCount: config.failCount,
       createdAt: config.createdAt,
-      deliveryCount: deliveries()?.countByAgent(config.id) ?? 0,
+      deliveryCount: agentDeliveries.countByAgent(config.id),
       schedule: config.schedule,
       role: config.role,
       agentRole: config.agentRole || inferAgentRole(`${config.role} ${config.name}`),

@@ -12,7 +12,6 @@ import {
 } from '../../../memory/agents/index.ts'
 import type { OrganisationMemories } from '../../../memory/index.ts'
 import { quoted } from '../../../model-text/quoted.ts'
-import { isBuilt } from '../../../not-built-yet.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import { buildInboxSection } from '../../runtime/run/prompt/inbox-section.ts'
 import type { DeliveryTexts } from '../../runtime/run/reviews.ts'
@@ -70,7 +69,7 @@ export function buildCliPrompt(
     ),
     build(() => quoted('memory', buildContinuityMemorySection(agentDir, task))),
     build(() => buildCliWikiMemoryPreamble(config, task, services)),
-    build(() => buildChatReplyDirective(options, isBuilt(deliveryTexts) ? deliveryTexts : null)),
+    build(() => buildChatReplyDirective(options, deliveryTexts)),
     inbox.text.trim(),
     build(() => buildCliTeamPreamble(config, services)),
     build(() => buildAgentSkillsManifest(agentSkillStore.listAgentSkills(config.id), { includePaths: true })),
@@ -124,7 +123,6 @@ ${listMembers(directReports)}`,
 }
 
 function describePosition(agentId: string, orgChart: OrgChart, log: (message: string) => void): string {
-  if (!isBuilt(orgChart)) return ''
   try {
     return orgChart.buildPositionSection(agentId)
   } catch (error) {

@@ -16,7 +16,7 @@ import { notBuiltYet } from '../../../not-built-yet.ts'
 import { CliSignIns } from '../../../programs/cli-sign-ins.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import { appendInboxMessage, listUnreadInbox, makeInboxMessage } from '../../runtime/tasks/inbox.ts'
-import { createTestManager } from '../manager-fixture.ts'
+import { createTestManager, NO_ORG_CHART } from '../manager-fixture.ts'
 import type { AgentDeliveries } from '../organisation.ts'
 import type { RunJobOptions } from '../queue/run-job.ts'
 import { OutputVerification } from '../verification/output-verification.ts'
@@ -75,8 +75,8 @@ async function hire(t: TestContext, config: Partial<AgentConfig> = {}) {
       ...device,
       agentManager: office.manager,
       team: office.manager.team,
-      orgChart: notBuiltYet('orgChart'),
-      deliveryTexts: notBuiltYet('deliveryTexts'),
+      orgChart: NO_ORG_CHART,
+      deliveryTexts: { formatThread: () => '', buildThreadReplyRule: () => '', buildDeliveryOutputStyle: () => '' },
       organisationMemories,
       agentSkillStore: { listAgentSkills: () => [] },
       localExecutors,
@@ -88,7 +88,7 @@ async function hire(t: TestContext, config: Partial<AgentConfig> = {}) {
         log,
       }),
       embeddedBrowserManager: { beginRun() {}, recordSuccessfulTaskCompletion() {} },
-      automationTraces: notBuiltYet('automationTraces'),
+      automationTraces: { buildAutomationTraceContext: () => Promise.reject(new Error('none')) } as never,
       memorySync: new MemorySync(device),
       broadcastToWindows: (channel, ...args) => void office.pushed.push({ channel, args }),
     })

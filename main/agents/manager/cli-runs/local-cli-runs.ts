@@ -229,9 +229,7 @@ export class LocalCliRuns {
     const activityIcons = iconsForCliEvents(result.events)
     // What went wrong is no result for anybody but the user who waits for it.
     if (!wasStopped && (result.success || isChat)) {
-      if (isBuilt(agentDeliveries)) {
-        await agentDeliveries.routeCompletedAgentOutput(config, prompt.text, result.output, options, activityIcons)
-      }
+      await agentDeliveries.routeCompletedAgentOutput(config, prompt.text, result.output, options, activityIcons)
       // Meanwhile the agent may have been deleted, or its account left.
       if (!agent.isClosed) agentManager.dreams.maybeDream(agent, span)
       if (config.verificationPrompt && result.output) {

@@ -7,12 +7,12 @@ type Checkin = NonNullable<RunTaskOptions['taskCheckin']>
 type Channel = NonNullable<RunTaskOptions['channelContext']>
 
 /** Empty where nothing is asked of the run beyond its task. */
-export function buildChatReplyDirective(options: RunTaskOptions, deliveryTexts: DeliveryTexts | null): string {
+export function buildChatReplyDirective(options: RunTaskOptions, deliveryTexts: DeliveryTexts): string {
   const { source, taskCheckin, channelContext, replyToDelivery } = options
   if (source === 'task_checkin' && taskCheckin) return describeCheckin(taskCheckin)
   if (source === 'channel_deliberation' && channelContext) return describeDeliberation(channelContext)
   if (source === 'channel_mention' && channelContext) return describeMention(channelContext)
-  if (replyToDelivery && deliveryTexts) return deliveryTexts.buildThreadReplyRule(replyToDelivery)
+  if (replyToDelivery) return deliveryTexts.buildThreadReplyRule(replyToDelivery)
   switch (source) {
     case 'agent_message':
       return CHAT_REPLY
@@ -24,7 +24,7 @@ export function buildChatReplyDirective(options: RunTaskOptions, deliveryTexts: 
     case 'webhook':
     case 'file_watch':
     case 'agent_completion':
-      return deliveryTexts?.buildDeliveryOutputStyle() ?? ''
+      return deliveryTexts.buildDeliveryOutputStyle()
     default:
       return ''
   }

@@ -15,7 +15,6 @@ import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
 import { readLines } from '../../../files/read-lines.ts'
 import { PlanStore } from '../../../memory/agents/index.ts'
 import { FileMemory, MemorySync } from '../../../memory/index.ts'
-import { isBuilt } from '../../../not-built-yet.ts'
 import { parseJson } from '../../../parse-json.ts'
 import type { AgentConfig, AgentTrigger } from '../../agent-config.ts'
 import { Playbook } from '../../runtime/playbook/playbook.ts'
@@ -117,7 +116,7 @@ export class AgentData {
     const tasks = this.#agents.get(agentId)?.runtime?.tasks
     if (!tasks) return { success: false as const, error: `Agent "${agentId}" not found` }
     const answer = tasks.reviewDelegatedTask(taskId, DECISIONS[decision], feedback)
-    if (answer.success && decision === 'accept' && isBuilt(agentDeliveries)) {
+    if (answer.success && decision === 'accept') {
       await agentDeliveries.publishAcceptedTaskDelivery(agentId, taskId)
     }
     return answer

@@ -7,7 +7,6 @@ import { isNumber } from '../../../../window-bridge/shapes.ts'
 import type { AccountProfiles } from '../../../app/accounts/account-profiles.ts'
 import type { AnswerRequest, PageCallRegistry } from '../../../app/page-calls.ts'
 import type { TarvioEngine } from '../../../engine/index.ts'
-import { isBuilt } from '../../../not-built-yet.ts'
 import type { AgentTrigger } from '../../agent-config.ts'
 import type { AgentManager } from '../agent-manager.ts'
 import type { AgentSections } from '../organisation.ts'
@@ -53,7 +52,7 @@ export function answerAgentRequests(
   answer('dori:spawn-agent', (request) =>
     spawnAgent(request, {
       ...dependencies,
-      findSectionByName: (name) => (isBuilt(agentSections) ? agentSections.ensureSection(name).id : undefined),
+      findSectionByName: (name) => agentSections.ensureSection(name).id,
     }),
   )
   answer('dori:execute-agent', async (agentId, task) => {

@@ -2,7 +2,6 @@
 
 import type { OrgPosition, OrgRole, SeatRef } from '../../../../window-bridge/org-positions.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
-import { isBuilt } from '../../../not-built-yet.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import type { TeamMember, TeamRoster } from '../../runtime/run/runtime-hooks.ts'
 import type { LoadedAgents } from '../loaded-agents.ts'
@@ -78,7 +77,6 @@ export class TeamDirectory {
   /** null for an agent without a seat in the chart. */
   getCanonicalAwareness(agentId: string): OrgPosition | null {
     const { orgChart, log } = this.#dependencies
-    if (!isBuilt(orgChart)) return null
     try {
       return orgChart.getCanonicalAwareness(agentId)
     } catch (error) {
@@ -96,13 +94,13 @@ export class TeamDirectory {
 
   #listSectionMates({ id, orgId }: AgentConfig): AgentConfig[] {
     const { agentSections } = this.#dependencies
-    const section = isBuilt(agentSections) ? agentSections.getSectionForAgent(id) : null
+    const section = agentSections.getSectionForAgent(id)
     return this.#findAll(section?.agentIds ?? [], id).filter((other) => other.orgId === orgId)
   }
 
   #getLegacyTeamRoster({ id, orgId, parentAgentId }: AgentConfig): TeamRoster {
     const { agents, agentSections } = this.#dependencies
-    const section = isBuilt(agentSections) ? agentSections.findSectionListing(id) : undefined
+    const section = agentSections.findSectionListing(id)
     const mates = this.#findAll(section?.agentIds ?? [], id).filter((other) => other.orgId === orgId)
     const parent = parentAgentId ? agents.get(parentAgentId)?.config : mates.find(({ isManager }) => isManager)
     const reports = Array.from(agents, ({ config }) => config).filter(

@@ -20,8 +20,8 @@ test('every fifth run of an agent is followed by one dream, however long that ta
       getMemoryServiceForOrg: () => service,
       getStagedMemoryServiceForOrg: () => new StagedMemoryService(service),
     },
-    deliveries: () => ({ listRecentContents: () => ['The door is blue.'] }) as never,
-    verification: () => ({ callModelForVerification: () => new Promise((answer) => answers.push(answer)) }) as never,
+    agentDeliveries: { listRecentContents: () => ['The door is blue.'] } as never,
+    outputVerification: { callModelForVerification: () => new Promise((answer) => answers.push(answer)) } as never,
     log: assert.fail,
   })
   const run = (times: number) => {

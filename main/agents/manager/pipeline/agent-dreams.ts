@@ -12,8 +12,8 @@ const DELIVERIES_PER_DREAM = 5
 type Dependencies = {
   memoryDreamer: MemoryDreamer
   organisationMemories: Pick<OrganisationMemories, 'getMemoryServiceForOrg' | 'getStagedMemoryServiceForOrg'>
-  deliveries: () => AgentDeliveries | null
-  verification: () => OutputVerification | null
+  agentDeliveries: Pick<AgentDeliveries, 'listRecentContents'>
+  outputVerification: Pick<OutputVerification, 'callModelForVerification'>
   log: (message: string) => void
 }
 
@@ -43,15 +43,13 @@ export class AgentDreams {
   }
 
   async #dream({ config }: LoadedAgent, span: TraceSpan) {
-    const { memoryDreamer, organisationMemories } = this.#dependencies
-    const verification = this.#dependencies.verification()
-    const contents = this.#dependencies.deliveries()?.listRecentContents(config.id, DELIVERIES_PER_DREAM) ?? []
-    const outputs = contents.filter(Boolean)
-    if (outputs.length === 0 || !verification) return
+    const { memoryDreamer, organisationMemories, agentDeliveries, outputVerification } = this.#dependencies
+    const outputs = agentDeliveries.listRecentContents(config.id, DELIVERIES_PER_DREAM).filter(Boolean)
+    if (outputs.length === 0) return
     const { promoted, skipped } = await memoryDreamer.dream(
       config.id,
       outputs,
-      (prompt) => verification.callModelForVerification(config, prompt),
+      (prompt) => outputVerification.callModelForVerification(config, prompt),
       organisationMemories.getMemoryServiceForOrg(config.orgId),
       organisationMemories.getStagedMemoryServiceForOrg(config.orgId),
     )

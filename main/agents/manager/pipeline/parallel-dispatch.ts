@@ -17,7 +17,7 @@ export type ParallelOutcome = { agentId: string; agentName: string; durationMs: 
 type Dependencies = {
   agents: LoadedAgents
   waits: AgentWaits
-  sections: () => AgentSections | null
+  agentSections: Pick<AgentSections, 'findSectionListing'>
   executeAgent: (agentId: string, task: string, options: RunJobOptions) => Promise<AgentRunResult>
   now: () => number
   log: (message: string) => void
@@ -53,11 +53,11 @@ export async function executeParallel(
   return outcomes
 }
 
-function checkWorker(workerId: string, { config }: LoadedAgent, { agents, sections }: Dependencies) {
+function checkWorker(workerId: string, { config }: LoadedAgent, { agents, agentSections }: Dependencies) {
   const worker = agents.get(workerId)
   if (!worker) throw new Error(`Worker agent "${workerId}" not found`)
-  const own = sections()?.findSectionListing(config.id)
-  const other = sections()?.findSectionListing(workerId)
+  const own = agentSections.findSectionListing(config.id)
+  const other = agentSections.findSectionListing(workerId)
   if (own && other && own.id !== other.id) {
     throw new Error(`Worker "${worker.config.name}" is not in the same department as supervisor "${config.name}"`)
   }

@@ -19,8 +19,8 @@ type Dependencies = {
   /** Writes to the logs of the mounted account. */
   getTracer: () => AgentTracer
   others: () => { localCliRuns: LocalCliRuns }
-  verification: () => OutputVerification | null
-  deliveries: () => AgentDeliveries | null
+  outputVerification: Pick<OutputVerification, 'verifyRunOutput'>
+  agentDeliveries: Pick<AgentDeliveries, 'routeCompletedAgentOutput'>
   dreams: AgentDreams
   /** Agents that came from the cloud get a runtime only now. */
   ensureRuntime: (agent: LoadedAgent) => NonNullable<LoadedAgent['runtime']>
@@ -80,15 +80,13 @@ export class RunTasks {
     if (result.error !== undefined || result.wasStopped || agent.isClosed) return result
     const isChat = isUserChatEvent(options.source ?? 'direct', options.requestedBy)
     const answer = result.output.trim() ? result.output : isChat ? NO_ANSWER : ''
-    const verification = config.verificationPrompt ? this.#dependencies.verification() : null
-    const output = verification ? await verification.verifyRunOutput(agent, answer, span) : answer
+    const { agentDeliveries, outputVerification, dreams } = this.#dependencies
+    const output = config.verificationPrompt ? await outputVerification.verifyRunOutput(agent, answer, span) : answer
     // Judging takes a while, in which the agent may be stopped or deleted, or its account left.
     if (config.status === 'stopped') return { ...result, output, wasStopped: true }
     if (!agent.isClosed) {
-      await this.#dependencies
-        .deliveries()
-        ?.routeCompletedAgentOutput(config, task, output, options, result.activityIcons)
-      this.#dependencies.dreams.maybeDream(agent, span)
+      await agentDeliveries.routeCompletedAgentOutput(config, task, output, options, result.activityIcons)
+      dreams.maybeDream(agent, span)
     }
     return { ...result, output }
   }

@@ -4,7 +4,6 @@ import { join } from 'node:path'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isNumber, isRecord, isText } from '../../../../window-bridge/shapes.ts'
 import { writeFileAtomically } from '../../../files/write-file-atomically.ts'
-import { isBuilt } from '../../../not-built-yet.ts'
 import { pickDefaultModel } from '../../../providers/agent-models.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import { withoutDeletion } from '../../agent-permissions.ts'
@@ -84,10 +83,8 @@ export class AgentRecords {
     const agent = openAgent(config, agentDir)
     agent.save()
     agents.add(agent)
-    if (isBuilt(agentSections)) {
-      agentSections.placeAgent(config)
-      agent.save() // with its department and organisation
-    }
+    agentSections.placeAgent(config)
+    agent.save() // with its department and organisation
     config.updatedAt = config.createdAt
     this.#try('[channel-seeder] onAgentCreated failed', () =>
       services.others().channelSeeder.onAgentCreated(id, config.orgId, config.divisionId),
@@ -139,7 +136,7 @@ export class AgentRecords {
     if (changed.includes('role')) this.#writeText(agent.agentDir, 'soul.md', config.role)
     if (changed.includes('schedule')) this.#changeSchedule(config)
     if (changed.includes('triggers')) lifecycle.registerTriggers(config)
-    if (changed.includes('department') && isBuilt(services.agentSections)) services.agentSections.placeAgent(config)
+    if (changed.includes('department')) services.agentSections.placeAgent(config)
     config.updatedAt = nextChangeTime(config, services.now())
     agent.save()
     statusRows.broadcastStatus(agent)
@@ -209,7 +206,7 @@ export class AgentRecords {
     lifecycle.changeSchedule(config)
     // Who holds a manager's seat rests while it has no schedule.
     this.#try(`[hierarchy] failed manager-tier cronPaused sync for ${id}`, () => {
-      if (isBuilt(agentSections) && agentSections.isAgentInAnyManagerSeat(id)) config.cronPaused = !schedule
+      if (agentSections.isAgentInAnyManagerSeat(id)) config.cronPaused = !schedule
     })
   }
 
@@ -289,13 +286,12 @@ export class AgentRecords {
   /** Organisations have no copy in the cloud, so another device may know parts of one that do not exist here. */
   #isPlaceHere = ({ orgId, sectionId }: Record<string, unknown>): boolean => {
     const { agentSections } = this.#dependencies.services
-    if (!isText(orgId) || !isText(sectionId) || sectionId === GENERAL_ID || !isBuilt(agentSections)) return false
+    if (!isText(orgId) || !isText(sectionId) || sectionId === GENERAL_ID) return false
     return agentSections.hasOrganisation(orgId) && agentSections.getSection(sectionId) !== undefined
   }
 
   #place(config: AgentConfig) {
     const { agentSections } = this.#dependencies.services
-    if (!isBuilt(agentSections)) return
     this.#try(`${config.id} was not placed`, () => agentSections.placeAgent(config))
   }
 
@@ -321,7 +317,6 @@ export class AgentRecords {
 
   #findSectionId(wanted: string | undefined): string {
     const { agentSections } = this.#dependencies.services
-    if (!isBuilt(agentSections)) return wanted || GENERAL_ID
     return (wanted && agentSections.getSection(wanted)?.id) || agentSections.ensureGeneralSection().id
   }
 

@@ -3,7 +3,6 @@
 import type { OrgRole } from '../../../../window-bridge/org-positions.ts'
 import { DEFAULT_ORG_ID } from '../../../../window-bridge/organisation.ts'
 import { cutText } from '../../../cut-text.ts'
-import { isBuilt } from '../../../not-built-yet.ts'
 import type { AgentParts } from './agent-parts.ts'
 import type { AgentRun } from './agent-run.ts'
 import type { Delivery, DeliveryDecision, DeliveryReviewResult, NewDelivery, ReviewHooks } from './reviews.ts'
@@ -61,7 +60,7 @@ export class ReviewSubmission {
 
   deriveSelfRole(): OrgRole {
     const { agent, services } = this.#parts
-    return isBuilt(services.orgChart) ? services.orgChart.resolveOrgRole(agent.config.id) : 'agent'
+    return services.orgChart.resolveOrgRole(agent.config.id)
   }
 
   #append(title: string, body: string, review: Pick<NewDelivery, 'direct' | 'reviewState' | 'reviewChain'>): Delivery {
