@@ -25,6 +25,8 @@ export class AccountService {
   })
   /** The app has at most one sign-in open; the next one takes its place. */
   #pending: PendingSignIn | null = null
+  /** Of somebody who wants to connect Slack, which this service can't do. */
+  #slackSessionId: string | null = null
 
   constructor(now: () => number) {
     this.#now = now
@@ -81,6 +83,7 @@ export class AccountService {
       case 'GET /pipedream/apps':
         return sendJson(response, { items: [] })
       case 'GET /oauth/slack/start':
+        this.#slackSessionId = searchParams.get('session')
         return sendBrowserPage(response, SLACK_PAGE)
     }
     if (request.method === 'GET' && pathname.startsWith('/poll/')) return this.#answerPoll(pathname, response)
@@ -128,6 +131,9 @@ export class AccountService {
   }
 
   #answerPoll(pathname: string, response: ServerResponse) {
+    if (this.#slackSessionId && pathname === `/poll/${encodeURIComponent(this.#slackSessionId)}`) {
+      return sendJson(response, { ok: false, error: NO_SLACK })
+    }
     const isPending = pathname === `/poll/${encodeURIComponent(this.#pending?.sessionId ?? '')}`
     const ticket = isPending ? this.#pending?.takeTicket() : null
     sendJson(response, ticket ?? { ok: false, pending: true })
@@ -139,6 +145,10 @@ export class AccountService {
     sendJson(response, { token: `local_${randomBytes(32).toString('hex')}` })
   }
 }
+
+/** For the dialog in the app, which waits for what comes of the browser's page. */
+const NO_SLACK =
+  'Connecting Slack with one click needs the hosted service. Paste the tokens of your own Slack app instead.'
 
 const NOBODY_SIGNED_IN = { response: null, client: null }
 

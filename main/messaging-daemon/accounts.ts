@@ -7,8 +7,8 @@ import type { Connector, InboundMessage } from './connector.ts'
 
 type Dependencies = {
   store: ExternalChannelStore
-  /** null while the account has no credentials. */
-  createConnector: (account: ExternalChannelAccount) => Promise<Connector | null>
+  /** null while the account has no credentials. With `mayPair`, the user is there to scan a code. */
+  createConnector: (account: ExternalChannelAccount, mayPair: boolean) => Promise<Connector | null>
   receive: (account: ExternalChannelAccount, connector: Connector, message: InboundMessage) => void
   now: () => number
   log: (message: string) => void
@@ -29,17 +29,17 @@ export class Accounts {
   /** What the user has disconnected stays so. */
   async connectAll(): Promise<void> {
     const accounts = this.#dependencies.store.listAccounts().filter(({ status }) => status !== 'stopped')
-    await Promise.all(accounts.map(({ id }) => this.connect(id)))
+    await Promise.all(accounts.map(({ id }) => this.connect(id, false)))
   }
 
   /** Also one that is connected: its credentials may be new. */
-  connect(id: string): Promise<Result> {
+  connect(id: string, mayPair: boolean): Promise<Result> {
     return this.#inTurn(id, async () => {
       const { store, createConnector, receive, now, log } = this.#dependencies
       const account = store.getAccount(id)
       if (!account) return { ok: false, error: `There is no account ${id}.` }
       await this.#close(id)
-      const connector = await createConnector(account)
+      const connector = await createConnector(account, mayPair)
       if (!connector) return { ok: false, error: `The account ${id} has no credentials yet.` }
       const session = new AccountSession({
         connector,

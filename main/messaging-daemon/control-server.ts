@@ -98,7 +98,7 @@ async function changeOne(
   switch (change) {
     case 'connectors start':
     case 'connectors reconnect':
-      return requireOk(await accounts.connect(id))
+      return requireOk(await accounts.connect(id, true))
     case 'connectors stop':
       return requireOk(await accounts.stop(id))
     case 'pairing verify':

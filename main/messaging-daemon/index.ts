@@ -6,7 +6,13 @@ import { join } from 'node:path'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { resolveUserDataPath } from '../app/accounts/user-data-path.ts'
 import { type ExternalChannelAccount, ExternalChannelStore } from '../channels/external/external-channel-store.ts'
-import { createCredStore, TELEGRAM_TOKEN } from '../messaging/credential-store.ts'
+import {
+  createCredStore,
+  SLACK_APP_TOKEN,
+  SLACK_BOT_TOKEN,
+  TELEGRAM_TOKEN,
+  WHATSAPP_CREDENTIALS,
+} from '../messaging/credential-store.ts'
 import { DAEMON_PORT, EXTERNAL_BRIDGE_PORT, messagingDownloadsFolder } from '../messaging/daemon-contract.ts'
 import { readOrCreateDaemonControlToken } from '../messaging/daemon-control-token.ts'
 import { Accounts } from './accounts.ts'
@@ -68,12 +74,27 @@ async function start() {
 }
 
 /** What a service needs is loaded only once the user has an account there. */
-async function createConnector({ connector }: ExternalChannelAccount): Promise<Connector | null> {
+async function createConnector({ connector }: ExternalChannelAccount, mayPair: boolean): Promise<Connector | null> {
   const credentials = createCredStore()
-  if (connector !== 'telegram') return null
-  const token = await credentials.get(TELEGRAM_TOKEN)
-  return token ? new TelegramConnector(token) : null
+  const read = (key: string) => credentials.get(key)
+  if (connector === 'telegram') {
+    const token = await read(TELEGRAM_TOKEN)
+    return token ? new TelegramConnector(token) : null
+  }
+  if (connector === 'slack') {
+    const [botToken, appToken] = [await read(SLACK_BOT_TOKEN), await read(SLACK_APP_TOKEN)]
+    if (!botToken || !appToken) return null
+    const { SlackConnector } = await import('./slack.ts')
+    return new SlackConnector({ botToken, appToken })
+  }
+  if (!mayPair && !(await read(WHATSAPP_CREDENTIALS))) return null
+  const { WhatsAppConnector } = await import('./whatsapp.ts')
+  const keysPath = join(resolveUserDataPath(process.env), 'connectors/whatsapp/default/auth/keys.sqlite')
+  return new WhatsAppConnector({ credentials, keysPath, log })
 }
+
+// One account that fails in an unforeseen way must not take the others with it.
+process.on('unhandledRejection', (error) => log(`unexpected: ${errorMessage(error)}`))
 
 start().catch((error) => {
   console.error(`The messaging daemon can't start: ${errorMessage(error)}`)

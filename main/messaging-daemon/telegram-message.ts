@@ -18,7 +18,7 @@ export function readTelegramMessage(message: unknown, bot: TelegramBot): Inbound
   const { from, chat, message_id } = message
   if (!isRecord(from) || !isNumber(from.id) || from.is_bot === true) return null
   if (!isRecord(chat) || !isNumber(chat.id)) return null
-  const text = [message.text, message.caption].find(isText) ?? ''
+  const text = [message.text, message.caption].filter(isText).join('')
   const files = readFiles(message)
   if (!text && files.length === 0) return null
   const topic = message.is_topic_message === true && isNumber(message.message_thread_id) ? message.message_thread_id : 0

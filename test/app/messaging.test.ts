@@ -1,9 +1,13 @@
 import assert from 'node:assert/strict'
-import { test } from 'node:test'
+import { readFileSync } from 'node:fs'
+import { type TestContext, test } from 'node:test'
+import type { Page } from 'playwright-core'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import type { TarvioDaemonBridge } from '../../window-bridge/tarvio-daemon-bridge.ts'
 import { chat, startOutside } from '../fakes/outside.ts'
 import { startTelegram } from '../fakes/telegram.ts'
+import { startWhatsApp } from '../fakes/whatsapp.ts'
+import { expectAccessible } from './accessibility.ts'
 import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
 import { Device } from './device.ts'
 
@@ -13,33 +17,81 @@ declare const tarvioDaemon: TarvioDaemonBridge
 
 const MODEL = 'POST api.openai.com/v1/chat/completions'
 
-test('on Telegram, the one whose code the user types gets the answers, and a stranger gets nowhere', async (t) => {
+test('the user connects a Telegram bot and lets a phone in by its code, and a stranger gets nowhere', async (t) => {
+  const { outside, device, launch } = await prepare(t)
+  const telegram = startTelegram(outside)
+  launch()
+  const page = await openConnections(t)
+  outside.on(MODEL, chat(['Red tulips.']))
+  await page.getByRole('button', { name: 'Connect', exact: true }).first().click()
+  await page.getByLabel('Bot token', { exact: true }).fill(' 123:abc ')
+  await page.getByRole('dialog').getByRole('button', { name: 'Connect' }).click()
+  await page.getByText('Bot online (Garden bot)').waitFor()
+
+  const mallory = telegram.write('Mallory', 'Hello')
+  const ada = telegram.write('Ada', 'Hello')
+  const readCode = async (chatId: string) => /\d{6}/.exec((await telegram.received(chatId, 1))[0]!)![0]
+  telegram.write('Mallory', await readCode(mallory)) // in the chat, a code lets nobody in
+  const row = page.locator('.kit-connection', { hasText: 'Ada' })
+  await row.getByLabel('Pairing code').fill(await readCode(ada))
+  await expectAccessible(page)
+  await row.getByRole('button', { name: 'Verify & Pair' }).click()
+  await row.getByText('paired — full brain access').waitFor()
+
+  const document = { file_id: 'plan', file_name: '../plan.txt', mime_type: 'text/plain' }
+  telegram.addFile('plan', Buffer.from('Tulips in April'))
+  telegram.addFile('garden', readFileSync('resources/trayTemplate.png'))
+  telegram.write('Ada', '', { caption: 'What grows here?', document })
+  telegram.write('Ada', '', { caption: 'And here?', photo: [{ file_id: 'small' }, { file_id: 'garden' }] })
+  assert.deepEqual((await telegram.received(ada, 3)).slice(1), ['Red tulips.', 'Red tulips.'])
+  const asked = outside.calls.filter(({ route }) => route === MODEL).map(({ body }) => JSON.stringify(body))
+  assert.ok(asked.some((body) => body.includes('Tulips in April') && body.includes('What grows here?')))
+  assert.ok(asked.some((body) => body.includes('data:image/') && body.includes('And here?')))
+  assert.equal((await telegram.received(mallory, 1)).length, 1)
+
+  // A daemon that is killed while the model answers comes back, and asks for the message again.
+  outside.on(MODEL, chat(['Once upon'], { end: 'hang' }))
+  const before = outside.calls.length
+  telegram.write('Ada', 'A story')
+  while (!outside.calls.slice(before).some(({ route }) => route === MODEL)) await page.waitForTimeout(50)
+  const pid = /dev daemon child spawned pid=(\d+)/.exec(device.log)![1]
+  process.kill(Number(pid), 'SIGKILL')
+  assert.match((await telegram.received(ada, 4))[3]!, /interrupted.*send your message again/)
+})
+
+test('a phone is linked to WhatsApp by a code, and stays linked when the app is started anew', async (t) => {
+  const { outside, launch } = await prepare(t)
+  const whatsApp = await startWhatsApp(outside)
+  const app = launch()
+  const page = await openConnections(t)
+  await page.getByRole('button', { name: 'Connect', exact: true }).nth(1).click()
+  await page.getByRole('img', { name: 'The code to scan' }).waitFor()
+  whatsApp.scan((await page.evaluate(() => tarvioDaemon.whatsappQr())).qr!)
+  await page.getByText('Linked.').waitFor()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await app.terminate()
+
+  launch()
+  const reopened = await openConnections(t)
+  await reopened.getByText('Bot online').waitFor()
+  await whatsApp.write('Hello')
+  assert.match((await whatsApp.receivedTexts(1))[0]!, /type the code \d{6}/)
+})
+
+async function prepare(t: TestContext) {
   const outside = await startOutside()
   t.after(() => outside.stop())
-  const telegram = startTelegram(outside)
   const device = new Device(t)
   device.signIn()
-  device.launch([], { TARVIO_OUTSIDE_BASE: outside.base, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` })
+  const environment = { TARVIO_OUTSIDE_BASE: outside.base, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` }
+  return { outside, device, launch: () => device.launch([], environment) }
+}
+
+async function openConnections(t: TestContext): Promise<Page> {
   const page = await findWindow(t, '/')
   await page.evaluate(() => tarvio.addProviderKey('user-openai', 'sk-test'))
-  outside.on(MODEL, chat(['Red tulips.']))
-  const started = await page.evaluate(async () => [
-    (await tarvioDaemon.status()).daemon,
-    await tarvioDaemon.install(),
-    await tarvioDaemon.saveTelegramToken(' 123:abc '),
-    await tarvioDaemon.startConnector('telegram:default'),
-  ])
-  assert.deepEqual(started, ['down', { ok: true }, { ok: true }, { ok: true }])
-
-  const [ada, mallory] = [telegram.write('Ada', 'Hello'), telegram.write('Mallory', 'Hello')]
-  const codes = [ada, mallory].map(async (chatId) => /\d{6}/.exec((await telegram.received(chatId, 1))[0]!)![0])
-  const [code, strangersCode] = await Promise.all(codes)
-  telegram.write('Mallory', strangersCode!)
-  const verify = (typed: string) =>
-    page.evaluate((args) => tarvioDaemon.verifyPairingCode(...args), [`telegram:default:${ada}`, typed] as const)
-  assert.deepEqual(await verify(strangersCode!), { ok: false, error: 'wrong-code' })
-  assert.deepEqual(await verify(code!), { ok: true })
-  telegram.write('Ada', 'What grows here?')
-  assert.equal((await telegram.received(ada, 2))[1], 'Red tulips.')
-  assert.equal((await telegram.received(mallory, 1)).length, 1)
-})
+  await page.getByRole('button', { name: 'Agent Dashboard' }).click()
+  await page.getByRole('button', { name: 'Settings' }).last().click()
+  await page.getByRole('button', { name: 'Connections', exact: true }).click()
+  return page
+}

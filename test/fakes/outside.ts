@@ -30,6 +30,8 @@ export async function startOutside() {
 
   return {
     base: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    /** For those that speak over web sockets. */
+    server,
     calls,
     unexpected,
     /** `route` is such as "POST api.openai.com/v1/chat/completions"; after its last slash, "*" stands for anything. */

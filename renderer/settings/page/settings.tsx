@@ -2,6 +2,7 @@ import { type ComponentType, type ReactNode, useState } from 'react'
 import { icons, ScrollArea, SettingsRow, Switch, Tabs } from '../../kit/index.ts'
 import { useThemeStore } from '../../state/theme.ts'
 import { AutoLaunchToggle } from '../auto-launch-toggle.tsx'
+import { ConnectionsPanel, MessagingBridgesCard } from '../messaging/index.ts'
 import { AccountHeader } from './account-header.tsx'
 import { BrowserExtensionCard } from './browser-extension-card.tsx'
 import { CliCards } from './cli-cards.tsx'
@@ -130,6 +131,13 @@ function ConnectionsPane() {
         text="Install the Tarvio extension in Chrome to let agents see and drive your tabs."
       >
         <BrowserExtensionCard />
+      </Section>
+      <Section
+        title="Messaging bridges"
+        text="Connect Telegram and WhatsApp so your phone can talk to your full Tarvio brain — every tool, every agent, every connected app."
+      >
+        <MessagingBridgesCard />
+        <ConnectionsPanel />
       </Section>
     </>
   )

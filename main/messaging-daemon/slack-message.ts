@@ -1,0 +1,46 @@
+/** Slack's way of writing a message. */
+import { isRecord, isText } from '../../window-bridge/shapes.ts'
+import type { InboundFile, InboundMessage } from './connector.ts'
+
+/** Null for what is no message of a person: the bot's own answers come back as events, too. */
+export function readSlackMessage(payload: unknown, botId: string): InboundMessage | null {
+  if (!isRecord(payload) || !isRecord(payload.event)) return null
+  const { type, subtype, channel, channel_type, user, bot_id, ts, thread_ts, text, files } = payload.event
+  if (type !== 'message' && type !== 'app_mention') return null
+  if (subtype !== undefined && subtype !== 'file_share') return null
+  if (bot_id !== undefined || user === botId) return null
+  if (!isText(user) || !isText(channel) || !isText(ts)) return null
+  const isDirect = channel_type === 'im'
+  const written = isText(text) ? text : ''
+  const mention = `<@${botId}>`
+  const thread = isText(thread_ts) ? thread_ts : isDirect ? null : ts
+  return {
+    // A mention in a public channel is told twice, both times with this time.
+    sourceId: ts,
+    threadKey: thread ? `${channel}:${thread}` : channel,
+    person: { id: user, name: null },
+    group: isDirect ? null : { id: channel, name: null, isMentioned: written.includes(mention) },
+    ...(isText(payload.team_id) && { workspaceId: payload.team_id }),
+    text: unescapeSlackText(written.replaceAll(mention, '').trim()),
+    files: Array.isArray(files) ? files.filter(isRecord).map(readFile) : [],
+  }
+}
+
+/** Or an answer could call everybody in the channel. */
+export function writeSlackText(text: string): string {
+  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
+}
+
+function unescapeSlackText(text: string): string {
+  return text.replaceAll('&lt;', '<').replaceAll('&gt;', '>').replaceAll('&amp;', '&')
+}
+
+function readFile({ name, mimetype }: Record<string, unknown>): InboundFile {
+  const kinds = { image: 'image', audio: 'audio', video: 'video' } as const
+  const start = isText(mimetype) ? mimetype.split('/', 1)[0]! : ''
+  return {
+    kind: Object.hasOwn(kinds, start) ? kinds[start as keyof typeof kinds] : 'doc',
+    ...(isText(name) && { filename: name }),
+    ...(isText(mimetype) && { mimeType: mimetype }),
+  }
+}

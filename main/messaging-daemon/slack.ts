@@ -1,0 +1,120 @@
+/** A bot in a Slack workspace, over Slack's socket mode: the workspace's events come through a connection that we open. */
+import WebSocket from 'ws'
+import { errorMessage } from '../../window-bridge/result.ts'
+import { isRecord, isText } from '../../window-bridge/shapes.ts'
+import { describeFetchFailure } from '../fetch-failure.ts'
+import { outsideAddress } from '../outside-address.ts'
+import { parseJson } from '../parse-json.ts'
+import { BusyError, type Connector, type ConnectorHost, FinalError } from './connector.ts'
+import { readSlackMessage, writeSlackText } from './slack-message.ts'
+
+const API = 'https://slack.com/api'
+const REQUEST_TIMEOUT_MS = 20_000
+const HEARTBEAT_MS = 30_000
+/** The user has to renew the tokens, or to allow the app again. */
+const LOST_ACCESS = [
+  ...['invalid_auth', 'not_authed', 'account_inactive', 'token_revoked', 'token_expired', 'no_permission'],
+  ...['missing_scope', 'not_allowed_token_type', 'team_access_not_granted', 'link_disabled'],
+]
+/** The conversation is gone, or the bot no longer belongs to it. */
+const LOST_PLACE = ['channel_not_found', 'not_in_channel', 'is_archived', 'user_not_found', 'cannot_dm_bot']
+
+type Tokens = { botToken: string; appToken: string }
+
+export class SlackConnector implements Connector {
+  readonly #tokens: Tokens
+
+  constructor(tokens: Tokens) {
+    this.#tokens = tokens
+  }
+
+  async run(host: ConnectorHost, signal: AbortSignal): Promise<void> {
+    const { botToken, appToken } = this.#tokens
+    const me = await this.#call('auth.test', botToken)
+    const { url } = await this.#call('apps.connections.open', appToken)
+    if (!isText(me.user_id) || !isText(url)) throw new Error('Slack gave no proper answer')
+    const workspace = isText(me.team) ? me.team : null
+    await serveSocket(outsideAddress(url), { botId: me.user_id, workspace, host, signal })
+  }
+
+  async send(threadKey: string, text: string): Promise<void> {
+    const [channel, thread_ts] = threadKey.split(':')
+    const message = { channel, text: writeSlackText(text), ...(thread_ts && { thread_ts }) }
+    await this.#call('chat.postMessage', this.#tokens.botToken, message)
+  }
+
+  sendToPerson(personId: string, text: string): Promise<void> {
+    return this.send(personId, text)
+  }
+
+  /** The bot may not read files: its users need not grant that. */
+  async download(): Promise<Uint8Array> {
+    throw new Error('Slack does not hand out files to this bot')
+  }
+
+  async #call(method: string, token: string, body: object = {}): Promise<Record<string, unknown>> {
+    const response = await fetch(outsideAddress(`${API}/${method}`), {
+      method: 'POST',
+      headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json; charset=utf-8' },
+      body: JSON.stringify(body),
+      redirect: 'error',
+      signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
+    }).catch((error) => {
+      throw new Error(`Slack can't be reached: ${describeFetchFailure(error)}`)
+    })
+    if (response.status === 429) {
+      throw new BusyError('Slack is busy', Number(response.headers.get('retry-after') ?? 1) * 1_000)
+    }
+    const answer = parseJson(await response.text())
+    if (isRecord(answer) && answer.ok === true) return answer
+    const reason = isRecord(answer) && isText(answer.error) ? answer.error : `status ${response.status}`
+    const isFinal = LOST_ACCESS.includes(reason) || LOST_PLACE.includes(reason)
+    throw new (isFinal ? FinalError : Error)(`Slack refused: ${reason}`)
+  }
+}
+
+type Socket = { botId: string; workspace: string | null; host: ConnectorHost; signal: AbortSignal }
+
+/** Returns when Slack wants to be connected anew, which it does every few hours. */
+async function serveSocket(address: string, { botId, workspace, host, signal }: Socket): Promise<void> {
+  const socket = new WebSocket(address, { handshakeTimeout: REQUEST_TIMEOUT_MS })
+  const ended = Promise.withResolvers<void>()
+  let isAnswering = true
+  const heartbeat = setInterval(() => {
+    if (!isAnswering) return ended.reject(new Error('Slack no longer answers'))
+    isAnswering = false
+    if (socket.readyState === WebSocket.OPEN) socket.ping()
+  }, HEARTBEAT_MS)
+  const stop = () => ended.resolve()
+  signal.addEventListener('abort', stop)
+  socket.on('pong', () => {
+    isAnswering = true
+    host.succeeded()
+  })
+  socket.on('error', (error) => ended.reject(new Error(`Slack can't be reached: ${error.message}`)))
+  socket.on('close', () => ended.reject(new Error('Slack has closed the connection')))
+  socket.on('message', (data) => {
+    try {
+      const event = parseJson(String(data))
+      if (!isRecord(event)) return
+      if (event.type === 'hello') host.connected(workspace)
+      if (event.type === 'disconnect' && event.reason === 'link_disabled') {
+        throw new FinalError('Socket Mode is turned off in the Slack app.')
+      }
+      if (event.type === 'disconnect' && event.reason !== 'warning') ended.resolve()
+      const message = event.type === 'events_api' ? readSlackMessage(event.payload, botId) : null
+      if (message) host.receive(message)
+      if (isText(event.envelope_id)) socket.send(JSON.stringify({ envelope_id: event.envelope_id }))
+    } catch (error) {
+      // Not confirmed, the event comes again.
+      ended.reject(error instanceof FinalError ? error : new Error(errorMessage(error)))
+    }
+  })
+  try {
+    await ended.promise
+  } finally {
+    clearInterval(heartbeat)
+    signal.removeEventListener('abort', stop)
+    socket.terminate()
+  }
+}

@@ -1,0 +1,174 @@
+/**
+ * The user's own WhatsApp number, to which this computer is linked as a further device. Tarvio's chat there is "Message yourself";
+ * of all other chats nothing is read, stored or answered.
+ */
+import {
+  type AuthenticationCreds,
+  type ConnectionState,
+  DisconnectReason,
+  downloadMediaMessage,
+  fetchLatestWaWebVersion,
+  jidNormalizedUser,
+  makeWASocket,
+  normalizeMessageContent,
+  proto,
+  type WAMessage,
+  type WASocket,
+  type WAVersion,
+} from 'baileys'
+import { errorMessage } from '../../window-bridge/result.ts'
+import type { CredStore } from '../messaging/credential-store.ts'
+import { outsideAddress } from '../outside-address.ts'
+import { type Connector, type ConnectorHost, FinalError, type InboundFile, type InboundMessage } from './connector.ts'
+import { MAX_FILE_BYTES } from './downloads.ts'
+import { readWhatsAppCredentials, saveWhatsAppCredentials, WhatsAppKeys } from './whatsapp-keys.ts'
+
+const SERVER = 'wss://web.whatsapp.com/ws/chat'
+/** The server has refused the version that the library was made for. */
+const OUTDATED = 405
+
+/** The library would log what people write. */
+const SILENT = {
+  level: 'silent',
+  child: () => SILENT,
+  ...{ trace() {}, debug() {}, info() {}, warn() {}, error() {} },
+}
+
+type Dependencies = { credentials: CredStore; keysPath: string; log: (message: string) => void }
+
+export class WhatsAppConnector implements Connector {
+  readonly #dependencies: Dependencies
+  /** Our own answers come back as messages from the same number. */
+  readonly #sentIds = new Set<string>()
+  #socket: WASocket | null = null
+  #version: WAVersion | null = null
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  async run(host: ConnectorHost, signal: AbortSignal): Promise<void> {
+    const { credentials, keysPath, log } = this.#dependencies
+    const creds = await readWhatsAppCredentials(credentials)
+    const keys = new WhatsAppKeys(keysPath, log)
+    const socket = makeWASocket({
+      auth: { creds, keys },
+      waWebSocketUrl: outsideAddress(SERVER),
+      logger: SILENT,
+      ...(this.#version && { version: this.#version }),
+      syncFullHistory: false,
+      shouldSyncHistoryMessage: () => false,
+      markOnlineOnConnect: false, // or the phone would show no notifications any more
+      shouldIgnoreJid: (jid) => creds.me !== undefined && !isOwnChat(jid, creds),
+    })
+    this.#socket = socket
+    const ended = Promise.withResolvers<void>()
+    const stop = () => ended.resolve()
+    signal.addEventListener('abort', stop)
+    // Saved in order, and before the connection counts as ended: the keys would no longer fit.
+    let lastSave = Promise.resolve()
+    socket.ev.on('creds.update', () => {
+      lastSave = lastSave.then(() => saveWhatsAppCredentials(credentials, creds)).catch(ended.reject)
+    })
+    socket.ev.on('messages.upsert', ({ messages }) => {
+      try {
+        for (const message of messages) this.#receive(message, creds, host)
+      } catch (error) {
+        ended.reject(new Error(errorMessage(error)))
+      }
+    })
+    socket.ev.on('connection.update', (update) => {
+      if (update.qr) host.pairing(update.qr)
+      if (update.connection === 'open') host.connected(creds.me?.name ?? creds.me?.notify ?? null)
+      if (update.connection === 'close') void this.#explainEnd(update, creds).then(ended.resolve, ended.reject)
+    })
+    try {
+      await ended.promise
+    } finally {
+      signal.removeEventListener('abort', stop)
+      this.#socket = null
+      await lastSave
+      await Promise.resolve(socket.end(undefined)).catch(() => {})
+      keys.close()
+    }
+  }
+
+  async send(threadKey: string, text: string): Promise<void> {
+    if (!this.#socket) throw new Error('WhatsApp is not connected')
+    const messageId = `3EB0${crypto.randomUUID().replaceAll('-', '').slice(0, 18).toUpperCase()}`
+    this.#sentIds.add(messageId)
+    await this.#socket.sendMessage(threadKey, { text, linkPreview: null }, { messageId })
+  }
+
+  sendToPerson(personId: string, text: string): Promise<void> {
+    return this.send(personId, text)
+  }
+
+  async download(reference: string): Promise<Uint8Array> {
+    const message = proto.Message.decode(Buffer.from(reference, 'base64'))
+    return downloadMediaMessage({ key: {}, message }, 'buffer', {})
+  }
+
+  #receive(message: WAMessage, creds: AuthenticationCreds, host: ConnectorHost) {
+    const { remoteJid, id } = message.key
+    if (!remoteJid || !id || !isOwnChat(remoteJid, creds) || this.#sentIds.has(id)) return
+    const content = normalizeMessageContent(message.message)
+    const read = content && readContent(content)
+    if (!read) return
+    const me = jidNormalizedUser(creds.me!.id)
+    host.receive({
+      sourceId: id,
+      threadKey: me,
+      person: { id: me, name: creds.me?.name ?? null },
+      group: null,
+      ...read,
+    })
+  }
+
+  /** Returns when all is well and the connection only has to be made anew. */
+  async #explainEnd({ lastDisconnect }: Partial<ConnectionState>, { me }: AuthenticationCreds): Promise<void> {
+    const error = lastDisconnect?.error as (Error & { output?: { statusCode?: number } }) | undefined
+    const code = error?.output?.statusCode
+    if (code === DisconnectReason.restartRequired) return
+    if (code === DisconnectReason.loggedOut) throw new FinalError('WhatsApp: logged-out. Pair this computer again.')
+    if (code === DisconnectReason.connectionReplaced) {
+      throw new FinalError('Another program has taken over this link to WhatsApp.')
+    }
+    if (!me && code === DisconnectReason.timedOut) {
+      throw new FinalError('Unauthorized: the code was not scanned in time. Close this and try again.')
+    }
+    if (code === OUTDATED) this.#version = (await fetchLatestWaWebVersion()).version
+    throw new Error(`WhatsApp has closed the connection: ${error ? errorMessage(error) : 'without a reason'}`)
+  }
+}
+
+/** The same number has two names. */
+function isOwnChat(jid: string, { me }: AuthenticationCreds): boolean {
+  return me !== undefined && [me.id, me.lid].some((own) => own && jidNormalizedUser(own) === jidNormalizedUser(jid))
+}
+
+function readContent(content: proto.IMessage): Pick<InboundMessage, 'text' | 'files'> | null {
+  const { imageMessage, audioMessage, videoMessage, documentMessage } = content
+  const media = [
+    ['image', imageMessage],
+    ['audio', audioMessage],
+    ['video', videoMessage],
+    ['doc', documentMessage],
+  ] as const
+  const files = media.flatMap(([kind, file]): InboundFile[] => {
+    if (!file) return []
+    const filename = documentMessage?.fileName
+    const isSmallEnough = Number(file.fileLength ?? 0) <= MAX_FILE_BYTES
+    return [
+      {
+        kind,
+        ...(filename && { filename }),
+        ...(file.mimetype && { mimeType: file.mimetype }),
+        ...(isSmallEnough && { reference: Buffer.from(proto.Message.encode(content).finish()).toString('base64') }),
+      },
+    ]
+  })
+  const captions = [imageMessage?.caption, videoMessage?.caption, documentMessage?.caption]
+  const text = [content.conversation, content.extendedTextMessage?.text, ...captions].find(Boolean) ?? ''
+  return text || files.length > 0 ? { text, files } : null
+}
