@@ -2,6 +2,7 @@
 
 import { createAgentsPage } from './agents/agents-page.ts'
 import { askMainChat } from './agents/ask-main-chat.ts'
+import { createConfirmations } from './browser/confirmations.ts'
 import { createChannelStore } from './channels/channel-store.ts'
 import { createChatStore } from './channels/chat-store.ts'
 import { publishLocalChannelMessagePosted } from './channels/local-channel-messages.ts'
@@ -133,6 +134,7 @@ export const useFeedback = createFeedback()
 export const useNavigationStore = createNavigationStore()
 export const useEditorStore = createEditorStore()
 export const useUpdateOffer = createUpdateOffer({ bridge: tarvio.update, now: Date.now })
+export const useBrowserConfirmations = createConfirmations(tarvio)
 export const useApprovals = createApprovals({ bridge: tarvio, now: () => performance.now() })
 export const useAgentOutcomes = createAgentOutcomes({ bridge: tarvio, now: Date.now })
 

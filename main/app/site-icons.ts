@@ -1,4 +1,5 @@
 import { BlockList, isIP } from 'node:net'
+import { PRIVATE_NAMES } from '../../window-bridge/private-names.ts'
 import { outsideAddress } from '../outside-address.ts'
 
 const ICON_SERVICE = 'https://www.google.com/s2/favicons'
@@ -23,7 +24,6 @@ for (const [network, prefix] of [
 ] as const) {
   PRIVATE_ADDRESSES.addSubnet(network, prefix, 'ipv6')
 }
-const PRIVATE_NAMES = /^[^.]+$|\.(local|localhost|internal|intranet|lan|home|home\.arpa|corp|private|test)$/
 
 /** Where a public service has the icon of an address's site; null for what is no address. */
 export function siteIconAddress(address: string): string | null {

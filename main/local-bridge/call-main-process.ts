@@ -15,18 +15,26 @@ export async function callMainProcess(
   args: Record<string, unknown>,
   signal: AbortSignal,
 ): Promise<unknown> {
-  const answer = parseJson(await post(folder, JSON.stringify({ tool, args }), signal))
+  const answer = parseJson(
+    await postToApp(folder, 'main-process', '/api/mcp-tool', JSON.stringify({ tool, args }), signal),
+  )
   if (isRecord(answer) && answer['ok'] === true) return answer['result']
   throw new Error(isRecord(answer) && isText(answer['error']) ? answer['error'] : 'Tarvio gave no answer.')
 }
 
-async function post(folder: string, body: string, signal: AbortSignal): Promise<string> {
-  const [port, token] = ['main-process-port', 'main-process-token'].map((name) => readText(join(folder, name)))
+/** `server` is one of the app's, by the name of its files. */
+export async function postToApp(
+  folder: string,
+  server: 'main-process' | 'embedded-browser',
+  path: string,
+  body: string,
+  signal: AbortSignal,
+): Promise<string> {
+  const [port, token] = ['port', 'token'].map((name) => readText(join(folder, `${server}-${name}`)))
   return new Promise((resolve, reject) => {
     const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
-    const call = request(
-      { host: '127.0.0.1', port, path: '/api/mcp-tool', method: 'POST', headers, signal },
-      (response) => text(response).then(resolve, reject),
+    const call = request({ host: '127.0.0.1', port, path, method: 'POST', headers, signal }, (response) =>
+      text(response).then(resolve, reject),
     )
     call.on('error', (error: NodeJS.ErrnoException) =>
       reject(error.code === 'ECONNREFUSED' ? new Error(NOT_RUNNING) : error),

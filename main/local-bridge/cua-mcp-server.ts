@@ -1,13 +1,15 @@
 /**
- * The MCP server through which a coding CLI reaches the app's agents and channels. It does nothing itself: each call goes to
+ * The MCP server through which a coding CLI reaches the app's agents and channels, and the browser inside the app. It does nothing itself: each call goes to
  * the running app. It knows from its environment for whom the CLI works, and says so in place of the model.
  */
 import type { Readable, Writable } from 'node:stream'
 import { isRecord } from '../../window-bridge/shapes.ts'
+import { BROWSER_TOOLS } from '../browser/embedded/eb-tools.ts'
 import { noteAccount } from '../mcp-stdio/same-account.ts'
 import { MCP_METHOD_NOT_FOUND, McpError, serveMcp } from '../mcp-stdio/serve-mcp.ts'
 import { callMainProcess } from './call-main-process.ts'
 import { CUA_TOOLS } from './cua-tools.ts'
+import { workInBrowser } from './work-in-browser.ts'
 
 /** A CLI that has ended may still read what is on its way, but not wait for half an hour. */
 const LAST_ANSWERS_TIMEOUT_MS = 5_000
@@ -33,6 +35,7 @@ export async function runTarvioCuaMcpServer({
 }: Options): Promise<void> {
   const { TARVIO_AGENT_ID: agentId = '', TARVIO_AGENT_NAME: agentName = agentId } = environment
   const tools = agentId ? CUA_TOOLS : {}
+  const browserTools = agentId ? BROWSER_TOOLS : {}
   const requireSameAccount = noteAccount(options.readSignedInUserId)
   const leaving = new AbortController()
   input.once('end', () => setTimeout(() => leaving.abort(), LAST_ANSWERS_TIMEOUT_MS).unref())
@@ -40,12 +43,19 @@ export async function runTarvioCuaMcpServer({
     name: 'tarvio-cua',
     version: options.serverVersion,
     listTools: () =>
-      Object.entries(tools).map(([name, { description, parameters: properties = {}, required = [] }]) => ({
-        name,
-        description,
-        inputSchema: { type: 'object', properties, required },
-      })),
+      Object.entries({ ...tools, ...browserTools }).map(
+        ([name, { description, parameters: properties = {}, required = [] }]) => ({
+          name,
+          description,
+          inputSchema: { type: 'object', properties, required },
+        }),
+      ),
     async callTool(name: string, args: Record<string, unknown>) {
+      const browserTool = Object.hasOwn(browserTools, name) ? browserTools[name] : undefined
+      if (browserTool) {
+        requireSameAccount()
+        return workInBrowser(folder, browserTool, { agentId, agentName }, args, leaving.signal)
+      }
       const tool = Object.hasOwn(tools, name) ? tools[name] : undefined
       if (!tool) throw new McpError(MCP_METHOD_NOT_FOUND, `tool not found: ${name}`)
       requireSameAccount()

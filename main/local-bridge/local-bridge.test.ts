@@ -45,7 +45,11 @@ async function openOffice(t: TestContext) {
 test('work is handed in and judged by those for whom the CLIs work, whatever their models say', async (t) => {
   const { worker, boss, call, openCli, deliveryStore } = await openOffice(t)
   assert.deepEqual((await openCli()('tools/list')).tools, [])
-  assert.equal((await openCli(worker.id)('tools/list')).tools?.length, 26)
+  const offered = (await openCli(worker.id)('tools/list')).tools?.map(({ name }) => name.startsWith('eb_'))
+  assert.deepEqual(
+    [false, true].map((isOfBrowser) => offered?.filter((own) => own === isOfBrowser).length),
+    [26, 19],
+  )
 
   const report = { title: 'Week 12', summary: 'Sales: 12', agent_id: boss.id }
   const { id: deliveryId } = await call(worker.id, 'tarvio_publish_delivery', report)

@@ -13,7 +13,7 @@ export const PAGE_MAP: DashboardPages = {
   board: lazy(async () => ({ default: (await import('../org/board/org-board.tsx')).OrgBoard })),
   agents: lazy(async () => ({ default: (await import('../agents/agents.tsx')).Agents })),
   'agent-chat': lazy(async () => ({ default: (await import('../channels/chat-layout.tsx')).ChatLayout })),
-  browser: null,
+  browser: lazy(async () => ({ default: (await import('../browser/browser-picker.tsx')).BrowserPicker })),
   deliveries: lazy(async () => ({ default: (await import('../deliveries/delivery-inbox.tsx')).Deliveries })),
   traces: lazy(async () => ({ default: (await import('../automation/traces.tsx')).Traces })),
   history: lazy(async () => ({ default: (await import('../deliveries/delivery-inbox.tsx')).History })),

@@ -25,13 +25,15 @@ type ClosableTabsProps = {
   /** Also for the tab that is active already. */
   onSelect: (id: string) => void
   onClose: (id: string) => void
+  /** The last one can be closed, too: what it shows is only emptied. */
+  closesLast?: boolean
 }
 
 /**
  * A strip of tabs that the user opens and closes, such as the chats. The last one stays. For the keyboard the strip is one
  * tab with its close button, whichever the arrows lead to.
  */
-export function ClosableTabs({ label, tabs, activeId, onSelect, onClose }: ClosableTabsProps) {
+export function ClosableTabs({ label, tabs, activeId, onSelect, onClose, closesLast = false }: ClosableTabsProps) {
   const strip = useRef<HTMLDivElement>(null)
   const [focusedId, setFocusedId] = useState<string | null>(null)
   const reachableId = tabs.some(({ id }) => id === focusedId) ? focusedId : activeId
@@ -43,6 +45,7 @@ export function ClosableTabs({ label, tabs, activeId, onSelect, onClose }: Closa
     observer.observe(strip.current!) // which calls it at once
     return () => observer.disconnect()
   }, [activeId, activeTitle])
+  const canClose = closesLast || tabs.length > 1
   const close = (id: string) => {
     const index = tabs.findIndex((tab) => tab.id === id)
     const buttons = strip.current?.querySelectorAll<HTMLElement>('[role="tab"]')
@@ -50,7 +53,7 @@ export function ClosableTabs({ label, tabs, activeId, onSelect, onClose }: Closa
     onClose(id)
   }
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    if (event.key === 'Delete' && focusedId && tabs.length > 1) close(focusedId)
+    if (event.key === 'Delete' && focusedId && canClose) close(focusedId)
     else moveFocus(event, '[role="tab"]', tabKeys)
   }
   return (
@@ -87,7 +90,7 @@ export function ClosableTabs({ label, tabs, activeId, onSelect, onClose }: Closa
               {glyph}
               <OneLine>{title}</OneLine>
             </button>
-            {tabs.length > 1 && (
+            {canClose && (
               <IconButton
                 place="mark"
                 icon={icons.close}

@@ -1,3 +1,4 @@
+import { ConfirmationModal } from '../browser/confirmation-modal.tsx'
 import { ApprovalModal } from '../chat/approvals/approval-modal.tsx'
 import { MarkdownAhead, PageRoot } from '../kit/index.ts'
 import { OrbQuestion } from '../orbs/orb-question.tsx'
@@ -17,6 +18,7 @@ export function App() {
   return (
     <PageRoot>
       <ApprovalModal />
+      <ConfirmationModal />
       <OrbQuestion />
       <UpdateToast />
       <main className="overlay" data-wide={isWide}>

@@ -10,7 +10,9 @@ type Part<Props = object> = ComponentType<Props> | null
 export const DashboardLayout: Part<{ onClose: () => void }> = Object.values(PAGE_MAP).some((page) => page !== null)
   ? lazy(async () => ({ default: (await import('../dashboard/dashboard-layout.tsx')).DashboardLayout }))
   : null
-export const BrowserPanel: Part = null
+export const BrowserPanel: Part = lazy(async () => ({
+  default: (await import('../browser/browser-panel.tsx')).BrowserPanel,
+}))
 export const SkillsMarketplacePanel: Part = lazy(async () => ({
   default: (await import('../marketplace/skills-marketplace-panel.tsx')).SkillsMarketplacePanel,
 }))

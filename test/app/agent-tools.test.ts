@@ -56,9 +56,10 @@ test('an agent works with its tools, the user decides on what could do harm, and
     chat([{ name: 'execute_code', args: { code: 'for (;;);', timeout: 300 } }]),
   )
   await ask('Count the roses twice')
-  assert.deepEqual(results(), [
-    `Opened isolated agent browser for Ann at ${outside.base}/garden.`,
-    '12 roses',
+  const [opened, read, ...others] = results()
+  assert.match(opened!, /\nNavigated to: .*\/garden\)$/)
+  assert.match(read!, /"text":"12 roses"/)
+  assert.deepEqual(others, [
     'Tool "double" created at tools/double.js and available now.',
     '24',
     'Error: Code execution timed out',

@@ -3,7 +3,9 @@
  * it.
  */
 import type { PushToPages } from '../../../window-bridge/messages.ts'
+import { cutText } from '../../cut-text.ts'
 import type { OrganisationMemories } from '../../memory/index.ts'
+import { parseJson } from '../../parse-json.ts'
 import { type BrowserToolResult, fail, ok } from './action-result.ts'
 import { pause, runBatch } from './browser-batch.ts'
 import type { BrowserRecordings } from './browser-recordings.ts'
@@ -23,6 +25,7 @@ import { type ActionOutcome, type Params, resolveTargetId, TargetedActions } fro
 const LOOKING = ['get_state', 'extract_text', 'session_info', 'screenshot', 'list_tabs', 'wait']
 const OPENING = ['open', 'navigate', 'new_tab']
 const DEFAULT_ORG_ID = 'default-org'
+const MAX_TEXT_LENGTH = 10_240
 
 /** The agents' browsers, as far as actions change them. */
 export interface ActingBrowsers {
@@ -154,7 +157,13 @@ export class BrowserActions {
     network_log: (session, params) => session.readNetworkLog(params),
     console_log: (session, params) => session.readConsoleLog(params),
     get_state: (session, { include_screenshot }) => session.getState(include_screenshot === true),
-    extract_text: (session, { include_screenshot }) => session.getState(include_screenshot === true),
+    async extract_text(session, { include_screenshot }) {
+      const result = await session.getState(include_screenshot === true)
+      if (!result.success) return result
+      const { text } = await session.readText()
+      const state = parseJson(String(result.data)) as object
+      return { ...result, data: JSON.stringify({ ...state, text: cutText(text, MAX_TEXT_LENGTH) }) }
+    },
     session_info: (session, { include_screenshot }) => session.getState(include_screenshot === true),
     extract: (session, { question }) => this.#dependencies.pageQuestions.ask(session, textOr(question, '')),
     wait: (_session, { ms }) => pause(ms),

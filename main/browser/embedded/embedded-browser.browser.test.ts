@@ -10,7 +10,9 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { AgentBrowsers } from '../../../desktop/chromium/agent-browsers/index.ts'
 import { findInstalledBrowser } from '../../../desktop/chromium/installed-browser.ts'
 import type { BrowserConfirmationRequest } from '../../../window-bridge/browser.ts'
+import { workInBrowser } from '../../local-bridge/work-in-browser.ts'
 import type { BrowserToolResult } from './action-result.ts'
+import { BROWSER_TOOLS } from './eb-tools.ts'
 import { EmbeddedBrowserManager } from './embedded-browser-manager.ts'
 import type { PageStateSnapshot } from './page-snapshot.ts'
 
@@ -177,6 +179,11 @@ test('programs beside the app work in the browser, and its tabs come back after 
   assert.equal((await call({ agentId: '../ada', action: 'list_tabs' })).status, 400)
   const opened = await call({ agentId: 'ada', action: 'new_tab', params: { url: `${site}/sent` } })
   assert.match(String(opened.answer.data), /^Opened new tab at /)
+  const ada = { agentId: 'ada', agentName: 'Ada' }
+  const { eb_navigate } = BROWSER_TOOLS
+  const toForm = { url: `${site}/form` }
+  const { content } = await workInBrowser(folder, eb_navigate!, ada, toForm, new AbortController().signal)
+  assert.match((content.at(-1) as { text: string }).text, /"name":"Search"/, 'with what can be used there')
   await evaluate('document.cookie = "login=yes; max-age=1000"')
 
   browsers.destroyAll()

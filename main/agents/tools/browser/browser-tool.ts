@@ -19,6 +19,7 @@ type Params = Record<string, unknown>
 /** Actions that the embedded browser knows by another name. */
 const EMBEDDED_ACTIONS: Record<string, (params: Params) => { action: string; params: Params }> = {
   evaluate: ({ script }) => ({ action: 'eval', params: { code: textOf(script), await_promise: true } }),
+  get_state: (params) => ({ action: 'extract_text', params }), // with the text of the page
   extract_links: () => ({ action: 'eval', params: { code: LIST_LINKS } }),
   wait: ({ waitMs }) => ({ action: 'wait', params: { ms: numberOf(waitMs, USUAL_WAIT_MS) } }),
 }

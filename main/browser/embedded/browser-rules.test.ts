@@ -1,0 +1,104 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { fail, ok } from './action-result.ts'
+import { Confirmations } from './confirmations.ts'
+import { classifyBrowserTask } from './domain-memory.ts'
+import { EscalationLedger, type Strategy } from './escalation-ledger.ts'
+import { isGroundingAmbiguous, nameMatchScore } from './grounding.ts'
+import { classifyIrreversibleAction } from './irreversible-actions.ts'
+import { pickPrimaryRequest } from './submissions.ts'
+
+const form = { hasPassword: false, hasEmail: false, hasCreditCardLike: false, hasPaymentLike: false, fieldSignals: [] }
+const actions: [name: string, type: 'click' | 'type_with_submit' | 'press_enter', fields: object, verdict: string][] = [
+  ['Delete account', 'click', {}, 'high destructive_action'],
+  ['Payment history', 'click', {}, 'high payment'],
+  ['Buy now', 'click', {}, 'high purchase'],
+  ['Submit', 'click', { form: { ...form, hasEmail: true } }, 'medium submit_authenticated_form'],
+  ['Save', 'click', { form }, 'low'],
+  ['Password', 'type_with_submit', { form: { ...form, hasPassword: true } }, 'medium submit_authenticated_form'],
+  ['Search', 'press_enter', {}, 'low'],
+  ['Buy shoes', 'press_enter', { form }, 'low'],
+  ['Continue', 'click', { isSubmitControl: true, page: '/checkout' }, 'high payment'],
+]
+
+test('what buys, pays, deletes or signs in waits for the user', () => {
+  for (const [accessibleName, type, fields, expected] of actions) {
+    const { page = '/', ...target } = fields as { page?: string }
+    const judged = { accessibleName, text: '', isSubmitControl: false, ...target }
+    const verdict = classifyIrreversibleAction(judged, type, { pageUrl: `https://shop.example${page}` })
+    const told = verdict.irreversible ? `${verdict.confidence} ${verdict.reason}` : verdict.confidence
+    assert.equal(told, expected, accessibleName)
+  }
+})
+
+test('a permission holds for a minute, for one agent, element and action', () => {
+  let now = 0
+  const confirmations = new Confirmations(() => now)
+  const action = { agentId: 'ada', targetFingerprint: 'button', actionType: 'click' as const }
+  confirmations.issueConfirmationToken(action)
+  assert.equal(confirmations.consumeLatestConfirmation({ ...action, agentId: 'bob' }), false)
+  assert.equal(confirmations.consumeLatestConfirmation({ ...action, targetFingerprint: 'other' }), false)
+  assert.deepEqual(
+    [1, 2].map(() => confirmations.consumeLatestConfirmation(action)),
+    [true, false],
+  )
+  confirmations.issueConfirmationToken(action)
+  now = 61_000
+  assert.equal(confirmations.consumeLatestConfirmation(action), false)
+  confirmations.recordConfirmationCancellation(action)
+  const reasons = [1, 2].map(() => confirmations.takeConfirmationCancellation(action))
+  assert.deepEqual(reasons, ['User cancelled the confirmation request.', null])
+})
+
+test('an element that keeps failing is tried in other ways, and in the end left to the user', () => {
+  const ledger = new EscalationLedger()
+  const fingerprint = {
+    backendNodeId: 7,
+    axNodeId: '7',
+    role: 'button',
+    accessibleName: 'Save',
+    pathSignature: 'button[0]',
+    interactiveIndex: 0,
+  }
+  const record = (strategy: Strategy, result = fail('element_obscured')) =>
+    ledger.recordActionOutcome({ tool: 'click', fingerprint, strategy, result })
+  const decisions = [ledger.nextEscalationTier(fingerprint)]
+  record('tier1_ax', fail('awaiting_confirmation')) // no failure of the element
+  for (const strategy of [
+    'tier1_ax',
+    'tier1_ax',
+    'tier1_fresh_ax',
+    'tier2_visual_grounding',
+    'tier2_visual_grounding',
+  ] as const) {
+    record(strategy)
+    decisions.push(ledger.nextEscalationTier(fingerprint))
+  }
+  assert.deepEqual(decisions, ['tier1', 'tier1', 'tier1_fresh', 'tier2', 'tier2', 'tier3_forced'])
+  const last = ledger.escalationSummary().split('\n').at(-1)
+  assert.equal(last, 'T6 click ax_7 button "Save" → fail element_obscured 5/3 tier1 2/2 fresh 1/1 visual 2/2 total 5/5')
+  ledger.recordActionOutcome({ tool: 'navigate', result: ok({ observed_change: { url_changed: true } }) })
+  assert.equal(ledger.nextEscalationTier(fingerprint), 'tier1')
+})
+
+test('elements are found by the words of their names', () => {
+  assert.equal(nameMatchScore('save changes', 'Save changes now'), 1)
+  assert.equal(nameMatchScore('save file', 'Save'), 0.35)
+  const scores = (...values: number[]) => values.map((name_match_score) => ({ name_match_score }))
+  assert.equal(isGroundingAmbiguous(scores(1, 1)).ambiguous, true)
+  assert.equal(isGroundingAmbiguous(scores(1, 0.5)).ambiguous, false)
+})
+
+test('the request that carried a form is found among the others', () => {
+  const request = { method: 'POST', status: 422, type: 'fetch', ts: 0 }
+  const requests = [
+    { ...request, url: 'https://www.google-analytics.com/collect', response_body_size: 900 },
+    { ...request, url: 'https://shop.example/large', response_body_size: 500 },
+    { ...request, url: 'https://shop.example/api/order', response_body_size: 5 },
+  ]
+  const pick = (form_action_url?: string) => pickPrimaryRequest(requests, form_action_url ? { form_action_url } : {})
+  assert.deepEqual([pick()?.url, pick()?.selection_reason], [requests[2]!.url, 'semantic_keywords'])
+  assert.equal(pick('/large')?.selection_reason, 'form_action')
+  assert.equal(classifyBrowserTask('Book it and log in', []), 'transaction')
+  assert.equal(classifyBrowserTask('', [{ tool: 'extract' }]), 'extraction')
+})

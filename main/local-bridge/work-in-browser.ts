@@ -1,0 +1,36 @@
+import { isRecord } from '../../window-bridge/shapes.ts'
+import type { BrowserToolResult } from '../browser/embedded/action-result.ts'
+import type { BrowserTool } from '../browser/embedded/eb-tools.ts'
+import { describeResult, recentActions } from '../browser/embedded/result-content.ts'
+import { parseJson } from '../parse-json.ts'
+import { postToApp } from './call-main-process.ts'
+
+type Agent = { agentId: string; agentName: string }
+
+/** Works in the agent's browser, which the running app keeps. */
+export async function workInBrowser(
+  folder: string,
+  { action }: BrowserTool,
+  { agentId, agentName }: Agent,
+  params: Record<string, unknown>,
+  signal: AbortSignal,
+) {
+  const act = async (name: string) => {
+    const body = JSON.stringify({ agentId, agentName, action: name, params })
+    const answer = parseJson(await postToApp(folder, 'embedded-browser', '/tool', body, signal))
+    if (isRecord(answer) && 'success' in answer) return answer as BrowserToolResult
+    throw new Error(isRecord(answer) && answer['error'] ? String(answer['error']) : 'Tarvio gave no answer.')
+  }
+  const result = await act(action)
+  if (!result.success) return { content: [{ type: 'text', text: describeFailure(result) }], isError: true }
+  const content = describeResult(result)
+  if (action !== 'navigate') return { content }
+  // The agent goes on with what it finds there.
+  const state = await act('get_state')
+  return { content: state.success ? [...content, { type: 'text', text: String(state.data) }] : content }
+}
+
+function describeFailure(result: BrowserToolResult): string {
+  const { success: _, recent_actions_summary: __, debug: ___, ...failure } = result
+  return `${recentActions(result)}${JSON.stringify(failure, null, 2)}`
+}

@@ -1,0 +1,142 @@
+import { type FormEvent, type Ref, useRef, useState } from 'react'
+import type { BrowserTabInfo } from '../../window-bridge/browser.ts'
+import { ClosableTabs, EmptyState, IconButton, icons, Surface } from '../kit/index.ts'
+import { useSessionStore } from '../stores.ts'
+import { LivePage } from './live-page.tsx'
+import { toAddress } from './page-input.ts'
+import { TabIcon } from './tab-icon.tsx'
+import { useAgentBrowser } from './use-agent-browser.ts'
+import './browser-panel.css'
+
+/** A second press that comes sooner was a double click on the tab before. */
+const MIN_CLOSE_PAUSE_MS = 160
+
+/** The browser of one agent, live. The user can work in it while the agent does. */
+export function BrowserPanel() {
+  const agentId = useSessionStore((state) => state.browserPanelAgentId)
+  const agentName = useSessionStore((state) => state.browserPanelAgentName)
+  if (!agentId || !agentName) return null
+  return <AgentBrowser key={agentId} agentId={agentId} agentName={agentName} />
+}
+
+function AgentBrowser({ agentId, agentName }: { agentId: string; agentName: string }) {
+  const { state, failure, command } = useAgentBrowser(agentId, agentName)
+  const lastClose = useRef(0)
+  const address = useRef<HTMLInputElement>(null)
+  const { closeBrowserPanel } = useSessionStore.getState()
+  const tabs = state?.tabs ?? []
+  const active = tabs.find(({ id }) => id === state?.activeTabId)
+
+  const select = (tabId: string) => {
+    if (tabId !== active?.id) void command((id) => tarvio.embeddedBrowserSwitchTab(id, tabId))
+  }
+  const close = (tabId: string) => {
+    const now = performance.now()
+    if (now - lastClose.current < MIN_CLOSE_PAUSE_MS) return
+    lastClose.current = now
+    void command((id) => tarvio.embeddedBrowserCloseTab(id, tabId))
+  }
+  return (
+    <div className="browser-panel">
+      <Surface look="panel" className="browser-tabs">
+        {active && (
+          <ClosableTabs
+            label={`Tabs of ${agentName}`}
+            tabs={tabs.map(toClosableTab)}
+            activeId={active.id}
+            onSelect={select}
+            onClose={close}
+            closesLast
+          />
+        )}
+        <IconButton
+          place="row"
+          icon={icons.add}
+          label="New tab"
+          disabled={!state}
+          onClick={() => void command((id) => tarvio.embeddedBrowserNewTab(id))}
+        />
+      </Surface>
+      <Surface look="panel" className="browser-view">
+        <header>
+          <IconButton
+            place="header"
+            icon={icons.retry}
+            label="Reload"
+            disabled={!active}
+            onClick={() => void command(tarvio.embeddedBrowserDoReload)}
+          />
+          <IconButton
+            place="header"
+            icon={icons.back}
+            label="Back"
+            disabled={!active?.canGoBack}
+            onClick={() => void command(tarvio.embeddedBrowserGoBack)}
+          />
+          <IconButton
+            place="header"
+            icon={icons.closed}
+            label="Forward"
+            disabled={!active?.canGoForward}
+            onClick={() => void command(tarvio.embeddedBrowserGoForward)}
+          />
+          <AddressField
+            ref={address}
+            url={active?.url ?? ''}
+            onGo={(url) => void command((id) => tarvio.embeddedBrowserNavigateUrl(id, url))}
+          />
+          <IconButton place="header" icon={icons.close} label="Close the browser panel" onClick={closeBrowserPanel} />
+        </header>
+        {failure ? (
+          <EmptyState failed icon={icons.browserWindow} title="The browser did not open" hint={failure} />
+        ) : (
+          <LivePage
+            agentId={agentId}
+            label={`Page in the browser of ${agentName}: ${active?.title ?? ''}`}
+            onLeave={() => address.current?.focus()}
+          />
+        )}
+      </Surface>
+    </div>
+  )
+}
+
+function toClosableTab({ id, title, url }: BrowserTabInfo) {
+  return { id, title, glyph: <TabIcon url={url} title={title} size={14} /> }
+}
+
+type AddressFieldProps = {
+  url: string
+  onGo: (url: string) => void
+  ref: Ref<HTMLInputElement>
+}
+
+/** Shows where the page is, unless the user writes in it. */
+function AddressField({ url, onGo, ref }: AddressFieldProps) {
+  const [edited, setEdited] = useState<string | null>(null)
+  const go = (event: FormEvent<HTMLFormElement>) => {
+    event.preventDefault()
+    const address = toAddress(edited ?? url)
+    if (!address) return
+    onGo(address)
+    event.currentTarget.querySelector('input')?.blur()
+  }
+  return (
+    <form onSubmit={go}>
+      <input
+        ref={ref}
+        className="kit-input"
+        aria-label="Address"
+        placeholder="Search Google or type a URL"
+        spellCheck={false}
+        value={edited ?? url}
+        onFocus={(event) => {
+          setEdited(url)
+          event.currentTarget.select()
+        }}
+        onChange={(event) => setEdited(event.target.value)}
+        onBlur={() => setEdited(null)}
+      />
+    </form>
+  )
+}

@@ -1,0 +1,61 @@
+import { Badge, DecisionButtons, icons, Modal, OneLine, ScrollArea, useReadingTime } from '../kit/index.ts'
+import { useBrowserConfirmations } from '../stores.ts'
+import { keyOf, reasonLabel } from './confirmations.ts'
+import './confirmation-modal.css'
+
+/** Asks whether an agent may do in its browser what can't be taken back. It comes by itself, and a click beside it refuses. */
+export function ConfirmationModal() {
+  const { waiting, isBusy, answer } = useBrowserConfirmations()
+  const [current, ...others] = waiting
+  const isReadable = useReadingTime(current && keyOf(current))
+  if (!current) return null
+  const { agentName, actionType, confidence, reason, targetLabel, pageUrl, signals } = current
+  const canAnswer = isReadable && !isBusy
+  return (
+    <Modal
+      level="browserConfirmation"
+      tone="permission"
+      takesFocus={false}
+      width={440}
+      onBackdropClick={canAnswer ? () => void answer(false) : undefined}
+      icon={<icons.permission size={18} />}
+      title={
+        <span className="browser-confirmation-agent">
+          <OneLine>{agentName}</OneLine>
+          {others.length > 0 && <Badge>+{others.length} more</Badge>}
+        </span>
+      }
+      subtitle="Browser confirmation required"
+      footer={
+        <DecisionButtons
+          choices={[
+            { id: 'cancel', label: 'Cancel', tone: 'deny', icon: icons.close },
+            { id: 'confirm', label: 'Confirm', tone: 'allow', icon: icons.check },
+          ]}
+          state={canAnswer ? 'open' : 'busy'}
+          onChoose={(choice) => void answer(choice === 'confirm')}
+        />
+      }
+    >
+      <div className="browser-confirmation">
+        <p>
+          <code>{actionType}</code> {confidence} confidence
+        </p>
+        <h3>{reasonLabel(reason)}</h3>
+        <p>
+          <bdi>{targetLabel}</bdi>
+        </p>
+        <ScrollArea>
+          <code>
+            <bdi>{pageUrl}</bdi>
+          </code>
+          {signals.map((signal) => (
+            <p key={signal}>
+              <bdi>{signal}</bdi>
+            </p>
+          ))}
+        </ScrollArea>
+      </div>
+    </Modal>
+  )
+}

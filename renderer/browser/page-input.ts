@@ -1,0 +1,58 @@
+/** Turns what the user does on the picture of a page into what happens in the page itself. */
+import type { BrowserInputEvent, InputModifier } from '../../window-bridge/browser.ts'
+
+/** Every picture has this shape. */
+const PAGE = { width: 1_280, height: 800 }
+
+const KEY_NAMES: Record<string, string> = {
+  ArrowUp: 'Up',
+  ArrowDown: 'Down',
+  ArrowLeft: 'Left',
+  ArrowRight: 'Right',
+  Enter: 'Return',
+}
+
+type Box = { left: number; top: number; width: number; height: number }
+type Pointer = { clientX: number; clientY: number }
+type Keys = { key: string; shiftKey: boolean; ctrlKey: boolean; metaKey: boolean; altKey: boolean }
+
+/** The picture fills the box with its shape kept; beside it there is no page, and the answer is null. */
+export function toPagePoint(box: Box, { clientX, clientY }: Pointer): { x: number; y: number } | null {
+  const { x, y } = nearestPagePoint(box, { clientX, clientY }, false)
+  return x < 0 || y < 0 || x > PAGE.width || y > PAGE.height ? null : { x: Math.round(x), y: Math.round(y) }
+}
+
+/** For a button that is let go of beside the picture: it must not stay down in the page. */
+export function nearestPagePoint(box: Box, { clientX, clientY }: Pointer, isKeptInside = true) {
+  const scale = Math.min(box.width / PAGE.width, box.height / PAGE.height)
+  const x = (clientX - box.left - (box.width - PAGE.width * scale) / 2) / scale
+  const y = (clientY - box.top - (box.height - PAGE.height * scale) / 2) / scale
+  if (!isKeptInside) return { x, y }
+  const keep = (value: number, most: number) => Math.round(Math.min(most, Math.max(0, value)))
+  return { x: keep(x, PAGE.width), y: keep(y, PAGE.height) }
+}
+
+export function buttonOf(button: number): 'left' | 'middle' | 'right' {
+  return button === 2 ? 'right' : button === 1 ? 'middle' : 'left'
+}
+
+export function keyEvents(type: 'keyDown' | 'keyUp', keys: Keys): BrowserInputEvent[] {
+  const { key, shiftKey, ctrlKey, metaKey, altKey } = keys
+  const held: [InputModifier, boolean][] = [
+    ['shift', shiftKey],
+    ['control', ctrlKey],
+    ['meta', metaKey],
+    ['alt', altKey],
+  ]
+  const modifiers = held.flatMap(([name, isHeld]) => (isHeld ? [name] : []))
+  const event: BrowserInputEvent = { type, keyCode: KEY_NAMES[key] ?? key, modifiers }
+  const isTyped = type === 'keyDown' && key.length === 1 && !ctrlKey && !metaKey && !altKey
+  return isTyped ? [event, { type: 'char', keyCode: key, modifiers }] : [event]
+}
+
+/** An address without its scheme gets one; null for nothing. */
+export function toAddress(text: string): string | null {
+  const address = text.trim()
+  if (!address) return null
+  return /^https?:\/\//.test(address) ? address : `https://${address}`
+}

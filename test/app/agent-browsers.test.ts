@@ -1,0 +1,79 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
+import { type Answer, chat, startOutside } from '../fakes/outside.ts'
+import { strict } from '../fakes/strict-history.ts'
+import { expectAccessible } from './accessibility.ts'
+import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
+import { Device } from './device.ts'
+
+/** Of the page. */
+declare const tarvio: TarvioBridge
+
+const MODEL = 'POST api.openai.com/v1/chat/completions'
+const SHOP = `<title>Shop</title><input aria-label="Size" style="display: block; margin: 40px">
+  <button onclick="document.title = 'Bought'">Buy now</button>`
+
+test('an agent buys only what the user allows, and the user watches its browser and works in it', async (t) => {
+  const outside = await startOutside()
+  t.after(() => outside.stop())
+  const device = new Device(t)
+  device.signIn()
+  device.launch([], { TARVIO_OUTSIDE_BASE: outside.base, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` })
+  const page = await findWindow(t, '/')
+  await page.evaluate(() => tarvio.addProviderKey('user-openai', 'sk-test'))
+  const answers: Answer[] = []
+  const done = chat(['Done.'])
+  outside.on(
+    MODEL,
+    strict((call, response) => {
+      const isOfRun = (call.body as { stream?: boolean }).stream
+      return (isOfRun ? (answers.shift() ?? done) : done)(call, response)
+    }),
+  )
+  outside.on('GET shop', (_call, response) => {
+    response.setHeader('content-type', 'text/html')
+    response.end(SHOP)
+  })
+  const agentId = await page.evaluate(async () => {
+    const made = await tarvio.spawnAgent({ name: 'Ann', role: 'Buys shoes' })
+    if ('error' in made) throw new Error(made.error)
+    return made.agentId
+  })
+  const ask = (text: string) => page.evaluate(([id, task]) => tarvio.messageAgent(id!, task!), [agentId, text])
+  const readTitle = () =>
+    page.evaluate(async (id) => (await tarvio.embeddedBrowserGetState(id))?.tabs[0]?.title, agentId)
+
+  const browse = (args: object) => chat([{ name: 'browse_web', args }])
+  const buy = browse({ action: 'click', interactive_index: 1 })
+  answers.push(browse({ action: 'open', url: `${outside.base}/shop` }), browse({ action: 'get_state' }), buy)
+  await ask('Buy them')
+  assert.equal(await readTitle(), 'Shop')
+  await page.getByText('button "Buy now"', { exact: true }).waitFor()
+  await expectAccessible(page)
+  await page.getByRole('button', { name: 'Confirm' }).click()
+  await page.getByText('Browser confirmation required').waitFor({ state: 'hidden' })
+  answers.push(buy)
+  await ask('Go on')
+  assert.equal(await readTitle(), 'Bought')
+
+  await page.getByRole('button', { name: 'Agent Dashboard' }).click()
+  await page.getByRole('button', { name: 'Browsers' }).click()
+  const card = page.getByRole('button', { name: 'Open the browser of Ann' })
+  await card.waitFor()
+  await expectAccessible(page)
+  await card.click()
+  const picture = page.getByRole('button', { name: 'Page in the browser of Ann: Bought' })
+  const { x, y, width, height } = (await picture.boundingBox())!
+  const scale = Math.min(width / 1_280, height / 800)
+  await page.mouse.click(x + (width - 1_280 * scale) / 2 + 100 * scale, y + (height - 800 * scale) / 2 + 50 * scale)
+  await page.keyboard.type('42')
+  await expectAccessible(page)
+  answers.push(browse({ action: 'get_state' }))
+  await ask('Which size?')
+  const asked = outside.calls.findLast(({ body }) => (body as { stream?: boolean } | undefined)?.stream)!
+  assert.match(JSON.stringify(asked.body), /\\"name\\":\\"Size\\",\\"value\\":\\"42\\"/)
+  await page.keyboard.press('F6')
+  await page.getByRole('button', { name: 'Close the browser panel' }).click()
+  await picture.waitFor({ state: 'hidden' })
+})
