@@ -66,6 +66,9 @@ test('on a new account the user staffs the organisation chart, and finds it agai
   await page.keyboard.type('Workshop')
   await page.keyboard.press('Enter')
   await research.getByText('Workshop').waitFor()
+  await page.keyboard.press('Enter') // the focus is where it was
+  await page.getByRole('menuitem', { name: 'Delete' }).press('Enter')
+  await page.getByRole('button', { name: 'Cancel' }).press('Enter')
   await expectAccessible(page)
 
   await app.terminate()

@@ -37,9 +37,10 @@ export class OverlayMouse {
     const notePress = ({ type }: Event) => {
       this.#isPressed = type === 'pointerdown'
     }
-    for (const type of ['pointerdown', 'pointerup', 'pointercancel', 'blur']) {
+    for (const type of ['pointerdown', 'pointerup', 'pointercancel']) {
       addEventListener(type, notePress, { signal, capture: true })
     }
+    addEventListener('blur', notePress, { signal }) // of the window: the end of the press may go to another
     document.addEventListener('mousemove', ({ clientX, clientY }) => clickThrough.pointerMoved(clientX, clientY), {
       signal,
     })

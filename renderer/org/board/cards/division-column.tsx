@@ -1,4 +1,5 @@
-import { type KeyboardEvent, memo, useState } from 'react'
+import { type KeyboardEvent, memo, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import type { DivisionRender } from '../board-model.ts'
 import type { BoardActions } from '../use-board-actions.ts'
 import { DepartmentCell } from './department-cell.tsx'
@@ -29,22 +30,28 @@ export const DivisionColumn = memo(function DivisionColumn(props: { division: Di
 
 function AddDepartment({ onAdd }: { onAdd: (name: string) => Promise<void> }) {
   const [state, setState] = useState<'closed' | 'naming' | 'adding'>('closed')
-  const commit = async (text: string) => {
+  const button = useRef<HTMLButtonElement>(null)
+  const close = (byKey: boolean) => {
+    flushSync(() => setState('closed'))
+    if (byKey && document.activeElement === document.body) button.current?.focus()
+  }
+  const commit = async (text: string, byKey: boolean) => {
     if (state !== 'naming') return
     const name = text.trim()
-    setState(name ? 'adding' : 'closed')
-    if (name) await onAdd(name).finally(() => setState('closed'))
+    if (!name) return close(byKey)
+    setState('adding')
+    await onAdd(name).finally(() => close(byKey))
   }
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation()
-    if (event.key === 'Enter' && !event.nativeEvent.isComposing) void commit(event.currentTarget.value)
-    if (event.key !== 'Escape') return
-    event.preventDefault()
-    setState('closed')
+    if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
+    event.preventDefault() // or Enter would go on to press the button that gets the focus
+    void commit(event.key === 'Enter' ? event.currentTarget.value : '', true)
   }
   if (state === 'closed') {
     return (
       <button
+        ref={button}
         type="button"
         className="board-add"
         aria-label="Add department"
@@ -63,7 +70,7 @@ function AddDepartment({ onAdd }: { onAdd: (name: string) => Promise<void> }) {
       disabled={state === 'adding'}
       // biome-ignore lint/a11y/noAutofocus: it takes the place of the button that was pressed.
       autoFocus
-      onBlur={(event) => void commit(event.target.value)}
+      onBlur={(event) => void commit(event.target.value, false)}
       onKeyDown={onKeyDown}
     />
   )

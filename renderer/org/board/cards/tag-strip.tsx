@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { icons, Menu, MenuRow, usePopUp } from '../../../kit/index.ts'
 import { toSentenceCase } from './card-texts.ts'
 
@@ -14,7 +15,11 @@ type TagStripProps = {
 export function TagStrip({ tag, scope, onRename, onDelete }: TagStripProps) {
   const [isNaming, setIsNaming] = useState(false)
   const menu = usePopUp()
-  if (isNaming && onRename) return <NameField tag={tag} onEnd={() => setIsNaming(false)} onRename={onRename} />
+  const endNaming = (byKey: boolean) => {
+    flushSync(() => setIsNaming(false))
+    if (byKey) menu.trigger.ref.current?.focus()
+  }
+  if (isNaming && onRename) return <NameField tag={tag} onEnd={endNaming} onRename={onRename} />
   return (
     <div className="board-tag">
       <span>{toSentenceCase(tag)}</span>
@@ -42,22 +47,22 @@ export function TagStrip({ tag, scope, onRename, onDelete }: TagStripProps) {
   )
 }
 
-function NameField({ tag, onEnd, onRename }: { tag: string; onEnd: () => void; onRename: (name: string) => void }) {
+type NameFieldProps = { tag: string; onEnd: (byKey: boolean) => void; onRename: (name: string) => void }
+
+function NameField({ tag, onEnd, onRename }: NameFieldProps) {
   const isEnded = useRef(false)
-  const commit = (text: string) => {
+  const commit = (text: string, byKey: boolean) => {
     if (isEnded.current) return
     isEnded.current = true
     const name = text.trim()
-    onEnd()
+    onEnd(byKey)
     if (name && name !== tag) onRename(name)
   }
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation()
-    if (event.key === 'Enter' && !event.nativeEvent.isComposing) commit(event.currentTarget.value)
-    if (event.key !== 'Escape') return
-    event.preventDefault()
-    isEnded.current = true
-    onEnd()
+    if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
+    event.preventDefault() // or Enter would go on to press the button that gets the focus
+    commit(event.key === 'Enter' ? event.currentTarget.value : '', true)
   }
   return (
     <input
@@ -67,7 +72,7 @@ function NameField({ tag, onEnd, onRename }: { tag: string; onEnd: () => void; o
       // biome-ignore lint/a11y/noAutofocus: it takes the place of what was chosen to be renamed.
       autoFocus
       onFocus={(event) => event.target.select()}
-      onBlur={(event) => commit(event.target.value)}
+      onBlur={(event) => commit(event.target.value, false)}
       onKeyDown={onKeyDown}
     />
   )
