@@ -26,7 +26,9 @@ export const OrbPanelView: Part<{ orbId: string; onClose: () => void }> = lazy(a
   default: (await import('../orbs/orb-panel-view.tsx')).OrbPanelView,
 }))
 /** These open above the button that they are given, by the session store's `tabConnectorOpen` and `connectorsPopoverOpen`. */
-export const TabConnectorPanel: Part<{ anchorRef: RefObject<HTMLElement | null> }> = null
+export const TabConnectorPanel: Part<{ anchorRef: RefObject<HTMLElement | null> }> = lazy(async () => ({
+  default: (await import('../sharing/tab-connector-panel.tsx')).TabConnectorPanel,
+}))
 export const ConnectorsPopover: Part<{ anchorRef: RefObject<HTMLElement | null> }> = lazy(async () => ({
   default: (await import('../connectors/connectors-popover.tsx')).ConnectorsPopover,
 }))

@@ -1,4 +1,5 @@
 /** Windows of other programs and tabs of the user's browser that prompts carry along. */
+import type { OpenWindow } from '../../../window-bridge/prompt-context.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import type { ContextActions, ContextState } from '../session-store-types.ts'
 import { answerOf } from './bridge-answer.ts'
@@ -40,6 +41,17 @@ export function createContextActions({ getState, setState }: SessionAccess, tarv
       const live = selected.filter(({ id }) => open.some((window) => window.id === id))
       if (live.length < selected.length) setState({ selectedWindowContexts: live })
     },
-    setChromeBridgeConnected: (chromeBridgeConnected) => setState({ chromeBridgeConnected }),
+    setChromeBridgeConnected(chromeBridgeConnected) {
+      // From now on the user shares that browser tab by tab.
+      const isKept = (window: OpenWindow) => !chromeBridgeConnected || !isChromeWindow(window)
+      setState(({ selectedWindowContexts: windows }) => ({
+        chromeBridgeConnected,
+        ...(!windows.every(isKept) && { selectedWindowContexts: windows.filter(isKept) }),
+      }))
+    },
   }
+}
+
+export function isChromeWindow({ ownerName }: Pick<OpenWindow, 'ownerName'>): boolean {
+  return ownerName.toLowerCase() === 'google chrome'
 }
