@@ -1,7 +1,10 @@
 import { rmSync } from 'node:fs'
-import type { ExternalContext } from '../engine/external-context.ts'
+import { join } from 'node:path'
+import { type ExternalContext, isExternalContext } from '../engine/external-context.ts'
+import { readJsonFile } from '../files/read-json-file.ts'
 import { writeFileAtomically } from '../files/write-file-atomically.ts'
 
+export const EXTERNAL_BRIDGE_CONTEXT_FILE = 'external-bridge-context.json'
 const LIFETIME_MS = 600_000
 
 type Dependencies = { locateFile: () => string; now: () => number }
@@ -23,4 +26,15 @@ export class ExternalBridgeContext {
   clearExternalBridgeContext(): void {
     rmSync(this.#dependencies.locateFile(), { force: true })
   }
+}
+
+/** For the programs that a CLI has started. null when it answers no message from outside. */
+export function readExternalBridgeContext(tarvioRoot: string, now: number): ExternalContext | null {
+  const file = readJsonFile(join(tarvioRoot, EXTERNAL_BRIDGE_CONTEXT_FILE))
+  if (!file.ok || !isExternalContext(file.value)) return null
+  const { connector, accountId, threadKey, sourceMessageId, expiresAt } = file.value as ExternalContext & {
+    expiresAt?: number
+  }
+  if ((expiresAt ?? 0) < now) return null
+  return { connector, accountId, threadKey, ...(sourceMessageId && { sourceMessageId }) }
 }

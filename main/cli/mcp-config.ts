@@ -9,8 +9,14 @@ import { setJsonMember } from '../files/set-json-member.ts'
 import { writeFileAtomically } from '../files/write-file-atomically.ts'
 
 /** On whose behalf the tools act that control the computer, browsers and teammates. */
-export type CuaAgentIdentity = { agentId: string; agentName: string }
+export type CuaAgentIdentity = {
+  agentId: string
+  agentName: string
+  /** It answers a message from a phone or a team chat. */
+  answersOutside?: true
+}
 export const MAIN_CHAT_MCP_IDENTITY: CuaAgentIdentity = { agentId: 'mcp-agent', agentName: 'MCP Agent' }
+export const OUTSIDE_MCP_IDENTITY: CuaAgentIdentity = { ...MAIN_CHAT_MCP_IDENTITY, answersOutside: true }
 
 export const TARVIO_GEMINI_ALLOWED_MCP_SERVER_NAMES = [
   'tarvio_connectors',
@@ -117,12 +123,16 @@ export class CliMcpConfig {
       const { command, args, env: own } = this.#dependencies.app.selfCommand([flag, '--tarvio-user-data', userDataRoot])
       return { command, args, env: { ...own, ...this.#mcpBaseEnv(userDataRoot), ...withoutBlanks(env) } }
     }
-    const { agentId, agentName } = identity ?? {}
+    const { agentId, agentName, answersOutside } = identity ?? {}
     // CLIs hand on hardly anything of their own environment.
     return {
       tarvio_connectors: launch('--tarvio-connectors-mcp', { TARVIO_WORKER_URL: environment.TARVIO_WORKER_URL }),
       tarvio_capabilities: launch('--tarvio-capabilities-mcp'),
-      tarvio_cua: launch('--tarvio-cua-mcp', { TARVIO_AGENT_ID: agentId, TARVIO_AGENT_NAME: agentName }),
+      tarvio_cua: launch('--tarvio-cua-mcp', {
+        TARVIO_AGENT_ID: agentId,
+        TARVIO_AGENT_NAME: agentName,
+        TARVIO_ANSWERS_OUTSIDE: answersOutside && '1',
+      }),
       ...(vaultEnabled && {
         tarvio_vault: launch('--tarvio-vault-mcp', { TARVIO_VAULT_SOCKET_PATH: environment.TARVIO_VAULT_SOCKET_PATH }),
       }),
@@ -136,15 +146,16 @@ export class CliMcpConfig {
   }
 }
 
-function requireCuaAgentIdentity({ agentId, agentName }: CuaAgentIdentity, what: string): CuaAgentIdentity {
+function requireCuaAgentIdentity(identity: CuaAgentIdentity, what: string): CuaAgentIdentity {
+  const { agentId, agentName } = identity
   const id = agentId.trim()
   if (!id) throw new Error(`${what} requires TARVIO_AGENT_ID identity for tarvio_cua.`)
-  return { agentId: id, agentName: agentName.trim() || id }
+  return { ...identity, agentId: id, agentName: agentName.trim() || id }
 }
 
 /** Each agent has a file of its own. */
-function agentConfigSuffix({ agentId }: CuaAgentIdentity): string {
-  return `.${agentId.replace(/[^A-Za-z0-9_-]+/g, '_').slice(0, 80)}`
+function agentConfigSuffix({ agentId, answersOutside }: CuaAgentIdentity): string {
+  return `.${agentId.replace(/[^A-Za-z0-9_-]+/g, '_').slice(0, 80)}${answersOutside ? '.outside' : ''}`
 }
 
 function withoutBlanks(environment: Record<string, string | undefined>): Record<string, string> {

@@ -5,6 +5,8 @@
 import type { Readable, Writable } from 'node:stream'
 import { isRecord } from '../../window-bridge/shapes.ts'
 import { BROWSER_TOOLS } from '../browser/embedded/eb-tools.ts'
+import { readExternalBridgeContext } from '../cli/external-bridge-context.ts'
+import { DEFAULT_EXTERNAL_CONTEXT } from '../engine/external-context.ts'
 import { noteAccount } from '../mcp-stdio/same-account.ts'
 import { MCP_METHOD_NOT_FOUND, McpError, serveMcp } from '../mcp-stdio/serve-mcp.ts'
 import { callMainProcess } from './call-main-process.ts'
@@ -61,10 +63,20 @@ export async function runTarvioCuaMcpServer({
       requireSameAccount()
       const { method, caller } = tool
       const identity = { ...(caller && { [caller.id]: agentId }), ...(caller?.name && { [caller.name]: agentName }) }
-      return wrapResult(await callMainProcess(folder, method, { ...args, ...identity }, leaving.signal))
+      const origin = method === 'subscription_create' ? readOrigin(environment) : {}
+      return wrapResult(await callMainProcess(folder, method, { ...args, ...identity, ...origin }, leaving.signal))
     },
   }
   await serveMcp(server, input, output)
+}
+
+/**
+ * Where the message has come from that the CLI is answering, so that news of an agent go there. It must not be the model's
+ * choice: the news are for whoever asks.
+ */
+function readOrigin({ TARVIO_ANSWERS_OUTSIDE, TARVIO_TARVIO_ROOT = '' }: NodeJS.ProcessEnv): object {
+  const context = TARVIO_ANSWERS_OUTSIDE ? readExternalBridgeContext(TARVIO_TARVIO_ROOT, Date.now()) : null
+  return context ?? DEFAULT_EXTERNAL_CONTEXT
 }
 
 /** The CLIs show a refusal as a failed call. */

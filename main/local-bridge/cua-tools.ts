@@ -1,4 +1,5 @@
 /** What a coding CLI is told of the app's agents and channels, and which local method carries each tool out. */
+import { SUBSCRIPTION_TOOLS } from '../engine/tools/definitions/subscription-tools.ts'
 import type { ToolDefinition } from '../engine/tools/definitions/tool-definition.ts'
 
 export type CuaTool = ToolDefinition & {
@@ -98,6 +99,9 @@ export const CUA_TOOLS: Record<string, CuaTool> = {
     },
     required: ['agent_name', 'message'],
   },
+  subscription_create: { method: 'subscription_create', ...SUBSCRIPTION_TOOLS.notify_me_when_agent_finishes },
+  subscription_list: { method: 'subscription_list', ...SUBSCRIPTION_TOOLS.list_subscriptions },
+  subscription_cancel: { method: 'subscription_cancel', ...SUBSCRIPTION_TOOLS.cancel_subscription },
   tarvio_publish_delivery: {
     method: 'publish_delivery',
     caller: { id: 'agent_id', name: 'agent_name' },

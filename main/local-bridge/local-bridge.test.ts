@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict'
+import { join } from 'node:path'
 import { PassThrough } from 'node:stream'
 import { type TestContext, test } from 'node:test'
 import type { ApprovalRequest } from '../../window-bridge/agents.ts'
 import { openTestOffice } from '../agents/tools/office-fixture.ts'
 import { createMainProcessTools } from '../app/main-process-tools.ts'
+import { EXTERNAL_BRIDGE_CONTEXT_FILE, ExternalBridgeContext } from '../cli/external-bridge-context.ts'
 import { runTarvioCuaMcpServer } from './cua-mcp-server.ts'
 
 type Reply = { tools?: { name: string }[]; content: { text: string }[]; isError?: true }
@@ -18,12 +20,12 @@ async function openOffice(t: TestContext) {
   const app = await mainProcessToolServer.start(createMainProcessTools({ ...office, computerUseDispatcher: null }))
   t.after(() => app.close())
 
-  const openCli = (agentId?: string) => {
+  const openCli = (agentId?: string, environment: NodeJS.ProcessEnv = {}) => {
     const [input, output] = [new PassThrough(), new PassThrough().setEncoding('utf8')]
     t.after(() => input.end())
     void runTarvioCuaMcpServer({
       folder: accounts.getTarvioHome(),
-      environment: { TARVIO_AGENT_ID: agentId },
+      environment: { TARVIO_AGENT_ID: agentId, ...environment },
       serverVersion: '1',
       readSignedInUserId: () => null,
       input,
@@ -48,7 +50,7 @@ test('work is handed in and judged by those for whom the CLIs work, whatever the
   const offered = (await openCli(worker.id)('tools/list')).tools?.map(({ name }) => name.startsWith('eb_'))
   assert.deepEqual(
     [false, true].map((isOfBrowser) => offered?.filter((own) => own === isOfBrowser).length),
-    [26, 19],
+    [29, 19],
   )
 
   const report = { title: 'Week 12', summary: 'Sales: 12', agent_id: boss.id }
@@ -90,4 +92,22 @@ test('agents are made and changed from outside, and deleted only by who may or w
 
   await app.close()
   await assert.rejects(call(worker.id, 'list_my_channels'))
+})
+
+test('who asks from a phone gets the news there, and who asks at the desktop here', async (t) => {
+  const { worker, openCli, accountSubscriptions, accounts } = await openOffice(t)
+  accountSubscriptions.initSubscriptionService('test')
+  t.after(() => accountSubscriptions.close())
+  const phone = { connector: 'telegram', accountId: 'default', threadKey: '7' } as const
+  const root = accounts.getAccountTarvioRoot()
+  const locateFile = () => join(root, EXTERNAL_BRIDGE_CONTEXT_FILE)
+  new ExternalBridgeContext({ locateFile, now: Date.now }).writeExternalBridgeContext(phone)
+
+  const wish = { agentName: worker.name, userIntent: 'When it is done', mode: 'once', threadKey: 'of somebody else' }
+  for (const outside of ['1', undefined]) {
+    const environment = { TARVIO_ANSWERS_OUTSIDE: outside, TARVIO_TARVIO_ROOT: root }
+    await openCli('mcp-agent', environment)('tools/call', { name: 'subscription_create', arguments: wish })
+  }
+  const threads = accountSubscriptions.list().map(({ threadKey }) => threadKey)
+  assert.deepEqual(threads.sort(), ['7', 'main-chat'])
 })

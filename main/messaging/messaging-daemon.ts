@@ -204,6 +204,8 @@ export class MessagingDaemon {
       env: {
         ...environment,
         ...env,
+        // Without what the app has compiled already, Node would load its compiler, which takes more memory than all the rest.
+        NODE_COMPILE_CACHE: join(app.appFolder, 'build', 'node-cache'),
         TARVIO_USER_DATA_PATH: accounts.getAccountUserDataRoot(),
         TARVIO_TARVIO_ROOT: accounts.getAccountTarvioRoot(),
         TARVIO_CLERK_USER_ID: accounts.getCurrentAccountId(),

@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { Frame } from '../app/frame.ts'
 import { CodexKey } from '../cli/codex-key.ts'
-import { ExternalBridgeContext } from '../cli/external-bridge-context.ts'
+import { EXTERNAL_BRIDGE_CONTEXT_FILE, ExternalBridgeContext } from '../cli/external-bridge-context.ts'
 import { CodexThreadUsage } from '../cli/local-runs/codex-thread-usage.ts'
 import { LocalExecutors } from '../cli/local-runs/local-executors.ts'
 import { CliMcpConfig } from '../cli/mcp-config.ts'
@@ -53,7 +53,7 @@ export function createCliServices({ frame, programs, signIns, models }: Dependen
     homeFolder: homedir(),
   })
   const externalBridgeContext = new ExternalBridgeContext({
-    locateFile: () => accounts.getAccountTarvioPath('external-bridge-context.json'),
+    locateFile: () => accounts.getAccountTarvioPath(EXTERNAL_BRIDGE_CONTEXT_FILE),
     now: Date.now,
   })
   const codexKey = new CodexKey({ ...models, signIns, environment: process.env })

@@ -3,8 +3,11 @@ import type { Frame } from '../app/frame.ts'
 import type { PickedPaths } from '../app/picked-paths.ts'
 import { openInDefaultBrowser } from '../app/web-addresses.ts'
 import type { DocumentTexts } from '../attachments/document-texts.ts'
+import { CliThreads } from '../cli/daemons/cli-threads.ts'
+import { JsonRecordFile } from '../files/json-record-file.ts'
 import { ExternalBridgeServer } from '../messaging/bridge/external-bridge-server.ts'
 import { prepareExternalMedia } from '../messaging/bridge/external-media.ts'
+import { MainChatThreads } from '../messaging/bridge/main-chat-threads.ts'
 import { messagingDownloadsFolder } from '../messaging/daemon-contract.ts'
 import { DaemonControlClient } from '../messaging/daemon-control-client.ts'
 import { readDaemonControlToken, readOrCreateDaemonControlToken } from '../messaging/daemon-control-token.ts'
@@ -37,6 +40,13 @@ export function createMessagingServices(dependencies: Dependencies) {
   const { shell, accounts, logMain: log } = frame
   const locateUserData = () => accounts.getAccountUserDataRoot()
   const daemonControl = new DaemonControlClient({ readToken: () => readDaemonControlToken(locateUserData()) })
+  const threads = new CliThreads(
+    new JsonRecordFile({
+      locate: () => accounts.getAccountTarvioPath('cli-threads.json'),
+      log: (message) => log(`[cli-threads] ${message}`),
+    }),
+    'main-chat',
+  )
   return {
     daemonControl,
     messagingDaemon: new MessagingDaemon({
@@ -59,6 +69,7 @@ export function createMessagingServices(dependencies: Dependencies) {
           log,
         }),
       readMachineToken: () => machineToken.readMachineToken(),
+      threads: new MainChatThreads({ engine: tarvioEngine, threads }),
       log,
     }),
   }

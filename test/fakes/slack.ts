@@ -17,6 +17,9 @@ export function startSlack(outside: Outside) {
   const server = new WebSocketServer({ server: outside.server, path: '/socket' })
   server.on('connection', (connection) => {
     socket = connection
+    connection.on('close', () => {
+      if (socket === connection) socket = null
+    })
     connection.on('message', (data) => confirmed.push(JSON.parse(String(data)).envelope_id))
     connection.send(JSON.stringify({ type: 'hello' }))
   })

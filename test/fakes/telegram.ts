@@ -12,6 +12,8 @@ export function startTelegram(outside: Outside, token = '123:abc') {
   const sent: Sent[] = []
   const files = new Map<string, Uint8Array>()
   let nextId = 1
+  let polls = 0
+  const idOf = (person: string) => [...person].reduce((sum, letter) => (sum * 31 + letter.charCodeAt(0)) % 1e9, 7)
 
   const method = (name: string, answer: (body: never) => unknown): void =>
     outside.on(`POST api.telegram.org/bot${token}/${name}`, async (call, response) =>
@@ -24,6 +26,7 @@ export function startTelegram(outside: Outside, token = '123:abc') {
   })
   outside.on(`POST api.telegram.org/bot${token}/getUpdates`, async (call, response) => {
     const { offset } = call.body as { offset: number }
+    polls++
     const find = () => updates.filter(({ update_id }) => update_id >= offset)
     while (find().length === 0 && !response.destroyed) await wait(CHECK_MS)
     await json({ ok: true, result: find() })(call, response)
@@ -34,9 +37,15 @@ export function startTelegram(outside: Outside, token = '123:abc') {
 
   return {
     sent,
+    idOf: (person: string) => String(idOf(person)),
+    /** Once a bot that starts now listens. */
+    async connected() {
+      const before = polls
+      while (polls === before) await wait(CHECK_MS)
+    },
     /** Somebody writes to the bot, with what else belongs to the message. */
     write(person: string, text: string, more: object = {}) {
-      const id = [...person].reduce((sum, letter) => sum * 31 + letter.charCodeAt(0), 7)
+      const id = idOf(person)
       const from = { id, is_bot: false, first_name: person }
       const message = { message_id: nextId++, from, chat: { id, type: 'private' }, text, ...more }
       updates.push({ update_id: nextId++, message })

@@ -6,7 +6,7 @@ import type { LocalPrograms } from '../../programs/local-programs.ts'
 import { ClaudeCodeSession } from '../chat/claude-code-session.ts'
 import { claudeEnvironment } from '../claude-environment.ts'
 import { isUnknownSessionError } from '../cli-errors.ts'
-import { type CliMcpConfig, MAIN_CHAT_MCP_IDENTITY } from '../mcp-config.ts'
+import { type CliMcpConfig, OUTSIDE_MCP_IDENTITY } from '../mcp-config.ts'
 import { ClaudeTranslator } from '../output/claude-translator.ts'
 import type { CliProcesses } from '../processes/cli-processes.ts'
 import { BRIDGE_CHAT_PROMPT } from '../prompts/bridge-chat-prompt.ts'
@@ -116,7 +116,7 @@ export class ClaudeDaemonProgram implements DaemonProgram {
     try {
       return [
         '--mcp-config',
-        cliMcpConfig.writeClaudeMcpConfig(accounts.getAccountUserDataRoot(), MAIN_CHAT_MCP_IDENTITY),
+        cliMcpConfig.writeClaudeMcpConfig(accounts.getAccountUserDataRoot(), OUTSIDE_MCP_IDENTITY),
       ]
     } catch (error) {
       log(`[claude-daemon] failed to write mcp config (continuing without Tarvio tools): ${errorMessage(error)}`)

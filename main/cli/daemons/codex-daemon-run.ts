@@ -1,7 +1,7 @@
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
 import type { CodexKey } from '../codex-key.ts'
-import { type CliMcpConfig, MAIN_CHAT_MCP_IDENTITY } from '../mcp-config.ts'
+import { type CliMcpConfig, OUTSIDE_MCP_IDENTITY } from '../mcp-config.ts'
 import { CodexTranslator } from '../output/codex-translator.ts'
 import { BRIDGE_CHAT_PROMPT } from '../prompts/bridge-chat-prompt.ts'
 import type { DaemonRun } from './run-daemon-program.ts'
@@ -20,7 +20,7 @@ export function prepareCodexDaemonRun(
 ): DaemonRun {
   let mcpArguments: string[] = []
   try {
-    mcpArguments = cliMcpConfig.buildCodexMcpArguments(accounts.getAccountUserDataRoot(), MAIN_CHAT_MCP_IDENTITY)
+    mcpArguments = cliMcpConfig.buildCodexMcpArguments(accounts.getAccountUserDataRoot(), OUTSIDE_MCP_IDENTITY)
   } catch (error) {
     log(`[codex-daemon] failed to inject Tarvio MCP config (continuing without): ${errorMessage(error)}`)
   }

@@ -47,7 +47,7 @@ export function prepareGeminiDaemonRun(
       ...tools.map((tool) => `--allowed-tools=${tool}`),
       ...['--include-directories', tmpdir()],
     ],
-    environment: GEMINI_ENVIRONMENT,
+    environment: { ...GEMINI_ENVIRONMENT, TARVIO_ANSWERS_OUTSIDE: '1' },
     input: `${BRIDGE_CHAT_PROMPT}\n\n${escalation(hasDesktopController, platform)}\n\n---\n\n${text}`,
     translator: withSources(new GeminiTranslator()),
   }

@@ -130,6 +130,7 @@ async function startBridge(t: TestContext, parts: Partial<ExternalBridgeDependen
     findFirstUsableApiModel: () => 'gpt-5.4',
     prepareMedia: async (media) => ({ media, imageAttachments: [], documentAttachments: [], transcripts: new Map() }),
     readMachineToken: () => null,
+    threads: { resume() {}, keep() {} },
     port: 0,
     log() {},
     ...parts,

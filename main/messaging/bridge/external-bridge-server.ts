@@ -18,6 +18,7 @@ import {
 import { readRequestBody } from '../read-request-body.ts'
 import { askCandidates, type BridgeReply } from './candidates.ts'
 import type { PreparedExternalMedia } from './external-media.ts'
+import type { MainChatThreads } from './main-chat-threads.ts'
 
 export type ExternalBridgeDependencies = {
   /** Of the account that is mounted now: the daemon has no other. */
@@ -27,6 +28,7 @@ export type ExternalBridgeDependencies = {
   findFirstUsableApiModel: () => string | null
   prepareMedia: (media: ExternalMediaItem[]) => Promise<PreparedExternalMedia>
   readMachineToken: () => string | null
+  threads: Pick<MainChatThreads, 'resume' | 'keep'>
   port?: number
   /** In place of the usual limits. */
   candidateTimeoutMs?: number
@@ -122,6 +124,12 @@ export class ExternalBridgeServer {
     }
     const prepared = await this.#dependencies.prepareMedia(envelope.media ?? [])
     const tabId = `external:${connector}:${accountId}:${threadKey}`
-    return askCandidates({ envelope, prepared, externalContext, tabId, gone }, this.#dependencies)
+    const { threads } = this.#dependencies
+    threads.resume(tabId)
+    try {
+      return await askCandidates({ envelope, prepared, externalContext, tabId, gone }, this.#dependencies)
+    } finally {
+      threads.keep(tabId)
+    }
   }
 }
