@@ -1,3 +1,4 @@
+import { BrowserActivityPanel } from '../browser/replay/browser-activity-panel.tsx'
 import { useChannelStore, useChatStore } from '../stores.ts'
 import { ComputerUseBanner } from './computer-use-banner.tsx'
 import { ChannelSettingsModal } from './dialogs/channel-settings.tsx'
@@ -33,6 +34,7 @@ function MainContent() {
       {activeTab === 'chat' && <MessageArea />}
       {activeTab === 'members' && <MembersPanel />}
       {activeTab === 'files' && <FilesPanel />}
+      {activeTab === 'browser' && <BrowserActivityPanel />}
     </div>
   )
 }

@@ -76,4 +76,17 @@ test('an agent buys only what the user allows, and the user watches its browser 
   await page.keyboard.press('F6')
   await page.getByRole('button', { name: 'Close the browser panel' }).click()
   await picture.waitFor({ state: 'hidden' })
+
+  await page.getByRole('button', { name: 'Agent Dashboard' }).click()
+  await page.getByRole('navigation', { name: 'Dashboard pages' }).getByRole('button', { name: 'Chat' }).click()
+  await page.getByRole('button', { name: /^Ann/ }).click()
+  await page
+    .getByRole('radio', { name: 'Browser' })
+    .or(page.getByRole('tab', { name: 'Browser' }))
+    .click()
+  await page.getByRole('button', { name: 'Step 2: click' }).click()
+  await page.getByText('Step 2 of 2: click').waitFor()
+  await expectAccessible(page)
+  await page.keyboard.press('ArrowLeft')
+  await page.getByText('Step 1 of 2: navigate').waitFor()
 })

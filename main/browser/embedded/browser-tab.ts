@@ -44,6 +44,7 @@ export class BrowserTab {
   readonly #events: TabEvents
   readonly #whenLoaded = new Set<() => void>()
   #mainFrameId = ''
+  #wantedUrl = ''
   #history: { currentIndex: number; entries: HistoryEntry[] } = { currentIndex: 0, entries: [] }
   #accessibility: Promise<unknown> | undefined
   /** Node ids are only good within one document. */
@@ -194,8 +195,10 @@ export class BrowserTab {
     }
   }
 
+  /** While the first page is on its way, the address that it will have: the tab may have to be opened again. */
   get url(): string {
-    return this.#history.entries[this.#history.currentIndex]?.url ?? ''
+    const { url = '' } = this.#history.entries[this.#history.currentIndex] ?? {}
+    return !url || url === 'about:blank' ? this.#wantedUrl || url : url
   }
 
   get title(): string {
@@ -210,6 +213,7 @@ export class BrowserTab {
 
   /** Answers whether something else took the place of the page, such as a redirection by a script. */
   async load(url: string): Promise<{ wasReplaced: boolean }> {
+    this.#wantedUrl = url
     const giveUpAt = performance.now() + NAVIGATION_TIMEOUT_MS
     const timeout = () => new PageTimeoutError('Navigation timed out after 30s')
     let answer: { errorText?: string }
