@@ -128,4 +128,10 @@ test('threads are retold with who said what, the newest last', () => {
   )
   assert.match(formatDeliveryThread(store.list(), { excludeId: id }), /^\[1970.*\] Ann/)
   assert.equal(formatDeliveryThread([]), '(no prior thread messages)')
+  const picture = { id: 'a', name: 'Shop\n1.png', mimeType: 'image/png', size: 9, kind: 'image', createdAt: 1 } as const
+  store.updateAttachments(id, [{ ...picture, storagePath: '/deliveries/a.png' }], 9)
+  assert.match(
+    formatDeliveryThread(store.list()),
+    /Why\?\nAttached files:\n- Shop 1\.png \(image\/png\): \/deliveries\/a\.png\n/,
+  )
 })

@@ -2,7 +2,7 @@
  * Deliveries read like work mail: a subject and a concrete result, not what an agent is about to do, and nothing of the app's
  * own routing.
  */
-import type { DeliveryRecord } from '../../window-bridge/deliveries.ts'
+import type { DeliveryAttachment, DeliveryRecord } from '../../window-bridge/deliveries.ts'
 import {
   PUBLIC_INTERNAL_ANSWER,
   publicTextRules,
@@ -69,7 +69,10 @@ export function cleanThreadSubject(title: string): string {
   return trimmed.replace(/^(re|fwd?)\s*:\s*/i, '').trim() || trimmed || 'Delivery thread'
 }
 
-type ThreadRecord = Pick<DeliveryRecord, 'id' | 'sender' | 'agentName' | 'title' | 'body' | 'content' | 'timestamp'>
+type ThreadRecord = Pick<
+  DeliveryRecord,
+  'id' | 'sender' | 'agentName' | 'title' | 'body' | 'content' | 'timestamp' | 'attachments'
+>
 
 /** What was said in a thread, for a model. */
 export function formatDeliveryThread(
@@ -82,13 +85,23 @@ export function formatDeliveryThread(
     .slice(-Math.min(Math.max(limit, 1), MAX_THREAD_LIMIT))
   if (shown.length === 0) return '(no prior thread messages)'
   return shown
-    .map(({ id, sender, agentName, title, body, content, timestamp }) => {
+    .map(({ id, sender, agentName, title, body, content, timestamp, attachments }) => {
       const speaker = sender === 'user' ? 'User' : agentName || 'Agent'
       const text = body?.trim() ? `${title.trim()}\n${body.trim()}` : content?.trim() || title
-      return `[${new Date(timestamp).toISOString()}] ${speaker} (${sender ?? 'agent'}, deliveryId=${id}):\n${text}`
+      const head = `[${new Date(timestamp).toISOString()}] ${speaker} (${sender ?? 'agent'}, deliveryId=${id}):`
+      return [head, text, ...describeAttachments(attachments)].join('\n')
     })
     .join('\n\n---\n\n')
 }
+
+/** With their paths, under which the agent's tools find them. */
+function describeAttachments(attachments: DeliveryAttachment[] = []): string[] {
+  if (attachments.length === 0) return []
+  const files = attachments.map(({ name, mimeType, storagePath }) => `- ${oneLine(name)} (${mimeType}): ${storagePath}`)
+  return ['Attached files:', ...files]
+}
+
+const oneLine = (text: string) => text.replace(/\s+/g, ' ')
 
 type ThreadPrompt = { thread: ThreadRecord[]; current: DeliveryRecord; userBody: string; isReply: boolean }
 
@@ -109,6 +122,7 @@ export function buildDeliveryThreadPrompt({ thread, current, userBody, isReply }
     '',
     `Latest user message${isReply ? ` in reply to "${subject}"` : ''}:`,
     userBody.trim() || current.content.trim(),
+    ...describeAttachments(current.attachments),
     '',
     'Reply in the same delivery thread. Use a useful subject line and a body that sounds like a real work update, not a generic completion notice.',
   ].join('\n')

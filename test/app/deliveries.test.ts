@@ -102,6 +102,7 @@ test('a report comes into the inbox; the user answers it with a picture, and arc
   await composer.getByRole('button', { name: 'Send' }).click()
   await page.getByText('· 3 messages').waitFor()
   await page.getByRole('button', { name: 'Download server.png' }).waitFor()
+  assert.ok(model.asked.some((text) => /Is this the server\?\\nAttached files:\\n- server\.png/.test(text)))
   await expectAccessible(page)
 
   await page.getByRole('checkbox', { name: 'Select all' }).press('Space')

@@ -112,7 +112,7 @@ export class StatusRows {
       lastRunFinishedAt: runs?.lastRunFinishedAt,
       blockedReason: runs?.blockedReason,
       model: config.model,
-      lastOutput: runtime?.getLastOutput().slice(0, SHOWN_OUTPUT) || undefined,
+      lastOutput: getLastOutput(agent).slice(0, SHOWN_OUTPUT) || undefined,
       nextRun: others().agentTriggers.hasCron(config.id) ? config.schedule : undefined,
       tokensToday: config.budget.tokensUsedToday,
       tokenBudget: config.budget.perDayTokens,
@@ -144,4 +144,13 @@ export class StatusRows {
     return Object.fromEntries(Object.entries(row).filter(([, value]) => value !== undefined)) as typeof row &
       Omit<AgentStatusRow, 'unreadInboxCount' | 'taskSummary'>
   }
+}
+
+/** The runtime does not know what a coding CLI has said, nor what came before the app was started. */
+function getLastOutput(agent: LoadedAgent): string {
+  const output = agent.runtime?.getLastOutput()
+  if (output || !agent.hasRuns || agent.config.status === 'running') return output ?? ''
+  const { lastRunId } = agent.runState.getSnapshot()
+  const run = lastRunId ? agent.queue.get(lastRunId) : undefined
+  return run?.error || run?.result?.output || ''
 }

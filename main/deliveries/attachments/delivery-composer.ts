@@ -110,7 +110,7 @@ export class DeliveryComposer {
       const isReply = Boolean(parentDeliveryId)
       const task = buildDeliveryThreadPrompt({
         thread: listThreadWithForwarded(deliveryStore, record.threadId),
-        current: record,
+        current: deliveryStore.getById(id) ?? record, // with its attachments
         userBody: isReply ? body || title : content,
         isReply,
       })

@@ -42,7 +42,17 @@ test('the queue holds what the user has not dealt with, the newest first', () =>
     {
       agents: [
         { id: 'ann', name: 'Ann', status: 'failed' },
-        { id: 'bob', name: 'Bob', status: 'idle' },
+        { id: 'bob', name: 'Bob', status: 'idle', lastRunStatus: 'completed' },
+        {
+          id: 'cat',
+          name: 'Cat',
+          status: 'idle',
+          lastRunStatus: 'failed',
+          lastOutput: 'Error: 401',
+          lastRunFinishedAt: 9,
+        },
+        { id: 'dan', name: 'Dan', status: 'running', lastRunStatus: 'failed' },
+        { id: 'eve', name: 'Eve', status: 'stopped', lastRunStatus: 'failed' },
       ],
       agentInbox: [...Array.from({ length: 10 }, (_, index) => message('ann', 100 - index)), message('bob', 5)],
       channels: [
@@ -57,7 +67,7 @@ test('the queue holds what the user has not dealt with, the newest first', () =>
     200,
   )
   const rows = Object.values(queue).map((items) => items.map(({ key, summary }) => `${key} ${summary}`))
-  assert.deepEqual(rows[0], ['failure-ann Something went wrong'])
+  assert.deepEqual(rows[0], ['failure-ann Something went wrong', 'failure-cat Needs to be reconnected'])
   assert.deepEqual([rows[1]!.length, rows[1]![0]], [8, 'question-ann-100 Hi'])
   assert.deepEqual(rows.slice(2), [['channel-c New messages'], ['delivery-x Sales up']])
 })

@@ -30,12 +30,10 @@ type Sources = {
 
 export function buildQueue(sources: Sources, now: number): Record<QueueItem['kind'], QueueItem[]> {
   const { agents, agentInbox, channels, deliveries, dmReadAt, channelLastMessageAt, channelReadAt } = sources
-  const failures = agents
-    .filter(({ status }) => status === 'failed')
-    .map(({ id, name, lastOutput, lastRunFinishedAt = now }): QueueItem => {
-      const summary = humanizeFailure(lastOutput)
-      return { kind: 'failure', key: `failure-${id}`, agentId: id, name, summary, timestamp: lastRunFinishedAt }
-    })
+  const failures = agents.filter(needsRetry).map(({ id, name, lastOutput, lastRunFinishedAt = now }): QueueItem => {
+    const summary = humanizeFailure(lastOutput)
+    return { kind: 'failure', key: `failure-${id}`, agentId: id, name, summary, timestamp: lastRunFinishedAt }
+  })
   const questions = agentInbox
     .filter(({ agentId, timestamp }) => timestamp > (dmReadAt[agentId] ?? 0))
     .slice(0, MAX_MESSAGES)
@@ -63,6 +61,13 @@ export function buildQueue(sources: Sources, now: number): Record<QueueItem['kin
     channel: newestFirst(unread),
     delivery: newestFirst(delivered),
   }
+}
+
+/** Most rest after a failure as after any run; only several in a row change their status. */
+function needsRetry({ status, runState, lastRunStatus }: AgentStatusRow): boolean {
+  if (status === 'failed') return true
+  const isAtWork = status === 'running' || ['running', 'queued', 'waiting', 'retrying'].includes(runState ?? '')
+  return lastRunStatus === 'failed' && status !== 'stopped' && !isAtWork
 }
 
 /** Some agents begin their report with a line that only divides. */

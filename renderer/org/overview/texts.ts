@@ -78,8 +78,12 @@ const REASONS: [RegExp, string][] = [
 ]
 
 export function humanizeFailure(raw: string | undefined): string {
-  const text = (raw ?? '').slice(0, MAX_FAILURE_CHARS).toLowerCase()
-  return REASONS.find(([cause]) => cause.test(text))?.[1] ?? 'Something went wrong'
+  return findFailureReason(raw) ?? 'Something went wrong'
+}
+
+export function findFailureReason(raw = ''): string | undefined {
+  const text = raw.slice(0, MAX_FAILURE_CHARS).toLowerCase()
+  return REASONS.find(([cause]) => cause.test(text))?.[1]
 }
 
 export function summarizeRunningStatus({ lastOutput = '' }: { lastOutput?: string | undefined }): string {

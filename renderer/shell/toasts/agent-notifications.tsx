@@ -1,4 +1,5 @@
 import { icons, Toast, Toasts } from '../../kit/index.ts'
+import { findFailureReason } from '../../org/overview/texts.ts'
 import { useAgentOutcomes } from '../../stores.ts'
 import { outcomeLabel, summarize } from './agent-outcome-texts.ts'
 
@@ -22,7 +23,7 @@ export function AgentNotifications() {
           outcome={outcomeLabel(outcome)}
           onClose={() => dismiss(outcome.id)}
         >
-          {summarize(outcome.output, SUMMARY_LENGTH)}
+          {(outcome.hasFailed && findFailureReason(outcome.output)) || summarize(outcome.output, SUMMARY_LENGTH)}
         </Toast>
       ))}
     </Toasts>

@@ -18,7 +18,8 @@ type AgentOutcomes = {
 type Dependencies = { bridge: Pick<AgentsBridge, 'onAgentStatusUpdate'>; now: () => number }
 
 export function createAgentOutcomes({ bridge, now }: Dependencies) {
-  const statuses = new Map<string, AgentStatusRow['status']>()
+  /** When the last run of each has ended. Its status alone does not tell how: a failed agent rests like any other. */
+  const endings = new Map<string, number | undefined>()
   let leaving: ReturnType<typeof setTimeout>
 
   return create<AgentOutcomes>((set, get) => {
@@ -32,10 +33,10 @@ export function createAgentOutcomes({ bridge, now }: Dependencies) {
     }
 
     bridge.onAgentStatusUpdate((agents) => {
-      const ended = agents.filter(({ id, status }) => {
-        const wasRunning = statuses.get(id) === 'running'
-        statuses.set(id, status)
-        return wasRunning && (status === 'idle' || status === 'failed')
+      const ended = agents.filter(({ id, lastRunFinishedAt, lastRunStatus }) => {
+        const isNews = endings.has(id) && endings.get(id) !== lastRunFinishedAt
+        endings.set(id, lastRunFinishedAt)
+        return isNews && (lastRunStatus === 'completed' || lastRunStatus === 'failed')
       })
       if (ended.length) show([...get().outcomes, ...ended.map((agent) => toOutcome(agent, now()))])
     })
@@ -46,7 +47,7 @@ export function createAgentOutcomes({ bridge, now }: Dependencies) {
   })
 }
 
-function toOutcome({ name, status, lastOutput = '' }: AgentStatusRow, timestamp: number): AgentOutcome {
+function toOutcome({ name, lastRunStatus, lastOutput = '' }: AgentStatusRow, timestamp: number): AgentOutcome {
   const id = crypto.randomUUID()
-  return { id, agentName: name, hasFailed: status === 'failed', output: lastOutput, timestamp }
+  return { id, agentName: name, hasFailed: lastRunStatus === 'failed', output: lastOutput, timestamp }
 }

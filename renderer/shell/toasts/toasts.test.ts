@@ -31,14 +31,16 @@ test('agents that have ended their work are named for a while, one after the oth
   t.after(() => mock.timers.reset())
   const link = new FakePageLink()
   const store = createAgentOutcomes({ bridge: createTarvioBridge(link), now: Date.now })
-  const tell = (...statuses: string[]) =>
+  const tell = (...runs: [lastRunFinishedAt?: number, lastRunStatus?: string][]) =>
     link.push(
       'tarvio:agent-status-update',
-      statuses.map((status, id) => ({ id: `${id}`, name: `Agent ${id}`, status })),
+      runs.map(([lastRunFinishedAt, lastRunStatus], id) => {
+        return { id: `${id}`, name: `Agent ${id}`, status: 'idle', lastRunFinishedAt, lastRunStatus }
+      }),
     )
   const named = () => store.getState().outcomes.map(({ agentName, hasFailed }) => `${agentName} ${hasFailed}`)
-  tell('running', 'running', 'idle', 'running')
-  tell('idle', 'failed', 'idle', 'stopped')
+  tell([], [1, 'completed'], [1, 'completed'], [])
+  tell([2, 'completed'], [2, 'failed'], [1, 'completed'], [2, 'blocked'])
   assert.deepEqual(named(), ['Agent 0 false', 'Agent 1 true'])
   mock.timers.tick(8_000)
   assert.deepEqual(named(), ['Agent 1 true'])

@@ -244,7 +244,7 @@ export class LocalCliRuns {
       tokensUsed,
       activityIcons,
       ...(wasStopped && { wasStopped }),
-      ...(!result.success && !wasStopped && !isChat && { error: output }),
+      ...(!result.success && !wasStopped && { [isChat ? 'unanswered' : 'error']: output }),
     }
   }
 

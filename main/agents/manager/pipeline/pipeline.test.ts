@@ -58,6 +58,20 @@ test('two things that happen at once wake an agent once, unless they are about d
   assert.deepEqual(office.runs.map(({ agentId }) => agentId).sort(), [...Array(6).fill('bob'), 'eve'])
 })
 
+test('a run whose answer only explains a failure counts as failed, but is not held against the agent', async (t) => {
+  const office = createTestManager(t, () => ({ output: 'Your key was refused.', unanswered: '401' }))
+  office.store({ id: 'ann' })
+  const { manager } = office
+  await manager.loadAll()
+  for (const _ of [1, 2, 3]) {
+    assert.equal((await manager.executeAgent('ann', 'Hi', { source: 'agent_message' })).output, 'Your key was refused.')
+  }
+  assert.partialDeepStrictEqual(office.ledger('ann'), Array(3).fill({ status: 'failed', error: '401' }))
+  assert.partialDeepStrictEqual(manager.listAgents(), [
+    { status: 'idle', lastRunStatus: 'failed', lastOutput: 'Your key was refused.' },
+  ])
+})
+
 test('what several write to an agent that is at work is read in one run', async (t) => {
   const first = Promise.withResolvers<object>()
   const office = createTestManager(t, ({ task }) => (task === 'first' ? first.promise : { output: 'ok' }))

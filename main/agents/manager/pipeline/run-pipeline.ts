@@ -224,12 +224,16 @@ export class RunPipeline {
 
   #recordCompleted(agent: LoadedAgent, job: RunJob, result: AgentRunResult) {
     const { config, queue, runState, idempotency } = agent
+    const { output, unanswered } = result
     queue.markCompleted(job.id, result)
     if (job.dedupeKey) idempotency.remember(job.dedupeKey)
-    runState.markCompleted(job.id, job.source, queue.getQueuedCount())
-    this.#appendToLedger(agent, job, { status: 'completed', output: result.output })
-    agent.consecutiveFailures = 0
-    this.#notifyRunEnded(agent, job, 'completed', result.output)
+    if (unanswered === undefined) {
+      runState.markCompleted(job.id, job.source, queue.getQueuedCount())
+      agent.consecutiveFailures = 0
+    } else runState.markFailed(job.id, job.source, queue.getQueuedCount())
+    const status = unanswered === undefined ? 'completed' : 'failed'
+    this.#appendToLedger(agent, job, { status, output, error: unanswered })
+    this.#notifyRunEnded(agent, job, status, output)
     this.#waiters.resolveJobWaiters(config.id, job.id, result)
   }
 

@@ -191,7 +191,7 @@ export class AgentRunner {
     if (!failure) await this.#learn(setting)
     standing.forgetRun()
     this.#askForNextRun(run)
-    return this.#resultOf(run, output)
+    return { ...this.#resultOf(run, output), ...(failure && { unanswered: failure }) }
   }
 
   /** Costs calls of the model, so it ends with the run. */
@@ -207,13 +207,13 @@ export class AgentRunner {
     if (!run.end) await this.#aftermath.writeRecentRuns(run)
   }
 
-  /** A schedule goes on once the key is there, so this is no failure. */
+  /** A schedule goes on once the key is there, so this does not count against the agent. */
   #endWithoutKey(run: AgentRun, text: string): AgentRunResult {
     const { standing, reports } = this.#parts
     standing.lastOutput = text
     standing.endRunning(text)
     if (run.isUserChatReply) reports.endChatTurn(run, text)
-    return { output: text, tokensUsed: 0 }
+    return { output: text, tokensUsed: 0, unanswered: text }
   }
 
   #endStopped(run: AgentRun): AgentRunResult {

@@ -46,6 +46,8 @@ export type AgentRunResult = {
   activityIcons?: ActivityIcon[]
   /** Why the run failed. It may be worth another attempt. */
   error?: string
+  /** Why there is no answer, where the output explains it to the user who waits. Nothing tries such a run again. */
+  unanswered?: string
   /** The user has stopped it before there was an answer. */
   wasStopped?: true
 }
