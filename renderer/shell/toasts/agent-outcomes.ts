@@ -2,15 +2,34 @@
 import { create } from 'zustand'
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import type { AgentsBridge } from '../../../window-bridge/agents-bridge.ts'
+import { stripMd } from '../../deliveries/plain-text.ts'
 
 const TOAST_DURATION = 8_000
+/** More would cover the window. */
+const MAX_OUTCOMES = 4
+/** Agents among themselves, and where the user reads the answer anyway. Only their failures are news. */
+const QUIET_SOURCES = [
+  'agent_message',
+  'peer_message',
+  'channel_mention',
+  'channel_deliberation',
+  'review_request',
+  'task_checkin',
+]
 /** Those that came together leave one after the other. */
 const BETWEEN_TWO_MS = 500
 
-export type AgentOutcome = { id: string; agentName: string; hasFailed: boolean; output: string; timestamp: number }
+export type AgentOutcome = {
+  id: string
+  agentId: string
+  agentName: string
+  hasFailed: boolean
+  output: string
+  timestamp: number
+}
 
 type AgentOutcomes = {
-  /** Oldest first. */
+  /** Oldest first, and only the last of each agent. */
   outcomes: AgentOutcome[]
   dismiss(id: string): void
 }
@@ -33,12 +52,16 @@ export function createAgentOutcomes({ bridge, now }: Dependencies) {
     }
 
     bridge.onAgentStatusUpdate((agents) => {
-      const ended = agents.filter(({ id, lastRunFinishedAt, lastRunStatus }) => {
-        const isNews = endings.has(id) && endings.get(id) !== lastRunFinishedAt
+      const ended = agents.filter(({ id, lastRunFinishedAt, lastRunStatus, lastRunSource = '' }) => {
+        const hasEnded = endings.has(id) && endings.get(id) !== lastRunFinishedAt
         endings.set(id, lastRunFinishedAt)
-        return isNews && (lastRunStatus === 'completed' || lastRunStatus === 'failed')
+        const isNews =
+          lastRunStatus === 'completed' ? !QUIET_SOURCES.includes(lastRunSource) : lastRunStatus === 'failed'
+        return hasEnded && isNews
       })
-      if (ended.length) show([...get().outcomes, ...ended.map((agent) => toOutcome(agent, now()))])
+      if (ended.length === 0) return
+      const others = get().outcomes.filter(({ agentId }) => !ended.some(({ id }) => id === agentId))
+      show([...others, ...ended.map((agent) => toOutcome(agent, now()))].slice(-MAX_OUTCOMES))
     })
     return {
       outcomes: [],
@@ -47,7 +70,7 @@ export function createAgentOutcomes({ bridge, now }: Dependencies) {
   })
 }
 
-function toOutcome({ name, lastRunStatus, lastOutput = '' }: AgentStatusRow, timestamp: number): AgentOutcome {
-  const id = crypto.randomUUID()
-  return { id, agentName: name, hasFailed: lastRunStatus === 'failed', output: lastOutput, timestamp }
+function toOutcome({ id: agentId, name, lastRunStatus, lastOutput }: AgentStatusRow, timestamp: number): AgentOutcome {
+  const hasFailed = lastRunStatus === 'failed'
+  return { id: crypto.randomUUID(), agentId, agentName: name, hasFailed, output: stripMd(lastOutput ?? ''), timestamp }
 }

@@ -31,19 +31,21 @@ test('agents that have ended their work are named for a while, one after the oth
   t.after(() => mock.timers.reset())
   const link = new FakePageLink()
   const store = createAgentOutcomes({ bridge: createTarvioBridge(link), now: Date.now })
-  const tell = (...runs: [lastRunFinishedAt?: number, lastRunStatus?: string][]) =>
+  const tell = (...runs: [at?: number, status?: string, source?: string][]) =>
     link.push(
       'tarvio:agent-status-update',
-      runs.map(([lastRunFinishedAt, lastRunStatus], id) => {
-        return { id: `${id}`, name: `Agent ${id}`, status: 'idle', lastRunFinishedAt, lastRunStatus }
+      runs.map(([lastRunFinishedAt, lastRunStatus, lastRunSource], id) => {
+        return { id: `${id}`, name: `Agent ${id}`, status: 'idle', lastRunFinishedAt, lastRunStatus, lastRunSource }
       }),
     )
   const named = () => store.getState().outcomes.map(({ agentName, hasFailed }) => `${agentName} ${hasFailed}`)
-  tell([], [1, 'completed'], [1, 'completed'], [])
-  tell([2, 'completed'], [2, 'failed'], [1, 'completed'], [2, 'blocked'])
+  tell([], [1, 'completed'], [1, 'completed'], [], [])
+  tell([2, 'completed'], [2, 'failed'], [1, 'completed'], [2, 'blocked'], [2, 'completed', 'review_request'])
   assert.deepEqual(named(), ['Agent 0 false', 'Agent 1 true'])
+  tell([3, 'failed', 'review_request'], [2, 'failed'])
+  assert.deepEqual(named(), ['Agent 1 true', 'Agent 0 true'])
   mock.timers.tick(8_000)
-  assert.deepEqual(named(), ['Agent 1 true'])
+  assert.deepEqual(named(), ['Agent 0 true'])
   mock.timers.tick(500)
   assert.deepEqual(named(), [])
 })
