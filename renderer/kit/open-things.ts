@@ -38,10 +38,12 @@ export class OpenThings {
     }
   }
 
-  /** Where the focus can go back to: the element, and the triggers of the pop-ups that it may vanish with. */
+  /** Where the focus can go back to: the element, and the triggers of the pop-ups or the panel that it may vanish from. */
   waysBack(element: Element | null): (Element | null)[] {
     const popUp = this.#open.findLast((thing) => thing.trigger && thing.element()?.contains(element))
-    return popUp ? [element, ...this.waysBack(popUp.trigger?.() ?? null)] : [element]
+    return popUp
+      ? [element, ...this.waysBack(popUp.trigger?.() ?? null)]
+      : [element, element?.closest('[data-panel-page]') ?? null]
   }
 
   #press(target: Node) {

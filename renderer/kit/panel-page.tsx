@@ -7,5 +7,7 @@ import './panel-page.css'
 export function PanelPage({ className = '', ...rest }: ComponentPropsWithoutRef<'div'>) {
   const page = useRef<HTMLDivElement>(null)
   usePanelFocus(page)
-  return <div ref={page} className={`kit-panel-page ${className}`} tabIndex={-1} {...layerMarks} {...rest} />
+  return (
+    <div ref={page} className={`kit-panel-page ${className}`} data-panel-page tabIndex={-1} {...layerMarks} {...rest} />
+  )
 }

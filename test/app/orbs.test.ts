@@ -11,8 +11,11 @@ import { Device } from './device.ts'
 declare const tarvio: TarvioBridge
 
 const TODO_PAGE = `<!doctype html><html><head><style>body { color: white }</style></head><body>
-<form><input name="task" aria-label="Task"><button>Add</button></form><ul></ul><a href="#top">Top</a>
+<main><form><input name="task" aria-label="Task"><button>Add</button></form><a href="#top">Top</a></main><ul></ul>
+<button onclick="document.querySelector('dialog').showModal()">Clear</button>
+<dialog onclose="document.querySelector('ul').title = this.returnValue"><form method="dialog"><button value="kept">No</button></form></dialog>
 <script>
+  document.querySelector('main').addEventListener('click', (event) => event.stopPropagation()) // as the card of a dialog does
   const show = async () => {
     await tarvio.db.exec('CREATE TABLE IF NOT EXISTS tasks (name TEXT)')
     const rows = await tarvio.db.query('SELECT name FROM tasks')
@@ -70,6 +73,9 @@ test('a template becomes an orb that keeps what is entered, also over a restart'
   await orb.getByRole('listitem').filter({ hasText: 'Water the roses' }).waitFor()
   await orb.getByText('Top').click()
   await task.press('F5')
+  await orb.getByRole('button', { name: 'Clear' }).click()
+  await orb.getByRole('button', { name: 'No' }).click()
+  await orb.getByTitle('kept').waitFor()
   assert.equal(await orb.getByRole('listitem').count(), 1, 'neither replaces the orb')
   await page.getByRole('button', { name: 'Close orb' }).click()
   await page.getByText('Keeps notes').waitFor()

@@ -32,7 +32,7 @@ Grant only the permissions that the orb uses.
 # Panel
 - All styles in one <style>, all script in one <script> at the end of the body. No outside files, no imports.
 - About 400 by 500 pixels, never scrolling sideways.
-- The page runs in a sandboxed frame: confirm(), alert() and prompt() do nothing, localStorage throws, and only tarvio reaches the outside. Ask before deleting with a small dialog of your own. Forms send their submit event; always call preventDefault(). Links open in the user's browser.
+- The page runs in a sandboxed frame: confirm(), alert() and prompt() do nothing, localStorage throws, and only tarvio reaches the outside. Ask before deleting with a small dialog of your own. Forms send their submit event; always call preventDefault(). Links (<a href>) open in the user's browser; window.open and location lead nowhere, and nothing can be downloaded: offer to copy instead.
 
 # Design: follow it exactly
 Colours, as custom properties of :root:
@@ -51,19 +51,19 @@ Flexbox. A header with the title and at most one action, above content that scro
 - Use semantic elements and label every field.
 Never: white backgrounds, native check boxes, selects or radio buttons, lines thicker than 1px, shadows, filler text, text below 10px, more than two font weights, inline styles, walls of text, an orb with a single feature.
 
-# tarvio: the app's API, already in the page. Every call returns a promise.
+# tarvio: the app's API. It is already in the page: never define or load it. Every call returns a promise, save register and onChange.
 storage: await tarvio.storage.set('key', value); get('key'); delete('key'); (await list()).keys
 network: (await tarvio.network.fetch(url, { method, headers, body })).data
 connectors: (await tarvio.connectors.isConnected('gmail')).connected; requestConnection('gmail'); (await getToken('gmail')).token — needs "connector_access": ["gmail"]
 clipboard: (await tarvio.clipboard.read()).text; write(text)
 notifications: tarvio.notifications.send(title, body)
 tools: tarvio.tools.register('get_todos', async (args) => result)
-orbs: (await tarvio.orbs.list()).orbs
+orbs: (await tarvio.orbs.list()).orbs, the other orbs: [{ id, name, description, tools }]
 theme: (await tarvio.theme.current()).theme; tarvio.theme.onChange((theme) => …)
 db, needs "database": true: await tarvio.db.exec('CREATE TABLE IF NOT EXISTS …'); db.run('INSERT … VALUES (?)', [x]); rows = await db.query('SELECT …', []). One statement at a time in run and query. Prefer it to storage for anything with rows.
 ml, needs "ml_access": true: ml.classify(text); ml.embed(text) gives 384 numbers; ml.summarize(text, { maxLength }). A model is fetched at its first use: the first call may fail after 30 seconds and works later, so offer to try again.
-vectors, needs "ml_access": true: vectors.ingest([{ id, text, metadata }], 'notes'); vectors.search(query, 5, 'notes'). Rows are only ever added: leave out results whose id your own data no longer has.
-cron, needs "cron_access": true: cron.schedule('daily-reminder', '0 9 * * *', 'remind'); cancel(id); list(). Jobs survive restarts. The page hears addEventListener('message', ({ data }) => data.type === 'cron_job_fire' && data.action).
+vectors, needs "ml_access": true: vectors.ingest([{ id, text, metadata }], 'notes'); vectors.search(query, 5, 'notes'). Rows are only ever added: leave out results whose id your own data no longer has. No key is needed.
+cron, needs "cron_access": true: cron.schedule('daily-reminder', '0 9 * * *', 'remind'); cancel(id); list(). Jobs survive restarts. The page hears of them while it is open: addEventListener('message', ({ data }) => { if (data.type === 'cron_job_fire' && data.action === 'remind') showReminder() }).
 browser, needs "browser_access": true: browser.automate([{ type: 'goto', url }, { type: 'getText', selector }], { headless: false })
 image: image.process(base64, [{ type: 'resize', width: 300 }, { type: 'format', format: 'jpeg' }]) gives { image, width, height, format, size }
 
