@@ -163,7 +163,12 @@ export async function runTarvioCapabilitiesMcpServer(options: Options): Promise<
 
 function describeTool(name: keyof typeof TOOLS) {
   const { description, parameters = {}, required = [] }: ToolDefinition = MEDIA_TOOLS[name]
-  return { name, description, inputSchema: { type: 'object', properties: parameters, required } }
+  // What may be a text or a list has no declared type here.
+  const properties = Object.entries<{ anyOf?: unknown }>(parameters).map(([key, { anyOf: _, ...property }]) => [
+    key,
+    property,
+  ])
+  return { name, description, inputSchema: { type: 'object', properties: Object.fromEntries(properties), required } }
 }
 
 function answer<Success extends object>(

@@ -168,11 +168,12 @@ export class Images {
     if (items.length === 0) return { error: 'Image endpoint returned no images.', code: 'other' }
     const attachments: MediaAttachment[] = []
     for (const [index, { b64_json: data, url }] of items.entries()) {
-      const bytes = isText(data)
-        ? Buffer.from(data, 'base64')
-        : isText(url)
-          ? await calls.download(outsideAddress(url))
-          : null
+      const bytes =
+        isText(data) && data
+          ? Buffer.from(data, 'base64')
+          : isText(url)
+            ? await calls.download(outsideAddress(url))
+            : null
       if (!bytes?.length) continue
       const png = { type: 'image', mimeType: 'image/png', extension: 'png' } as const
       attachments.push(await files.writeMediaFile({ ...png, bytes, request: name, index }))

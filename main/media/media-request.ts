@@ -8,7 +8,8 @@ import type { MediaErrorCode, MediaFailure } from './media-result.ts'
 /** Making, sending or bringing a file takes its time. */
 export const LONG_TIMEOUT_MS = 300_000
 export const SHORT_TIMEOUT_MS = 60_000
-const DOWNLOAD_TRIES = 3
+/** Before the second and the third try. */
+const DOWNLOAD_PAUSES_MS = [2_000, 8_000]
 
 /** `isUnknownModel`: the service says that it has no such model. */
 export type CallFailure = MediaFailure & { isUnknownModel?: boolean }
@@ -35,9 +36,11 @@ export type MediaFetch = typeof fetch
 
 export class MediaCalls {
   readonly #fetch: MediaFetch
+  readonly #wait: (milliseconds: number) => Promise<unknown>
 
-  constructor(fetchIt: MediaFetch) {
+  constructor(fetchIt: MediaFetch, wait: (milliseconds: number) => Promise<unknown>) {
     this.#fetch = fetchIt
+    this.#wait = wait
   }
 
   /** The answer as it came, when its status is a good one. */
@@ -53,12 +56,13 @@ export class MediaCalls {
     const { status } = response
     if (response.ok) return { response }
     const body = parseRecord(await response.text().catch(() => ''))
-    if (status === 401 || status === 403) return { error: wording.rejected, code: 'auth', status }
+    const isMissing = status === 404 || (isRecord(body.error) && body.error.code === 'model_not_found')
+    const mark = isMissing && { isUnknownModel: true }
+    if (status === 401 || status === 403) return { error: wording.rejected, code: 'auth', status, ...mark }
     if (status === 429) return { error: wording.limited, code: 'rate_limited', status }
     const reason = (wording.findReason ?? messageIn)(body) || wording.failed(status)
     const code: MediaErrorCode = wording.isPolicy?.(body, reason) ? 'content_policy' : 'other'
-    const isUnknownModel = status === 404 || (isRecord(body.error) && body.error.code === 'model_not_found')
-    return { error: reason, code, status, ...(isUnknownModel && { isUnknownModel }) }
+    return { error: reason, code, status, ...mark }
   }
 
   /** The answer as a record; `{}` for JSON of another shape. */
@@ -79,7 +83,8 @@ export class MediaCalls {
 
   /** A result that lies elsewhere. It is paid for, so it is not given up at once. Undefined when it can't be had. */
   async download(address: string, headers: Record<string, string> = {}): Promise<Buffer | undefined> {
-    for (let attempt = 0; attempt < DOWNLOAD_TRIES; attempt++) {
+    for (const pause of [0, ...DOWNLOAD_PAUSES_MS]) {
+      if (pause) await this.#wait(pause)
       try {
         const response = await this.#fetch(address, { headers, signal: AbortSignal.timeout(LONG_TIMEOUT_MS) })
         const bytes = response.ok ? Buffer.from(await response.arrayBuffer()) : null

@@ -21,7 +21,7 @@ type Dependencies = {
 export type MediaServices = ReturnType<typeof createMediaServices>
 
 export function createMediaServices({ clock = { now: Date.now, wait }, ...dependencies }: Dependencies) {
-  const calls = new MediaCalls(dependencies.fetch)
+  const calls = new MediaCalls(dependencies.fetch, clock.wait)
   const files = new MediaFiles({ ...dependencies, now: clock.now })
   const work = new MediaWork({ ...dependencies, calls, files, clock })
   return {

@@ -95,7 +95,7 @@ test('a picture is drawn, changed and paid for, also when the default model has 
   const drawn = await tools.image_generate({ prompt: ' A fox, in 雪! ' })
   assert.partialDeepStrictEqual(drawn, { generated: 1, model: 'gpt-image-2', prompt: 'A fox, in 雪!' })
   const [file = ''] = drawn['files'] as string[]
-  assert.match(file, /data\/tarvio\/images\/2026-01-31T05-06-07-089Z-a-fox-in-2\.png$/)
+  assert.match(file, /data\/tarvio\/images\/2026-01-31T05-06-17-089Z-a-fox-in-2\.png$/)
   assert.equal(readFileSync(file, 'utf8'), 'picture')
   outside.on(`POST ${OPENAI}/images/edits`, json({ data: [{ b64_json: PNG }] }))
   assert.partialDeepStrictEqual(await tools.image_edit({ image_path: file, prompt: 'Make it winter', n: 7 }), {

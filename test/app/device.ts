@@ -57,6 +57,7 @@ export class Device {
     })
     const ended = once(child, 'close').then(([exitCode]) => ({ exitCode, ...output }))
     return {
+      pid: child.pid!,
       ended,
       terminate(signal?: 'SIGKILL') {
         child.kill(signal)

@@ -5,7 +5,7 @@
  */
 import { settle } from '../../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
-import type { SessionTab, TabMessage } from '../session-tab.ts'
+import type { MessageAttachment, SessionTab, TabMessage, ToolMedia } from '../session-tab.ts'
 import { findTab, type SessionAccess, settledMessages } from './changes.ts'
 
 const SAVE_INTERVAL_MS = 400
@@ -85,7 +85,7 @@ export class ConversationSaver {
 
   #takeOverMessage(tabId: string, message: TabMessage): void {
     this.#known.add(message)
-    const send = () => this.#bridge.chatSaveMessage(tabId, message)
+    const send = () => this.#bridge.chatSaveMessage(tabId, withoutFilms(message))
     this.#unstored.set(`${tabId}/${message.id}`, { operation: 'chatSaveMessage', send, isUnderWay: false })
   }
 
@@ -137,4 +137,19 @@ export class ConversationSaver {
     this.#retryTimer = setTimeout(this.#retry, RETRY_INTERVAL_MS)
     this.#sendNext()
   }
+}
+
+/** They lie as files already, and each would hold up the app for seconds. A reopened conversation offers to open them. */
+function withoutFilms(message: TabMessage): TabMessage {
+  if (!message.attachments?.some(isSavedFilm)) return message
+  const attachments = message.attachments.map((file) => {
+    if (!isSavedFilm(file)) return file
+    const { dataUrl: _shown, ...film } = file
+    return film
+  })
+  return { ...message, attachments }
+}
+
+function isSavedFilm(file: MessageAttachment): file is ToolMedia {
+  return file.type === 'video' && Boolean(file.path)
 }
