@@ -1,9 +1,10 @@
-import { type FormEvent, type Ref, useRef, useState } from 'react'
+import { type FormEvent, type Ref, useEffect, useRef, useState } from 'react'
 import type { BrowserTabInfo } from '../../window-bridge/browser.ts'
 import { ClosableTabs, EmptyState, IconButton, icons, Surface } from '../kit/index.ts'
-import { useSessionStore } from '../stores.ts'
+import { useChatStore, useSessionStore } from '../stores.ts'
 import { LivePage } from './live-page.tsx'
 import { toAddress } from './page-input.ts'
+import { AgentSidePanel } from './side-panel/agent-side-panel.tsx'
 import { TabIcon } from './tab-icon.tsx'
 import { useAgentBrowser } from './use-agent-browser.ts'
 import './browser-panel.css'
@@ -21,6 +22,7 @@ export function BrowserPanel() {
 
 function AgentBrowser({ agentId, agentName }: { agentId: string; agentName: string }) {
   const { state, failure, command } = useAgentBrowser(agentId, agentName)
+  useComposerFor(agentId, agentName)
   const lastClose = useRef(0)
   const address = useRef<HTMLInputElement>(null)
   const { closeBrowserPanel } = useSessionStore.getState()
@@ -57,48 +59,64 @@ function AgentBrowser({ agentId, agentName }: { agentId: string; agentName: stri
           onClick={() => void command((id) => tarvio.embeddedBrowserNewTab(id))}
         />
       </Surface>
-      <Surface look="panel" className="browser-view">
-        <header>
-          <IconButton
-            place="header"
-            icon={icons.retry}
-            label="Reload"
-            disabled={!active}
-            onClick={() => void command(tarvio.embeddedBrowserDoReload)}
-          />
-          <IconButton
-            place="header"
-            icon={icons.back}
-            label="Back"
-            disabled={!active?.canGoBack}
-            onClick={() => void command(tarvio.embeddedBrowserGoBack)}
-          />
-          <IconButton
-            place="header"
-            icon={icons.closed}
-            label="Forward"
-            disabled={!active?.canGoForward}
-            onClick={() => void command(tarvio.embeddedBrowserGoForward)}
-          />
-          <AddressField
-            ref={address}
-            url={active?.url ?? ''}
-            onGo={(url) => void command((id) => tarvio.embeddedBrowserNavigateUrl(id, url))}
-          />
-          <IconButton place="header" icon={icons.close} label="Close the browser panel" onClick={closeBrowserPanel} />
-        </header>
-        {failure ? (
-          <EmptyState failed icon={icons.browserWindow} title="The browser did not open" hint={failure} />
-        ) : (
-          <LivePage
-            agentId={agentId}
-            label={`Page in the browser of ${agentName}: ${active?.title ?? ''}`}
-            onLeave={() => address.current?.focus()}
-          />
-        )}
-      </Surface>
+      <div className="browser-sides">
+        <Surface look="panel" className="browser-view">
+          <header>
+            <IconButton
+              place="header"
+              icon={icons.retry}
+              label="Reload"
+              disabled={!active}
+              onClick={() => void command(tarvio.embeddedBrowserDoReload)}
+            />
+            <IconButton
+              place="header"
+              icon={icons.back}
+              label="Back"
+              disabled={!active?.canGoBack}
+              onClick={() => void command(tarvio.embeddedBrowserGoBack)}
+            />
+            <IconButton
+              place="header"
+              icon={icons.closed}
+              label="Forward"
+              disabled={!active?.canGoForward}
+              onClick={() => void command(tarvio.embeddedBrowserGoForward)}
+            />
+            <AddressField
+              ref={address}
+              url={active?.url ?? ''}
+              onGo={(url) => void command((id) => tarvio.embeddedBrowserNavigateUrl(id, url))}
+            />
+            <IconButton place="header" icon={icons.close} label="Close the browser panel" onClick={closeBrowserPanel} />
+          </header>
+          {failure ? (
+            <EmptyState failed icon={icons.browserWindow} title="The browser did not open" hint={failure} />
+          ) : (
+            <LivePage
+              agentId={agentId}
+              label={`Page in the browser of ${agentName}: ${active?.title ?? ''}`}
+              onLeave={() => address.current?.focus()}
+            />
+          )}
+        </Surface>
+        <Surface look="panel" className="browser-side-surface">
+          <AgentSidePanel agentId={agentId} agentName={agentName} />
+        </Surface>
+      </div>
     </div>
   )
+}
+
+/** What the user writes meanwhile is meant for this agent. */
+function useComposerFor(agentId: string, agentName: string) {
+  useEffect(() => {
+    useChatStore.getState().selectAgent(agentId, agentName)
+    return () => {
+      const { chatTarget, clearChatTarget } = useChatStore.getState()
+      if (chatTarget?.agentId === agentId) clearChatTarget()
+    }
+  }, [agentId, agentName])
 }
 
 function toClosableTab({ id, title, url }: BrowserTabInfo) {
