@@ -50,7 +50,7 @@ async function installPackages() {
 
 /** The first time takes minutes on an ordinary line, and npm says nothing until it is done. */
 function countArrivingPackages() {
-  const text = 'Installing packages (the first time about 230 MB)…'
+  const text = 'Installing packages (the first time about 260 MB)…'
   if (!process.stdout.isTTY) {
     console.log(text)
     return () => {}
