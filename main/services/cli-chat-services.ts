@@ -3,6 +3,7 @@ import type { PushToPages } from '../../window-bridge/messages.ts'
 import type { AccountProfiles } from '../app/accounts/account-profiles.ts'
 import { CliDispatcher } from '../app/cli-dispatcher.ts'
 import type { Frame } from '../app/frame.ts'
+import { buildBrowserFewShotBlock } from '../browser/few-shot/browser-few-shot.ts'
 import { ClaudeCodeManager } from '../cli/chat/claude-code-manager.ts'
 import { ClaudeContext } from '../cli/chat/claude-context.ts'
 import { answerCliChatRequests } from '../cli/chat/cli-chat-requests.ts'
@@ -78,7 +79,7 @@ export function createCliChatServices(dependencies: Dependencies) {
     ...claude,
     context: new ClaudeContext({ ...claude, now: Date.now }),
     getConnectedServices,
-    getBrowserExamples: () => '',
+    getBrowserExamples: () => buildBrowserFewShotBlock('claude'),
     spawnLog: '/tmp/claude-code-spawn.log',
   })
   const codex = chat({ folder: 'codex', name: 'Codex' }, 'codex', '[codex-manager]')

@@ -131,7 +131,7 @@ function StepPlayer({ trace }: { trace: CuaRunRecord }) {
           <div className="trace-facts">
             <VerifiedFact verified={entry?.verified} />
             <Fact tone="caution">{entry?.failureKind && prettySignal(entry.failureKind)}</Fact>
-            {entry?.changedSignals.map((signal) => (
+            {[...new Set(entry?.changedSignals)].map((signal) => (
               <Fact key={signal}>{prettySignal(signal)}</Fact>
             ))}
           </div>
@@ -165,8 +165,9 @@ function RecentTimeline({ entries }: { entries: InteractionTraceEntry[] }) {
       {entries
         .slice(-RECENT_ENTRIES)
         .reverse()
-        .map((entry) => (
-          <div key={entry.stepNumber} className="trace-entry">
+        .map((entry, place) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the entries of a record never change.
+          <div key={place} className="trace-entry">
             <div className="trace-facts">
               <span>Step {entry.stepNumber}</span>
               <VerifiedFact verified={entry.verified} />

@@ -15,12 +15,11 @@ type Filter = 'all' | 'successful' | 'failed'
 
 /** What models did with the desktop and with browsers. */
 export function Traces() {
-  const { traces, isLoading, isRefreshing, refresh } = useTraces()
+  const { traces, selectedId, select, isLoading, isRefreshing, refresh } = useTraces()
   const [query, setQuery] = useState('')
   const [filter, setFilter] = useState<Filter>('all')
-  const [chosenId, setChosenId] = useState<string | null>(null)
   const shown = useMemo(() => traces.filter((trace) => isFound(trace, filter, query)), [traces, filter, query])
-  const selectedId = (shown.find(({ id }) => id === chosenId) ?? shown[0])?.id ?? null
+  if (selectedId !== null && !shown.some(({ id }) => id === selectedId)) select(shown[0]?.id ?? null)
   const record = useRecord(selectedId)
 
   const completed = traces.filter(({ success }) => success).length
@@ -61,7 +60,7 @@ export function Traces() {
           ) : shown.length === 0 ? (
             <EmptyState icon={icons.history} title="No tasks found" />
           ) : (
-            <CuaTraceList traces={shown} selectedId={selectedId} onSelect={setChosenId} onOpenFile={openFile} />
+            <CuaTraceList traces={shown} selectedId={selectedId} onSelect={select} onOpenFile={openFile} />
           )}
         </ScrollArea>
         <ScrollArea>
@@ -86,13 +85,19 @@ function isFound(trace: CuaRunSummary, filter: Filter, query: string): boolean {
 /** Kept fresh for as long as the page is shown. A failed call leaves the list as it was. */
 function useTraces() {
   const [traces, setTraces] = useState<CuaRunSummary[]>([])
+  const [selectedId, select] = useState<string | null>(null)
   const [isLoading, setLoading] = useState(true)
   const [isRefreshing, setRefreshing] = useState(false)
   const [refresh] = useState(() =>
     reloadInTurn(async () => {
       setRefreshing(true)
       const read = await settle(tarvio.listCuaTraces(TRACES_SHOWN))
-      if (read.ok) setTraces(read.value)
+      if (read.ok) {
+        const [newest] = read.value
+        setTraces(read.value)
+        // What has come meanwhile does not take the place of what the user looks at.
+        select((current) => (read.value.some(({ id }) => id === current) ? current : (newest?.id ?? null)))
+      }
       setLoading(false)
       setRefreshing(false)
     }),
@@ -102,7 +107,7 @@ function useTraces() {
     const timer = setInterval(() => void refresh(), RELOAD_MS)
     return () => clearInterval(timer)
   }, [refresh])
-  return { traces, isLoading, isRefreshing, refresh: () => void refresh() }
+  return { traces, selectedId, select, isLoading, isRefreshing, refresh: () => void refresh() }
 }
 
 /** Until another record has come, the earlier one stays. */

@@ -1,16 +1,15 @@
 import assert from 'node:assert/strict'
-import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { findInstalledBrowser } from '../../desktop/chromium/installed-browser.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import { type Answer, type ChatStep, chat, startOutside } from '../fakes/outside.ts'
 import { expectAccessible } from './accessibility.ts'
 import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
 import { Device } from './device.ts'
+import { startUsersBrowser } from './users-browser.ts'
 
 /** Of the page. */
 declare const tarvio: TarvioBridge
@@ -39,18 +38,6 @@ function playShopper(shop: string): Answer {
   }
 }
 
-/** The user's own browser, with the extension that the app has put there. */
-function startBrowser({ home }: Device, address: string): ChildProcess {
-  const flags = ['--headless=new', '--no-sandbox', '--no-first-run', '--disable-gpu']
-  const extension = join(home, '.config/Tarvio/chrome-extension/tarvio-browser')
-  const profile = join(home, '.config/chromium')
-  return spawn(
-    findInstalledBrowser()!,
-    [...flags, `--load-extension=${extension}`, `--user-data-dir=${profile}`, address],
-    { env: { ...process.env, HOME: home }, stdio: 'ignore' },
-  )
-}
-
 test("the tabs of the user's own browser are there for a prompt, and the chat works in tabs of its own beside them", async (t) => {
   const outside = await startOutside()
   t.after(() => outside.stop())
@@ -67,7 +54,8 @@ test("the tabs of the user's own browser are there for a prompt, and the chat wo
   const page = await findWindow(t, '/')
   await device.waitForLog('chrome extension bundle ready')
   const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
-  const browser = startBrowser(device, address)
+  const extension = join(device.home, '.config/Tarvio/chrome-extension/tarvio-browser')
+  const browser = startUsersBrowser(device.home, extension, address)
   const ended = once(browser, 'exit')
   t.after(async () => {
     browser.kill()

@@ -100,19 +100,26 @@ export async function runBrowserTask(
     try {
       const { message: result, snapshot } = await executeBrowserTool(bridge, workspace, name, args)
       if (isRecord(snapshot)) observation = snapshot
-      run.addStep(stepNumber, action, observation)
+      const isPublic = isRecord(snapshot) && snapshot.isSecret === false
+      run.addStep(stepNumber, isPublic ? action : withoutTypedText(action), observation)
       shortenLastObservation(messages)
       answer(result)
       messages.push({ role: 'user', content: buildBrowserTaskMessage(instruction, observation) })
     } catch (error) {
       const reason = errorMessage(error)
-      run.addStep(stepNumber, action, observation, reason)
+      run.addStep(stepNumber, withoutTypedText(action), observation, reason)
       answer(`ERROR: ${reason}`)
       const advice = `The last tool call failed: ${reason}. Continue by choosing the next best browser action.`
       messages.push({ role: 'user', content: advice })
     }
   }
   return run.end(false, 'Browser task hit the maximum step limit.')
+}
+
+/** Unless the page says otherwise, it may have been a password. */
+function withoutTypedText(action: TraceAction): TraceAction {
+  const isTyped = action.type === 'browser_type' && isText(action.text)
+  return isTyped ? { ...action, text: '*'.repeat(`${action.text}`.length) } : action
 }
 
 /** Only the newest page stays whole in the conversation. */

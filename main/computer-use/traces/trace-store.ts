@@ -2,7 +2,6 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { appFamilyOf } from '../../../window-bridge/app-family.ts'
 import type {
   CuaRunRecord,
   CuaRunResult,
@@ -10,10 +9,9 @@ import type {
   CuaTraceAnalytics,
   RunLabels,
 } from '../../../window-bridge/automation-traces.ts'
-import { isNumber, isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { isFileName } from '../../files/is-file-name.ts'
-import { readJsonFile } from '../../files/read-json-file.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
+import { ownerKindOf, readRecord } from './stored-records.ts'
 import { computeTraceAnalytics } from './trace-analytics.ts'
 import { describeRun, inferRunAppFamily, inferRunner, type RunFacts } from './trace-summary.ts'
 
@@ -26,7 +24,7 @@ type KnownFile = { stamp: string; facts: RunFacts | undefined }
 export class CuaTraceStore {
   readonly #dependencies: Dependencies
   /** By path. */
-  #known = new Map<string, KnownFile>()
+  readonly #known = new Map<string, KnownFile>()
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -70,9 +68,16 @@ export class CuaTraceStore {
     return isFileName(id) ? readRecord(join(this.#dependencies.locateFolder(), id + ENDING)) : null
   }
 
-  /** Newest first. */
+  /** Newest first. Names tell when a run was, so of thousands only the newest are opened. */
   list(limit = 50): CuaRunSummary[] {
-    return newestOf(this.#allFacts(), limit)
+    const files = readableNames(this.#dependencies.locateFolder()).map((name) => ({ name, time: timeInName(name) }))
+    const facts = this.#factsIn(files.filter(({ time }) => time === 0).map(({ name }) => name))
+    const enough = facts.length + limit
+    for (const { name } of files.filter(({ time }) => time > 0).sort((one, other) => other.time - one.time)) {
+      if (facts.length >= enough) break
+      facts.push(...this.#factsIn([name]))
+    }
+    return newestOf(facts, limit)
   }
 
   listByAgent(agentId: string, limit = 25): CuaRunSummary[] {
@@ -99,18 +104,22 @@ export class CuaTraceStore {
   }
 
   #allFacts(): RunFacts[] {
-    const folder = this.#dependencies.locateFolder()
-    const known = new Map<string, KnownFile>()
-    for (const name of readableNames(folder)) {
-      const path = join(folder, name)
+    return this.#factsIn(readableNames(this.#dependencies.locateFolder()))
+  }
+
+  #factsIn(names: string[]): RunFacts[] {
+    return names.flatMap((name) => {
+      const path = join(this.#dependencies.locateFolder(), name)
       const file = statSync(path, { throwIfNoEntry: false })
-      if (!file) continue
+      if (!file) return []
       const stamp = `${file.size} ${file.mtimeMs}`
-      const earlier = this.#known.get(path)
-      known.set(path, earlier?.stamp === stamp ? earlier : { stamp, facts: this.#describe(path) })
-    }
-    this.#known = known
-    return Array.from(known.values()).flatMap(({ facts }) => facts ?? [])
+      let known = this.#known.get(path)
+      if (known?.stamp !== stamp) {
+        known = { stamp, facts: this.#describe(path) }
+        this.#known.set(path, known)
+      }
+      return known.facts ?? []
+    })
   }
 
   #describe(path: string): RunFacts | undefined {
@@ -124,44 +133,12 @@ function readableNames(folder: string): string[] {
   return existsSync(folder) ? readdirSync(folder).filter((name) => name.endsWith(ENDING)) : []
 }
 
+/** In milliseconds; 0 for a file that somebody has named otherwise. */
+function timeInName(name: string): number {
+  return Number(/^cua-(\d+)-/.exec(name)?.[1] ?? 0)
+}
+
 function newestOf(facts: RunFacts[], limit: number): CuaRunSummary[] {
   const summaries = facts.map(({ summary }) => summary)
   return summaries.sort((one, other) => other.createdAt - one.createdAt).slice(0, limit)
-}
-
-function ownerKindOf({ ownerKind, agentId, agentName, tabId }: Partial<RunLabels>): string | undefined {
-  if (ownerKind === 'agent' || agentId || agentName) return 'agent'
-  return ownerKind === 'tab' || tabId ? 'tab' : undefined
-}
-
-/** Older records lack some fields, and a file may have been edited. */
-function readRecord(path: string): CuaRunRecord | null {
-  const file = readJsonFile(path)
-  if (!file.ok || !isRecord(file.value) || !isText(file.value.id) || !isNumber(file.value.createdAt)) return null
-  const stored = file.value as CuaRunRecord & Record<string, unknown>
-  const entries = listOfRecords(stored.interactionTrace) as CuaRunRecord['interactionTrace']
-  const interactionTrace = entries.map(({ visibleWindows, ...entry }) => ({
-    ...entry,
-    appFamily: entry.appFamily ?? appFamilyOf(entry.windowOwner ?? entry.frontmostApp),
-    ...(Array.isArray(visibleWindows) && { visibleWindows }),
-    actions: listOfRecords(entry.actions) as CuaRunRecord['interactionTrace'][number]['actions'],
-    changedSignals: Array.isArray(entry.changedSignals) ? entry.changedSignals.filter(isText) : [],
-  }))
-  const steps = listOfRecords(stored.steps).map((step) => ({ ...step, actions: listOfRecords(step.actions) }))
-  return {
-    ...stored,
-    source: stored.source ?? 'control_screen',
-    runner: stored.runner ?? inferRunner(stored),
-    appFamily: stored.appFamily ?? inferRunAppFamily({ interactionTrace }),
-    ownerKind: ownerKindOf(stored),
-    agentId: isText(stored.agentId) ? stored.agentId : undefined,
-    agentName: isText(stored.agentName) ? stored.agentName : undefined,
-    path: stored.path ?? path,
-    steps: steps as CuaRunRecord['steps'],
-    interactionTrace,
-  }
-}
-
-function listOfRecords(value: unknown): Record<string, unknown>[] {
-  return Array.isArray(value) ? value.filter(isRecord) : []
 }

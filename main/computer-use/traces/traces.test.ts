@@ -61,7 +61,8 @@ test('the lists hold what can be read, the newest first, and each agent its own'
   writeFileSync(join(folder, 'torn.json'), '{"id":')
   writeFileSync(
     join(folder, 'odd.json'),
-    '{"id":"odd","createdAt":1,"steps":{},"interactionTrace":[7],"source":"control_browser"}',
+    `{"id":"odd","createdAt":1,"steps":{},"source":"control_browser","summary":{},"metrics":{"verificationRate":"all"},
+      "interactionTrace":[7,{"windowOwner":[],"attentionWindow":{"title":{}},"actions":[{}]}]}`,
   )
   assert.deepEqual(
     traceStore.list(2).map(({ runner, ownerKind }) => [runner, ownerKind]),

@@ -1,4 +1,4 @@
-import type { TraceAction } from '../../../window-bridge/automation-traces.ts'
+import type { RunLabels, TraceAction } from '../../../window-bridge/automation-traces.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isNumber, isText } from '../../../window-bridge/shapes.ts'
 import { type BrowserTaskResult, runBrowserTask } from '../../browser/extension/browser-task.ts'
@@ -13,6 +13,8 @@ const MAX_STEPS = 50
 const CONNECT_TIMEOUT_MS = 15_000
 const USUAL_MODEL = 'claude-sonnet-4-6'
 const TEXT_SHOWN = 40
+/** Errors of providers quote keys. */
+const KEY_LIKE = /[\w-]{39,}/g
 
 type Dependencies = {
   chromeExtensionBridge: ChromeExtensionBridge
@@ -27,6 +29,15 @@ type Dependencies = {
 /** Works in the user's own browser, in tabs of its own. */
 export function createBrowserTool(dependencies: Dependencies) {
   const { chromeExtensionBridge, chatModels, automationTraces, getExtensionFolder, log } = dependencies
+  /** What was done stands, also when it can't be noted: the model would do it again. */
+  const save = (result: BrowserTaskResult, labels: RunLabels) => {
+    try {
+      return automationTraces.save(result, labels)
+    } catch (error) {
+      log(`control_browser: the trace was not saved: ${errorMessage(error)}`)
+      return { id: null, path: null }
+    }
+  }
   return {
     async control_browser({ instruction: given, max_steps }, { session, signal, emitEvent }) {
       const instruction = textOf(given).trim()
@@ -64,14 +75,14 @@ export function createBrowserTool(dependencies: Dependencies) {
               data: { stepNumber, actions, success, verified, error },
             }),
         })
-        const trace = automationTraces.save(result, {
+        const trace = save(result, {
           ...{ source: 'control_browser', runner: 'chrome_extension', instruction, model: 'chrome-extension' },
           ...{ plannerModel: model, maxSteps, tabId, requestId, assistantMode },
         })
         return describeResult(result, trace)
       } catch (error) {
         const message = errorMessage(error)
-        log(`control_browser error: ${message}`)
+        log(`control_browser error: ${message.replace(KEY_LIKE, '[REDACTED]')}`)
         if (!/not connected|extension not/i.test(message)) return { error: `Browser task failed: ${message}` }
         return {
           error: `Chrome extension not connected. Open chrome://extensions, enable Developer Mode, and load the Tarvio extension from: ${getExtensionFolder()}`,
@@ -83,7 +94,7 @@ export function createBrowserTool(dependencies: Dependencies) {
 
 function describeResult(
   { success, steps, summary, metrics }: BrowserTaskResult,
-  { id, path }: { id: string; path: string },
+  { id, path }: { id: string | null; path: string | null },
 ) {
   const lines = steps.map(({ stepNumber, actions, error }) => {
     const done = actions.map(describeAction).join(', ')

@@ -1,24 +1,24 @@
 /** What the app can ask for. Workspaces are groups of tabs; nothing in them reaches the user's other tabs. */
-import { clickElement, describePage, isElementThere, scrollPage, selectOption, typeText } from './in-page.js'
+import { act, ask, goOn, loaded, wait } from './pages.js'
 import { addSiteRule, listSiteRules, removeSiteRule, requireAllowed, requireSite, siteIsAllowed } from './site-rules.js'
 import { closeWorkspace, findTab, inTurn, openTabIn, rememberTab, tabsOf } from './workspaces.js'
 
-const LOAD_MS = 10_000
 /** Pages answer a click or a key a little later. */
 const SETTLE_MS = 300
+/** The browser takes two pictures a second at most. */
+const PICTURE_MS = 500
 const SHORT_TEXT = 4_000
 const LONG_TEXT = 20_000
 const MAX_ELEMENTS = 60
-const MAX_WAIT_MS = 10_000
+const MAX_WAIT_MS = 8_000
 const MAX_ICON_LENGTH = 10_000
-
-const wait = (ms) => new Promise((done) => setTimeout(done, ms))
+const MAX_ADDRESS = 2_000
 
 export const COMMANDS = {
   ...workspaceCommands({
     ensure_workspace: async (workspace, { url }) =>
-      url || (await tabsOf(workspace)).length === 0 ? openTab(workspace, url || 'about:blank', false) : undefined,
-    tabs_context() {},
+      url || (await tabsOf(workspace)).length === 0 ? openTab(workspace, url || 'about:blank', false) : {},
+    tabs_context: () => ({}),
     open_tab: (workspace, { url, active }) => openTab(workspace, url, active),
     async navigate(workspace, { url, tabId }) {
       const address = await requireAllowed(url)
@@ -27,33 +27,36 @@ export const COMMANDS = {
       await chrome.tabs.update(tab.id, { url: address })
       await wait(SETTLE_MS) // it takes a moment to begin
       await loaded(tab.id)
-      return tab.id
+      return { tabId: tab.id }
     },
     async focus_tab(workspace, { tabId }) {
       const tab = await requireTab(workspace, tabId)
       await chrome.tabs.update(tab.id, { active: true })
       await chrome.windows.update(tab.windowId, { focused: true })
-      return tab.id
+      return { tabId: tab.id }
     },
     async close_tab(workspace, { tabId }) {
       await chrome.tabs.remove((await requireTab(workspace, tabId)).id)
     },
-    dom_snapshot: (_workspace, { tabId }) => tabId,
-    list_elements: (_workspace, { tabId }) => tabId,
-    read_page: (_workspace, { tabId }) => tabId,
-    click: inPage(clickElement, ({ selector, text }) => [selector, text]),
-    type: inPage(typeText, ({ selector, text, clear, submit }) => [selector, text, clear, submit]),
-    select: inPage(selectOption, ({ selector, text, value, optionText }) => [selector, text, value, optionText]),
-    scroll: inPage(scrollPage, ({ direction, amount, selector, text }) => [direction, amount, selector, text]),
+    dom_snapshot: lookAt,
+    list_elements: lookAt,
+    read_page: lookAt,
+    click: inPage('clickElement', ({ selector, text }) => [selector, text]),
+    type: inPage('typeText', ({ selector, text, clear, submit }) => [selector, text, clear, submit]),
+    select: inPage('selectOption', ({ selector, text, value, optionText }) => [selector, text, value, optionText]),
+    scroll: inPage('scrollPage', ({ direction, amount, selector, text }) => [direction, amount, selector, text]),
     async wait_for(workspace, { selector, text, timeout, tabId }) {
       const tab = await requireTab(workspace, tabId)
+      await requireSite(tab.url)
       const deadline = Date.now() + Math.min(timeout, MAX_WAIT_MS)
-      // A page that is just being left answers nothing.
-      while (!(await run(tab.id, isElementThere, [selector, text]).catch(() => false))) {
+      for (;;) {
+        // A page that is just being left answers nothing.
+        const { isThere, fault } = await ask(tab.id, 'isElementThere', [selector, text]).catch(() => ({}))
+        if (isThere) return { tabId: tab.id }
+        if (fault) throw new Error(fault)
         if (Date.now() > deadline) throw new Error(`Nothing of that kind came within ${timeout} ms`)
         await wait(200)
       }
-      return tab.id
     },
   }),
   close_workspace: ({ workspace }) => inTurn(workspace, () => closeWorkspace(workspace)),
@@ -71,22 +74,11 @@ export const COMMANDS = {
   },
   async read_tab({ tabId }) {
     const tab = await findAnyTab(tabId)
-    const { url, title, text, truncated } = await run(tab.id, describePage, [LONG_TEXT, 0])
-    return { tabId: tab.id, url, title, text, truncated }
+    const { text, truncated } = await act(tab.id, 'describePage', [LONG_TEXT, 0])
+    return { tabId: tab.id, url: tab.url, title: tab.title, text, truncated }
   },
-  async screenshot_tab({ tabId }) {
-    const tab = await findAnyTab(tabId)
-    const [front] = await chrome.tabs.query({ windowId: tab.windowId, active: true })
-    // The browser takes pictures of the front tab alone.
-    if (front?.id !== tab.id) await chrome.tabs.update(tab.id, { active: true })
-    try {
-      await wait(SETTLE_MS)
-      const picture = await chrome.tabs.captureVisibleTab(tab.windowId, { format: 'jpeg', quality: 70 })
-      return { imageBase64: picture.slice(picture.indexOf(',') + 1), mimeType: 'image/jpeg' }
-    } finally {
-      if (front && front.id !== tab.id) await chrome.tabs.update(front.id, { active: true }).catch(() => {})
-    }
-  },
+  // One after the other, or the wrong tab would be in front in the end.
+  screenshot_tab: ({ tabId }) => inTurn({ key: 'pictures' }, () => takePicture(tabId)),
 
   list_site_rules: listSiteRules,
   add_site_rule: ({ pattern, effect }) => addSiteRule(pattern, effect),
@@ -101,29 +93,35 @@ function workspaceCommands(commands) {
       method,
       ({ workspace, ...params }) =>
         inTurn(workspace, async () => {
-          const tabId = await carryOut(workspace, params)
-          return describeWorkspace(workspace, tabId, method === 'read_page' ? LONG_TEXT : SHORT_TEXT)
+          const { tabId, ...facts } = (await carryOut(workspace, params)) ?? {}
+          const maxText = method === 'read_page' ? LONG_TEXT : SHORT_TEXT
+          return { ...(await describeWorkspace(workspace, tabId, maxText)), ...facts }
         }),
     ]),
   )
 }
 
-/** A command that a function carries out in the page. */
+/** A command that is carried out in the page. */
 function inPage(action, listArguments) {
   return async (workspace, params) => {
     const tab = await requireTab(workspace, params.tabId)
     await requireSite(tab.url)
-    await run(tab.id, action, listArguments(params))
+    const facts = await act(tab.id, action, listArguments(params))
+    await goOn(tab.id)
     await wait(SETTLE_MS)
     await loaded(tab.id)
-    return tab.id
+    return { ...facts, tabId: tab.id }
   }
 }
 
 async function openTab(workspace, url, active) {
   const tab = await openTabIn(workspace, await requireAllowed(url), active === true)
   await loaded(tab.id)
-  return tab.id
+  return { tabId: tab.id }
+}
+
+async function lookAt(workspace, { tabId }) {
+  return { tabId: (await findTab(workspace, tabId))?.id }
 }
 
 async function requireTab(workspace, tabId) {
@@ -139,39 +137,50 @@ async function findAnyTab(tabId) {
   return tab
 }
 
+/** It may have gone meanwhile. */
+const showTab = (tabId) => chrome.tabs.update(tabId, { active: true }).catch(() => {})
+
+async function takePicture(tabId) {
+  const tab = await findAnyTab(tabId)
+  const findFront = async () => (await chrome.tabs.query({ windowId: tab.windowId, active: true }))[0]
+  const front = await findFront()
+  // The browser takes pictures of the front tab alone.
+  if (front?.id !== tab.id) await showTab(tab.id)
+  try {
+    await wait(PICTURE_MS)
+    const picture = await chrome.tabs.captureVisibleTab(tab.windowId, { format: 'jpeg', quality: 70 })
+    if ((await findFront())?.id !== tab.id) throw new Error('No screenshot: another tab was opened meanwhile')
+    return { imageBase64: picture.slice(picture.indexOf(',') + 1), mimeType: 'image/jpeg' }
+  } finally {
+    if (front && front.id !== tab.id && (await findFront())?.id === tab.id) await showTab(front.id)
+  }
+}
+
 async function describeWorkspace(workspace, tabId, maxText) {
-  const tab = await findTab(workspace, tabId)
+  const known = await tabsOf(workspace)
+  // What was done may have closed the tab.
+  const tab = known.find(({ id }) => id === tabId) ?? (await findTab(workspace))
   if (tab) await rememberTab(workspace, tab.id)
-  const tabs = (await tabsOf(workspace)).map(({ id, title, url, pendingUrl }) => ({
+  const tabs = known.map(({ id, title, url, pendingUrl }) => ({
     id,
     browserTabId: id,
     title,
-    url: url || pendingUrl,
+    url: (url || pendingUrl)?.slice(0, MAX_ADDRESS),
     active: id === tab?.id,
   }))
   const reply = { workspaceKey: workspace.key, tabs }
   if (!tab) return reply
-  const page = (await siteIsAllowed(tab.url))
-    ? await run(tab.id, describePage, [maxText, MAX_ELEMENTS]).catch(() => null) // the browser's own pages
-    : null
-  return { ...reply, browserTabId: tab.id, url: tab.url, title: tab.title, text: '', elements: [], ...page }
+  const { title, url } = tabs.find(({ active }) => active)
+  return { ...reply, browserTabId: tab.id, url, title, text: '', elements: [], ...(await describeTab(tab, maxText)) }
 }
 
-async function run(tabId, func, args) {
-  const [frame] = await chrome.scripting.executeScript({
-    target: { tabId },
-    func,
-    args: args.map((value) => value ?? null),
-  })
-  if (frame?.result?.fault) throw new Error(frame.result.fault)
-  return frame?.result
-}
-
-async function loaded(tabId) {
-  const deadline = Date.now() + LOAD_MS
-  while (Date.now() < deadline) {
-    const tab = await chrome.tabs.get(tabId).catch(() => null)
-    if (tab?.status !== 'loading') return
-    await wait(100)
+/** What keeps a page from being read stands in place of its text. */
+async function describeTab({ id, url, pendingUrl }, maxText) {
+  if (pendingUrl && pendingUrl !== url) return { text: `[Still waiting for ${pendingUrl.slice(0, MAX_ADDRESS)}]` }
+  try {
+    await requireSite(url)
+    return await act(id, 'describePage', [maxText, MAX_ELEMENTS])
+  } catch (error) {
+    return { text: `[${error.message}]` }
   }
 }

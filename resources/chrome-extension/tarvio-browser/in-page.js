@@ -1,215 +1,320 @@
-/**
- * These run in the pages. The browser carries over each function alone, so none may use anything that stands outside it. What
- * goes wrong is answered as `fault`: an error that is thrown there would be lost.
- */
-
-export function describePage(maxText, maxElements) {
+/** What the extension does in a page. It is put there anew for each command, so its names must not outlive it. */
+{
+  const JOINT = ' >>> '
+  const MAX_SELECTOR = 1_000
+  const CLICKABLE =
+    'a,button,input[type=button],input[type=submit],input[type=image],input[type=checkbox],input[type=radio],label,' +
+    'summary,[role=button],[role=link],[role=tab],[role=menuitem],[role=option],[onclick]'
+  const FIELDS =
+    'input:not([type=hidden],[type=button],[type=submit],[type=reset],[type=image],[type=checkbox],[type=radio],' +
+    '[type=file]),textarea,[contenteditable=""],[contenteditable=true],[contenteditable=plaintext-only]'
   const INTERACTIVE =
     'a[href],button,input:not([type=hidden]),select,textarea,[contenteditable=""],[contenteditable=true],' +
     '[role=button],[role=link],[role=tab],[role=menuitem],[role=checkbox],[role=option],summary'
+  /** Fields that take only whole values, and such a value. */
+  const WHOLE_VALUES = {
+    date: '2027-01-31',
+    'datetime-local': '2027-01-31T13:30',
+    month: '2027-01',
+    week: '2027-W04',
+    time: '13:30',
+    number: '12.5',
+    range: '50',
+    color: '#1a2b3c',
+  }
+
+  // ---- finding
+
+  /** Of a component or a frame of the same site. */
+  const innerRoot = (element) => element.shadowRoot ?? (/^i?frame$/.test(element.localName) && element.contentDocument)
+  const rootsIn = (root) => [
+    root,
+    ...Array.from(root.querySelectorAll('*'), innerRoot).filter(Boolean).flatMap(rootsIn),
+  ]
+  const findEverywhere = (selector) => rootsIn(document).flatMap((root) => [...root.querySelectorAll(selector)])
+
+  const findAll = (selector) => {
+    const [outer, ...inner] = selector.split(JOINT)
+    if (inner.length === 0) {
+      const found = [...document.querySelectorAll(outer)]
+      return found.length > 0 ? found : findEverywhere(outer)
+    }
+    const roots = inner.reduce(
+      (holders, part) => holders.flatMap((holder) => [...(innerRoot(holder) || holder).querySelectorAll(part)]),
+      [...document.querySelectorAll(outer)],
+    )
+    return roots
+  }
+
+  const selectorOf = (element) => {
+    const root = element.getRootNode()
+    const holder = root.host ?? root.defaultView?.frameElement
+    const steps = []
+    for (let at = element; at && at !== root; at = at.parentNode) {
+      const id = at.id && `#${CSS.escape(at.id)}`
+      if (id && id.length < MAX_SELECTOR && root.querySelectorAll(id).length === 1) {
+        steps.unshift(id)
+        break
+      }
+      const isTop = at.parentNode === root
+      const place = `${CSS.escape(at.localName)}:nth-child(${[...at.parentNode.children].indexOf(at) + 1})`
+      steps.unshift(isTop && root.host ? `:host > ${place}` : isTop ? at.localName : place)
+      if (steps.length > MAX_SELECTOR) break
+    }
+    return (holder ? selectorOf(holder) + JOINT : '') + steps.join(' > ')
+  }
+
+  const isVisible = (element) => element.checkVisibility({ visibilityProperty: true })
   const isShown = (element) => {
     const { width, height } = element.getBoundingClientRect()
-    return width > 0 && height > 0 && element.checkVisibility({ visibilityProperty: true })
+    return width > 0 && height > 0 && isVisible(element)
   }
+  const tidy = (text) => text.trim().replace(/\s+/g, ' ')
+
   const labelOf = (element) => {
     // What the user has typed stays in the page.
     const isButton = ['button', 'submit', 'reset'].includes(element.type)
     const words = [
       element.getAttribute('aria-label'),
-      element.tagName === 'SELECT' ? element.selectedOptions[0]?.text : element.innerText,
+      element.localName === 'select' ? element.selectedOptions[0]?.text : element.innerText,
       isButton && element.value,
       element.labels?.[0]?.innerText,
       element.placeholder,
       element.title,
       element.querySelector('img[alt]')?.alt,
+      element.alt,
       element.name,
     ]
-    return (words.find((word) => typeof word === 'string' && word.trim()) ?? '')
-      .trim()
-      .replace(/\s+/g, ' ')
-      .slice(0, 200)
+    return tidy(words.find((word) => typeof word === 'string' && word.trim()) ?? '').slice(0, 200)
   }
-  const selectorOf = (element) => {
-    const id = element.id && `#${CSS.escape(element.id)}`
-    if (id && document.querySelectorAll(id).length === 1) return id
-    const parent = element.parentElement
-    const tag = CSS.escape(element.localName)
-    if (!parent) return tag
-    return `${selectorOf(parent)} > ${tag}:nth-child(${[...parent.children].indexOf(element) + 1})`
-  }
-  const isInView = (element) => {
-    const { top, bottom } = element.getBoundingClientRect()
-    return bottom > 0 && top < innerHeight
-  }
-  const text = document.body?.innerText ?? ''
-  const shown = maxElements ? [...document.querySelectorAll(INTERACTIVE)].filter(isShown) : []
-  const nearFirst = [...shown.filter(isInView), ...shown.filter((element) => !isInView(element))]
-  return {
-    url: location.href,
-    title: document.title,
-    text: text.slice(0, maxText),
-    truncated: text.length > maxText,
-    elements: nearFirst.slice(0, maxElements).map((element) => ({
-      tag: element.localName,
-      role: element.getAttribute('role') ?? '',
-      text: labelOf(element),
-      selector: selectorOf(element),
-    })),
-  }
-}
 
-export function isElementThere(selector, text) {
-  const isShown = (element) => element.checkVisibility({ visibilityProperty: true })
-  if (selector) return [...document.querySelectorAll(selector)].some(isShown)
-  return (document.body?.innerText ?? '').toLowerCase().includes(`${text ?? ''}`.toLowerCase())
-}
-
-export function clickElement(selector, text) {
-  const isShown = (element) => element.checkVisibility({ visibilityProperty: true })
-  const wanted = `${text ?? ''}`.trim().toLowerCase()
-  const find = () => {
-    if (selector) return document.querySelector(selector)
-    const CLICKABLE =
-      'a,button,input[type=button],input[type=submit],input[type=checkbox],input[type=radio],label,summary,' +
-      '[role=button],[role=link],[role=tab],[role=menuitem],[role=option],[onclick]'
-    const label = (element) =>
-      (element.getAttribute('aria-label') || element.innerText || element.value || element.title || '')
-        .trim()
-        .toLowerCase()
-    const shown = wanted ? [...document.querySelectorAll(CLICKABLE)].filter(isShown) : []
-    const partly = shown.filter((element) => label(element).includes(wanted))
+  /** The one that is meant by its words. Among several that read alike, nobody can tell. */
+  const findByWords = (words) => {
+    const wanted = tidy(words).toLowerCase()
+    const named = wanted ? findEverywhere(CLICKABLE).filter(isShown) : []
+    const read = new Map(named.map((element) => [element, labelOf(element).toLowerCase()]))
+    const partly = named.filter((element) => read.get(element).includes(wanted))
     // The shortest text that holds the words is nearest to what was meant.
-    return (
-      shown.find((element) => label(element) === wanted) ??
-      partly.sort((one, other) => label(one).length - label(other).length)[0]
+    const nearest = partly.reduce(
+      (text, element) => (read.get(element).length < text.length ? read.get(element) : text),
+      {
+        length: Number.POSITIVE_INFINITY,
+      },
     )
+    const alike = partly.filter((element) => read.get(element) === nearest)
+    const different = alike.filter(
+      (element, at) =>
+        !alike.some((other) => other !== element && (element.contains(other) || element.control === other)) &&
+        !alike.slice(0, at).some((other) => element.href && other.href === element.href),
+    )
+    if (different.length < 2) return different[0]
+    const choices = different.slice(0, 10).map((element) => {
+      const around = tidy(element.parentElement?.innerText ?? '').slice(0, 80)
+      return `${selectorOf(element)} in "${around}"`
+    })
+    throw new Error(`${different.length} elements read "${words}". Name one by its selector: ${choices.join('; ')}`)
   }
-  try {
-    const element = find()
-    if (!element) return { fault: `Element not found: ${selector ?? text ?? 'neither selector nor text was given'}` }
-    if (element.disabled) return { fault: 'The element is disabled' }
-    element.scrollIntoView({ block: 'center', inline: 'center' })
-    const { left, top, width, height } = element.getBoundingClientRect()
-    const at = { bubbles: true, cancelable: true, composed: true, clientX: left + width / 2, clientY: top + height / 2 }
-    element.dispatchEvent(new PointerEvent('pointerdown', at))
-    element.dispatchEvent(new MouseEvent('mousedown', at))
-    element.focus?.()
-    element.dispatchEvent(new PointerEvent('pointerup', at))
-    element.dispatchEvent(new MouseEvent('mouseup', at))
-    const link = element.closest('a[target]')
-    link?.removeAttribute('target') // a new tab would open outside the workspace, or not at all
+
+  const need = (selector) => {
+    const found = findAll(selector)
+    const element = found.find(isVisible) ?? found[0]
+    if (!element) throw new Error(`Element not found: ${selector}`)
+    return element
+  }
+
+  // ---- acting
+
+  /** Once the answer has gone out: the page may show a dialog, which would hold it back. */
+  const afterwards = (act) => {
+    globalThis.goOnForTarvio = () => {
+      globalThis.goOnForTarvio = undefined
+      act()
+    }
+  }
+
+  /** What would open a new tab stays in this one. */
+  const stayInTab = (opener) => {
+    const target = opener?.getAttribute('target') || document.querySelector('base[target]')?.target
+    const isFrame = target && document.querySelector(`iframe[name="${CSS.escape(target)}"]`)
+    if (opener && target && !isFrame && !/^_(self|parent|top)$/i.test(target)) opener.target = '_self'
+  }
+
+  const press = (element) => {
+    stayInTab(element.closest('a,area'))
+    stayInTab(element.form)
     element.click()
-    return {}
-  } catch (error) {
-    return { fault: error.message }
   }
-}
 
-export function typeText(selector, text, clear, submit) {
-  const FIELDS =
-    'input:not([type=hidden],[type=button],[type=submit],[type=checkbox],[type=radio],[type=file]),textarea,' +
-    '[contenteditable=""],[contenteditable=true]'
-  const isUsable = (element) =>
-    element.checkVisibility({ visibilityProperty: true }) && !element.disabled && !element.readOnly
-  try {
-    const focused = document.activeElement?.matches(FIELDS) ? document.activeElement : null
-    const field = selector
-      ? document.querySelector(selector)
-      : (focused ?? [...document.querySelectorAll(FIELDS)].find(isUsable))
-    if (!field) return { fault: `Field not found${selector ? `: ${selector}` : ''}` }
-    const isInput = 'value' in field
-    if (!isInput && !field.isContentEditable) return { fault: 'The element takes no text' }
-    if (!isUsable(field)) return { fault: 'The field cannot be changed' }
-    field.scrollIntoView({ block: 'center' })
+  const putCaret = (field, clear) => {
+    const page = field.ownerDocument
     field.focus()
-    const read = () => (isInput ? field.value : field.innerText)
-    if (isInput && clear) field.select()
-    else if (!isInput) {
-      const range = document.createRange()
-      range.selectNodeContents(field)
-      if (!clear) range.collapse(false)
-      getSelection().removeAllRanges()
-      getSelection().addRange(range)
+    if (clear) page.execCommand('selectAll')
+    else page.getSelection().modify('move', 'forward', 'documentboundary')
+  }
+
+  const setWholeValue = (field, text, clear) => {
+    const before = field.value
+    const wanted = clear || field.type !== 'number' ? text : before + text
+    field.value = wanted
+    // Sliders and colours fall back to a value of their own, the others to none.
+    const isExact = field.type === 'range' || field.type === 'color'
+    if (isExact ? field.value !== wanted.toLowerCase() : wanted && !field.value) {
+      field.value = before
+      throw new Error(
+        `A ${field.type} field does not take "${wanted}". It takes values such as ${WHOLE_VALUES[field.type]}`,
+      )
     }
-    const before = read()
-    if (text) document.execCommand('insertText', false, text)
-    else if (clear) document.execCommand('delete')
-    if (isInput && read() === before && (text || clear)) {
-      // Dates and the like take only whole values.
-      const prototype = field.localName === 'textarea' ? HTMLTextAreaElement.prototype : HTMLInputElement.prototype
-      Object.getOwnPropertyDescriptor(prototype, 'value').set.call(field, clear ? text : before + text)
-      field.dispatchEvent(new InputEvent('input', { bubbles: true, data: text, inputType: 'insertText' }))
-    }
-    field.dispatchEvent(new Event('change', { bubbles: true }))
-    if (!submit) return {}
+    field.dispatchEvent(new InputEvent('input', { bubbles: true, data: text, inputType: 'insertText' }))
+  }
+
+  const pressEnter = (field) => {
+    const { form } = field
+    const button = form && [...form.elements].find(({ type }) => type === 'submit')
+    if (button?.matches(':disabled')) throw new Error('The form cannot be sent yet: its button is disabled')
     const key = { key: 'Enter', code: 'Enter', keyCode: 13, which: 13, bubbles: true, cancelable: true, composed: true }
-    const isLeftToBrowser = field.dispatchEvent(new KeyboardEvent('keydown', key))
-    field.dispatchEvent(new KeyboardEvent('keyup', key))
-    if (isLeftToBrowser) field.form?.requestSubmit(field.form.querySelector('button:not([type]),[type=submit]'))
-    return {}
-  } catch (error) {
-    return { fault: error.message }
+    afterwards(() => {
+      const isLeftToBrowser =
+        field.dispatchEvent(new KeyboardEvent('keydown', key)) &&
+        field.dispatchEvent(new KeyboardEvent('keypress', key))
+      if (isLeftToBrowser && button) press(button)
+      else if (isLeftToBrowser) form?.requestSubmit()
+      field.dispatchEvent(new KeyboardEvent('keyup', key))
+    })
   }
-}
 
-export function selectOption(selector, text, value, optionText) {
-  const has = (words, wanted) => `${words ?? ''}`.toLowerCase().includes(`${wanted}`.toLowerCase())
-  try {
-    const lists = [...document.querySelectorAll('select')]
-    const isMeant = (list) =>
-      [list.getAttribute('aria-label'), list.name, ...[...(list.labels ?? [])].map((label) => label.innerText)].some(
-        (words) => has(words, text),
-      ) || [...list.options].some((option) => has(option.text, text))
-    const list = selector ? document.querySelector(selector) : text ? lists.find(isMeant) : lists[0]
-    if (list?.localName !== 'select') return { fault: `Select not found: ${selector ?? text ?? ''}` }
-    const options = [...list.options]
-    const option =
-      value !== null && value !== undefined
-        ? options.find((candidate) => candidate.value === `${value}`)
-        : (options.find((candidate) => candidate.text.trim() === optionText) ??
-          options.find((candidate) => optionText && has(candidate.text, optionText)))
-    if (!option)
+  const ACTIONS = {
+    describePage(maxText, maxElements) {
+      const textOf = (root) =>
+        root.host
+          ? Array.from(root.children, (child) => (isVisible(child) ? child.innerText : '')).join('\n')
+          : (root.body?.innerText ?? '')
+      const text = rootsIn(document).map(textOf).filter(Boolean).join('\n')
+      const isInView = (element) => {
+        const { top, bottom } = element.getBoundingClientRect()
+        return bottom > 0 && top < innerHeight
+      }
+      const shown = maxElements ? findEverywhere(INTERACTIVE).filter(isShown) : []
+      const elements = []
+      for (const element of [...shown.filter(isInView), ...shown.filter((other) => !isInView(other))]) {
+        if (elements.length === maxElements) break
+        const selector = selectorOf(element)
+        if (selector.length > MAX_SELECTOR) continue
+        const role = (element.getAttribute('role') ?? '').slice(0, 40)
+        elements.push({ tag: element.localName.slice(0, 40), role, text: labelOf(element), selector })
+      }
+      return { text: text.slice(0, maxText), truncated: text.length > maxText, elements }
+    },
+
+    isElementThere(selector, text) {
+      if (selector) return { isThere: findAll(selector).some(isVisible) }
+      const words = `${text ?? ''}`.toLowerCase()
       return {
-        fault: `Option not found. There are: ${options
-          .map((candidate) => candidate.text)
-          .join(', ')
-          .slice(0, 500)}`,
+        isThere: rootsIn(document).some((root) => (root.body ?? root.host).innerText.toLowerCase().includes(words)),
       }
-    list.value = option.value
-    for (const name of ['input', 'change']) list.dispatchEvent(new Event(name, { bubbles: true }))
-    return {}
-  } catch (error) {
-    return { fault: error.message }
-  }
-}
+    },
 
-export function scrollPage(direction, amount, selector, text) {
-  try {
-    if (text) {
-      const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
-      while (walker.nextNode()) {
-        const element = walker.currentNode.parentElement
-        if (!walker.currentNode.data.toLowerCase().includes(text.toLowerCase()) || !element.checkVisibility()) continue
-        element.scrollIntoView({ block: 'center' })
-        return {}
+    clickElement(selector, text) {
+      const element = selector ? need(selector) : findByWords(text ?? '')
+      if (!element) throw new Error(text ? `Element not found: ${text}` : 'Neither selector nor text was given')
+      if (element.matches(':disabled,[aria-disabled=true]')) throw new Error('The element is disabled')
+      if (!isVisible(element)) throw new Error('The element is hidden')
+      element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
+      const { left, top, width, height } = element.getBoundingClientRect()
+      const place = { clientX: left + width / 2, clientY: top + height / 2 }
+      const at = { bubbles: true, cancelable: true, composed: true, ...place }
+      afterwards(() => {
+        element.dispatchEvent(new PointerEvent('pointerdown', at))
+        element.dispatchEvent(new MouseEvent('mousedown', at))
+        element.focus?.()
+        element.dispatchEvent(new PointerEvent('pointerup', at))
+        element.dispatchEvent(new MouseEvent('mouseup', at))
+        press(element)
+      })
+    },
+
+    typeText(selector, text, clear, submit) {
+      const isUsable = (field) => isVisible(field) && !field.matches(':disabled') && !field.readOnly
+      let focused = document.activeElement
+      while (focused && innerRoot(focused)) focused = innerRoot(focused).activeElement
+      const field = selector
+        ? need(selector)
+        : focused?.matches(FIELDS)
+          ? focused
+          : findEverywhere(FIELDS).find(isUsable)
+      if (!field) throw new Error('Field not found')
+      if (!field.matches(FIELDS) && !field.isContentEditable) throw new Error('The element takes no text')
+      if (!isUsable(field)) throw new Error('The field cannot be changed')
+      field.scrollIntoView({ block: 'center', behavior: 'instant' })
+      if (Object.hasOwn(WHOLE_VALUES, field.type ?? '')) setWholeValue(field, text, clear)
+      else {
+        putCaret(field, clear)
+        if (text) field.ownerDocument.execCommand('insertText', false, text)
+        else if (clear) field.ownerDocument.execCommand('delete')
       }
-      return { fault: `Text not found: ${text}` }
+      field.dispatchEvent(new Event('change', { bubbles: true }))
+      if (submit) pressEnter(field)
+      return { isSecret: field.type === 'password' || /password/.test(field.autocomplete) }
+    },
+
+    selectOption(selector, text, value, optionText) {
+      const has = (words, wanted) =>
+        tidy(words ?? '')
+          .toLowerCase()
+          .includes(tidy(wanted).toLowerCase())
+      const isMeant = (list) =>
+        has(labelOf(list), text) ||
+        [
+          list.name,
+          ...Array.from(list.labels, (label) => label.innerText),
+          ...Array.from(list.options, (option) => option.text),
+        ].some((words) => has(words, text))
+      const lists = selector ? findAll(selector) : findEverywhere('select').filter((list) => !text || isMeant(list))
+      const list = lists.find(isVisible) ?? lists[0]
+      if (list?.localName !== 'select') throw new Error(`Select not found: ${selector ?? text ?? ''}`)
+      const options = [...list.options].filter((option) => !option.matches(':disabled'))
+      const option =
+        (value || !optionText) && value !== null
+          ? options.find((candidate) => candidate.value === `${value}`)
+          : (options.find((candidate) => candidate.text.trim() === optionText) ??
+            options.find((candidate) => optionText && has(candidate.text, optionText)))
+      if (list.matches(':disabled')) throw new Error('The element is disabled')
+      if (!option) {
+        const names = options.map((candidate) => candidate.text).join(', ')
+        throw new Error(`Option not found. There are: ${names.slice(0, 500)}`)
+      }
+      option.selected = true
+      for (const name of ['input', 'change']) list.dispatchEvent(new Event(name, { bubbles: true }))
+    },
+
+    scrollPage(direction, amount, selector, text) {
+      if (text) {
+        const holds = (element) =>
+          [...element.childNodes].some(
+            (node) => node.nodeType === 3 && node.data.toLowerCase().includes(text.toLowerCase()),
+          )
+        const element = findEverywhere('body *').find((candidate) => holds(candidate) && isVisible(candidate))
+        if (!element) throw new Error(`Text not found: ${text}`)
+        return element.scrollIntoView({ block: 'center', behavior: 'instant' })
+      }
+      const page = document.scrollingElement
+      const isLonger = (element) => element.scrollHeight > element.clientHeight + 1
+      const canScroll = (element) => isLonger(element) && /auto|scroll/.test(getComputedStyle(element).overflowY)
+      const size = ({ clientWidth, clientHeight }) => clientWidth * clientHeight
+      const findInner = () =>
+        findEverywhere('*')
+          .filter(canScroll)
+          .sort((one, other) => size(other) - size(one))[0]
+      const container = selector ? need(selector) : isLonger(page) ? page : (findInner() ?? page)
+      container.scrollBy({ top: direction === 'up' ? -amount : amount, behavior: 'instant' })
+    },
+  }
+
+  /** What goes wrong is answered: an error that is thrown here would be lost. */
+  globalThis.actForTarvio = (name, args) => {
+    try {
+      return ACTIONS[name](...args) ?? {}
+    } catch (error) {
+      return { fault: error.message }
     }
-    const page = document.scrollingElement
-    const canScroll = (element) =>
-      element.scrollHeight > element.clientHeight + 1 && /auto|scroll/.test(getComputedStyle(element).overflowY)
-    const size = ({ clientWidth, clientHeight }) => clientWidth * clientHeight
-    const inner = () =>
-      [...document.querySelectorAll('*')].filter(canScroll).sort((one, other) => size(other) - size(one))[0]
-    const container = selector
-      ? document.querySelector(selector)
-      : page.scrollHeight > page.clientHeight + 1
-        ? page
-        : (inner() ?? page)
-    if (!container) return { fault: `Element not found: ${selector}` }
-    container.scrollBy({ top: direction === 'up' ? -amount : amount, behavior: 'instant' })
-    return {}
-  } catch (error) {
-    return { fault: error.message }
   }
 }

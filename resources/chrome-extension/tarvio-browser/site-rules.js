@@ -24,7 +24,7 @@ export async function removeSiteRule(pattern) {
 
 /** The rule for the smallest part of the web decides. */
 export async function siteIsAllowed(url) {
-  const host = URL.parse(url ?? '')?.hostname ?? ''
+  const host = (URL.parse(url ?? '')?.hostname ?? '').replace(/\.$/, '')
   const applies = ({ pattern }) => pattern === '*' || host === pattern || host.endsWith(`.${pattern}`)
   const [rule] = (await read()).filter(applies).sort((one, other) => other.pattern.length - one.pattern.length)
   return rule?.effect !== 'block'
@@ -32,8 +32,10 @@ export async function siteIsAllowed(url) {
 
 /** Answers the whole address. */
 export async function requireAllowed(url) {
-  const address = URL.parse(url) ?? URL.parse(`https://${url}`)
-  if (!address || !['http:', 'https:', 'about:'].includes(address.protocol)) throw new Error(`No web address: ${url}`)
+  const isWhole = /^[a-z][a-z\d+.-]*:(?!\d)/i.test(url) // the name of a computer may stand before a port, too
+  const address = URL.parse(isWhole ? url : `${/^(localhost|127\.)/.test(url) ? 'http' : 'https'}://${url}`)
+  const isPage = address && ['http:', 'https:'].includes(address.protocol)
+  if (!isPage && url !== 'about:blank') throw new Error(`No web address: ${url}`)
   await requireSite(address.href)
   return address.href
 }
@@ -43,6 +45,6 @@ export async function requireSite(url) {
 }
 
 function hostOf(pattern) {
-  const text = `${pattern ?? ''}`.trim().toLowerCase()
-  return URL.parse(text)?.hostname || text.replace(/^\*\./, '').replace(/\/.*$/, '')
+  const text = `${pattern ?? ''}`.trim().replace(/^\*\./, '')
+  return text === '*' ? text : URL.parse(text.includes('://') ? text : `http://${text}`)?.hostname.replace(/\.$/, '')
 }

@@ -3,6 +3,7 @@
  * in front of the task.
  */
 import { errorMessage } from '../../../../window-bridge/result.ts'
+import { buildBrowserFewShotBlock, fewShotModelFamily } from '../../../browser/few-shot/browser-few-shot.ts'
 import {
   buildContinuityMemorySection,
   buildResearchMemorySection,
@@ -101,7 +102,7 @@ function buildCliWikiMemoryPreamble(
 }
 
 function buildCliTeamPreamble(
-  { id }: AgentConfig,
+  { id, model }: AgentConfig,
   { team, orgChart, environment, log }: Pick<CliPromptServices, 'team' | 'orgChart' | 'environment' | 'log'>,
 ): string {
   const { sectionName, teammates, managerName, directReports } = team.getTeamRoster(id)
@@ -116,7 +117,7 @@ Direct reports:
 ${listMembers(directReports)}`,
     MESSAGING_TOOLS,
     environment.TARVIO_DISABLE_PROMPT_HARDENING === '1' ? '' : HARDENING,
-    BROWSER_INSTRUCTIONS,
+    BROWSER_INSTRUCTIONS + buildBrowserFewShotBlock(fewShotModelFamily(model), environment),
   ]
     .filter(Boolean)
     .join('\n\n')

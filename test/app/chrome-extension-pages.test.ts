@@ -1,0 +1,152 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { ChromeExtensionBridge } from '../../main/browser/extension/chrome-extension-bridge.ts'
+import { BrowserExtensionFiles } from '../../main/browser/extension/extension-files.ts'
+import { TARVIO } from './device.ts'
+import { startUsersBrowser } from './users-browser.ts'
+
+const FIELDS = `<input id=line value=old><textarea id=lines>old</textarea><div id=rich contenteditable>old</div>
+  <input id=short maxlength=3 value=old><input id=number type=number value=1><input id=date type=date value=2020-01-01>
+  <input id=box type=checkbox><input id=secret type=password>
+  <button onclick="document.title = Array.from(document.querySelectorAll('[id]'), (field) => field.value ?? field.innerText).join('|')">Tell</button>`
+const BUTTONS = `<ul><li>Ada <button>Delete</button><li>Bob <button onclick="done('Bob')">Delete</button></ul>
+  <fieldset disabled><button>Off</button></fieldset><button style="display:none">Hidden</button>
+  <a href="/linked" target="_blank">Link</a><button onclick="window.open('/opened')">Window</button>
+  <button onclick="for(;;);">Hang</button><iframe src="/frame"></iframe><my-part></my-part>
+  <script>
+    function done(what) { document.title = what }
+    const part = document.querySelector('my-part').attachShadow({ mode: 'open' })
+    part.innerHTML = '<p>Deep<button onclick="done(1)">No</button></p><button onclick="done(\\'Part\\')">Inside</button>'
+  </script>`
+const PAGES: Record<string, string> = {
+  '/fields': FIELDS,
+  '/buttons': BUTTONS,
+  '/frame': `<button onclick="top.done('Frame')">Framed</button>`,
+  '/form': '<form action="/sent"><input name=q><button onclick="q.value += \'!\'">Go</button></form>',
+}
+
+const home = mkdtempSync(join(tmpdir(), 'tarvio-pages-'))
+const resourcesFolder = join(import.meta.dirname, '../../resources')
+const site = createServer(({ url = '' }, response) => {
+  if (url === '/slow') return void response.write('<p>Half a page')
+  response.setHeader('content-type', 'text/html').end(PAGES[url] ?? `<p>This is ${url}`)
+})
+const bridge = new ChromeExtensionBridge({
+  ...{ homeFolder: home, platform: process.platform, now: Date.now, log() {} },
+  system: { openAddress: async () => {} },
+  localMethods: () => ({ listNames: () => [], invokeLocalMethod: async () => ({}) }),
+})
+const owner = { ownerKind: 'tab', ownerId: '1' }
+let base: string
+let closeBrowser: () => Promise<unknown>
+
+before(async () => {
+  const app = {
+    ...{ resourcesFolder, userDataFolder: join(home, 'data') },
+    selfCommand: (args: string[]) => ({ command: TARVIO, args, env: {} }),
+  }
+  new BrowserExtensionFiles({
+    app,
+    homeFolder: home,
+    platform: process.platform,
+    log() {},
+  }).installNativeHostManifests()
+  bridge.start()
+  await once(site.listen(0, '127.0.0.1'), 'listening')
+  base = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
+  const browser = startUsersBrowser(home, join(resourcesFolder, 'chrome-extension/tarvio-browser'), `${base}/own`)
+  const ended = once(browser, 'exit')
+  closeBrowser = () => {
+    browser.kill()
+    return ended
+  }
+  while (!bridge.getStatus().connected) await bridge.waitForConnection()
+})
+after(async () => {
+  bridge.stop()
+  await closeBrowser()
+  site.close()
+  site.closeAllConnections()
+  rmSync(home, { recursive: true, maxRetries: 5 })
+})
+
+const open = (path: string) => bridge.navigate(owner, base + path)
+const outcomeOf = (reply: Promise<unknown>) =>
+  reply.then(
+    () => 'done',
+    (error: Error) => error.message,
+  )
+
+test('fields take what a user could type there, and nothing else', async () => {
+  const cases: [id: string, text: string, clear: boolean, outcome: RegExp][] = [
+    ['line', ' new', false, /done/],
+    ['lines', 'a\nb', true, /done/],
+    ['rich', ' new', false, /done/],
+    ['short', 'er', false, /done/],
+    ['number', '5', false, /done/],
+    ['number', 'many', true, /does not take "many"/],
+    ['date', '31.01.2027', true, /such as 2027-01-31/],
+    ['box', 'x', true, /takes no text/],
+  ]
+  await open('/fields')
+  for (const [id, text, clear, outcome] of cases) {
+    assert.match(await outcomeOf(bridge.type(owner, { selector: `#${id}`, text, clear })), outcome, id)
+  }
+  assert.partialDeepStrictEqual(await bridge.type(owner, { selector: '#secret', text: 'x' }), { isSecret: true })
+  const { title } = (await bridge.click(owner, { text: 'Tell' })) as { title: string }
+  assert.equal(title, 'old new|a b|old new|old|15|2020-01-01|on|x')
+})
+
+test('a click hits what was meant or nothing, and stays in its tab', async () => {
+  const cases: [text: string, outcome: RegExp][] = [
+    ['Delete', /2 elements read "Delete".*in "Bob Delete"/],
+    ['Off', /disabled/],
+    ['Hidden', /not found/],
+    ['Inside', /^Part$/],
+    ['Framed', /^Frame$/],
+    ['Link', /linked$/],
+    ['Window', /opened$/],
+  ]
+  for (const [text, outcome] of cases) {
+    await open('/buttons')
+    const reply = bridge.click(owner, { text }) as Promise<{ title: string; tabs: unknown[] }>
+    const told = await reply.then(
+      ({ title, tabs }) => (tabs.length === 1 ? title : 'another tab'),
+      ({ message }) => message,
+    )
+    assert.match(told, outcome, text)
+  }
+  const { elements } = (await open('/buttons')) as { elements: { text: string; selector: string }[] }
+  for (const [text, title] of [
+    ['Inside', 'Part'],
+    ['Framed', 'Frame'],
+  ]) {
+    const { selector } = elements.find((element) => element.text === text)!
+    assert.partialDeepStrictEqual(await bridge.click(owner, { selector }), { title })
+  }
+  await open('/form')
+  assert.partialDeepStrictEqual(await bridge.type(owner, { text: 'roses', submit: true }), {
+    url: `${base}/sent?q=roses%21`,
+  })
+})
+
+test('pages that hang hold up neither the task nor another', async () => {
+  assert.partialDeepStrictEqual(await open('/slow'), { text: 'Half a page' })
+  await open('/buttons')
+  const other = { ownerKind: 'tab', ownerId: '2' }
+  const [hung, second] = await Promise.all([
+    bridge.click(owner, { text: 'Hang' }),
+    bridge.openTab(other, `${base}/second`),
+  ])
+  assert.match((hung as { text: string }).text, /does not answer/)
+  assert.partialDeepStrictEqual(second, { text: 'This is /second' })
+  assert.partialDeepStrictEqual(await bridge.openTab(owner, `${base}/next`), { text: 'This is /next' })
+  const { tabs } = second as { tabs: { id: number }[] }
+  await assert.rejects(bridge.navigate(owner, `${base}/stolen`, tabs[0]!.id), /No tab \d+ in this workspace/)
+})
