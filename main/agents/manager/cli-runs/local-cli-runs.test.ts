@@ -12,11 +12,10 @@ import { CliProcesses } from '../../../cli/processes/cli-processes.ts'
 import { CliShims } from '../../../cli/processes/cli-shims.ts'
 import { JsonRecordFile } from '../../../files/json-record-file.ts'
 import { MemorySync, OrganisationMemories } from '../../../memory/index.ts'
-import { notBuiltYet } from '../../../not-built-yet.ts'
 import { CliSignIns } from '../../../programs/cli-sign-ins.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import { appendInboxMessage, listUnreadInbox, makeInboxMessage } from '../../runtime/tasks/inbox.ts'
-import { createTestManager, NO_ORG_CHART } from '../manager-fixture.ts'
+import { createTestManager, idle, NO_ORG_CHART } from '../manager-fixture.ts'
 import type { AgentDeliveries } from '../organisation.ts'
 import type { RunJobOptions } from '../queue/run-job.ts'
 import { OutputVerification } from '../verification/output-verification.ts'
@@ -82,8 +81,8 @@ async function hire(t: TestContext, config: Partial<AgentConfig> = {}) {
       localExecutors,
       agentDeliveries,
       outputVerification: new OutputVerification({
-        providerManager: notBuiltYet('providerManager'),
-        completionTransport: notBuiltYet('completionTransport'),
+        providerManager: idle('providerManager'),
+        completionTransport: idle('completionTransport'),
         verifierCli: new VerifierCli({ ...device, localExecutors, signIns }),
         log,
       }),
