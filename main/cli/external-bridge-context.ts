@@ -12,9 +12,32 @@ type Dependencies = { locateFile: () => string; now: () => number }
 /** Tells what a coding CLI starts, such as its MCP servers, for which message from outside it works. */
 export class ExternalBridgeContext {
   readonly #dependencies: Dependencies
+  #lastHold: Promise<void> = Promise.resolve()
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
+  }
+
+  /**
+   * There is one file, so messages of two people are answered one after the other, also by different CLIs: what one of them asks
+   * for would otherwise reach the other. Answers the function that lets the next one go on.
+   */
+  async hold(context: ExternalContext): Promise<() => void> {
+    const hold = Promise.withResolvers<void>()
+    const before = this.#lastHold
+    this.#lastHold = before.then(() => hold.promise)
+    await before
+    const release = () => {
+      this.clearExternalBridgeContext()
+      hold.resolve()
+    }
+    try {
+      this.writeExternalBridgeContext(context)
+      return release
+    } catch (error) {
+      release()
+      throw error
+    }
   }
 
   writeExternalBridgeContext({ connector, accountId, threadKey, sourceMessageId }: ExternalContext): void {

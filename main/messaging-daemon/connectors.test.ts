@@ -5,13 +5,14 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
-import { startOutside } from '../../test/fakes/outside.ts'
+import { json, startOutside } from '../../test/fakes/outside.ts'
 import { startSlack } from '../../test/fakes/slack.ts'
 import { startWhatsApp } from '../../test/fakes/whatsapp.ts'
 import { createCredStore, credentialFiles } from '../messaging/credential-store.ts'
 import { AccountSession, type SessionState } from './account-session.ts'
 import type { Connector, InboundMessage } from './connector.ts'
 import { SlackConnector } from './slack.ts'
+import { TelegramConnector } from './telegram.ts'
 import { WhatsAppConnector } from './whatsapp.ts'
 
 test('a Slack mention is one message, answered in its thread, and the text calls nobody', async (t) => {
@@ -57,6 +58,24 @@ test('WhatsApp is paired by a code, stays paired, and only what the user writes 
   await second.session.close()
   rmSync(folder, { recursive: true })
 })
+
+const faults = [
+  { fault: 'a wrong token', answer: json({ ok: false, description: 'Unauthorized' }, 401), status: 'disconnected' },
+  { fault: 'a page of HTML', answer: json('<html>', 502), status: 'reconnecting' },
+  { fault: 'an answer of another shape', answer: json({ ok: true, result: [] }), status: 'reconnecting' },
+]
+
+for (const { fault, answer, status } of faults) {
+  test(`${fault} leaves a Telegram account ${status}, and its token is told to nobody`, async (t) => {
+    const outside = await openOutside(t)
+    outside.on('POST api.telegram.org/bot123:abc/*', answer)
+    const { session } = connect(t, new TelegramConnector('123:abc'))
+    await until(() => session.state.lastError)
+    assert.equal(session.state.status, status)
+    assert.equal(typeof session.state.nextRetryAt, status === 'reconnecting' ? 'number' : 'object')
+    assert.doesNotMatch(session.state.lastError!, /123:abc/)
+  })
+}
 
 async function openOutside(t: TestContext) {
   const outside = await startOutside()

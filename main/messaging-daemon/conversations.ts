@@ -19,6 +19,9 @@ import { createRetryTimes, pause } from './pause.ts'
 import type { Admission, Peers } from './peers.ts'
 import { splitText } from './split-text.ts'
 
+/** For a database that is locked, or a disk that is full. */
+const RETRY_MS = 30_000
+
 const UNREACHABLE = 'Tarvio is not running on your computer right now, so please send this again once it is open.'
 const INTERRUPTED = 'I was interrupted before I could answer, so please send your message again.'
 const FAILED = 'I could not answer that. Please have a look at Tarvio on your computer.'
@@ -109,7 +112,8 @@ export class Conversations {
         else await this.#send(message)
       }
     } catch (error) {
-      log(`[${accountId}] a conversation had to pause: ${errorMessage(error)}`)
+      log(`[${accountId}] a conversation has to pause: ${errorMessage(error)}`)
+      setTimeout(() => void this.#work(accountId, threadKey, direction), RETRY_MS).unref()
     } finally {
       this.#working.delete(key)
     }

@@ -4,7 +4,7 @@ import { type TestContext, test } from 'node:test'
 import type { Page } from 'playwright-core'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import type { TarvioDaemonBridge } from '../../window-bridge/tarvio-daemon-bridge.ts'
-import { chat, startOutside } from '../fakes/outside.ts'
+import { chat, json, startOutside } from '../fakes/outside.ts'
 import { startTelegram } from '../fakes/telegram.ts'
 import { startWhatsApp } from '../fakes/whatsapp.ts'
 import { expectAccessible } from './accessibility.ts'
@@ -41,11 +41,15 @@ test('the user connects a Telegram bot and lets a phone in by its code, and a st
   const document = { file_id: 'plan', file_name: '../plan.txt', mime_type: 'text/plain' }
   telegram.addFile('plan', Buffer.from('Tulips in April'))
   telegram.addFile('garden', readFileSync('resources/trayTemplate.png'))
+  telegram.addFile('note', Buffer.from('OggS'))
+  outside.on('POST api.openai.com/v1/audio/transcriptions', json({ text: 'Water the asters' }))
   telegram.write('Ada', '', { caption: 'What grows here?', document })
+  telegram.write('Ada', '', { voice: { file_id: 'note', mime_type: 'audio/ogg' } })
   telegram.write('Ada', '', { caption: 'And here?', photo: [{ file_id: 'small' }, { file_id: 'garden' }] })
-  assert.deepEqual((await telegram.received(ada, 3)).slice(1), ['Red tulips.', 'Red tulips.'])
+  assert.deepEqual((await telegram.received(ada, 4)).slice(1), ['Red tulips.', 'Red tulips.', 'Red tulips.'])
   const asked = outside.calls.filter(({ route }) => route === MODEL).map(({ body }) => JSON.stringify(body))
   assert.ok(asked.some((body) => body.includes('Tulips in April') && body.includes('What grows here?')))
+  assert.ok(asked.some((body) => body.includes('Water the asters')))
   assert.ok(asked.some((body) => body.includes('data:image/') && body.includes('And here?')))
   assert.equal((await telegram.received(mallory, 1)).length, 1)
 
@@ -56,7 +60,7 @@ test('the user connects a Telegram bot and lets a phone in by its code, and a st
   while (!outside.calls.slice(before).some(({ route }) => route === MODEL)) await page.waitForTimeout(50)
   const pid = /dev daemon child spawned pid=(\d+)/.exec(device.log)![1]
   process.kill(Number(pid), 'SIGKILL')
-  assert.match((await telegram.received(ada, 4))[3]!, /interrupted.*send your message again/)
+  assert.match((await telegram.received(ada, 5))[4]!, /interrupted.*send your message again/)
 })
 
 test('a phone is linked to WhatsApp by a code, and stays linked when the app is started anew', async (t) => {

@@ -54,14 +54,14 @@ export class CliDaemon {
     const { program, threads, externalBridgeContext } = this.#dependencies
     const send = { threadKey, stopped: new AbortController() }
     const { signal } = send.stopped
-    let hasContext = false
+    let release = () => {}
     this.#sends.push(send)
     try {
       while (this.#sends[0] !== send && !signal.aborted) await this.#turn.promise
       if (signal.aborted) return yield sessionDead(null, null)
       if (externalContext) {
-        hasContext = true
-        externalBridgeContext.writeExternalBridgeContext(externalContext)
+        release = await externalBridgeContext.hold(externalContext)
+        if (signal.aborted) return yield sessionDead(null, null)
       }
       const conversation = sessionId ?? (threadKey ? threads.find(threadKey) : null)
       for await (const event of program.answer(text, conversation, signal)) {
@@ -72,8 +72,7 @@ export class CliDaemon {
         yield event
       }
     } finally {
-      // What never had its turn would take away the context of the message that is being answered.
-      if (hasContext) externalBridgeContext.clearExternalBridgeContext()
+      release()
       this.#sends.splice(this.#sends.indexOf(send), 1)
       this.#passTurn()
     }
