@@ -1,19 +1,13 @@
-/** The services that speak over a connection of their own, each against a server that plays its part. */
+/** Slack and Telegram against servers that play their parts. WhatsApp is tested with the whole app: its library ends late. */
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { json, startOutside } from '../../test/fakes/outside.ts'
 import { startSlack } from '../../test/fakes/slack.ts'
-import { startWhatsApp } from '../../test/fakes/whatsapp.ts'
-import { createCredStore, credentialFiles } from '../messaging/credential-store.ts'
 import { AccountSession, type SessionState } from './account-session.ts'
 import type { Connector, InboundMessage } from './connector.ts'
 import { SlackConnector } from './slack.ts'
 import { TelegramConnector } from './telegram.ts'
-import { WhatsAppConnector } from './whatsapp.ts'
 
 test('a Slack mention is one message, answered in its thread, and the text calls nobody', async (t) => {
   const outside = await openOutside(t)
@@ -28,35 +22,6 @@ test('a Slack mention is one message, answered in its thread, and the text calls
   assert.deepEqual(slack.sent, [{ channel: 'C1', thread_ts: time, text: '&lt;!channel&gt; yes' }])
   await slack.write('U1', 'Hi')
   assert.partialDeepStrictEqual(messages.at(-1), { threadKey: 'DU1', group: null, text: 'Hi' })
-})
-
-test('WhatsApp is paired by a code, stays paired, and only what the user writes to themselves arrives', async (t) => {
-  const outside = await openOutside(t)
-  const whatsApp = await startWhatsApp(outside)
-  const folder = mkdtempSync(join(tmpdir(), 'tarvio-whatsapp-'))
-  const credentials = createCredStore({ fileBackend: credentialFiles(() => folder) })
-  const create = () => new WhatsAppConnector({ credentials, keysPath: join(folder, 'keys.sqlite'), log() {} })
-
-  const first = connect(t, create())
-  await until(() => first.session.pairingCode)
-  whatsApp.scan(first.session.pairingCode!)
-  await until(() => first.session.state.status === 'connected')
-  await whatsApp.write('What grows here?')
-  await until(() => first.messages.length)
-  const { text, threadKey, group } = first.messages[0]!
-  assert.deepEqual([text, group], ['What grows here?', null])
-  await first.session.connector.send(threadKey, 'Tulips')
-  assert.deepEqual(await whatsApp.receivedTexts(1), ['Tulips'])
-  assert.equal(first.messages.length, 1)
-  await first.session.close()
-
-  const second = connect(t, create())
-  await until(() => second.session.state.status === 'connected')
-  whatsApp.unlink()
-  await until(() => second.session.state.status === 'disconnected')
-  assert.match(second.session.state.lastError!, /logged-out/)
-  await second.session.close()
-  rmSync(folder, { recursive: true })
 })
 
 const faults = [
