@@ -49,6 +49,7 @@ function AgentBrowser({ agentId, agentName }: { agentId: string; agentName: stri
             onSelect={select}
             onClose={close}
             closesLast
+            onReorder={(tabIds) => void command((id) => tarvio.embeddedBrowserReorderTabs(id, tabIds))}
           />
         )}
         <IconButton

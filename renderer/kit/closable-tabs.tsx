@@ -7,6 +7,7 @@ import { moveFocus, tabKeys } from './move-focus.ts'
 import { OneLine } from './one-line.tsx'
 import { RoleOwner } from './role-owner.tsx'
 import { ScrollArea } from './scroll-area.tsx'
+import { useTabOrder } from './use-tab-order.ts'
 import './closable-tabs.css'
 
 const Strip = motion.create(ScrollArea)
@@ -27,13 +28,23 @@ type ClosableTabsProps = {
   onClose: (id: string) => void
   /** The last one can be closed, too: what it shows is only emptied. */
   closesLast?: boolean
+  /** Lets the user drag them to other places. */
+  onReorder?: (ids: string[]) => void
 }
 
 /**
  * A strip of tabs that the user opens and closes, such as the chats. The last one stays. For the keyboard the strip is one
  * tab with its close button, whichever the arrows lead to.
  */
-export function ClosableTabs({ label, tabs, activeId, onSelect, onClose, closesLast = false }: ClosableTabsProps) {
+export function ClosableTabs({
+  label,
+  tabs,
+  activeId,
+  onSelect,
+  onClose,
+  closesLast = false,
+  onReorder,
+}: ClosableTabsProps) {
   const strip = useRef<HTMLDivElement>(null)
   const [focusedId, setFocusedId] = useState<string | null>(null)
   const reachableId = tabs.some(({ id }) => id === focusedId) ? focusedId : activeId
@@ -45,6 +56,11 @@ export function ClosableTabs({ label, tabs, activeId, onSelect, onClose, closesL
     observer.observe(strip.current!) // which calls it at once
     return () => observer.disconnect()
   }, [activeId, activeTitle])
+  const { order, dragging } = useTabOrder(
+    tabs.map(({ id }) => id),
+    onReorder,
+  )
+  const ordered = order.flatMap((id) => tabs.find((tab) => tab.id === id) ?? [])
   const canClose = closesLast || tabs.length > 1
   const close = (id: string) => {
     const index = tabs.findIndex((tab) => tab.id === id)
@@ -68,13 +84,14 @@ export function ClosableTabs({ label, tabs, activeId, onSelect, onClose, closesL
     >
       <RoleOwner role="tablist" label={label} owns='[role="tab"]' />
       <AnimatePresence initial={false} mode="popLayout">
-        {tabs.map(({ id, title, glyph, unread }) => (
+        {ordered.map(({ id, title, glyph, unread }) => (
           <motion.div
             key={id}
             className="kit-closable-tab"
             layout="position"
-            layoutDependency={tabs.length} // when the whole strip moves, the tabs must not lag behind
+            layoutDependency={order.join(' ')} // when the whole strip moves, the tabs must not lag behind
             onFocus={() => setFocusedId(id)}
+            {...dragging(id)}
             {...appearance}
             transition={{ ...appearance.transition, layout: TRANSITION }}
           >

@@ -73,6 +73,20 @@ test('an agent buys only what the user allows, and the user watches its browser 
   await ask('Which size?')
   const asked = outside.calls.findLast(({ body }) => (body as { stream?: boolean } | undefined)?.stream)!
   assert.match(JSON.stringify(asked.body), /\\"name\\":\\"Size\\",\\"value\\":\\"42\\"/)
+  await page.getByRole('button', { name: 'New tab' }).first().click()
+  const tabs = page.locator('.browser-tabs [role="tab"]')
+  await tabs.nth(1).waitFor()
+  const [first, second] = [(await tabs.nth(0).boundingBox())!, (await tabs.nth(1).boundingBox())!]
+  await page.mouse.move(first.x + 10, first.y + 10)
+  await page.mouse.down()
+  await page.mouse.move(first.x + 30, first.y + 10)
+  await page.mouse.move(second.x + second.width - 5, first.y + 10, { steps: 4 })
+  await page.mouse.up()
+  await page.waitForFunction(
+    async (id) => (await tarvio.embeddedBrowserGetState(id))?.tabs[1]?.title === 'Bought',
+    agentId,
+  )
+  await page.getByRole('tab', { name: 'Bought' }).click()
   const side = page.getByRole('complementary', { name: 'Conversation with Ann' })
   await side.getByText('Which size?').waitFor()
   answers.push(chat(['It is size 42.']))
