@@ -52,13 +52,14 @@ function OpenDialog(props: FrameProps & { card: RefObject<HTMLDivElement | null>
   useEffect(() => {
     const opened = card.current
     if (!isPresent) return
+    Object.assign(thing, { focusedBefore })
     if (takesFocus && !opened?.contains(document.activeElement)) takeFocus(opened, false)
     const letGo = opened && holdFocus(opened)
     return () => {
       letGo?.()
       returnFocus(opened, focusedBefore)
     }
-  }, [isPresent, takesFocus, card, focusedBefore])
+  }, [isPresent, takesFocus, card, thing, focusedBefore])
 
   return (
     <div className="kit-dialog" inert={!isPresent} data-kind={kind} style={{ zIndex: levels[level] }}>

@@ -16,11 +16,39 @@ export function focusHomeOfPage() {
   document.querySelector<HTMLElement>('[data-focus-home]')?.focus({ preventScroll: true })
 }
 
+/**
+ * Where the focus goes when the control of a panel that has it is gone, the nearest first: what is around it, and for a row of a
+ * list the row that takes its place. So whoever uses the keyboard goes on where they were. Read before, since what is gone has
+ * no surroundings.
+ */
+export function placesAround(control: Element | null): Element[] {
+  const places: Element[] = []
+  for (let around = control?.parentElement; around; around = around.parentElement) {
+    places.push(around)
+    const neighbour = around.matches('li, tr') && (around.nextElementSibling ?? around.previousElementSibling)
+    if (neighbour) places.push(neighbour)
+    if (around.matches('[data-panel-page]')) return places
+  }
+  return []
+}
+
+/** The first place that is still there and not about to go, or the first control in it. */
+function findPlace(places: (Element | null)[]): HTMLElement | undefined {
+  for (const place of places) {
+    if (!place?.isConnected || place.closest('[inert]')) continue
+    const canHaveFocus = place === document.body || place.matches(`[tabindex], ${CONTROL}`)
+    const found = canHaveFocus ? place : place.querySelector(CONTROL)
+    if (found instanceof HTMLElement) return found
+  }
+}
+
 /** Keeps the focus in there when the control that has it vanishes. Returns the function that ends this. */
 export function holdFocus(area: HTMLElement, refocus = () => area.focus()): () => void {
   let focused: Element | null = null
+  let around: Element[] = []
   const remember = () => {
     focused = document.activeElement
+    around = placesAround(focused)
   }
   // Who presses beside all controls has let go. Browsers tell of a vanishing control in the same way, but earlier.
   const forget = () =>
@@ -31,7 +59,10 @@ export function holdFocus(area: HTMLElement, refocus = () => area.focus()): () =
       else focused = null
     })
   const observer = new MutationObserver(() => {
-    if (focused && !focused.isConnected && document.activeElement === document.body) refocus()
+    if (!focused || focused.isConnected || document.activeElement !== document.body) return
+    const place = findPlace(around)
+    if (place) place.focus({ preventScroll: true })
+    else refocus()
   })
   observer.observe(area, { childList: true, subtree: true })
   area.addEventListener('focusin', remember)
@@ -52,8 +83,8 @@ export function returnFocus(closed: Element | null, places: (Element | null)[]) 
   const focused = document.activeElement
   const isLost = !focused || focused === document.body || closed?.contains(focused)
   if (!isLost) return
-  const place = places.find((element) => element?.isConnected && !element.closest('[inert]'))
-  if (place instanceof HTMLElement) place.focus()
+  const place = findPlace(places)
+  if (place) place.focus()
   else focusHomeOfPage()
 }
 

@@ -2,6 +2,7 @@
  * Closes pop-ups and dialogs: the only place that listens for presses outside and for Escape. A page has one, which
  * knows everything that is open in the order it was opened.
  */
+import { placesAround } from './focus.ts'
 
 export type OpenThing = {
   /** What this one was opened from, such as the menu of a flyout. A press in here is a press in there too. */
@@ -12,6 +13,8 @@ export type OpenThing = {
   onPressOutside?(): void
   /** Left out by what answers to no key: Escape then goes to what lies below. */
   onEscape?(): void
+  /** Where the focus was before, for what has no trigger. */
+  focusedBefore?: (Element | null)[]
 }
 
 export class OpenThings {
@@ -38,12 +41,14 @@ export class OpenThings {
     }
   }
 
-  /** Where the focus can go back to: the element, and the triggers of the pop-ups or the panel that it may vanish from. */
+  /** Where the focus can go back to: the element, its surroundings, and what has opened the pop-ups and dialogs around it. */
   waysBack(element: Element | null): (Element | null)[] {
-    const popUp = this.#open.findLast((thing) => thing.trigger && thing.element()?.contains(element))
-    return popUp
-      ? [element, ...this.waysBack(popUp.trigger?.() ?? null)]
-      : [element, element?.closest('[data-panel-page]') ?? null]
+    const places = [element, ...placesAround(element)]
+    const thing = this.#open.findLast((thing) => thing.element()?.contains(element))
+    if (!thing) return places
+    const frame = element?.parentElement?.closest('[tabindex="-1"]') ?? null
+    const before = thing.trigger ? this.waysBack(thing.trigger()) : (thing.focusedBefore ?? [])
+    return [...places, frame, ...before]
   }
 
   #press(target: Node) {

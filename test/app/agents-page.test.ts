@@ -53,6 +53,7 @@ test('an agent is run, woken by another, taught, exported and moved on its page'
     await make('Bob')
     return make('Ada')
   })
+  await page.getByRole('button', { name: 'Run', exact: true }).nth(1).waitFor() // both have ended their first run
   await expectAccessible(page)
 
   await open('Bob')

@@ -26,7 +26,7 @@ function MoveDialog() {
     <Modal
       width={400}
       backdrop="blur"
-      title={`Move ${agent.name} to…`}
+      title={<OneLine>Move {agent.name} to…</OneLine>}
       onBackdropClick={close}
       onEscape={close}
       footer={<Button onClick={close}>Cancel</Button>}
@@ -57,7 +57,7 @@ function DeleteDialog() {
   return (
     <ConfirmDialog
       open
-      title={`Delete ${agent.name}?`}
+      title={<OneLine>Delete {agent.name}?</OneLine>}
       verb="Yes, delete forever"
       busy={isDeleting && 'Deleting…'}
       onConfirm={() => void confirmDeleteAgent()}

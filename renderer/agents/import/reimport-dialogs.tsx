@@ -1,4 +1,4 @@
-import { Button, icons, Modal } from '../../kit/index.ts'
+import { Button, icons, Modal, OneLine } from '../../kit/index.ts'
 import { useAgentsPage } from '../agents-page-context.ts'
 
 export function ReimportDialogs() {
@@ -12,7 +12,7 @@ export function ReimportDialogs() {
       <Modal
         width={420}
         backdrop="blur"
-        title={`Re-import ${asked.name}?`}
+        title={<OneLine>Re-import {asked.name}?</OneLine>}
         onBackdropClick={close}
         onEscape={close}
         footer={

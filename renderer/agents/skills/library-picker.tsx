@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { ListRow, Modal, Note, SearchField } from '../../kit/index.ts'
+import { ListRow, Modal, Note, OneLine, SearchField } from '../../kit/index.ts'
 import { useAgentsPage } from '../agents-page-context.ts'
 
 /** Gives the agent one of the skills that the coding CLIs share. */
@@ -20,7 +20,7 @@ export function LibraryPicker({ agentName }: { agentName: string }) {
       width={480}
       backdrop="blur"
       title="Add from your skill library"
-      subtitle={`for ${agentName}`}
+      subtitle={<OneLine>for {agentName}</OneLine>}
       onClose={closeAllSkillModals}
       onBackdropClick={closeAllSkillModals}
       onEscape={closeAllSkillModals}

@@ -1,4 +1,4 @@
-import { DropZone, icons, Modal, Note } from '../../kit/index.ts'
+import { DropZone, icons, Modal, Note, OneLine } from '../../kit/index.ts'
 import { useAgentsPage } from '../agents-page-context.ts'
 
 const REQUIREMENTS = [
@@ -20,7 +20,7 @@ export function UploadSkill({ agentName }: { agentName: string }) {
       width={460}
       backdrop="blur"
       title="Upload skill"
-      subtitle={`for ${agentName}`}
+      subtitle={<OneLine>for {agentName}</OneLine>}
       onClose={closeAllSkillModals}
       onBackdropClick={closeAllSkillModals}
       onEscape={closeAllSkillModals}

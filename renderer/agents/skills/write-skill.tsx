@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { Button, Field, Modal, Note, TextArea } from '../../kit/index.ts'
+import { Button, Field, Modal, Note, OneLine, TextArea } from '../../kit/index.ts'
 import { useAgentsPage } from '../agents-page-context.ts'
 import type { SkillDialog } from './agent-skills.ts'
 
@@ -16,7 +16,7 @@ export function WriteSkill({ dialog }: { dialog: Extract<SkillDialog, { kind: 'w
       width={560}
       backdrop="blur"
       title={isNew ? 'Write skill instructions' : 'Edit skill'}
-      subtitle={`for ${dialog.agent.name}`}
+      subtitle={<OneLine>for {dialog.agent.name}</OneLine>}
       onClose={closeAllSkillModals}
       onBackdropClick={closeAllSkillModals}
       onEscape={() => {}} // it must not reach the drawer below while something is written

@@ -23,21 +23,23 @@ export function Settings() {
   const { Pane } = NAV_ITEMS.find(({ id }) => id === activeId)!
   return (
     <ScrollArea className="settings">
-      <h2>Settings</h2>
-      <nav aria-label="Settings">
-        {NAV_ITEMS.map(({ id, label }) => (
-          <button
-            key={id}
-            type="button"
-            aria-current={id === activeId ? 'page' : undefined}
-            onClick={() => setActiveId(id)}
-          >
-            {label}
-          </button>
-        ))}
-      </nav>
-      <div className="settings-pane">
-        <Pane />
+      <div className="settings-columns">
+        <h2>Settings</h2>
+        <nav aria-label="Settings">
+          {NAV_ITEMS.map(({ id, label }) => (
+            <button
+              key={id}
+              type="button"
+              aria-current={id === activeId ? 'page' : undefined}
+              onClick={() => setActiveId(id)}
+            >
+              {label}
+            </button>
+          ))}
+        </nav>
+        <div className="settings-pane">
+          <Pane />
+        </div>
       </div>
     </ScrollArea>
   )

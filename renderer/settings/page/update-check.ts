@@ -24,6 +24,8 @@ type UpdateCheck = {
 const SILENT_CHECK_MS = 5_000
 
 export function createUpdateCheck(bridge: UpdatesBridge['update']) {
+  let silence: ReturnType<typeof setTimeout>
+
   return create<UpdateCheck>((set, get) => ({
     version: '',
     autoEnabled: null,
@@ -65,10 +67,11 @@ export function createUpdateCheck(bridge: UpdatesBridge['update']) {
     async checkNow() {
       const { phase } = get().state
       if (phase === 'checking' || phase === 'downloading') return
+      clearTimeout(silence) // of the check before
       set({ state: { phase: 'checking' } })
       const answer = await bridge.checkNow()
       if (!answer.ok) return set({ state: { phase: 'error' } })
-      setTimeout(() => {
+      silence = setTimeout(() => {
         if (get().state.phase === 'checking') set({ state: { phase: 'up-to-date' } })
       }, SILENT_CHECK_MS)
     },
