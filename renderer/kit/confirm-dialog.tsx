@@ -5,7 +5,7 @@ import { Modal } from './modal.tsx'
 type ConfirmDialogProps = {
   open: boolean
   /** The question. */
-  title: string
+  title: ReactNode
   /** What the user loses. */
   children: ReactNode
   /** The verb of what is about to happen. */
