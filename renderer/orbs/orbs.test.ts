@@ -135,17 +135,22 @@ test('two tabs build at once: each is asked about, and neither orb takes the pla
 })
 
 test('a stopped wish comes to nothing, and a failed one can be told again', async () => {
-  const { store, link, shown, tab } = openOverlay({ 'tarvio:stop-tab': undefined })
-  const answer = Promise.withResolvers<string>()
-  link.answer('tarvio:design-orb', () => answer.promise)
+  const { store, link, shown, tab, sentOn } = openOverlay({ 'tarvio:stop-tab': undefined })
   await store.getState().buildOrb()
-  void store.getState().sendMessage('A clock')
-  await settled()
-  store.getState().stopTab(tab().id)
-  answer.resolve('Too late')
-  await settled()
+  for (const step of ['tarvio:design-orb', 'tarvio:generate-orb']) {
+    const answer = Promise.withResolvers<unknown>()
+    link.answer('tarvio:design-orb', () => '**READY_TO_GENERATE**')
+    link.answer(step, () => answer.promise)
+    void store.getState().sendMessage('A clock')
+    await settled()
+    store.getState().stopTab(tab().id)
+    answer.resolve(step === 'tarvio:design-orb' ? 'Too late' : { manifest: createOrbManifest(), panelHtml: '' })
+    await settled()
+  }
+  assert.deepEqual(sentOn('tarvio:install-orb'), [])
   link.answer('tarvio:design-orb', () => Promise.reject(new Error('No credits')))
   await store.getState().sendMessage('A clock again')
-  assert.deepEqual(shown(), ['user: A clock', 'system: Stopped.', 'user: A clock again', 'system: Error: No credits'])
+  const stopped = ['user: A clock', 'system: Stopped.']
+  assert.deepEqual(shown(), [...stopped, ...stopped, 'user: A clock again', 'system: Error: No credits'])
   assert.equal(tab().status, 'failed')
 })

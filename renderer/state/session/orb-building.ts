@@ -2,6 +2,7 @@
  * From a wish to an orb. A tab that was marked for it sends its prompts to the model that designs orbs, and not to the main
  * chat engine, for as long as it is in mode `build`.
  */
+import { CONNECTOR_CATALOG } from '../../../window-bridge/connector-catalog.ts'
 import type { ChatMessage, GeneratedOrb, OrbManifest } from '../../../window-bridge/orbs.ts'
 import { sanitizePublicAssistantText } from '../../../window-bridge/public-text.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
@@ -16,8 +17,8 @@ import { endedRun, withFailure } from './run-state.ts'
 
 /** The chat card opens first, so that the user sees the prompt go. */
 const PROMPT_DELAY_MS = 120
-/** By which the designing model says that it knows enough. */
-const READY = /^[ \t]*READY_TO_GENERATE[ \t]*$\n?/m
+/** By which the designing model says that it knows enough. Some print it in bold type. */
+const READY = /^[ \t*`]*READY_TO_GENERATE[ \t*`]*$\n?/m
 
 type Dependencies = {
   tarvio: Pick<TarvioBridge, 'designOrb' | 'generateOrb' | 'listOrbs' | 'readOrbFiles' | 'installOrb'>
@@ -146,10 +147,14 @@ function showAnswer(access: SessionAccess, tabId: string, text: string) {
 export function openings({ permissions }: OrbManifest): string[] {
   const { connector_access: connectors, screen_access: screen, browser_access: browser } = permissions
   return [
-    ...(Array.isArray(connectors) ? connectors.map((id) => `your account at ${id}`) : []),
+    ...(Array.isArray(connectors) ? connectors.map((id) => `your account at ${connectorName(id)}`) : []),
     ...(screen ? ['what your screen shows'] : []),
     ...(browser ? ['a browser that it drives itself'] : []),
   ]
+}
+
+function connectorName(id: unknown): unknown {
+  return CONNECTOR_CATALOG.find((connector) => connector.id === id)?.name ?? id
 }
 
 function askUser({ setState }: SessionAccess, manifest: OrbManifest): Promise<boolean> {
