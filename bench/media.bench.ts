@@ -1,10 +1,9 @@
 /** What pictures and films cost the app while they are made, and how soon the coding CLIs can ask for them. */
 import { execFileSync, spawn } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import type { Page } from 'playwright-core'
 import { setUp } from '../scripts/setup.ts'
 import { DEVTOOLS_PORT, findWindow } from '../test/app/app-window.ts'
 import { type Cleanup, Device, TARVIO } from '../test/app/device.ts'
@@ -16,7 +15,6 @@ import { type Figure, medianOf, timeInTurns } from './figure.ts'
 /** Of the page. */
 declare const tarvio: TarvioBridge
 declare const document: { querySelectorAll(selector: string): ArrayLike<unknown> }
-declare let longestPing: number
 
 const STARTS = 5
 const FILM_BYTES = 25_000_000
@@ -76,7 +74,12 @@ async function measureFilms(context: Cleanup): Promise<Figure[]> {
 
   const device = new Device(context)
   device.signIn()
-  const { pid } = device.launch([], { TARVIO_OUTSIDE_BASE: outside.base, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` })
+  const standstill = join(device.home, 'standstill')
+  const { pid } = device.launch([], {
+    TARVIO_OUTSIDE_BASE: outside.base,
+    TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}`,
+    NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(noteStandstills(standstill))}`,
+  })
   const page = await findWindow(context, '/')
   await page.evaluate(async () => {
     await tarvio.addProviderKey('user-google', 'AIza-test')
@@ -97,16 +100,16 @@ async function measureFilms(context: Cleanup): Promise<Figure[]> {
 
   const memory = () => Number(execFileSync('ps', ['-o', 'rss=', '-p', `${pid}`])) / 1024
   const before = memory()
-  await ping(page)
+  rmSync(standstill, { force: true }) // that of the start
   // In one turn: what a film costs ends the budget for further ones.
   await ask([FILM, FILM, FILM, ...Array(5).fill(PICTURES)], 3, 20)
-  const longest = await page.evaluate(() => longestPing)
+  const longest = Number(readFileSync(standstill, 'utf8'))
   const file = join(device.home, 'film')
   writeFileSync(file, film)
   const [alone] = await timeInTurns(STARTS, () => readFileSync(file).toString('base64'))
   return [
     {
-      figure: 'the longest stop of the app while films of 25 MB arrive, are saved and shown',
+      figure: 'the longest stop of the main process while films of 25 MB arrive, are saved and shown',
       measured: medianOf([longest]),
       yardstick: 'reading and encoding one alone',
       yardstickMeasured: alone!,
@@ -120,16 +123,17 @@ async function measureFilms(context: Cleanup): Promise<Figure[]> {
   ]
 }
 
-/** Asks the app again and again, for as long as the page lives. */
-function ping(page: Page) {
-  return page.evaluate(() => {
-    Object.assign(globalThis, { longestPing: 0 })
-    const ask = async () => {
-      const askedAt = performance.now()
-      await tarvio.getTheme()
-      longestPing = Math.max(longestPing, performance.now() - askedAt)
-      setTimeout(ask, 5)
+/** A module for the main process that writes down how long it has stood still at most since the file was deleted. */
+function noteStandstills(file: string): string {
+  return `import { existsSync, writeFileSync } from 'node:fs'
+    const file = ${JSON.stringify(file)}
+    let longest = 0
+    let last = performance.now()
+    const look = () => {
+      const now = performance.now()
+      if (!existsSync(file)) longest = 0
+      if (now - last > longest) writeFileSync(file, String((longest = now - last)))
+      last = performance.now()
     }
-    void ask()
-  })
+    if (process.argv[1]?.endsWith('main/index.js')) setInterval(look, 5).unref()`
 }
