@@ -63,7 +63,7 @@ test('the user connects a Telegram bot and lets a phone in by its code, and a st
   assert.match((await telegram.received(ada, 5))[4]!, /interrupted.*send your message again/)
 })
 
-test('a phone is linked to WhatsApp by a code, and stays linked when the app is started anew', async (t) => {
+test('a phone is linked to WhatsApp by a code, and stays linked until the phone ends it', async (t) => {
   const { outside, launch } = await prepare(t)
   const whatsApp = await startWhatsApp(outside)
   const app = launch()
@@ -80,6 +80,8 @@ test('a phone is linked to WhatsApp by a code, and stays linked when the app is 
   await reopened.getByText('Bot online').waitFor()
   await whatsApp.write('Hello')
   assert.match((await whatsApp.receivedTexts(1))[0]!, /type the code \d{6}/)
+  whatsApp.unlink()
+  await reopened.getByText('logged-out').waitFor()
 })
 
 async function prepare(t: TestContext) {
