@@ -97,8 +97,10 @@ export function createSendOrbWish(
       const reply = await tarvio.designOrb(wish)
       if (!isWanted()) return
       const shown = reply.replace(READY, '').trim()
-      if (shown) showAnswer(access, tabId, shown)
-      if (!READY.test(reply)) {
+      const isReady = READY.test(reply)
+      // Should the page go while the orb is built, the reopened conversation tells that nothing came of it.
+      if (shown) showAnswer(access, tabId, shown, { isUnfinished: isReady })
+      if (!isReady) {
         end('completed')
         return runCompleted()
       }
@@ -136,10 +138,10 @@ function wishOf(tab: SessionTab | undefined): ChatMessage[] {
   return since.filter(isSaid).map(({ role, content }) => ({ role: role as ChatMessage['role'], content }))
 }
 
-function showAnswer(access: SessionAccess, tabId: string, text: string) {
+function showAnswer(access: SessionAccess, tabId: string, text: string, fields: Partial<TabMessage>) {
   changeTab(access, tabId, ({ messages }) => {
     const answer = sanitizePublicAssistantText(text, new ConversationRules().of(messages))
-    return { messages: [...messages, newMessage('assistant', answer)] }
+    return { messages: [...messages, newMessage('assistant', answer, fields)] }
   })
 }
 
