@@ -84,6 +84,8 @@ export type ApprovalRequest = {
   toolDescription: string
   parameters: Record<string, unknown>
   timestamp: number
+  /** When the page hears of it only later. */
+  waitedMs?: number
 }
 
 export type ApprovalResponse = Pick<

@@ -1,5 +1,6 @@
 /** What the chat's pages ask of the main process, beyond what each service answers for itself. */
 import { homedir } from 'node:os'
+import type { AgentManager } from '../agents/manager/agent-manager.ts'
 import type { ServerMode } from '../agents/manager/wake-schedule/server-mode.ts'
 import type { AccountRecord } from '../app/accounts/tarvio-account.ts'
 import { answerDesktopRequests } from '../app/desktop-requests.ts'
@@ -41,6 +42,7 @@ type ChatPages = ServedPages & {
   codexManager: InterruptibleCliSessions
   geminiManager: InterruptibleCliSessions
   serverMode: ServerMode
+  agentManager: AgentManager
 }
 
 export function serveChatPages(services: ChatPages): void {
@@ -60,7 +62,7 @@ export function serveChatPages(services: ChatPages): void {
     },
     logMain,
   })
-  answerRuntimeInfo(answer, { ...dependencies, ...device, appVersion: app.version, logMain })
+  answerRuntimeInfo(pageCalls.answerWindow, { ...dependencies, ...device, appVersion: app.version, logMain })
   answerAttachmentRequests(answer, {
     ...dependencies,
     system,

@@ -3,6 +3,7 @@
  * agent, or an agent from outside, comes through here; the work is done in the folders beside this file.
  */
 
+import type { AppWindow } from '../../../desktop/desktop-shell.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { rememberDeliveryMessage } from '../../memory/agents/index.ts'
 import { MemoryDreamer } from '../../memory/sweeps/memory-dreamer.ts'
@@ -228,6 +229,11 @@ export class AgentManager {
   /** Only one agent waits for it. */
   resolveApproval(approvalId: string, approved: boolean): void {
     for (const { runtime } of this.agents) runtime?.resolveApproval(approvalId, approved)
+  }
+
+  /** What agents have asked the user before this window's page was there. */
+  tellOfApprovals(window: AppWindow): void {
+    for (const { runtime } of this.agents) runtime?.tellWindow(window)
   }
 
   // ---- what agents and the user ask beside that

@@ -11,13 +11,14 @@ function openPage() {
   const link = new FakePageLink()
   link.answer('dori:respond-approval', () => ({ success: true }))
   const store = createApprovals({ bridge: createTarvioBridge(link), now: Date.now })
-  const ask = (approvalId: string) =>
+  const ask = (approvalId: string, waitedMs?: number) =>
     link.push('tarvio:agent-approval-request', {
       approvalId,
       agentId: 'a',
       agentName: 'Ada',
       toolName: 't',
       timestamp: 1,
+      waitedMs,
     })
   return { link, ask, get: store.getState, waiting: () => store.getState().waiting.map(({ approvalId }) => approvalId) }
 }
@@ -26,6 +27,7 @@ test('a request is answered once, and leaves when the main process no longer wai
   t.after(() => mock.timers.reset())
   const { link, ask, get, waiting } = openPage()
   ask('first')
+  ask('first', 1)
   mock.timers.tick(4 * MINUTE_MS)
   ask('second')
   assert.equal(countDown(get().waiting[0]!, Date.now()).text, '1:00')
@@ -34,10 +36,10 @@ test('a request is answered once, and leaves when the main process no longer wai
   const sent = { approvalId: 'first', approved: true, agentId: 'a', agentName: 'Ada', toolName: 't', timestamp: 1 }
   assert.deepEqual(link.sent, [['dori:respond-approval', sent]])
 
-  ask('third')
-  mock.timers.tick(4 * MINUTE_MS)
+  ask('third', 2 * MINUTE_MS)
+  mock.timers.tick(2 * MINUTE_MS)
   assert.equal(countDown(get().waiting[1]!, Date.now()).text, '1:00', 'it waited behind another')
-  mock.timers.tick(MINUTE_MS)
+  mock.timers.tick(3 * MINUTE_MS)
   assert.deepEqual([waiting(), link.sent.length], [[], 1])
 })
 

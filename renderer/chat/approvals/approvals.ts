@@ -36,7 +36,8 @@ export function createApprovals({ bridge, now }: Dependencies) {
   }
 
   bridge.onApprovalRequest((request) => {
-    const timeout = TIMEOUT_SECONDS * 1_000
+    if (useApprovals.getState().waiting.some(({ approvalId }) => approvalId === request.approvalId)) return
+    const timeout = TIMEOUT_SECONDS * 1_000 - (request.waitedMs ?? 0)
     const approval = { ...request, expiresAt: now() + timeout }
     useApprovals.setState(({ waiting }) => ({ waiting: [...waiting, approval] }))
     setTimeout(() => drop(approval), timeout)

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import type { AppWindow } from '../../../../desktop/desktop-shell.ts'
 import { chat, json } from '../../../../test/fakes/outside.ts'
 import type { ApprovalRequest } from '../../../../window-bridge/agents.ts'
 import { AgentTracer } from '../tracing/agent-tracer.ts'
@@ -113,6 +114,9 @@ test('of two risky commands in one answer, only the one that the user allows run
   await until(() => asked().length === 1)
   assert.equal(agent.config.status, 'pending_approval')
   assert.equal(agent.shell.system.notifications[0]!.title, 'Ann needs approval')
+  const late: unknown[] = []
+  agent.runtime.tellWindow({ push: (...push: unknown[]) => late.push(push) } as unknown as AppWindow)
+  assert.partialDeepStrictEqual(late, [['tarvio:agent-approval-request', asked()[0]]])
   agent.runtime.resolveApproval(asked()[0]!.approvalId, true)
   await until(() => asked().length === 2)
   agent.runtime.resolveApproval(asked()[0]!.approvalId, true) // a late second click

@@ -1,7 +1,7 @@
 /** Runs one agent whose model is called by the app itself. Lives as long as the agent is loaded. */
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import type { WindowHost } from '../../../../desktop/desktop-shell.ts'
+import type { AppWindow, WindowHost } from '../../../../desktop/desktop-shell.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import type { AgentEventBus, ChannelObserver, MembershipChange, ObservingAgent } from '../../../channels/index.ts'
 import type { AutomationTraces } from '../../../computer-use/traces/automation-traces.ts'
@@ -175,6 +175,11 @@ export class AgentRuntime {
   /** Ids of other agents' approvals are passed over. */
   resolveApproval(approvalId: string, approved: boolean): void {
     this.#approvals.resolveApproval(approvalId, approved)
+  }
+
+  /** Of what waits for the user's word. */
+  tellWindow(window: AppWindow): void {
+    this.#approvals.tellWindow(window)
   }
 
   onChannelMembershipChanged(channelId: string, change: MembershipChange): void {

@@ -1,8 +1,9 @@
 /** Risky tool calls of an agent wait here until the user has decided. */
-import type { WindowHost } from '../../../../desktop/desktop-shell.ts'
+import type { AppWindow, WindowHost } from '../../../../desktop/desktop-shell.ts'
 import type { ApprovalRequest } from '../../../../window-bridge/agents.ts'
 import type { PushToPages } from '../../../../window-bridge/messages.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
+import { pushToWindow } from '../../../app/page-pushes.ts'
 import { cutText } from '../../../cut-text.ts'
 import type { AgentConfig, AgentStatus } from '../../agent-config.ts'
 
@@ -40,7 +41,7 @@ type Dependencies = {
 
 export class Approvals {
   readonly #dependencies: Dependencies
-  readonly #pending = new Map<string, (approved: boolean) => void>()
+  readonly #pending = new Map<string, { request: ApprovalRequest; decide: (approved: boolean) => void }>()
   /** Running, unless the agent only looks back on a run that has ended. */
   #statusBefore: AgentStatus = 'running'
 
@@ -55,12 +56,13 @@ export class Approvals {
     const approvalId = approvalIds.next()
     const decision = Promise.withResolvers<boolean>()
     if (this.#pending.size === 0) this.#statusBefore = config.status
-    this.#pending.set(approvalId, decision.resolve)
+    const request = this.#describe(approvalId, subject)
+    this.#pending.set(approvalId, { request, decide: decision.resolve })
     const deny = () => decision.resolve(false)
     const timer = setTimeout(deny, APPROVAL_TIMEOUT_MS)
     signal.addEventListener('abort', deny, { once: true })
     setStatus('pending_approval', `Awaiting approval: ${cutText(subject.toolDescription, SHOWN_OF_DESCRIPTION)}`)
-    this.#ask(approvalId, subject)
+    this.#ask(request)
 
     const isApproved = await decision.promise
     clearTimeout(timer)
@@ -73,21 +75,27 @@ export class Approvals {
 
   /** Ids of other agents, and of requests that have ended, are passed over. */
   resolveApproval(approvalId: string, approved: boolean): void {
-    this.#pending.get(approvalId)?.(approved)
+    this.#pending.get(approvalId)?.decide(approved)
   }
 
-  #ask(approvalId: string, { toolName, toolDescription, parameters }: ApprovalSubject) {
-    const { config, windows, notify, broadcastToWindows, now, log } = this.#dependencies
-    broadcastToWindows('tarvio:agent-approval-request', {
-      approvalId,
-      agentId: config.id,
-      agentName: config.name,
-      agentColor: config.color,
-      toolName,
-      toolDescription,
-      parameters,
-      timestamp: now(),
-    })
+  /** For a page that was opened, or loaded anew, after the agent had asked. */
+  tellWindow(window: AppWindow): void {
+    for (const { request } of this.#pending.values()) {
+      const waitedMs = this.#dependencies.now() - request.timestamp
+      pushToWindow(window, 'tarvio:agent-approval-request', { ...request, waitedMs })
+    }
+  }
+
+  #describe(approvalId: string, { toolName, toolDescription, parameters }: ApprovalSubject): ApprovalRequest {
+    const { config, now } = this.#dependencies
+    const { id: agentId, name: agentName, color: agentColor } = config
+    return { approvalId, agentId, agentName, agentColor, toolName, toolDescription, parameters, timestamp: now() }
+  }
+
+  #ask(request: ApprovalRequest) {
+    const { config, windows, notify, broadcastToWindows, log } = this.#dependencies
+    const { toolDescription } = request
+    broadcastToWindows('tarvio:agent-approval-request', request)
     if (windows.all().some(({ focused }) => focused)) return
     try {
       notify({ title: `${config.name} needs approval`, body: toolDescription, click: () => windows.all()[0]?.show() })
