@@ -250,6 +250,10 @@ const AGENT_FAILURES: [words: string[], text: (model: string) => string][] = [
     ['overloaded', '503', '502', 'unavailable'],
     (model) => `${model}'s servers are overloaded. Try again in a moment, or pick a different model.`,
   ],
+  [
+    ['connection error', 'fetch failed', "can't reach", 'econn', 'enotfound', 'socket'],
+    (model) => `${model} can't be reached. Check your connection, and try again.`,
+  ],
 ]
 
 /** Stands as the agent's reply in its chat, in markdown. */

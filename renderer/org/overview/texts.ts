@@ -64,12 +64,15 @@ function describeEvent(event: Record<string, unknown>): string {
 /** The first that fits. */
 const REASONS: [RegExp, string][] = [
   [
-    /\b(?:401|unauthori[sz]ed|auth.?required|invalid.*token|access.*token|credentials|reauth|sign in)\b/,
+    /\b(?:401|unauthori[sz]ed|auth.?required|invalid.*token|access.*token|credentials|reauth|sign in|api key|authentication failed)\b/,
     'Needs to be reconnected',
   ],
   [/\b(?:rate.?limit|429|too many requests|throttle)\b/, 'Rate limited — try again in a bit'],
   [/\b(?:timeout|etimedout|timed out)\b/, 'Timed out'],
-  [/\b(?:enotfound|econnrefused|econnreset|network|offline|dns|getaddrinfo)\b/, 'Connection problem'],
+  [
+    /\b(?:enotfound|econnrefused|econnreset|network|offline|dns|getaddrinfo|connection error|can't (?:be )?reach(?:ed)?)\b/,
+    'Connection problem',
+  ],
   [/\b(?:403|forbidden|permission denied|not allowed)\b/, 'Permission denied'],
   [/\b(?:404|not found)\b/, "Couldn't find what it needed"],
   [/\b(?:5\d\d|internal server|bad gateway|service unavailable)\b/, 'Service is down'],

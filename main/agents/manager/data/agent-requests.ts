@@ -60,6 +60,7 @@ export function answerAgentRequests(
     return outcome(async () => {
       const run = await agentManager.executeAgent(agentId, task, { source: 'direct', requestedBy: 'user', metadata })
       if (run.wasStopped) throw new Error('The run was stopped before it had finished.')
+      if (run.unanswered !== undefined) throw new Error(run.unanswered)
       return { output: run.output, tokensUsed: run.tokensUsed }
     })
   })

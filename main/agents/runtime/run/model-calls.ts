@@ -32,7 +32,10 @@ export type LoopModel = Model<'openai-completions'>
 type Endpoint = { model: LoopModel; providerId: string; getApiKey: () => string }
 
 type Dependencies = {
-  providerManager: Pick<ProviderManager, 'findOwnEndpoint' | 'getApiKeyForType'>
+  providerManager: Pick<
+    ProviderManager,
+    'findOwnEndpoint' | 'getApiKeyForType' | 'listProviders' | 'diagnoseUnavailable'
+  >
   creditTracker: Pick<CreditTracker, 'checkBudget' | 'record'>
   completionTransport: Pick<CompletionTransport, 'waitForTurn'>
 }
@@ -44,11 +47,23 @@ export class ModelCalls {
     this.#dependencies = dependencies
   }
 
-  /** Tells the user which key is missing; empty when none is. */
+  /** Tells the user which key is missing, or why it can't be used now; empty when all is well. */
   getCredentialsError(model: string): string {
     const { providerManager } = this.#dependencies
     if (providerManager.findOwnEndpoint(model)) return ''
-    return providerManager.getApiKeyForType(getModelProviderFamily(model)) ? '' : missingProviderKeyMessage(model)
+    if (providerManager.getApiKeyForType(getModelProviderFamily(model))) return ''
+    const message = missingProviderKeyMessage(model)
+    return message && (this.#explainUnusableKey(model) ?? message)
+  }
+
+  /** No key is given out while its service can't be reached, or refuses it. */
+  #explainUnusableKey(model: string): string | null {
+    const { providerManager } = this.#dependencies
+    const accountId = `user-${getModelProviderFamily(model)}`
+    const account = providerManager.listProviders().find(({ id, isActive }) => isActive && id === accountId)
+    // The service may have newer models than it was listed with.
+    const served = account?.models[0]
+    return served ? providerManager.diagnoseUnavailable(served).message : null
   }
 
   /** Services that the user adds have models that nobody here has heard of, and most of those take tools. */
@@ -70,7 +85,9 @@ export class ModelCalls {
       if (!budget.withinBudget) throw new BudgetExceededError(budget.reason, budget.spentUsd, budget.limitUsd)
       const { model, providerId, getApiKey } = this.#locate(agent.model)
       const apiKey = getApiKey()
-      if (!isSendableKey(apiKey)) throw new Error('401: there is no API key that can be sent')
+      if (!isSendableKey(apiKey)) {
+        throw new Error(this.#explainUnusableKey(agent.model) ?? '401: there is no API key that can be sent')
+      }
 
       const { streamSimple } = await import('@earendil-works/pi-ai/api/openai-completions')
       const endTurn = await completionTransport.waitForTurn({ providerId, model: model.id }, run.signal)
