@@ -98,7 +98,7 @@ export function createSendOrbWish(
       if (!isWanted()) return
       const shown = reply.replace(READY, '').trim()
       const isReady = READY.test(reply)
-      // Should the page go while the orb is built, the reopened conversation tells that nothing came of it.
+      // Should the app end while the orb is built, the reopened conversation tells that it was interrupted.
       if (shown) showAnswer(access, tabId, shown, { isUnfinished: isReady })
       if (!isReady) {
         end('completed')
