@@ -3,7 +3,8 @@ import { test } from 'node:test'
 import type { UpdatesBridge } from '../../../window-bridge/updates-bridge.ts'
 import { createUpdateCheck, describeUpdate } from './update-check.ts'
 
-test('a check tells how far it is, whoever downloads', async () => {
+test('a check tells how far it is, whoever downloads', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] })
   const told: Record<string, (payload?: unknown) => void> = {}
   let downloads = true
   const follow = (name: string) => (callback: () => void) => {
@@ -41,4 +42,12 @@ test('a check tells how far it is, whoever downloads', async () => {
   await check.getState().checkNow()
   told.available!({ version: '1.2.4' })
   assert.match(text(), /^1\.2\.4 is available\. Turn on/)
+
+  await check.getState().checkNow()
+  told.none!()
+  t.mock.timers.tick(4_000)
+  await check.getState().checkNow()
+  t.mock.timers.tick(2_000) // the check before has been over for long
+  told.available!({ version: '1.2.5' })
+  assert.match(text(), /^1\.2\.5 is available/)
 })
