@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
 import { ChromeExtensionBridge } from '../../main/browser/extension/chrome-extension-bridge.ts'
 import { BrowserExtensionFiles } from '../../main/browser/extension/extension-files.ts'
 import { TARVIO } from './device.ts'
@@ -18,7 +19,7 @@ const FIELDS = `<input id=line value=old><textarea id=lines>old</textarea><div i
 const BUTTONS = `<ul><li>Ada <button>Delete</button><li>Bob <button onclick="done('Bob')">Delete</button></ul>
   <fieldset disabled><button>Off</button></fieldset><button style="display:none">Hidden</button>
   <a href="/linked" target="_blank">Link</a><button onclick="window.open('/opened')">Window</button>
-  <button onclick="for(;;);">Hang</button><iframe src="/frame"></iframe><my-part></my-part>
+  <button onclick="for(;;);">Hang</button><form><input name=id><input name=children></form><iframe src="/frame"></iframe><my-part></my-part>
   <script>
     function done(what) { document.title = what }
     const part = document.querySelector('my-part').attachShadow({ mode: 'open' })
@@ -66,7 +67,7 @@ before(async () => {
     browser.kill()
     return ended
   }
-  while (!bridge.getStatus().connected) await bridge.waitForConnection()
+  while (!bridge.getStatus().connected) await wait(50)
 })
 after(async () => {
   bridge.stop()

@@ -26,7 +26,7 @@
   // ---- finding
 
   /** Of a component or a frame of the same site. */
-  const innerRoot = (element) => element.shadowRoot ?? (/^i?frame$/.test(element.localName) && element.contentDocument)
+  const innerRoot = (element) => element.shadowRoot ?? (element.localName.endsWith('frame') && element.contentDocument)
   const rootsIn = (root) => [
     root,
     ...Array.from(root.querySelectorAll('*'), innerRoot).filter(Boolean).flatMap(rootsIn),
@@ -51,14 +51,17 @@
     const holder = root.host ?? root.defaultView?.frameElement
     const steps = []
     for (let at = element; at && at !== root; at = at.parentNode) {
-      const id = at.id && `#${CSS.escape(at.id)}`
+      const name = at.getAttribute('id') // a form's own properties may be fields of it
+      const id = name && `#${CSS.escape(name)}`
       if (id && id.length < MAX_SELECTOR && root.querySelectorAll(id).length === 1) {
         steps.unshift(id)
         break
       }
       const isTop = at.parentNode === root
-      const place = `${CSS.escape(at.localName)}:nth-child(${[...at.parentNode.children].indexOf(at) + 1})`
-      steps.unshift(isTop && root.host ? `:host > ${place}` : isTop ? at.localName : place)
+      let place = 1
+      for (let other = at.previousElementSibling; other; other = other.previousElementSibling) place++
+      const step = `${CSS.escape(at.localName)}:nth-child(${place})`
+      steps.unshift(isTop && root.host ? `:host > ${step}` : isTop ? at.localName : step)
       if (steps.length > MAX_SELECTOR) break
     }
     return (holder ? selectorOf(holder) + JOINT : '') + steps.join(' > ')
@@ -136,7 +139,7 @@
   const stayInTab = (opener) => {
     const target = opener?.getAttribute('target') || document.querySelector('base[target]')?.target
     const isFrame = target && document.querySelector(`iframe[name="${CSS.escape(target)}"]`)
-    if (opener && target && !isFrame && !/^_(self|parent|top)$/i.test(target)) opener.target = '_self'
+    if (opener && target && !isFrame && !/^_(self|parent|top)$/i.test(target)) opener.setAttribute('target', '_self')
   }
 
   const press = (element) => {
@@ -188,19 +191,27 @@
         root.host
           ? Array.from(root.children, (child) => (isVisible(child) ? child.innerText : '')).join('\n')
           : (root.body?.innerText ?? '')
-      const text = rootsIn(document).map(textOf).filter(Boolean).join('\n')
-      const isInView = (element) => {
-        const { top, bottom } = element.getBoundingClientRect()
-        return bottom > 0 && top < innerHeight
-      }
-      const shown = maxElements ? findEverywhere(INTERACTIVE).filter(isShown) : []
+      const roots = rootsIn(document)
+      const text = roots.map(textOf).filter(Boolean).join('\n')
       const elements = []
-      for (const element of [...shown.filter(isInView), ...shown.filter((other) => !isInView(other))]) {
-        if (elements.length === maxElements) break
-        const selector = selectorOf(element)
-        if (selector.length > MAX_SELECTOR) continue
-        const role = (element.getAttribute('role') ?? '').slice(0, 40)
-        elements.push({ tag: element.localName.slice(0, 40), role, text: labelOf(element), selector })
+      const describe = (candidates) => {
+        for (const element of candidates) {
+          if (elements.length === maxElements) return
+          const selector = isVisible(element) ? selectorOf(element) : ''
+          if (!selector || selector.length > MAX_SELECTOR) continue
+          const role = (element.getAttribute('role') ?? '').slice(0, 40)
+          elements.push({ tag: element.localName.slice(0, 40), role, text: labelOf(element), selector })
+        }
+      }
+      if (maxElements) {
+        // Pages may hold very many: only those that are listed are looked at closely.
+        const [inView, elsewhere] = [[], []]
+        for (const element of roots.flatMap((root) => [...root.querySelectorAll(INTERACTIVE)])) {
+          const { width, height, top, bottom } = element.getBoundingClientRect()
+          if (width > 0 && height > 0) (bottom > 0 && top < innerHeight ? inView : elsewhere).push(element)
+        }
+        describe(inView)
+        describe(elsewhere)
       }
       return { text: text.slice(0, maxText), truncated: text.length > maxText, elements }
     },

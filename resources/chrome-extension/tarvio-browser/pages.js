@@ -1,6 +1,6 @@
 /** Asks a page to do something. Pages may be busy for ever, show a dialog or never come: none of that may hold up the app. */
 
-const ANSWER_MS = 4_000
+const ANSWER_MS = 6_000
 const LOAD_MS = 8_000
 /** Pictures and the like may hang for ever: then the text is enough. */
 const TEXT_MS = 3_000
