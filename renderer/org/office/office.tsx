@@ -32,12 +32,17 @@ export function Office() {
   const [choice, setChoice] = useState({ orgId: activeOrgId, departmentId: '' })
   if (choice.orgId !== activeOrgId) setChoice({ orgId: activeOrgId, departmentId: '' })
   const frame = useRef<HTMLIFrameElement>(null)
+  const loadedFrame = useRef<HTMLIFrameElement>(null)
 
   const department = departments.find(({ id }) => id === choice.departmentId)
   const agents = currentAgents(all).filter(({ id }) => !department || department.agentIds.includes(id))
   const address = sceneAddress(department?.roomletWorldId || DEFAULT_WORLD)
 
-  const tell = (message: object) => frame.current?.contentWindow?.postMessage(message, ROOMLET_BASE)
+  const tell = (message: object) => {
+    // Whatever else stands in the frame is not told, and the browser complains of each attempt.
+    const showsScene = loadedFrame.current === frame.current && useSceneServer.getState().status !== 'offline'
+    if (showsScene) frame.current?.contentWindow?.postMessage(message, ROOMLET_BASE)
+  }
   const tellAgents = () => tell(agentsMessage(agents, useSprites.getState().getAgentSprite))
   // At each drawing, so that the scene has all that has changed, and what it may have missed.
   useEffect(() => {
@@ -67,6 +72,7 @@ export function Office() {
         sandbox="allow-scripts allow-same-origin"
         onLoad={() => {
           server.frameLoaded()
+          loadedFrame.current = frame.current
           for (const delay of SENT_AFTER_LOAD_MS) setTimeout(tellAgents, delay)
         }}
       />
