@@ -131,6 +131,7 @@ test('a click hits what was meant or nothing, and stays in its tab', async () =>
     const { selector } = elements.find((element) => element.text === text)!
     assert.partialDeepStrictEqual(await bridge.click(owner, { selector }), { title })
   }
+  assert.partialDeepStrictEqual(await bridge.waitFor(owner, { text: 'deep' }), { workspaceKey: 'tab:1' })
   await open('/form')
   assert.partialDeepStrictEqual(await bridge.type(owner, { text: 'roses', submit: true }), {
     url: `${base}/sent?q=roses%21`,

@@ -185,12 +185,14 @@
     })
   }
 
+  /** Of a page, a frame or a component. A page that has only begun has none. */
+  const textOf = (root) =>
+    root.host
+      ? Array.from(root.children, (child) => (isVisible(child) ? child.innerText : '')).join('\n')
+      : (root.body?.innerText ?? '')
+
   const ACTIONS = {
     describePage(maxText, maxElements) {
-      const textOf = (root) =>
-        root.host
-          ? Array.from(root.children, (child) => (isVisible(child) ? child.innerText : '')).join('\n')
-          : (root.body?.innerText ?? '')
       const roots = rootsIn(document)
       const text = roots.map(textOf).filter(Boolean).join('\n')
       const elements = []
@@ -219,9 +221,7 @@
     isElementThere(selector, text) {
       if (selector) return { isThere: findAll(selector).some(isVisible) }
       const words = `${text ?? ''}`.toLowerCase()
-      return {
-        isThere: rootsIn(document).some((root) => (root.body ?? root.host).innerText.toLowerCase().includes(words)),
-      }
+      return { isThere: rootsIn(document).some((root) => textOf(root).toLowerCase().includes(words)) }
     },
 
     clickElement(selector, text) {
