@@ -84,6 +84,7 @@ export const useSessionStore = createSessionStore({
   tarvio,
   activeOrgId: () => useDepartmentStore.getState().activeOrgId,
   runCompleted: () => playNotificationIfHidden(tarvio),
+  whenBackendChosen: () => modelChoice.whenChosen(),
   skillChanged: (item, isInstalled) => cloud.pushSkill(item, isInstalled),
 })
 export const useIconSources = createIconSources({

@@ -27,11 +27,19 @@ type Dependencies = {
   runCompleted: () => void
   /** Called when the user has installed or removed one. */
   skillChanged: (item: MarketplaceItem, isInstalled: boolean) => void
+  /** While what answers by default is still being looked for. */
+  whenBackendChosen: () => Promise<void> | undefined
 }
 
 export type SessionStore = ReturnType<typeof createSessionStore>
 
-export function createSessionStore({ tarvio, activeOrgId, runCompleted, skillChanged }: Dependencies) {
+export function createSessionStore({
+  tarvio,
+  activeOrgId,
+  runCompleted,
+  skillChanged,
+  whenBackendChosen,
+}: Dependencies) {
   return create<SessionState>((_set, _get, access) => {
     const saver = new ConversationSaver(access, tarvio)
     const loader = new ConversationLoader(access, tarvio, saver)
@@ -42,7 +50,14 @@ export function createSessionStore({ tarvio, activeOrgId, runCompleted, skillCha
     return {
       ...initialTabState(),
       ...createTabActions(access, { tarvio, hydrateWhenEmpty: loader.hydrateWhenEmpty, persistTabTail }),
-      sendMessage: createSendMessage(access, { tarvio, persistTabTail, persistMessage, activeOrgId, sendOrbWish }),
+      sendMessage: createSendMessage(access, {
+        tarvio,
+        persistTabTail,
+        persistMessage,
+        activeOrgId,
+        sendOrbWish,
+        whenBackendChosen,
+      }),
       retryPrompt: createRetryPrompt(access),
       ...createBranchActions(access, { tarvio, persistTabTail, sendOrbWish }),
       ...createRunActions(access, { tarvio, persistTabTail, runCompleted }),

@@ -24,6 +24,8 @@ type Dependencies = {
 }
 
 export function createModelChoice({ bridge, sessions, models, cliAccounts, withoutPushing }: Dependencies) {
+  let choosing: Promise<void> | undefined
+
   function pick({ chatMode, modelId }: ModelPick) {
     const { chatMode: current, setPreferredModel, setChatMode } = sessions.getState()
     const cli = cliOfMode(chatMode)
@@ -45,27 +47,37 @@ export function createModelChoice({ bridge, sessions, models, cliAccounts, witho
       const isServed = models.getState().models.some(({ id }) => id === preferredModel)
       if (preferredModel !== null && !isServed) withoutPushing(() => setPreferredModel(null))
     },
-    /** Gives way to whatever the user or a synced setting chooses meanwhile. */
-    async chooseDefault(signal: AbortSignal) {
-      const isSettled = () => signal.aborted || isBackendChosen(sessions.getState())
-      if (!cliAccounts.getState().checked) await cliAccounts.getState().check()
-      if (isSettled()) return
-      const cli = CODING_CLIS.find((cli) => isReady(cli, cliAccounts.getState()))
-      if (cli) {
-        const modelId = sessions.getState()[cli.chosenIn]
-        return withoutPushing(() => pick({ chatMode: cli.chatMode, modelId }))
-      }
-
-      await models.getState().refreshAvailableModels()
-      const savedModel = await answerOf(bridge.getSavedModel())
-      const modelId = pickFallbackChatModel(savedModel ?? null, models.getState().models)
-      if (isSettled() || !modelId) return
-      const { chatMode, setPreferredModel, setChatMode } = sessions.getState()
-      withoutPushing(() => {
-        setPreferredModel(modelId)
-        setChatMode(chatMode)
+    chooseDefault(signal: AbortSignal): Promise<void> {
+      const choice = findDefault(signal).finally(() => {
+        if (choosing === choice) choosing = undefined
       })
+      choosing = choice
+      return choice
     },
+    /** Undefined unless the default is just being looked for. */
+    whenChosen: () => choosing,
+  }
+
+  /** Gives way to whatever the user or a synced setting chooses meanwhile. */
+  async function findDefault(signal: AbortSignal) {
+    const isSettled = () => signal.aborted || isBackendChosen(sessions.getState())
+    if (!cliAccounts.getState().checked) await cliAccounts.getState().check()
+    if (isSettled()) return
+    const cli = CODING_CLIS.find((cli) => isReady(cli, cliAccounts.getState()))
+    if (cli) {
+      const modelId = sessions.getState()[cli.chosenIn]
+      return withoutPushing(() => pick({ chatMode: cli.chatMode, modelId }))
+    }
+
+    await models.getState().refreshAvailableModels()
+    const savedModel = await answerOf(bridge.getSavedModel())
+    const modelId = pickFallbackChatModel(savedModel ?? null, models.getState().models)
+    if (isSettled() || !modelId) return
+    const { chatMode, setPreferredModel, setChatMode } = sessions.getState()
+    withoutPushing(() => {
+      setPreferredModel(modelId)
+      setChatMode(chatMode)
+    })
   }
 }
 

@@ -260,3 +260,14 @@ test('tabs are titled by their first prompt', () => {
   }
   for (const [prompt, title] of Object.entries(titles)) assert.equal(deriveTabTitle(prompt), title)
 })
+
+test('a prompt that comes before the default is found goes where the picker says', async () => {
+  const choice = Promise.withResolvers<void>()
+  const { store, sentOn } = openOverlay({}, () => choice.promise)
+  const sending = store.getState().sendMessage('Hello')
+  store.getState().setChatMode('code')
+  choice.resolve()
+  await sending
+  assert.equal(sentOn('dori:claude-code-send').length, 1)
+  assert.deepEqual(sentOn('tarvio:prompt'), [])
+})

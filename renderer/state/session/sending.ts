@@ -18,14 +18,16 @@ type Dependencies = {
   /** The organisation that the user looks at. */
   activeOrgId: () => string | null
   sendOrbWish: SendOrbWish
+  /** While what answers by default is still being looked for. */
+  whenBackendChosen: () => Promise<void> | undefined
 }
 
 export function createSendMessage(
   access: SessionAccess,
-  { tarvio, persistTabTail, persistMessage, activeOrgId, sendOrbWish }: Dependencies,
+  { tarvio, persistTabTail, persistMessage, activeOrgId, sendOrbWish, whenBackendChosen }: Dependencies,
 ): SendingActions['sendMessage'] {
   return async (typed, projectPath, sentAgain) => {
-    const chosen = access.getState()
+    let chosen = access.getState()
     const tab = activeTab(chosen)
     if (!tab || tab.status === 'connecting') return
     if (tab.status === 'running') return chosen.addSystemMessage(ALREADY_RUNNING)
@@ -60,6 +62,12 @@ export function createSendMessage(
     persistTabTail(tabId, 'now')
     for (const note of unanswered?.notes ?? []) persistMessage(tabId, { ...note, isWithdrawn: true })
 
+    const choice = whenBackendChosen()
+    if (choice) {
+      await choice // or the prompt would go elsewhere than the picker says
+      const { chatMode, preferredModel } = access.getState()
+      chosen = { ...chosen, chatMode, preferredModel }
+    }
     const outgoing = { chosen, before, requestId, folder, message }
     if (isOrbWish(outgoing)) return sendOrbWish(outgoing)
     const orgId = activeOrgId()

@@ -28,11 +28,20 @@ const ANSWERS: Record<string, unknown> = {
 }
 
 /** A page with the session store, whose main process and screen are in the test's hands. */
-export function openOverlay(answers: Record<string, unknown> = {}) {
+export function openOverlay(
+  answers: Record<string, unknown> = {},
+  whenBackendChosen = (): Promise<void> | undefined => undefined,
+) {
   const link = new FakePageLink()
   for (const [channel, answer] of Object.entries({ ...ANSWERS, ...answers })) link.answer(channel, () => answer)
   const tarvio = createTarvioBridge(link)
-  const store = createSessionStore({ tarvio, activeOrgId: () => null, runCompleted() {}, skillChanged() {} })
+  const store = createSessionStore({
+    tarvio,
+    activeOrgId: () => null,
+    runCompleted() {},
+    skillChanged() {},
+    whenBackendChosen,
+  })
   let drawFrame: (() => void) | undefined
   followTabEvents(tarvio, store, (run) => {
     drawFrame = run
