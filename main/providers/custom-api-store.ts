@@ -1,8 +1,9 @@
 import type { SystemHost } from '../../desktop/desktop-shell.ts'
 import type { ModelKind } from '../../window-bridge/models/model-kinds.ts'
 import type { CustomApi, CustomProviderType } from '../../window-bridge/providers.ts'
-import { isBoolean, isNumber, isRecord, isText, oneOf, orAbsent, orNull, recordOf } from '../../window-bridge/shapes.ts'
+import { isBoolean, isNumber, isText, oneOf, orAbsent, orNull, recordOf } from '../../window-bridge/shapes.ts'
 import type { JsonRecordFile } from '../files/json-record-file.ts'
+import { freeId, hasId, slugOf } from '../files/record-ids.ts'
 import { readStoredSecret, storeSecret } from '../files/stored-secret.ts'
 
 export const isCustomProviderType = oneOf<CustomProviderType>(
@@ -33,8 +34,6 @@ const isStoredCustomApi = recordOf<StoredCustomApi>({
   apiKeyEncrypted: isBoolean,
   addedAt: isNumber,
 })
-
-const MAX_SLUG_LENGTH = 40
 
 type Dependencies = {
   /** `custom-api-providers.json` of the account. */
@@ -67,7 +66,10 @@ export class CustomApiStore {
     const records = this.#records()
     const addedAt = this.#dependencies.now()
     const place = records.findIndex((record) => isStoredCustomApi(record) && isSameModel(record, endpoint))
-    const id = place < 0 ? freeId(endpoint.name, addedAt, records) : (records[place] as StoredCustomApi).id
+    const id =
+      place < 0
+        ? freeId(`custom-api:${slugOf(endpoint.name) || 'provider'}`, addedAt, records)
+        : (records[place] as StoredCustomApi).id
 
     const { stored, encrypted } = storeSecret(this.#dependencies.secrets, endpoint.apiKey)
     const record = { id, ...endpoint, apiKey: stored, apiKeyEncrypted: encrypted, addedAt }
@@ -109,19 +111,4 @@ function isSameModel(stored: StoredCustomApi, added: Pick<CustomApi, 'name' | 'b
     stored.providerType === added.providerType &&
     stored.modelId === added.modelId
   )
-}
-
-/** Several models are often saved within one millisecond. */
-function freeId(name: string, time: number, records: unknown[]): string {
-  const slug = name
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, '-')
-    .replace(/^-|-$/g, '')
-    .slice(0, MAX_SLUG_LENGTH)
-  const id = `custom-api:${slug || 'provider'}-${time.toString(36)}`
-  return records.some((record) => hasId(record, id)) ? freeId(name, time + 1, records) : id
-}
-
-function hasId(record: unknown, id: string): boolean {
-  return isRecord(record) && record['id'] === id
 }

@@ -1,7 +1,8 @@
 import type { SystemHost } from '../../../desktop/desktop-shell.ts'
 import type { CustomMcpServer } from '../../../window-bridge/mcp-servers.ts'
-import { isBoolean, isNumber, isRecord, isText, oneOf, orNull, recordOf } from '../../../window-bridge/shapes.ts'
+import { isBoolean, isNumber, isText, oneOf, orNull, recordOf } from '../../../window-bridge/shapes.ts'
 import type { JsonRecordFile } from '../../files/json-record-file.ts'
+import { freeId, hasId, slugOf } from '../../files/record-ids.ts'
 import { readStoredSecret, storeSecret } from '../../files/stored-secret.ts'
 
 type StoredServer = CustomMcpServer & { oauthClientSecretEncrypted: boolean }
@@ -17,8 +18,6 @@ const isStoredServer = recordOf<StoredServer>({
   iconUrl: orNull(isText),
   addedAt: isNumber,
 })
-
-const MAX_SLUG_LENGTH = 40
 
 type Dependencies = {
   /** `custom-mcp-servers.json` of the account. */
@@ -47,7 +46,7 @@ export class CustomMcpServerStore {
   add(server: Omit<CustomMcpServer, 'id' | 'addedAt'>): CustomMcpServer {
     const records = this.#records()
     const addedAt = this.#dependencies.now()
-    const added = { id: freeId(server.name, addedAt, records), ...server, addedAt }
+    const added = { id: freeId(`custom:${slugOf(server.name)}`, addedAt, records), ...server, addedAt }
     const { stored, encrypted } = storeSecret(this.#dependencies.secrets, server.oauthClientSecret ?? '')
     const secret = server.oauthClientSecret ? stored : null
     this.#write([...records, { ...added, oauthClientSecret: secret, oauthClientSecretEncrypted: encrypted }])
@@ -80,19 +79,4 @@ export class CustomMcpServerStore {
   #write(servers: unknown[]) {
     this.#dependencies.file.update({ version: 1, servers })
   }
-}
-
-/** Two servers may be added within one millisecond. */
-function freeId(name: string, time: number, records: unknown[]): string {
-  const slug = name
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, '-')
-    .replace(/^-|-$/g, '')
-    .slice(0, MAX_SLUG_LENGTH)
-  const id = `custom:${slug}-${time.toString(36)}`
-  return records.some((record) => hasId(record, id)) ? freeId(name, time + 1, records) : id
-}
-
-function hasId(record: unknown, id: string): boolean {
-  return isRecord(record) && record['id'] === id
 }
