@@ -1,0 +1,58 @@
+/** The elements of other programs' windows, as the system's accessibility service tells them. */
+
+export type ElementBox = [x: number, y: number, width: number, height: number]
+
+export type ElementNode = {
+  /** Its place in the tree, such as 0.2.1. */
+  id: string
+  /** The name that macOS has for it, such as AXButton. */
+  role: string
+  name?: string
+  identifier?: string
+  bbox?: ElementBox
+  children?: ElementNode[]
+}
+
+export type NumberedElement = { num: number; role: string; name: string; identifier: string; bbox: ElementBox }
+
+export type AccessibilityReading = {
+  /** One line for each element; empty when there is none. */
+  llmText: string
+  tree: ElementNode[] | null
+  nodeCount: number
+  appPid: number | null
+  appName: string | null
+  parseOk: boolean
+}
+
+/** What the model saw of an element. Another one may stand in its place by now, and must not be touched. */
+export type SeenElement = { role?: string; title?: string }
+export type ElementQuery = { role?: string; title?: string; identifier?: string }
+
+export type AxBridgeReply = {
+  success: boolean
+  /** Contains "stale" when another element stands in that place. */
+  reason?: string
+  state?: { value?: unknown; enabled?: boolean }
+}
+
+/** Rejects while the helper program is not there; pointer and keys then do the same. */
+export interface AxBridge {
+  /** The same, but each command first throws the signal's reason once it is aborted. */
+  until(signal: AbortSignal): AxBridge
+  initialize(): Promise<void>
+  isAvailable(): boolean
+  click(elementId: string, appPid: number, seen?: SeenElement): Promise<AxBridgeReply>
+  setValue(elementId: string, value: string, appPid: number, seen?: SeenElement): Promise<AxBridgeReply>
+  focus(elementId: string, appPid: number, seen?: SeenElement): Promise<AxBridgeReply>
+  getState(elementId: string, appPid: number, seen?: SeenElement): Promise<AxBridgeReply>
+  /** These fail when several elements fit. */
+  clickByAttributes(query: ElementQuery, appPid: number): Promise<AxBridgeReply>
+  focusByAttributes(query: ElementQuery, appPid: number): Promise<AxBridgeReply>
+  clickAtPosition(x: number, y: number, appPid: number): Promise<AxBridgeReply>
+}
+
+export interface AccessibilityReader {
+  /** Of the application in front that is not Tarvio. Never rejects. */
+  readAccessibilityTree(): Promise<AccessibilityReading>
+}

@@ -1,0 +1,66 @@
+/**
+ * The programs that touch the user's desktop. They run beside the app and speak lines of JSON, the same on each system, so
+ * that nothing above this file knows which system it is.
+ */
+import { createHash } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { chmod, mkdir, readFile, rename } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { AppHost, Launch } from '../../desktop/desktop-shell.ts'
+import type { LocalPrograms } from '../programs/local-programs.ts'
+
+const COMPILING_TIMEOUT_MS = 30_000
+
+/** What each is for stands at the head of its source, in `linux/` and in `resources/computer-use/mac/`. */
+export type HelperProgram =
+  'input-daemon' | 'window-list' | 'accessibility-reader' | 'accessibility-actions' | 'escape-monitor'
+
+type Dependencies = {
+  app: Pick<AppHost, 'scriptCommand' | 'resourcesFolder'>
+  programs: Pick<LocalPrograms, 'run'>
+  /** Of this user alone: what lies there gets the right to control the computer. */
+  folder: string
+  platform: NodeJS.Platform
+}
+
+export class HelperPrograms {
+  readonly #dependencies: Dependencies
+  readonly #compiling = new Map<HelperProgram, Promise<string>>()
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /** Rejects with a sentence where the system has none, or the compiler fails. The first time may take half a minute. */
+  async launch(program: HelperProgram, args: string[] = []): Promise<Launch> {
+    const { app, platform } = this.#dependencies
+    if (platform === 'linux') return app.scriptCommand(join(import.meta.dirname, 'linux', `${program}.ts`), args)
+    if (platform !== 'darwin') throw new Error('Tarvio can control the desktop on macOS and Linux only.')
+    let compiling = this.#compiling.get(program)
+    if (!compiling) {
+      compiling = this.#compile(program)
+      this.#compiling.set(program, compiling)
+      compiling.catch(() => this.#compiling.delete(program))
+    }
+    return { command: await compiling, args, env: {} }
+  }
+
+  /** The name holds a hash of the source, so that an update never runs an old program. */
+  async #compile(program: HelperProgram): Promise<string> {
+    const { app, programs, folder } = this.#dependencies
+    const source = join(app.resourcesFolder, 'computer-use', 'mac', `${program}.swift`)
+    const version = createHash('sha256')
+      .update(await readFile(source))
+      .digest('hex')
+      .slice(0, 12)
+    const binary = join(folder, `${program}-${version}`)
+    await mkdir(folder, { recursive: true, mode: 0o700 })
+    await chmod(folder, 0o700)
+    if (existsSync(binary)) return binary
+    const unfinished = `${binary}.${process.pid}`
+    const compiler = await programs.run('/usr/bin/swiftc', ['-O', '-o', unfinished, source], COMPILING_TIMEOUT_MS)
+    if (!compiler.ok) throw new Error(`${program} could not be compiled: ${compiler.error.slice(0, 200)}`)
+    await rename(unfinished, binary)
+    return binary
+  }
+}
