@@ -1,20 +1,19 @@
 /** One task that a model carries out on the user's desktop, step by step. */
+import type { ChatCompletionFunctionTool } from 'openai/resources'
 import type { CuaRunResult, TraceStep } from '../../../window-bridge/automation-traces.ts'
 import type { CuaAction } from '../actions/cua-action.ts'
 
 /** In the form of the chat completions. */
 export type CuaMessagePart =
   { type: 'text'; text: string } | { type: 'image_url'; image_url: { url: string; detail: 'low' } }
-export type CuaMessage = {
-  role: 'system' | 'user' | 'assistant' | 'tool'
-  content: string | CuaMessagePart[] | null
-  tool_calls?: { id: string; type: 'function'; function: { name: string; arguments: string } }[]
-  tool_call_id?: string
-}
-export type CuaToolDefinition = {
-  type: 'function'
-  function: { name: string; description: string; parameters: object }
-}
+export type CuaMessage =
+  | { role: 'system'; content: string }
+  | { role: 'user'; content: string | CuaMessagePart[] }
+  | { role: 'assistant'; content: string | null; tool_calls?: CuaMessageCall[] }
+  | { role: 'tool'; content: string; tool_call_id: string }
+/** The arguments are JSON. */
+export type CuaMessageCall = { id: string; type: 'function'; function: { name: string; arguments: string } }
+export type CuaToolDefinition = ChatCompletionFunctionTool
 
 /** Answers in place of a model service. */
 export interface CuaModelAdapter {
