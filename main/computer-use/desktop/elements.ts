@@ -13,7 +13,15 @@ export type ElementNode = {
   children?: ElementNode[]
 }
 
-export type NumberedElement = { num: number; role: string; name: string; identifier: string; bbox: ElementBox }
+/** `id` is that of its node. */
+export type NumberedElement = {
+  num: number
+  id: string
+  role: string
+  name: string
+  identifier: string
+  bbox: ElementBox
+}
 
 export type AccessibilityReading = {
   /** One line for each element; empty when there is none. */
