@@ -1,4 +1,5 @@
 /** One tool call of a model that works with the desktop, and what became of it. */
+import type { ElementNode, NumberedElement } from '../desktop/elements.ts'
 
 export type CuaToolCall = { id: string; name: string; args: Record<string, unknown> }
 
@@ -58,3 +59,16 @@ export type CuaActionResult = {
   /** A data URL that joins the next observation. */
   picture?: string
 }
+
+/** What the model saw when it decided on the call. */
+export type CuaActionContext = {
+  /** Of the application that the tree was read from. */
+  appPid: number | null
+  tree: ElementNode[] | null
+  numberedElements: ReadonlyMap<number, NumberedElement>
+  /** Undefined when none is forbidden. */
+  allowedApps: string[] | undefined
+  /** Aborted at the call's time-out, at Escape and at the end of the run. From then on nothing is clicked or typed. */
+  signal: AbortSignal
+}
+export type ExecuteTieredAction = (call: CuaToolCall, context: CuaActionContext) => Promise<CuaActionResult>
