@@ -41,7 +41,8 @@ export type AxBridgeReply = {
   success: boolean
   /** Contains "stale" when another element stands in that place. */
   reason?: string
-  state?: { value?: unknown; enabled?: boolean }
+  /** `bbox` is where it is now: windows move between picture and click. */
+  state?: { role?: string; value?: unknown; enabled?: boolean; bbox?: ElementBox }
 }
 
 /** Rejects while the helper program is not there; pointer and keys then do the same. */
@@ -54,6 +55,8 @@ export interface AxBridge {
   setValue(elementId: string, value: string, appPid: number, seen?: SeenElement): Promise<AxBridgeReply>
   focus(elementId: string, appPid: number, seen?: SeenElement): Promise<AxBridgeReply>
   getState(elementId: string, appPid: number, seen?: SeenElement): Promise<AxBridgeReply>
+  /** The state of the element that has the keyboard: what is typed into a password field must not be recorded. */
+  getFocusedState(appPid: number): Promise<AxBridgeReply>
   /** These fail when several elements fit. */
   clickByAttributes(query: ElementQuery, appPid: number): Promise<AxBridgeReply>
   focusByAttributes(query: ElementQuery, appPid: number): Promise<AxBridgeReply>
