@@ -54,6 +54,11 @@ export interface DesktopApps {
 
 /** One display at a time is worked on: the pinned one, else that of the session, else that of the overlay. */
 export interface DesktopScreen {
+  /**
+   * Before anything else: reads the displays, which are then known, also when they change. Rejects with a sentence for the
+   * user where there is no desktop that can be controlled.
+   */
+  open(): Promise<void>
   listDisplays(): DisplayGeometry[]
   /** null for an unknown id, and for "auto", which takes the pin away. */
   selectTargetDisplay(id: string): DisplayGeometry | null

@@ -1,0 +1,6 @@
+const MAX_APP_NAME_LENGTH = 40
+
+/** For names that go into a prompt: a program may call itself anything. */
+export function sanitizeAppName(name: string): string {
+  return name.replace(/[^\p{L}\p{M}\p{Nd}_ .&'()+-]/gu, '').slice(0, MAX_APP_NAME_LENGTH)
+}

@@ -1,0 +1,97 @@
+import type { ClickType, DesktopInput, ScrollDirection } from './desktop.ts'
+import type { DesktopSystem } from './desktop-system.ts'
+import type { InputCommand } from './input-command.ts'
+import type { InputDaemon } from './input-daemon.ts'
+
+/** A text up to this length is typed key by key. */
+const MAX_TYPED_LENGTH = 5
+/** At 8 ms for each, well within the time that a command has. */
+const MAX_CHARACTERS_PER_COMMAND = 200
+
+type Dependencies = { daemon: Pick<InputDaemon, 'sendCommand'>; system: Pick<DesktopSystem, 'pasteText'> }
+
+export class DesktopControls implements DesktopInput {
+  readonly #dependencies: Dependencies
+  readonly #signal: AbortSignal | undefined
+
+  constructor(dependencies: Dependencies, signal?: AbortSignal) {
+    this.#dependencies = dependencies
+    this.#signal = signal
+  }
+
+  until(signal: AbortSignal): DesktopControls {
+    return new DesktopControls(this.#dependencies, this.#signal ? AbortSignal.any([this.#signal, signal]) : signal)
+  }
+
+  async typeText(text: string): Promise<void> {
+    const characters = [...text]
+    for (let start = 0; start < characters.length; start += MAX_CHARACTERS_PER_COMMAND) {
+      const part = characters.slice(start, start + MAX_CHARACTERS_PER_COMMAND).join('')
+      await this.#send({ action: 'type', text: part })
+    }
+  }
+
+  async typeTextFast(text: string): Promise<void> {
+    if ([...text].length <= MAX_TYPED_LENGTH) return this.typeText(text)
+    this.#signal?.throwIfAborted()
+    if (!(await this.#dependencies.system.pasteText(text, this))) await this.typeText(text)
+  }
+
+  async keyPress(key: string): Promise<void> {
+    await this.#send({ action: 'key_press', keys: [key] })
+  }
+
+  async keyCombo(keys: string[]): Promise<void> {
+    if (keys.length) await this.#send({ action: 'key_press', keys })
+  }
+
+  clickAt(x: number, y: number): Promise<void> {
+    return this.#click(x, y, 'single')
+  }
+
+  doubleClickAt(x: number, y: number): Promise<void> {
+    return this.#click(x, y, 'double')
+  }
+
+  rightClickAt(x: number, y: number): Promise<void> {
+    return this.#click(x, y, 'right')
+  }
+
+  tripleClickAt(x: number, y: number): Promise<void> {
+    return this.#click(x, y, 'triple')
+  }
+
+  middleClickAt(x: number, y: number): Promise<void> {
+    return this.#click(x, y, 'middle')
+  }
+
+  async scroll(x: number, y: number, direction: ScrollDirection, amount = 3): Promise<void> {
+    await this.#send({ action: 'scroll', ...pointOf(x, y), direction, amount })
+  }
+
+  async drag(x: number, y: number, toX: number, toY: number): Promise<void> {
+    const end = pointOf(toX, toY)
+    await this.#send({ action: 'drag', ...pointOf(x, y), toX: end.x, toY: end.y })
+  }
+
+  async getCursorPosition(): Promise<{ x: number; y: number }> {
+    const { data = '0,0' } = await this.#dependencies.daemon.sendCommand({ action: 'cursor_position' })
+    const [x = 0, y = 0] = data.split(',').map((part) => Number.parseInt(part, 10) || 0)
+    return { x, y }
+  }
+
+  async #click(x: number, y: number, clickType: ClickType): Promise<void> {
+    await this.#send({ action: 'click', ...pointOf(x, y), clickType })
+  }
+
+  async #send(command: InputCommand): Promise<void> {
+    this.#signal?.throwIfAborted()
+    const { ok, error } = await this.#dependencies.daemon.sendCommand(command)
+    if (!ok) throw new Error(error || 'The desktop did not take the input.')
+  }
+}
+
+function pointOf(x: number, y: number) {
+  if (!Number.isFinite(x) || !Number.isFinite(y)) throw new Error(`${x}, ${y} is no place on the screen.`)
+  return { x: Math.round(x), y: Math.round(y) }
+}

@@ -1,0 +1,36 @@
+/** What the input daemon understands: one of these as a line of JSON, answered by one line, in the order they came. */
+import type { ClickType, ScrollDirection } from './desktop.ts'
+
+/** What the user could do too. */
+export type InputCommand =
+  | { action: 'click'; x: number; y: number; clickType: ClickType }
+  | { action: 'type'; text: string }
+  /** Names in lower case, modifiers first. */
+  | { action: 'key_press'; keys: string[] }
+  | { action: 'scroll'; x: number; y: number; direction: ScrollDirection; amount: number }
+  | { action: 'drag'; x: number; y: number; toX: number; toY: number }
+
+export type InputDaemonCommand =
+  | InputCommand
+  /** `data` is "x,y". */
+  | { action: 'cursor_position' }
+  /** `data` of these two is a JPEG in base64, without the windows of that application. */
+  | {
+      action: 'screenshot'
+      displayId?: number
+      excludeBundleId: string
+      width: number
+      height: number
+      quality: number
+    }
+  | {
+      action: 'screenshot_region'
+      regionX: number
+      regionY: number
+      regionW: number
+      regionH: number
+      excludeBundleId: string
+      quality: number
+    }
+
+export type InputDaemonReply = { ok: boolean; data?: string; error?: string }

@@ -1,0 +1,129 @@
+/**
+ * The program that moves the pointer, types and takes pictures. It is started by the first command and stays, so that a click
+ * costs one line there and one back. Answers have no ids: they belong to the commands in the order in which these were sent.
+ */
+import type { ChildProcess } from 'node:child_process'
+import type { Writable } from 'node:stream'
+import type { Launch } from '../../../desktop/desktop-shell.ts'
+import { ByteLines } from '../../byte-lines.ts'
+import { spawnWithApp } from '../../programs/spawn-with-app.ts'
+import type { InputDaemonCommand, InputDaemonReply } from './input-command.ts'
+
+const COMMAND_TIMEOUT_MS = 5_000
+
+type Dependencies = {
+  launch: () => Promise<Launch>
+  /** So that a later session can end it when this process could not. */
+  recordDaemonPid: (pid: number) => void
+}
+
+export class InputDaemon {
+  readonly #dependencies: Dependencies
+  #running: Promise<RunningDaemon> | null = null
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  async sendCommand(command: InputDaemonCommand): Promise<InputDaemonReply> {
+    const daemon = await this.#start()
+    return daemon.send(command)
+  }
+
+  stopInputDaemon(): void {
+    const running = this.#running
+    this.#running = null
+    running?.then((daemon) => daemon.stop('SIGTERM')).catch(() => {})
+  }
+
+  #start(): Promise<RunningDaemon> {
+    if (this.#running) return this.#running
+    const starting = this.#launch(() => {
+      if (this.#running === starting) this.#running = null
+    })
+    this.#running = starting
+    return starting
+  }
+
+  async #launch(onGone: () => void): Promise<RunningDaemon> {
+    const { launch, recordDaemonPid } = this.#dependencies
+    try {
+      const { command, args, env } = await launch()
+      const child = spawnWithApp(command, args, { env: { ...process.env, ...env }, stdio: ['pipe', 'pipe', 'ignore'] })
+      if (child.pid) recordDaemonPid(child.pid)
+      return new RunningDaemon(child, onGone)
+    } catch (error) {
+      onGone()
+      throw error
+    }
+  }
+}
+
+type Pending = { resolve: (reply: InputDaemonReply) => void; reject: (error: Error) => void; timer: NodeJS.Timeout }
+
+/** Has a queue of its own: what becomes of it is nothing to the commands of its successor. */
+class RunningDaemon {
+  readonly #child: ChildProcess
+  readonly #onGone: () => void
+  readonly #pending: Pending[] = []
+  readonly #lines = new ByteLines()
+
+  constructor(child: ChildProcess, onGone: () => void) {
+    this.#child = child
+    this.#onGone = onGone
+    child.stdout!.on('data', (bytes: Buffer) => {
+      for (const line of this.#lines.add(bytes)) if (line.trim()) this.#answer(line)
+    })
+    child.stdin!.on('error', () => {}) // the exit tells more
+    child.once('exit', (code, signal) => this.#fail(new Error(`daemon exited (code=${code}, signal=${signal})`)))
+    child.once('error', (error) => this.#fail(error))
+  }
+
+  send(command: InputDaemonCommand): Promise<InputDaemonReply> {
+    return new Promise((resolve, reject) => {
+      const timer = setTimeout(() => this.#giveUp(pending, 'daemon command timeout (5s)'), COMMAND_TIMEOUT_MS)
+      const pending = { resolve, reject, timer }
+      this.#pending.push(pending)
+      const hasRoom = (this.#child.stdin as Writable).write(`${JSON.stringify(command)}\n`)
+      if (!hasRoom) this.#giveUp(pending, 'daemon stdin backpressure')
+    })
+  }
+
+  stop(signal: NodeJS.Signals): void {
+    this.#onGone()
+    this.#child.kill(signal)
+  }
+
+  #answer(line: string): void {
+    const pending = this.#pending.shift()
+    clearTimeout(pending?.timer)
+    pending?.resolve(parseReply(line))
+  }
+
+  /** The answer would still come, and then be taken for that of the next command. */
+  #giveUp(pending: Pending, reason: string): void {
+    clearTimeout(pending.timer)
+    const index = this.#pending.indexOf(pending)
+    if (index !== -1) this.#pending.splice(index, 1)
+    pending.reject(new Error(reason))
+    this.stop('SIGKILL')
+  }
+
+  #fail(error: Error): void {
+    this.#onGone()
+    for (const { reject, timer } of this.#pending.splice(0)) {
+      clearTimeout(timer)
+      reject(error)
+    }
+  }
+}
+
+function parseReply(line: string): InputDaemonReply {
+  try {
+    const reply: unknown = JSON.parse(line)
+    if (typeof reply === 'object' && reply !== null && 'ok' in reply) return reply as InputDaemonReply
+  } catch {
+    // answered below
+  }
+  return { ok: false, error: 'invalid daemon response' }
+}

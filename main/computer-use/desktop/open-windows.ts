@@ -1,0 +1,74 @@
+import type { DesktopWindows, WindowInfo } from './desktop.ts'
+import type { DesktopSystem } from './desktop-system.ts'
+
+type Dependencies = {
+  system: Pick<DesktopSystem, 'listWindows' | 'bringToFront' | 'activateApp' | 'hideOtherApps' | 'restoreHiddenApps'>
+  log: (message: string) => void
+}
+
+export class OpenWindows implements DesktopWindows {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  async listWindows(exceptOwnerPID?: number): Promise<WindowInfo[]> {
+    const windows = await this.#dependencies.system.listWindows()
+    return windows.filter(({ ownerPID }) => exceptOwnerPID === undefined || ownerPID !== exceptOwnerPID)
+  }
+
+  async getActiveWindow(): Promise<WindowInfo | null> {
+    return (await this.listWindows(process.pid))[0] ?? null
+  }
+
+  async listVisibleWindows() {
+    const visibleWindows = (await this.#listOthers()).filter(({ isOnScreen, layer }) => isOnScreen && layer === 0)
+    return { activeWindow: visibleWindows[0] ?? null, visibleWindows }
+  }
+
+  async focusProcessByPid(pid: number): Promise<void> {
+    try {
+      await this.#dependencies.system.bringToFront(pid)
+    } catch (error) {
+      this.#dependencies.log(`process ${pid} was not brought to the front: ${error}`)
+    }
+  }
+
+  async activateWindowOwner({ pid, ownerName, title }: { pid?: number; ownerName?: string; title?: string }) {
+    if (pid && pid > 0) {
+      await this.focusProcessByPid(pid)
+      return true
+    }
+    if (ownerName) {
+      try {
+        await this.#dependencies.system.activateApp(ownerName)
+        return true
+      } catch {
+        // the title may tell which it is
+      }
+    }
+    if (!title) return false
+    const window = (await this.#listOthers()).find((other) => other.title.includes(title))
+    if (!window) return false
+    await this.focusProcessByPid(window.ownerPID)
+    return true
+  }
+
+  hideOtherApps(targetApp: string): Promise<string[]> {
+    return this.#dependencies.system.hideOtherApps(targetApp)
+  }
+
+  restoreHiddenApps(names: string[]): Promise<void> {
+    return this.#dependencies.system.restoreHiddenApps(names)
+  }
+
+  async #listOthers(): Promise<WindowInfo[]> {
+    try {
+      return await this.listWindows(process.pid)
+    } catch (error) {
+      this.#dependencies.log(`the windows could not be listed: ${error}`)
+      return []
+    }
+  }
+}

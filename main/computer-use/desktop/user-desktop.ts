@@ -1,0 +1,41 @@
+/** All that can be done with the user's desktop, and seen of it, made once for each process. */
+import type { DesktopShell } from '../../../desktop/desktop-shell.ts'
+import type { LocalPrograms } from '../../programs/local-programs.ts'
+import type { HelperPrograms } from '../helper-programs.ts'
+import { DesktopControls } from './desktop-controls.ts'
+import { createDesktopSystem } from './desktop-system.ts'
+import { InputDaemon } from './input-daemon.ts'
+import { OpenWindows } from './open-windows.ts'
+import { TargetDisplay } from './target-display.ts'
+
+type Dependencies = {
+  shell: Pick<DesktopShell, 'screen' | 'windows'>
+  helpers: Pick<HelperPrograms, 'launch'>
+  programs: Pick<LocalPrograms, 'run' | 'runAppleScript'>
+  recordDaemonPid: (pid: number) => void
+  platform: NodeJS.Platform
+  log: (message: string) => void
+}
+
+export type UserDesktop = ReturnType<typeof createUserDesktop>
+
+export function createUserDesktop({ shell, helpers, programs, recordDaemonPid, platform, log }: Dependencies) {
+  const daemon = new InputDaemon({ launch: () => helpers.launch('input-daemon'), recordDaemonPid })
+  const system = createDesktopSystem({ helpers, programs, daemon, screen: shell.screen, platform })
+  const input = new DesktopControls({ daemon, system })
+  const windows = new OpenWindows({ system, log })
+  const screen = new TargetDisplay({ system, daemon, appWindows: shell.windows, windows, input, log })
+  return {
+    /** A `DesktopApps`. */
+    apps: system,
+    input,
+    windows,
+    screen,
+    /** At the end of a run. The next command starts it again. */
+    stopInputDaemon: () => daemon.stopInputDaemon(),
+    close() {
+      daemon.stopInputDaemon()
+      system.close()
+    },
+  }
+}

@@ -1,0 +1,225 @@
+/** The desktop of X11. One connection serves all questions; it is opened by the first, and anew after it was lost. */
+import { spawn } from 'node:child_process'
+import { homedir } from 'node:os'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { DesktopInput, DisplayGeometry, WindowInfo } from '../desktop/desktop.ts'
+import type { DesktopSystem, DesktopSystemDependencies } from '../desktop/desktop-system.ts'
+import type { DesktopApp } from './desktop-entries.ts'
+import type { X11Connection } from './x11-connection.ts'
+import type { X11Window, X11Windows } from './x11-windows.ts'
+
+const WINDOW_TIMEOUT_MS = 5_000
+const CHECK_INTERVAL_MS = 50
+const MAX_LISTED_APPS = 40
+const DISPLAY_CHANGES = 1
+
+type Ground = { x11: X11Connection; windows: X11Windows }
+
+export class LinuxDesktop implements DesktopSystem {
+  readonly #dependencies: Pick<DesktopSystemDependencies, 'daemon'>
+  readonly #icons = new Map<string, string | null>()
+  /** By the name of its program. The user's own minimised windows stay so. */
+  readonly #hidden = new Map<string, number[]>()
+  #ground: Promise<Ground> | null = null
+  #displays: DisplayGeometry[] = []
+
+  constructor(dependencies: Pick<DesktopSystemDependencies, 'daemon'>) {
+    this.#dependencies = dependencies
+  }
+
+  async open(): Promise<void> {
+    await this.#connect()
+  }
+
+  close(): void {
+    this.#ground?.then(({ x11 }) => x11.close()).catch(() => {})
+    this.#ground = null
+  }
+
+  listDisplays(): DisplayGeometry[] {
+    return this.#displays
+  }
+
+  async listWindows(): Promise<WindowInfo[]> {
+    const { x11, windows } = await this.#connect()
+    const all = await windows.list()
+    return Promise.all(
+      all.map(async ({ id, pid, className, title, isOfApplication, isOnScreen, isOwn, bounds }) => ({
+        id,
+        ownerName: className || title,
+        ownerPID: isOwn ? process.pid : pid,
+        title,
+        layer: isOfApplication ? 0 : 1,
+        isOnScreen,
+        bounds,
+        iconBase64: await this.#readIcon(x11, id, className),
+      })),
+    )
+  }
+
+  async bringToFront(pid: number): Promise<void> {
+    const window = (await this.#listApplications()).find((other) => (other.isOwn ? process.pid : other.pid) === pid)
+    if (!window) throw new Error('It has no window.')
+    await this.#activate(window)
+  }
+
+  async activateApp(name: string): Promise<void> {
+    const window = findWindow(await this.#listApplications(), name)
+    if (window) await this.#activate(window)
+    else await this.#launch(name)
+  }
+
+  async openApp(name: string): Promise<void> {
+    await this.activateApp(name)
+  }
+
+  async getFrontmostApp(): Promise<string> {
+    const { windows } = await this.#connect()
+    const [active, all] = await Promise.all([windows.getActive(), this.#listApplications()])
+    const others = all.filter(({ isOwn, isOnScreen }) => !isOwn && isOnScreen)
+    return (others.find(({ id }) => id === active) ?? others[0])?.className ?? ''
+  }
+
+  async listRunningApps(): Promise<string[]> {
+    const names = (await this.#listApplications()).map(({ className, title }) => className || title)
+    return [...new Set(names)].filter(Boolean)
+  }
+
+  async listInstalledApps(): Promise<string[]> {
+    try {
+      return (await listApps()).slice(0, MAX_LISTED_APPS).map(({ name }) => name)
+    } catch {
+      return []
+    }
+  }
+
+  /** Their windows are minimised. */
+  async hideOtherApps(targetApp: string): Promise<string[]> {
+    const { windows } = await this.#connect()
+    const all = await this.#listApplications()
+    const target = findWindow(all, targetApp)?.className ?? targetApp
+    const others = all.filter(
+      ({ className, isMinimised, isOnScreen, isOwn }) =>
+        className !== target && className && !isMinimised && isOnScreen && !isOwn,
+    )
+    for (const { id, className } of others) {
+      this.#hidden.set(className, [...(this.#hidden.get(className) ?? []), id])
+      await windows.minimise(id)
+    }
+    return [...new Set(others.map(({ className }) => className))]
+  }
+
+  async restoreHiddenApps(names: string[]): Promise<void> {
+    const { x11, windows } = await this.#connect()
+    const active = await windows.getActive()
+    for (const name of names) {
+      for (const id of this.#hidden.get(name) ?? []) x11.client.MapWindow(id)
+      this.#hidden.delete(name)
+    }
+    if (active) await windows.activate(active)
+  }
+
+  async pasteText(text: string, _input: Pick<DesktopInput, 'keyCombo'>): Promise<boolean> {
+    void text
+    void this.#dependencies
+    return false
+  }
+
+  #connect(): Promise<Ground> {
+    if (this.#ground) return this.#ground
+    const opening = this.#open()
+    const forget = () => {
+      if (this.#ground === opening) this.#ground = null
+    }
+    opening.then(({ x11 }) => x11.onEnd(forget), forget)
+    this.#ground = opening
+    return opening
+  }
+
+  async #open(): Promise<Ground> {
+    // Only few need them, and they take a while to load.
+    const [{ connectToX11 }, { X11Windows }, { readDisplays }] = await Promise.all([
+      import('./x11-connection.ts'),
+      import('./x11-windows.ts'),
+      import('./displays.ts'),
+    ])
+    const x11 = await connectToX11()
+    const randr = await x11.extension('randr')
+    randr.SelectInput(x11.root, DISPLAY_CHANGES)
+    x11.client.on('event', ({ type }: { type: number }) => {
+      if (type !== randr.firstEvent) return
+      readDisplays(x11).then(
+        (displays) => {
+          this.#displays = displays
+        },
+        () => {},
+      )
+    })
+    this.#displays = await readDisplays(x11)
+    return { x11, windows: new X11Windows(x11) }
+  }
+
+  /** From front to back. */
+  async #listApplications(): Promise<X11Window[]> {
+    const { windows } = await this.#connect()
+    return (await windows.list()).filter(({ isOfApplication }) => isOfApplication)
+  }
+
+  /** Answers once it is in front, so that the next key goes there. */
+  async #activate({ id }: X11Window): Promise<void> {
+    const { windows } = await this.#connect()
+    await windows.activate(id)
+    await waitUntil(async () => (await windows.getActive()) === id)
+  }
+
+  /** Answers once it has a window. */
+  async #launch(name: string): Promise<void> {
+    const { findDesktopApp } = await import('./desktop-entries.ts')
+    const app = findDesktopApp(await listApps(), name)
+    if (!app) throw new Error(`There is no application called "${name}".`)
+    const before = new Set((await this.#listApplications()).map(({ id }) => id))
+    const [command, ...args] = app.command as [string, ...string[]]
+    const child = spawn(command, args, { cwd: homedir(), detached: true, stdio: 'ignore' })
+    let failure: Error | undefined
+    child.once('error', (error) => {
+      failure = error
+    })
+    child.once('exit', (code) => {
+      if (code) failure = new Error(`${app.name} ended with code ${code}.`)
+    })
+    child.unref()
+    await waitUntil(async () => {
+      if (failure) throw failure
+      return (await this.#listApplications()).some(({ id }) => !before.has(id))
+    })
+  }
+
+  async #readIcon(x11: X11Connection, window: number, className: string): Promise<string | null> {
+    const known = this.#icons.get(className)
+    if (known !== undefined) return known
+    const { readWindowIcon } = await import('./window-icon.ts')
+    const icon = await readWindowIcon(x11, window)
+    if (icon || className) this.#icons.set(className, icon)
+    return icon
+  }
+}
+
+function findWindow(windows: X11Window[], name: string): X11Window | undefined {
+  const wanted = name.trim().toLowerCase()
+  const fits = ({ className }: X11Window) => className.toLowerCase()
+  return (
+    windows.find((window) => fits(window) === wanted) ??
+    windows.find((window) => wanted !== '' && fits(window).includes(wanted))
+  )
+}
+
+async function listApps(): Promise<DesktopApp[]> {
+  const { listDesktopApps } = await import('./desktop-entries.ts')
+  return listDesktopApps()
+}
+
+/** Or until it has taken too long. */
+async function waitUntil(check: () => Promise<boolean>): Promise<void> {
+  const end = Date.now() + WINDOW_TIMEOUT_MS
+  while (!(await check()) && Date.now() < end) await wait(CHECK_INTERVAL_MS)
+}

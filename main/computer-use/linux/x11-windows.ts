@@ -1,0 +1,174 @@
+/** The windows on a desktop of X11, as its window manager tells them. */
+import { WINDOW_CLASS } from '../../../desktop/linux/url-scheme.ts'
+import type { Rectangle } from '../desktop/desktop.ts'
+import type { X11Connection } from './x11-connection.ts'
+
+/** By which the window manager knows that a person asked, not a program that wants to be seen. */
+const ASKED_BY_USER = 2
+const ICONIC_STATE = 3
+const VIEWABLE = 2
+const ALL_WORKSPACES = 0xffffffff
+const OTHER_KINDS = ['DESKTOP', 'DOCK', 'MENU', 'SPLASH', 'NOTIFICATION', 'TOOLTIP', 'POPUP_MENU', 'DROPDOWN_MENU']
+
+export type X11Window = {
+  id: number
+  /** 0 when it doesn't tell. */
+  pid: number
+  /** The name of its program, such as Mousepad. */
+  className: string
+  title: string
+  bounds: Rectangle
+  /** False for panels, the desktop itself and the like. */
+  isOfApplication: boolean
+  isMinimised: boolean
+  isOnScreen: boolean
+  isOwn: boolean
+}
+
+export class X11Windows {
+  readonly #x11: X11Connection
+
+  constructor(x11: X11Connection) {
+    this.#x11 = x11
+  }
+
+  /** From front to back. */
+  async list(): Promise<X11Window[]> {
+    const { root } = this.#x11
+    const [managed, workspace, otherKinds] = await Promise.all([
+      this.#x11.numbers(root, '_NET_CLIENT_LIST_STACKING'),
+      this.#x11.numbers(root, '_NET_CURRENT_DESKTOP'),
+      Promise.all(OTHER_KINDS.map((kind) => this.#x11.atom(`_NET_WM_WINDOW_TYPE_${kind}`))),
+    ])
+    const ids = managed.length ? managed : await this.#listVisible()
+    const windows = await Promise.all(ids.map((id) => this.#describe(id, workspace[0], otherKinds)))
+    return windows.filter((window) => window !== null).reverse()
+  }
+
+  /** The window in front that has the focus; null when none has. */
+  async getActive(): Promise<number | null> {
+    return (await this.#x11.numbers(this.#x11.root, '_NET_ACTIVE_WINDOW'))[0] || null
+  }
+
+  async activate(id: number): Promise<void> {
+    const { client, root } = this.#x11
+    const [type, known] = await Promise.all([
+      this.#x11.atom('_NET_ACTIVE_WINDOW'),
+      this.#x11.numbers(root, '_NET_SUPPORTED'),
+    ])
+    if (known.includes(type)) {
+      client.SendClientMessage(root, id, type, 32, [ASKED_BY_USER, 0, 0, 0, 0])
+    } else {
+      client.MapWindow(id)
+      client.RaiseWindow(id)
+      client.SetInputFocus(id, 1)
+    }
+    await this.#x11.settle()
+  }
+
+  async minimise(id: number): Promise<void> {
+    const type = await this.#x11.atom('WM_CHANGE_STATE')
+    this.#x11.client.SendClientMessage(this.#x11.root, id, type, 32, [ICONIC_STATE, 0, 0, 0, 0])
+    await this.#x11.settle()
+  }
+
+  /** The outermost windows of the app, menus too, with the place of each. */
+  async listOwnFrames(): Promise<{ id: number; bounds: Rectangle }[]> {
+    const { client, root } = this.#x11
+    const [{ children }, managed] = await Promise.all([
+      this.#x11.ask<{ children: number[] }>((answer) => client.QueryTree(root, answer)),
+      this.#x11.numbers(root, '_NET_CLIENT_LIST'),
+    ])
+    const candidates = [...new Set([...children, ...managed])]
+    const isOwn = await Promise.all(candidates.map(async (id) => (await this.#className(id)) === WINDOW_CLASS))
+    const frames = await Promise.all(candidates.filter((_, index) => isOwn[index]).map((id) => this.findFrame(id)))
+    const placed = await Promise.all(
+      [...new Set(frames)].map(async (id) => ({ id, bounds: id && (await this.findVisiblePlace(id)) })),
+    )
+    return placed.flatMap(({ id, bounds }) => (id && bounds ? [{ id, bounds }] : []))
+  }
+
+  /** The window manager's own window around it, or the window itself; null when it is gone. */
+  async findFrame(id: number): Promise<number | null> {
+    const { client, root } = this.#x11
+    try {
+      let window = id
+      for (;;) {
+        const { parent } = await this.#x11.ask<{ parent: number }>((answer) => client.QueryTree(window, answer))
+        if (parent === root || !parent) return window
+        window = parent
+      }
+    } catch {
+      return null
+    }
+  }
+
+  /** null when nothing of it is shown. */
+  async findVisiblePlace(id: number): Promise<Rectangle | null> {
+    const { client } = this.#x11
+    try {
+      const [{ mapState, klass }, place] = await Promise.all([
+        this.#x11.ask<{ mapState: number; klass: number }>((answer) => client.GetWindowAttributes(id, answer)),
+        this.#findPlace(id),
+      ])
+      return mapState === VIEWABLE && klass === 1 ? place : null
+    } catch {
+      return null
+    }
+  }
+
+  async #findPlace(id: number): Promise<Rectangle> {
+    const { client, root } = this.#x11
+    const [{ width, height }, { destX, destY }] = await Promise.all([
+      this.#x11.ask<{ width: number; height: number }>((answer) => client.GetGeometry(id, answer)),
+      this.#x11.ask<{ destX: number; destY: number }>((answer) => client.TranslateCoordinates(id, root, 0, 0, answer)),
+    ])
+    return { x: destX, y: destY, width, height }
+  }
+
+  /** Where no window manager tells which windows there are. */
+  async #listVisible(): Promise<number[]> {
+    const { client, root } = this.#x11
+    const { children } = await this.#x11.ask<{ children: number[] }>((answer) => client.QueryTree(root, answer))
+    const isShown = await Promise.all(
+      children.map(async (id) => (await this.#className(id)) !== '' && (await this.findVisiblePlace(id)) !== null),
+    )
+    return children.filter((_, index) => isShown[index])
+  }
+
+  async #describe(id: number, workspace: number | undefined, otherKinds: number[]): Promise<X11Window | null> {
+    const x11 = this.#x11
+    try {
+      const [bounds, className, name, oldName, [pid = 0], kinds, states, [itsWorkspace], hidden] = await Promise.all([
+        this.#findPlace(id),
+        this.#className(id),
+        x11.property(id, '_NET_WM_NAME'),
+        x11.property(id, 'WM_NAME'),
+        x11.numbers(id, '_NET_WM_PID'),
+        x11.numbers(id, '_NET_WM_WINDOW_TYPE'),
+        x11.numbers(id, '_NET_WM_STATE'),
+        x11.numbers(id, '_NET_WM_DESKTOP'),
+        x11.atom('_NET_WM_STATE_HIDDEN'),
+      ])
+      const isMinimised = states.includes(hidden)
+      return {
+        id,
+        pid,
+        className,
+        title: name.length ? name.toString('utf8') : oldName.toString('latin1'),
+        bounds,
+        isOfApplication: !kinds.some((kind) => otherKinds.includes(kind)),
+        isMinimised,
+        isOnScreen: !isMinimised && [undefined, workspace, ALL_WORKSPACES].includes(itsWorkspace),
+        isOwn: className === WINDOW_CLASS,
+      }
+    } catch {
+      return null // it was closed meanwhile
+    }
+  }
+
+  async #className(id: number): Promise<string> {
+    const [instance = '', name] = (await this.#x11.property(id, 'WM_CLASS')).toString('latin1').split('\0')
+    return name || instance
+  }
+}

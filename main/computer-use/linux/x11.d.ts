@@ -1,0 +1,151 @@
+/** What Tarvio uses of the package, which has no declarations of its own. */
+declare module 'x11' {
+  import type { EventEmitter } from 'node:events'
+  import type { Socket } from 'node:net'
+
+  /** Answers whether an error was dealt with. */
+  type Answer<Value> = (error: unknown, value: Value) => boolean
+  type Geometry = { xPos: number; yPos: number; width: number; height: number; depth: number }
+  type Property = { type: number; format: number; bytesAfter: number; data: Buffer }
+  type Pointer = { root: number; child: number; rootX: number; rootY: number; keyMask: number }
+
+  export type XEvent = {
+    name: string
+    type: number
+    wid: number
+    atom?: number
+    state?: number
+    time: number
+    owner?: number
+    requestor?: number
+    selection?: number
+    target?: number
+    property?: number
+  }
+
+  export interface XClient extends EventEmitter {
+    stream: Socket
+    AllocID(): number
+    ReleaseID(id: number): void
+    InternAtom(onlyIfExists: boolean, name: string, answer: Answer<number>): void
+    GetAtomName(atom: number, answer: Answer<string>): void
+    QueryTree(window: number, answer: Answer<{ root: number; parent: number; children: number[] }>): void
+    GetGeometry(drawable: number, answer: Answer<Geometry>): void
+    GetWindowAttributes(window: number, answer: Answer<{ mapState: number; klass: number; visual: number }>): void
+    GetProperty(
+      remove: 0 | 1,
+      window: number,
+      name: number,
+      type: number,
+      offset: number,
+      length: number,
+      answer: Answer<Property>,
+    ): void
+    ChangeProperty(mode: 0, window: number, name: number, type: number, format: 8 | 32, data: Buffer | number[]): void
+    DeleteProperty(window: number, name: number): void
+    TranslateCoordinates(
+      from: number,
+      to: number,
+      x: number,
+      y: number,
+      answer: Answer<{ child: number; destX: number; destY: number }>,
+    ): void
+    QueryPointer(window: number, answer: Answer<Pointer>): void
+    GetInputFocus(answer: Answer<{ focus: number }>): void
+    SetInputFocus(window: number, revertTo: number): void
+    RaiseWindow(window: number): void
+    MapWindow(window: number): void
+    CreateWindow(
+      id: number,
+      parent: number,
+      x: number,
+      y: number,
+      width: number,
+      height: number,
+      border: number,
+      depth: number,
+      kind: number,
+      visual: number,
+      values: { eventMask?: number; overrideRedirect?: number },
+    ): void
+    ChangeWindowAttributes(window: number, values: { eventMask: number }): void
+    DestroyWindow(window: number): void
+    SendClientMessage(destination: number, window: number, type: number, format: 32, data: number[]): void
+    SendEvent(destination: number, propagate: 0 | 1, eventMask: number, event: object): void
+    SetSelectionOwner(owner: number, selection: number): void
+    GetSelectionOwner(selection: number, answer: Answer<number>): void
+    ConvertSelection(requestor: number, selection: number, target: number, property: number): void
+    CreatePixmap(id: number, drawable: number, depth: number, width: number, height: number): void
+    FreePixmap(id: number): void
+    GetImage(
+      format: 2,
+      drawable: number,
+      x: number,
+      y: number,
+      width: number,
+      height: number,
+      planes: number,
+      answer: Answer<{ depth: number; data: Buffer }>,
+    ): void
+    GetKeyboardMapping(first: number, count: number, answer: Answer<number[][]>): void
+    ChangeKeyboardMapping(first: number, symbolsPerKey: number, symbols: number[]): void
+    require<Name extends keyof Extensions>(
+      name: Name,
+      answer: (error: unknown, extension: Extensions[Name]) => void,
+    ): void
+  }
+
+  export interface Extensions {
+    xtest: { FakeInput(type: number, detail: number, delay: number, root: number, x: number, y: number): void }
+    shape: {
+      Rectangles(op: 0, kind: 2, window: number, x: number, y: number, rectangles: number[][]): void
+      Mask(op: 0, kind: 2, window: number, x: number, y: number, bitmap: number): void
+      GetRectangles(window: number, kind: 2, answer: Answer<{ rectangles: number[][] }>): void
+    }
+    composite: {
+      RedirectSubwindows(window: number, update: 0): void
+      NameWindowPixmap(window: number, pixmap: number): void
+    }
+    render: {
+      rgb24: number
+      rgba32: number
+      findVisualFormat(visual: number): { id: number } | undefined
+      CreatePicture(id: number, drawable: number, format: number, values?: { subwindowMode: 1 }): void
+      FreePicture(id: number): void
+      Composite(
+        operation: number,
+        source: number,
+        mask: number,
+        target: number,
+        sourceX: number,
+        sourceY: number,
+        maskX: number,
+        maskY: number,
+        x: number,
+        y: number,
+        width: number,
+        height: number,
+      ): void
+    }
+    randr: {
+      firstEvent: number
+      SelectInput(window: number, mask: number): void
+      GetScreenResourcesCurrent(window: number, answer: Answer<{ config_timestamp: number; crtcs: number[] }>): void
+      GetCrtcInfo(
+        crtc: number,
+        timestamp: number,
+        answer: Answer<{ x: number; y: number; width: number; height: number; rotation: number; output: number[] }>,
+      ): void
+      GetOutputPrimary(window: number, answer: Answer<number>): void
+    }
+  }
+
+  type Screen = { root: number; root_depth: number; root_visual: number; pixel_width: number; pixel_height: number }
+  export type Display = { client: XClient; screen: Screen[]; min_keycode: number; max_keycode: number }
+  const x11: {
+    createClient(options: { display?: string }, connected: (error: unknown, display: Display) => void): XClient
+    keySyms: Record<string, { code: number }>
+    eventMask: Record<string, number>
+  }
+  export default x11
+}
