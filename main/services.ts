@@ -75,7 +75,8 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
 
   // ---- subsystems
   const clis = createCliServices({ frame, programs, signIns, models })
-  const computerUse = createComputerUseServices({ frame })
+  const memories = createMemoryServices(frame)
+  const computerUse = createComputerUseServices({ frame, memorySync: memories.memorySync })
   const extensions = createExtensionServices({ frame, programs })
   const organisation: OrganisationServices = createOrganisationServices({
     frame,
@@ -86,7 +87,6 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     broadcastToWindows,
   })
   const connectors = createConnectorServices({ ...frame, broadcastToWindows })
-  const memories = createMemoryServices(frame)
   const cliChats = createCliChatServices({
     ...connectors,
     frame,

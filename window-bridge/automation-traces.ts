@@ -12,7 +12,7 @@ export type InteractionTraceEntry = {
   frontmostApp: string | null
   appFamily: AppFamily
   browserTabId?: string | number | null
-  displayId?: number | null
+  displayId?: string | number | null
   displayOrigin?: { x: number; y: number } | null
   displaySize?: { width: number; height: number } | null
   windowOwner: string | null
@@ -123,7 +123,7 @@ export type CuaRunSummary = Pick<
   verificationRate?: number
   recoveryEvents?: number
   frontmostApp: string | null
-  displayId: number | null
+  displayId: string | number | null
   windowOwner: string | null
   windowTitle: string | null
   visibleWindowCount: number

@@ -4,9 +4,11 @@ import type { AppWindow } from '../../desktop/desktop-shell.ts'
 import type { ComputerUsePermissionEvent, ComputerUseStatus } from '../../window-bridge/computer-use.ts'
 import type { OpenWindow } from '../../window-bridge/prompt-context.ts'
 import type { Frame } from '../app/frame.ts'
+import { AppPatternMemory } from '../computer-use/patterns/app-pattern-memory.ts'
 import { AutomationTraces } from '../computer-use/traces/automation-traces.ts'
 import { answerTraceRequests } from '../computer-use/traces/trace-requests.ts'
 import { CuaTraceStore } from '../computer-use/traces/trace-store.ts'
+import type { MemorySync } from '../memory/index.ts'
 import { isBuilt, notBuiltYet } from '../not-built-yet.ts'
 import type { ServedPages } from './served-pages.ts'
 
@@ -41,17 +43,12 @@ export interface ComputerUseDispatcher {
   on(run: (event: unknown) => void): void
 }
 
-/** What was learnt of each program while controlling it. */
-export interface AppPatternMemory {
-  /** Empty while nothing is known. */
-  buildMemoryBlock(limit: number): string
-}
-
 type Dependencies = {
   frame: Pick<Frame, 'logMain'> & { accounts: Pick<Frame['accounts'], 'getAccountTarvioPath'> }
+  memorySync: MemorySync
 }
 
-export function createComputerUseServices({ frame }: Dependencies) {
+export function createComputerUseServices({ frame, memorySync }: Dependencies) {
   const { accounts, logMain } = frame
   const computerUse = notBuiltYet<ComputerUse>('computerUse')
   const traceStore = new CuaTraceStore({
@@ -61,7 +58,7 @@ export function createComputerUseServices({ frame }: Dependencies) {
   })
   return {
     computerUse,
-    appPatternMemory: notBuiltYet<AppPatternMemory>('appPatternMemory'),
+    appPatternMemory: new AppPatternMemory({ accounts, memorySync, now: Date.now, log: logMain }),
     traceStore,
     automationTraces: new AutomationTraces({
       traceStore,

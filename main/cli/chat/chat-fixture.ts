@@ -67,7 +67,7 @@ export function createCliChats(t: Cleanup) {
       }),
     },
     memories: { memorySync },
-    control: createComputerUseServices({ frame: { accounts, logMain } }),
+    control: createComputerUseServices({ frame: { accounts, logMain }, memorySync }),
     connectorsService: { getConnectedServicesSummary: () => 'none' },
     pushToOverlay,
   })

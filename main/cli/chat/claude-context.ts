@@ -4,9 +4,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
+import type { AppPatternMemory } from '../../computer-use/patterns/app-pattern-memory.ts'
 import { isBuilt } from '../../not-built-yet.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
-import type { AppPatternMemory, ComputerUse } from '../../services/computer-use-services.ts'
+import type { ComputerUse } from '../../services/computer-use-services.ts'
 
 const PATTERNS_TOLD = 20
 const READER_TIMEOUT_MS = 3_000
@@ -22,7 +23,7 @@ const HOLDS_PICTURE = /\[Attached image:|<screenshot>/i
 type Dependencies = {
   programs: LocalPrograms
   computerUse: ComputerUse
-  appPatternMemory: AppPatternMemory
+  appPatternMemory: Pick<AppPatternMemory, 'buildMemoryBlock'>
   platform: NodeJS.Platform
   now: () => number
   log: (message: string) => void
@@ -50,7 +51,6 @@ export class ClaudeContext {
 
   #describePatterns(): string {
     const { appPatternMemory, log } = this.#dependencies
-    if (!isBuilt(appPatternMemory)) return ''
     try {
       const patterns = appPatternMemory.buildMemoryBlock(PATTERNS_TOLD)
       return patterns && block('memory', patterns.replace(/^/gm, '  '))

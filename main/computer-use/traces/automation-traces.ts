@@ -14,7 +14,7 @@ import type { CuaTraceStore } from './trace-store.ts'
 export type AutomationPlace = {
   frontmostApp: string | null
   browserTabId: string | null
-  displayId: number | null
+  displayId: string | number | null
   displayOrigin: { x: number; y: number } | null
   displaySize: { width: number; height: number } | null
   windowOwner: string | null

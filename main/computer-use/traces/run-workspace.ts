@@ -1,56 +1,42 @@
 /** Which of the windows that were open at the start of a run was the one to work in. */
 import type { TraceWindow } from '../../../window-bridge/automation-traces.ts'
-
-const MAX_WINDOWS = 8
-const RELATED_SHOWN = 3
-const MODAL_TITLE =
-  /open|save|choose|upload|permission|replace|confirm|alert|dialog|sheet|download prompt|sign in|login|auth|\?$/
+import type { WorkspaceNode, WorkspaceRole, WorkspaceSnapshot } from '../observation/observation.ts'
+import { buildWorkspaceSnapshot, nameInSummary } from '../observation/window-workspace.ts'
 
 export type RunWorkspace = {
   primary: TraceWindow | null
   modal: TraceWindow | null
-  attention: TraceWindow
+  attention: TraceWindow | null
   summary: string
   taskSummary: string
 }
 
-/** The active window is in front. A dialog that belongs to it comes before what lies below. */
+/** Of these windows only the names are known. */
 export function describeRunWorkspace(active: TraceWindow, visible: TraceWindow[]): RunWorkspace {
-  const windows = visible.length > 0 ? visible.slice(0, MAX_WINDOWS) : [active]
-  const isOfActive = ({ ownerName }: TraceWindow) => ownerName !== null && ownerName === active.ownerName
-  const looksModal = (window: TraceWindow) => isOfActive(window) && MODAL_TITLE.test((window.title ?? '').toLowerCase())
-  const isActive = ({ ownerName, title }: TraceWindow) => ownerName === active.ownerName && title === active.title
-  const modal = looksModal(active)
-    ? active
-    : (windows.find((window) => !isActive(window) && looksModal(window)) ?? null)
-  const below = windows.slice(1).find((window) => isOfActive(window) && !looksModal(window)) ?? null
-  const primary = looksModal(active) ? below : active
-  const attention = modal ?? primary ?? active
-  const reason = modal ? 'modal' : 'primary'
-  const related = windows.filter(
-    (window) =>
-      window.ownerName !== null && window.ownerName === attention.ownerName && window.title !== attention.title,
-  )
-  const taskSummary = [
-    `attention=${nameOf(attention)}`,
-    `reason=${reason}`,
-    related.length > 0 && `related=${related.slice(0, RELATED_SHOWN).map(nameOf).join(' | ')}`,
-    'transition=initial',
-  ]
-    .filter(Boolean)
-    .join(' | ')
+  const workspace = buildWorkspaceSnapshot({
+    activeWindow: { ...active, bounds: null },
+    visibleWindows: visible.map((window) => ({ ...window, bounds: null })),
+    targetDisplay: null,
+    previousObservation: null,
+  })!
+  const { primary, modal, attention } = nameWorkWindows(workspace)
+  const { attentionReason, transition, taskSummary } = workspace
   const summary = [
-    `attention=${nameOf(attention)}(${reason})`,
-    primary && `primary=${nameOf(primary)}`,
-    modal && `modal=${nameOf(modal)}`,
-    'transition=initial',
+    attention && `attention=${nameInSummary(attention)}(${attentionReason})`,
+    primary && `primary=${nameInSummary(primary)}`,
+    modal && `modal=${nameInSummary(modal)}`,
+    `transition=${transition.kind}`,
     `task=${taskSummary}`,
   ]
-    .filter(Boolean)
-    .join(' | ')
-  return { primary, modal, attention, summary, taskSummary }
+  return { primary, modal, attention, summary: summary.filter(Boolean).join(' | '), taskSummary }
 }
 
-function nameOf({ ownerName, title }: TraceWindow): string {
-  return `${ownerName || 'unknown'}:${title || '[untitled]'}`
+export function nameWorkWindows({ nodes, attentionWindowKey }: WorkspaceSnapshot) {
+  const first = (role: WorkspaceRole) => nameWindow(nodes.find((node) => node.role === role))
+  const attention = nameWindow(nodes.find(({ key }) => key === attentionWindowKey))
+  return { primary: first('primary'), modal: first('modal'), attention }
+}
+
+function nameWindow(node: WorkspaceNode | undefined): TraceWindow | null {
+  return node ? { ownerName: node.ownerName, title: node.title } : null
 }

@@ -1,0 +1,105 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { CuaActionType } from '../actions/cua-action.ts'
+import type { ObservationInput } from '../observation/build-observation.ts'
+import { observe, windowOf } from '../observation/observation-fixture.ts'
+import { buildActionLadder } from './perception-hints.ts'
+import { buildSituationAdvice } from './situation-advice.ts'
+import { classifyStepOutcome } from './step-outcome.ts'
+import { summarizeTierReliability } from './tier-reliability.ts'
+import { verifyStateChange } from './verify-state-change.ts'
+
+type Change = Partial<ObservationInput>
+
+/** One turn in a text editor. */
+function judge(change: Change, { type = 'click' as CuaActionType, stepError = undefined as string | undefined } = {}) {
+  const before = observe()
+  const after = observe({ previousObservation: before, ...change })
+  const actions = [{ type }]
+  const verification = verifyStateChange({ before, after, actions })
+  const outcome = classifyStepOutcome({ before, after, actions, verification, stepError })
+  return { verification, outcome, advice: buildSituationAdvice(outcome, after) }
+}
+
+const changes: { rule: string; change: Change; type?: CuaActionType; seen: [string, string] }[] = [
+  { rule: 'a click that changes nothing has failed', change: {}, seen: ['high', ''] },
+  { rule: 'waiting need not change anything', change: {}, type: 'wait', seen: ['low', ''] },
+  {
+    rule: 'a picture alone is a weak sign',
+    change: { screenshotDataUrl: 'data:image/png;base64,AA==' },
+    seen: ['medium', 'screenshot'],
+  },
+  {
+    rule: 'a field that is filled in is a change, although the elements are the same',
+    change: { a11yText: '[0] AXWindow "Notes.txt" (val="Hello")' },
+    type: 'type',
+    seen: ['high', 'a11y_tree'],
+  },
+]
+for (const { rule, change, type, seen } of changes) {
+  test(rule, () => {
+    const { confidence, changedSignals, verified } = judge(change, { type }).verification
+    assert.deepEqual([confidence, changedSignals.join()], seen)
+    assert.equal(verified, seen[1] !== '' || type === 'wait')
+  })
+}
+
+const screen = (text: string): Change => ({ a11yText: text })
+const failures: { kind: string; change?: Change; stepError?: string; type?: CuaActionType; advice: RegExp }[] = [
+  { kind: 'stale_target', change: screen('AXDialog'), stepError: 'Element 0.1 is stale', advice: /went stale/ },
+  { kind: 'download_prompt', change: screen('AXMenuItem "Keep in Dock"'), advice: /save prompt is blocking/ },
+  { kind: 'permission_prompt', stepError: 'Access denied', advice: /trust, workspace/ },
+  { kind: 'auth_wall', change: screen('AXTextField "Password"'), advice: /require authentication/ },
+  { kind: 'modal_blocking', change: screen('AXSheet'), advice: /Command\+P/ },
+  { kind: 'window_focus_lost', type: 'focus_window', advice: /appears to be TextEdit \(Notes\.txt\)\./ },
+  { kind: 'target_unavailable', stepError: 'Element not found', advice: /gone or invalid/ },
+  {
+    kind: 'app_switched',
+    change: { visibleWindows: [windowOf('Music', 'Songs')] },
+    stepError: 'Oh',
+    advice: /switch back to "TextEdit" before/,
+  },
+  { kind: 'sparse_perception', change: { a11yNodeCount: 2 }, advice: /Request a screenshot/ },
+  { kind: 'tool_error', stepError: 'Oh', advice: /Change strategy/ },
+  { kind: 'no_state_change', advice: /UI did not change.* Editors usually respond/ },
+]
+for (const { kind, change = {}, stepError, type, advice } of failures) {
+  test(`a step that failed with ${kind} is told as such`, () => {
+    const judged = judge(change, { stepError, type })
+    assert.equal(judged.outcome.kind, kind)
+    assert.match(judged.advice.message, advice)
+  })
+}
+
+test('pictures alone are trusted only where no page can be read', () => {
+  const switches = (app: string) =>
+    buildSituationAdvice({ kind: 'sparse_perception', summary: '' }, observe({ frontmostApp: app }))
+      .switchToScreenshotOnlyMode
+  assert.deepEqual([switches('TextEdit'), switches('Firefox')], [true, false])
+})
+
+test('the ladder begins with the windows when there are several', () => {
+  assert.match(buildActionLadder(observe()), /^## Action Ladder\n1\. a11y: .*\n2\. coordinates: .*\n3\. pixels: .*$/)
+  const visibleWindows = [windowOf('TextEdit', 'a'), windowOf('Mail', 'b')]
+  assert.match(
+    buildActionLadder(observe({ visibleWindows })),
+    /\n1\. window_control: Multiple visible windows .*\n2\. a11y/,
+  )
+})
+
+test('a run leaves notes on how well the program could be worked with', () => {
+  const noted: string[] = []
+  const patterns = { saveObservation: (app: string, text: string) => noted.push(`${app}: ${text}`) }
+  const step = (tier: 1 | 3, success = true) => ({ actions: [{ type: 'click' as const, tier }], success })
+  const summarize = (steps: ReturnType<typeof step>[], history: string[]) =>
+    summarizeTierReliability({ patterns, log: () => {} }, 'Mail', steps, history)
+  summarize([step(1), step(1, false)], [])
+  summarize([step(1), step(3), step(3), step(3)], Array(3).fill('1. click [FAILED]'))
+  assert.deepEqual(noted, [
+    'Mail: AX reliable — all 2 actions succeeded via Tier 1',
+    'Mail: Task completed in 2 steps (1 failures)',
+    'Mail: AX unreliable — 3/4 actions used coordinate fallback (Tier 3)',
+    'Mail: Task completed in 4 steps (0 failures)',
+    'Mail: Experienced 3 failures — prefer keyboard shortcuts for dialogs',
+  ])
+})

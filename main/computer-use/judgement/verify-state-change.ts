@@ -1,0 +1,87 @@
+/** Whether the actions of a turn have changed anything that can be seen. */
+import type { CuaAction, CuaActionType } from '../actions/cua-action.ts'
+import type { CuaObservation, ObservationFingerprint } from '../observation/observation.ts'
+
+const CHANGING_ACTIONS: CuaActionType[] = [
+  'focus_window',
+  'click',
+  'double_click',
+  'right_click',
+  'type',
+  'key',
+  'key_combo',
+  'drag',
+  'scroll',
+  'browser_open',
+  'browser_click',
+  'browser_type',
+  'browser_scroll',
+  'browser_navigate',
+]
+
+/** By what is compared for them. */
+const SIGNALS = {
+  frontmost_app: 'frontmostApp',
+  display_id: 'displayId',
+  a11y_tree: 'a11yTreeHash',
+  window_owner: 'windowOwner',
+  window_title: 'windowTitle',
+  window_bounds: 'windowBoundsHash',
+  window_stack: 'windowStackHash',
+  window_workspace: 'workspaceHash',
+  attention_window: 'attentionWindowKey',
+  task_origin: 'taskOriginKey',
+  workspace_task: 'workspaceTaskHash',
+  window_transition: 'workspaceTransitionKind',
+  browser_url: 'browserUrl',
+  browser_title: 'browserTitle',
+  browser_dom: 'browserDomHash',
+  screenshot: 'screenshotHash',
+} satisfies Record<string, keyof ObservationFingerprint>
+type Signal = keyof typeof SIGNALS
+const STRONG_SIGNALS: Signal[] = [
+  'browser_url',
+  'browser_dom',
+  'a11y_tree',
+  'frontmost_app',
+  'window_owner',
+  'window_title',
+  'window_workspace',
+  'attention_window',
+  'task_origin',
+  'workspace_task',
+  'window_transition',
+]
+
+export type StateVerification = {
+  verified: boolean
+  confidence: 'low' | 'medium' | 'high'
+  reasons: string[]
+  changedSignals: string[]
+}
+
+type Turn = { before: CuaObservation; after: CuaObservation; actions: Pick<CuaAction, 'type'>[] }
+
+export function verifyStateChange({ before, after, actions }: Turn): StateVerification {
+  if (!actions.some(({ type }) => CHANGING_ACTIONS.includes(type))) {
+    const reasons = ['No visible-state verification required for this action set.']
+    return { verified: true, confidence: 'low', reasons, changedSignals: [] }
+  }
+  const changedSignals = (Object.keys(SIGNALS) as Signal[]).filter((signal) => hasChanged(signal, before, after))
+  if (changedSignals.length === 0) {
+    const reasons = ['No observable state change detected after a mutating action.']
+    return { verified: false, confidence: 'high', reasons, changedSignals }
+  }
+  const isStrong = changedSignals.some((signal) => STRONG_SIGNALS.includes(signal))
+  const kind = isStrong ? 'strong state' : 'weaker visual-only state'
+  const reasons = [`Observed ${kind} changes: ${changedSignals.join(', ')}.`]
+  return { verified: true, confidence: isStrong ? 'high' : 'medium', reasons, changedSignals }
+}
+
+function hasChanged(signal: Signal, before: CuaObservation, after: CuaObservation): boolean {
+  const now = after.fingerprint[SIGNALS[signal]]
+  if (signal === 'window_transition') return now !== null && now !== 'stable' && now !== 'initial'
+  // The hash knows the elements only, and a form that is filled in keeps them.
+  const hasNewText = signal === 'a11y_tree' && before.desktop.a11yText !== after.desktop.a11yText
+  return hasNewText || now !== before.fingerprint[SIGNALS[signal]]
+}
