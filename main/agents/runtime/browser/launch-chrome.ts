@@ -4,6 +4,7 @@ import type { BrowserContext } from 'playwright-core'
 import { findInstalledBrowser } from '../../../../desktop/chromium/installed-browser.ts'
 import { readProfileOwner } from '../../../../desktop/chromium/profile-owner.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
+import { startDrivenChrome } from '../../../browser/driven-chrome.ts'
 import { isProcessRunning } from '../../../programs/is-process-running.ts'
 
 const WINDOW = { width: 1_180, height: 820 }
@@ -17,28 +18,12 @@ export async function launchChrome({ agentId, headless, profileDir }: Options): 
   if (!executablePath) throw new Error('Google Chrome is not installed. CHROME_PATH can name another place of it.')
   mkdirSync(profileDir, { recursive: true }) // where Chrome can't, it would take the user's own profile
   await waitForProfile(profileDir)
-  const { chromium } = await import('playwright-core')
   const { width, height, x, y } = agentBrowserWindowGeometry(agentId)
+  const args = [`--window-size=${width},${height}`, `--window-position=${x},${y}`]
   try {
-    return await chromium.launchPersistentContext(profileDir, {
-      executablePath,
-      headless,
-      viewport: null,
-      chromiumSandbox: process.getuid?.() !== 0, // it refuses to run as root
-      handleSIGINT: false, // the app ends in an order of its own
-      handleSIGTERM: false,
-      handleSIGHUP: false,
-      args: [`--window-size=${width},${height}`, `--window-position=${x},${y}`],
-    })
+    return await startDrivenChrome({ executablePath, profileDir, headless, args })
   } catch (error) {
-    const [reason] = errorMessage(error).split('\n', 1) // all its flags follow
-    throw new Error(`Google Chrome did not start: ${reason!.replace(/^browserType\.\w+: /, '')}`)
-  } finally {
-    // Playwright would kill Chrome at the end of the app, and the latest sign-in with it. Left alone, Chrome sees that the app
-    // is gone, saves everything and ends.
-    for (const listener of process.listeners('exit')) {
-      if (listener.name === 'exitHandler') process.off('exit', listener)
-    }
+    throw new Error(`Google Chrome did not start: ${errorMessage(error)}`)
   }
 }
 

@@ -1,0 +1,54 @@
+/** The element that a model means, as it saw it, and where that element is by now. */
+import type { ElementBox, ElementNode, ElementQuery, NumberedElement, SeenElement } from '../desktop/elements.ts'
+import type { ActionRun } from './action-run.ts'
+import { bboxCenter, findElementBBox, type Point } from './element-tree.ts'
+import { uncover } from './pointer.ts'
+
+export type ElementTarget = { id: string; role: string; name: string; bbox: ElementBox | undefined }
+type Reached = { ok: true; point: Point | null } | { ok: false; reason: string }
+
+export function toTarget(node: ElementNode, tree: ElementNode[]): ElementTarget {
+  const { id, role, name = '' } = node
+  return { id, role, name, bbox: findElementBBox(tree, id) }
+}
+
+/** The numbers stand beside the tree, and as markers in the picture. */
+export function findNumbered(run: ActionRun, elementId: string): NumberedElement | undefined {
+  const element = /^\d+$/.test(elementId) ? run.context.numberedElements.get(Number(elementId)) : undefined
+  if (element) {
+    const { num, role, name, bbox } = element
+    run.log(`[som] Resolved element #${num} → ${role} "${name}" at (${bbox[0]},${bbox[1]})`)
+  }
+  return element
+}
+
+export function queryOf({ role, name, identifier }: NumberedElement): ElementQuery {
+  return { ...(role && { role }), ...(name && { title: name }), ...(identifier && { identifier }) }
+}
+
+export function seenOf({ role, name }: ElementTarget): SeenElement {
+  return { ...(role && { role }), ...(name && { title: name }) }
+}
+
+/**
+ * Finds the place to click for an element that could not be pressed. None when it has no box. Where another element stands by
+ * now, or another program's window lies over it, nothing may be clicked.
+ */
+export async function reach(run: ActionRun, target: ElementTarget, refusal = ''): Promise<Reached> {
+  if (/stale/i.test(refusal)) return { ok: false, reason: refusal }
+  let { bbox } = target
+  const { elements } = run
+  if (elements) {
+    const now = await run.ask(elements.bridge.getState(target.id, elements.appPid, seenOf(target)))
+    if (!now.success && !now.isUnanswered) {
+      const reason = now.reason || 'the element is gone'
+      return { ok: false, reason: /stale/i.test(reason) ? reason : `stale: ${reason}` }
+    }
+    bbox = now.state?.bbox ?? bbox
+  }
+  if (!bbox) return { ok: true, point: null }
+  const point = bboxCenter(bbox)
+  const covering = await uncover(run, point)
+  if (!covering) return { ok: true, point }
+  return { ok: false, reason: `the window "${covering.title}" of ${covering.ownerName} lies over it` }
+}

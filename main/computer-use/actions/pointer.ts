@@ -1,0 +1,78 @@
+/** Clicks at points of the whole desktop. */
+import type { ClickType, DesktopInput, Rectangle, WindowInfo } from '../desktop/desktop.ts'
+import type { ActionRun } from './action-run.ts'
+import type { Point } from './element-tree.ts'
+
+/** Those that a model can choose for an element. */
+export type ElementClick = Extract<ClickType, 'single' | 'double' | 'right'>
+
+const PIXEL_CHECK_DELAY_MS = 100
+const RAISE_DELAY_MS = 200
+
+const CLICKS: Record<ElementClick, (input: DesktopInput, point: Point) => Promise<void>> = {
+  single: (input, { x, y }) => input.clickAt(x, y),
+  double: (input, { x, y }) => input.doubleClickAt(x, y),
+  right: (input, { x, y }) => input.rightClickAt(x, y),
+}
+
+/** A press over the accessibility service comes first, since it needs no pointer. */
+export async function clickWithFallback(run: ActionRun, point: Point, clickType: ElementClick): Promise<void> {
+  const { x, y } = point
+  const displays = run.desktop.screen.listDisplays()
+  const isOnDisplay = displays.some(({ originX, originY, width, height }) =>
+    contains({ x: originX, y: originY, width, height }, point),
+  )
+  if (!isOnDisplay) throw new Error(`Coordinates (${x},${y}) are off-screen for all displays`)
+
+  const { elements } = run
+  // The service presses what belongs to the program at that point, even behind the window of another one.
+  if (clickType === 'single' && elements && !(await findCoveringWindow(run, point))) {
+    const pressed = await run.press(elements.bridge.clickAtPosition(x, y, elements.appPid))
+    if (pressed.success) return run.log(`[click] AXPress via elementAtPosition (${x},${y}) — success`)
+    run.log(`[click] AXPress at (${x},${y}) failed: ${pressed.reason} — falling back to CGEvent`)
+  }
+  await CLICKS[clickType](run.input, point)
+}
+
+/** Answers afterwards whether the click has changed anything there, as far as that can be told. */
+export async function preparePixelCheck(run: ActionRun, { x, y }: Point): Promise<() => Promise<boolean>> {
+  const { screen } = run.desktop
+  const before = await screen.captureRegionHash(x, y).catch(() => '')
+  return async () => {
+    if (!before) return true
+    await run.pause(PIXEL_CHECK_DELAY_MS)
+    const after = await screen.captureRegionHash(x, y).catch(() => '')
+    if (after !== before) return true
+    run.log(`[pixel-check] Click at (${x},${y}): pixels unchanged — possible miss`)
+    return false
+  }
+}
+
+/** Answers what to add to the message. */
+export async function clickAndCheck(run: ActionRun, point: Point, clickType: ElementClick): Promise<string> {
+  const hasChanged = await preparePixelCheck(run, point)
+  await clickWithFallback(run, point, clickType)
+  return (await hasChanged()) ? '' : ' [pixels unchanged]'
+}
+
+/** Brings the program whose element is meant to the front where another one's window lies over it. Answers that window when it stays. */
+export async function uncover(run: ActionRun, point: Point): Promise<WindowInfo | null> {
+  const covering = await findCoveringWindow(run, point)
+  if (!covering) return null
+  await run.desktop.windows.focusProcessByPid(run.context.appPid!)
+  await run.pause(RAISE_DELAY_MS)
+  return findCoveringWindow(run, point)
+}
+
+async function findCoveringWindow(run: ActionRun, point: Point): Promise<WindowInfo | null> {
+  const { appPid } = run.context
+  const { visibleWindows } = await run.desktop.windows.listVisibleWindows()
+  // In a sandbox of its own a program gives its window another number than the accessibility service knows.
+  if (!visibleWindows.some(({ ownerPID }) => ownerPID === appPid)) return null
+  const top = visibleWindows.find(({ bounds }) => bounds && contains(bounds, point))
+  return top && top.ownerPID !== appPid ? top : null
+}
+
+function contains({ x, y, width, height }: Rectangle, point: Point): boolean {
+  return point.x >= x && point.x < x + width && point.y >= y && point.y < y + height
+}

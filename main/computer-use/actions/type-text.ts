@@ -1,0 +1,139 @@
+/** Types into an element of the accessibility tree, or into whatever has the keyboard. */
+import { cutText } from '../../cut-text.ts'
+import { type ActionArguments, plainTextOf } from './action-arguments.ts'
+import { type ActionRun, failed, type ReachableElements, succeeded } from './action-run.ts'
+import type { CuaActionResult } from './cua-action.ts'
+import { type ElementTarget, findNumbered, queryOf, reach, seenOf, toTarget } from './element-target.ts'
+import { CONTAINER_ROLES, findElementById, findTypeableElement } from './element-tree.ts'
+import { enterTargetApp, enterText, findFocusedRole, leaveOwnWindow, withoutSecret } from './keyboard.ts'
+
+const FOCUS_DELAY_MS = 100
+const MAX_SHOWN_LENGTH = 50
+const MAX_LOGGED_LENGTH = 30
+
+export async function typeText(run: ActionRun, args: ActionArguments): Promise<CuaActionResult> {
+  const text = plainTextOf(args['text'])
+  const clear = args['clear_first'] === true
+  const elementId = plainTextOf(args['element_id']).trim()
+  if (!elementId) return typeIntoFocus(run, text, clear)
+
+  const numbered = findNumbered(run, elementId)
+  const { elements } = run
+  if (numbered && elements) {
+    const { num, role } = numbered
+    await enterTargetApp(run)
+    const focused = await run.ask(elements.bridge.focusByAttributes(queryOf(numbered), elements.appPid))
+    if (focused.success) {
+      await enterText(run, text, clear)
+      run.log(`[som] AX focus+type via query → success ${run.took}`)
+      const action = { type: 'type', text: withoutSecret(text, role), elementId, clear, tier: 1 } as const
+      return succeeded(`Typed into [${num}] ${role} via AX query ${run.took}`, { ...action, tierMs: run.tierMs })
+    }
+  }
+  return typeIntoTarget(run, numbered ?? chooseTarget(run, elementId), text, clear)
+}
+
+async function typeIntoFocus(run: ActionRun, text: string, clear: boolean): Promise<CuaActionResult> {
+  await leaveOwnWindow(run)
+  const role = await findFocusedRole(run)
+  await enterText(run, text, clear)
+  run.log(`type_text (no element) → keyboard into current focus ${run.took}`)
+  const shown = withoutSecret(text, role)
+  const message = `Typed ${quote(shown)} into current focus ${run.took}`
+  return succeeded(message, { type: 'type', text: shown, clear, tier: 3, tierMs: run.tierMs })
+}
+
+/** Models name the window or a group where they mean the field in it. */
+function chooseTarget(run: ActionRun, elementId: string): ElementTarget {
+  const { tree } = run.context
+  const node = tree ? findElementById(tree, elementId) : undefined
+  if (!tree || (node && !CONTAINER_ROLES.has(node.role))) {
+    return node && tree ? toTarget(node, tree) : { id: elementId, role: '', name: '', bbox: undefined }
+  }
+  const child = node && findTypeableElement([node])
+  const chosen = child ?? findTypeableElement(tree)
+  if (!chosen) return { id: elementId, role: node?.role ?? '', name: node?.name ?? '', bbox: node?.bbox }
+  const what = `${chosen.role} '${chosen.id}'`
+  if (child) run.log(`[tier] type_text: resolved container ${node.role} '${elementId}' → typeable child ${what}`)
+  else if (node) {
+    run.log(`[tier] type_text: container '${elementId}' has no typeable children → auto-resolved to ${what}`)
+  } else run.log(`[tier] type_text: element '${elementId}' not found → auto-resolved to ${what}`)
+  return toTarget(chosen, tree)
+}
+
+async function typeIntoTarget(
+  run: ActionRun,
+  target: ElementTarget,
+  text: string,
+  clear: boolean,
+): Promise<CuaActionResult> {
+  const { id: elementId, role } = target
+  const shown = withoutSecret(text, role)
+  const { elements } = run
+  if (!elements) {
+    if (run.context.tree) return typeIntoElement(run, target, text, clear)
+    return failed(`Cannot type into ${elementId}: element not found`, { type: 'type', text: shown, elementId })
+  }
+  await enterTargetApp(run)
+  const focused = await run.ask(elements.bridge.focus(elementId, elements.appPid, seenOf(target)))
+  if (!focused.success) return typeIntoElement(run, target, text, clear, focused.reason)
+
+  if (clear && (await setValue(run, elements, target, text))) {
+    const action = { type: 'type', text: shown, elementId, clear, tier: 1, tierMs: run.tierMs } as const
+    return succeeded(`Set value of ${elementId} to ${quote(shown)} via AX ${run.took}`, action)
+  }
+  await enterText(run, text, clear)
+  run.log(`type_text '${elementId}' → Tier 1 AX focus + keyboard ${run.took}`)
+  const message = `Focused ${elementId} via AX, typed ${quote(shown)} via keyboard ${run.took}`
+  return succeeded(message, { type: 'type', text: shown, elementId, clear, tier: 1, tierMs: run.tierMs })
+}
+
+/** Answers false when the text is still to be typed. */
+async function setValue(
+  run: ActionRun,
+  { bridge, appPid }: ReachableElements,
+  target: ElementTarget,
+  text: string,
+): Promise<boolean> {
+  const { id, role } = target
+  const set = await run.ask(bridge.setValue(id, text, appPid, seenOf(target)))
+  if (!set.success) return false
+  const read = await run.ask(bridge.getState(id, appPid, seenOf(target)))
+  const value = read.success ? read.state?.value : undefined
+  if (value !== undefined && value !== null && String(value) !== text) {
+    const [found, wanted] = [String(value), text].map((shown) => cutText(withoutSecret(shown, role), MAX_LOGGED_LENGTH))
+    const difference = `value is "${found}" not "${wanted}"`
+    run.log(`[tier] axSetValue reported success but ${difference} — falling through to keyboard`)
+    return false
+  }
+  run.log(`type_text '${id}' → Tier 1 AX setValue ${read.isUnanswered ? '(unverified)' : 'verified'} ${run.took}`)
+  return true
+}
+
+/** With a click into it, and keys. `refusal` says why it could not be focused. */
+export async function typeIntoElement(
+  run: ActionRun,
+  target: ElementTarget,
+  text: string,
+  clear: boolean,
+  refusal?: string,
+): Promise<CuaActionResult> {
+  const { id: elementId, role } = target
+  const shown = withoutSecret(text, role)
+  const reached = await reach(run, target, refusal)
+  if (!reached.ok || !reached.point) {
+    const reason = reached.ok ? 'no bbox in tree' : reached.reason
+    return failed(`Cannot type into ${elementId}: ${reason}`, { type: 'type', text: shown, elementId })
+  }
+  const { x, y } = reached.point
+  await run.input.clickAt(x, y)
+  await run.pause(FOCUS_DELAY_MS)
+  await enterText(run, text, clear)
+  run.log(`type_text '${elementId}' → Tier 3 coordinate (${x},${y}) ${run.took}`)
+  const message = `Clicked ${elementId} at (${x},${y}), typed ${quote(shown)} ${run.took}`
+  return succeeded(message, { type: 'type', text: shown, x, y, elementId, clear, tier: 3, tierMs: run.tierMs })
+}
+
+function quote(text: string): string {
+  return `"${cutText(text, MAX_SHOWN_LENGTH)}"`
+}

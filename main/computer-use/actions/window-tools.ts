@@ -1,0 +1,118 @@
+/** Shows the displays and windows to a model, and lets it choose among them. */
+import type { DisplayGeometry, WindowInfo } from '../desktop/desktop.ts'
+import { type ActionArguments, numberOf, plainTextOf } from './action-arguments.ts'
+import { type ActionRun, failed, NO_ACTION, succeeded } from './action-run.ts'
+import type { CuaActionResult } from './cua-action.ts'
+
+const MAX_LISTED_WINDOWS = 12
+const WINDOW_TIMEOUT_MS = 2_000
+const WINDOW_CHECK_INTERVAL_MS = 100
+
+export async function listDisplays(run: ActionRun): Promise<CuaActionResult> {
+  const { screen } = run.desktop
+  const displays = screen.listDisplays()
+  const target = await screen.getTargetDisplay().catch(() => null)
+  const lines = displays.map((display, index) => {
+    const mark = target && display.id === target.id ? ' [target]' : ''
+    return `${index + 1}. [${display.id ?? 'unknown'}] ${describeDisplay(display)}${mark}`
+  })
+  const answer = lines.length > 0 ? `Displays ${run.took}:\n${lines.join('\n')}` : `No displays found ${run.took}.`
+  return succeeded(answer, NO_ACTION)
+}
+
+export async function selectDisplay(run: ActionRun, args: ActionArguments): Promise<CuaActionResult> {
+  const { screen } = run.desktop
+  const id = plainTextOf(args['display_id']).trim()
+  const type = 'select_display'
+  if (!id) return failed('select_display failed: display_id is required. Use list_displays first.', { type })
+  if (id === 'auto') {
+    screen.clearTargetDisplayOverride()
+    const message = `Cleared pinned display and returned to automatic targeting ${run.took}.`
+    return succeeded(message, { type, tier: 3, tierMs: run.tierMs })
+  }
+  const display = screen.selectTargetDisplay(id)
+  if (!display) {
+    return failed(`select_display failed: no display found for id "${id}". Use list_displays first.`, { type })
+  }
+  const message = `Pinned work to display ${display.id ?? id} (${describeDisplay(display)}) ${run.took}.`
+  return succeeded(message, { type, tier: 3, tierMs: run.tierMs })
+}
+
+function describeDisplay({ width, height, originX, originY }: DisplayGeometry): string {
+  return `${width}x${height} @${originX},${originY}`
+}
+
+export async function listWindows(run: ActionRun): Promise<CuaActionResult> {
+  const { visibleWindows } = await run.desktop.windows.listVisibleWindows()
+  const lines = visibleWindows.slice(0, MAX_LISTED_WINDOWS).map(({ id, ownerName, title, bounds }, index) => {
+    const place = bounds ? `${bounds.width}x${bounds.height} @${bounds.x},${bounds.y}` : 'bounds unknown'
+    return `${index + 1}. [${id}] ${ownerName || 'unknown'} — ${title || '[untitled]'} (${place})`
+  })
+  const answer =
+    lines.length > 0 ? `Visible windows ${run.took}:\n${lines.join('\n')}` : `No visible windows found ${run.took}.`
+  return succeeded(answer, NO_ACTION)
+}
+
+export async function focusWindow(run: ActionRun, args: ActionArguments): Promise<CuaActionResult> {
+  const { windows } = run.desktop
+  const { visibleWindows } = await windows.listVisibleWindows()
+  const type = 'focus_window'
+  const listed = chooseWindow(args, visibleWindows)
+  const owner = listed?.ownerName ?? plainTextOf(args['owner_name']).trim()
+  const title = listed?.title ?? plainTextOf(args['title']).trim()
+  if (!listed && !owner) {
+    const advice = 'Use list_windows first and target by index, id, owner_name, or title.'
+    return failed(`focus_window failed: no matching visible window found. ${advice}`, { type })
+  }
+  const action = { type, windowId: listed?.id, ownerName: owner, windowTitle: title } as const
+  run.context.signal.throwIfAborted()
+  const isRaised =
+    (await windows.activateWindowOwner({ pid: listed?.ownerPID, ownerName: owner, title })) ||
+    (!listed && (await startApp(run, owner, visibleWindows)))
+  if (!isRaised) {
+    const name = `${owner || 'target window'}${title && ` (${title})`}`
+    return failed(`focus_window failed: could not raise ${name}.`, action)
+  }
+  const message = `Focused ${owner || 'window'}${title && ` — ${title}`} ${run.took}`
+  return succeeded(message, { ...action, tier: 3, tierMs: run.tierMs })
+}
+
+/** Whose window a `focus_window` call means: the list of allowed applications holds for that one. */
+export function focusWindowTargetApp(args: ActionArguments, visibleWindows: WindowInfo[]): string | undefined {
+  return chooseWindow(args, visibleWindows)?.ownerName || plainTextOf(args['owner_name']).trim() || undefined
+}
+
+function chooseWindow(args: ActionArguments, visibleWindows: WindowInfo[]): WindowInfo | undefined {
+  const windowId = numberOf(args['window_id'])
+  const position = Math.floor(numberOf(args['index']) ?? 0)
+  const owner = plainTextOf(args['owner_name']).trim().toLowerCase()
+  const title = plainTextOf(args['title']).trim().toLowerCase()
+  return (
+    visibleWindows.find(({ id }) => id === windowId) ??
+    visibleWindows[position - 1] ??
+    visibleWindows.find(
+      (window) =>
+        (owner || title) &&
+        (!owner || window.ownerName?.toLowerCase() === owner) &&
+        window.title?.toLowerCase().includes(title),
+    )
+  )
+}
+
+/** Where a name without a window raises nothing, it is that of a program to start. */
+async function startApp(run: ActionRun, name: string, before: WindowInfo[]): Promise<boolean> {
+  const { apps, windows } = run.desktop
+  try {
+    await apps.openApp(name)
+  } catch (error) {
+    run.log(`focus_window could not start ${name}: ${error instanceof Error ? error.message : error}`)
+    return false
+  }
+  const deadline = performance.now() + WINDOW_TIMEOUT_MS
+  while (performance.now() < deadline) {
+    const { visibleWindows } = await windows.listVisibleWindows()
+    if (visibleWindows.some(({ id }) => before.every((earlier) => earlier.id !== id))) break
+    await run.pause(WINDOW_CHECK_INTERVAL_MS)
+  }
+  return true
+}
