@@ -1,10 +1,10 @@
 import type { ComputerUsePermissionEvent } from '../../window-bridge/computer-use.ts'
 import type { PushToPages } from '../../window-bridge/messages.ts'
-import type { ComputerUse, ComputerUseDispatcher } from '../services/computer-use-services.ts'
+import type { ComputerUseDispatcher, DesktopController } from '../services/computer-use-services.ts'
 import type { Log } from './log.ts'
 
 type Dependencies = {
-  computerUse: ComputerUse
+  desktopController: DesktopController
   locateSessionFolder: () => string
   broadcastToWindows: PushToPages
   log: Log
@@ -12,8 +12,8 @@ type Dependencies = {
 
 /** Null without an installed Claude Code, which does the work. */
 export function startComputerUse(dependencies: Dependencies): ComputerUseDispatcher | null {
-  const { computerUse, locateSessionFolder, broadcastToWindows, log } = dependencies
-  const dispatcher = computerUse.createDispatcher({
+  const { desktopController, locateSessionFolder, broadcastToWindows, log } = dependencies
+  const dispatcher = desktopController.createDispatcher({
     locateSessionFolder,
     onPermissionEvent(event) {
       log('computer-use', `[permission] ${describePermissionEvent(event)}`)

@@ -3,7 +3,7 @@ import type { EventOfType, StopAutomationResult, TabHealthReport } from '../../w
 import type { PushToPages } from '../../window-bridge/messages.ts'
 import type { TarvioEngine } from '../engine/index.ts'
 import type { CliSessions, InterruptibleCliSessions } from '../services/cli-services.ts'
-import type { ComputerUse } from '../services/computer-use-services.ts'
+import type { ComputerUse, DesktopController } from '../services/computer-use-services.ts'
 import type { Attempt } from './attempt.ts'
 
 /** A coding CLI that is ended reports nothing itself. */
@@ -27,7 +27,8 @@ type InterruptibleSessions = Sessions & Pick<InterruptibleCliSessions, 'interrup
 
 type Dependencies = {
   tarvioEngine: Pick<TarvioEngine, 'abort' | 'abortAll' | 'getHealth'>
-  computerUse: Pick<ComputerUse, 'getComputerUseDispatcher' | 'stopAllAutomation'>
+  computerUse: Pick<ComputerUse, 'stopAllAutomation'>
+  desktopController: Pick<DesktopController, 'getComputerUseDispatcher'>
   claudeCodeManager: AskingSessions
   codexManager: InterruptibleSessions
   geminiManager: InterruptibleSessions
@@ -45,10 +46,10 @@ export class TabWork {
 
   /** `channelKey` names the page's request in the log. */
   async stopTab(tabId: string, channelKey: 'STOP_TAB' | 'ABORT'): Promise<void> {
-    const { tarvioEngine, computerUse, pushToOverlay, attempt, ...clis } = this.#dependencies
+    const { tarvioEngine, desktopController, pushToOverlay, attempt, ...clis } = this.#dependencies
     tarvioEngine.abort(tabId)
     await attempt(`[computer-use] abort on ${channelKey} failed`, () =>
-      computerUse.getComputerUseDispatcher()?.abortCurrent(),
+      desktopController.getComputerUseDispatcher()?.abortCurrent(),
     )
 
     let isInterrupted = false
@@ -93,13 +94,13 @@ export class TabWork {
   }
 
   async stopAutomation(): Promise<StopAutomationResult> {
-    const { tarvioEngine, computerUse, attempt } = this.#dependencies
+    const { tarvioEngine, computerUse, desktopController, attempt } = this.#dependencies
     const stopped = { engineAborts: tarvioEngine.abortAll(), automationAborts: 0, controlComputerAborted: false }
     await attempt('[computer-use] automations were not stopped', () => {
       stopped.automationAborts = computerUse.stopAllAutomation('User pressed stop button')
     })
     await attempt('[computer-use] abort on STOP_AUTOMATION failed', () => {
-      stopped.controlComputerAborted = computerUse.getComputerUseDispatcher()?.abortCurrent() ?? false
+      stopped.controlComputerAborted = desktopController.getComputerUseDispatcher()?.abortCurrent() ?? false
     })
     return { ok: true, ...stopped }
   }

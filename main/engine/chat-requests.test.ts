@@ -32,7 +32,8 @@ async function createChatPage(t: TestContext) {
   const running = { claude: false, codex: false, gemini: false }
   const tabWork = new TabWork({
     tarvioEngine,
-    computerUse: { getComputerUseDispatcher: fail, stopAllAutomation: fail },
+    computerUse: { stopAllAutomation: fail },
+    desktopController: { getComputerUseDispatcher: fail },
     claudeCodeManager: sessions('claude', () => running.claude),
     codexManager: {
       ...sessions('codex', () => running.codex),

@@ -39,7 +39,7 @@ type Dependencies = ModelServices &
 export type AgentRuns = ReturnType<typeof createAgentRuns>
 
 export function createAgentRuns(dependencies: Dependencies) {
-  const { frame, agentEventBuses, computerUse, connectedApps } = dependencies
+  const { frame, agentEventBuses, desktopController, connectedApps } = dependencies
   const { shell } = frame
   const now = Date.now
   const withDispatcher = readComputerUseResource(shell.app, 'agent-prompt-fragment.md')
@@ -54,7 +54,7 @@ export function createAgentRuns(dependencies: Dependencies) {
     getAgentEventBus: () => agentEventBuses.getAgentEventBus(),
     listConnectedConnectors: () => connectedApps.list(),
     getComputerUseFragment: () =>
-      isBuilt(computerUse) && computerUse.getComputerUseDispatcher() ? withDispatcher : withoutDispatcher,
+      isBuilt(desktopController) && desktopController.getComputerUseDispatcher() ? withDispatcher : withoutDispatcher,
     windows: shell.windows,
     notify: (notification) => void shell.system.notify(notification),
     environment: process.env,

@@ -21,7 +21,7 @@ import type { ConnectedApps, ConnectorManager, ConnectorsService } from '../conn
 import { answerChatHistoryRequests, answerChatRequests, type ChatHistory, type TarvioEngine } from '../engine/index.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 import type { InterruptibleCliSessions } from './cli-services.ts'
-import type { ComputerUse } from './computer-use-services.ts'
+import type { ComputerUse, DesktopController } from './computer-use-services.ts'
 import type { ServedPages } from './served-pages.ts'
 
 type ChatPages = ServedPages & {
@@ -35,6 +35,7 @@ type ChatPages = ServedPages & {
   connectorManager: ConnectorManager
   connectorsService: ConnectorsService
   computerUse: ComputerUse
+  desktopController: DesktopController
   windowTexts: WindowTexts
   traceStore: CuaTraceStore
   claudeCodeManager: ClaudeCodeManager

@@ -13,6 +13,19 @@ import { isBuilt, notBuiltYet } from '../not-built-yet.ts'
 import type { ServedPages } from './served-pages.ts'
 
 export interface ComputerUse {
+  /** Answers how many it has stopped. */
+  stopAllAutomation(reason: string): number
+  captureScreenshot(): Promise<string>
+  /** The program that prints what the front window shows; null while it is not there. */
+  getAccessibilityReader(): string | null
+  /** The windows of other programs, the front one first. */
+  listWindows(exceptOwnerPID: number): Promise<OpenWindow[]>
+  bringProcessToFront(pid: number): Promise<void>
+  setComputerUseOverlayWindow(window: AppWindow | null): void
+}
+
+/** Hands whole tasks to Claude Code, which has its own ways to work the desktop. */
+export interface DesktopController {
   /**
    * Drives Claude Code in a terminal of its own, null when it is not installed. Each session works in the folder that
    * belongs to the mounted account by then, and creates it. The permission events come from the menus that it shows while
@@ -24,15 +37,6 @@ export interface ComputerUse {
   }): ComputerUseDispatcher | null
   /** The one that was created; null when there is none. */
   getComputerUseDispatcher(): ComputerUseDispatcher | null
-  /** Answers how many it has stopped. */
-  stopAllAutomation(reason: string): number
-  captureScreenshot(): Promise<string>
-  /** The program that prints what the front window shows; null while it is not there. */
-  getAccessibilityReader(): string | null
-  /** The windows of other programs, the front one first. */
-  listWindows(exceptOwnerPID: number): Promise<OpenWindow[]>
-  bringProcessToFront(pid: number): Promise<void>
-  setComputerUseOverlayWindow(window: AppWindow | null): void
 }
 
 export interface ComputerUseDispatcher {
@@ -58,6 +62,7 @@ export function createComputerUseServices({ frame, memorySync }: Dependencies) {
   })
   return {
     computerUse,
+    desktopController: notBuiltYet<DesktopController>('desktopController'),
     appPatternMemory: new AppPatternMemory({ accounts, memorySync, now: Date.now, log: logMain }),
     traceStore,
     automationTraces: new AutomationTraces({
