@@ -13,10 +13,10 @@ const STATUS_TIMEOUT_MS = 2_000
 
 export type BridgeAnswer =
   | { ok: true; text: string; model: string | null }
-  /** `unreachable`: the message never arrived. `interrupted`: the app may have begun with it. */
-  | { ok: false; reason: 'unreachable' | 'interrupted' | 'failed'; error: string }
+  /** `interrupted`: the app may have begun with it. */
+  | { ok: false; reason: 'interrupted' | 'failed'; error: string }
 
-type Dependencies = { port: number; token: string; startTimeoutMs?: number }
+type Dependencies = { port: number; token: string }
 type Reply = { status: number; text: string }
 
 export class BridgeClient {
@@ -35,19 +35,19 @@ export class BridgeClient {
     }
   }
 
-  async ask(envelope: ExternalMessageEnvelope): Promise<BridgeAnswer> {
-    const deadline = performance.now() + (this.#dependencies.startTimeoutMs ?? START_TIMEOUT_MS)
-    for (;;) {
-      const answer = await this.#askOnce(envelope)
-      if (answer.ok || answer.reason !== 'unreachable' || performance.now() > deadline) return answer
+  /** Answers whether there is an app to hand a message to. */
+  async waitUntilAlive(): Promise<boolean> {
+    const deadline = performance.now() + START_TIMEOUT_MS
+    while (!(await this.isAlive())) {
+      if (performance.now() > deadline) return false
       await pause(RETRY_MS)
     }
+    return true
   }
 
-  async #askOnce(envelope: ExternalMessageEnvelope): Promise<BridgeAnswer> {
+  async ask(envelope: ExternalMessageEnvelope): Promise<BridgeAnswer> {
     try {
       const { status, text } = await this.#send('POST', '/process-external', JSON.stringify({ envelope }))
-      if (status === 401) return { ok: false, reason: 'unreachable', error: 'the app belongs to another account now' }
       const answer = parseJson(text)
       if (isRecord(answer) && answer.ok === true && isText(answer.text)) {
         return { ok: true, text: answer.text, model: isText(answer.modelUsed) ? answer.modelUsed : null }
@@ -55,8 +55,7 @@ export class BridgeClient {
       const error = isRecord(answer) && isText(answer.error) ? answer.error : `status ${status}`
       return { ok: false, reason: 'failed', error }
     } catch (error) {
-      const isRefused = (error as NodeJS.ErrnoException).code === 'ECONNREFUSED'
-      return { ok: false, reason: isRefused ? 'unreachable' : 'interrupted', error: errorMessage(error) }
+      return { ok: false, reason: 'interrupted', error: errorMessage(error) }
     }
   }
 

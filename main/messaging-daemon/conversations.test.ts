@@ -43,19 +43,37 @@ test('what was being answered when the daemon ended is not carried out again, an
   assert.deepEqual(second.questions, ['What grows here?'])
 })
 
+test('the end of the daemon neither loses a message that waits for the app nor repeats an answer on its way', async (t) => {
+  const { promise: delivery, resolve: deliver } = Promise.withResolvers<void>()
+  const isOpen = [Promise.resolve(true)]
+  const first = createPhone(t, { delivery, isAlive: () => isOpen.shift() ?? new Promise(() => {}) })
+  first.pair('ada')
+  first.write('ada', '1')
+  first.write('ada', '2')
+  await first.sent(1)
+  const ended = first.conversations.close()
+  deliver()
+  await ended
+
+  const second = createPhone(t, { folder: first.folder })
+  second.conversations.resume()
+  await second.sent(1)
+  assert.deepEqual(second.texts, ['ada: answer to 2'])
+})
+
 test('an app that is closed or fails is one sentence on the phone, without its error', async (t) => {
-  const answers: BridgeAnswer[] = [
-    { ok: false, reason: 'unreachable', error: 'ECONNREFUSED' },
-    { ok: false, reason: 'failed', error: 'engine returned no result' },
-  ]
-  const phone = createPhone(t, { ask: async () => answers.shift()! })
+  const states = [false, true]
+  const phone = createPhone(t, {
+    isAlive: async () => states.shift()!,
+    ask: async () => ({ ok: false, reason: 'failed', error: 'engine returned no result' }),
+  })
   phone.pair('ada')
   phone.write('ada', '1')
   phone.write('ada', '2')
   await phone.sent(2)
   assert.match(phone.texts[0]!, /not running/)
   assert.match(phone.texts[1]!, /could not answer/)
-  assert.doesNotMatch(phone.texts.join(), /ECONN|engine/)
+  assert.doesNotMatch(phone.texts.join(), /engine/)
 })
 
 test('only people with a code from the bot are let in, and a block ends what they were to get', async (t) => {
@@ -104,10 +122,20 @@ test('in a group, a paired person is heard once the group is paired too, and nob
   assert.deepEqual(phone.questions, ['@bot again'])
 })
 
-type Options = { folder?: string; failsToSend?: number; ask?: () => Promise<BridgeAnswer> }
+type Options = {
+  folder?: string
+  failsToSend?: number
+  /** Sending takes until then. */
+  delivery?: Promise<void>
+  isAlive?: () => Promise<boolean>
+  ask?: () => Promise<BridgeAnswer>
+}
 
 /** The daemon without its services and the app, which the test plays. */
-function createPhone(t: TestContext, { folder = '', failsToSend = 0, ask }: Options = {}) {
+function createPhone(
+  t: TestContext,
+  { folder = '', failsToSend = 0, delivery, isAlive = async () => true, ask }: Options = {},
+) {
   const home = folder || mkdtempSync(join(tmpdir(), 'tarvio-messaging-'))
   let time = 1_000
   const now = () => time++
@@ -125,6 +153,7 @@ function createPhone(t: TestContext, { folder = '', failsToSend = 0, ask }: Opti
     async send(threadKey, text) {
       if (failsToSend-- > 0) throw new Error('no network')
       texts.push(`${threadKey}: ${text}`)
+      await delivery
     },
     sendToPerson: (person, text) => connector.send(person, text),
     download: async () => new Uint8Array(),
@@ -135,6 +164,7 @@ function createPhone(t: TestContext, { folder = '', failsToSend = 0, ask }: Opti
     peers,
     accounts: () => ({ whenConnected: async () => connector }),
     bridge: {
+      waitUntilAlive: isAlive,
       async ask({ text = '' }) {
         questions.push(text)
         return ask ? ask() : { ok: true, text: `answer to ${text}`, model: null }

@@ -21,6 +21,8 @@ import { splitText } from './split-text.ts'
 
 /** For a database that is locked, or a disk that is full. */
 const RETRY_MS = 30_000
+/** The app does not wait much longer for the daemon's end. */
+const LAST_SEND_TIMEOUT_MS = 1_000
 
 const UNREACHABLE = 'Tarvio is not running on your computer right now, so please send this again once it is open.'
 const INTERRUPTED = 'I was interrupted before I could answer, so please send your message again.'
@@ -32,7 +34,7 @@ type Dependencies = {
   store: ExternalChannelStore
   peers: Peers
   accounts: () => Pick<Accounts, 'whenConnected'>
-  bridge: Pick<BridgeClient, 'ask'>
+  bridge: Pick<BridgeClient, 'waitUntilAlive' | 'ask'>
   downloads: Downloads
   now: () => number
   log: (message: string) => void
@@ -45,6 +47,10 @@ type Stored = { files: InboundFile[]; peer: NonNullable<ExternalMessageEnvelope[
 export class Conversations {
   readonly #dependencies: Dependencies
   readonly #working = new Set<string>()
+  readonly #ending = new AbortController()
+  readonly #sending = new Set<Promise<void>>()
+  /** On a full disk it can't be noted that an answer was sent, and it must not be sent again and again. */
+  readonly #sentIds = new Set<string>()
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -87,6 +93,12 @@ export class Conversations {
     return { ok: true }
   }
 
+  /** What is on its way arrives and is noted as sent, or it would be sent again after the next start. */
+  async close(): Promise<void> {
+    this.#ending.abort()
+    await Promise.race([Promise.allSettled(this.#sending), pause(LAST_SEND_TIMEOUT_MS)])
+  }
+
   async #invite(accountId: string, connector: Connector, threadKey: string, { applicant, code }: Invitation) {
     const { peers, log } = this.#dependencies
     try {
@@ -102,10 +114,10 @@ export class Conversations {
   async #work(accountId: string, threadKey: string, direction: MessageDirection) {
     const { store, log } = this.#dependencies
     const key = `${direction} ${accountId} ${threadKey}`
-    if (this.#working.has(key)) return
+    if (this.#working.has(key) || this.#ending.signal.aborted) return
     this.#working.add(key)
     try {
-      for (;;) {
+      while (!this.#ending.signal.aborted) {
         const message = store.nextOpenMessage(accountId, threadKey, direction)
         if (!message) return
         if (direction === 'in') await this.#answer(message)
@@ -120,7 +132,7 @@ export class Conversations {
   }
 
   async #answer(message: ExternalChannelMessage) {
-    const { store, peers, accounts, downloads } = this.#dependencies
+    const { store, peers, accounts, downloads, bridge } = this.#dependencies
     const { id, accountId, threadKey } = message
     if (!peers.mayTalk(accountId, message.peerId, threadKey)) return store.closeMessage(id, sessionOf(message))
     // It may have done things already, so it is not carried out again.
@@ -128,6 +140,9 @@ export class Conversations {
 
     const { files, peer } = JSON.parse(message.mediaJson) as Stored
     const media = files.length > 0 ? await downloads.fetchAll(await accounts().whenConnected(accountId), files) : []
+    const isAlive = await bridge.waitUntilAlive()
+    if (this.#ending.signal.aborted) return
+    if (!isAlive) return this.#reply(message, UNREACHABLE)
     const [connector, account] = accountId.split(':') as [ExternalMessageEnvelope['connector'], string]
     const runId = randomUUID()
     store.markHandedOver(id, runId)
@@ -148,7 +163,7 @@ export class Conversations {
     const answer = await this.#dependencies.bridge.ask(envelope)
     if (answer.ok) return answer.text
     this.#dependencies.log(`[${envelope.connector}] no answer, ${answer.reason}: ${answer.error}`)
-    return { unreachable: UNREACHABLE, interrupted: INTERRUPTED, failed: FAILED }[answer.reason]
+    return answer.reason === 'interrupted' ? INTERRUPTED : FAILED
   }
 
   #reply(message: ExternalChannelMessage, text: string) {
@@ -173,20 +188,27 @@ export class Conversations {
   async #send(message: ExternalChannelMessage) {
     const { store, peers, accounts, log } = this.#dependencies
     const { id, accountId, threadKey, peerId, text } = message
+    const { signal } = this.#ending
     const retryTimes = createRetryTimes()
-    for (;;) {
+    while (!this.#sentIds.has(id)) {
       const connector = await accounts().whenConnected(accountId)
+      if (signal.aborted) return
       if (!peers.mayTalk(accountId, peerId, threadKey)) break
+      const sending = connector.send(threadKey, text ?? '')
+      this.#sending.add(sending)
       try {
-        await connector.send(threadKey, text ?? '')
-        break
+        await sending
+        this.#sentIds.add(id)
       } catch (error) {
         log(`[${accountId}] an answer was not sent: ${errorMessage(error)}`)
         if (error instanceof FinalError) break
-        await pause(Math.max(retryTimes.next(), error instanceof BusyError ? error.retryAfterMs : 0))
+        await pause(Math.max(retryTimes.next(), error instanceof BusyError ? error.retryAfterMs : 0), signal)
+      } finally {
+        this.#sending.delete(sending)
       }
     }
     store.closeMessage(id, sessionOf(message))
+    this.#sentIds.delete(id)
   }
 }
 

@@ -66,6 +66,7 @@ async function start() {
 
   const stop = async () => {
     controlServer.close()
+    await conversations.close()
     await accounts.close()
     store.close()
     process.exit(0)

@@ -27,6 +27,7 @@ export function startTelegram(outside: Outside, token = '123:abc') {
   outside.on(`POST api.telegram.org/bot${token}/getUpdates`, async (call, response) => {
     const { offset } = call.body as { offset: number }
     polls++
+    while (updates[0] && updates[0].update_id < offset) updates.shift() // confirmed, they never come again
     const find = () => updates.filter(({ update_id }) => update_id >= offset)
     while (find().length === 0 && !response.destroyed) await wait(CHECK_MS)
     await json({ ok: true, result: find() })(call, response)
