@@ -27,6 +27,8 @@ const STOP_TIMEOUT_MS = 1_500
 const LISTENER_END_MS = 500
 const COMMAND_TIMEOUT_MS = 5_000
 
+const ACCOUNT_CHANGING = 'the account is being changed'
+
 /** `unauthorized` and `incompatible`: something else answers there, such as the daemon of another account. */
 type Probe = 'ready' | 'unauthorized' | 'incompatible' | 'dead'
 
@@ -43,6 +45,8 @@ type Dependencies = {
 export class MessagingDaemon {
   readonly #dependencies: Dependencies
   #stoppedByUser = false
+  /** Started now, it would serve the account that is being left. */
+  #isAccountChanging = false
   #child: ChildProcess | null = null
   /** Several ask for it at once when the app starts. */
   #ensuring: Promise<Result> | null = null
@@ -55,6 +59,7 @@ export class MessagingDaemon {
   /** Answers once the daemon takes orders, or can't be started. */
   ensureDaemon(reason: string): Promise<Result> {
     if (this.#stoppedByUser) return Promise.resolve(refuse('daemon was explicitly stopped by user'))
+    if (this.#isAccountChanging) return Promise.resolve(refuse(ACCOUNT_CHANGING))
     this.#ensuring ??= this.#ensure(reason).finally(() => {
       this.#ensuring = null
     })
@@ -82,7 +87,9 @@ export class MessagingDaemon {
 
   async stopDaemonForProfileSwitch(reason: string): Promise<void> {
     const { app, log } = this.#dependencies
+    this.#isAccountChanging = true
     try {
+      await this.#ensuring
       const probe = await this.#probe()
       if (!app.packaged) {
         await this.#stopChild(`profile-switch:${reason}`)
@@ -98,6 +105,7 @@ export class MessagingDaemon {
 
   async restartDaemonAfterProfileSwitch(reason: string): Promise<void> {
     const { externalChannels, log } = this.#dependencies
+    this.#isAccountChanging = false
     if (this.#stoppedByUser) return
     try {
       if (!externalChannels.hasExternalChannelAccounts()) {
@@ -123,7 +131,7 @@ export class MessagingDaemon {
   async #supervise() {
     const { externalChannels, log } = this.#dependencies
     try {
-      if (this.#stoppedByUser || !externalChannels.hasExternalChannelAccounts()) return
+      if (this.#stoppedByUser || this.#isAccountChanging || !externalChannels.hasExternalChannelAccounts()) return
       if ((await this.#probe()) === 'ready') return
       log('[daemon:supervisor] daemon unreachable — respawning')
       await this.ensureDaemon('supervisor')
@@ -144,6 +152,7 @@ export class MessagingDaemon {
         await this.#endStaleDaemons(`ensure:${probe}`)
       }
     }
+    if (this.#isAccountChanging) return refuse(ACCOUNT_CHANGING)
     try {
       if (app.packaged) await this.#installService(tell)
       else if (this.#child) tell('dev daemon child already alive, treating as ok')
@@ -159,6 +168,7 @@ export class MessagingDaemon {
     const deadline = performance.now() + READY_TIMEOUT_MS
     while (performance.now() < deadline) {
       if ((await this.#probe()) === 'ready') return { ok: true }
+      if (this.#isAccountChanging) return refuse(ACCOUNT_CHANGING)
       if (!this.#dependencies.app.packaged && !this.#child) return refuse('the messaging daemon ended at its start')
       await wait(READY_CHECK_MS)
     }
