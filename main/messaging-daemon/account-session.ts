@@ -3,6 +3,9 @@ import { errorMessage } from '../../window-bridge/result.ts'
 import { BusyError, type Connector, type ConnectorHost, FinalError } from './connector.ts'
 import { createRetryTimes, pause } from './pause.ts'
 
+/** A connection that ends sooner is taken for one of many that will. */
+const STABLE_MS = 60_000
+
 export type SessionState = {
   status: 'connected' | 'reconnecting' | 'pairing' | 'disconnected' | 'stopped'
   lastError: string | null
@@ -50,11 +53,34 @@ export class AccountSession {
   }
 
   async #serve(signal: AbortSignal) {
-    const { connector, receive, now, log } = this.#dependencies
+    const { connector, now } = this.#dependencies
+    const host = this.#createHost()
     const retryTimes = createRetryTimes()
-    const host: ConnectorHost = {
+    let wasShort = false
+    while (!signal.aborted) {
+      const startedAt = now()
+      const failure = await connector.run(host, signal).then(
+        () => null,
+        (error: unknown) => ({ error }),
+      )
+      if (signal.aborted) return
+      const isShort = now() - startedAt < STABLE_MS
+      if (!isShort) retryTimes.reset()
+      if (failure) {
+        if (failure.error instanceof FinalError) return this.#noteFailure(failure.error, null)
+        const { retryAfterMs = 0 } = failure.error instanceof BusyError ? failure.error : {}
+        const retryMs = Math.max(retryTimes.next(), retryAfterMs)
+        this.#noteFailure(failure.error, now() + retryMs)
+        await pause(retryMs, signal)
+      } else if (isShort && wasShort) await pause(retryTimes.next(), signal)
+      wasShort = isShort
+    }
+  }
+
+  #createHost(): ConnectorHost {
+    const { receive, now } = this.#dependencies
+    return {
       connected: (displayName) => {
-        retryTimes.reset()
         this.pairingCode = null
         this.#change({ status: 'connected', displayName, lastError: null, lastSuccessAt: now(), nextRetryAt: null })
       },
@@ -63,24 +89,20 @@ export class AccountSession {
       },
       pairing: (code) => {
         this.pairingCode = code
-        if (code && this.#state.status !== 'pairing') this.#change({ status: 'pairing', nextRetryAt: null })
+        // An earlier pairing is gone, and connecting anew would not bring it back.
+        const isNew = this.#state.status !== 'pairing'
+        if (isNew) this.#change({ status: 'pairing', lastSuccessAt: null, nextRetryAt: null })
       },
       receive,
     }
-    while (!signal.aborted) {
-      try {
-        await connector.run(host, signal)
-      } catch (error) {
-        if (signal.aborted) break
-        const lastError = errorMessage(error) // and nothing else of it, since it may hold a token
-        log(lastError)
-        this.pairingCode = null
-        if (error instanceof FinalError) return this.#change({ status: 'disconnected', lastError, nextRetryAt: null })
-        const retryMs = Math.max(retryTimes.next(), error instanceof BusyError ? error.retryAfterMs : 0)
-        this.#change({ status: 'reconnecting', lastError, nextRetryAt: now() + retryMs })
-        await pause(retryMs, signal)
-      }
-    }
+  }
+
+  /** `nextRetryAt` is null when trying again would not help. */
+  #noteFailure(error: unknown, nextRetryAt: number | null) {
+    const lastError = errorMessage(error) // and nothing else of it, since it may hold a token
+    this.#dependencies.log(lastError)
+    this.pairingCode = null
+    this.#change({ status: nextRetryAt === null ? 'disconnected' : 'reconnecting', lastError, nextRetryAt })
   }
 
   #change(changes: Partial<SessionState>) {

@@ -26,9 +26,9 @@ export class Accounts {
     this.#dependencies = dependencies
   }
 
-  /** What the user has disconnected stays so. */
+  /** What the user has disconnected stays so, and the code that they are about to scan stays valid. */
   async connectAll(): Promise<void> {
-    const accounts = this.#dependencies.store.listAccounts().filter(({ status }) => status !== 'stopped')
+    const accounts = this.list().filter(({ id, status }) => status !== 'stopped' && !this.pairingCodeOf(id))
     await Promise.all(accounts.map(({ id }) => this.connect(id, false)))
   }
 
@@ -40,7 +40,7 @@ export class Accounts {
       if (!account) return { ok: false, error: `There is no account ${id}.` }
       await this.#close(id)
       const connector = await createConnector(account, mayPair)
-      if (!connector) return { ok: false, error: `The account ${id} has no credentials yet.` }
+      if (!connector) return this.#noteMissingCredentials(account)
       const session = new AccountSession({
         connector,
         receive: (message) => receive(store.getAccount(id) ?? account, connector, message),
@@ -102,6 +102,13 @@ export class Accounts {
     if (status !== 'connected') return
     this.#waiting.get(id)?.resolve(connector)
     this.#waiting.delete(id)
+  }
+
+  /** It may have been connected when the daemon ended. */
+  #noteMissingCredentials(account: ExternalChannelAccount): Result {
+    const error = 'The token or pairing of this account was not found.'
+    this.#dependencies.store.upsertAccount({ ...account, status: 'disconnected', lastError: error })
+    return { ok: false, error }
   }
 
   #inTurn<Value>(id: string, work: () => Promise<Value>): Promise<Value> {

@@ -29,8 +29,8 @@ export type ConnectorHost = {
   connected(displayName: string | null): void
   /** The service has answered. */
   succeeded(): void
-  /** A phone has to scan this text first; null when there is nothing to scan any more. */
-  pairing(code: string | null): void
+  /** A phone has to scan this text first. */
+  pairing(code: string): void
   /** Returns when the message is stored and can be confirmed to the service. */
   receive(message: InboundMessage): void
 }

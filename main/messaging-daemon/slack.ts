@@ -30,9 +30,10 @@ export class SlackConnector implements Connector {
 
   async run(host: ConnectorHost, signal: AbortSignal): Promise<void> {
     const { botToken, appToken } = this.#tokens
-    const me = await this.#call('auth.test', botToken)
-    const { url } = await this.#call('apps.connections.open', appToken)
+    const me = await this.#call('auth.test', botToken, {}, signal)
+    const { url } = await this.#call('apps.connections.open', appToken, {}, signal)
     if (!isText(me.user_id) || !isText(url)) throw new Error('Slack gave no proper answer')
+    if (signal.aborted) return
     const workspace = isText(me.team) ? me.team : null
     await serveSocket(outsideAddress(url), { botId: me.user_id, workspace, host, signal })
   }
@@ -52,24 +53,25 @@ export class SlackConnector implements Connector {
     throw new Error('Slack does not hand out files to this bot')
   }
 
-  async #call(method: string, token: string, body: object = {}): Promise<Record<string, unknown>> {
+  async #call(method: string, token: string, body: object, stop?: AbortSignal): Promise<Record<string, unknown>> {
+    const timeout = AbortSignal.timeout(REQUEST_TIMEOUT_MS)
     const response = await fetch(outsideAddress(`${API}/${method}`), {
       method: 'POST',
       headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json; charset=utf-8' },
       body: JSON.stringify(body),
       redirect: 'error',
-      signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
+      signal: stop ? AbortSignal.any([stop, timeout]) : timeout,
     }).catch((error) => {
       throw new Error(`Slack can't be reached: ${describeFetchFailure(error)}`)
     })
     if (response.status === 429) {
-      throw new BusyError('Slack is busy', Number(response.headers.get('retry-after') ?? 1) * 1_000)
+      throw new BusyError('Slack is busy', (Number(response.headers.get('retry-after')) || 1) * 1_000)
     }
     const answer = parseJson(await response.text())
     if (isRecord(answer) && answer.ok === true) return answer
     const reason = isRecord(answer) && isText(answer.error) ? answer.error : `status ${response.status}`
-    const isFinal = LOST_ACCESS.includes(reason) || LOST_PLACE.includes(reason)
-    throw new (isFinal ? FinalError : Error)(`Slack refused: ${reason}`)
+    if (LOST_ACCESS.includes(reason)) throw new FinalError(`Slack does not accept the bot's tokens: ${reason}`)
+    throw new (LOST_PLACE.includes(reason) ? FinalError : Error)(`Slack refused: ${reason}`)
   }
 }
 

@@ -50,6 +50,7 @@ export class WhatsAppConnector implements Connector {
   async run(host: ConnectorHost, signal: AbortSignal): Promise<void> {
     const { credentials, keysPath, log } = this.#dependencies
     const creds = await readWhatsAppCredentials(credentials)
+    if (signal.aborted) return
     const keys = new WhatsAppKeys(keysPath, log)
     const socket = makeWASocket({
       auth: { creds, keys },

@@ -34,6 +34,7 @@ test('what was logged out or never worked is paired again, but not a Telegram bo
   assert.equal(mustPairAgain({ ...worked, lastError: 'WhatsApp: Logged-out' }), true)
   assert.equal(mustPairAgain({ ...worked, lastError: 'logged out' }), false)
   assert.equal(mustPairAgain({ ...account, connector: 'telegram', lastError: 'not found' }), false)
+  assert.equal(mustPairAgain({ ...worked, connector: 'telegram', lastError: 'It does not accept the token' }), true)
   assert.equal(isTerminalError('Logged out by the phone'), true)
   assert.equal(isTerminalError('no network'), false)
   assert.equal(prettyReason('worker_404'), 'Worker error (404).')

@@ -41,8 +41,9 @@ export function saysLoggedOut(error: string | null | undefined): boolean {
   return /logged-?out/i.test(error ?? '')
 }
 
-/** Connecting anew would not help. A Telegram bot always keeps its token. */
+/** Connecting anew would not help. A Telegram bot needs nothing else than its token. */
 export function mustPairAgain({ connector, lastError, lastSuccessAt }: DaemonAccountState): boolean {
+  if (/\btokens?\b/i.test(lastError ?? '')) return true
   if (connector === 'telegram') return false
   return saysLoggedOut(lastError) || /not found/i.test(lastError ?? '') || typeof lastSuccessAt !== 'number'
 }
