@@ -5,6 +5,8 @@ import type { ClickType, ScrollDirection } from './desktop.ts'
 export type InputCommand =
   | { action: 'click'; x: number; y: number; clickType: ClickType }
   | { action: 'type'; text: string }
+  /** Of Linux only. `data` is "pasted", or "not pasted" when the text has to be typed. */
+  | { action: 'paste'; text: string }
   /** Names in lower case, modifiers first. */
   | { action: 'key_press'; keys: string[] }
   | { action: 'scroll'; x: number; y: number; direction: ScrollDirection; amount: number }

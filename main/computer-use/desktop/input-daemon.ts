@@ -10,6 +10,8 @@ import { spawnWithApp } from '../../programs/spawn-with-app.ts'
 import type { InputDaemonCommand, InputDaemonReply } from './input-command.ts'
 
 const COMMAND_TIMEOUT_MS = 5_000
+/** More than that is left only by a daemon that no longer reads. */
+const MAX_WAITING_BYTES = 1_000_000
 
 type Dependencies = {
   launch: () => Promise<Launch>
@@ -84,8 +86,9 @@ class RunningDaemon {
       const timer = setTimeout(() => this.#giveUp(pending, 'daemon command timeout (5s)'), COMMAND_TIMEOUT_MS)
       const pending = { resolve, reject, timer }
       this.#pending.push(pending)
-      const hasRoom = (this.#child.stdin as Writable).write(`${JSON.stringify(command)}\n`)
-      if (!hasRoom) this.#giveUp(pending, 'daemon stdin backpressure')
+      const input = this.#child.stdin as Writable
+      input.write(`${JSON.stringify(command)}\n`)
+      if (input.writableLength > MAX_WAITING_BYTES) this.#giveUp(pending, 'daemon stdin backpressure')
     })
   }
 

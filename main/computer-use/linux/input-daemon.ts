@@ -1,6 +1,7 @@
 /** Moves the pointer, types and takes pictures on a desktop of X11. Reads commands from its input until that ends. */
 import { ByteLines } from '../../byte-lines.ts'
 import type { InputDaemonCommand, InputDaemonReply } from '../desktop/input-command.ts'
+import { Clipboard } from './clipboard.ts'
 import { readDisplays } from './displays.ts'
 import { Keyboard } from './keyboard.ts'
 import { Pictures } from './pictures.ts'
@@ -9,25 +10,40 @@ import { connectToX11 } from './x11-connection.ts'
 import { X11Windows } from './x11-windows.ts'
 
 const MAX_COORDINATE = 32_767
+const OTHER_PASTE_KEYS =
+  /term|konsole|alacritty|kitty|^foot$|tilix|rxvt|ghostty|guake|yakuake|^st(-.*)?$|emacs|gvim|neovide/i
 
 async function openDesktop() {
   const x11 = await connectToX11()
   x11.onEnd(() => process.exit(1))
   const windows = new X11Windows(x11)
-  const [keyboard, pointer] = await Promise.all([Keyboard.open(x11), Pointer.open(x11, windows)])
-  return { x11, keyboard, pointer, pictures: new Pictures(x11, windows) }
+  const [keyboard, pointer, clipboard] = await Promise.all([
+    Keyboard.open(x11),
+    Pointer.open(x11, windows),
+    Clipboard.open(x11),
+  ])
+  return { x11, windows, keyboard, pointer, clipboard, pictures: new Pictures(x11, windows) }
 }
 
 type Desktop = Awaited<ReturnType<typeof openDesktop>>
 
 async function carryOut(desktop: Desktop, command: InputDaemonCommand): Promise<string | undefined> {
-  const { x11, keyboard, pointer, pictures } = desktop
+  const { x11, windows, keyboard, pointer, clipboard, pictures } = desktop
   switch (command.action) {
     case 'click':
       return void (await pointer.click(pointOf(command.x, command.y), command.clickType))
     case 'type':
+      await windows.leaveOwnWindow()
       return void (await keyboard.type(command.text))
+    case 'paste': {
+      await windows.leaveOwnWindow()
+      const isPasted =
+        !(await typesInstead(windows)) &&
+        (await clipboard.paste(command.text, () => keyboard.pressTogether(['ctrl', 'v'])))
+      return isPasted ? 'pasted' : 'not pasted'
+    }
     case 'key_press':
+      await windows.leaveOwnWindow()
       return void (await keyboard.pressTogether(command.keys))
     case 'scroll':
       return void (await pointer.scroll(pointOf(command.x, command.y), command.direction, command.amount))
@@ -50,6 +66,12 @@ async function carryOut(desktop: Desktop, command: InputDaemonCommand): Promise<
     default:
       throw new Error('The input daemon does not know this command.')
   }
+}
+
+/** Terminals and some editors take Control+V for something else. */
+async function typesInstead(windows: X11Windows): Promise<boolean> {
+  const active = await windows.getActive()
+  return active !== null && OTHER_PASTE_KEYS.test(await windows.readClassName(active))
 }
 
 function pointOf(x: number, y: number) {
@@ -81,7 +103,7 @@ process.stdin.on('data', (bytes: Buffer) => {
 
 async function end() {
   const opened = await desktop.catch(() => null)
-  await opened?.keyboard.returnKeys().catch(() => {})
+  await Promise.allSettled([opened?.keyboard.returnKeys(), opened?.clipboard.close()])
   process.exit()
 }
 process.stdin.on('end', end)

@@ -1,15 +1,13 @@
 /** The desktop of X11. One connection serves all questions; it is opened by the first, and anew after it was lost. */
 import { spawn } from 'node:child_process'
 import { homedir } from 'node:os'
-import { setTimeout as wait } from 'node:timers/promises'
-import type { DesktopInput, DisplayGeometry, WindowInfo } from '../desktop/desktop.ts'
+import type { DisplayGeometry, WindowInfo } from '../desktop/desktop.ts'
 import type { DesktopSystem, DesktopSystemDependencies } from '../desktop/desktop-system.ts'
 import type { DesktopApp } from './desktop-entries.ts'
 import type { X11Connection } from './x11-connection.ts'
 import type { X11Window, X11Windows } from './x11-windows.ts'
 
 const WINDOW_TIMEOUT_MS = 5_000
-const CHECK_INTERVAL_MS = 50
 const MAX_LISTED_APPS = 40
 const DISPLAY_CHANGES = 1
 
@@ -58,15 +56,23 @@ export class LinuxDesktop implements DesktopSystem {
   }
 
   async bringToFront(pid: number): Promise<void> {
+    const { windows } = await this.#connect()
     const window = (await this.#listApplications()).find((other) => (other.isOwn ? process.pid : other.pid) === pid)
     if (!window) throw new Error('It has no window.')
-    await this.#activate(window)
+    await windows.activate(window.id)
   }
 
   async activateApp(name: string): Promise<void> {
-    const window = findWindow(await this.#listApplications(), name)
-    if (window) await this.#activate(window)
-    else await this.#launch(name)
+    const { windows } = await this.#connect()
+    const all = await this.#listApplications()
+    const open = findWindow(all, name)
+    if (open) return windows.activate(open.id)
+    const { findDesktopApp, listDesktopApps } = await import('./desktop-entries.ts')
+    const app = findDesktopApp(await listDesktopApps(), name)
+    if (!app) throw new Error(`There is no application called "${name}".`)
+    const known = findWindow(all, app.windowClass)
+    if (known) await windows.activate(known.id)
+    else await this.#launch(app)
   }
 
   async openApp(name: string): Promise<void> {
@@ -87,7 +93,8 @@ export class LinuxDesktop implements DesktopSystem {
 
   async listInstalledApps(): Promise<string[]> {
     try {
-      return (await listApps()).slice(0, MAX_LISTED_APPS).map(({ name }) => name)
+      const { listDesktopApps } = await import('./desktop-entries.ts')
+      return (await listDesktopApps()).slice(0, MAX_LISTED_APPS).map(({ name }) => name)
     } catch {
       return []
     }
@@ -119,10 +126,10 @@ export class LinuxDesktop implements DesktopSystem {
     if (active) await windows.activate(active)
   }
 
-  async pasteText(text: string, _input: Pick<DesktopInput, 'keyCombo'>): Promise<boolean> {
-    void text
-    void this.#dependencies
-    return false
+  async pasteText(text: string): Promise<boolean> {
+    const { ok, data, error } = await this.#dependencies.daemon.sendCommand({ action: 'paste', text })
+    if (!ok) throw new Error(error || 'The text could not be pasted.')
+    return data === 'pasted'
   }
 
   #connect(): Promise<Ground> {
@@ -165,18 +172,8 @@ export class LinuxDesktop implements DesktopSystem {
     return (await windows.list()).filter(({ isOfApplication }) => isOfApplication)
   }
 
-  /** Answers once it is in front, so that the next key goes there. */
-  async #activate({ id }: X11Window): Promise<void> {
-    const { windows } = await this.#connect()
-    await windows.activate(id)
-    await waitUntil(async () => (await windows.getActive()) === id)
-  }
-
   /** Answers once it has a window. */
-  async #launch(name: string): Promise<void> {
-    const { findDesktopApp } = await import('./desktop-entries.ts')
-    const app = findDesktopApp(await listApps(), name)
-    if (!app) throw new Error(`There is no application called "${name}".`)
+  async #launch(app: DesktopApp): Promise<void> {
     const before = new Set((await this.#listApplications()).map(({ id }) => id))
     const [command, ...args] = app.command as [string, ...string[]]
     const child = spawn(command, args, { cwd: homedir(), detached: true, stdio: 'ignore' })
@@ -188,10 +185,11 @@ export class LinuxDesktop implements DesktopSystem {
       if (code) failure = new Error(`${app.name} ended with code ${code}.`)
     })
     child.unref()
+    const { waitUntil } = await import('./x11-windows.ts')
     await waitUntil(async () => {
       if (failure) throw failure
       return (await this.#listApplications()).some(({ id }) => !before.has(id))
-    })
+    }, WINDOW_TIMEOUT_MS)
   }
 
   async #readIcon(x11: X11Connection, window: number, className: string): Promise<string | null> {
@@ -211,15 +209,4 @@ function findWindow(windows: X11Window[], name: string): X11Window | undefined {
     windows.find((window) => fits(window) === wanted) ??
     windows.find((window) => wanted !== '' && fits(window).includes(wanted))
   )
-}
-
-async function listApps(): Promise<DesktopApp[]> {
-  const { listDesktopApps } = await import('./desktop-entries.ts')
-  return listDesktopApps()
-}
-
-/** Or until it has taken too long. */
-async function waitUntil(check: () => Promise<boolean>): Promise<void> {
-  const end = Date.now() + WINDOW_TIMEOUT_MS
-  while (!(await check()) && Date.now() < end) await wait(CHECK_INTERVAL_MS)
 }

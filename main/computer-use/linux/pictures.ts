@@ -1,17 +1,27 @@
 /** Pictures of a desktop of X11, without the app's own windows. */
-import sharp from 'sharp'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Extensions } from 'x11'
 import type { Rectangle } from '../desktop/desktop.ts'
 import type { X11Connection } from './x11-connection.ts'
 import type { X11Windows } from './x11-windows.ts'
 
 const PIXMAP_FORMAT = 2
 const ALL_PLANES = 0xffffffff
+/** Until the programs have painted what was covered before. */
+const REPAINTING_MS = 150
+const SOURCE = 1
+const OVER = 3
+const INCLUDE_INFERIORS = 1
+const BOUNDING_SHAPE = 0
 
 type Format = { width?: number; height?: number; quality: number }
+
+type LaidWindow = { id: number; format: number; bounds: Rectangle; shape: Rectangle[] }
 
 export class Pictures {
   readonly #x11: X11Connection
   readonly #windows: X11Windows
+  #keepingPictures: Promise<void> | undefined
 
   constructor(x11: X11Connection, windows: X11Windows) {
     this.#x11 = x11
@@ -31,6 +41,7 @@ export class Pictures {
           area,
         )
       : await this.#read(root, area)
+    const { default: sharp } = await import('sharp') // it takes longer to load than all else
     const picture = sharp(opaque(pixels), { raw: { width: area.width, height: area.height, channels: 4 } })
     if (width && height) picture.resize(width, height, { fit: 'fill' })
     return picture.removeAlpha().jpeg({ quality }).toBuffer()
@@ -44,8 +55,69 @@ export class Pictures {
     return data
   }
 
-  async #readWithout(_own: number[], area: Rectangle): Promise<Buffer> {
-    return this.#read(this.#x11.root, area)
+  /** Lays the windows over each other from back to front, as the screen would without those of the app. */
+  async #readWithout(own: number[], area: Rectangle): Promise<Buffer> {
+    const { client, root } = this.#x11
+    const render = await this.#x11.extension('render')
+    await this.#keepPicturesOfWindows()
+    const { children } = await this.#x11.ask<{ children: number[] }>((answer) => client.QueryTree(root, answer))
+    const windows = await Promise.all(children.filter((id) => !own.includes(id)).map((id) => this.#describe(id)))
+
+    const canvas = client.AllocID()
+    client.CreatePixmap(canvas, root, 24, area.width, area.height)
+    const target = client.AllocID()
+    render.CreatePicture(target, canvas, render.rgb24)
+    render.FillRectangles(SOURCE, target, [0, 0, 0, 1], [0, 0, area.width, area.height])
+    for (const window of windows) if (window) this.#lay(render, window, area, target)
+    try {
+      return await this.#read(canvas, { ...area, x: 0, y: 0 })
+    } finally {
+      render.FreePicture(target)
+      client.FreePixmap(canvas)
+    }
+  }
+
+  #lay(render: Extensions['render'], { id, format, bounds, shape }: LaidWindow, area: Rectangle, target: number) {
+    const { client } = this.#x11
+    const source = client.AllocID()
+    render.CreatePicture(source, id, format, { subwindowMode: INCLUDE_INFERIORS })
+    for (const part of shape) {
+      const shown = intersect({ ...part, x: bounds.x + part.x, y: bounds.y + part.y }, area)
+      if (!shown) continue
+      const [x, y] = [shown.x - bounds.x, shown.y - bounds.y]
+      const [toX, toY] = [shown.x - area.x, shown.y - area.y]
+      render.Composite(OVER, source, 0, target, x, y, 0, 0, toX, toY, shown.width, shown.height)
+    }
+    render.FreePicture(source)
+    client.ReleaseID(source)
+  }
+
+  /** null for what is not shown. */
+  async #describe(id: number): Promise<LaidWindow | null> {
+    const { client } = this.#x11
+    const [render, shape] = await Promise.all([this.#x11.extension('render'), this.#x11.extension('shape')])
+    try {
+      const [bounds, { visual }, { rectangles }] = await Promise.all([
+        this.#windows.findVisiblePlace(id),
+        this.#x11.ask<{ visual: number }>((answer) => client.GetWindowAttributes(id, answer)),
+        this.#x11.ask<{ rectangles: number[][] }>((answer) => shape.GetRectangles(id, BOUNDING_SHAPE, answer)),
+      ])
+      const format = render.findVisualFormat(visual)
+      if (!bounds || format === undefined) return null
+      const parts = rectangles.map(([x = 0, y = 0, width = 0, height = 0]) => ({ x, y, width, height }))
+      return { id, format, bounds, shape: parts }
+    } catch {
+      return null // it was closed meanwhile
+    }
+  }
+
+  /** From then on each window has a picture of its own, also where another covers it. */
+  #keepPicturesOfWindows(): Promise<void> {
+    this.#keepingPictures ??= this.#x11.extension('composite').then(async ({ RedirectSubwindows }) => {
+      RedirectSubwindows(this.#x11.root, 0)
+      await wait(REPAINTING_MS)
+    })
+    return this.#keepingPictures
   }
 }
 

@@ -1,6 +1,7 @@
 /** Moves the pointer of X11 and presses its buttons. */
 import { setTimeout as wait } from 'node:timers/promises'
-import type { ClickType, Rectangle, ScrollDirection } from '../desktop/desktop.ts'
+import type { ClickType, ScrollDirection } from '../desktop/desktop.ts'
+import { ClickThrough, type Point } from './click-through.ts'
 import type { X11Connection } from './x11-connection.ts'
 import type { X11Windows } from './x11-windows.ts'
 
@@ -11,9 +12,6 @@ const SETTLE_MS = 50
 const FRAME_MS = 1_000 / 60
 const DRAG_FRAMES = 30
 const MAX_SCROLL_LINES = 100
-const INPUT_SHAPE = 2
-/** The window manager holds a click back while it decides; only then is it known which window gets it. */
-const PASSED_ON_MS = 40
 
 const CLICKS: Record<ClickType, { button: number; times: number }> = {
   single: { button: 1, times: 1 },
@@ -24,42 +22,43 @@ const CLICKS: Record<ClickType, { button: number; times: number }> = {
 }
 const WHEEL: Record<ScrollDirection, number> = { up: 4, down: 5, left: 6, right: 7 }
 
-type Point = { x: number; y: number }
 type Fake = (type: number, detail: number, x?: number, y?: number) => void
 
 export class Pointer {
   readonly #x11: X11Connection
-  readonly #windows: X11Windows
+  readonly #clickThrough: ClickThrough
   readonly #fake: Fake
 
   static async open(x11: X11Connection, windows: X11Windows): Promise<Pointer> {
     const { FakeInput } = await x11.extension('xtest')
-    return new Pointer(x11, windows, (type, detail, x = 0, y = 0) => FakeInput(type, detail, 0, 0, x, y))
+    return new Pointer(x11, await ClickThrough.open(x11, windows), (type, detail, x = 0, y = 0) =>
+      FakeInput(type, detail, 0, 0, x, y),
+    )
   }
 
-  private constructor(x11: X11Connection, windows: X11Windows, fake: Fake) {
+  private constructor(x11: X11Connection, clickThrough: ClickThrough, fake: Fake) {
     this.#x11 = x11
-    this.#windows = windows
+    this.#clickThrough = clickThrough
     this.#fake = fake
   }
 
   async click(point: Point, type: ClickType): Promise<void> {
     const { button, times } = CLICKS[type]
-    await this.#throughOwnWindows([point, point], async () => {
+    await this.#clickThrough.during([point, point], async () => {
       await this.#moveTo(point)
       this.#strike(button, times)
     })
   }
 
   async scroll(point: Point, direction: ScrollDirection, lines: number): Promise<void> {
-    await this.#throughOwnWindows([point, point], async () => {
+    await this.#clickThrough.during([point, point], async () => {
       await this.#moveTo(point)
       this.#strike(WHEEL[direction], Math.min(Math.max(1, Math.round(lines)), MAX_SCROLL_LINES))
     })
   }
 
   async drag(from: Point, to: Point): Promise<void> {
-    await this.#throughOwnWindows([from, to], async () => {
+    await this.#clickThrough.during([from, to], async () => {
       await this.#moveTo(from)
       this.#fake(BUTTON_PRESS, 1)
       try {
@@ -93,28 +92,4 @@ export class Pointer {
       this.#fake(BUTTON_RELEASE, button)
     }
   }
-
-  /** The models never see the app's own windows, so they must not press what stands there, such as "Allow". */
-  async #throughOwnWindows(way: [Point, Point], act: () => Promise<void>): Promise<void> {
-    const frames = (await this.#windows.listOwnFrames()).filter(({ bounds }) => isTouched(bounds, way))
-    if (!frames.length) {
-      await act()
-      return this.#x11.settle()
-    }
-    const shape = await this.#x11.extension('shape')
-    for (const { id } of frames) shape.Rectangles(0, INPUT_SHAPE, id, 0, 0, [])
-    try {
-      await act()
-      await wait(PASSED_ON_MS)
-    } finally {
-      for (const { id } of frames) shape.Mask(0, INPUT_SHAPE, id, 0, 0, 0)
-      await this.#x11.settle()
-    }
-  }
-}
-
-function isTouched({ x, y, width, height }: Rectangle, [one, other]: [Point, Point]): boolean {
-  const lies = (from: number, to: number, start: number, length: number) =>
-    Math.max(from, to) >= start && Math.min(from, to) < start + length
-  return lies(one.x, other.x, x, width) && lies(one.y, other.y, y, height)
 }

@@ -1,4 +1,5 @@
 /** The windows on a desktop of X11, as its window manager tells them. */
+import { setTimeout as wait } from 'node:timers/promises'
 import { WINDOW_CLASS } from '../../../desktop/linux/url-scheme.ts'
 import type { Rectangle } from '../desktop/desktop.ts'
 import type { X11Connection } from './x11-connection.ts'
@@ -6,6 +7,8 @@ import type { X11Connection } from './x11-connection.ts'
 /** By which the window manager knows that a person asked, not a program that wants to be seen. */
 const ASKED_BY_USER = 2
 const ICONIC_STATE = 3
+const ACTIVATION_TIMEOUT_MS = 1_000
+const CHECK_INTERVAL_MS = 20
 const VIEWABLE = 2
 const ALL_WORKSPACES = 0xffffffff
 const OTHER_KINDS = ['DESKTOP', 'DOCK', 'MENU', 'SPLASH', 'NOTIFICATION', 'TOOLTIP', 'POPUP_MENU', 'DROPDOWN_MENU']
@@ -24,6 +27,9 @@ export type X11Window = {
   isOnScreen: boolean
   isOwn: boolean
 }
+
+/** Around the `content` stands what the window manager adds; menus have no frame, and are both. */
+export type OwnFrame = { id: number; content: number; bounds: Rectangle }
 
 export class X11Windows {
   readonly #x11: X11Connection
@@ -50,6 +56,7 @@ export class X11Windows {
     return (await this.#x11.numbers(this.#x11.root, '_NET_ACTIVE_WINDOW'))[0] || null
   }
 
+  /** Answers once it is in front, so that the next key goes there, or has failed to come. */
   async activate(id: number): Promise<void> {
     const { client, root } = this.#x11
     const [type, known] = await Promise.all([
@@ -62,8 +69,9 @@ export class X11Windows {
       client.MapWindow(id)
       client.RaiseWindow(id)
       client.SetInputFocus(id, 1)
+      return this.#x11.settle()
     }
-    await this.#x11.settle()
+    await waitUntil(async () => (await this.getActive()) === id, ACTIVATION_TIMEOUT_MS)
   }
 
   async minimise(id: number): Promise<void> {
@@ -72,24 +80,38 @@ export class X11Windows {
     await this.#x11.settle()
   }
 
-  /** The outermost windows of the app, menus too, with the place of each. */
-  async listOwnFrames(): Promise<{ id: number; bounds: Rectangle }[]> {
+  /** The outermost windows of the app that are shown, menus too. */
+  async listOwnFrames(): Promise<OwnFrame[]> {
     const { client, root } = this.#x11
     const [{ children }, managed] = await Promise.all([
       this.#x11.ask<{ children: number[] }>((answer) => client.QueryTree(root, answer)),
       this.#x11.numbers(root, '_NET_CLIENT_LIST'),
     ])
-    const candidates = [...new Set([...children, ...managed])]
-    const isOwn = await Promise.all(candidates.map(async (id) => (await this.#className(id)) === WINDOW_CLASS))
-    const frames = await Promise.all(candidates.filter((_, index) => isOwn[index]).map((id) => this.findFrame(id)))
-    const placed = await Promise.all(
-      [...new Set(frames)].map(async (id) => ({ id, bounds: id && (await this.findVisiblePlace(id)) })),
+    const candidates = [...new Set([...managed, ...children])]
+    const frames = await Promise.all(
+      candidates.map(async (content): Promise<OwnFrame | null> => {
+        if ((await this.readClassName(content)) !== WINDOW_CLASS) return null
+        const id = await this.#findFrame(content)
+        const bounds = id && (await this.findVisiblePlace(id))
+        return id && bounds ? { id, content, bounds } : null
+      }),
     )
-    return placed.flatMap(({ id, bounds }) => (id && bounds ? [{ id, bounds }] : []))
+    return frames.filter((frame) => frame !== null)
+  }
+
+  /** Where the next key goes: the window in front that isn't the app's own, as the models see it. */
+  async leaveOwnWindow(): Promise<void> {
+    const active = await this.getActive()
+    if (active === null || (await this.readClassName(active)) !== WINDOW_CLASS) return
+    const next = (await this.list()).find(({ isOwn, isOnScreen, isOfApplication }) => {
+      return !isOwn && isOnScreen && isOfApplication
+    })
+    if (!next) throw new Error('No other program has a window in which this could be typed.')
+    await this.activate(next.id)
   }
 
   /** The window manager's own window around it, or the window itself; null when it is gone. */
-  async findFrame(id: number): Promise<number | null> {
+  async #findFrame(id: number): Promise<number | null> {
     const { client, root } = this.#x11
     try {
       let window = id
@@ -131,7 +153,7 @@ export class X11Windows {
     const { client, root } = this.#x11
     const { children } = await this.#x11.ask<{ children: number[] }>((answer) => client.QueryTree(root, answer))
     const isShown = await Promise.all(
-      children.map(async (id) => (await this.#className(id)) !== '' && (await this.findVisiblePlace(id)) !== null),
+      children.map(async (id) => (await this.readClassName(id)) !== '' && (await this.findVisiblePlace(id)) !== null),
     )
     return children.filter((_, index) => isShown[index])
   }
@@ -141,7 +163,7 @@ export class X11Windows {
     try {
       const [bounds, className, name, oldName, [pid = 0], kinds, states, [itsWorkspace], hidden] = await Promise.all([
         this.#findPlace(id),
-        this.#className(id),
+        this.readClassName(id),
         x11.property(id, '_NET_WM_NAME'),
         x11.property(id, 'WM_NAME'),
         x11.numbers(id, '_NET_WM_PID'),
@@ -167,8 +189,15 @@ export class X11Windows {
     }
   }
 
-  async #className(id: number): Promise<string> {
+  /** Empty when it has none. */
+  async readClassName(id: number): Promise<string> {
     const [instance = '', name] = (await this.#x11.property(id, 'WM_CLASS')).toString('latin1').split('\0')
     return name || instance
   }
+}
+
+/** Or until it has taken too long. */
+export async function waitUntil(check: () => Promise<boolean>, timeoutMs: number): Promise<void> {
+  const end = performance.now() + timeoutMs
+  while (!(await check()) && performance.now() < end) await wait(CHECK_INTERVAL_MS)
 }

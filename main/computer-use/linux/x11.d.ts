@@ -100,7 +100,7 @@ declare module 'x11' {
     shape: {
       Rectangles(op: 0, kind: 2, window: number, x: number, y: number, rectangles: number[][]): void
       Mask(op: 0, kind: 2, window: number, x: number, y: number, bitmap: number): void
-      GetRectangles(window: number, kind: 2, answer: Answer<{ rectangles: number[][] }>): void
+      GetRectangles(window: number, kind: 0 | 2, answer: Answer<{ rectangles: number[][] }>): void
     }
     composite: {
       RedirectSubwindows(window: number, update: 0): void
@@ -109,7 +109,9 @@ declare module 'x11' {
     render: {
       rgb24: number
       rgba32: number
-      findVisualFormat(visual: number): { id: number } | undefined
+      findVisualFormat(visual: number): number | undefined
+      /** In parts of 1, red first. */
+      FillRectangles(operation: number, picture: number, color: number[], rectangles: number[]): void
       CreatePicture(id: number, drawable: number, format: number, values?: { subwindowMode: 1 }): void
       FreePicture(id: number): void
       Composite(
@@ -141,7 +143,13 @@ declare module 'x11' {
   }
 
   type Screen = { root: number; root_depth: number; root_visual: number; pixel_width: number; pixel_height: number }
-  export type Display = { client: XClient; screen: Screen[]; min_keycode: number; max_keycode: number }
+  export type Display = {
+    client: XClient
+    screen: Screen[]
+    min_keycode: number
+    max_keycode: number
+    resource_mask: number
+  }
   const x11: {
     createClient(options: { display?: string }, connected: (error: unknown, display: Display) => void): XClient
     keySyms: Record<string, { code: number }>

@@ -1,0 +1,11 @@
+/** Offers what the user had copied until something else is copied. It outlives the app: else the content would go with it. */
+import { json } from 'node:stream/consumers'
+import { ClipboardOwner } from './clipboard-owner.ts'
+import { connectToX11 } from './x11-connection.ts'
+
+const content = (await json(process.stdin)) as Record<string, string>
+const x11 = await connectToX11()
+x11.onEnd(() => process.exit())
+const owner = await ClipboardOwner.open(x11)
+const decoded = Object.entries(content).map(([kind, data]) => [kind, Buffer.from(data, 'base64')])
+await owner.offer(Object.fromEntries(decoded), { lost: () => process.exit() })

@@ -1,0 +1,80 @@
+/** Has the clipboard of X11, which is no place but a program: whoever pastes asks its owner for the content. */
+import type { XEvent } from 'x11'
+import type { X11Connection } from './x11-connection.ts'
+
+const PROPERTY_CHANGE = 0x400000
+const ATOM_TYPE = 4
+/** What fits into one answer. */
+export const MAX_CLIPBOARD_BYTES = 200_000
+
+/** By the names of the kinds in which it is offered. A text that has several is given once. */
+export type ClipboardContent = Record<string, Buffer>
+const TEXT_KINDS = ['UTF8_STRING', 'text/plain;charset=utf-8', 'text/plain', 'TEXT', 'STRING']
+
+export function textContent(text: Buffer): ClipboardContent {
+  return Object.fromEntries(TEXT_KINDS.map((kind) => [kind, text]))
+}
+
+export class ClipboardOwner {
+  readonly window: number
+  readonly #x11: X11Connection
+  readonly #selection: number
+  readonly #kinds = new Map<number, Buffer>()
+  #onLost: () => void = () => {}
+  #onFetched: (requestor: number) => void = () => {}
+
+  static async open(x11: X11Connection): Promise<ClipboardOwner> {
+    return new ClipboardOwner(x11, await x11.atom('CLIPBOARD'))
+  }
+
+  private constructor(x11: X11Connection, selection: number) {
+    this.#x11 = x11
+    this.#selection = selection
+    this.window = x11.client.AllocID()
+    x11.client.CreateWindow(this.window, x11.root, -1, -1, 1, 1, 0, 0, 0, 0, { eventMask: PROPERTY_CHANGE })
+    x11.client.on('event', (event: XEvent) => {
+      if (event.selection !== this.#selection || event.owner !== this.window) return
+      if (event.name === 'SelectionRequest') void this.#answer(event).catch(() => {})
+      if (event.name === 'SelectionClear') this.#lose()
+    })
+  }
+
+  get isOwner(): boolean {
+    return this.#kinds.size > 0
+  }
+
+  /** Until another program takes the clipboard over; `onLost` is told then. */
+  async offer(content: ClipboardContent, on: { lost?: () => void; fetched?: (requestor: number) => void } = {}) {
+    const kinds = await Promise.all(Object.keys(content).map((kind) => this.#x11.atom(kind)))
+    this.#kinds.clear()
+    for (const [index, data] of Object.values(content).entries()) this.#kinds.set(kinds[index]!, data)
+    this.#onLost = on.lost ?? (() => {})
+    this.#onFetched = on.fetched ?? (() => {})
+    this.#x11.client.SetSelectionOwner(this.window, this.#selection)
+    await this.#x11.settle()
+  }
+
+  async clear(): Promise<void> {
+    this.#kinds.clear()
+    this.#x11.client.SetSelectionOwner(0, this.#selection)
+    await this.#x11.settle()
+  }
+
+  #lose() {
+    this.#kinds.clear()
+    this.#onLost()
+  }
+
+  async #answer({ requestor = 0, target = 0, property = 0, time }: XEvent): Promise<void> {
+    const { client } = this.#x11
+    const place = property || target // as very old programs want it
+    const data = this.#kinds.get(target)
+    const list = await this.#x11.atom('TARGETS')
+    if (data) client.ChangeProperty(0, requestor, place, target, 8, data)
+    else if (target === list) client.ChangeProperty(0, requestor, place, ATOM_TYPE, 32, [list, ...this.#kinds.keys()])
+    const isGiven = Boolean(data) || target === list
+    const answer = { name: 'SelectionNotify', requestor, selection: this.#selection, target, time }
+    client.SendEvent(requestor, 0, 0, { ...answer, property: isGiven ? place : 0 })
+    if (data) this.#onFetched(requestor)
+  }
+}

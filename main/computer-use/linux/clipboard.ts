@@ -1,0 +1,155 @@
+/** Pastes a text and puts back what the user had copied. */
+import { spawn } from 'node:child_process'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { XEvent } from 'x11'
+import { type ClipboardContent, ClipboardOwner, MAX_CLIPBOARD_BYTES, textContent } from './clipboard-owner.ts'
+import type { X11Connection } from './x11-connection.ts'
+
+const READING_TIMEOUT_MS = 500
+const FETCHING_TIMEOUT_MS = 1_000
+/** Some ask more than once. */
+const LAST_QUESTION_MS = 100
+/** Programs that keep a history of the clipboard read it as soon as it changes. */
+const HISTORY_MS = 20
+const HANDING_OVER_TIMEOUT_MS = 2_500
+const ANY_TYPE = 0
+const MAX_PROPERTY_WORDS = 1_000_000
+/** They are given as files or pictures, or are too long to be given in one piece. */
+const NOT_KEPT = /^(image\/|text\/uri-list|x-special\/|application\/x-kde-cutselection)/
+const FORMATTED_TEXT = /^(text\/(html|rtf|richtext)|application\/rtf)$/
+
+export class Clipboard {
+  readonly #x11: X11Connection
+  readonly #owner: ClipboardOwner
+  /** What the user had copied, while this program offers it. */
+  #restored: ClipboardContent | null = null
+
+  static async open(x11: X11Connection): Promise<Clipboard> {
+    return new Clipboard(x11, await ClipboardOwner.open(x11))
+  }
+
+  private constructor(x11: X11Connection, owner: ClipboardOwner) {
+    this.#x11 = x11
+    this.#owner = owner
+  }
+
+  /** Answers false, and does nothing, when the clipboard holds what could not be put back. */
+  async paste(text: string, pressPaste: () => Promise<void>): Promise<boolean> {
+    const data = Buffer.from(text)
+    const saved = this.#restored ?? (await this.#read())
+    if (!saved || data.length > MAX_CLIPBOARD_BYTES) return false
+    const focus = await this.#x11.ask<{ focus: number }>((answer) => this.#x11.client.GetInputFocus(answer))
+    const fetched = Promise.withResolvers<boolean>()
+    let isPressed = false
+    let isLost = false
+    let hasOtherFetched = false
+    const content = { ...textContent(data), 'x-kde-passwordManagerHint': Buffer.from('secret') } // for no history
+    await this.#owner.offer(content, {
+      lost: () => {
+        isLost = true
+      },
+      fetched: (requestor) => {
+        if (!isPressed) return
+        if (this.#isOfSameProgram(requestor, focus.focus)) fetched.resolve(true)
+        else hasOtherFetched = true
+      },
+    })
+    try {
+      await wait(HISTORY_MS)
+      isPressed = true
+      await pressPaste()
+      const giveUp = wait(FETCHING_TIMEOUT_MS).then(() => hasOtherFetched || isLost)
+      if (!(await Promise.race([fetched.promise, giveUp]))) {
+        throw new Error('The window in front did not take the text. Does a text field have the focus?')
+      }
+      await wait(LAST_QUESTION_MS)
+      return true
+    } finally {
+      // Another program may have taken the text over, to give it out itself. All else was copied by the user meanwhile.
+      const isOurs = !isLost || (await this.#read())?.['UTF8_STRING']?.equals(data)
+      if (isOurs) await this.#restore(saved)
+      else this.#restored = null
+    }
+  }
+
+  /** The content would end with this process, so another one keeps it until something else is copied. */
+  async close(): Promise<void> {
+    if (!this.#restored) return
+    const handedOver = Promise.withResolvers<void>()
+    const content = Object.entries(this.#restored).map(([kind, data]) => [kind, data.toString('base64')])
+    await this.#owner.offer(this.#restored, { lost: handedOver.resolve })
+    const args = [...process.execArgv, join(import.meta.dirname, 'clipboard-keeper.ts')]
+    const keeper = spawn(process.execPath, args, { detached: true, stdio: ['pipe', 'ignore', 'ignore'] })
+    keeper.on('error', () => handedOver.resolve())
+    keeper.stdin.on('error', () => {})
+    keeper.stdin.end(JSON.stringify(Object.fromEntries(content)))
+    keeper.unref()
+    await Promise.race([handedOver.promise, wait(HANDING_OVER_TIMEOUT_MS)])
+  }
+
+  async #restore(saved: ClipboardContent) {
+    if (Object.keys(saved).length === 0) return this.#owner.clear()
+    this.#restored = saved
+    await this.#owner.offer(saved, {
+      lost: () => {
+        this.#restored = null
+      },
+    })
+  }
+
+  /** Empty when nothing was copied; null for what can't be kept. */
+  async #read(): Promise<ClipboardContent | null> {
+    const { client } = this.#x11
+    const selection = await this.#x11.atom('CLIPBOARD')
+    const owner = await this.#x11.ask<number>((answer) => client.GetSelectionOwner(selection, answer))
+    if (!owner) return {}
+    const offered = await this.#fetch('TARGETS')
+    if (!offered) return null
+    const atoms = Array.from({ length: offered.length >> 2 }, (_, index) => offered.readUInt32LE(index * 4))
+    const kinds = await Promise.all(
+      atoms.map((atom) => this.#x11.ask<string>((answer) => client.GetAtomName(atom, answer))),
+    )
+    if (kinds.some((kind) => NOT_KEPT.test(kind))) return null
+    const text = await this.#fetch('UTF8_STRING')
+    if (!text) return null
+    const content = textContent(text)
+    for (const kind of kinds.filter((name) => FORMATTED_TEXT.test(name))) {
+      const data = await this.#fetch(kind)
+      if (!data) return null
+      content[kind] = data
+    }
+    return content
+  }
+
+  /** null when the owner doesn't answer, or not in one piece. */
+  async #fetch(kind: string): Promise<Buffer | null> {
+    const { client } = this.#x11
+    const [selection, target, property, inPieces] = await Promise.all(
+      ['CLIPBOARD', kind, 'TARVIO_CLIPBOARD', 'INCR'].map((name) => this.#x11.atom(name)),
+    )
+    const answered = Promise.withResolvers<XEvent | null>()
+    const listen = (event: XEvent) => {
+      if (event.name === 'SelectionNotify' && event.requestor === this.#owner.window && event.target === target) {
+        answered.resolve(event)
+      }
+    }
+    client.on('event', listen)
+    try {
+      client.ConvertSelection(this.#owner.window, selection!, target!, property!)
+      const answer = await Promise.race([answered.promise, wait(READING_TIMEOUT_MS, null)])
+      if (!answer?.property) return null
+      const { data, type } = await this.#x11.ask<{ data: Buffer; type: number }>((done) =>
+        client.GetProperty(1, this.#owner.window, property!, ANY_TYPE, 0, MAX_PROPERTY_WORDS, done),
+      )
+      return type === inPieces || data.length > MAX_CLIPBOARD_BYTES ? null : Buffer.from(data)
+    } finally {
+      client.off('event', listen)
+    }
+  }
+
+  #isOfSameProgram(window: number, other: number): boolean {
+    const { resource_mask: mask } = this.#x11.display
+    return (window & ~mask) === (other & ~mask)
+  }
+}
