@@ -4,14 +4,13 @@ import { errorMessage } from '../../../window-bridge/result.ts'
 import type { Log } from '../../app/log.ts'
 import type { BrowserSession } from '../browser/browser-session.ts'
 import type { ExtractBrowserDom } from '../browser/dom-extraction.ts'
-import type { DesktopApps, DesktopInput, DesktopScreen, DesktopWindows } from '../desktop/desktop.ts'
+import type { DesktopInput, DesktopScreen, DesktopWindows } from '../desktop/desktop.ts'
 import type { AxBridge, AxBridgeReply } from '../desktop/elements.ts'
 import type { AutomationSafety } from '../safety/automation-safety.ts'
 import type { CuaAction, CuaActionContext, CuaActionResult } from './cua-action.ts'
 
 export type ActionDependencies = {
   input: DesktopInput
-  apps: DesktopApps
   screen: DesktopScreen
   windows: DesktopWindows
   bridge: AxBridge

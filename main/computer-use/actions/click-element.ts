@@ -3,8 +3,8 @@ import type { NumberedElement } from '../desktop/elements.ts'
 import { type ActionArguments, plainTextOf } from './action-arguments.ts'
 import { type ActionRun, failed, succeeded } from './action-run.ts'
 import type { CuaActionResult, CuaActionType } from './cua-action.ts'
+import { CONTAINER_ROLES, findElementById } from './element-lookup.ts'
 import { type ElementTarget, findNumbered, queryOf, reach, seenOf, toTarget } from './element-target.ts'
-import { CONTAINER_ROLES, findElementById } from './element-tree.ts'
 import { clickAndCheck, clickWithFallback, type ElementClick } from './pointer.ts'
 
 export const CLICK_ACTIONS: Record<ElementClick, CuaActionType> = {

@@ -12,7 +12,7 @@ const MAIN_DISPLAY: DisplayGeometry = { id: '1', originX: 0, originY: 0, width: 
 export type FakeDesktop = {
   displays: DisplayGeometry[]
   windows: WindowInfo[]
-  frontmostApp: string
+  isOwnWindowInFront: boolean
   /** By the name of the command, such as "click"; what is missing fails, an error is thrown. */
   bridge: Record<string, AxBridgeReply | Error> | null
 }
@@ -36,7 +36,7 @@ export function createFakeDesktop(settings: Partial<FakeDesktop> = {}) {
   const desktop: FakeDesktop = {
     displays: [MAIN_DISPLAY],
     windows: [createWindow(1, 'Editor', APP_PID)],
-    frontmostApp: 'Editor',
+    isOwnWindowInFront: false,
     bridge: null,
     ...settings,
   }
@@ -67,13 +67,6 @@ export function createFakeDesktop(settings: Partial<FakeDesktop> = {}) {
       if (reply instanceof Error) throw reply
       return reply
     }),
-    apps: {
-      getFrontmostApp: async () => desktop.frontmostApp,
-      async openApp(name: string) {
-        done.push(`open ${name}`)
-        desktop.windows = [createWindow(99, name, 99)]
-      },
-    },
     screen: {
       listDisplays: () => desktop.displays,
       getTargetDisplay: async () => target(),
@@ -88,10 +81,11 @@ export function createFakeDesktop(settings: Partial<FakeDesktop> = {}) {
     },
     windows: {
       listVisibleWindows: async () => ({ activeWindow: desktop.windows[0] ?? null, visibleWindows: desktop.windows }),
+      isOwnWindowInFront: async () => desktop.isOwnWindowInFront,
       focusProcessByPid: async (pid: number) => void done.push(`raise ${pid}`),
-      async activateWindowOwner({ pid }: { pid?: number }) {
-        done.push(`activate ${pid}`)
-        return pid !== undefined
+      async activateWindowOwner({ pid, ownerName }: { pid?: number; ownerName: string }) {
+        done.push(`activate ${pid ?? ownerName}`)
+        return true
       },
     },
     safety: {

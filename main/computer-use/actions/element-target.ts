@@ -1,7 +1,7 @@
 /** The element that a model means, as it saw it, and where that element is by now. */
 import type { ElementBox, ElementNode, ElementQuery, NumberedElement, SeenElement } from '../desktop/elements.ts'
 import type { ActionRun } from './action-run.ts'
-import { bboxCenter, findElementBBox, type Point } from './element-tree.ts'
+import { bboxCenter, findElementBBox, type Point } from './element-lookup.ts'
 import { uncover } from './pointer.ts'
 
 export type ElementTarget = { id: string; role: string; name: string; bbox: ElementBox | undefined }

@@ -3,18 +3,16 @@ import type { ActionRun } from './action-run.ts'
 
 const RAISE_DELAY_MS = 200
 const SELECT_DELAY_MS = 50
-/** The second is what macOS calls the app while it is developed. */
-const OWN_NAMES = ['tarvio', 'electron']
 const SECRET_ROLES = ['AXSecureTextField']
 
 /** The chat, in which the user has just asked for this, must not get what is meant for another program. */
 export async function leaveOwnWindow(run: ActionRun, toolName = 'type_text'): Promise<void> {
-  const { appPid } = run.context
-  if (appPid === null) return
-  const app = await run.desktop.apps.getFrontmostApp().catch(() => '')
-  if (app && !OWN_NAMES.includes(app.toLowerCase())) return
+  const { windows } = run.desktop
+  if (!(await windows.isOwnWindowInFront())) return
+  const appPid = run.context.appPid ?? (await windows.listVisibleWindows()).activeWindow?.ownerPID
+  if (appPid === undefined) return // the keys may be for the system's own search field
   await bringForward(run, appPid)
-  run.log(`[${toolName}] Activated target app (PID ${appPid}) before typing — was focused on ${app || 'unknown'}`)
+  run.log(`[${toolName}] Activated target app (PID ${appPid}) before typing — was focused on Tarvio`)
 }
 
 /** For a text that belongs into an element of the program that the model has seen. */

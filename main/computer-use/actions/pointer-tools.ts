@@ -5,8 +5,8 @@ import { type ActionArguments, numberOf, plainTextOf } from './action-arguments.
 import { type ActionRun, failed, NO_ACTION, succeeded } from './action-run.ts'
 import { CLICK_ACTIONS, clickTypeOf } from './click-element.ts'
 import type { CuaAction, CuaActionResult } from './cua-action.ts'
+import { bboxCenter, findElementBBox, type Point } from './element-lookup.ts'
 import { findNumbered } from './element-target.ts'
-import { bboxCenter, findElementBBox, type Point } from './element-tree.ts'
 import { clickAndCheck } from './pointer.ts'
 
 const USUAL_SCROLL_LINES = 3

@@ -1,7 +1,7 @@
 /** Clicks at points of the whole desktop. */
 import type { ClickType, DesktopInput, Rectangle, WindowInfo } from '../desktop/desktop.ts'
 import type { ActionRun } from './action-run.ts'
-import type { Point } from './element-tree.ts'
+import type { Point } from './element-lookup.ts'
 
 /** Those that a model can choose for an element. */
 export type ElementClick = Extract<ClickType, 'single' | 'double' | 'right'>

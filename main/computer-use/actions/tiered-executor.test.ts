@@ -145,7 +145,7 @@ const cases: Case[] = [
   {
     rule: "the app's own chat gets no text",
     call: ['type_text', { text: 'hello' }],
-    desktop: { frontmostApp: 'Tarvio' },
+    desktop: { isOwnWindowInFront: true },
     message: 'Typed "hello" into current focus',
     done: ['raise 7', 'typeTextFast "hello"'],
   },
@@ -188,11 +188,11 @@ const cases: Case[] = [
     success: false,
   },
   {
-    rule: 'a program without a window is started',
+    rule: 'a program without a window is named, which starts it',
     call: ['focus_window', { owner_name: 'Files' }],
     desktop: { windows: [] },
     message: 'Focused Files',
-    done: ['activate undefined', 'open Files'],
+    done: ['activate Files'],
   },
   {
     rule: 'a window is chosen by a part of its title',

@@ -3,8 +3,8 @@ import { cutText } from '../../cut-text.ts'
 import { type ActionArguments, plainTextOf } from './action-arguments.ts'
 import { type ActionRun, failed, type ReachableElements, succeeded } from './action-run.ts'
 import type { CuaActionResult } from './cua-action.ts'
+import { CONTAINER_ROLES, findElementById, findTypeableElement } from './element-lookup.ts'
 import { type ElementTarget, findNumbered, queryOf, reach, seenOf, toTarget } from './element-target.ts'
-import { CONTAINER_ROLES, findElementById, findTypeableElement } from './element-tree.ts'
 import { enterTargetApp, enterText, findFocusedRole, leaveOwnWindow, withoutSecret } from './keyboard.ts'
 
 const FOCUS_DELAY_MS = 100

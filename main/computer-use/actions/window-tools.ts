@@ -5,8 +5,6 @@ import { type ActionRun, failed, NO_ACTION, succeeded } from './action-run.ts'
 import type { CuaActionResult } from './cua-action.ts'
 
 const MAX_LISTED_WINDOWS = 12
-const WINDOW_TIMEOUT_MS = 2_000
-const WINDOW_CHECK_INTERVAL_MS = 100
 
 export async function listDisplays(run: ActionRun): Promise<CuaActionResult> {
   const { screen } = run.desktop
@@ -66,10 +64,8 @@ export async function focusWindow(run: ActionRun, args: ActionArguments): Promis
   }
   const action = { type, windowId: listed?.id, ownerName: owner, windowTitle: title } as const
   run.context.signal.throwIfAborted()
-  const isRaised =
-    (await windows.activateWindowOwner({ pid: listed?.ownerPID, ownerName: owner, title })) ||
-    (!listed && (await startApp(run, owner, visibleWindows)))
-  if (!isRaised) {
+  // A program that has no window yet is started.
+  if (!(await windows.activateWindowOwner({ pid: listed?.ownerPID, ownerName: owner, title }))) {
     const name = `${owner || 'target window'}${title && ` (${title})`}`
     return failed(`focus_window failed: could not raise ${name}.`, action)
   }
@@ -97,22 +93,4 @@ function chooseWindow(args: ActionArguments, visibleWindows: WindowInfo[]): Wind
         window.title?.toLowerCase().includes(title),
     )
   )
-}
-
-/** Where a name without a window raises nothing, it is that of a program to start. */
-async function startApp(run: ActionRun, name: string, before: WindowInfo[]): Promise<boolean> {
-  const { apps, windows } = run.desktop
-  try {
-    await apps.openApp(name)
-  } catch (error) {
-    run.log(`focus_window could not start ${name}: ${error instanceof Error ? error.message : error}`)
-    return false
-  }
-  const deadline = performance.now() + WINDOW_TIMEOUT_MS
-  while (performance.now() < deadline) {
-    const { visibleWindows } = await windows.listVisibleWindows()
-    if (visibleWindows.some(({ id }) => before.every((earlier) => earlier.id !== id))) break
-    await run.pause(WINDOW_CHECK_INTERVAL_MS)
-  }
-  return true
 }

@@ -6,8 +6,8 @@ import { text } from 'node:stream/consumers'
 import type { DomSnapshot, ExtractionSource } from './dom-extraction.ts'
 
 const MAX_TEXT_LENGTH = 5_000
-const MAX_ASKED_PAGES = 8
-const ANSWER_TIMEOUT_MS = 3_000
+const MAX_ASKED_PAGES = 4
+const ANSWER_TIMEOUT_MS = 2_000
 
 type ListedPage = { type: string; url: string; title: string; webSocketDebuggerUrl?: string }
 

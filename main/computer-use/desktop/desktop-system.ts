@@ -15,6 +15,7 @@ export interface DesktopSystem extends DesktopApps {
   listDisplays(): DisplayGeometry[]
   /** From front to back. The owner of the app's own windows is this process, even where another one draws them. */
   listWindows(): Promise<WindowInfo[]>
+  isOwnWindowInFront(): Promise<boolean>
   bringToFront(pid: number): Promise<void>
   /** Starts it where it has no window. */
   activateApp(name: string): Promise<void>

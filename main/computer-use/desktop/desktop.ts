@@ -80,6 +80,8 @@ export interface DesktopScreen {
 export interface DesktopWindows {
   listWindows(exceptOwnerPID?: number): Promise<WindowInfo[]>
   getActiveWindow(): Promise<WindowInfo | null>
+  /** One of the app's own windows has the keyboard, such as the chat in which the task was given. */
+  isOwnWindowInFront(): Promise<boolean>
   /** Those of applications that are on the screen, without the app's own; none when they can't be listed. */
   listVisibleWindows(): Promise<{ activeWindow: WindowInfo | null; visibleWindows: WindowInfo[] }>
   focusProcessByPid(pid: number): Promise<void>

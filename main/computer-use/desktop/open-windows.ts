@@ -1,8 +1,8 @@
-import type { DesktopWindows, WindowInfo } from './desktop.ts'
+import type { DesktopApps, DesktopWindows, WindowInfo } from './desktop.ts'
 import type { DesktopSystem } from './desktop-system.ts'
 
 type Dependencies = {
-  system: Pick<DesktopSystem, 'listWindows' | 'bringToFront' | 'activateApp' | 'hideOtherApps' | 'restoreHiddenApps'>
+  system: Omit<DesktopSystem, 'open' | 'close' | 'listDisplays' | 'pasteText' | keyof DesktopApps>
   log: (message: string) => void
 }
 
@@ -20,6 +20,10 @@ export class OpenWindows implements DesktopWindows {
 
   async getActiveWindow(): Promise<WindowInfo | null> {
     return (await this.listWindows(process.pid))[0] ?? null
+  }
+
+  async isOwnWindowInFront(): Promise<boolean> {
+    return this.#dependencies.system.isOwnWindowInFront().catch(() => false)
   }
 
   async listVisibleWindows() {

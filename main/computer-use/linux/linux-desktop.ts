@@ -55,6 +55,12 @@ export class LinuxDesktop implements DesktopSystem {
     )
   }
 
+  async isOwnWindowInFront(): Promise<boolean> {
+    const { windows } = await this.#connect()
+    const [active, all] = await Promise.all([windows.getActive(), windows.list()])
+    return all.some(({ id, isOwn }) => isOwn && id === active)
+  }
+
   async bringToFront(pid: number): Promise<void> {
     const { windows } = await this.#connect()
     const window = (await this.#listApplications()).find((other) => (other.isOwn ? process.pid : other.pid) === pid)

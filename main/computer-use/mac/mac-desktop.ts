@@ -13,8 +13,9 @@ const LISTING_TIMEOUT_MS = 5_000
 /** Each window comes with its icon. */
 const MAX_LIST_BYTES = 50_000_000
 const MAX_LISTED_APPS = 40
-/** The app itself, also when it is started from its source, and the desktop. */
-const NEVER_HIDDEN = ['Tarvio', 'Electron', 'Finder']
+/** The app itself, also when it is started from its source. */
+const OWN_NAMES = ['Tarvio', 'Electron']
+const NEVER_HIDDEN = [...OWN_NAMES, 'Finder']
 
 export class MacDesktop implements DesktopSystem {
   readonly #dependencies: Omit<DesktopSystemDependencies, 'daemon' | 'platform'>
@@ -37,6 +38,10 @@ export class MacDesktop implements DesktopSystem {
     const options = { env: { ...process.env, ...env }, timeout: LISTING_TIMEOUT_MS, maxBuffer: MAX_LIST_BYTES }
     const { stdout } = await promisify(execFile)(command, args, options)
     return parseWindowList(stdout)
+  }
+
+  async isOwnWindowInFront(): Promise<boolean> {
+    return OWN_NAMES.includes(await this.getFrontmostApp())
   }
 
   async bringToFront(pid: number): Promise<void> {

@@ -1,0 +1,132 @@
+/** Looks at the desktop for one run of a model: once for each turn. */
+import { setTimeout as wait } from 'node:timers/promises'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import type { Log } from '../../app/log.ts'
+import type { BrowserSession } from '../browser/browser-session.ts'
+import type { ExtractBrowserDom } from '../browser/dom-extraction.ts'
+import { annotateScreenshot } from '../desktop/annotated-screenshot.ts'
+import type { DesktopApps, DesktopScreen, DesktopWindows, WindowInfo } from '../desktop/desktop.ts'
+import type { AccessibilityReading } from '../desktop/elements.ts'
+import { numberInteractiveElements } from '../desktop/numbered-elements.ts'
+import { hashAccessibilityTree } from '../elements/tree-hash.ts'
+import { readBrowserContext } from './browser-context.ts'
+import { buildCuaObservation } from './build-observation.ts'
+import type { CuaObservation } from './observation.ts'
+import { buildObservationText, type ObservationTextInput } from './observation-text.ts'
+import { getCorrectedScreenSize } from './screen-size.ts'
+
+const HIDE_DELAY_MS = 150
+
+type Dependencies = {
+  apps: Pick<DesktopApps, 'getFrontmostApp'>
+  screen: DesktopScreen
+  windows: DesktopWindows
+  browser: BrowserSession
+  extractBrowserDom: ExtractBrowserDom
+  log: Log
+}
+type RunOptions = {
+  /** Takes the pictures in place of the desktop, as far as it answers any. */
+  screenshotHandler?: (() => Promise<{ dataUrl: string } | null>) | undefined
+  /** The task has to do with web pages. */
+  hasBrowserIntent: () => boolean
+}
+type TurnReading = {
+  reading: AccessibilityReading
+  screenshot: string | null
+  frontmostApp: string | null
+  activeWindow: WindowInfo | null
+  visibleWindows: WindowInfo[]
+  previous: CuaObservation | null
+}
+export type CreateTurnObserver = (options: RunOptions) => Promise<TurnObserver>
+
+export class TurnObserver {
+  /** Of the target display when the run began. */
+  readonly screen: { width: number; height: number }
+  readonly #dependencies: Dependencies
+  readonly #options: RunOptions
+  readonly #hiddenApps = new Set<string>()
+
+  constructor(dependencies: Dependencies, options: RunOptions, screen: { width: number; height: number }) {
+    this.#dependencies = dependencies
+    this.#options = options
+    this.screen = screen
+  }
+
+  static async create(dependencies: Dependencies, options: RunOptions): Promise<TurnObserver> {
+    return new TurnObserver(dependencies, options, await getCorrectedScreenSize(dependencies))
+  }
+
+  /** A data URL. Rejects when no picture can be taken. */
+  async captureCuaScreenshot(): Promise<string> {
+    const handled = await this.#options.screenshotHandler?.().catch(() => null)
+    if (handled?.dataUrl?.startsWith('data:')) return handled.dataUrl
+    await this.#hideOthers().catch(() => {}) // they only distract the model
+    return this.#dependencies.screen.captureScreenshot()
+  }
+
+  async #hideOthers() {
+    const { apps, windows, log } = this.#dependencies
+    // The chat in which the task was given is left out of the picture anyway: what is meant lies behind it.
+    const frontmostApp = (await windows.isOwnWindowInFront())
+      ? (await windows.listVisibleWindows()).activeWindow?.ownerName
+      : await apps.getFrontmostApp()
+    if (!frontmostApp) return
+    const hidden = await windows.hideOtherApps(frontmostApp)
+    if (hidden.length === 0) return
+    log('cua', `[screenshot] Hiding ${hidden.length} non-target windows (keeping: ${frontmostApp})`)
+    for (const name of hidden) this.#hiddenApps.add(name)
+    await wait(HIDE_DELAY_MS)
+  }
+
+  /** At the end of each subtask. */
+  async restoreHiddenApps(): Promise<void> {
+    const { windows, log } = this.#dependencies
+    if (this.#hiddenApps.size === 0) return
+    log('cua', `[screenshot] Restoring ${this.#hiddenApps.size} hidden windows`)
+    const names = [...this.#hiddenApps]
+    this.#hiddenApps.clear()
+    try {
+      await windows.restoreHiddenApps(names)
+    } catch (error) {
+      log('cua', `[screenshot] ${names.join(', ')} could not be shown again: ${errorMessage(error)}`)
+    }
+  }
+
+  async buildTurnObservation(turn: TurnReading): Promise<CuaObservation> {
+    const { apps, screen } = this.#dependencies
+    const { reading, screenshot, activeWindow, visibleWindows, previous } = turn
+    const frontmostApp = turn.frontmostApp || (await apps.getFrontmostApp().catch(() => null)) || reading.appName
+    const [targetDisplay, browser] = await Promise.all([
+      screen.getTargetDisplay().catch(() => null),
+      readBrowserContext(this.#dependencies, frontmostApp, this.#options.hasBrowserIntent()),
+    ])
+    return buildCuaObservation({
+      screen: targetDisplay ? { width: targetDisplay.width, height: targetDisplay.height } : this.screen,
+      targetDisplay,
+      frontmostApp,
+      a11yText: reading.llmText,
+      a11yNodeCount: reading.nodeCount,
+      a11yParseOk: reading.parseOk,
+      a11yAppName: reading.appName,
+      a11yTreeHash: hashAccessibilityTree(reading.llmText),
+      screenshotDataUrl: screenshot,
+      activeWindow,
+      visibleWindows,
+      browser,
+      previousObservation: previous,
+    })
+  }
+
+  buildObservationText(input: ObservationTextInput): string {
+    return buildObservationText(input)
+  }
+
+  /** With the numbers that the text tells. */
+  async markScreenshotNumbers(image: string, { tree }: AccessibilityReading): Promise<string> {
+    if (!tree) return image
+    const display = await this.#dependencies.screen.getTargetDisplay().catch(() => undefined)
+    return annotateScreenshot(image, numberInteractiveElements(tree), display)
+  }
+}
