@@ -9,6 +9,9 @@ const ANSWERED_AFTER_CRASH = [
   'Page.getNavigationHistory',
   'Page.navigateToHistoryEntry',
 ]
+const CAPTURE = 'Page.captureScreenshot'
+/** Some that are begun during a navigation are never answered. */
+const MAX_CAPTURE_MS = 1_000
 const SWAP_RETRY_MS = 10
 const MAX_SWAP_MS = 2_000
 
@@ -33,12 +36,16 @@ export class OffscreenPage implements AgentPage {
   readonly #events = new EventEmitter<AgentPageEvents>().setMaxListeners(0)
   readonly #frames: Frames
   #state: 'alive' | 'crashed' | 'gone' = 'alive'
+  #lastCapture: Promise<unknown> = Promise.resolve()
 
   constructor({ id, session, closeTarget, createFrames }: Dependencies) {
     this.id = id
     this.#session = session
     this.#closeTarget = closeTarget
-    this.devtools = { send: (method, params) => this.#send(method, params), on: session.on }
+    this.devtools = {
+      send: (method, params) => (method === CAPTURE ? this.#capture(params) : this.#send(method, params)),
+      on: session.on,
+    }
     this.#frames = createFrames({
       takePicture: () => this.#takePicture({ format: 'jpeg', quality: 75, optimizeForSpeed: true }),
       show: (jpeg) => this.#events.emit('frame', jpeg),
@@ -101,7 +108,16 @@ export class OffscreenPage implements AgentPage {
   }
 
   async #takePicture(options: object): Promise<string> {
-    return (await this.#send('Page.captureScreenshot', options)).data
+    return (await this.#capture(options)).data
+  }
+
+  /** One after the other: while a smaller picture is taken, the page itself is smaller. */
+  async #capture(options?: object) {
+    const earlier = this.#lastCapture
+    const { promise, resolve } = Promise.withResolvers<void>()
+    this.#lastCapture = promise
+    await Promise.race([earlier, wait(MAX_CAPTURE_MS, undefined, { ref: false })])
+    return this.#send(CAPTURE, options).finally(resolve)
   }
 
   async #send(method: string, params?: object) {

@@ -62,6 +62,19 @@ test('a page is drawn off screen and sends a frame only when it looks different'
   assert.equal(entries.length, 1, 'no blank page to go back to')
 })
 
+test('a smaller picture does not show in those that are taken at the same time', async (t) => {
+  const page = await open(t, 'sizes').newPage({ ...PAGE, framesPerSecond: 0 })
+  await load(page, '/sizes')
+  await evaluate(page, 'document.body.style.cssText = "background: linear-gradient(45deg, red, blue); height: 100vh"')
+  const alone = await page.capture()
+  const clip = { x: 0, y: 0, width: PAGE.width, height: PAGE.height, scale: 0.5 }
+  const pictures = [1, 2, 3, 4].flatMap(() => [
+    page.devtools.send('Page.captureScreenshot', { format: 'png', clip }).then(() => alone),
+    page.capture(),
+  ])
+  for (const picture of await Promise.all(pictures)) assert.ok(picture.equals(alone))
+})
+
 test('a window that the page asks for is announced, and nothing of it reaches the server', async (t) => {
   const page = await open(t, 'popups').newPage(PAGE)
   const popups: string[] = []
