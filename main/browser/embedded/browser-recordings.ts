@@ -1,5 +1,4 @@
 /** Keeps what agents did in their browsers, each action with a picture of the page after it, so that the user can look back. */
-import { readFileSync } from 'node:fs'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type {
@@ -10,10 +9,10 @@ import type {
 import { actionLabel } from '../../../window-bridge/browser-action-label.ts'
 import type { PushToPages } from '../../../window-bridge/messages.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
-import { isNumber, isRecord, isText, recordOf } from '../../../window-bridge/shapes.ts'
+import { isNumber, isText, recordOf } from '../../../window-bridge/shapes.ts'
 import { appendLine } from '../../files/append-line.ts'
+import { FollowedJsonLines } from '../../files/followed-json-lines.ts'
 import { isFileName } from '../../files/is-file-name.ts'
-import { parseJson } from '../../parse-json.ts'
 import type { BrowserToolResult } from './action-result.ts'
 import type { ConfirmationTarget } from './element-targets.ts'
 import type { EmbeddedBrowserSession } from './embedded-browser-session.ts'
@@ -49,6 +48,7 @@ export class BrowserRecordings {
   readonly #runs = new Map<string, Run>()
   /** Entries are written in the order of the actions. */
   readonly #lastWrites = new Map<string, Promise<void>>()
+  readonly #followed = new FollowedJsonLines()
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -152,9 +152,9 @@ export class BrowserRecordings {
 
   // ---- looking back
 
-  listRuns(agentId: string): BrowserRecordingRun[] {
+  async listRuns(agentId: string): Promise<BrowserRecordingRun[]> {
     const runs = new Map<string, BrowserRecordingRun>()
-    for (const { runId, ts, screenshotFile = null } of this.#readEntries(agentId)) {
+    for (const { runId, ts, screenshotFile = null } of await this.#readEntries(agentId)) {
       const run = runs.get(runId) ?? { runId, startedAt: ts, endedAt: ts, actionCount: 0, firstScreenshot: null }
       run.endedAt = ts
       run.actionCount++
@@ -164,10 +164,9 @@ export class BrowserRecordings {
     return [...runs.values()].sort((a, b) => b.startedAt - a.startedAt)
   }
 
-  getRun(agentId: string, runId: string): BrowserRecordingEntry[] {
-    return this.#readEntries(agentId)
-      .filter((entry) => entry.runId === runId)
-      .sort((a, b) => a.ts - b.ts)
+  async getRun(agentId: string, runId: string): Promise<BrowserRecordingEntry[]> {
+    const entries = await this.#readEntries(agentId)
+    return entries.filter((entry) => entry.runId === runId).sort((a, b) => a.ts - b.ts)
   }
 
   async getScreenshot(agentId: string, name: string): Promise<string | null> {
@@ -181,17 +180,15 @@ export class BrowserRecordings {
   }
 
   /** A line that a crash has torn is left out. */
-  #readEntries(agentId: string): BrowserRecordingEntry[] {
-    let text: string
+  async #readEntries(agentId: string): Promise<BrowserRecordingEntry[]> {
+    const path = join(this.#dependencies.locateAgentDir(agentId), 'browser-recordings', 'index.jsonl')
     try {
-      text = readFileSync(join(this.#dependencies.locateAgentDir(agentId), 'browser-recordings', 'index.jsonl'), 'utf8')
-    } catch {
-      return [] // it has done nothing yet
+      return (await this.#followed.read(path)).filter((entry): entry is BrowserRecordingEntry => isEntry(entry))
+    } catch (error) {
+      // It has done nothing yet.
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+      return []
     }
-    return text
-      .split('\n')
-      .map(parseJson)
-      .filter((entry): entry is BrowserRecordingEntry => isRecord(entry) && isEntry(entry))
   }
 }
 

@@ -195,7 +195,7 @@ test('programs beside the app work in the browser, and its tabs come back after 
   assert.deepEqual([tabs.length, tabs.at(-1)?.endsWith('/form')], [2, true])
   await act('navigate', { url: `${site}/sent` })
   assert.equal(await evaluate('document.cookie'), 'login=yes')
-  const earlier = browsers.recordings.listRuns('ada').at(-1)!
+  const earlier = (await browsers.recordings.listRuns('ada')).at(-1)!
   assert.ok(earlier.actionCount > 5 && earlier.firstScreenshot)
   assert.equal((await act('close')).data, 'Browser closed.')
   assert.ok(!existsSync(join(folder, 'agents', 'ada', 'browser-state.json')))

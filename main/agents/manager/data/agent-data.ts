@@ -12,6 +12,7 @@ import type { DelegatedTask } from '../../../../window-bridge/agent-tasks.ts'
 import { splitAttachmentMarkers } from '../../../../window-bridge/attachment-markers.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
+import { FollowedJsonLines } from '../../../files/followed-json-lines.ts'
 import { readLines } from '../../../files/read-lines.ts'
 import { PlanStore } from '../../../memory/agents/index.ts'
 import { FileMemory, MemorySync } from '../../../memory/index.ts'
@@ -22,7 +23,6 @@ import type { ReviewDecision } from '../../runtime/tasks/task-ledger.ts'
 import type { LoadedAgent, LoadedAgents } from '../loaded-agents.ts'
 import type { ManagerServices } from '../manager-parts.ts'
 import { isAgentId } from '../record/agent-ids.ts'
-import { FollowedTranscripts } from './followed-transcripts.ts'
 
 /** As the pages and as the ledger of the tasks call them. */
 const DECISIONS = { accept: 'accept', continue: 'reopen', cancel: 'cancel' } as const satisfies Record<
@@ -40,7 +40,7 @@ export class AgentData {
   readonly #services: ManagerServices
   readonly #agents: LoadedAgents
   readonly #registerTriggers: Dependencies['registerTriggers']
-  readonly #followed = new FollowedTranscripts()
+  readonly #followed = new FollowedJsonLines()
 
   constructor({ services, agents, registerTriggers }: Dependencies) {
     this.#registerTriggers = registerTriggers
@@ -56,7 +56,10 @@ export class AgentData {
     if (!isAgentId(agentId)) return lines
     const path = join(this.#locate(agentId), 'transcript.jsonl')
     try {
-      if (filter) return (await this.#followed.read(path, filter)).map(withoutMarkers)
+      if (filter) {
+        const { from = 0, ...fields } = filter
+        return (await this.#followed.read(path, fields)).slice(from).map(withoutMarkers)
+      }
       for await (const line of readLines(path)) {
         const record = parseJson(line)
         if (isRecord(record)) lines.push(withoutMarkers(record))

@@ -1,16 +1,16 @@
 /**
- * Parts of the agents' transcripts, as the pages show them. A page asks again every few seconds, and a transcript may be very
- * long, so of one that was read before only what was added is read.
+ * Files that grow by a line of JSON for whatever happens, such as the transcripts of agents. The pages ask for them again every
+ * few seconds, and they may be very long, so of one that was read before only what was added is read.
  */
 import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
-import type { TranscriptFilter } from '../../../../window-bridge/agent-data.ts'
-import { isRecord } from '../../../../window-bridge/shapes.ts'
-import { ByteLines } from '../../../byte-lines.ts'
-import { parseJson } from '../../../parse-json.ts'
+import { isRecord } from '../../window-bridge/shapes.ts'
+import { ByteLines } from '../byte-lines.ts'
+import { parseJson } from '../parse-json.ts'
 
 type Line = Record<string, unknown>
-type Fields = Omit<TranscriptFilter, 'from'>
+/** Only the lines that have these very values. */
+type Fields = { [name: string]: string | undefined }
 type Followed = {
   lines: Line[]
   /** The file, and how many bytes of it are in `lines`. */
@@ -23,12 +23,12 @@ type Followed = {
 /** Those that nobody has asked for in the longest time are forgotten. */
 const MAX_FOLLOWED = 8
 
-export class FollowedTranscripts {
+export class FollowedJsonLines {
   /** The one that was asked for last is the last. */
   readonly #followed = new Map<string, Followed>()
 
   /** Rejects when there is none. */
-  async read(path: string, { from = 0, ...fields }: TranscriptFilter): Promise<Line[]> {
+  async read(path: string, fields: Fields = {}): Promise<Line[]> {
     const key = JSON.stringify([path, Object.entries(fields).sort()])
     const followed = this.#followed.get(key) ?? { lines: [], file: 0, end: 0, reading: Promise.resolve() }
     this.#followed.delete(key)
@@ -38,7 +38,7 @@ export class FollowedTranscripts {
     // One look after the other, whatever became of the one before.
     followed.reading = followed.reading.catch(() => {}).then(() => readOn(path, fields, followed))
     await followed.reading
-    return followed.lines.slice(from)
+    return followed.lines
   }
 }
 
