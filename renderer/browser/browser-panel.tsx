@@ -9,21 +9,22 @@ import { TabIcon } from './tab-icon.tsx'
 import { useAgentBrowser } from './use-agent-browser.ts'
 import './browser-panel.css'
 
-/** A second press that comes sooner was a double click on the tab before. */
-const MIN_CLOSE_PAUSE_MS = 160
+/** A second press that comes sooner was a double click: on the tab before, or on "+". */
+const MIN_PAUSE_MS = 160
 
 /** The browser of one agent, live. The user can work in it while the agent does. */
 export function BrowserPanel() {
   const agentId = useSessionStore((state) => state.browserPanelAgentId)
   const agentName = useSessionStore((state) => state.browserPanelAgentName)
   if (!agentId || !agentName) return null
-  return <AgentBrowser key={agentId} agentId={agentId} agentName={agentName} />
+  return <AgentBrowser agentId={agentId} agentName={agentName} />
 }
 
 function AgentBrowser({ agentId, agentName }: { agentId: string; agentName: string }) {
-  const { state, failure, command } = useAgentBrowser(agentId, agentName)
+  const { state, isKnown, failure, command } = useAgentBrowser(agentId, agentName)
   useComposerFor(agentId, agentName)
   const lastClose = useRef(0)
+  const openingFor = useRef<string | null>(null)
   const address = useRef<HTMLInputElement>(null)
   const { closeBrowserPanel } = useSessionStore.getState()
   const tabs = state?.tabs ?? []
@@ -34,59 +35,63 @@ function AgentBrowser({ agentId, agentName }: { agentId: string; agentName: stri
   }
   const close = (tabId: string) => {
     const now = performance.now()
-    if (now - lastClose.current < MIN_CLOSE_PAUSE_MS) return
+    if (now - lastClose.current < MIN_PAUSE_MS) return
     lastClose.current = now
     void command((id) => tarvio.embeddedBrowserCloseTab(id, tabId))
+  }
+  const openTab = async () => {
+    if (openingFor.current === agentId) return
+    openingFor.current = agentId
+    await command((id) => tarvio.embeddedBrowserNewTab(id))
+    setTimeout(() => {
+      if (openingFor.current === agentId) openingFor.current = null
+    }, MIN_PAUSE_MS)
   }
   return (
     <div className="browser-panel">
       <Surface look="panel" className="browser-tabs">
         {active && (
           <ClosableTabs
-            label={`Tabs of ${agentName}`}
+            label={`Tabs of ${state?.agentName}`}
             tabs={tabs.map(toClosableTab)}
             activeId={active.id}
             onSelect={select}
             onClose={close}
             closesLast
+            narrows
             onReorder={(tabIds) => void command((id) => tarvio.embeddedBrowserReorderTabs(id, tabIds))}
           />
         )}
-        <IconButton
-          place="row"
-          icon={icons.add}
-          label="New tab"
-          disabled={!state}
-          onClick={() => void command((id) => tarvio.embeddedBrowserNewTab(id))}
-        />
+        <IconButton place="row" icon={icons.add} label="New tab" disabled={!isKnown} onClick={() => void openTab()} />
       </Surface>
       <div className="browser-sides">
-        <Surface look="panel" className="browser-view">
+        <Surface look="panel" level="panel" className="browser-view">
           <header>
             <IconButton
               place="header"
               icon={icons.retry}
               label="Reload"
-              disabled={!active}
+              disabled={!isKnown}
               onClick={() => void command(tarvio.embeddedBrowserDoReload)}
             />
             <IconButton
               place="header"
               icon={icons.back}
               label="Back"
-              disabled={!active?.canGoBack}
+              disabled={!isKnown || !active?.canGoBack}
               onClick={() => void command(tarvio.embeddedBrowserGoBack)}
             />
             <IconButton
               place="header"
               icon={icons.closed}
               label="Forward"
-              disabled={!active?.canGoForward}
+              disabled={!isKnown || !active?.canGoForward}
               onClick={() => void command(tarvio.embeddedBrowserGoForward)}
             />
             <AddressField
               ref={address}
               url={active?.url ?? ''}
+              isReady={isKnown}
               onGo={(url) => void command((id) => tarvio.embeddedBrowserNavigateUrl(id, url))}
             />
             <IconButton place="header" icon={icons.close} label="Close the browser panel" onClick={closeBrowserPanel} />
@@ -96,7 +101,7 @@ function AgentBrowser({ agentId, agentName }: { agentId: string; agentName: stri
           ) : (
             <LivePage
               agentId={agentId}
-              label={`Page in the browser of ${agentName}: ${active?.title ?? ''}`}
+              label={`Page in the browser of ${agentName}: ${(isKnown && active?.title) || 'New Tab'}`}
               onLeave={() => address.current?.focus()}
             />
           )}
@@ -121,22 +126,23 @@ function useComposerFor(agentId: string, agentName: string) {
 }
 
 function toClosableTab({ id, title, url }: BrowserTabInfo) {
-  return { id, title, glyph: <TabIcon url={url} title={title} size={14} /> }
+  return { id, title: title || 'New Tab', glyph: <TabIcon url={url} title={title} size={14} /> }
 }
 
 type AddressFieldProps = {
   url: string
+  isReady: boolean
   onGo: (url: string) => void
   ref: Ref<HTMLInputElement>
 }
 
 /** Shows where the page is, unless the user writes in it. */
-function AddressField({ url, onGo, ref }: AddressFieldProps) {
+function AddressField({ url, isReady, onGo, ref }: AddressFieldProps) {
   const [edited, setEdited] = useState<string | null>(null)
   const go = (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault()
     const address = toAddress(edited ?? url)
-    if (!address) return
+    if (!address || !isReady) return
     onGo(address)
     event.currentTarget.querySelector('input')?.blur()
   }

@@ -1,4 +1,15 @@
-import { Badge, DecisionButtons, icons, Modal, OneLine, ScrollArea, useReadingTime } from '../kit/index.ts'
+import { motion } from 'motion/react'
+import {
+  appearances,
+  Badge,
+  DecisionButtons,
+  icons,
+  Modal,
+  OneLine,
+  ScrollArea,
+  scrollByKeyboard,
+  useReadingTime,
+} from '../kit/index.ts'
 import { useBrowserConfirmations } from '../stores.ts'
 import { keyOf, reasonLabel } from './confirmations.ts'
 import './confirmation-modal.css'
@@ -17,6 +28,7 @@ export function ConfirmationModal() {
       tone="permission"
       takesFocus={false}
       width={440}
+      backdrop="dark"
       onBackdropClick={canAnswer ? () => void answer(false) : undefined}
       icon={<icons.permission size={18} />}
       title={
@@ -37,25 +49,27 @@ export function ConfirmationModal() {
         />
       }
     >
-      <div className="browser-confirmation">
+      {/* Comes in anew with each question, or the next one would look like an answer that was not taken. */}
+      <motion.div key={keyOf(current)} className="browser-confirmation" {...appearances.dialog}>
         <p>
           <code>{actionType}</code> {confidence} confidence
         </p>
         <h3>{reasonLabel(reason)}</h3>
-        <p>
+        <ScrollArea ref={scrollByKeyboard} className="browser-confirmation-target">
           <bdi>{targetLabel}</bdi>
-        </p>
-        <ScrollArea>
+        </ScrollArea>
+        <ScrollArea ref={scrollByKeyboard} className="browser-confirmation-page">
           <code>
             <bdi>{pageUrl}</bdi>
           </code>
-          {signals.map((signal) => (
-            <p key={signal}>
+          {signals.map((signal, place) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: they never change, and two may say the same.
+            <p key={place}>
               <bdi>{signal}</bdi>
             </p>
           ))}
         </ScrollArea>
-      </div>
+      </motion.div>
     </Modal>
   )
 }

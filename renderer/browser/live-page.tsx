@@ -1,7 +1,7 @@
-import { type KeyboardEvent, type PointerEvent, type Ref, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from 'react'
 import { withoutWaiting } from '../../window-bridge/bridge-transport.ts'
 import type { BrowserInputEvent } from '../../window-bridge/browser.ts'
-import { settle } from '../../window-bridge/result.ts'
+import { followPage } from './follow-page.ts'
 import { buttonOf, keyEvents, nearestPagePoint, toPagePoint } from './page-input.ts'
 import './live-page.css'
 
@@ -10,61 +10,67 @@ type LivePageProps = {
   label: string
   /** The key that leads out: every other one goes to the page. */
   onLeave: () => void
-  ref?: Ref<HTMLButtonElement>
 }
 type Press = { x: number; y: number; button: 'left' | 'middle' | 'right' }
 
-/** What an agent's page looks like now. The user can work in it like in any other. */
+/**
+ * What an agent's page looks like now. The user can work in it like in any other. After a change of agent, the last picture
+ * stays until the next one comes, and takes no input: it would reach another page than the user sees.
+ */
 export function LivePage({ agentId, label, onLeave }: LivePageProps) {
-  const picture = usePagePicture(agentId)
+  const [shown, setShown] = useState<{ agentId: string; picture: string } | null>(null)
+  useEffect(() => followPage(agentId, null, (picture) => setShown({ agentId, picture })), [agentId])
+  const isLive = shown?.agentId === agentId
   const surface = useRef<HTMLButtonElement>(null)
+  /** The button that is down in the page, and where the pointer was last. */
   const pressed = useRef<Press | null>(null)
-  const send = (event: BrowserInputEvent) => withoutWaiting(tarvio.embeddedBrowserSendInput(agentId, event))
-  const sendRef = useRef(send)
-  sendRef.current = send
 
-  /** A button that was pressed in the page must not stay down there. */
-  const release = (place = pressed.current) => {
-    if (pressed.current && place) {
-      sendRef.current({ type: 'mouseUp', clickCount: 1, ...pressed.current, x: place.x, y: place.y })
-    }
-    pressed.current = null
-  }
-  const releaseRef = useRef(release)
-  useEffect(() => () => releaseRef.current(), [])
-
-  const hasPicture = picture !== null
   useEffect(() => {
     const element = surface.current
-    if (!element || !hasPicture) return
+    if (!element || !isLive) return
+    const send = (event: BrowserInputEvent) => withoutWaiting(tarvio.embeddedBrowserSendInput(agentId, event))
     const scroll = (event: WheelEvent) => {
       const point = toPagePoint(element.getBoundingClientRect(), event)
       if (!point) return
       event.preventDefault()
       const [deltaX, deltaY] = [-Math.round(event.deltaX), -Math.round(event.deltaY)]
-      sendRef.current({ type: 'mouseWheel', ...point, deltaX, deltaY, canScroll: true })
+      send({ type: 'mouseWheel', ...point, deltaX, deltaY, canScroll: true })
     }
+    // React listens passively, and could not keep the panel from scrolling.
     element.addEventListener('wheel', scroll, { passive: false })
-    return () => element.removeEventListener('wheel', scroll)
-  }, [hasPicture])
+    return () => {
+      element.removeEventListener('wheel', scroll)
+      if (pressed.current) send({ type: 'mouseUp', clickCount: 1, ...pressed.current })
+      pressed.current = null
+    }
+  }, [agentId, isLive])
 
-  if (!hasPicture) return <div className="live-page-waiting">Waiting for first frame…</div>
+  if (!shown) return <div className="live-page-waiting">Waiting for first frame…</div>
+  const send = (event: BrowserInputEvent) => {
+    if (isLive) withoutWaiting(tarvio.embeddedBrowserSendInput(agentId, event))
+  }
   const boxOf = (event: PointerEvent) => event.currentTarget.getBoundingClientRect()
   const onPointerDown = (event: PointerEvent<HTMLButtonElement>) => {
     event.preventDefault()
     event.currentTarget.setPointerCapture(event.pointerId)
     event.currentTarget.focus({ preventScroll: true })
     const point = toPagePoint(boxOf(event), event)
-    if (!point || pressed.current) return
+    if (!point || pressed.current || !isLive) return
     pressed.current = { ...point, button: buttonOf(event.button) }
     send({ type: 'mouseDown', clickCount: 1, ...pressed.current })
   }
   const onPointerMove = (event: PointerEvent) => {
-    const point = event.buttons > 0 && pressed.current && toPagePoint(boxOf(event), event)
+    if (!pressed.current) return
+    Object.assign(pressed.current, nearestPagePoint(boxOf(event), event))
+    const point = toPagePoint(boxOf(event), event)
     if (point) send({ type: 'mouseMove', ...point, button: 'left', clickCount: 0 })
   }
-  const onPointerUp = (event: PointerEvent) => {
-    if (pressed.current) release({ ...pressed.current, ...nearestPagePoint(boxOf(event), event) })
+  /** A button that was pressed in the page must not stay down there, wherever it is let go of. */
+  const onPointerEnd = (event: PointerEvent) => {
+    if (!pressed.current) return
+    if (event.type === 'pointerup') Object.assign(pressed.current, nearestPagePoint(boxOf(event), event))
+    send({ type: 'mouseUp', clickCount: 1, ...pressed.current })
+    pressed.current = null
   }
   const onKey = (type: 'keyDown' | 'keyUp') => (event: KeyboardEvent) => {
     event.preventDefault()
@@ -81,31 +87,13 @@ export function LivePage({ agentId, label, onLeave }: LivePageProps) {
       aria-description="Your keys go to the page. F6 leads to its address."
       onPointerDown={onPointerDown}
       onPointerMove={onPointerMove}
-      onPointerUp={onPointerUp}
-      onPointerCancel={() => release()}
+      onPointerUp={onPointerEnd}
+      onPointerCancel={onPointerEnd}
       onContextMenu={(event) => event.preventDefault()}
       onKeyDown={onKey('keyDown')}
       onKeyUp={onKey('keyUp')}
     >
-      <img src={picture} alt="" draggable={false} />
+      <img src={shown.picture} alt="" draggable={false} />
     </button>
   )
-}
-
-/** null until there is one. */
-function usePagePicture(agentId: string): string | null {
-  const [picture, setPicture] = useState<string | null>(null)
-  useEffect(() => {
-    let isWanted = true
-    const leave = tarvio.onEmbeddedBrowserFrame(agentId, (frame) => isWanted && setPicture(frame))
-    void settle(tarvio.embeddedBrowserGetFrame(agentId)).then((frame) => {
-      // One that was pushed meanwhile is newer.
-      if (isWanted && frame.ok && frame.value) setPicture((shown) => shown ?? frame.value)
-    })
-    return () => {
-      isWanted = false
-      leave()
-    }
-  }, [agentId])
-  return picture
 }

@@ -67,6 +67,11 @@ function append(message: ChatPageMessage, next: ChatPageMessage) {
   message.narrationContent = [message.narrationContent, next.narrationContent].filter(Boolean).join('\n\n')
 }
 
+/** What the user has written of a message to an agent. */
+export function userTextOf(content: string): string {
+  return readBody(withoutPreface(content.trim()), true).content
+}
+
 /** The main process tells the agent where a message comes from; the user has written only what follows. */
 function withoutPreface(content: string): string {
   const end = content.startsWith('[Chat message from the user') ? content.indexOf('\n\n') : -1
@@ -78,7 +83,7 @@ function readBody(text: string, isUser: boolean): { content: string; replyTo?: Q
   return isUser ? extractReplyRef(content) : { content }
 }
 
-function toTime(timestamp: unknown): number {
+export function toTime(timestamp: unknown): number {
   if (isNumber(timestamp)) return timestamp
   return (isText(timestamp) && Date.parse(timestamp)) || Date.now()
 }

@@ -28,6 +28,8 @@ type ClosableTabsProps = {
   onClose: (id: string) => void
   /** The last one can be closed, too: what it shows is only emptied. */
   closesLast?: boolean
+  /** Where there are many, they narrow down before the strip scrolls. */
+  narrows?: boolean
   /** Lets the user drag them to other places. */
   onReorder?: (ids: string[]) => void
 }
@@ -43,6 +45,7 @@ export function ClosableTabs({
   onSelect,
   onClose,
   closesLast = false,
+  narrows = false,
   onReorder,
 }: ClosableTabsProps) {
   const strip = useRef<HTMLDivElement>(null)
@@ -79,6 +82,7 @@ export function ClosableTabs({
       axis="horizontal"
       hideBar
       className="kit-closable-tabs"
+      data-narrows={narrows}
       onKeyDown={onKeyDown}
       onBlur={() => setFocusedId(null)}
     >

@@ -36,6 +36,7 @@ import {
   IconButton,
   icons,
   ListRow,
+  LivePicture,
   Loading,
   Logo,
   LogoOrLetter,
@@ -774,7 +775,7 @@ function Connections() {
 function Tools() {
   const [picture, setPicture] = useState<string | null>(null)
   return (
-    <Section title="ToolCard, ToolIcon, Logo, LogoOrLetter, ZoomLayer">
+    <Section title="ToolCard, ToolIcon, Logo, LogoOrLetter, LivePicture, ZoomLayer">
       <ToolCard
         head={
           <>
@@ -797,8 +798,16 @@ function Tools() {
         <LogoOrLetter pictures={['/missing.png']} name="notes" size={26} />
         <LogoOrLetter pictures={[]} name="notes" size={20} look="badge" />
         <LogoOrLetter pictures={[]} name="" size={20} />
+        <LogoOrLetter pictures={[]} name="example.com" size={16} look="badge" color="#56b6c2" />
         <Button onClick={() => setPicture(tarvioLogo)}>Enlarge a picture</Button>
         <ZoomLayer picture={picture} name="Tarvio" onClose={() => setPicture(null)} />
+      </Row>
+      <Row>
+        {([null, tarvioLogo] as const).map((address) => (
+          <div key={address} style={{ width: 160, height: 100 }}>
+            <LivePicture picture={address} icon={<icons.browserWindow size={32} />} fit="whole" live />
+          </div>
+        ))}
       </Row>
     </Section>
   )

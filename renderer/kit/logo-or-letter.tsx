@@ -10,13 +10,15 @@ type LogoOrLetterProps = {
   look?: 'badge' | 'tile'
   /** Leaves its place empty instead of showing a letter. */
   letterless?: boolean
+  /** Of the ground behind the letter, which is then white. */
+  color?: string | undefined
   /** Only where no name stands beside it. */
   alt?: string
 }
 
 /** The mark of something that others have named and drawn: a connected service, an MCP server, an app. */
 export function LogoOrLetter(props: LogoOrLetterProps) {
-  const { pictures, name, size, look = 'tile', letterless = false, alt = '' } = props
+  const { pictures, name, size, look = 'tile', letterless = false, color, alt = '' } = props
   const [failed, setFailed] = useState<readonly string[]>([])
   const picture = pictures.find((address) => address && !failed.includes(address))
   const [letter = '?'] = name.trim()
@@ -25,7 +27,10 @@ export function LogoOrLetter(props: LogoOrLetterProps) {
       className="kit-logo-or-letter"
       data-look={look}
       data-letter={!picture && !letterless}
-      style={{ width: size, height: size, fontSize: Math.round(size * 0.5) }}
+      style={{
+        ...{ width: size, height: size, fontSize: Math.round(size * 0.5) },
+        ...(color && !picture && { background: color, color: '#fff' }),
+      }}
     >
       {picture ? (
         <img
@@ -38,7 +43,7 @@ export function LogoOrLetter(props: LogoOrLetterProps) {
           onError={() => setFailed([...failed, picture])}
         />
       ) : (
-        !letterless && <span aria-hidden={!alt}>{look === 'tile' ? letter.toUpperCase() : letter}</span>
+        !letterless && <span aria-hidden={!alt}>{look === 'tile' || color ? letter.toUpperCase() : letter}</span>
       )}
     </span>
   )

@@ -77,6 +77,12 @@ async function readTabs(): Promise<BrowserTab[]> {
 
 function TabSection() {
   const isConnected = useSessionStore((state) => state.chromeBridgeConnected)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what has been told since may be older than the answer.
+  useEffect(() => {
+    void settle(tarvio.getChromeExtensionStatus()).then((status) => {
+      if (status.ok) useSessionStore.getState().setChromeBridgeConnected(status.value.connected)
+    })
+  }, [isConnected])
   return isConnected ? <OpenTabs /> : <NoBrowser />
 }
 
@@ -92,7 +98,7 @@ function OpenTabs() {
   return listTabRows(tabs, shared).map(({ count, ...tab }) => (
     <ListRow
       key={tab.url}
-      picture={<TabIcon {...tab} size={16} />}
+      picture={<TabIcon {...tab} size={16} letterOf="site" />}
       title={tab.title || hostnameOf(tab.url)}
       detail={hostnameOf(tab.url)}
       trailing={count > 1 && <Badge>x{count}</Badge>}
@@ -132,7 +138,11 @@ function NoBrowser() {
       {shared.length > 0 && (
         <div className="sharing-resting">
           {shared.map((tab) => (
-            <ListRow key={tab.url} picture={<TabIcon {...tab} size={16} />} title={tab.title || tab.url} />
+            <ListRow
+              key={tab.url}
+              picture={<TabIcon {...tab} size={16} letterOf="site" />}
+              title={tab.title || tab.url}
+            />
           ))}
         </div>
       )}

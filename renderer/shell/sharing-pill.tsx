@@ -1,3 +1,4 @@
+import { TabIcon } from '../browser/tab-icon.tsx'
 import { Avatar, appearances, IconButton, icons, OneLine, Surface } from '../kit/index.ts'
 import { useSessionStore } from '../stores.ts'
 import { sharingPillLabel } from './sharing-label.ts'
@@ -15,17 +16,17 @@ export function SharingPill({ on }: { on: 'card' | 'composer' }) {
   const isChromeConnected = useSessionStore((state) => state.chromeBridgeConnected)
   const { toggleTabConnector, clearWindowContexts, clearTabContexts } = useSessionStore.getState()
   const pictures = [
-    ...windows.map(({ id, ownerName, iconBase64 }) => ({
-      key: `window ${id}`,
-      name: ownerName,
-      picture: iconBase64 && `data:image/png;base64,${iconBase64}`,
-    })),
-    ...tabs.map(({ tabId, url, title, favIconUrl }) => ({
-      key: `tab ${tabId}`,
-      name: URL.parse(url)?.hostname.replace(/^www\./, '') || title,
-      picture: favIconUrl,
-    })),
-  ].slice(0, MAX_PICTURES)
+    ...windows.map(({ id, ownerName, iconBase64 }) => (
+      <Avatar
+        key={`window ${id}`}
+        of="user"
+        size={16}
+        initials={ownerName.charAt(0).toUpperCase()}
+        picture={iconBase64 && `data:image/png;base64,${iconBase64}`}
+      />
+    )),
+    ...tabs.map((tab) => <TabIcon key={`tab ${tab.tabId}`} {...tab} size={16} letterOf="site" />),
+  ]
   const stopSharing = () => {
     clearWindowContexts()
     clearTabContexts()
@@ -40,11 +41,7 @@ export function SharingPill({ on }: { on: 'card' | 'composer' }) {
       transition={appearances.TRANSITION}
     >
       <button type="button" onClick={toggleTabConnector}>
-        <span className="sharing-pictures">
-          {pictures.map(({ key, name, picture }) => (
-            <Avatar key={key} of="user" size={16} initials={name.charAt(0).toUpperCase()} picture={picture} />
-          ))}
-        </span>
+        <span className="sharing-pictures">{pictures.slice(0, MAX_PICTURES)}</span>
         <OneLine>{sharingPillLabel({ windows, tabs }, isChromeConnected)}</OneLine>
       </button>
       <IconButton

@@ -1,14 +1,20 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { BrowserRecordingEntry, BrowserRecordingRun } from '../../../window-bridge/browser.ts'
 import { settle } from '../../../window-bridge/result.ts'
+import { NearItem, NearItems } from '../../chat/conversation/index.ts'
 import { EmptyState, icons, ScrollArea } from '../../kit/index.ts'
 import { useChatStore, useSessionStore } from '../../stores.ts'
-import { ReplayPictures } from './replay-pictures.ts'
+import { ReplaySource } from './replay-source.ts'
 import { formatRelative, runsChanged } from './replay-texts.ts'
-import { RunPlayer, StepStrip } from './run-player.tsx'
+import { RunPlayer } from './run-player.tsx'
+import { StepStrip } from './step-strip.tsx'
 import './replay.css'
 
 const POLL_MS = 5_000
+const CLOCK_MS = 30_000
+const CARD_HEIGHT = 154
+/** In the tallest window. */
+const CARDS_IN_VIEW = 4
 
 type OpenRun = { entries: BrowserRecordingEntry[]; step: number }
 
@@ -16,16 +22,16 @@ type OpenRun = { entries: BrowserRecordingEntry[]; step: number }
 export function BrowserActivityPanel() {
   const agentId = useChatStore((state) => state.chatTarget?.agentId)
   if (!agentId) return <EmptyState icon={icons.browserWindow} title="Select an agent to view browser activity" />
-  return <ReplayTimeline key={agentId} agentId={agentId} />
+  return <BrowserReplayTimeline key={agentId} agentId={agentId} />
 }
 
-function ReplayTimeline({ agentId }: { agentId: string }) {
+function BrowserReplayTimeline({ agentId }: { agentId: string }) {
   const runs = useRuns(agentId)
-  const [pictures] = useState(() => new ReplayPictures((file) => tarvio.browserRecordingGetScreenshot(agentId, file)))
+  const [source] = useState(() => new ReplaySource(agentId, tarvio))
   const [open, setOpen] = useState<OpenRun | null>(null)
   const openRun = async (runId: string, step: number) => {
-    const run = await settle(tarvio.browserRecordingGetRun(agentId, runId))
-    if (run.ok) setOpen({ entries: run.value, step })
+    const entries = await source.readRun(runId)
+    if (entries) setOpen({ entries, step })
   }
   const wantedRunId = useSessionStore((state) => state.browserPanelInitialRunId)
   const isThere = runs?.some(({ runId }) => runId === wantedRunId) ?? false
@@ -38,16 +44,10 @@ function ReplayTimeline({ agentId }: { agentId: string }) {
 
   if (open) {
     const { entries, step } = open
-    return <RunPlayer entries={entries} firstStep={step} pictures={pictures} onClose={() => setOpen(null)} />
+    return <RunPlayer entries={entries} firstStep={step} source={source} onClose={() => setOpen(null)} />
   }
   if (runs?.length === 0) return <EmptyState icon={icons.browserWindow} title="No browser activity yet" />
-  return (
-    <ScrollArea className="replay-runs">
-      {runs?.map((run) => (
-        <RunCard key={run.runId} agentId={agentId} run={run} pictures={pictures} onOpen={openRun} />
-      ))}
-    </ScrollArea>
-  )
+  return <RunList runs={runs ?? []} source={source} onOpen={openRun} />
 }
 
 /** null until they are known. */
@@ -58,6 +58,7 @@ function useRuns(agentId: string): BrowserRecordingRun[] | null {
     const load = async () => {
       const answer = await settle(tarvio.browserRecordingListRuns(agentId))
       if (!isWanted) return
+      if (!answer.ok) console.error('[BrowserReplayTimeline] listRuns failed', answer.error)
       setRuns((before) => {
         if (!answer.ok) return before ?? []
         return before && !runsChanged(before, answer.value) ? before : answer.value
@@ -73,35 +74,53 @@ function useRuns(agentId: string): BrowserRecordingRun[] | null {
   return runs
 }
 
-type RunCardProps = {
-  agentId: string
-  run: BrowserRecordingRun
-  pictures: ReplayPictures
-  onOpen: (runId: string, step: number) => void
+type OpenStep = (runId: string, step: number) => void
+
+function RunList({ runs, source, onOpen }: { runs: BrowserRecordingRun[]; source: ReplaySource; onOpen: OpenStep }) {
+  const list = useRef<HTMLDivElement>(null)
+  const [nearItems] = useState(() => new NearItems())
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), CLOCK_MS)
+    return () => clearInterval(timer)
+  }, [])
+  return (
+    <ScrollArea ref={list} className="replay-runs">
+      {runs.map((run, place) => (
+        <NearItem
+          key={`${run.runId} ${run.startedAt}`}
+          list={list}
+          nearItems={nearItems}
+          height={CARD_HEIGHT}
+          isInView={place < CARDS_IN_VIEW}
+        >
+          {() => <RunCard run={run} source={source} now={now} onOpen={onOpen} />}
+        </NearItem>
+      ))}
+    </ScrollArea>
+  )
 }
 
-function RunCard({ agentId, run, pictures, onOpen }: RunCardProps) {
+type RunCardProps = { run: BrowserRecordingRun; source: ReplaySource; now: number; onOpen: OpenStep }
+
+function RunCard({ run, source, now, onOpen }: RunCardProps) {
   const { runId, startedAt, actionCount } = run
   const [entries, setEntries] = useState<BrowserRecordingEntry[] | null>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: with more actions there are more steps to show.
   useEffect(() => {
-    let isWanted = true
-    void settle(tarvio.browserRecordingGetRun(agentId, runId)).then((answer) => {
-      if (isWanted && answer.ok) setEntries(answer.value)
-    })
-    return () => {
-      isWanted = false
-    }
-  }, [agentId, runId, actionCount])
+    const wish = new AbortController()
+    source.wishRun(runId, wish.signal, setEntries)
+    return () => wish.abort()
+  }, [source, runId, actionCount])
   return (
     <section className="replay-run">
       <header>
-        <b>{formatRelative(startedAt, Date.now())}</b> {actionCount} {actionCount === 1 ? 'action' : 'actions'}
+        <b>{formatRelative(startedAt, now)}</b> {actionCount} {actionCount === 1 ? 'action' : 'actions'}
       </header>
-      {entries ? (
-        <StepStrip entries={entries} pictures={pictures} onChoose={(step) => onOpen(runId, step)} />
+      {entries && entries.length > 0 ? (
+        <StepStrip entries={entries} source={source} onChoose={(step) => onOpen(runId, step)} />
       ) : (
-        <p>Loading…</p>
+        <p>{entries ? 'No actions' : 'Loading…'}</p>
       )}
     </section>
   )

@@ -1,22 +1,32 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { ReplayPictures } from './replay-pictures.ts'
+import { ReplaySource } from './replay-source.ts'
 import { formatElapsed, formatRelative, runsChanged } from './replay-texts.ts'
 
-test('pictures come one after the other, first the one that is looked at, and each is fetched once', async () => {
+test('what is looked at comes first, what has gone out of sight not at all, and each picture once', async () => {
   const asked: string[] = []
-  let loading = 0
-  const pictures = new ReplayPictures(async (file) => {
-    asked.push(file)
-    assert.equal(++loading, 1)
-    await new Promise(setImmediate)
-    loading--
-    return file === 'gone' ? null : `picture of ${file}`
+  const first = Promise.withResolvers<string>()
+  const source = new ReplaySource('ada', {
+    browserRecordingGetRun: async () => [],
+    browserRecordingGetScreenshot(_agentId, file) {
+      asked.push(file)
+      return file === 'a' ? first.promise : Promise.resolve(file === 'broken' ? null : `picture of ${file}`)
+    },
   })
-  const shown = await Promise.all([pictures.get('a'), pictures.get('b'), pictures.get('gone'), pictures.get('c', true)])
-  assert.deepEqual(shown, ['picture of a', 'picture of b', null, 'picture of c'])
-  await pictures.get('b')
-  assert.deepEqual(asked, ['a', 'c', 'b', 'gone'])
+  const shown: string[] = []
+  const wish = (file: string, isNext = false, signal = new AbortController().signal) =>
+    source.wishPicture(file, isNext, signal, (picture) => shown.push(picture))
+  for (const file of ['a', 'broken', 'b', 'b']) wish(file)
+  wish('gone', false, AbortSignal.abort())
+  wish('c', true)
+  first.resolve('picture of a')
+  await new Promise(setImmediate)
+  wish('b')
+  assert.deepEqual(asked, ['a', 'c', 'broken', 'b'])
+  assert.deepEqual(
+    shown,
+    ['a', 'c', 'b', 'b', 'b'].map((file) => `picture of ${file}`),
+  )
 })
 
 test('times and changes of recorded runs', () => {

@@ -2,9 +2,10 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { BrowserRecordingEntry } from '../../../window-bridge/browser.ts'
 import { actionLabel } from '../../../window-bridge/browser-action-label.ts'
 import { Button, IconButton, icons, OneLine, Slider, Tabs } from '../../kit/index.ts'
-import type { ReplayPictures } from './replay-pictures.ts'
+import type { ReplaySource } from './replay-source.ts'
 import { formatElapsed } from './replay-texts.ts'
 import { StepPicture } from './step-picture.tsx'
+import { StepStrip } from './step-strip.tsx'
 
 const STEP_MS = 1_000
 const SPEEDS = [0.5, 1, 2, 4]
@@ -13,12 +14,12 @@ const POP_UPS = '[role="dialog"], [role="menu"], [role="listbox"]'
 type RunPlayerProps = {
   entries: BrowserRecordingEntry[]
   firstStep: number
-  pictures: ReplayPictures
+  source: ReplaySource
   onClose: () => void
 }
 
 /** One run, step by step. */
-export function RunPlayer({ entries, firstStep, pictures, onClose }: RunPlayerProps) {
+export function RunPlayer({ entries, firstStep, source, onClose }: RunPlayerProps) {
   const last = Math.max(0, entries.length - 1)
   const [step, setStep] = useState(Math.min(firstStep, last))
   const [isPlaying, setPlaying] = useState(false)
@@ -68,9 +69,14 @@ export function RunPlayer({ entries, firstStep, pictures, onClose }: RunPlayerPr
       <h3 role="status">
         Step {step + 1} of {entries.length}: {actionLabel(action, params)}
       </h3>
-      <OneLine>{[pageTitle, pageUrl].filter(Boolean).join(' · ')}</OneLine>
+      <small title={pageUrl}>
+        <OneLine>
+          {pageTitle && <bdi>{pageTitle} · </bdi>}
+          <bdi>{pageUrl}</bdi>
+        </OneLine>
+      </small>
       <div className="replay-screen">
-        <StepPicture entry={entry} pictures={pictures} iconSize={48} isShown />
+        <StepPicture entry={entry} source={source} iconSize={48} isShown />
       </div>
       <Slider label="Step" min={0} max={last} value={step} onChange={goTo} disabled={!canPlay} />
       <small>
@@ -111,39 +117,7 @@ export function RunPlayer({ entries, firstStep, pictures, onClose }: RunPlayerPr
           onChange={(value) => setSpeed(Number(value))}
         />
       </div>
-      <StepStrip entries={entries} pictures={pictures} current={step} onChoose={goTo} />
+      <StepStrip entries={entries} source={source} current={step} onChoose={goTo} />
     </div>
-  )
-}
-
-type StepStripProps = {
-  entries: BrowserRecordingEntry[]
-  pictures: ReplayPictures
-  /** Of the step that is shown; absent where none is. */
-  current?: number
-  onChoose: (step: number) => void
-}
-
-export function StepStrip({ entries, pictures, current, onChoose }: StepStripProps) {
-  return (
-    <fieldset className="replay-strip" aria-label="Steps">
-      {entries.map((entry, step) => {
-        const label = actionLabel(entry.action, entry.params)
-        return (
-          <button
-            // biome-ignore lint/suspicious/noArrayIndexKey: steps are only added at the end.
-            key={step}
-            type="button"
-            title={label}
-            aria-label={`Step ${step + 1}: ${label}`}
-            aria-current={step === current}
-            onClick={() => onChoose(step)}
-          >
-            <StepPicture entry={entry} pictures={pictures} iconSize={20} />
-            <OneLine>{label}</OneLine>
-          </button>
-        )
-      })}
-    </fieldset>
   )
 }

@@ -1,57 +1,50 @@
-import { useEffect, useRef, useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import type { BrowserRecordingEntry } from '../../../window-bridge/browser.ts'
-import { type IconDrawing, icons } from '../../kit/index.ts'
-import type { ReplayPictures } from './replay-pictures.ts'
+import { LivePicture } from '../../kit/index.ts'
+import { ActionIcon } from './action-icon.tsx'
+import type { ReplaySource } from './replay-source.ts'
 
 const NEAR_VIEW = '200px'
 
-const ICONS: Record<string, IconDrawing | undefined> = {
-  navigate: icons.compass,
-  open: icons.compass,
-  click: icons.pointer,
-  type: icons.keyboard,
-  press: icons.keyboard,
-  scroll: icons.scroll,
-  back: icons.back,
-  forward: icons.closed,
-  new_tab: icons.browserWindow,
-}
-
 type StepPictureProps = {
   entry: BrowserRecordingEntry
-  pictures: ReplayPictures
+  source: ReplaySource
   iconSize: number
   /** It is what the user looks at. */
   isShown?: boolean
 }
 
-/** The page after a step, fetched when it comes near the view; the sign of the action until then. */
-export function StepPicture({ entry, pictures, iconSize, isShown = false }: StepPictureProps) {
+/** The page after a step, for as long as it is near the view; the sign of the action until it has come. */
+export function StepPicture({ entry, source, iconSize, isShown = false }: StepPictureProps) {
   const { action, screenshotFile: file } = entry
   const place = useRef<HTMLSpanElement>(null)
   const [picture, setPicture] = useState<string | null>(null)
-  useEffect(() => {
-    setPicture(null)
+  useLayoutEffect(() => {
+    setPicture(file && source.findPicture(file)) // or the sign would flash between two steps
     if (!file) return
-    let isWanted = true
+    let wish = new AbortController()
     const observer = new IntersectionObserver(
       ([seen]) => {
-        if (!seen?.isIntersecting) return
-        observer.disconnect()
-        void pictures.get(file, isShown).then((found) => isWanted && setPicture(found))
+        wish.abort()
+        wish = new AbortController()
+        if (seen?.isIntersecting) source.wishPicture(file, isShown, wish.signal, setPicture)
+        else setPicture(null)
       },
       { rootMargin: NEAR_VIEW },
     )
     observer.observe(place.current!)
     return () => {
-      isWanted = false
+      wish.abort()
       observer.disconnect()
     }
-  }, [file, pictures, isShown])
-  const Icon = (Object.hasOwn(ICONS, action) && ICONS[action]) || icons.browserWindow
+  }, [file, source, isShown])
   return (
     <span ref={place} className="replay-picture">
-      {picture ? <img src={picture} alt="" draggable={false} /> : <Icon size={iconSize} />}
+      <LivePicture
+        picture={picture}
+        icon={<ActionIcon action={action} size={iconSize} />}
+        fit={isShown ? 'whole' : 'filled'}
+      />
     </span>
   )
 }

@@ -1,19 +1,30 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { AgentActivityEvent } from '../../../window-bridge/agent-activity.ts'
-import { buildFeed, isOversizedReply, type LiveEvent, makeReplyPreview, toLiveEvent } from './feed.ts'
+import {
+  addOnTheirWay,
+  buildFeed,
+  isOversizedReply,
+  type LiveEvent,
+  makeReplyPreview,
+  readTranscript,
+  toLiveEvent,
+} from './feed.ts'
+import { isSidePanelNarration, splitNarration } from './narration.ts'
+import { toolVerb, waitingLabel } from './waiting-labels.ts'
 
 const agent = { agentId: 'ada', agentName: 'Ada', color: '' }
 const live = (events: Partial<AgentActivityEvent>[]): LiveEvent[] =>
   events.flatMap((event, number) => toLiveEvent({ ...agent, ...event } as AgentActivityEvent, number) ?? [])
 
 test('what an agent does stands folded between what is said', () => {
-  const message = { senderId: '', senderName: '' }
-  const messages = [
-    { ...message, id: 'u', isUser: true, content: 'Go', timestamp: 1 },
-    { ...message, id: 'long', isUser: true, content: 'x'.repeat(501), timestamp: 2 },
-    { ...message, id: 'a', isUser: false, content: 'Done', timestamp: 90_000 },
-  ]
+  const said = readTranscript([
+    { role: 'user', content: '[Chat message from the user]\n\nGo', timestamp: 1 },
+    { role: 'assistant', content: 'I begin', timestamp: 2 },
+    { role: 'tool', content: 'clicked', timestamp: 3 },
+    { role: 'assistant', content: 'Done', timestamp: 90_000 },
+    { role: 'user', content: 'x'.repeat(501), timestamp: 90_001 },
+  ])
   const events = live([
     { type: 'tool_call', toolName: 'browse_web', content: 'open', timestamp: 10 },
     { type: 'tool_call', toolName: 'browse_web', content: '{"raw":1}', timestamp: 11 },
@@ -24,21 +35,43 @@ test('what an agent does stands folded between what is said', () => {
     { type: 'error', content: 'No network', timestamp: 60_013 },
     { type: 'inbox', content: 'news', timestamp: 60_014 },
   ])
-  const feed = buildFeed(messages, events)
   assert.deepEqual(
-    feed.map((entry) => [entry.kind, entry.kind === 'thought' ? entry.segments.length : entry.id]),
+    buildFeed(said, events).map((entry) => ('segments' in entry ? entry.segments.length : entry)),
     [
-      ['user', 'u'],
-      ['thought', 2],
-      ['thought', 1],
-      ['error', 'live-6-60013'],
-      ['reply', 'a'],
+      { kind: 'user_message', id: 'said-0', timestamp: 1, content: 'Go' },
+      2,
+      1,
+      { kind: 'error', id: 'live-6-60013', timestamp: 60_013, content: 'No network' },
+      { kind: 'agent_message', id: 'said-3', timestamp: 90_000, content: 'Done' },
     ],
   )
+  const message = { id: 'new', senderId: '', senderName: '', isUser: true, timestamp: 100_000 }
+  const count = (content: string) => addOnTheirWay(said, { ...message, content }, null).length - said.length
+  assert.deepEqual([count('Go'), count('Done')], [0, 1])
 })
 
 test('a reply that is too long for the column is only hinted at', () => {
   assert.deepEqual(['x'.repeat(1_500), 'x'.repeat(1_501), '|---|'].map(isOversizedReply), [false, true, true])
   assert.equal(makeReplyPreview('```js\nlet a\n``` # [Here](https://a.b) **it** is'), '[code] Here it is')
   assert.equal(makeReplyPreview('y'.repeat(100)), `${'y'.repeat(89)}…`)
+})
+
+test('what a reply announces is folded away, when there is much of it', () => {
+  const narration = ["I'll look", 'Now, the next', `Let me${' '.repeat(313)}x`, 'It is loaded']
+  const content = ['- Let me see', `Let me${' '.repeat(314)}x`, 'Nowhere else', 'I’ll look', 'Red shoes, 42']
+  assert.deepEqual([...narration, ...content].filter(isSidePanelNarration), narration)
+  const reply = [...narration.slice(0, 2), 'Red shoes, 42']
+  assert.equal(splitNarration(reply.join('\n\n')), null)
+  assert.equal(splitNarration(narration.join('\n\n')), null)
+  assert.deepEqual(splitNarration(['Opening it', ...reply].join('\n\n\n'))?.rest, ['Red shoes, 42'])
+})
+
+test('while the user waits, the latest step is named as long as it is new', () => {
+  const [thought] = buildFeed([], live([{ type: 'tool_call', toolName: 'read_file', content: '', timestamp: 1_000 }]))
+  assert.equal(waitingLabel(thought, 0, 5_000), 'Reading')
+  assert.deepEqual(
+    [5_001, 8_000, 25_000].map((now) => waitingLabel(thought, 0, now)),
+    ['Thinking', 'Still thinking', 'Working on it'],
+  )
+  assert.deepEqual(['Write_file', 'get_page', 'reflect'].map(toolVerb), ['Typing', 'Reading', 'Working'])
 })

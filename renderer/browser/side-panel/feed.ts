@@ -1,14 +1,17 @@
 /** What stands beside an agent's browser: its chat with the user, and what it does now. */
 import type { AgentActivityEvent } from '../../../window-bridge/agent-activity.ts'
-import type { ChatPageMessage } from '../../channels/transcript-messages.ts'
+import type { AgentTranscriptLine } from '../../../window-bridge/agent-data.ts'
+import { isText } from '../../../window-bridge/shapes.ts'
+import { type ChatPageMessage, stripAttachMarkers, toTime, userTextOf } from '../../channels/transcript-messages.ts'
 import type { TabMessage } from '../../state/session-tab.ts'
 
-const MAX_REPLY_LENGTH = 1_500
+const SIDE_PANEL_FULL_REPLY_MAX = 1_500
+const TABLE_SEPARATOR = '|---'
 const MAX_USER_MESSAGE_LENGTH = 500
 const MAX_PREVIEW_LENGTH = 90
 const MAX_LIVE_EVENTS = 100
 /** After a longer pause something new begins. */
-const MAX_GAP_MS = 30_000
+const THOUGHT_GROUP_GAP_MS = 30_000
 
 /** What coding CLIs say of themselves. */
 const CLI_NOISE = [
@@ -17,72 +20,54 @@ const CLI_NOISE = [
 ]
 
 export type ThoughtSegment = { type: 'text'; message: TabMessage } | { type: 'tools'; messages: TabMessage[] }
-export type FeedEntry = { id: string; timestamp: number } & (
-  | { kind: 'user' | 'reply' | 'error'; content: string }
+type Said = { id: string; timestamp: number } & (
+  | { kind: 'user_message' | 'agent_message'; content: string }
   /** Too long for the narrow column. */
-  | { kind: 'long_reply'; preview: string }
-  | { kind: 'thought'; segments: ThoughtSegment[] }
+  | { kind: 'big_response_placeholder'; preview: string; fullContent: string }
 )
-export type LiveEvent = { id: string; timestamp: number; type: 'tool' | 'narration' | 'error'; message: TabMessage }
+type Thought = { kind: 'thought'; id: string; timestamp: number; segments: ThoughtSegment[] }
+type Failure = { kind: 'error'; id: string; timestamp: number; content: string }
+export type SidePanelFeedEntry = Said | Thought | Failure
+export type LiveEvent = { kind: 'tool_call' | 'status' | 'error'; id: string; timestamp: number; message: TabMessage }
 
-/** Null for what is of no use to the user. */
-export function toLiveEvent(event: AgentActivityEvent, number: number): LiveEvent | null {
-  if (event.type !== 'tool_call' && event.type !== 'thought' && event.type !== 'error') return null
-  const { type, content, timestamp } = event
-  if (type === 'tool_call' && /^(?:[{[]|hook)/i.test(content)) return null
-  if (type === 'error' && CLI_NOISE.some((noise) => noise.test(content))) return null
-  const id = `live-${number}-${timestamp}`
-  const message: TabMessage = { id, role: type === 'tool_call' ? 'tool' : 'assistant', content, timestamp }
-  if (type === 'tool_call') message.toolName = event.toolName || 'tool'
-  return { id, timestamp, type: type === 'tool_call' ? 'tool' : type === 'thought' ? 'narration' : 'error', message }
-}
+// ---- what was said
 
-export function addLiveEvent(events: LiveEvent[], event: LiveEvent): LiveEvent[] {
-  return [...events, event].slice(-MAX_LIVE_EVENTS)
-}
-
-/** The oldest first. What an agent does and says on the way is folded into one entry for each stretch of work. */
-export function buildFeed(messages: ChatPageMessage[], events: LiveEvent[]): FeedEntry[] {
-  const said = messages.filter(({ isUser, content }) => !isUser || content.length <= MAX_USER_MESSAGE_LENGTH)
-  // An answer is told as a thought first.
-  const replies = new Set(messages.flatMap(({ isUser, content }) => (isUser ? [] : [content])))
-  const done = events.filter(({ type, message }) => type !== 'narration' || !replies.has(message.content.trim()))
-  const all = [...said.map(toEntry), ...done].sort((a, b) => a.timestamp - b.timestamp)
-  const feed: FeedEntry[] = []
-  let lastEventAt = Number.NEGATIVE_INFINITY
-  for (const item of all) {
-    if ('kind' in item) feed.push(item)
-    else if (item.type === 'error') {
-      feed.push({ kind: 'error', id: item.id, timestamp: item.timestamp, content: item.message.content })
-    } else {
-      let thought = feed.at(-1)
-      if (thought?.kind !== 'thought' || item.timestamp - lastEventAt > MAX_GAP_MS) {
-        thought = { kind: 'thought', id: `thought-${item.id}`, timestamp: item.timestamp, segments: [] }
-        feed.push(thought)
-      }
-      addToSegments(thought.segments, item)
-      lastEventAt = item.timestamp
+/** Of several answers in a row, such as what an agent has said between its tools, only the last one counts. */
+export function readTranscript(lines: AgentTranscriptLine[]): Said[] {
+  const kept = lines.flatMap(({ role, content, timestamp }, place) => {
+    if (role === 'system' || role === 'tool' || !isText(content)) return []
+    const text = role === 'user' ? userTextOf(content) : stripAttachMarkers(content)
+    return text ? [{ role, text, id: `said-${place}`, timestamp: toTime(timestamp) }] : []
+  })
+  return kept.flatMap(({ role, text, id, timestamp }, place) => {
+    if (role === 'user') {
+      return text.length > MAX_USER_MESSAGE_LENGTH ? [] : [{ kind: 'user_message', id, timestamp, content: text }]
     }
-  }
-  return feed
+    const isLast = role === 'assistant' && kept[place + 1]?.role !== 'assistant'
+    return isLast ? [toReply(id, timestamp, text)] : []
+  })
 }
 
-function toEntry({ id, timestamp, isUser, content }: ChatPageMessage): FeedEntry {
-  if (isUser) return { kind: 'user', id, timestamp, content }
-  return isOversizedReply(content)
-    ? { kind: 'long_reply', id, timestamp, preview: makeReplyPreview(content) }
-    : { kind: 'reply', id, timestamp, content }
+/** The user's message and the answer to it are known before the transcript has them. */
+export function addOnTheirWay(said: Said[], sent: ChatPageMessage | null, reply: ChatPageMessage | null): Said[] {
+  const isKnown = (isUser: boolean, text: string) =>
+    said.some((entry) => (entry.kind === 'user_message') === isUser && textOf(entry) === text)
+  const added = [...said]
+  if (sent && !isKnown(true, sent.content.trim())) added.push({ ...sent, kind: 'user_message' })
+  if (reply && !isKnown(false, reply.content.trim())) added.push(toReply(reply.id, reply.timestamp, reply.content))
+  return added
 }
 
-function addToSegments(segments: ThoughtSegment[], { type, message }: LiveEvent) {
-  const last = segments.at(-1)
-  if (type === 'narration') segments.push({ type: 'text', message })
-  else if (last?.type === 'tools') last.messages.push(message)
-  else segments.push({ type: 'tools', messages: [message] })
+const textOf = (entry: Said) => (entry.kind === 'big_response_placeholder' ? entry.fullContent : entry.content)
+
+function toReply(id: string, timestamp: number, text: string): Said {
+  return isOversizedReply(text)
+    ? { kind: 'big_response_placeholder', id, timestamp, preview: makeReplyPreview(text), fullContent: text }
+    : { kind: 'agent_message', id, timestamp, content: text }
 }
 
 export function isOversizedReply(text: string): boolean {
-  return text.length > MAX_REPLY_LENGTH || text.includes('|---')
+  return text.length > SIDE_PANEL_FULL_REPLY_MAX || text.includes(TABLE_SEPARATOR)
 }
 
 export function makeReplyPreview(text: string): string {
@@ -94,4 +79,64 @@ export function makeReplyPreview(text: string): string {
     .replace(/\s+/g, ' ')
     .trim()
   return plain.length > MAX_PREVIEW_LENGTH ? `${plain.slice(0, MAX_PREVIEW_LENGTH - 1).trimEnd()}…` : plain
+}
+
+// ---- what is done
+
+/** Null for what is of no use to the user. */
+export function toLiveEvent(event: AgentActivityEvent, number: number): LiveEvent | null {
+  if (event.type !== 'tool_call' && event.type !== 'thought' && event.type !== 'error') return null
+  const { type, content = '', timestamp = Date.now() } = event
+  if (type === 'tool_call' && /^(?:[{[]|hook\b)/i.test(content)) return null
+  if (type === 'error' && CLI_NOISE.some((noise) => noise.test(content))) return null
+  const id = `live-${number}-${timestamp}`
+  if (type !== 'tool_call') {
+    const message: TabMessage = { id, role: 'assistant', content, timestamp }
+    return { kind: type === 'thought' ? 'status' : 'error', id, timestamp, message }
+  }
+  const message: TabMessage = { id, role: 'tool', content, toolName: event.toolName || 'tool', timestamp }
+  return { kind: 'tool_call', id, timestamp, message }
+}
+
+export function addLiveEvent(events: LiveEvent[], event: LiveEvent): LiveEvent[] {
+  return [...events, event].slice(-MAX_LIVE_EVENTS)
+}
+
+// ---- both
+
+/** The oldest first. */
+export function buildFeed(said: Said[], events: LiveEvent[]): SidePanelFeedEntry[] {
+  // An answer is told as a thought first.
+  const answers = new Set(said.flatMap((entry) => (entry.kind === 'user_message' ? [] : [textOf(entry)])))
+  const done = events.filter(({ kind, message }) => kind !== 'status' || !answers.has(message.content.trim()))
+  return collapseThoughtRuns([...said, ...done].sort((one, other) => one.timestamp - other.timestamp))
+}
+
+/** Each stretch of work becomes one entry, with the tools and what was said on the way. */
+export function collapseThoughtRuns(items: (Said | LiveEvent)[]): SidePanelFeedEntry[] {
+  const feed: SidePanelFeedEntry[] = []
+  let lastEventAt = 0
+  for (const item of items) {
+    if (!('message' in item)) feed.push(item)
+    else if (item.kind === 'error') {
+      const { id, timestamp, message } = item
+      feed.push({ kind: 'error', id, timestamp, content: message.content })
+    } else {
+      let thought = feed.at(-1)
+      if (thought?.kind !== 'thought' || item.timestamp - lastEventAt > THOUGHT_GROUP_GAP_MS) {
+        thought = { kind: 'thought', id: `thought-${item.id}`, timestamp: item.timestamp, segments: [] }
+        feed.push(thought)
+      }
+      addToSegments(thought.segments, item)
+      lastEventAt = item.timestamp
+    }
+  }
+  return feed
+}
+
+function addToSegments(segments: ThoughtSegment[], { kind, message }: LiveEvent) {
+  const last = segments.at(-1)
+  if (kind === 'status') segments.push({ type: 'text', message })
+  else if (last?.type === 'tools') last.messages.push(message)
+  else segments.push({ type: 'tools', messages: [message] })
 }

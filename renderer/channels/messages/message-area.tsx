@@ -1,4 +1,5 @@
 import { useRef } from 'react'
+import { MainChatBrowser } from '../../browser/computer-panel/main-chat-browser.tsx'
 import { useChatStore, useSessionStore } from '../../stores.ts'
 import { AgentConversation } from './agent-conversation.tsx'
 import { ChannelConversation } from './channel-conversation.tsx'
@@ -19,7 +20,12 @@ export function MessageArea() {
   if (isInBrowserPanel) return <NoMessages>Conversation active in browser panel</NoMessages>
   if (agentId) return <AgentConversation key={agentId} agentId={agentId} transcripts={transcripts.current} />
   if (channelId) return <ChannelConversation key={channelId} channelId={channelId} />
-  return <NoMessages>Select a conversation</NoMessages>
+  return (
+    <>
+      <NoMessages>Select a conversation</NoMessages>
+      <MainChatBrowser />
+    </>
+  )
 }
 
 export function NoMessages({ children }: { children: string }) {

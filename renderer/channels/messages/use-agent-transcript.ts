@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { AgentTranscriptLine } from '../../../window-bridge/agent-data.ts'
 import { settle } from '../../../window-bridge/result.ts'
+import { readTranscriptOn } from '../read-transcript-on.ts'
 import { type ChatPageMessage, transcriptToMessages } from '../transcript-messages.ts'
 
 const POLL_MS = 3_000
@@ -17,9 +18,10 @@ export function useAgentTranscript(agentId: string, known: Map<string, StoredCha
     let timer: ReturnType<typeof setTimeout>
     const load = async () => {
       const chat = known.get(agentId) ?? NOTHING
-      const lines = await readOn(agentId, chat.lines)
+      const read = await settle(readTranscriptOn(agentId, { displayMode: 'chat' }, chat.lines))
       if (!isWanted) return
-      if (lines) {
+      if (read.ok && read.value !== chat.lines) {
+        const lines = read.value
         const grown = { lines, messages: keepUnchanged(chat.messages, toMessages(agentId, lines)) }
         known.set(agentId, grown)
         setChat(grown)
@@ -33,22 +35,6 @@ export function useAgentTranscript(agentId: string, known: Map<string, StoredCha
     }
   }, [agentId, known])
   return messages
-}
-
-/** All lines of the chat, or null when they are those that are known. */
-async function readOn(agentId: string, known: AgentTranscriptLine[]): Promise<AgentTranscriptLine[] | null> {
-  const ask = (from: number) => settle(tarvio.getAgentTranscript(agentId, { displayMode: 'chat', from }))
-  const last = known.at(-1)
-  // With the last one that is known, which tells whether this is still the same transcript.
-  const answer = await ask(last ? known.length - 1 : 0)
-  if (!answer.ok) return null
-  const [first, ...added] = answer.value
-  if (!last) return first ? answer.value : null
-  if (first && first.timestamp === last.timestamp && first.content === last.content) {
-    return added.length > 0 ? [...known, ...added] : null
-  }
-  const anew = await ask(0)
-  return anew.ok ? anew.value : null
 }
 
 /** Every agent's first message has the same id. */

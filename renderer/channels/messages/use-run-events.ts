@@ -2,22 +2,16 @@
 import { useEffect } from 'react'
 import type { AgentActivityEvent } from '../../../window-bridge/agent-activity.ts'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
+import { useBrowserCards } from '../../browser/computer-panel/use-browser-cards.ts'
 import { useChatStore } from '../../stores.ts'
 
-const MAIN_CHAT_BROWSER_AGENT_ID = 'mcp-agent'
-const STALE_AFTER_MS = 12_000
-const STALE_CHECK_MS = 2_000
 const WORKING = ['running', 'working']
 
 export function useRunEvents() {
+  useBrowserCards()
   useEffect(() => {
-    const { upsertBrowserCard, completeBrowserCard, completeBrowserCardsForAgent } = useChatStore.getState()
+    const { completeBrowserCardsForAgent } = useChatStore.getState()
     const leave = [
-      tarvio.onBrowserActivityUpdate((update) => {
-        if (!isText(update?.runId)) return
-        if (update.status === 'active') upsertBrowserCard(update)
-        else completeBrowserCard(update.runId)
-      }),
       tarvio.onAgentStatusUpdate((agents) => {
         if (!Array.isArray(agents)) return
         for (const { id, status } of agents.filter(isRecord)) {
@@ -26,9 +20,7 @@ export function useRunEvents() {
       }),
       tarvio.onAgentActivity(addToLiveRun),
     ]
-    const timer = setInterval(completeStaleCards, STALE_CHECK_MS)
     return () => {
-      clearInterval(timer)
       for (const stop of leave) stop()
     }
   }, [])
@@ -59,14 +51,5 @@ function addToLiveRun(event: AgentActivityEvent) {
       return
     case 'run_done':
       return appendLiveEvent(agentId, { id, kind: 'done', timestamp })
-  }
-}
-
-/** Nobody tells when the main chat has done with its browser. */
-function completeStaleCards() {
-  const { browserCards, completeBrowserCard } = useChatStore.getState()
-  for (const { agentId, runId, status, latestAt } of Object.values(browserCards)) {
-    const isStale = status === 'active' && Date.now() - latestAt >= STALE_AFTER_MS
-    if (agentId === MAIN_CHAT_BROWSER_AGENT_ID && isStale) completeBrowserCard(runId)
   }
 }

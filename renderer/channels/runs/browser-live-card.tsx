@@ -1,11 +1,12 @@
 import { useEffect, useState } from 'react'
+import { useBrowserPicture } from '../../browser/use-browser-picture.ts'
 import { hostnameOf } from '../../chat/conversation/index.ts'
 import { IconButton, icons, OneLine, Spinner, StatusDot } from '../../kit/index.ts'
 import type { BrowserCard } from '../chat-store.ts'
 import { formatElapsed } from '../texts.ts'
-import { useBrowserPicture } from './use-browser-picture.ts'
 import './browser-live-card.css'
 
+const PICTURE_WIDTH = 900
 const TICK_MS = 1_000
 /** Nobody knows how many actions a run takes, so that the bar fills slowly and never quite. */
 const EXPECTED_ACTIONS = 8
@@ -17,7 +18,7 @@ type BrowserLiveCardProps = { card: BrowserCard; onToggleCollapsed: () => void; 
 export function BrowserLiveCard({ card, onToggleCollapsed, onOpenReplay }: BrowserLiveCardProps) {
   const { status, collapsed, actionCount, currentActionLabel, pageTitle, pageUrl } = card
   const isActive = status === 'active'
-  const picture = useBrowserPicture(card)
+  const picture = useBrowserPicture(card, !collapsed, PICTURE_WIDTH)
   const elapsed = useElapsed(card)
   const page = pageTitle || (pageUrl && hostnameOf(pageUrl)) || 'Browser activity'
   const toggle = (

@@ -1,5 +1,7 @@
 import { AnimatePresence } from 'motion/react'
 import { useLayoutEffect, useRef } from 'react'
+import { MainChatBrowser } from '../../browser/computer-panel/main-chat-browser.tsx'
+import { useBrowserCards } from '../../browser/computer-panel/use-browser-cards.ts'
 import { ScrollArea } from '../../kit/index.ts'
 import { activeTab } from '../../state/session-selectors.ts'
 import { isBusy, type SessionTab } from '../../state/session-tab.ts'
@@ -19,15 +21,20 @@ import './conversation-view.css'
  */
 export function ConversationView() {
   const tab = useSessionStore(activeTab)
+  useBrowserCards()
   if (!tab) return null
-  if (!tab.messages.length) {
-    return (
-      <div className="conversation-empty">
-        <FirstModel />
-      </div>
-    )
-  }
-  return <Conversation key={tab.id} tab={tab} />
+  return (
+    <>
+      {tab.messages.length > 0 ? (
+        <Conversation key={tab.id} tab={tab} />
+      ) : (
+        <div className="conversation-empty">
+          <FirstModel />
+        </div>
+      )}
+      <MainChatBrowser />
+    </>
+  )
 }
 
 function Conversation({ tab }: { tab: SessionTab }) {

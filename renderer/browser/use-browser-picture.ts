@@ -1,29 +1,16 @@
 import { useEffect, useState } from 'react'
-import { settle } from '../../../window-bridge/result.ts'
-import type { BrowserCard } from '../chat-store.ts'
+import type { BrowserActivityUpdate } from '../../window-bridge/browser.ts'
+import { settle } from '../../window-bridge/result.ts'
+import { followPage } from './follow-page.ts'
 
-const FRAME_WIDTH = 900
-
-/** What the agent's browser shows, or showed last, as an address for a picture. */
-export function useBrowserPicture(card: BrowserCard): string | null {
-  const { agentId, runId, latestScreenshotFile: file } = card
-  const isActive = card.status === 'active'
-  const isLive = isActive && !card.collapsed
+/** What the browser of a run shows, or showed last, as an address for a picture. Only a newer picture takes its place. */
+export function useBrowserPicture(run: BrowserActivityUpdate, isWatched: boolean, width: number): string | null {
+  const { agentId, runId, latestScreenshotFile: file } = run
+  const isActive = run.status === 'active'
+  const isLive = isActive && isWatched
   const [picture, setPicture] = useState<string | null>(null)
   const hasPicture = picture !== null
-  useEffect(() => {
-    if (!isLive) return
-    let isWanted = true
-    const show = (frame: unknown) => {
-      if (isWanted && typeof frame === 'string' && frame) setPicture(frame)
-    }
-    void settle(tarvio.embeddedBrowserGetFrame(agentId, FRAME_WIDTH)).then((frame) => frame.ok && show(frame.value))
-    const leave = tarvio.onEmbeddedBrowserFrame(agentId, show)
-    return () => {
-      isWanted = false
-      leave()
-    }
-  }, [isLive, agentId])
+  useEffect(() => (isLive ? followPage(agentId, width, setPicture) : undefined), [isLive, agentId, width])
   useEffect(() => {
     if (hasPicture || (!file && isActive)) return
     let isWanted = true
