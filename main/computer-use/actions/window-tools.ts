@@ -8,8 +8,8 @@ const MAX_LISTED_WINDOWS = 12
 
 export async function listDisplays(run: ActionRun): Promise<CuaActionResult> {
   const { screen } = run.desktop
-  const displays = screen.listDisplays()
   const target = await screen.getTargetDisplay().catch(() => null)
+  const displays = screen.listDisplays() // they are known from then on
   const lines = displays.map((display, index) => {
     const mark = target && display.id === target.id ? ' [target]' : ''
     return `${index + 1}. [${display.id ?? 'unknown'}] ${describeDisplay(display)}${mark}`

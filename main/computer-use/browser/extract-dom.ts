@@ -3,11 +3,14 @@
  * `DomSnapshot`.
  */
 import { text } from 'node:stream/consumers'
+import { readChromeSession } from './chrome-session.ts'
 import type { DomSnapshot, ExtractionSource } from './dom-extraction.ts'
 
 const MAX_TEXT_LENGTH = 5_000
 const MAX_ASKED_PAGES = 4
 const ANSWER_TIMEOUT_MS = 2_000
+
+let lastCall = 0
 
 type ListedPage = { type: string; url: string; title: string; webSocketDebuggerUrl?: string }
 
@@ -20,7 +23,9 @@ const READ_PAGE = `({
 type PageReading = { isVisible: boolean; url: string; title: string; dom: string }
 
 const source: ExtractionSource = JSON.parse(await text(process.stdin))
-const snapshot = source.cdpUrl ? await readRunningChrome(new URL(source.cdpUrl).host) : null
+const snapshot = source.cdpUrl
+  ? await readRunningChrome(new URL(source.cdpUrl).host)
+  : source.chromeProfilePath && readOpenPage(source.chromeProfilePath)
 if (!snapshot) process.exit(1)
 process.stdout.write(`${JSON.stringify(snapshot)}\n`, () => process.exit(0))
 
@@ -36,6 +41,12 @@ async function readRunningChrome(host: string): Promise<DomSnapshot | null> {
   }
   const [first] = tabs
   return first ? { ...first, tabs } : null
+}
+
+/** A Chrome that answers no questions still tells its address. */
+function readOpenPage(profilePath: string): DomSnapshot | null {
+  const { active, tabs } = readChromeSession(profilePath) ?? {}
+  return active && tabs ? { ...active, tabs } : null
 }
 
 /** null for one that the user doesn't see. */
@@ -64,7 +75,6 @@ async function readPage({ webSocketDebuggerUrl }: ListedPage): Promise<DomSnapsh
   }
 }
 
-let lastCall = 0
 function call<Result>(socket: WebSocket, method: string, params: object): Promise<Result> {
   const id = ++lastCall
   const answer = new Promise<Result>((resolve, reject) => {

@@ -23,7 +23,7 @@ export async function readBrowserContext(
   if (!snapshot) return null
   const { url = null, title = null, dom = null, screenshot = null, tabs } = snapshot
   return {
-    available: true,
+    available: !!(dom || screenshot), // with an address alone, the model is to work with the window itself
     source: 'dom-extractor',
     url,
     title,
