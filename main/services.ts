@@ -76,7 +76,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   // ---- subsystems
   const clis = createCliServices({ frame, programs, signIns, models })
   const memories = createMemoryServices(frame)
-  const computerUse = createComputerUseServices({ frame, memorySync: memories.memorySync })
+  const computerUse = createComputerUseServices({ frame, device, programs, memorySync: memories.memorySync })
   const extensions = createExtensionServices({ frame, programs })
   const organisation: OrganisationServices = createOrganisationServices({
     frame,
@@ -230,7 +230,8 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   })
   const screenCaptures = new ScreenCaptures({
     overlay,
-    captureScreenshot: () => computerUse.computerUse.captureScreenshot(),
+    captureScreenshot: () => computerUse.desktop.screen.captureScreenshot(),
+    captureWindow: (id, width) => computerUse.desktop.windows.captureWindow(id, width),
     runTool: promisify(execFile),
     platform: process.platform,
     logMain,

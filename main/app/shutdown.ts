@@ -92,6 +92,7 @@ export class Shutdown {
     stop('MCP connections of the agents', () => services.agentMcpTools.close())
     stop('channel files', () => services.channelFileWatcher.closeAll())
     stop('orb databases', () => services.orbHost.closeAllOrbDatabases())
+    stop('desktop', () => services.desktop.close())
     stop('installs', () => services.bootstrapJobRunner.close())
     stop('programs', () => services.programs.close())
     stop('main chat', () => services.tarvioEngine.resetForAccountProfile())

@@ -16,10 +16,8 @@ export type HelperProgram =
   'input-daemon' | 'window-list' | 'accessibility-reader' | 'accessibility-actions' | 'escape-monitor'
 
 type Dependencies = {
-  app: Pick<AppHost, 'scriptCommand' | 'resourcesFolder'>
+  app: Pick<AppHost, 'scriptCommand' | 'resourcesFolder' | 'userDataFolder'>
   programs: Pick<LocalPrograms, 'run'>
-  /** Of this user alone: what lies there gets the right to control the computer. */
-  folder: string
   platform: NodeJS.Platform
 }
 
@@ -47,7 +45,9 @@ export class HelperPrograms {
 
   /** The name holds a hash of the source, so that an update never runs an old program. */
   async #compile(program: HelperProgram): Promise<string> {
-    const { app, programs, folder } = this.#dependencies
+    const { app, programs } = this.#dependencies
+    // Of this user alone: what lies there gets the right to control the computer.
+    const folder = join(app.userDataFolder, 'helper-programs')
     const source = join(app.resourcesFolder, 'computer-use', 'mac', `${program}.swift`)
     const version = createHash('sha256')
       .update(await readFile(source))

@@ -8,6 +8,7 @@ import type { ScreenCaptures } from '../app/overlay/screen-captures.ts'
 import type { ChromeExtensionBridge } from '../browser/extension/chrome-extension-bridge.ts'
 import type { BrowserExtensionFiles } from '../browser/extension/extension-files.ts'
 import type { WindowTexts } from '../cli/window-texts/window-texts.ts'
+import type { UserDesktop } from '../computer-use/desktop/user-desktop.ts'
 import type { AutomationTraces } from '../computer-use/traces/automation-traces.ts'
 import type { AccountSubscriptions } from '../deliveries/subscriptions/account-subscriptions.ts'
 import { createNotifyTools } from '../deliveries/subscriptions/notify-tools.ts'
@@ -32,7 +33,6 @@ import {
 } from '../engine/tools/index.ts'
 import type { SkillManager } from '../extensions/skills/skill-manager.ts'
 import { createMediaTools } from '../media/media-tools.ts'
-import { isBuilt } from '../not-built-yet.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 import type { ComputerUse } from './computer-use-services.ts'
 import type { ModelServices } from './model-services.ts'
@@ -44,6 +44,7 @@ export type ChatToolDependencies = {
   captureScreen: () => ReturnType<ScreenCaptures['captureScreenForChat']>
   fileWritten: (path: string) => void
   computerUse: ComputerUse
+  desktop: UserDesktop
   windowTexts: WindowTexts
   skillManager: SkillManager
   models: Pick<ModelServices, 'media' | 'creditTracker' | 'completionTransport'>
@@ -55,18 +56,22 @@ export type ChatToolDependencies = {
 } & Omit<Parameters<typeof createAgentTools>[0], 'environment' | 'fetch' | 'log'>
 
 export function createChatTools(dependencies: ChatToolDependencies): BuiltinTool[] {
-  const { frame, programs, chatMemory, captureScreen, fileWritten, computerUse, windowTexts, skillManager } =
+  const { frame, programs, chatMemory, captureScreen, fileWritten, computerUse, desktop, windowTexts, skillManager } =
     dependencies
   const { system } = frame.shell
   const device = { homeFolder: homedir(), environment: process.env, platform: process.platform, programs }
   const log = (message: string) => frame.log('TarvioEngine', message)
   return defineTools({
-    ...createDesktopTools({ ...device, system, captureScreen }),
-    ...(isBuilt(computerUse) &&
-      createWindowTool({
-        listWindows: () => computerUse.listWindows(process.pid),
-        extractAccessibilityTree: (appName, pid) => windowTexts.extractAccessibilityTree(appName, pid),
-      })),
+    ...createDesktopTools({
+      system,
+      captureScreen,
+      openDesktop: () => desktop.screen.open(),
+      apps: desktop.apps,
+    }),
+    ...createWindowTool({
+      listWindows: () => computerUse.listWindows(process.pid),
+      extractAccessibilityTree: (appName, pid) => windowTexts.extractAccessibilityTree(appName, pid),
+    }),
     ...createWebTools({ ...device, fetch: system.fetch }),
     ...createCommandTool(device),
     ...createFileTools({ ...device, fileWritten }),

@@ -4,12 +4,15 @@ import type { AppWindow } from '../../desktop/desktop-shell.ts'
 import type { ComputerUsePermissionEvent, ComputerUseStatus } from '../../window-bridge/computer-use.ts'
 import type { OpenWindow } from '../../window-bridge/prompt-context.ts'
 import type { Frame } from '../app/frame.ts'
+import { createUserDesktop } from '../computer-use/desktop/user-desktop.ts'
+import { HelperPrograms } from '../computer-use/helper-programs.ts'
 import { AppPatternMemory } from '../computer-use/patterns/app-pattern-memory.ts'
 import { AutomationTraces } from '../computer-use/traces/automation-traces.ts'
 import { answerTraceRequests } from '../computer-use/traces/trace-requests.ts'
 import { CuaTraceStore } from '../computer-use/traces/trace-store.ts'
 import type { MemorySync } from '../memory/index.ts'
-import { isBuilt, notBuiltYet } from '../not-built-yet.ts'
+import { notBuiltYet } from '../not-built-yet.ts'
+import type { LocalPrograms } from '../programs/local-programs.ts'
 import type { ServedPages } from './served-pages.ts'
 
 export interface ComputerUse {
@@ -48,26 +51,47 @@ export interface ComputerUseDispatcher {
 }
 
 type Dependencies = {
-  frame: Pick<Frame, 'logMain'> & { accounts: Pick<Frame['accounts'], 'getAccountTarvioPath'> }
+  frame: Pick<Frame, 'shell' | 'logMain'> & { accounts: Pick<Frame['accounts'], 'getAccountTarvioPath'> }
+  device: { homeFolder: string; environment: NodeJS.ProcessEnv }
+  programs: LocalPrograms
   memorySync: MemorySync
 }
 
-export function createComputerUseServices({ frame, memorySync }: Dependencies) {
-  const { accounts, logMain } = frame
-  const computerUse = notBuiltYet<ComputerUse>('computerUse')
+export function createComputerUseServices({ frame, device, programs, memorySync }: Dependencies) {
+  const { shell, accounts, logMain } = frame
+  const { platform } = process
+  const helpers = new HelperPrograms({ app: shell.app, programs, platform })
+  const desktop = createUserDesktop({
+    ...device,
+    shell,
+    helpers,
+    programs,
+    recordDaemonPid() {},
+    platform,
+    log: logMain,
+  })
+  const computerUse: ComputerUse = {
+    stopAllAutomation: () => 0,
+    captureScreenshot: () => desktop.screen.captureScreenshot(),
+    getAccessibilityReader: () => null,
+    listWindows: (exceptOwnerPID) => desktop.windows.listWindows(exceptOwnerPID),
+    bringProcessToFront: (pid) => desktop.windows.focusProcessByPid(pid),
+    setComputerUseOverlayWindow: (window) => desktop.screen.setOverlayWindow(window),
+  }
   const traceStore = new CuaTraceStore({
     locateFolder: () => accounts.getAccountTarvioPath('cua-runs'),
     now: Date.now,
     log: logMain,
   })
   return {
+    desktop,
     computerUse,
     desktopController: notBuiltYet<DesktopController>('desktopController'),
     appPatternMemory: new AppPatternMemory({ accounts, memorySync, now: Date.now, log: logMain }),
     traceStore,
     automationTraces: new AutomationTraces({
       traceStore,
-      listWindows: async () => (isBuilt(computerUse) ? computerUse.listWindows(process.pid) : []),
+      listWindows: () => computerUse.listWindows(process.pid),
     }),
   }
 }

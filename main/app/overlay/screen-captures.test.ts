@@ -14,8 +14,11 @@ function startCaptures({ platform = 'darwin' as NodeJS.Platform, cancel = false,
     overlay: app.overlay,
     platform,
     captureScreenshot: async () => `data:image/jpeg;base64,${btoa('whole screen')}`,
-    async runTool(program, args) {
-      if (program.endsWith('sips')) throw new Error('sips failed')
+    captureWindow: async (id) => {
+      if (id !== 7) throw new Error('closed')
+      return 'data:image/png;base64,AA'
+    },
+    async runTool(_program, args) {
       onSelection()
       if (!cancel) writeFileSync(args.at(-1)!, 'picture')
     },
@@ -55,17 +58,18 @@ test('a cancelled selection answers null and leaves ghost mode on and the overla
   assert.deepEqual([visible, window.visible, window.captureProtected], [false, true, true])
 })
 
-test('an agent gets the whole screen as a file', async (t) => {
-  const { captures } = startCaptures()
-  const screenshot = await captures.captureScreenForChat(false)
-  t.after(() => rmSync(screenshot!.path))
-  assert.equal(readFileSync(screenshot!.path, 'utf8'), 'whole screen')
-  assert.equal(screenshot!.mimeType, 'image/jpeg')
+test('an agent gets the whole screen as a file, and so does the user where no part of it can be selected', async (t) => {
+  const captures = [startCaptures().captures, startCaptures({ platform: 'linux' }).captures] as const
+  const pictures = await Promise.all([captures[0].captureScreenForChat(false), captures[1].captureScreenForChat(true)])
+  for (const picture of pictures) {
+    t.after(() => rmSync(picture!.path, { force: true }))
+    assert.equal(readFileSync(picture!.path, 'utf8'), 'whole screen')
+    assert.equal(picture!.mimeType, 'image/jpeg')
+  }
 })
 
-test('a thumbnail is answered even when it cannot be scaled, and nothing off macOS', async () => {
-  assert.equal(await startCaptures().captures.captureWindowThumbnail(7), 'data:image/png;base64,cGljdHVyZQ==')
-  const { captures } = startCaptures({ platform: 'linux' })
-  assert.equal(await captures.captureWindowThumbnail(7), null)
-  assert.equal(await captures.captureScreenForChat(false), null)
+test('a window that cannot be pictured has no thumbnail', async () => {
+  const { captures } = startCaptures()
+  const thumbnails = [7, 8, 0.5].map((id) => captures.captureWindowThumbnail(id))
+  assert.deepEqual(await Promise.all(thumbnails), ['data:image/png;base64,AA', null, null])
 })

@@ -1,7 +1,7 @@
-/** Pictures of the screen and of other programs' windows for the chat. They need the tools of macOS. */
+/** Pictures of the screen and of other programs' windows for the chat. */
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { readFile, rm, writeFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -10,8 +10,6 @@ import { pushToWindow } from '../page-pushes.ts'
 import type { OverlayWindow } from './overlay-window.ts'
 
 const SELECTION_MS = 30_000
-const THUMBNAIL_MS = 3000
-const SCALING_MS = 2000
 /** How long the hidden overlay may still be on the screen. */
 const HIDING_MS = 120
 
@@ -29,6 +27,8 @@ type Dependencies = {
   overlay: Pick<OverlayWindow, 'mainWindow' | 'ghostMode' | 'logSpacesState'>
   /** A JPEG data URL of the screen without the app's own windows. */
   captureScreenshot: () => Promise<string>
+  /** A data URL of the window alone. */
+  captureWindow: (id: number, width: number) => Promise<string>
   runTool: (program: string, args: string[], options: { timeout: number }) => Promise<unknown>
   platform: NodeJS.Platform
   logMain: (message: string) => void
@@ -42,28 +42,24 @@ export class ScreenCaptures {
     this.#dependencies = dependencies
   }
 
-  /** null off macOS, without an overlay, when the user cancels the selection and when the capture fails. */
+  /**
+   * null without an overlay, when the user cancels the selection and when the capture fails. Only macOS lets the user select a
+   * part of the screen.
+   */
   async captureScreenForChat(interactive: boolean): Promise<Screenshot | null> {
     const { overlay, platform } = this.#dependencies
-    if (platform !== 'darwin' || !overlay.mainWindow) return null
-    return interactive ? this.#captureSelection() : this.#captureWholeScreen()
+    if (!overlay.mainWindow) return null
+    return interactive && platform === 'darwin' ? this.#captureSelection() : this.#captureWholeScreen()
   }
 
   async captureWindowThumbnail(windowId: number, width = 280): Promise<string | null> {
-    const { platform, runTool, logMain } = this.#dependencies
-    if (platform !== 'darwin' || !Number.isSafeInteger(windowId)) return null
-    const path = join(tmpdir(), `tarvio-thumb-${windowId}.png`)
+    const { captureWindow, logMain } = this.#dependencies
+    if (!Number.isSafeInteger(windowId)) return null
     try {
-      const capture = [`-l${windowId}`, '-x', '-o', '-t', 'png', path]
-      await runTool('/usr/sbin/screencapture', capture, { timeout: THUMBNAIL_MS })
-      const scaling = runTool('/usr/bin/sips', ['--resampleWidth', String(width), path], { timeout: SCALING_MS })
-      await scaling.catch(() => {}) // the unscaled picture serves as well
-      return toDataUrl('image/png', await readFile(path))
+      return await captureWindow(windowId, width)
     } catch (error) {
       logMain(`[thumbnail] window ${windowId} not captured: ${errorMessage(error)}`)
       return null
-    } finally {
-      await rm(path, { force: true })
     }
   }
 

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Cleanup } from '../../../test/app/device.ts'
+import { FakeDesktopShell } from '../../../test/fakes/desktop-shell.ts'
 import { FakePrograms } from '../../../test/fakes/local-programs.ts'
 import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
 import type { PushToPages } from '../../../window-bridge/messages.ts'
@@ -67,7 +68,12 @@ export function createCliChats(t: Cleanup) {
       }),
     },
     memories: { memorySync },
-    control: createComputerUseServices({ frame: { accounts, logMain }, memorySync }),
+    control: createComputerUseServices({
+      frame: { accounts, logMain, shell: new FakeDesktopShell() },
+      device,
+      programs,
+      memorySync,
+    }),
     connectorsService: { getConnectedServicesSummary: () => 'none' },
     pushToOverlay,
   })

@@ -2,10 +2,11 @@
 import { writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { errorMessage } from '../../../window-bridge/result.ts'
+import { setTimeout as wait } from 'node:timers/promises'
+import { errorMessage, settle } from '../../../window-bridge/result.ts'
 import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
+import type { DesktopApps } from '../../computer-use/desktop/desktop.ts'
 import type { AppPatternMemory } from '../../computer-use/patterns/app-pattern-memory.ts'
-import { isBuilt } from '../../not-built-yet.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
 import type { ComputerUse } from '../../services/computer-use-services.ts'
 
@@ -23,8 +24,8 @@ const HOLDS_PICTURE = /\[Attached image:|<screenshot>/i
 type Dependencies = {
   programs: LocalPrograms
   computerUse: ComputerUse
+  desktop: { apps: Pick<DesktopApps, 'listRunningApps' | 'getFrontmostApp'> }
   appPatternMemory: Pick<AppPatternMemory, 'buildMemoryBlock'>
-  platform: NodeJS.Platform
   now: () => number
   log: (message: string) => void
 }
@@ -62,7 +63,7 @@ export class ClaudeContext {
 
   async #readFrontWindow(): Promise<string> {
     const { programs, computerUse } = this.#dependencies
-    const reader = isBuilt(computerUse) && computerUse.getAccessibilityReader()
+    const reader = computerUse.getAccessibilityReader()
     if (!reader) return ''
     const args = ['--format', 'llm-text', '--focused-app', '--exclude-apps', 'Tarvio']
     const answer = await programs.run(reader, args, READER_TIMEOUT_MS)
@@ -73,18 +74,15 @@ export class ClaudeContext {
   }
 
   async #describePrograms(recentTasks: string[]): Promise<string> {
-    const { programs, platform } = this.#dependencies
-    if (platform !== 'darwin') return ''
-    const ask = (what: string, timeoutMs: number) =>
-      programs.runAppleScript([`tell application "System Events" to get name of ${what}`], timeoutMs)
+    const { apps } = this.#dependencies.desktop
     const [running, front] = await Promise.all([
-      ask('every process whose background only is false', RUNNING_APPS_TIMEOUT_MS),
-      ask('first process whose frontmost is true', FRONT_APP_TIMEOUT_MS),
+      settle(within(RUNNING_APPS_TIMEOUT_MS, apps.listRunningApps())),
+      settle(within(FRONT_APP_TIMEOUT_MS, apps.getFrontmostApp())),
     ])
     if (!running.ok || !front.ok) return ''
     const lines = [
-      front.output.trim() && `Frontmost app: ${front.output.trim()}`,
-      running.output.trim() && `Running apps: ${running.output.trim()}`,
+      front.value && `Frontmost app: ${front.value}`,
+      running.value.length > 0 && `Running apps: ${running.value.join(', ')}`,
       recentTasks.length && ['Recent tasks:', ...recentTasks.map((task, at) => `  ${at + 1}. ${task}`)].join('\n'),
     ]
     const text = lines.filter(Boolean).join('\n')
@@ -93,7 +91,6 @@ export class ClaudeContext {
 
   async #captureScreen(): Promise<string> {
     const { computerUse, now, log } = this.#dependencies
-    if (!isBuilt(computerUse)) return ''
     try {
       const dataUrl = await computerUse.captureScreenshot()
       const path = join(tmpdir(), `tarvio-screen-${now()}.jpg`)
@@ -109,6 +106,11 @@ You can view it using your Read tool to see exactly what the user sees. Tarvio's
       return ''
     }
   }
+}
+
+function within<Value>(timeoutMs: number, call: Promise<Value>): Promise<Value> {
+  const isLate = wait(timeoutMs, undefined, { ref: false }).then(() => Promise.reject(new Error('It took too long.')))
+  return Promise.race([call, isLate])
 }
 
 function block(tag: string, text: string): string {

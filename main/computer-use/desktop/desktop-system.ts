@@ -16,6 +16,8 @@ export interface DesktopSystem extends DesktopApps {
   /** From front to back. The owner of the app's own windows is this process, even where another one draws them. */
   listWindows(): Promise<WindowInfo[]>
   isOwnWindowInFront(): Promise<boolean>
+  /** A data URL; rejects when it isn't shown. */
+  captureWindow(id: number, width: number): Promise<string>
   bringToFront(pid: number): Promise<void>
   /** Starts it where it has no window. */
   activateApp(name: string): Promise<void>
@@ -31,6 +33,7 @@ export type DesktopSystemDependencies = {
   programs: Pick<LocalPrograms, 'run' | 'runAppleScript'>
   daemon: Pick<InputDaemon, 'sendCommand'>
   screen: Pick<ScreenHost, 'displays'>
+  environment: NodeJS.ProcessEnv
   platform: NodeJS.Platform
 }
 

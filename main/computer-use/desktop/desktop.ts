@@ -82,6 +82,8 @@ export interface DesktopWindows {
   getActiveWindow(): Promise<WindowInfo | null>
   /** One of the app's own windows has the keyboard, such as the chat in which the task was given. */
   isOwnWindowInFront(): Promise<boolean>
+  /** A data URL of the window alone; rejects when it isn't shown. */
+  captureWindow(id: number, width: number): Promise<string>
   /** Those of applications that are on the screen, without the app's own; none when they can't be listed. */
   listVisibleWindows(): Promise<{ activeWindow: WindowInfo | null; visibleWindows: WindowInfo[] }>
   focusProcessByPid(pid: number): Promise<void>

@@ -34,5 +34,7 @@ export type InputDaemonCommand =
       excludeBundleId: string
       quality: number
     }
+  /** Of Linux only: a window as it is, also where others cover it. */
+  | { action: 'screenshot_window'; windowId: number; width: number; quality: number }
 
 export type InputDaemonReply = { ok: boolean; data?: string; error?: string }

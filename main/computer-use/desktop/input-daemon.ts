@@ -10,11 +10,14 @@ import { spawnWithApp } from '../../programs/spawn-with-app.ts'
 import type { InputDaemonCommand, InputDaemonReply } from './input-command.ts'
 
 const COMMAND_TIMEOUT_MS = 5_000
+/** A picture for a chat, say, is no reason to keep it for ever. */
+const IDLE_MS = 5 * 60_000
 /** More than that is left only by a daemon that no longer reads. */
 const MAX_WAITING_BYTES = 1_000_000
 
 type Dependencies = {
   launch: () => Promise<Launch>
+  environment: NodeJS.ProcessEnv
   /** So that a later session can end it when this process could not. */
   recordDaemonPid: (pid: number) => void
 }
@@ -22,17 +25,21 @@ type Dependencies = {
 export class InputDaemon {
   readonly #dependencies: Dependencies
   #running: Promise<RunningDaemon> | null = null
+  #idle: NodeJS.Timeout | undefined
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
   }
 
   async sendCommand(command: InputDaemonCommand): Promise<InputDaemonReply> {
+    clearTimeout(this.#idle)
+    this.#idle = setTimeout(() => this.stopInputDaemon(), IDLE_MS).unref()
     const daemon = await this.#start()
     return daemon.send(command)
   }
 
   stopInputDaemon(): void {
+    clearTimeout(this.#idle)
     const running = this.#running
     this.#running = null
     running?.then((daemon) => daemon.stop('SIGTERM')).catch(() => {})
@@ -48,10 +55,10 @@ export class InputDaemon {
   }
 
   async #launch(onGone: () => void): Promise<RunningDaemon> {
-    const { launch, recordDaemonPid } = this.#dependencies
+    const { launch, environment, recordDaemonPid } = this.#dependencies
     try {
       const { command, args, env } = await launch()
-      const child = spawnWithApp(command, args, { env: { ...process.env, ...env }, stdio: ['pipe', 'pipe', 'ignore'] })
+      const child = spawnWithApp(command, args, { env: { ...environment, ...env }, stdio: ['pipe', 'pipe', 'ignore'] })
       if (child.pid) recordDaemonPid(child.pid)
       return new RunningDaemon(child, onGone)
     } catch (error) {

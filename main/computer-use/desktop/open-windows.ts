@@ -26,6 +26,10 @@ export class OpenWindows implements DesktopWindows {
     return this.#dependencies.system.isOwnWindowInFront().catch(() => false)
   }
 
+  captureWindow(id: number, width: number): Promise<string> {
+    return this.#dependencies.system.captureWindow(id, width)
+  }
+
   async listVisibleWindows() {
     const visibleWindows = (await this.#listOthers()).filter(({ isOnScreen, layer }) => isOnScreen && layer === 0)
     return { activeWindow: visibleWindows[0] ?? null, visibleWindows }

@@ -13,15 +13,17 @@ type Dependencies = {
   helpers: Pick<HelperPrograms, 'launch'>
   programs: Pick<LocalPrograms, 'run' | 'runAppleScript'>
   recordDaemonPid: (pid: number) => void
+  environment: NodeJS.ProcessEnv
   platform: NodeJS.Platform
   log: (message: string) => void
 }
 
 export type UserDesktop = ReturnType<typeof createUserDesktop>
 
-export function createUserDesktop({ shell, helpers, programs, recordDaemonPid, platform, log }: Dependencies) {
-  const daemon = new InputDaemon({ launch: () => helpers.launch('input-daemon'), recordDaemonPid })
-  const system = createDesktopSystem({ helpers, programs, daemon, screen: shell.screen, platform })
+export function createUserDesktop(dependencies: Dependencies) {
+  const { shell, helpers, log } = dependencies
+  const daemon = new InputDaemon({ ...dependencies, launch: () => helpers.launch('input-daemon') })
+  const system = createDesktopSystem({ ...dependencies, daemon, screen: shell.screen })
   const input = new DesktopControls({ daemon, system })
   const windows = new OpenWindows({ system, log })
   const screen = new TargetDisplay({ system, daemon, appWindows: shell.windows, windows, input, log })

@@ -1,6 +1,5 @@
 /** The applications that this desktop offers in its menu. */
 import { readdir, readFile } from 'node:fs/promises'
-import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
 
 export type DesktopApp = {
@@ -12,8 +11,8 @@ export type DesktopApp = {
   otherNames: string[]
 }
 
-export async function listDesktopApps(environment = process.env): Promise<DesktopApp[]> {
-  const own = environment['XDG_DATA_HOME'] || join(homedir(), '.local', 'share')
+export async function listDesktopApps(environment: NodeJS.ProcessEnv): Promise<DesktopApp[]> {
+  const own = environment['XDG_DATA_HOME'] || join(environment['HOME'] ?? '/', '.local', 'share')
   const shared = (environment['XDG_DATA_DIRS'] || '/usr/local/share:/usr/share').split(delimiter)
   const found = new Map<string, DesktopApp | null>()
   for (const folder of [own, ...shared].map((data) => join(data, 'applications'))) {

@@ -63,6 +63,8 @@ async function carryOut(desktop: Desktop, command: InputDaemonCommand): Promise<
       const { regionX: x, regionY: y, regionW: width, regionH: height, quality } = command
       return (await pictures.take({ x, y, width, height }, { quality })).toString('base64')
     }
+    case 'screenshot_window':
+      return (await pictures.takeOfWindow(command.windowId, command)).toString('base64')
     default:
       throw new Error('The input daemon does not know this command.')
   }

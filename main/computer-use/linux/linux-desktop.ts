@@ -1,6 +1,5 @@
 /** The desktop of X11. One connection serves all questions; it is opened by the first, and anew after it was lost. */
 import { spawn } from 'node:child_process'
-import { homedir } from 'node:os'
 import type { DisplayGeometry, WindowInfo } from '../desktop/desktop.ts'
 import type { DesktopSystem, DesktopSystemDependencies } from '../desktop/desktop-system.ts'
 import type { DesktopApp } from './desktop-entries.ts'
@@ -8,20 +7,22 @@ import type { X11Connection } from './x11-connection.ts'
 import type { X11Window, X11Windows } from './x11-windows.ts'
 
 const WINDOW_TIMEOUT_MS = 5_000
+const WINDOW_QUALITY = 75
 const MAX_LISTED_APPS = 40
 const DISPLAY_CHANGES = 1
 
+type Dependencies = Pick<DesktopSystemDependencies, 'daemon' | 'environment'>
 type Ground = { x11: X11Connection; windows: X11Windows }
 
 export class LinuxDesktop implements DesktopSystem {
-  readonly #dependencies: Pick<DesktopSystemDependencies, 'daemon'>
+  readonly #dependencies: Dependencies
   readonly #icons = new Map<string, string | null>()
   /** By the name of its program. The user's own minimised windows stay so. */
   readonly #hidden = new Map<string, number[]>()
   #ground: Promise<Ground> | null = null
   #displays: DisplayGeometry[] = []
 
-  constructor(dependencies: Pick<DesktopSystemDependencies, 'daemon'>) {
+  constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
   }
 
@@ -61,6 +62,13 @@ export class LinuxDesktop implements DesktopSystem {
     return all.some(({ id, isOwn }) => isOwn && id === active)
   }
 
+  async captureWindow(windowId: number, width: number): Promise<string> {
+    const command = { action: 'screenshot_window', windowId, width, quality: WINDOW_QUALITY } as const
+    const { ok, data, error } = await this.#dependencies.daemon.sendCommand(command)
+    if (!ok || !data) throw new Error(error || 'The window could not be pictured.')
+    return `data:image/jpeg;base64,${data}`
+  }
+
   async bringToFront(pid: number): Promise<void> {
     const { windows } = await this.#connect()
     const window = (await this.#listApplications()).find((other) => (other.isOwn ? process.pid : other.pid) === pid)
@@ -74,7 +82,7 @@ export class LinuxDesktop implements DesktopSystem {
     const open = findWindow(all, name)
     if (open) return windows.activate(open.id)
     const { findDesktopApp, listDesktopApps } = await import('./desktop-entries.ts')
-    const app = findDesktopApp(await listDesktopApps(), name)
+    const app = findDesktopApp(await listDesktopApps(this.#dependencies.environment), name)
     if (!app) throw new Error(`There is no application called "${name}".`)
     const known = findWindow(all, app.windowClass)
     if (known) await windows.activate(known.id)
@@ -100,7 +108,7 @@ export class LinuxDesktop implements DesktopSystem {
   async listInstalledApps(): Promise<string[]> {
     try {
       const { listDesktopApps } = await import('./desktop-entries.ts')
-      return (await listDesktopApps()).slice(0, MAX_LISTED_APPS).map(({ name }) => name)
+      return (await listDesktopApps(this.#dependencies.environment)).slice(0, MAX_LISTED_APPS).map(({ name }) => name)
     } catch {
       return []
     }
@@ -156,7 +164,7 @@ export class LinuxDesktop implements DesktopSystem {
       import('./x11-windows.ts'),
       import('./displays.ts'),
     ])
-    const x11 = await connectToX11()
+    const x11 = await connectToX11(this.#dependencies.environment)
     const randr = await x11.extension('randr')
     randr.SelectInput(x11.root, DISPLAY_CHANGES)
     x11.client.on('event', ({ type }: { type: number }) => {
@@ -180,9 +188,10 @@ export class LinuxDesktop implements DesktopSystem {
 
   /** Answers once it has a window. */
   async #launch(app: DesktopApp): Promise<void> {
+    const { environment } = this.#dependencies
     const before = new Set((await this.#listApplications()).map(({ id }) => id))
     const [command, ...args] = app.command as [string, ...string[]]
-    const child = spawn(command, args, { cwd: homedir(), detached: true, stdio: 'ignore' })
+    const child = spawn(command, args, { env: environment, cwd: environment['HOME'], detached: true, stdio: 'ignore' })
     let failure: Error | undefined
     child.once('error', (error) => {
       failure = error

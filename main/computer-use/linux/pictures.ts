@@ -41,10 +41,15 @@ export class Pictures {
           area,
         )
       : await this.#read(root, area)
-    const { default: sharp } = await import('sharp') // it takes longer to load than all else
-    const picture = sharp(opaque(pixels), { raw: { width: area.width, height: area.height, channels: 4 } })
-    if (width && height) picture.resize(width, height, { fit: 'fill' })
-    return picture.removeAlpha().jpeg({ quality }).toBuffer()
+    return encode(pixels, area, { width, height, quality })
+  }
+
+  async takeOfWindow(id: number, { width, quality }: Format): Promise<Buffer> {
+    await this.#keepPicturesOfWindows()
+    const bounds = await this.#windows.findVisiblePlace(id)
+    if (!bounds) throw new Error('This window is not shown.')
+    const pixels = await this.#read(id, { ...bounds, x: 0, y: 0 })
+    return encode(pixels, bounds, { width, quality })
   }
 
   async #read(drawable: number, { x, y, width, height }: Rectangle): Promise<Buffer> {
@@ -119,6 +124,14 @@ export class Pictures {
     })
     return this.#keepingPictures
   }
+}
+
+/** The height follows the width when it is left out. */
+async function encode(pixels: Buffer, { width, height }: Rectangle, format: Format): Promise<Buffer> {
+  const { default: sharp } = await import('sharp') // it takes longer to load than all else
+  const picture = sharp(opaque(pixels), { raw: { width, height, channels: 4 } })
+  if (format.width) picture.resize(format.width, format.height, { fit: 'fill' })
+  return picture.removeAlpha().jpeg({ quality: format.quality }).toBuffer()
 }
 
 /** X11 has blue first, and nothing sensible in the fourth byte. */

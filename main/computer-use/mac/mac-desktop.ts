@@ -1,6 +1,8 @@
 /** The desktop of macOS, through AppleScript and the tools of the system. */
 import { execFile } from 'node:child_process'
-import { readdir } from 'node:fs/promises'
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { promisify } from 'node:util'
 import type { DesktopInput, DisplayGeometry, WindowInfo } from '../desktop/desktop.ts'
 import type { DesktopSystem, DesktopSystemDependencies } from '../desktop/desktop-system.ts'
@@ -10,6 +12,8 @@ import { pasteText } from './paste-text.ts'
 
 const OPENING_TIMEOUT_MS = 10_000
 const LISTING_TIMEOUT_MS = 5_000
+const CAPTURING_TIMEOUT_MS = 3_000
+const SCALING_TIMEOUT_MS = 2_000
 /** Each window comes with its icon. */
 const MAX_LIST_BYTES = 50_000_000
 const MAX_LISTED_APPS = 40
@@ -17,10 +21,12 @@ const MAX_LISTED_APPS = 40
 const OWN_NAMES = ['Tarvio', 'Electron']
 const NEVER_HIDDEN = [...OWN_NAMES, 'Finder']
 
-export class MacDesktop implements DesktopSystem {
-  readonly #dependencies: Omit<DesktopSystemDependencies, 'daemon' | 'platform'>
+type Dependencies = Pick<DesktopSystemDependencies, 'helpers' | 'programs' | 'screen'>
 
-  constructor(dependencies: Omit<DesktopSystemDependencies, 'daemon' | 'platform'>) {
+export class MacDesktop implements DesktopSystem {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
   }
 
@@ -42,6 +48,24 @@ export class MacDesktop implements DesktopSystem {
 
   async isOwnWindowInFront(): Promise<boolean> {
     return OWN_NAMES.includes(await this.getFrontmostApp())
+  }
+
+  async captureWindow(id: number, width: number): Promise<string> {
+    const { programs } = this.#dependencies
+    const folder = await mkdtemp(join(tmpdir(), 'tarvio-window-')) // others use that place too
+    const path = join(folder, 'window.png')
+    try {
+      const captured = await programs.run(
+        '/usr/sbin/screencapture',
+        [`-l${id}`, '-x', '-o', '-t', 'png', path],
+        CAPTURING_TIMEOUT_MS,
+      )
+      if (!captured.ok) throw new Error(captured.error)
+      await programs.run('/usr/bin/sips', ['--resampleWidth', String(width), path], SCALING_TIMEOUT_MS) // or it stays large
+      return `data:image/png;base64,${await readFile(path, 'base64')}`
+    } finally {
+      await rm(folder, { recursive: true, force: true })
+    }
   }
 
   async bringToFront(pid: number): Promise<void> {

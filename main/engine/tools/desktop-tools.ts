@@ -1,24 +1,23 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { SystemHost } from '../../../desktop/desktop-shell.ts'
-import { errorMessage } from '../../../window-bridge/result.ts'
-import type { LocalPrograms } from '../../programs/local-programs.ts'
+import { errorMessage, settle } from '../../../window-bridge/result.ts'
+import type { DesktopApps } from '../../computer-use/desktop/desktop.ts'
 import { textOf } from './argument-values.ts'
 import type { ToolExecutors } from './define-tools.ts'
 
 /** An application that takes longer to open is on its way. */
 const OPENING_TIMEOUT_MS = 3_000
-const MAX_START_MS = 60_000
 
 type Dependencies = {
   system: Pick<SystemHost, 'openAddress' | 'notify'>
   /** The display with the overlay, without the app's own windows; null when there is no picture. */
   captureScreen: () => Promise<{ dataUrl: string } | null>
-  programs: Pick<LocalPrograms, 'run'>
-  platform: NodeJS.Platform
+  /** Rejects with a sentence where there is none that can be seen. */
+  openDesktop: () => Promise<void>
+  apps: Pick<DesktopApps, 'openApp'>
 }
 
-export function createDesktopTools({ system, captureScreen, programs, platform }: Dependencies) {
-  const isMac = platform === 'darwin'
+export function createDesktopTools({ system, captureScreen, openDesktop, apps }: Dependencies) {
   return {
     async see_screen() {
       const picture = await captureScreen()
@@ -26,7 +25,8 @@ export function createDesktopTools({ system, captureScreen, programs, platform }
         return { screen_observation: 'Screenshot attached as image.', __screenshot_dataUrl: picture.dataUrl }
       }
       const error = 'Screen capture was unavailable or cancelled.'
-      return isMac ? { error } : { error, hint: 'Tarvio can see the screen on macOS only.' }
+      const desktop = await settle(openDesktop())
+      return desktop.ok ? { error } : { error, hint: desktop.error }
     },
 
     async open_url(args) {
@@ -39,15 +39,12 @@ export function createDesktopTools({ system, captureScreen, programs, platform }
       }
     },
 
-    /** Only a Mac has a command for it. Elsewhere the model isn't offered the tool. */
-    open_app: isMac
-      ? async (args) => {
-          const app = textOf(args['name'])
-          const opening = programs.run('open', ['-a', app], MAX_START_MS)
-          const outcome = await Promise.race([opening, wait(OPENING_TIMEOUT_MS, undefined, { ref: false })])
-          return outcome?.ok === false ? { success: false, error: outcome.error } : { success: true, app }
-        }
-      : undefined,
+    async open_app(args) {
+      const app = textOf(args['name'])
+      const opening = settle(apps.openApp(app))
+      const outcome = await Promise.race([opening, wait(OPENING_TIMEOUT_MS, undefined, { ref: false })])
+      return outcome?.ok === false ? { success: false, error: outcome.error } : { success: true, app }
+    },
 
     async send_notification({ title, message }) {
       const isShown = system.notify({ title: textOf(title), body: textOf(message) })

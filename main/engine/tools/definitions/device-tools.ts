@@ -93,7 +93,7 @@ export const DEVICE_TOOLS = {
     required: ['url'],
   },
   open_app: {
-    description: 'Launches a macOS application by name.',
+    description: 'Launches an application of this computer by name.',
     parameters: {
       name: { type: 'string', description: 'Name of the application, such as "Safari", "Notes" or "Finder".' },
     },
