@@ -10,23 +10,27 @@ const MAX_TOLD_LENGTH = 2_000
 const MAX_ELEMENTS = 20
 const MAX_SHOWN_LENGTH = 50
 
-export async function browserOpen({ desktop }: ActionRun, args: ActionArguments): Promise<CuaActionResult> {
+export async function browserOpen({ desktop, context }: ActionRun, args: ActionArguments): Promise<CuaActionResult> {
   const url = plainTextOf(args['url']).trim() || undefined
   const action = { type: 'browser_open', url } as const
-  const { success, error } = await desktop.browser.browserOpen(url)
+  const { success, error } = await desktop.browser.browserOpen(url, context.signal)
   if (!success) return failed(`browser_open failed: ${error}`, action)
   return succeeded(url ? `Opened browser: ${url}` : 'Opened browser', action)
 }
 
-export async function browserNavigate({ desktop }: ActionRun, args: ActionArguments): Promise<CuaActionResult> {
+export async function browserNavigate(
+  { desktop, context }: ActionRun,
+  args: ActionArguments,
+): Promise<CuaActionResult> {
   const url = plainTextOf(args['url']).trim()
   const action = { type: 'browser_navigate', url } as const
-  const { success, error } = await desktop.browser.browserNavigate(url)
+  const { success, error } = await desktop.browser.browserNavigate(url, context.signal)
   return success ? succeeded(`Navigated to: ${url}`, action) : failed(`browser_navigate failed: ${error}`, action)
 }
 
-export async function browserClick({ desktop }: ActionRun, args: ActionArguments): Promise<CuaActionResult> {
+export async function browserClick({ desktop, context }: ActionRun, args: ActionArguments): Promise<CuaActionResult> {
   const { browser } = desktop
+  const { signal } = context
   const selector = plainTextOf(args['selector']) || undefined
   const text = plainTextOf(args['text']) || undefined
   const [x, y] = [numberOf(args['x']), numberOf(args['y'])]
@@ -35,31 +39,32 @@ export async function browserClick({ desktop }: ActionRun, args: ActionArguments
     return failed('browser_click failed: selector, text or x and y are required', action)
   }
   const { success, error } = selector
-    ? await browser.browserClickSelector(selector)
+    ? await browser.browserClickSelector(selector, signal)
     : text
-      ? await browser.browserClickText(text)
-      : await browser.browserClickAt(x!, y!)
+      ? await browser.browserClickText(text, signal)
+      : await browser.browserClickAt(x!, y!, signal)
   if (!success) return failed(`browser_click failed: ${error}`, action)
   return succeeded(`Browser clicked: ${selector ?? text ?? `(${x},${y})`}`, action)
 }
 
-export async function browserType({ desktop }: ActionRun, args: ActionArguments): Promise<CuaActionResult> {
+export async function browserType({ desktop, context }: ActionRun, args: ActionArguments): Promise<CuaActionResult> {
   const { browser } = desktop
+  const { signal } = context
   const selector = plainTextOf(args['selector']) || undefined
   const text = plainTextOf(args['text'])
   const { success, error, isSecret } = selector
-    ? await browser.browserTypeInto(selector, text, args['clear'] === true)
-    : await browser.browserTypeKeys(text)
+    ? await browser.browserTypeInto(selector, text, args['clear'] === true, signal)
+    : await browser.browserTypeKeys(text, signal)
   const shown = isSecret ? '*'.repeat(text.length) : text
   const action = { type: 'browser_type', selector, text: shown } as const
   if (!success) return failed(`browser_type failed: ${error}`, action)
   return succeeded(`Browser typed: "${cutText(shown, MAX_SHOWN_LENGTH)}"`, action)
 }
 
-export async function browserScroll({ desktop }: ActionRun, args: ActionArguments): Promise<CuaActionResult> {
+export async function browserScroll({ desktop, context }: ActionRun, args: ActionArguments): Promise<CuaActionResult> {
   const direction = plainTextOf(args['direction']) || 'down'
   const amount = numberOf(args['amount']) || USUAL_SCROLL
-  const { success, error } = await desktop.browser.browserScroll(direction, amount)
+  const { success, error } = await desktop.browser.browserScroll(direction, amount, context.signal)
   if (!success) return failed(`browser_scroll failed: ${error}`, { type: 'browser_scroll', direction })
   return succeeded(`Browser scrolled ${direction}`, { type: 'browser_scroll', direction, amount })
 }
