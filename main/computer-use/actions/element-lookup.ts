@@ -14,6 +14,7 @@ export const CONTAINER_ROLES: ReadonlySet<string> = new Set([
   'AXLayoutArea',
   'AXLayoutItem',
 ])
+const WINDOW_ROLES: ReadonlySet<string> = new Set(['AXWindow', 'AXDialog'])
 export const TYPEABLE_ROLES: ReadonlySet<string> = new Set([
   'AXTextArea',
   'AXTextField',
@@ -35,6 +36,12 @@ export function findTypeableElement(nodes: ElementNode[]): ElementNode | undefin
   return (
     walk(nodes).find(({ role }) => role === 'AXTextArea') ?? walk(nodes).find(({ role }) => TYPEABLE_ROLES.has(role))
   )
+}
+
+/** Of the window or dialog that the element belongs to: its id begins with theirs. */
+export function findWindowTitle(tree: ElementNode[], id: string): string | undefined {
+  const isAround = (node: ElementNode) => id === node.id || id.startsWith(`${node.id}.`)
+  return walk(tree).find((node) => WINDOW_ROLES.has(node.role) && isAround(node))?.name
 }
 
 export function bboxCenter([x, y, width, height]: ElementBox): Point {

@@ -1,25 +1,32 @@
 /** The element that a model means, as it saw it, and where that element is by now. */
 import type { ElementBox, ElementNode, ElementQuery, NumberedElement, SeenElement } from '../desktop/elements.ts'
 import type { ActionRun } from './action-run.ts'
-import { bboxCenter, findElementBBox, type Point } from './element-lookup.ts'
+import { bboxCenter, findElementBBox, findElementById, findWindowTitle, type Point } from './element-lookup.ts'
 import { uncover } from './pointer.ts'
 
-export type ElementTarget = { id: string; role: string; name: string; bbox: ElementBox | undefined }
+export type ElementTarget = {
+  id: string
+  role: string
+  name: string
+  bbox: ElementBox | undefined
+  /** What is typed there must not be kept. */
+  isSecure?: boolean
+}
 type Reached = { ok: true; point: Point | null } | { ok: false; reason: string }
 
 export function toTarget(node: ElementNode, tree: ElementNode[]): ElementTarget {
-  const { id, role, name = '' } = node
-  return { id, role, name, bbox: findElementBBox(tree, id) }
+  const { id, role, name = '', isSecure } = node
+  return { id, role, name, isSecure, bbox: findElementBBox(tree, id) }
 }
 
 /** The numbers stand beside the tree, and as markers in the picture. */
-export function findNumbered(run: ActionRun, elementId: string): NumberedElement | undefined {
-  const element = /^\d+$/.test(elementId) ? run.context.numberedElements.get(Number(elementId)) : undefined
-  if (element) {
-    const { num, role, name, bbox } = element
-    run.log(`[som] Resolved element #${num} → ${role} "${name}" at (${bbox[0]},${bbox[1]})`)
-  }
-  return element
+export function findNumbered(run: ActionRun, elementId: string): (ElementTarget & NumberedElement) | undefined {
+  const { numberedElements, tree } = run.context
+  const element = /^\d+$/.test(elementId) ? numberedElements.get(Number(elementId)) : undefined
+  if (!element) return undefined
+  const { num, id, role, name, bbox } = element
+  run.log(`[som] Resolved element #${num} → ${role} "${name}" at (${bbox[0]},${bbox[1]})`)
+  return { ...element, isSecure: tree ? findElementById(tree, id)?.isSecure : undefined }
 }
 
 export function queryOf({ role, name, identifier }: NumberedElement): ElementQuery {
@@ -48,7 +55,8 @@ export async function reach(run: ActionRun, target: ElementTarget, refusal = '')
   }
   if (!bbox) return { ok: true, point: null }
   const point = bboxCenter(bbox)
-  const covering = await uncover(run, point)
+  const { tree } = run.context
+  const covering = await uncover(run, point, tree ? findWindowTitle(tree, target.id) : undefined)
   if (!covering) return { ok: true, point }
   return { ok: false, reason: `the window "${covering.title}" of ${covering.ownerName} lies over it` }
 }

@@ -3,7 +3,6 @@ import type { ActionRun } from './action-run.ts'
 
 const RAISE_DELAY_MS = 200
 const SELECT_DELAY_MS = 50
-const SECRET_ROLES = ['AXSecureTextField']
 
 /** The chat, in which the user has just asked for this, must not get what is meant for another program. */
 export async function leaveOwnWindow(run: ActionRun, toolName = 'type_text'): Promise<void> {
@@ -24,13 +23,13 @@ export async function enterTargetApp(run: ActionRun): Promise<void> {
   if (appPid !== null && hasWindow && activeWindow?.ownerPID !== appPid) await bringForward(run, appPid)
 }
 
-/** undefined where it can't be told. */
-export async function findFocusedRole(run: ActionRun): Promise<string | undefined> {
+/** Whether what has the keyboard is a field for a password, as far as that can be told. */
+export async function isPasswordFocused(run: ActionRun): Promise<boolean> {
   const { elements } = run
-  if (!elements) return undefined
+  if (!elements) return false
   const { activeWindow } = await run.desktop.windows.listVisibleWindows()
   const focused = await run.ask(elements.bridge.getFocusedState(activeWindow?.ownerPID ?? elements.appPid))
-  return focused.state?.role
+  return focused.state?.isSecure === true
 }
 
 async function bringForward(run: ActionRun, appPid: number) {
@@ -48,7 +47,7 @@ export async function enterText(run: ActionRun, text: string, clear: boolean): P
   if (text) await input.typeTextFast(text)
 }
 
-/** Asterisks for what went into a password field, whose role is given: messages and records are kept. */
-export function withoutSecret(text: string, role: string | undefined): string {
-  return role && SECRET_ROLES.includes(role) ? '*'.repeat(text.length) : text
+/** Messages and records are kept: they show a password as asterisks. */
+export function withoutSecret(text: string, isSecure: boolean | undefined): string {
+  return isSecure ? '*'.repeat(text.length) : text
 }

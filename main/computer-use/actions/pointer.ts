@@ -55,22 +55,27 @@ export async function clickAndCheck(run: ActionRun, point: Point, clickType: Ele
   return (await hasChanged()) ? '' : ' [pixels unchanged]'
 }
 
-/** Brings the program whose element is meant to the front where another one's window lies over it. Answers that window when it stays. */
-export async function uncover(run: ActionRun, point: Point): Promise<WindowInfo | null> {
-  const covering = await findCoveringWindow(run, point)
-  if (!covering) return null
-  await run.desktop.windows.focusProcessByPid(run.context.appPid!)
+/**
+ * Brings the program whose element is meant to the front where another one's window lies over it. Answers the window that stays
+ * there, such as a dialog of the same program.
+ */
+export async function uncover(run: ActionRun, point: Point, windowTitle?: string): Promise<WindowInfo | null> {
+  const { appPid } = run.context
+  const covering = await findCoveringWindow(run, point, windowTitle)
+  if (appPid === null || !covering || covering.ownerPID === appPid) return covering
+  await run.desktop.windows.focusProcessByPid(appPid)
   await run.pause(RAISE_DELAY_MS)
-  return findCoveringWindow(run, point)
+  return findCoveringWindow(run, point, windowTitle)
 }
 
-async function findCoveringWindow(run: ActionRun, point: Point): Promise<WindowInfo | null> {
-  const { appPid } = run.context
+async function findCoveringWindow(run: ActionRun, point: Point, windowTitle?: string): Promise<WindowInfo | null> {
   const { visibleWindows } = await run.desktop.windows.listVisibleWindows()
-  // In a sandbox of its own a program gives its window another number than the accessibility service knows.
-  if (!visibleWindows.some(({ ownerPID }) => ownerPID === appPid)) return null
+  const own = visibleWindows.filter(({ ownerPID }) => ownerPID === run.context.appPid)
   const top = visibleWindows.find(({ bounds }) => bounds && contains(bounds, point))
-  return top && top.ownerPID !== appPid ? top : null
+  // In a sandbox of its own a program gives its windows another number than the accessibility service knows.
+  if (!top || own.length === 0) return null
+  const isOtherWindow = top.title !== windowTitle && own.some(({ title }) => title && title === windowTitle)
+  return !own.includes(top) || isOtherWindow ? top : null
 }
 
 function contains({ x, y, width, height }: Rectangle, point: Point): boolean {

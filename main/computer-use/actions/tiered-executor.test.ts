@@ -17,7 +17,7 @@ const TREE: ElementNode[] = [
       node('0.1', 'AXGroup', '', [0, 40, 800, 500], [node('0.1.0', 'AXTextArea', 'Text', [0, 40, 800, 400])]),
       node('0.2', 'AXButton', 'Delete', [700, 10, 50, 20]),
       node('0.3', 'AXGroup'),
-      node('0.4', 'AXSecureTextField', 'Key', [10, 500, 100, 20]),
+      { ...node('0.4', 'AXTextField', 'Key', [10, 500, 100, 20]), isSecure: true },
     ],
   ),
 ]
@@ -101,6 +101,16 @@ const cases: Case[] = [
     desktop: { windows: [createWindow(2, 'Mail', 9), createWindow(1, 'Editor', APP_PID)] },
     message: 'Failed to click element 0.2: the window "Mail 2" of Mail lies over it',
     done: ['raise 7'],
+    success: false,
+  },
+  {
+    rule: 'nor is a dialog of the same program that has come up in front',
+    call: ['click_element', { element_id: '0.2' }],
+    desktop: {
+      windows: [createWindow(2, 'Save?', APP_PID), { ...createWindow(1, 'Editor', APP_PID), title: 'Letter' }],
+    },
+    message: 'Failed to click element 0.2: the window "Save? 2" of Save? lies over it',
+    done: [],
     success: false,
   },
   {
@@ -237,7 +247,7 @@ for (const { rule, call, desktop, context, message, done, success = true } of ca
 }
 
 test('what is typed into a password field is kept nowhere', async () => {
-  const bridge = { focus: OK, getFocusedState: { success: true, state: { role: 'AXSecureTextField' } } }
+  const bridge = { focus: OK, getFocusedState: { success: true, state: { isSecure: true } } }
   const fake = createFakeDesktop({ bridge })
   const results = [
     await fake.act('type_text', { element_id: '0.4', text: 'hunter2' }, { tree: TREE }),

@@ -5,7 +5,7 @@ import { type ActionRun, failed, type ReachableElements, succeeded } from './act
 import type { CuaActionResult } from './cua-action.ts'
 import { CONTAINER_ROLES, findElementById, findTypeableElement } from './element-lookup.ts'
 import { type ElementTarget, findNumbered, queryOf, reach, seenOf, toTarget } from './element-target.ts'
-import { enterTargetApp, enterText, findFocusedRole, leaveOwnWindow, withoutSecret } from './keyboard.ts'
+import { enterTargetApp, enterText, isPasswordFocused, leaveOwnWindow, withoutSecret } from './keyboard.ts'
 
 const FOCUS_DELAY_MS = 100
 const MAX_SHOWN_LENGTH = 50
@@ -20,13 +20,13 @@ export async function typeText(run: ActionRun, args: ActionArguments): Promise<C
   const numbered = findNumbered(run, elementId)
   const { elements } = run
   if (numbered && elements) {
-    const { num, role } = numbered
+    const { num, role, isSecure } = numbered
     await enterTargetApp(run)
     const focused = await run.ask(elements.bridge.focusByAttributes(queryOf(numbered), elements.appPid))
     if (focused.success) {
       await enterText(run, text, clear)
       run.log(`[som] AX focus+type via query → success ${run.took}`)
-      const action = { type: 'type', text: withoutSecret(text, role), elementId, clear, tier: 1 } as const
+      const action = { type: 'type', text: withoutSecret(text, isSecure), elementId, clear, tier: 1 } as const
       return succeeded(`Typed into [${num}] ${role} via AX query ${run.took}`, { ...action, tierMs: run.tierMs })
     }
   }
@@ -35,10 +35,10 @@ export async function typeText(run: ActionRun, args: ActionArguments): Promise<C
 
 async function typeIntoFocus(run: ActionRun, text: string, clear: boolean): Promise<CuaActionResult> {
   await leaveOwnWindow(run)
-  const role = await findFocusedRole(run)
+  const isSecure = await isPasswordFocused(run)
   await enterText(run, text, clear)
   run.log(`type_text (no element) → keyboard into current focus ${run.took}`)
-  const shown = withoutSecret(text, role)
+  const shown = withoutSecret(text, isSecure)
   const message = `Typed ${quote(shown)} into current focus ${run.took}`
   return succeeded(message, { type: 'type', text: shown, clear, tier: 3, tierMs: run.tierMs })
 }
@@ -67,8 +67,8 @@ async function typeIntoTarget(
   text: string,
   clear: boolean,
 ): Promise<CuaActionResult> {
-  const { id: elementId, role } = target
-  const shown = withoutSecret(text, role)
+  const { id: elementId, isSecure } = target
+  const shown = withoutSecret(text, isSecure)
   const { elements } = run
   if (!elements) {
     if (run.context.tree) return typeIntoElement(run, target, text, clear)
@@ -95,13 +95,15 @@ async function setValue(
   target: ElementTarget,
   text: string,
 ): Promise<boolean> {
-  const { id, role } = target
+  const { id, isSecure } = target
   const set = await run.ask(bridge.setValue(id, text, appPid, seenOf(target)))
   if (!set.success) return false
   const read = await run.ask(bridge.getState(id, appPid, seenOf(target)))
   const value = read.success ? read.state?.value : undefined
   if (value !== undefined && value !== null && String(value) !== text) {
-    const [found, wanted] = [String(value), text].map((shown) => cutText(withoutSecret(shown, role), MAX_LOGGED_LENGTH))
+    const [found, wanted] = [String(value), text].map((shown) =>
+      cutText(withoutSecret(shown, isSecure), MAX_LOGGED_LENGTH),
+    )
     const difference = `value is "${found}" not "${wanted}"`
     run.log(`[tier] axSetValue reported success but ${difference} — falling through to keyboard`)
     return false
@@ -118,8 +120,8 @@ export async function typeIntoElement(
   clear: boolean,
   refusal?: string,
 ): Promise<CuaActionResult> {
-  const { id: elementId, role } = target
-  const shown = withoutSecret(text, role)
+  const { id: elementId, isSecure } = target
+  const shown = withoutSecret(text, isSecure)
   const reached = await reach(run, target, refusal)
   if (!reached.ok || !reached.point) {
     const reason = reached.ok ? 'no bbox in tree' : reached.reason

@@ -9,6 +9,12 @@ export type ElementNode = {
   role: string
   name?: string
   identifier?: string
+  /** Such as enabled, disabled, focused, checked, selected. */
+  states?: string[]
+  /** What the user has typed or set. */
+  value?: string
+  /** For a password: its value is never read, and what is typed there never shown. */
+  isSecure?: true
   bbox?: ElementBox
   children?: ElementNode[]
 }
@@ -42,7 +48,7 @@ export type AxBridgeReply = {
   /** Contains "stale" when another element stands in that place. */
   reason?: string
   /** `bbox` is where it is now: windows move between picture and click. */
-  state?: { role?: string; value?: unknown; enabled?: boolean; bbox?: ElementBox }
+  state?: { value?: unknown; enabled?: boolean; isSecure?: boolean; bbox?: ElementBox }
 }
 
 /** Rejects while the helper program is not there; pointer and keys then do the same. */
