@@ -117,6 +117,8 @@ export interface AppWindow {
   hide(): void
   /** Clicks fall through; pointer moves still reach the page. */
   setClickThrough(on: boolean): void
+  /** While the app itself moves the pointer, clicks fall through whatever the page wants. */
+  setOutOfReach(on: boolean): void
   /** Answers whether the window is now hidden from screen captures. */
   setCaptureProtection(on: boolean): boolean
   loadQuery(query: Record<string, string>): void

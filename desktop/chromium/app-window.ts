@@ -131,6 +131,8 @@ export class ChromiumWindow implements AppWindow {
 
   setClickThrough() {}
 
+  setOutOfReach() {} // what moves the pointer on Linux sees to it
+
   setCaptureProtection(): boolean {
     return false
   }

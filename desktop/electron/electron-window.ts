@@ -113,6 +113,10 @@ export class ElectronWindow implements AppWindow {
     if (!this.gone) this.#pointer.setClickThrough(on)
   }
 
+  setOutOfReach(on: boolean) {
+    if (!this.gone) this.#pointer.setOutOfReach(on)
+  }
+
   setCaptureProtection(on: boolean): boolean {
     if (this.gone || process.platform === 'linux') return false
     this.#window.setContentProtection(on)

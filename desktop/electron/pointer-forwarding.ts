@@ -11,6 +11,7 @@ const IS_WAYLAND = process.platform === 'linux' && process.env.XDG_SESSION_TYPE 
 export class PointerForwarding {
   readonly #window: BrowserWindow
   #clickThrough = false
+  #isOutOfReach = false
   #timer: NodeJS.Timeout | undefined
   #last = { x: 0, y: 0 }
 
@@ -25,8 +26,18 @@ export class PointerForwarding {
   setClickThrough(on: boolean) {
     if (IS_WAYLAND) return
     this.#clickThrough = on
-    this.#window.setIgnoreMouseEvents(on, { forward: true })
+    this.#apply()
     if (process.platform === 'linux') this.#pollWhileNeeded()
+  }
+
+  setOutOfReach(on: boolean) {
+    if (IS_WAYLAND) return
+    this.#isOutOfReach = on
+    this.#apply()
+  }
+
+  #apply() {
+    this.#window.setIgnoreMouseEvents(this.#clickThrough || this.#isOutOfReach, { forward: true })
   }
 
   #pollWhileNeeded() {

@@ -177,6 +177,7 @@ class FakeWindow implements AppWindow {
   visible = false
   focused = false
   clickThrough = false
+  outOfReach = false
   captureProtected = false
   /** Whether this system can hide a window from captures. */
   canProtect = true
@@ -239,6 +240,10 @@ class FakeWindow implements AppWindow {
 
   setClickThrough(on: boolean) {
     this.clickThrough = on
+  }
+
+  setOutOfReach(on: boolean) {
+    this.outOfReach = on
   }
 
   setCaptureProtection(on: boolean) {

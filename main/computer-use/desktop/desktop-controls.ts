@@ -1,3 +1,4 @@
+import type { WindowHost } from '../../../desktop/desktop-shell.ts'
 import type { ClickType, DesktopInput, ScrollDirection } from './desktop.ts'
 import type { DesktopSystem } from './desktop-system.ts'
 import type { InputCommand } from './input-command.ts'
@@ -8,7 +9,13 @@ const MAX_TYPED_LENGTH = 5
 /** At 8 ms for each, well within the time that a command has. */
 const MAX_CHARACTERS_PER_COMMAND = 200
 
-type Dependencies = { daemon: Pick<InputDaemon, 'sendCommand'>; system: Pick<DesktopSystem, 'pasteText'> }
+type PointerCommand = Extract<InputCommand, { action: 'click' | 'scroll' | 'drag' }>
+
+type Dependencies = {
+  daemon: Pick<InputDaemon, 'sendCommand' | 'stopInputDaemon'>
+  system: Pick<DesktopSystem, 'pasteText'>
+  appWindows: Pick<WindowHost, 'all'>
+}
 
 export class DesktopControls implements DesktopInput {
   readonly #dependencies: Dependencies
@@ -27,7 +34,7 @@ export class DesktopControls implements DesktopInput {
     const characters = [...text]
     for (let start = 0; start < characters.length; start += MAX_CHARACTERS_PER_COMMAND) {
       const part = characters.slice(start, start + MAX_CHARACTERS_PER_COMMAND).join('')
-      await this.#send({ action: 'type', text: part })
+      await this.#type(part)
     }
   }
 
@@ -66,12 +73,12 @@ export class DesktopControls implements DesktopInput {
   }
 
   async scroll(x: number, y: number, direction: ScrollDirection, amount = 3): Promise<void> {
-    await this.#send({ action: 'scroll', ...pointOf(x, y), direction, amount })
+    await this.#point({ action: 'scroll', ...pointOf(x, y), direction, amount })
   }
 
   async drag(x: number, y: number, toX: number, toY: number): Promise<void> {
     const end = pointOf(toX, toY)
-    await this.#send({ action: 'drag', ...pointOf(x, y), toX: end.x, toY: end.y })
+    await this.#point({ action: 'drag', ...pointOf(x, y), toX: end.x, toY: end.y })
   }
 
   async getCursorPosition(): Promise<{ x: number; y: number }> {
@@ -81,7 +88,32 @@ export class DesktopControls implements DesktopInput {
   }
 
   async #click(x: number, y: number, clickType: ClickType): Promise<void> {
-    await this.#send({ action: 'click', ...pointOf(x, y), clickType })
+    await this.#point({ action: 'click', ...pointOf(x, y), clickType })
+  }
+
+  /** It takes long enough for the user to want it stopped in the middle. */
+  async #type(text: string): Promise<void> {
+    const stop = () => this.#dependencies.daemon.stopInputDaemon()
+    this.#signal?.addEventListener('abort', stop, { once: true })
+    try {
+      await this.#send({ action: 'type', text })
+    } catch (error) {
+      this.#signal?.throwIfAborted()
+      throw error
+    } finally {
+      this.#signal?.removeEventListener('abort', stop)
+    }
+  }
+
+  /** The models never see the app's own windows, so they must not press what stands there, such as "Allow". */
+  async #point(command: PointerCommand): Promise<void> {
+    const windows = this.#dependencies.appWindows.all()
+    for (const window of windows) window.setOutOfReach(true)
+    try {
+      await this.#send(command)
+    } finally {
+      for (const window of windows) window.setOutOfReach(false)
+    }
   }
 
   async #send(command: InputCommand): Promise<void> {

@@ -24,7 +24,7 @@ export function createUserDesktop(dependencies: Dependencies) {
   const { shell, helpers, log } = dependencies
   const daemon = new InputDaemon({ ...dependencies, launch: () => helpers.launch('input-daemon') })
   const system = createDesktopSystem({ ...dependencies, daemon, screen: shell.screen })
-  const input = new DesktopControls({ daemon, system })
+  const input = new DesktopControls({ daemon, system, appWindows: shell.windows })
   const windows = new OpenWindows({ system, log })
   const screen = new TargetDisplay({ system, daemon, appWindows: shell.windows, windows, input, log })
   return {

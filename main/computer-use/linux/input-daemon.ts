@@ -34,7 +34,7 @@ async function carryOut(desktop: Desktop, command: InputDaemonCommand): Promise<
       return void (await pointer.click(pointOf(command.x, command.y), command.clickType))
     case 'type':
       await windows.leaveOwnWindow()
-      return void (await keyboard.type(command.text))
+      return void (await keyboard.type(command.text, ended.signal))
     case 'paste': {
       await windows.leaveOwnWindow()
       const isPasted =
@@ -86,6 +86,7 @@ function pointOf(x: number, y: number) {
 
 async function reply(desktop: Promise<Desktop>, line: string): Promise<InputDaemonReply> {
   try {
+    ended.signal.throwIfAborted()
     const data = await carryOut(await desktop, JSON.parse(line))
     return { ok: true, ...(data !== undefined && { data }) }
   } catch (error) {
@@ -93,6 +94,7 @@ async function reply(desktop: Promise<Desktop>, line: string): Promise<InputDaem
   }
 }
 
+const ended = new AbortController()
 const desktop = openDesktop()
 desktop.catch(() => {}) // each reply tells it
 const lines = new ByteLines()
@@ -104,6 +106,7 @@ process.stdin.on('data', (bytes: Buffer) => {
 })
 
 async function end() {
+  ended.abort()
   const opened = await desktop.catch(() => null)
   await Promise.allSettled([opened?.keyboard.returnKeys(), opened?.clipboard.close()])
   process.exit()

@@ -72,12 +72,14 @@ export class Keyboard {
     this.#press = press
   }
 
-  async type(text: string): Promise<void> {
+  /** Stops in the middle once the signal is aborted. */
+  async type(text: string, signal: AbortSignal): Promise<void> {
     const symbols = [...text.replaceAll('\r\n', '\n')].flatMap((character) => symbolOf(character) ?? [])
     const wasLocked = await this.#switchCapsLock()
-    for (let start = 0; start < symbols.length; ) {
+    for (let start = 0; start < symbols.length && !signal.aborted; ) {
       const { keys, end } = await this.#findKeys(symbols, start)
       for (const symbol of symbols.slice(start, end)) {
+        if (signal.aborted) break
         this.#strike(keys.get(symbol)!)
         await wait(CHARACTER_MS)
       }

@@ -40,15 +40,14 @@ export class LinuxDesktop implements DesktopSystem {
   }
 
   async listWindows(): Promise<WindowInfo[]> {
-    const { x11, windows } = await this.#connect()
-    const all = await windows.list()
+    const { x11 } = await this.#connect()
     return Promise.all(
-      all.map(async ({ id, pid, className, title, isOfApplication, isOnScreen, isOwn, bounds }) => ({
+      (await this.#listApplications()).map(async ({ id, pid, className, title, isOnScreen, isOwn, bounds }) => ({
         id,
         ownerName: className || title,
         ownerPID: isOwn ? process.pid : pid,
         title,
-        layer: isOfApplication ? 0 : 1,
+        layer: 0,
         isOnScreen,
         bounds,
         iconBase64: await this.#readIcon(x11, id, className),
@@ -93,11 +92,10 @@ export class LinuxDesktop implements DesktopSystem {
     await this.activateApp(name)
   }
 
+  /** The app itself only works for the others. */
   async getFrontmostApp(): Promise<string> {
-    const { windows } = await this.#connect()
-    const [active, all] = await Promise.all([windows.getActive(), this.#listApplications()])
-    const others = all.filter(({ isOwn, isOnScreen }) => !isOwn && isOnScreen)
-    return (others.find(({ id }) => id === active) ?? others[0])?.className ?? ''
+    const front = (await this.#listApplications()).find(({ isOwn, isOnScreen }) => !isOwn && isOnScreen)
+    return front?.className ?? ''
   }
 
   async listRunningApps(): Promise<string[]> {
@@ -180,10 +178,12 @@ export class LinuxDesktop implements DesktopSystem {
     return { x11, windows: new X11Windows(x11) }
   }
 
-  /** From front to back. */
+  /** Their windows from front to back. The one that has the keyboard counts as the front one, whatever floats above it. */
   async #listApplications(): Promise<X11Window[]> {
     const { windows } = await this.#connect()
-    return (await windows.list()).filter(({ isOfApplication }) => isOfApplication)
+    const [active, all] = await Promise.all([windows.getActive(), windows.list()])
+    const rank = ({ id, isOnScreen }: X11Window) => (id === active ? 0 : isOnScreen ? 1 : 2)
+    return all.filter(({ isOfApplication }) => isOfApplication).toSorted((one, other) => rank(one) - rank(other))
   }
 
   /** Answers once it has a window. */
