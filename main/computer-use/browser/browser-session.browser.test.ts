@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
+import { existsSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
 import { after, afterEach, before, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { type LinuxDesktop, startLinuxDesktop } from '../../../test/fakes/linux-desktop.ts'
@@ -11,14 +13,15 @@ import { DomExtraction } from './dom-extraction.ts'
 
 const PAGE = `<body><script>/* Save */</script><a href="x"></a><p>Read me</p>
 <button class=b onclick="document.title='one'">One</button><button class=b onclick="document.title='two'">Two</button>
-<div onclick="document.title='row'"><b>Save</b></div><a target=_blank href="/other">Other</a>
+<div onclick="document.title='row'"><b>Save</b></div><a target=_blank href="/other">Other</a><a href="/bill">Download</a>
 <textarea id=text>old
 text</textarea><input id=key type=password><input type=hidden><div style="height:3000px"></div>`
 
 let desktop: LinuxDesktop
 let site: string
 const server = createServer(({ url }, response) => {
-  response.setHeader('content-type', 'text/html')
+  if (url === '/bill') response.setHeader('content-disposition', 'attachment; filename=bill.txt')
+  else response.setHeader('content-type', 'text/html')
   response.end(`<title>${url}</title>${PAGE}`)
 })
 const logged: string[] = []
@@ -27,7 +30,7 @@ const browser = new BrowserSession({ findBrowserExecutable, log })
 
 before(async () => {
   desktop = await startLinuxDesktop()
-  process.env.DISPLAY = desktop.environment.DISPLAY
+  Object.assign(process.env, desktop.environment)
   await once(server.listen(0, '127.0.0.1'), 'listening')
   site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 })
@@ -66,6 +69,9 @@ test('a model works in the pages of a browser of its own', async () => {
   assert.partialDeepStrictEqual(await browser.browserTypeInto('#key', 'hunter2'), { isSecret: true })
   assert.partialDeepStrictEqual(await browser.browserTypeKeys('hunter2'), { isSecret: true })
 
+  await browser.browserClickText('Download')
+  const bill = join(desktop.environment.HOME!, 'Downloads', 'bill.txt')
+  while (!existsSync(bill)) await wait(50)
   await browser.browserClickText('Other')
   while ((await titles()).length < 2) await wait(50)
   assert.equal(await browser.browserCurrentUrl(), `${site}/other`, 'the tab that came to the front')

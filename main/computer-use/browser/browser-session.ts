@@ -198,7 +198,11 @@ export class BrowserSession {
         this.#removing = removeProfile()
       })
       chrome.on('page', (page) => this.#follow(page))
-      this.#follow(chrome.pages()[0] ?? (await chrome.newPage()))
+      const page = chrome.pages()[0] ?? (await chrome.newPage())
+      this.#follow(page)
+      // Playwright would keep what is downloaded to itself, and delete it with the browser.
+      const devTools = await chrome.newCDPSession(page)
+      await devTools.send('Browser.setDownloadBehavior', { behavior: 'default' })
     } catch (error) {
       log('browser', `Open failed: ${messageOf(error)}`)
       if (!this.#chrome) await removeProfile()
