@@ -1,21 +1,23 @@
 /** Works in the page of the browser that the app drives. */
 import { cutText } from '../../cut-text.ts'
+import type { BrowserResult } from '../browser/browser-session.ts'
+import { oneLine } from '../observation/one-line.ts'
 import { type ActionArguments, numberOf, plainTextOf } from './action-arguments.ts'
 import { type ActionRun, failed, succeeded } from './action-run.ts'
-import type { CuaActionResult } from './cua-action.ts'
+import type { CuaAction, CuaActionResult } from './cua-action.ts'
+import { withoutSecret } from './keyboard.ts'
 
 const USUAL_SCROLL = 500
 const MAX_READ_LENGTH = 4_000
 const MAX_TOLD_LENGTH = 2_000
 const MAX_ELEMENTS = 20
 const MAX_SHOWN_LENGTH = 50
+const HOW_TO_ANSWER = 'Answer with press_key, "enter" to accept or "escape" to cancel.'
 
 export async function browserOpen({ desktop, context }: ActionRun, args: ActionArguments): Promise<CuaActionResult> {
   const url = plainTextOf(args['url']).trim() || undefined
-  const action = { type: 'browser_open', url } as const
-  const { success, error } = await desktop.browser.browserOpen(url, context.signal)
-  if (!success) return failed(`browser_open failed: ${error}`, action)
-  return succeeded(url ? `Opened browser: ${url}` : 'Opened browser', action)
+  const result = await desktop.browser.browserOpen(url, context.signal)
+  return answer(result, url ? `Opened browser: ${url}` : 'Opened browser', { type: 'browser_open', url })
 }
 
 export async function browserNavigate(
@@ -23,9 +25,8 @@ export async function browserNavigate(
   args: ActionArguments,
 ): Promise<CuaActionResult> {
   const url = plainTextOf(args['url']).trim()
-  const action = { type: 'browser_navigate', url } as const
-  const { success, error } = await desktop.browser.browserNavigate(url, context.signal)
-  return success ? succeeded(`Navigated to: ${url}`, action) : failed(`browser_navigate failed: ${error}`, action)
+  const result = await desktop.browser.browserNavigate(url, context.signal)
+  return answer(result, `Navigated to: ${url}`, { type: 'browser_navigate', url })
 }
 
 export async function browserClick({ desktop, context }: ActionRun, args: ActionArguments): Promise<CuaActionResult> {
@@ -34,17 +35,14 @@ export async function browserClick({ desktop, context }: ActionRun, args: Action
   const selector = plainTextOf(args['selector']) || undefined
   const text = plainTextOf(args['text']) || undefined
   const [x, y] = [numberOf(args['x']), numberOf(args['y'])]
-  const action = { type: 'browser_click', selector, text } as const
-  if (!selector && !text && (x === null || y === null)) {
-    return failed('browser_click failed: selector, text or x and y are required', action)
+  const click = () => {
+    if (selector) return browser.browserClickSelector(selector, signal)
+    if (text) return browser.browserClickText(text, signal)
+    if (x !== null && y !== null) return browser.browserClickAt(x, y, signal)
+    return { success: false, error: 'selector, text or x and y are required' }
   }
-  const { success, error } = selector
-    ? await browser.browserClickSelector(selector, signal)
-    : text
-      ? await browser.browserClickText(text, signal)
-      : await browser.browserClickAt(x!, y!, signal)
-  if (!success) return failed(`browser_click failed: ${error}`, action)
-  return succeeded(`Browser clicked: ${selector ?? text ?? `(${x},${y})`}`, action)
+  const done = `Browser clicked: ${selector ?? text ?? `(${x},${y})`}`
+  return answer(await click(), done, { type: 'browser_click', selector, text })
 }
 
 export async function browserType({ desktop, context }: ActionRun, args: ActionArguments): Promise<CuaActionResult> {
@@ -52,21 +50,25 @@ export async function browserType({ desktop, context }: ActionRun, args: ActionA
   const { signal } = context
   const selector = plainTextOf(args['selector']) || undefined
   const text = plainTextOf(args['text'])
-  const { success, error, isSecret } = selector
+  const result = selector
     ? await browser.browserTypeInto(selector, text, args['clear'] === true, signal)
     : await browser.browserTypeKeys(text, signal)
-  const shown = isSecret ? '*'.repeat(text.length) : text
-  const action = { type: 'browser_type', selector, text: shown } as const
-  if (!success) return failed(`browser_type failed: ${error}`, action)
-  return succeeded(`Browser typed: "${cutText(shown, MAX_SHOWN_LENGTH)}"`, action)
+  const shown = withoutSecret(text, result.isSecret)
+  const done = `Browser typed: "${cutText(shown, MAX_SHOWN_LENGTH)}"`
+  return answer(result, done, { type: 'browser_type', selector, text: shown })
 }
 
 export async function browserScroll({ desktop, context }: ActionRun, args: ActionArguments): Promise<CuaActionResult> {
   const direction = plainTextOf(args['direction']) || 'down'
   const amount = numberOf(args['amount']) || USUAL_SCROLL
-  const { success, error } = await desktop.browser.browserScroll(direction, amount, context.signal)
-  if (!success) return failed(`browser_scroll failed: ${error}`, { type: 'browser_scroll', direction })
-  return succeeded(`Browser scrolled ${direction}`, { type: 'browser_scroll', direction, amount })
+  const result = await desktop.browser.browserScroll(direction, amount, context.signal)
+  const action = { type: 'browser_scroll', direction, ...(result.success && { amount }) } as const
+  return answer(result, `Browser scrolled ${direction}`, action)
+}
+
+function answer({ success, error, question }: BrowserResult, done: string, action: CuaAction): CuaActionResult {
+  const asked = question === undefined ? '' : ` The page asks: "${oneLine(question)}" ${HOW_TO_ANSWER}`
+  return success ? succeeded(done + asked, action) : failed(`${action.type} failed: ${error}${asked}`, action)
 }
 
 export async function browserRead({ desktop }: ActionRun): Promise<CuaActionResult> {

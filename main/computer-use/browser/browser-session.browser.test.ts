@@ -13,7 +13,8 @@ import { DomExtraction } from './dom-extraction.ts'
 
 const PAGE = `<body><script>/* Save */</script><a href="x"></a><p>Read me</p>
 <button class=b onclick="document.title='one'">One</button><button class=b onclick="document.title='two'">Two</button>
-<div onclick="document.title='row'"><b>Save</b></div><a target=_blank href="/other">Other</a><a href="/bill">Download</a>
+<div onclick="document.title='row'"><b>Save</b></div><button onclick="confirm('Sure?')">Delete</button>
+<a target=_blank href="/other">Other</a><a href="/bill">Download</a>
 <textarea id=text>old
 text</textarea><input id=key type=password><input type=hidden><div style="height:3000px"></div>`
 
@@ -75,6 +76,13 @@ test('a model works in the pages of a browser of its own', async () => {
   await browser.browserClickText('Other')
   while ((await titles()).length < 2) await wait(50)
   assert.equal(await browser.browserCurrentUrl(), `${site}/other`, 'the tab that came to the front')
+})
+
+test('what a page asks is left to the one who works with it', async () => {
+  await browser.browserOpen(`${site}/page`)
+  assert.deepEqual(await browser.browserClickText('Delete'), { success: true, question: 'Sure?' })
+  assert.partialDeepStrictEqual(await browser.browserClickText('One'), { success: false, question: 'Sure?' })
+  assert.equal(await browser.isBrowserAlive(), true)
 })
 
 test('what waits for a page ends when the user stops it, without a click', async () => {

@@ -6,7 +6,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { stripVTControlCharacters } from 'node:util'
-import type { BrowserContext, Page } from 'playwright-core'
+import type { BrowserContext, Dialog, Page } from 'playwright-core'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { Log } from '../../app/log.ts'
 import { startDrivenChrome } from '../../browser/driven-chrome.ts'
@@ -17,7 +17,8 @@ const LOAD_TIMEOUT_MS = 20_000
 const SELECTOR_TIMEOUT_MS = 5_000
 const READ_TIMEOUT_MS = 3_000
 
-export type BrowserResult = { success: boolean; error?: string }
+/** `question` is what the page asks in a window of its own; nothing else can be done with it before that is answered. */
+export type BrowserResult = { success: boolean; error?: string; question?: string }
 /** What went into a password field must not be recorded. */
 export type TypingResult = BrowserResult & { isSecret: boolean }
 export type BrowserTab = { index: number; url: string; title: string }
@@ -31,6 +32,8 @@ export class BrowserSession {
   /** The one that came to the front last. */
   #page: Page | null = null
   #removing: Promise<void> | undefined
+  /** What pages ask at the moment. */
+  readonly #questions = new WeakMap<Page, string>()
   /** Rejects with the browser: Playwright leaves some calls waiting for ever then. */
   #ended = createEnd()
 
@@ -55,6 +58,7 @@ export class BrowserSession {
   }
 
   async isBrowserAlive(): Promise<boolean> {
+    if (this.#page && this.#questions.has(this.#page)) return true
     return (await this.#read((page) => page.evaluate<number>('1'), 0)) === 1
   }
 
@@ -163,19 +167,26 @@ export class BrowserSession {
   async #act(signal: AbortSignal | undefined, act: (page: Page) => Promise<void>): Promise<BrowserResult> {
     const page = this.#page
     if (!page) return { success: false, error: 'Browser not open' }
+    const question = this.#questions.get(page)
+    if (question !== undefined) return { success: false, error: 'The page waits for an answer.', question }
+    const asked = Promise.withResolvers<string>()
+    const listen = (dialog: Dialog) => asked.resolve(dialog.message())
+    page.on('dialog', listen)
     try {
       signal?.throwIfAborted()
-      await Promise.race([act(page), this.#ended.promise])
-      return { success: true }
+      const newQuestion = await Promise.race([act(page), asked.promise, this.#ended.promise])
+      return { success: true, ...(newQuestion !== undefined && { question: newQuestion }) }
     } catch (error) {
       return { success: false, error: messageOf(error) }
+    } finally {
+      page.off('dialog', listen)
     }
   }
 
-  /** A page that hangs is read like an empty one. */
+  /** A page that hangs, or waits for an answer, is read like an empty one. */
   async #read<Value>(read: (page: Page) => Promise<Value>, otherwise: Value): Promise<Value> {
     const page = this.#page
-    if (!page) return otherwise
+    if (!page || this.#questions.has(page)) return otherwise
     return within(READ_TIMEOUT_MS, read(page)).catch(() => otherwise)
   }
 
@@ -210,9 +221,18 @@ export class BrowserSession {
     }
   }
 
+  /** Playwright would answer "Cancel" at once, also while the user works with the page. */
+  async #leaveQuestions(page: Page) {
+    page.on('dialog', (dialog) => this.#questions.set(page, dialog.message()))
+    const devTools = await page.context().newCDPSession(page)
+    devTools.on('Page.javascriptDialogClosed', () => this.#questions.delete(page))
+    await devTools.send('Page.enable')
+  }
+
   /** A link may open its page in another tab, and that is then the one that the user sees. */
   #follow(page: Page) {
     this.#page = page
+    this.#leaveQuestions(page).catch(() => {}) // it is closed already
     const leave = () => {
       if (this.#page === page)
         this.#page =
