@@ -67,7 +67,7 @@ export async function browserScroll({ desktop, context }: ActionRun, args: Actio
 }
 
 function answer({ success, error, question }: BrowserResult, done: string, action: CuaAction): CuaActionResult {
-  const asked = question === undefined ? '' : ` The page asks: "${oneLine(question)}" ${HOW_TO_ANSWER}`
+  const asked = question === undefined ? '' : `. The page asks: "${oneLine(question)}" ${HOW_TO_ANSWER}`
   return success ? succeeded(done + asked, action) : failed(`${action.type} failed: ${error}${asked}`, action)
 }
 

@@ -168,7 +168,7 @@ export class BrowserSession {
     const page = this.#page
     if (!page) return { success: false, error: 'Browser not open' }
     const question = this.#questions.get(page)
-    if (question !== undefined) return { success: false, error: 'The page waits for an answer.', question }
+    if (question !== undefined) return { success: false, error: 'The page waits for an answer', question }
     const asked = Promise.withResolvers<string>()
     const listen = (dialog: Dialog) => asked.resolve(dialog.message())
     page.on('dialog', listen)
