@@ -17,7 +17,7 @@ function desktopWith(programs: Element[]) {
     readRole: async ({ path }: { path: string }) => find(path).role ?? 'panel',
     readLabel: async ({ path }: { path: string }) => find(path).label ?? '',
     readValue: async ({ path }: { path: string }) => find(path).value ?? '',
-    isActive: async ({ path }: { path: string }) => find(path).isActive ?? false,
+    readStates: async ({ path }: { path: string }) => new Set(find(path).isActive ? (['active'] as const) : []),
   }
 }
 

@@ -1,5 +1,5 @@
 import { errorMessage } from '../../../window-bridge/result.ts'
-import { AccessibilityBus, type ElementAddress } from './accessibility-bus.ts'
+import { AccessibilityBus, type ElementAddress } from '../../computer-use/linux/accessibility-bus.ts'
 
 const TIME_LIMIT_MS = 6_000
 const UNAVAILABLE = '[Accessibility unavailable — turn on assistive technologies in the settings of this desktop]'
@@ -32,15 +32,18 @@ export async function readLinuxWindow(name: string, pid: number, log: (message: 
   }
 }
 
-type OpenBus = Omit<AccessibilityBus, 'open' | 'close'>
+type OpenBus = Pick<
+  AccessibilityBus,
+  'listPrograms' | 'listChildren' | 'readPid' | 'readRole' | 'readLabel' | 'readValue' | 'readStates'
+>
 
 /** Also keeps what it has read in `lines` as it goes on. */
 export async function readElements(bus: OpenBus, name: string, pid: number, lines: string[] = []): Promise<string> {
   const program = await findProgram(bus, name, pid)
   if (!program) return `${name} not found`
   const windows = await bus.listChildren(program)
-  const areActive = await Promise.all(windows.map((window) => bus.isActive(window)))
-  const window = windows[areActive.indexOf(true)] ?? windows[0]
+  const states = await Promise.all(windows.map((window) => bus.readStates(window)))
+  const window = windows[states.findIndex((state) => state.has('active'))] ?? windows[0]
   if (!window) return 'No windows'
   lines.push(`Window: ${await bus.readLabel(window)}`)
   for (const element of await bus.listChildren(window)) await addLines(bus, element, 0, lines)

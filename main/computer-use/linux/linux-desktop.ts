@@ -178,12 +178,8 @@ export class LinuxDesktop implements DesktopSystem {
     return { x11, windows: new X11Windows(x11) }
   }
 
-  /** Their windows from front to back. The one that has the keyboard counts as the front one, whatever floats above it. */
   async #listApplications(): Promise<X11Window[]> {
-    const { windows } = await this.#connect()
-    const [active, all] = await Promise.all([windows.getActive(), windows.list()])
-    const rank = ({ id, isOnScreen }: X11Window) => (id === active ? 0 : isOnScreen ? 1 : 2)
-    return all.filter(({ isOfApplication }) => isOfApplication).toSorted((one, other) => rank(one) - rank(other))
+    return (await this.#connect()).windows.listOfApplications()
   }
 
   /** Answers once it has a window. */

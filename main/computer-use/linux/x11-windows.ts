@@ -51,6 +51,24 @@ export class X11Windows {
     return windows.filter((window) => window !== null).reverse()
   }
 
+  /** Also from front to back. The one that has the keyboard counts as the front one, whatever floats above it. */
+  async listOfApplications(): Promise<X11Window[]> {
+    const [active, all] = await Promise.all([this.getActive(), this.list()])
+    const rank = ({ id, isOnScreen }: X11Window) => (id === active ? 0 : isOnScreen ? 1 : 2)
+    return all.filter(({ isOfApplication }) => isOfApplication).toSorted((one, other) => rank(one) - rank(other))
+  }
+
+  /** The window of an application at that point of the screen; null where a menu or anything else lies over it. */
+  async findAt(x: number, y: number): Promise<X11Window | null> {
+    const { client, root } = this.#x11
+    const { child } = await this.#x11.ask<{ child: number }>((answer) =>
+      client.TranslateCoordinates(root, root, x, y, answer),
+    )
+    const windows = await this.listOfApplications()
+    const frames = await Promise.all(windows.map(({ id }) => this.#findFrame(id)))
+    return windows[frames.indexOf(child)] ?? null
+  }
+
   /** The window in front that has the focus; null when none has. */
   async getActive(): Promise<number | null> {
     return (await this.#x11.numbers(this.#x11.root, '_NET_ACTIVE_WINDOW'))[0] || null

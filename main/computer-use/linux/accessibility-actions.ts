@@ -1,0 +1,140 @@
+/** Presses, fills and reads elements of other programs. Each line of input is an `ActionRequest`, each answer an `AxBridgeReply`. */
+import { setTimeout as wait } from 'node:timers/promises'
+import type { AxBridgeReply, ElementNode, ElementQuery, SeenElement } from '../desktop/elements.ts'
+import type { ActionRequest } from '../elements/accessibility-bridge.ts'
+import { AccessibilityBus, type ElementAddress } from './accessibility-bus.ts'
+import { answerRequests } from './answer-requests.ts'
+import { isField } from './element-names.ts'
+import { listNodes, readElement, readElementTree } from './element-tree.ts'
+import { connectToX11 } from './x11-connection.ts'
+import { X11Windows } from './x11-windows.ts'
+
+/** What programs call a click, the best one first. On a row `activate` would be a double click, and in a field the Return key. */
+const PRESSES = ['click', 'press', 'toggle', 'check', 'uncheck', 'open', 'jump', 'select', 'doDefault', 'clickAncestor']
+const PRESS_TIMEOUT_MS = 1_000
+const WHOLE_TEXT = -1
+const MAX_DEPTH = 200
+
+type Found = { element: ElementAddress; node: ElementNode; role: string }
+
+const bus = new AccessibilityBus()
+const opening = bus.open()
+opening.catch(() => {}) // each answer tells it
+await answerRequests(async (request) => {
+  await opening
+  return carryOut(request as ActionRequest)
+})
+process.exit()
+
+async function carryOut(request: ActionRequest): Promise<AxBridgeReply> {
+  const program = await bus.findProgram(request.appPid)
+  if (!program) return refuse('its program tells nothing of its elements')
+  const found = await findElement(program, request)
+  if (typeof found === 'string') return refuse(found)
+  const { element, node } = found
+  switch (request.action) {
+    case 'click':
+    case 'clickAtPosition':
+      return press(program, found)
+    case 'focus':
+      return (await bus.focus(element)) ? { success: true } : refuse('it does not take the keyboard')
+    case 'setValue':
+      return (await bus.writeValue(element, request.value)) ? { success: true } : refuse('it takes no value')
+    case 'getState':
+    case 'getFocusedState': {
+      const { isSecure = false, bbox } = node
+      const value = isSecure ? undefined : await bus.readValue(element, WHOLE_TEXT)
+      return { success: true, state: { value, enabled: isEnabled(node), isSecure, bbox } }
+    }
+  }
+}
+
+/** Answers why there is none. */
+function findElement(program: ElementAddress, request: ActionRequest): Promise<Found | string> {
+  if (request.action === 'clickAtPosition') return findAtPosition(program, request.appPid, request.x, request.y)
+  if (request.action === 'getFocusedState') return findInTree(program, (node) => node.states!.includes('focused'), true)
+  if (request.elementId !== undefined) return findById(program, request.elementId, request)
+  const { role, title, identifier }: ElementQuery = request
+  return findInTree(program, (node) => {
+    const fits = (wanted: string | undefined, value: string | undefined) => wanted === undefined || wanted === value
+    return fits(role, node.role) && fits(title, node.name) && fits(identifier, node.identifier)
+  })
+}
+
+/** Another element may stand in its place since the model has seen it. */
+async function findById(program: ElementAddress, id: string, seen: SeenElement): Promise<Found | string> {
+  let element = program
+  let parentRole = ''
+  for (const at of id.split('.')) {
+    parentRole = element === program ? '' : await bus.readRole(element)
+    const child = /^\d+$/.test(at) && (await bus.findChild(element, Number(at)))
+    if (!child) return 'stale: there is no element in its place'
+    element = child
+  }
+  const read = await readElement(bus, element, id, parentRole)
+  if (!read) return 'stale: it is no longer shown'
+  const { role, name = '' } = read.node
+  if (seen.role !== undefined && (seen.role !== role || (seen.title ?? '') !== name)) {
+    return `stale: ${role} "${name}" stands in its place`
+  }
+  return { element, ...read }
+}
+
+async function findInTree(
+  program: ElementAddress,
+  fits: (node: ElementNode) => boolean,
+  takesInnermost = false,
+): Promise<Found | string> {
+  const { tree, addresses } = await readElementTree(bus, program)
+  const nodes = listNodes(tree).filter(fits)
+  if (!nodes.length) return 'no element fits'
+  if (nodes.length > 1 && !takesInnermost) return `${nodes.length} elements fit`
+  const node = nodes.at(-1)!
+  const element = addresses.get(node.id)!
+  return { element, node, role: await bus.readRole(element) }
+}
+
+async function findAtPosition(program: ElementAddress, pid: number, x: number, y: number): Promise<Found | string> {
+  const x11 = await connectToX11()
+  const shown = await new X11Windows(x11).findAt(x, y).finally(() => x11.close())
+  if (shown?.pid !== pid) return 'something else lies over it'
+  const windows = await bus.listChildren(program)
+  const names = await Promise.all(windows.map((window) => bus.readLabel(window).catch(() => '')))
+  let element = windows[names.indexOf(shown.title)]
+  for (let depth = 0; element && depth < MAX_DEPTH; depth++) {
+    const inner = await bus.findAtPoint(element, x, y).catch(() => undefined)
+    if (!inner || inner.path === element.path) {
+      const read = await readElement(bus, element, '', '')
+      return read ? { element, ...read } : 'it is no longer shown'
+    }
+    element = inner
+  }
+  return 'no element lies there'
+}
+
+async function press(program: ElementAddress, { element, node, role }: Found): Promise<AxBridgeReply> {
+  if (!isEnabled(node)) return refuse('it is disabled')
+  if (isField(role)) return (await bus.focus(element)) ? { success: true } : refuse('it does not take the keyboard')
+  const names = await bus.listActions(element)
+  const name = PRESSES.find((press) => names.includes(press))
+  if (!name) return refuse('it can not be pressed')
+  const pressed = bus
+    .act(element, names.indexOf(name))
+    .then((isDone) => (isDone ? { success: true } : refuse('it was refused')))
+  return Promise.race([pressed, findOpenDialog(program)])
+}
+
+/** Some programs answer only when the dialog is closed that the press has opened. They do answer other questions. */
+async function findOpenDialog(program: ElementAddress): Promise<AxBridgeReply> {
+  await wait(PRESS_TIMEOUT_MS)
+  await bus.readRole(program)
+  return { success: true }
+}
+
+function isEnabled({ states }: ElementNode): boolean {
+  return !states!.includes('disabled')
+}
+
+function refuse(reason: string): AxBridgeReply {
+  return { success: false, reason }
+}

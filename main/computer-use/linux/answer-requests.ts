@@ -1,0 +1,18 @@
+/** How a helper program talks with the app: a first line when it is ready, then one line of JSON for each that it gets. */
+import { createInterface } from 'node:readline'
+import { errorMessage } from '../../../window-bridge/result.ts'
+
+/** One request after the other. Resolves when the app has ended the input. */
+export async function answerRequests(answer: (request: Record<string, unknown>) => Promise<object>): Promise<void> {
+  const print = (reply: object) => process.stdout.write(`${JSON.stringify(reply)}\n`)
+  print({ ready: true })
+  let answered = Promise.resolve()
+  const lines = createInterface({ input: process.stdin })
+  lines.on('line', (line) => {
+    answered = answered
+      .then(() => answer(JSON.parse(line)))
+      .catch((error) => ({ success: false, reason: errorMessage(error) }))
+      .then((reply) => void print(reply))
+  })
+  await new Promise((resolve) => lines.once('close', resolve))
+}

@@ -1,0 +1,118 @@
+/** Reads all that a program shows, as a tree of elements. */
+import { setTimeout as wait } from 'node:timers/promises'
+import type { ElementBox, ElementNode } from '../desktop/elements.ts'
+import type { AccessibilityBus, ElementAddress, ElementState } from './accessibility-bus.ts'
+import { findAxRole, readElementName, toOneLine } from './element-names.ts'
+
+const MAX_ELEMENTS = 5_000
+const READING_TIMEOUT_MS = 2_000
+/** A program answers one question after the other, and should not be left with thousands when the time is over. */
+const READ_AT_ONCE = 50
+/** Where an element lies that isn't shown. */
+const NOWHERE = -(2 ** 31)
+const HAVE_VALUES = new Set(['AXTextArea', 'AXTextField', 'AXComboBox', 'AXSlider', 'AXProgressIndicator'])
+/** Nobody can do anything with them. Those without a name only arrange others. */
+const ARE_PLAIN = new Set([
+  'AXGroup',
+  'AXHeading',
+  'AXImage',
+  'AXList',
+  'AXScrollArea',
+  'AXSplitGroup',
+  'AXSplitter',
+  'AXStaticText',
+  'AXToolbar',
+])
+const ARE_AROUND = new Set(['AXDialog', 'AXMenuBar', 'AXTabGroup', 'AXWebArea', 'AXWindow'])
+const TOLD_STATES: ElementState[] = ['focused', 'checked', 'selected', 'expanded']
+
+export type ElementTree = {
+  tree: ElementNode[]
+  /** By the ids of the nodes. */
+  addresses: Map<string, ElementAddress>
+  /** There was more than can be read. */
+  isCut: boolean
+}
+type Branch = { element: ElementAddress; id: string; parentRole: string; node?: ElementNode; children: Branch[] }
+
+/** Level by level, so that of a tree that is too large the upper part is told. */
+export async function readElementTree(bus: AccessibilityBus, program: ElementAddress): Promise<ElementTree> {
+  const over = new AbortController()
+  const isOver = wait(READING_TIMEOUT_MS, true, { signal: over.signal })
+  isOver.catch(() => {})
+  const addresses = new Map<string, ElementAddress>()
+  const top: Branch = { element: program, id: '', parentRole: '', children: [] }
+  const waiting = [top]
+  let isCut = false
+  while (waiting.length && !isCut) {
+    const some = waiting.splice(0, READ_AT_ONCE)
+    for (const { id, element } of some) addresses.set(id, element)
+    const reading = Promise.all(some.map((branch) => readBranch(bus, branch).catch(() => {}))) // it may be gone by now
+    isCut = (await Promise.race([reading, isOver])) === true || addresses.size >= MAX_ELEMENTS
+    for (const { children } of some) waiting.push(...children)
+  }
+  over.abort()
+  return { tree: top.children.flatMap((branch) => toNodes(branch)), addresses, isCut: isCut && waiting.length > 0 }
+}
+
+/** In the order in which they are told. */
+export function listNodes(tree: ElementNode[]): ElementNode[] {
+  return tree.flatMap((node) => [node, ...listNodes(node.children ?? [])])
+}
+
+async function readBranch(bus: AccessibilityBus, branch: Branch): Promise<void> {
+  const { element, id, parentRole } = branch
+  let role = ''
+  if (id) {
+    const read = await readElement(bus, element, id, parentRole)
+    if (!read) return
+    branch.node = read.node
+    role = read.role
+  }
+  branch.children = (await bus.listChildren(element)).map((child, at) => ({
+    element: child,
+    id: id ? `${id}.${at}` : `${at}`,
+    parentRole: role,
+    children: [],
+  }))
+}
+
+/** null when it isn't shown. `role` is the name that Linux has for it. */
+export async function readElement(bus: AccessibilityBus, element: ElementAddress, id: string, parentRole: string) {
+  const states = await bus.readStates(element)
+  if (!states.has('showing')) return null
+  const role = await bus.readRole(element)
+  const axRole = findAxRole(role, states, parentRole)
+  const isSecure = role === 'password text'
+  const [name, identifier, [x, y, width, height], value] = await Promise.all([
+    readElementName(bus, element, role),
+    bus.readIdentifier(element),
+    bus.readBox(element).catch((): ElementBox => [0, 0, 0, 0]),
+    HAVE_VALUES.has(axRole) && !isSecure ? bus.readValue(element).then(toOneLine) : '',
+  ])
+  const canBeUsed = !ARE_PLAIN.has(axRole) && !ARE_AROUND.has(axRole)
+  const told = TOLD_STATES.filter((state) => states.has(state))
+  const node: ElementNode = {
+    id,
+    role: axRole,
+    ...(name && { name }),
+    ...(identifier && { identifier }),
+    states: [...(!states.has('enabled') ? ['disabled'] : canBeUsed ? ['enabled'] : []), ...told],
+    ...(value && value !== name && { value }),
+    ...(isSecure && { isSecure }),
+    ...(width > 0 && height > 0 && x > NOWHERE && { bbox: [x, y, width, height] }),
+  }
+  return { node, role }
+}
+
+/** Without those that say nothing. */
+function toNodes({ node, children }: Branch, parentName?: string): ElementNode[] {
+  if (!node) return []
+  const below = children.flatMap((child) => toNodes(child, node.name ?? parentName))
+  const { role, name } = node
+  const saysNothing = ARE_PLAIN.has(role)
+    ? !name || (role === 'AXStaticText' && name === parentName)
+    : role === 'AXWindow' && !name && !below.length
+  if (saysNothing) return below
+  return [below.length ? { ...node, children: below } : node]
+}
