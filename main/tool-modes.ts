@@ -33,7 +33,7 @@ async function serve(mode: ToolMode, frame: Frame): Promise<number> {
       await serveCapabilities(frame)
       return 0
     case 'cua-mcp':
-      await serveAgentsAndChannels(frame)
+      await serveDesktopAndAgents(frame)
       return 0
     case 'vault-mcp':
       await serveVault(frame)
@@ -92,16 +92,47 @@ async function serveCapabilities(frame: Frame) {
   })
 }
 
-/** They are in the running app. */
-async function serveAgentsAndChannels({ accounts, shell }: Frame) {
+/** The agents and channels are in the running app; the desktop is worked from here. */
+async function serveDesktopAndAgents(frame: Frame) {
+  const { accounts, shell } = frame
   const { runTarvioCuaMcpServer } = await import('./local-bridge/cua-mcp-server.ts')
   await runTarvioCuaMcpServer({
     folder: accounts.getTarvioHome(),
     environment: process.env,
     serverVersion: shell.app.version,
     readSignedInUserId: () => accounts.readSignedInUserId(),
+    createDesktopTools: () => createDesktopTools(frame),
+    log: (message) => frame.log('cua-mcp', message),
     input: process.stdin,
     output: process.stdout,
+  })
+}
+
+async function createDesktopTools({ shell, log }: Frame) {
+  const { LocalPrograms } = await import('./programs/local-programs.ts')
+  const { HelperPrograms } = await import('./computer-use/helper-programs.ts')
+  const { createUserDesktop } = await import('./computer-use/desktop/user-desktop.ts')
+  const { WindowTexts } = await import('./cli/window-texts/window-texts.ts')
+  const { DesktopMcpTools } = await import('./computer-use/mcp/desktop-mcp-tools.ts')
+  const { env: environment, platform } = process
+  const tell = (message: string) => log('cua-mcp', message)
+  const programs = new LocalPrograms({ homeFolder: homedir(), environment, log: tell })
+  const helpers = new HelperPrograms({ app: shell.app, programs, platform })
+  const desktop = createUserDesktop({
+    shell,
+    helpers,
+    programs,
+    recordDaemonPid() {}, // it ends with this process
+    environment,
+    platform,
+    log: tell,
+  })
+  shell.app.onWillQuit(() => desktop.close())
+  const windowTexts = new WindowTexts({ programs, log: tell })
+  return new DesktopMcpTools({
+    ...desktop,
+    extractAccessibilityTree: (appName) => windowTexts.extractAccessibilityTree(appName),
+    log: tell,
   })
 }
 

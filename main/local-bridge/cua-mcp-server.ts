@@ -1,14 +1,17 @@
 /**
- * The MCP server through which a coding CLI reaches the app's agents and channels, and the browser inside the app. It does nothing itself: each call goes to
- * the running app. It knows from its environment for whom the CLI works, and says so in place of the model.
+ * The MCP server through which a coding CLI sees and operates the user's desktop, and, when it works for an agent, reaches the
+ * app's agents, channels and browsers. Those calls go to the running app. The server knows from its environment for whom the
+ * CLI works, and says so in place of the model.
  */
 import type { Readable, Writable } from 'node:stream'
 import { isRecord } from '../../window-bridge/shapes.ts'
 import { BROWSER_TOOLS } from '../browser/embedded/eb-tools.ts'
 import { readExternalBridgeContext } from '../cli/external-bridge-context.ts'
+import type { DesktopMcpTools } from '../computer-use/mcp/desktop-mcp-tools.ts'
+import { CUA_MCP_TOOLS } from '../computer-use/mcp/desktop-tool-definitions.ts'
 import { DEFAULT_EXTERNAL_CONTEXT } from '../engine/external-context.ts'
 import { noteAccount } from '../mcp-stdio/same-account.ts'
-import { MCP_METHOD_NOT_FOUND, McpError, serveMcp } from '../mcp-stdio/serve-mcp.ts'
+import { serveMcp } from '../mcp-stdio/serve-mcp.ts'
 import { callMainProcess } from './call-main-process.ts'
 import { CUA_TOOLS } from './cua-tools.ts'
 import { workInBrowser } from './work-in-browser.ts'
@@ -23,6 +26,9 @@ type Options = {
   serverVersion: string
   /** null while nobody is signed in. */
   readSignedInUserId: () => string | null
+  /** Made at the first call of one of them. */
+  createDesktopTools: () => Promise<Pick<DesktopMcpTools, 'handleCuaToolCall'>>
+  log: (message: string) => void
   input: Readable
   output: Writable
 }
@@ -33,25 +39,30 @@ export async function runTarvioCuaMcpServer({
   environment,
   input,
   output,
+  createDesktopTools,
+  log,
   ...options
 }: Options): Promise<void> {
   const { TARVIO_AGENT_ID: agentId = '', TARVIO_AGENT_NAME: agentName = agentId } = environment
   const tools = agentId ? CUA_TOOLS : {}
   const browserTools = agentId ? BROWSER_TOOLS : {}
+  let desktopTools: ReturnType<Options['createDesktopTools']> | undefined
   const requireSameAccount = noteAccount(options.readSignedInUserId)
   const leaving = new AbortController()
   input.once('end', () => setTimeout(() => leaving.abort(), LAST_ANSWERS_TIMEOUT_MS).unref())
   const server = {
     name: 'tarvio-cua',
     version: options.serverVersion,
-    listTools: () =>
-      Object.entries({ ...tools, ...browserTools }).map(
+    listTools: () => [
+      ...CUA_MCP_TOOLS,
+      ...Object.entries({ ...tools, ...browserTools }).map(
         ([name, { description, parameters: properties = {}, required = [] }]) => ({
           name,
           description,
           inputSchema: { type: 'object', properties, required },
         }),
       ),
+    ],
     async callTool(name: string, args: Record<string, unknown>) {
       const browserTool = Object.hasOwn(browserTools, name) ? browserTools[name] : undefined
       if (browserTool) {
@@ -59,7 +70,11 @@ export async function runTarvioCuaMcpServer({
         return workInBrowser(folder, browserTool, { agentId, agentName }, args, leaving.signal)
       }
       const tool = Object.hasOwn(tools, name) ? tools[name] : undefined
-      if (!tool) throw new McpError(MCP_METHOD_NOT_FOUND, `tool not found: ${name}`)
+      if (!tool) {
+        log(`Tool call: ${name}`) // the arguments may hold a password
+        desktopTools ??= createDesktopTools()
+        return (await desktopTools).handleCuaToolCall(name, args)
+      }
       requireSameAccount()
       const { method, caller } = tool
       const identity = { ...(caller && { [caller.id]: agentId }), ...(caller?.name && { [caller.name]: agentName }) }
@@ -67,6 +82,7 @@ export async function runTarvioCuaMcpServer({
       return wrapResult(await callMainProcess(folder, method, { ...args, ...identity, ...origin }, leaving.signal))
     },
   }
+  log('CUA MCP server started on stdio')
   await serveMcp(server, input, output)
 }
 

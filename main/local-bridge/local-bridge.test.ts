@@ -28,6 +28,8 @@ async function openOffice(t: TestContext) {
       environment: { TARVIO_AGENT_ID: agentId, ...environment },
       serverVersion: '1',
       readSignedInUserId: () => null,
+      createDesktopTools: () => Promise.reject(new Error('no desktop')),
+      log() {},
       input,
       output,
     })
@@ -46,11 +48,11 @@ async function openOffice(t: TestContext) {
 
 test('work is handed in and judged by those for whom the CLIs work, whatever their models say', async (t) => {
   const { worker, boss, call, openCli, deliveryStore } = await openOffice(t)
-  assert.deepEqual((await openCli()('tools/list')).tools, [])
+  assert.ok((await openCli()('tools/list')).tools?.every(({ name }) => name.startsWith('cua_')))
   const offered = (await openCli(worker.id)('tools/list')).tools?.map(({ name }) => name.startsWith('eb_'))
   assert.deepEqual(
     [false, true].map((isOfBrowser) => offered?.filter((own) => own === isOfBrowser).length),
-    [29, 19],
+    [41, 19],
   )
 
   const report = { title: 'Week 12', summary: 'Sales: 12', agent_id: boss.id }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { formatAutomationToolResult, formatCuaActionLog } from './automation-texts.ts'
+import { formatAutomationToolResult, formatCuaActionLog } from '../../../computer-use/traces/automation-texts.ts'
 import { agentBrowserWindowGeometry } from './launch-chrome.ts'
 
 test('the result of a control of the screen says what is known', () => {

@@ -1,16 +1,18 @@
 /** How a run of the computer's own control is told to the agent that asked for it. */
-import { cutText } from '../../../cut-text.ts'
+import { cutText } from '../../cut-text.ts'
 
 const MAX_SHOWN_TYPED = 50
 
 export type ScreenAction = {
   type: string
+  /** Where it was aimed, unless it went to an element by the accessibility service. */
   x?: number
   y?: number
   text?: string
   key?: string
   keys?: string[]
   direction?: string
+  elementId?: string
 }
 type ScreenStep = { stepNumber: number; actions: ScreenAction[]; error?: string }
 
@@ -48,12 +50,13 @@ export function formatAutomationToolResult(result: AutomationToolResult): string
   return lines.filter(Boolean).join('\n')
 }
 
-function describeAction({ type, x, y, text = '', key, keys = [], direction }: ScreenAction): string {
+function describeAction({ type, x, y, elementId, text = '', key, keys = [], direction }: ScreenAction): string {
+  const place = x === undefined && elementId ? elementId : `at (${x},${y})`
   switch (type) {
     case 'click':
-      return `clicked at (${x},${y})`
+      return `clicked ${place}`
     case 'double_click':
-      return `double-clicked at (${x},${y})`
+      return `double-clicked ${place}`
     case 'type':
       return `typed "${cutText(text, MAX_SHOWN_TYPED)}"`
     case 'key':

@@ -1,0 +1,119 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { findHistoryFault } from '../../../test/fakes/strict-history.ts'
+import { createFakeDesktop, node } from '../actions/desktop-fixture.ts'
+import { TieredExecutor } from '../actions/tiered-executor.ts'
+import type { AccessibilityReading } from '../desktop/elements.ts'
+import { TurnObserver } from '../observation/turn-observer.ts'
+import { type LoopDependencies, runCuaLoop } from './cua-loop.ts'
+import type { CuaMessage, CuaSessionOptions } from './cua-session.ts'
+
+type Call = [name: string, args?: object]
+/** Calls, words, or what happens instead of an answer. */
+type Turn = Call[] | string | (() => never)
+
+const PICTURE =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
+/** An editor in which each click changes the screen, and a model that answers as told. */
+async function runTask(turns: Turn[], options: Partial<CuaSessionOptions> & { plan?: string[] } = {}) {
+  const { plan, ...sessionOptions } = options
+  const desktop = createFakeDesktop({ bridge: { click: { success: true }, getState: { success: true } } })
+  const told: CuaMessage[][] = []
+  const readAccessibilityTree = async (): Promise<AccessibilityReading> => {
+    const tree = [node('0', 'AXButton', `Save ${desktop.done.filter((line) => line.startsWith('ax click')).length}`)]
+    return {
+      ...{ tree, llmText: `[0] AXButton "${tree[0]!.name}"`, nodeCount: 9, appPid: 7 },
+      ...{ appName: 'Editor', parseOk: true },
+    }
+  }
+  const apps = {
+    getFrontmostApp: async () => 'Editor',
+    listRunningApps: async () => ['Editor'],
+    listInstalledApps: async () => [],
+  }
+  const observing = { ...desktop.dependencies, apps }
+  Object.assign(observing.windows, { hideOtherApps: async () => [], restoreHiddenApps: async () => {} })
+  const dependencies = {
+    ...observing,
+    reader: { readAccessibilityTree },
+    executeTieredAction: new TieredExecutor(desktop.dependencies).executeTieredAction,
+    createTurnObserver: (run: Parameters<typeof TurnObserver.create>[1]) =>
+      TurnObserver.create(observing as never, run),
+    patterns: { listPatternLines: () => ['- Editor: click gently'], saveObservation() {} },
+    providerManager: { getClient: () => ({ model: 'm' }), getAvailableModels: () => [] },
+    platform: 'linux',
+    log: () => {},
+    completionTransport: {
+      async resilientCompletion({ messages, feature }: { messages: CuaMessage[]; feature: string }) {
+        const reply = (message: object) => ({ response: { choices: [{ message }] } })
+        if (feature === 'cua-planner') return reply({ content: JSON.stringify(plan) })
+        assert.equal(findHistoryFault({ messages: messages as never }), null)
+        told.push(structuredClone(messages))
+        const turn = turns.shift() ?? [['fail', { reason: 'The script has ended' }]]
+        if (typeof turn === 'function') turn()
+        if (typeof turn === 'string') return reply({ content: turn })
+        const tool_calls = (turn as Call[]).map(([name, args = {}]) => ({
+          id: 'call_0',
+          type: 'function',
+          function: { name, arguments: JSON.stringify(args) },
+        }))
+        return reply({ content: null, tool_calls })
+      },
+    },
+  } as unknown as LoopDependencies
+  const result = await runCuaLoop(
+    dependencies,
+    { instruction: 'Save it', model: 'm', screenshotHandler: async () => ({ dataUrl: PICTURE }), ...sessionOptions },
+    sessionOptions.signal ?? new AbortController().signal,
+  )
+  return { result, told, done: desktop.done }
+}
+
+const click: Call = ['click_element', { element_id: '0' }]
+const clicksIn = (done: string[]) => done.filter((line) => line.startsWith('ax click')).length
+const textsOf = (messages: CuaMessage[] = []) => JSON.stringify(messages)
+
+test('a model that claims to be done has to do something first', async () => {
+  const { result, told, done } = await runTask([[['done']], 'Done.', [click, ['done', { summary: 'Saved.' }]]])
+  assert.partialDeepStrictEqual(result, { success: true, summary: 'Saved.' })
+  assert.equal(clicksIn(done), 1)
+  assert.match(textsOf(told[0]), /click gently.*<session-context>.*Task: Save it/)
+  assert.match(textsOf(told[1]), /REJECTED: You have not performed any actions yet\. Do NOT call done\(\)/)
+})
+
+test('what the user stops does not click any more', async () => {
+  const user = new AbortController()
+  const { result, done } = await runTask([[click], [click, click], [click]], {
+    signal: user.signal,
+    onStep: () => user.abort(new Error('User pressed escape')),
+  })
+  assert.partialDeepStrictEqual(result, { success: false, summary: 'Cancelled.' })
+  assert.equal(clicksIn(done), 1)
+})
+
+test('a subtask learns what has failed before it, and so does whoever reads the result', async () => {
+  const { result, told } = await runTask(
+    [[['fail', { reason: 'No such file' }]], [click, ['done', { summary: 'Sent.' }]]],
+    {
+      instruction: 'Open the mail, attach the file and press send',
+      plan: ['Attach the file', 'Send the mail'],
+    },
+  )
+  const failure = /These earlier steps have failed: \\*"Attach the file\\*": No such file/
+  assert.match(textsOf(told[1]), failure)
+  assert.equal(result.success, true)
+  assert.match(result.summary!, failure)
+})
+
+test('a run goes on without pictures when its model refuses them, and ends when nothing moves', async () => {
+  const refuse = () => {
+    throw Object.assign(new Error('no pictures'), { status: 415 })
+  }
+  const look: Call = ['press_key', { keys: 'tab' }]
+  const { result, told } = await runTask([refuse, ...Array.from({ length: 20 }, () => [look])])
+  assert.match(textsOf(told[0]), /image_url/)
+  assert.doesNotMatch(textsOf(told.slice(1).flat()), /image_url/)
+  assert.equal(result.summary, 'Stuck: UI unchanged after persistent retries.')
+  assert.match(textsOf(told.at(-1)), /WARNING: The UI has NOT changed after your last 12 actions/)
+})

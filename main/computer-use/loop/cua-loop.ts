@@ -1,0 +1,168 @@
+/** Plans a task and lets a model carry out its subtasks, one conversation after the other. */
+import type { CuaRunResult } from '../../../window-bridge/automation-traces.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
+import type { ProviderManager } from '../../providers/provider-manager.ts'
+import type { ExecuteTieredAction } from '../actions/cua-action.ts'
+import type { DesktopApps, DesktopWindows } from '../desktop/desktop.ts'
+import type { AccessibilityReader, AxBridge } from '../desktop/elements.ts'
+import { summarizeTierReliability } from '../judgement/tier-reliability.ts'
+import type { CreateTurnObserver } from '../observation/turn-observer.ts'
+import type { AppPatternMemory } from '../patterns/app-pattern-memory.ts'
+import type { AutomationSafety } from '../safety/automation-safety.ts'
+import { summarizeCuaMetrics } from '../traces/run-metrics.ts'
+import type { CuaSessionOptions } from './cua-session.ts'
+import { CuaSubtask } from './cua-subtask.ts'
+import { LoopModels } from './loop-models.ts'
+import type { LoopServices } from './loop-services.ts'
+import { RunState } from './loop-state.ts'
+import { CuaModel } from './model-answer.ts'
+import { buildSessionContext, noteOpenApp } from './session-context.ts'
+import { buildCuaSystemPrompt } from './system-prompt.ts'
+import { planCuaSubtasks } from './task-planner.ts'
+
+const MAX_STEPS = 30
+const CONTEXT_WINDOW_TOKENS = 128_000
+const PATTERNS_TOLD = 20
+const BROWSER_WORDS = /\b(?:browser|website|web|url|https?:\/\/|chrome|safari|firefox|edge|arc)\b|https?:\/\//i
+
+export type LoopDependencies = {
+  apps: DesktopApps
+  windows: DesktopWindows
+  reader: AccessibilityReader
+  bridge: AxBridge
+  safety: AutomationSafety
+  executeTieredAction: ExecuteTieredAction
+  createTurnObserver: CreateTurnObserver
+  patterns: AppPatternMemory
+  completionTransport: Pick<CompletionTransport, 'resilientCompletion'>
+  providerManager: Pick<ProviderManager, 'getClient' | 'getAvailableModels'>
+  platform: NodeJS.Platform
+  log: (message: string) => void
+}
+
+type Outcome = { success: boolean; summary: string; finalScreenshot?: string }
+
+export async function runCuaLoop(
+  dependencies: LoopDependencies,
+  options: CuaSessionOptions,
+  signal: AbortSignal,
+): Promise<CuaRunResult & { finalScreenshot?: string }> {
+  const run = new RunState()
+  const finish = ({ finalScreenshot, ...outcome }: Outcome) => ({
+    ...outcome,
+    steps: run.steps,
+    interactionTrace: run.trace,
+    metrics: summarizeCuaMetrics(run.trace, run.steps),
+    ...(finalScreenshot && { finalScreenshot }),
+  })
+  try {
+    return finish(await carryOutPlan(dependencies, options, run, signal))
+  } catch (error) {
+    if (!signal.aborted) throw error
+    return finish({ success: false, summary: 'Cancelled.' })
+  }
+}
+
+async function carryOutPlan(
+  dependencies: LoopDependencies,
+  options: CuaSessionOptions,
+  run: RunState,
+  signal: AbortSignal,
+): Promise<Outcome> {
+  const { apps, bridge, createTurnObserver, providerManager, completionTransport, patterns, platform, log } =
+    dependencies
+  const { instruction, goal, parentTask, modelAdapter, maxSteps = MAX_STEPS } = options
+  const actionModel = modelAdapter ? options.model : providerManager.getClient(options.model)?.model
+  if (!actionModel) return { success: false, summary: 'No AI provider available.' }
+  const plannerModel = options.plannerModel || actionModel
+
+  run.hasBrowserIntent = BROWSER_WORDS.test([instruction, goal, parentTask].join('\n'))
+  const observer = await createTurnObserver({
+    screenshotHandler: options.screenshotHandler,
+    hasBrowserIntent: () => run.hasBrowserIntent,
+  })
+  const { width, height } = observer.screen
+  const planner = plannerModel === actionModel ? '' : ` planner=${plannerModel}`
+  log(`Starting: "${instruction}" model=${actionModel}${planner} maxSteps=${maxSteps} screen=${width}x${height}`)
+  void bridge.initialize().catch((error) => {
+    log(`AX bridge init failed (will use coordinates): ${errorMessage(error)}`)
+  })
+
+  const isMac = platform === 'darwin'
+  const told = await noteOpenApp(instruction, apps, log)
+  const subtasks = await planCuaSubtasks({ completionTransport, isMac, log }, told, plannerModel)
+  log(`Plan: ${subtasks.map((subtask, at) => `${at + 1}. ${subtask}`).join(' | ')}`)
+
+  const services: LoopServices = {
+    ...dependencies,
+    observer,
+    model: new CuaModel({ completionTransport, modelAdapter, log }),
+    models: new LoopModels({ providerManager, log }, actionModel, plannerModel),
+    allowedApps: options.allowedApps,
+    isMac,
+    signal,
+    onScreenshot: options.onScreenshot,
+    onStep: options.onStep,
+  }
+  const shared = {
+    systemPrompt: buildCuaSystemPrompt(width, height, isMac),
+    instruction,
+    maxSteps,
+    contextWindowTokens: options.contextWindowTokens ?? CONTEXT_WINDOW_TOKENS,
+    compaction: { failures: 0 },
+  }
+  const context = [buildPatternMemoryMessage(dependencies), await buildSessionContext(apps, log)]
+  for (const [at, subtask] of subtasks.entries()) {
+    signal.throwIfAborted()
+    log(`Subtask ${at + 1}/${subtasks.length}: ${subtask}`)
+    const title = subtasks.length > 1 ? `Step ${at + 1}/${subtasks.length}: ${subtask}` : `Task: ${subtask}`
+    const conversation = new CuaSubtask(services, run, {
+      ...shared,
+      context: at === 0 ? context.filter((text) => text !== null) : [],
+      header: [...describePurpose(options), ...describeFailures(run), title].join('\n'),
+    })
+    try {
+      const end = await conversation.carryOut()
+      if (end.kind === 'out-of-steps') break
+      const isLast = at === subtasks.length - 1
+      if (end.kind === 'failed') run.failedSubtasks.push(`"${subtask}": ${end.text}`)
+      if (!isLast) continue
+      if (end.kind === 'done') {
+        summarizeTierReliability({ patterns, log }, conversation.appName, run.steps, run.history)
+      }
+      const summary = end.kind === 'done' ? [end.text, ...describeFailures(run)].join('\n') : end.text
+      return { success: end.kind === 'done', summary, finalScreenshot: run.lastScreenshot }
+    } finally {
+      await observer.restoreHiddenApps()
+    }
+  }
+  return { success: false, summary: `Max steps (${maxSteps}) reached.`, finalScreenshot: run.lastScreenshot }
+}
+
+function describePurpose({ goal, parentTask }: CuaSessionOptions): string[] {
+  if (!goal && !parentTask) return []
+  return [
+    ...(goal ? [`Goal: ${goal}`] : []),
+    ...(parentTask ? [`Parent task: ${parentTask}`] : []),
+    'When stuck, consider the goal — there may be another path to achieve it.',
+    '',
+  ]
+}
+
+/** A later subtask, such as sending a mail, must not go on as if its attachment was there. */
+function describeFailures({ failedSubtasks }: RunState): string[] {
+  return failedSubtasks.length > 0 ? [`These earlier steps have failed: ${failedSubtasks.join('; ')}`, ''] : []
+}
+
+function buildPatternMemoryMessage({ patterns, log }: LoopDependencies): string | null {
+  try {
+    const lines = patterns.listPatternLines(PATTERNS_TOLD)
+    if (lines.length === 0) return null
+    const opening = ['<user-context>', 'Known patterns from previous tasks:']
+    return [...opening, ...lines, '</user-context>', 'Acknowledge silently and proceed with the task.'].join('\n')
+  } catch (error) {
+    log(`[memory] Patterns not read: ${errorMessage(error)}`)
+    return null
+  }
+}

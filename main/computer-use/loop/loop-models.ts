@@ -1,0 +1,50 @@
+/** Which model a run asks: its own, for a while the planner after failures, or any other one that may see more. */
+import { classifyModelKind } from '../../../window-bridge/models/model-kinds.ts'
+import type { ProviderManager } from '../../providers/provider-manager.ts'
+
+const FAILURES_UNTIL_PLANNER = 2
+const PLANNER_TURNS = 2
+
+type Dependencies = { providerManager: Pick<ProviderManager, 'getAvailableModels'>; log: (message: string) => void }
+
+export class LoopModels {
+  readonly #dependencies: Dependencies
+  readonly #action: string
+  readonly #planner: string
+  #inUse: string
+  #plannerTurnsLeft = 0
+
+  constructor(dependencies: Dependencies, action: string, planner: string) {
+    this.#dependencies = dependencies
+    this.#action = action
+    this.#planner = planner
+    this.#inUse = action
+  }
+
+  /** Once at the beginning of each turn. */
+  choose(consecutiveFailures: number): string {
+    const { log } = this.#dependencies
+    if (this.#plannerTurnsLeft > 0 && --this.#plannerTurnsLeft === 0) {
+      this.#inUse = this.#action
+      log(`[model] Dropping back to action model: ${this.#action}`)
+    }
+    const isActing = this.#inUse === this.#action
+    if (consecutiveFailures >= FAILURES_UNTIL_PLANNER && isActing && this.#planner !== this.#action) {
+      this.#inUse = this.#planner
+      this.#plannerTurnsLeft = PLANNER_TURNS
+      log(`[model] Switching to planner model for recovery: ${this.#planner}`)
+    }
+    return this.#inUse
+  }
+
+  /** To the first other one that can talk. */
+  escalate(reason: 'Escalating model' | 'Stuck-escalation'): void {
+    const { providerManager, log } = this.#dependencies
+    const other = providerManager
+      .getAvailableModels()
+      .find(({ model }) => model !== this.#inUse && classifyModelKind(model) === 'chat')
+    if (!other) return
+    log(`${reason}: ${this.#inUse} → ${other.model}`)
+    this.#inUse = other.model
+  }
+}

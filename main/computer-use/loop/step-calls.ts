@@ -1,0 +1,236 @@
+/** Carries out what a model has called in one answer: first what only looks, then one action after the other. */
+import { setTimeout as wait } from 'node:timers/promises'
+import { errorMessage } from '../../../window-bridge/result.ts'
+import { isText } from '../../../window-bridge/shapes.ts'
+import type { CuaAction, CuaActionResult, CuaToolCall, ExecuteTieredAction } from '../actions/cua-action.ts'
+import { findElementById } from '../actions/element-lookup.ts'
+import { focusWindowTargetApp } from '../actions/window-tools.ts'
+import type { AxBridge } from '../desktop/elements.ts'
+import type { AutomationSafety } from '../safety/automation-safety.ts'
+import type { CuaMessage } from './cua-session.ts'
+import type { RunState } from './loop-state.ts'
+import type { SubtaskSight } from './subtask-sight.ts'
+import { CUA_OBSERVATION_TOOLS, runToolWithTimeout } from './tool-timeouts.ts'
+
+const BETWEEN_ACTIONS_MS = 200
+const ARGUMENTS_LOGGED = 80
+const MANY_FAILURES = 3
+const TOO_EARLY =
+  'you must actually use tools (click_element, type_text, press_key) to complete the task first. Look at the accessibility tree and take action.'
+
+type Dependencies = {
+  executeTieredAction: ExecuteTieredAction
+  bridge: AxBridge
+  safety: Pick<AutomationSafety, 'checkAppAllowlist'>
+  allowedApps: string[] | undefined
+  signal: AbortSignal
+  log: (message: string) => void
+}
+
+export type StepOutcome = {
+  actions: CuaAction[]
+  /** The first that went wrong. */
+  error?: string
+  /** The model says that it has finished or can't go on. */
+  end?: { isDone: boolean; text: string }
+  /** For the next observation. */
+  pictures: string[]
+}
+
+/** Of the subtask: calls that did something and worked, and how often the last one came in a row. */
+type Progress = { successfulActions: number; lastCall: { key: string; count: number } }
+
+export class StepCalls {
+  readonly outcome: StepOutcome = { actions: [], pictures: [] }
+  readonly progress: Progress
+  readonly #dependencies: Dependencies
+  readonly #run: RunState
+  readonly #sight: SubtaskSight
+  readonly #answers: CuaMessage[] = []
+
+  constructor(dependencies: Dependencies, run: RunState, sight: SubtaskSight, progress: Progress) {
+    this.#dependencies = dependencies
+    this.#run = run
+    this.#sight = sight
+    this.progress = { ...progress }
+  }
+
+  /** Every call gets an answer, also when the user stops the run. */
+  async carryOut(calls: CuaToolCall[]): Promise<CuaMessage[]> {
+    const looks = calls.filter(({ name }) => CUA_OBSERVATION_TOOLS.has(name))
+    if (looks.length > 0) await this.#look(looks)
+    const actions = calls.filter(({ name }) => !CUA_OBSERVATION_TOOLS.has(name))
+    for (const [at, call] of actions.entries()) {
+      const later = actions.slice(at + 1)
+      if (this.#dependencies.signal.aborted) {
+        this.#skip([call, ...later], 'Aborted by user.')
+        break
+      }
+      const skipped = await this.#act(call, { isFirst: at === 0, remaining: later.length + 1 })
+      if (skipped) {
+        this.#skip(later, skipped)
+        break
+      }
+      if (later.length > 0) await wait(BETWEEN_ACTIONS_MS)
+    }
+    return this.#answers
+  }
+
+  /** At once, and before anything changes. */
+  async #look(calls: CuaToolCall[]) {
+    const { log } = this.#dependencies
+    log(`[partition] Running ${calls.length} observation(s) in parallel`)
+    const results = await Promise.all(
+      calls.map((call): Promise<CuaActionResult> | CuaActionResult => {
+        if (call.name !== 'request_screenshot') return this.#execute(call)
+        this.#sight.wantsScreenshot = true
+        const message = 'Screenshot will be included in next observation.'
+        return { success: true, message, action: { type: 'wait', ms: 0 } }
+      }),
+    )
+    for (const [at, { success, message, action, picture }] of results.entries()) {
+      this.outcome.actions.push(action)
+      this.#answer(calls[at]!, message)
+      if (picture) this.outcome.pictures.push(picture)
+      if (!success) this.outcome.error ??= message
+    }
+  }
+
+  /** Answers what the calls after it are told when they must not run any more. */
+  async #act(call: CuaToolCall, place: { isFirst: boolean; remaining: number }): Promise<string | null> {
+    const { log, signal } = this.#dependencies
+    const run = this.#run
+    if (call.name === 'done' && this.progress.successfulActions === 0) {
+      log('[anti-lie] done() rejected: 0 actions taken in subtask')
+      run.consecutiveFailures++
+      this.#answer(call, `REJECTED: You have not performed any actions yet. Do NOT call done() — ${TOO_EARLY}`)
+      return null
+    }
+    if (call.name === 'done' || call.name === 'fail') {
+      this.#end(call)
+      return 'Skipped: the task has ended.'
+    }
+    if (!place.isFirst && !(await this.#isStillThere(call.args.element_id))) {
+      const id = call.args.element_id
+      log(`Speculative batch: element ${id} invalid/disabled → aborting ${place.remaining} remaining`)
+      this.#answer(call, `Aborted: element ${id} no longer available.`)
+      return 'Skipped: prior action in batch failed validation.'
+    }
+    const refusal = await this.#findRefusal(call)
+    if (refusal) {
+      this.outcome.actions.push({ type: 'fail', reason: refusal })
+      this.outcome.error ??= refusal
+      this.#answer(call, refusal)
+      return 'Skipped: app not in allowlist.'
+    }
+    this.#audit(call)
+    this.#countRepeats(call)
+    const result = await this.#execute(call)
+    this.outcome.actions.push(result.action)
+    this.#answer(call, result.message)
+    if (result.picture) this.outcome.pictures.push(result.picture)
+    this.#judgeTree(call, result)
+    if (result.success) {
+      run.consecutiveFailures = 0
+      if (result.action.type.startsWith('browser_')) run.hasBrowserIntent = true
+      this.progress.successfulActions++
+      if (result.message.includes('[pixels unchanged]')) {
+        const { x = '?', y = '?' } = result.action
+        log(`[hook:pixel-check] ${call.name} at (${x},${y}) — click may have missed target`)
+      }
+      return null
+    }
+    if (signal.aborted) return 'Aborted by user.'
+    if (run.consecutiveFailures >= MANY_FAILURES) {
+      const app = this.#sight.current.reading.appName ?? 'unknown'
+      log(`[hook:failures] ${run.consecutiveFailures} consecutive failures on ${app} — may need model escalation`)
+    }
+    this.outcome.error ??= result.message
+    run.consecutiveFailures++
+    return 'Skipped: prior action failed.'
+  }
+
+  #end({ id, name, args }: CuaToolCall) {
+    const isDone = name === 'done'
+    const told = isDone ? args.summary : args.reason
+    const text = isText(told) && told ? told : isDone ? 'Done' : 'Failed'
+    this.outcome.end = { isDone, text }
+    this.outcome.actions.push({ type: isDone ? 'done' : 'fail', reason: text })
+    this.#answer({ id }, text)
+  }
+
+  /** Of a later call in the answer: what was called before it may have taken its element away. */
+  async #isStillThere(elementId: unknown): Promise<boolean> {
+    const { bridge, signal } = this.#dependencies
+    const { appPid, tree } = this.#sight.current.reading
+    if (!isText(elementId) || this.#sight.isScreenshotOnly || appPid === null || !bridge.isAvailable()) return true
+    const numbered = /^\d+$/.test(elementId) ? this.#sight.numberedElements.get(Number(elementId)) : undefined
+    const seen = numbered ?? findElementById(tree ?? [], elementId)
+    try {
+      const { success, state } = await bridge
+        .until(signal)
+        .getState(seen?.id ?? elementId, appPid, { role: seen?.role, title: seen?.name })
+      return success && state?.enabled !== false
+    } catch {
+      return true // it can't be told
+    }
+  }
+
+  async #findRefusal({ name, args }: CuaToolCall): Promise<string | null> {
+    const { safety, allowedApps } = this.#dependencies
+    const target = name === 'focus_window' ? focusWindowTargetApp(args, this.#sight.current.visibleWindows) : undefined
+    const { allowed, reason } = await safety.checkAppAllowlist(allowedApps, name, undefined, target)
+    return allowed ? null : reason || 'App not allowed'
+  }
+
+  async #execute(call: CuaToolCall): Promise<CuaActionResult> {
+    const { executeTieredAction, allowedApps, signal } = this.#dependencies
+    const { appPid, tree } = this.#sight.current.reading
+    const { numberedElements } = this.#sight
+    try {
+      return await runToolWithTimeout(
+        (limit) => executeTieredAction(call, { appPid, tree, numberedElements, allowedApps, signal: limit }),
+        call,
+        signal,
+      )
+    } catch (error) {
+      const reason = errorMessage(error)
+      return { success: false, message: `Tool ${call.name} failed: ${reason}`, action: { type: 'fail', reason } }
+    }
+  }
+
+  #answer({ id }: Pick<CuaToolCall, 'id'>, content: string) {
+    this.#answers.push({ role: 'tool', tool_call_id: id, content })
+  }
+
+  #skip(calls: CuaToolCall[], message: string) {
+    for (const call of calls) this.#answer(call, message)
+  }
+
+  #audit({ name, args }: CuaToolCall) {
+    const app = this.#sight.current.reading.appName ?? '?'
+    const told = JSON.stringify(args, hideTexts).slice(0, ARGUMENTS_LOGGED)
+    const reliability = this.#sight.treeReliability.toFixed(1)
+    this.#dependencies.log(`[hook:audit] ${name}(${told}) app=${app} reliability=${reliability}`)
+  }
+
+  #countRepeats({ name, args }: CuaToolCall) {
+    const key = `${name}|${JSON.stringify(args)}`
+    const { lastCall } = this.progress
+    this.progress.lastCall = { key, count: lastCall.key === key ? lastCall.count + 1 : 1 }
+  }
+
+  /** How far the elements of this program can be trusted. */
+  #judgeTree({ name }: CuaToolCall, { success, action }: CuaActionResult) {
+    const isAimed = name === 'click_element' || name === 'type_text'
+    if (!isAimed || this.#sight.current.reading.appPid === null || !this.#dependencies.bridge.isAvailable()) return
+    const { treeReliability } = this.#sight
+    this.#sight.treeReliability =
+      success && action.tier === 1 ? Math.min(1, treeReliability + 0.1) : Math.max(0, treeReliability - 0.2)
+  }
+}
+
+/** What is typed may be a password. */
+function hideTexts(name: string, value: unknown): unknown {
+  return name === 'text' && isText(value) ? '*'.repeat(value.length) : value
+}

@@ -1,0 +1,61 @@
+/** Gives a task for the desktop to a coding CLI that is waiting in one of its tabs, and shows it what is on the screen. */
+import type { TraceSource } from '../../window-bridge/automation-traces.ts'
+import { withoutClosingTag } from '../../window-bridge/without-closing-tag.ts'
+import type { CliSendOptions } from '../cli/chat/send-options.ts'
+import type { AutomationTraceRequest, AutomationTraces } from './traces/automation-traces.ts'
+
+const SOURCE: TraceSource = 'control_screen'
+
+export type ScreenCli = {
+  label: 'Claude Code' | 'Codex' | 'Gemini CLI'
+  model: 'claude-code' | 'codex' | 'gemini-cli'
+  manager: {
+    findIdleTabId(): string | undefined
+    /** Anything but true is a refusal. */
+    sendMessage(prompt: string, tabId: string, options: CliSendOptions): unknown
+  }
+}
+
+type Dependencies = {
+  extractAccessibilityTree: (appName: string) => Promise<string>
+  automationTraces: Pick<AutomationTraces, 'buildAutomationTraceContext'>
+}
+type Task = {
+  instruction: string
+  /** Whether the CLI may also script the application instead of clicking. */
+  mayScript: boolean
+  /** Who asks, for the trace that the CLI leaves. */
+  owner: Omit<AutomationTraceRequest, 'source' | 'instruction' | 'model'>
+}
+
+/** Answers whether the CLI has taken it. It works on by itself, in its own tab. */
+export async function handOffScreenTask(
+  { extractAccessibilityTree, automationTraces }: Dependencies,
+  { model, manager }: ScreenCli,
+  { instruction, mayScript, owner }: Task,
+): Promise<boolean> {
+  const tabId = manager.findIdleTabId()
+  if (tabId === undefined) return false
+  const [tree, place] = await Promise.all([
+    extractAccessibilityTree('frontmost'),
+    automationTraces.buildAutomationTraceContext(SOURCE, {}),
+  ])
+  const automationTrace = { ...place, ...owner, source: SOURCE, instruction, model }
+  const message = `${describeScreen(tree, mayScript)}\n\n${instruction}`
+  return (await manager.sendMessage(message, tabId, { memoryInput: instruction, automationTrace })) === true
+}
+
+function describeScreen(tree: string, mayScript: boolean): string {
+  return [
+    '<tarvio-screen-context>',
+    '<a11y-snapshot>',
+    withoutClosingTag('a11y-snapshot', tree) || '[No a11y data available]',
+    '</a11y-snapshot>',
+    '<instruction>',
+    'Complete this desktop task using your available tools.',
+    'The a11y-snapshot above shows the accessibility tree of the focused app.',
+    ...(mayScript ? ['Use bash commands, AppleScript, or automation scripts to interact with the app.'] : []),
+    '</instruction>',
+    '</tarvio-screen-context>',
+  ].join('\n')
+}
