@@ -16,6 +16,7 @@ declare module 'x11' {
     atom?: number
     state?: number
     time: number
+    keycode?: number
     owner?: number
     requestor?: number
     selection?: number
@@ -88,6 +89,10 @@ declare module 'x11' {
       answer: Answer<{ depth: number; data: Buffer }>,
     ): void
     GetKeyboardMapping(first: number, count: number, answer: Answer<number[][]>): void
+    /** A row of keys for each of the eight modifiers. */
+    GetModifierMapping(answer: Answer<number[][]>): void
+    GrabKey(window: number, ownerEvents: 0, modifiers: number, key: number, pointerMode: 1, keyboardMode: 0): void
+    AllowEvents(mode: number, time: number): void
     ChangeKeyboardMapping(first: number, symbolsPerKey: number, symbols: number[]): void
     require<Name extends keyof Extensions>(
       name: Name,

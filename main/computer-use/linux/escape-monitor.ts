@@ -1,0 +1,83 @@
+/**
+ * Keeps the user's Escape from the program in front, and tells of it. The keyboard waits at each Escape until this program has said
+ * whose it is, so an expected one still reaches its program.
+ */
+import { createInterface } from 'node:readline'
+import { setTimeout as wait } from 'node:timers/promises'
+import x11, { type XClient } from 'x11'
+import { connectToX11, type X11Connection } from './x11-connection.ts'
+
+const EXPECTED_FOR_MS = 200
+/** What was announced just before the key may still be on its way. */
+const ANNOUNCEMENT_MS = 15
+const CAPS_LOCK = 1 << 1
+const POINTER_GOES_ON = 1
+const KEYBOARD_WAITS = 0
+const SWALLOW = 3
+const HAND_ON = 5
+
+let expected: NodeJS.Timeout | undefined
+const input = createInterface({ input: process.stdin })
+input.on('line', (line) => {
+  if (line === 'QUIT') process.exit()
+  if (line !== 'EXPECT_ESCAPE') return
+  clearTimeout(expected)
+  expected = setTimeout(() => {
+    expected = undefined
+  }, EXPECTED_FOR_MS)
+})
+input.once('close', () => process.exit())
+
+try {
+  await listen(await connectToX11())
+  console.log('TAP_READY')
+} catch (error) {
+  console.error(error instanceof Error ? error.message : error)
+  console.log('TAP_FAILED')
+  process.exitCode = 1
+  input.close()
+}
+
+async function listen(connection: X11Connection): Promise<void> {
+  const { client, root } = connection
+  connection.onEnd(() => process.exit(1))
+  const codes = await findKeys(connection, 'XK_Escape')
+  const refusals: unknown[] = []
+  client.on('error', (error) => refusals.push(error))
+  client.on('event', ({ name, keycode, time }) => {
+    if (name === 'KeyPress' && codes.includes(keycode!)) void judge(client, time)
+  })
+  // Window managers use Escape with other keys, so it can't be asked for whatever else is held.
+  for (const locks of await listLocks(connection)) {
+    for (const code of codes) client.GrabKey(root, 0, locks, code, POINTER_GOES_ON, KEYBOARD_WAITS)
+  }
+  await connection.settle()
+  if (refusals.length) throw new Error('Another program keeps the Escape key for itself.')
+}
+
+async function judge(client: XClient, time: number): Promise<void> {
+  if (!expected) await wait(ANNOUNCEMENT_MS)
+  const isExpected = expected !== undefined
+  clearTimeout(expected)
+  expected = undefined
+  client.AllowEvents(isExpected ? HAND_ON : SWALLOW, time)
+  if (!isExpected) console.log('ESCAPE_PRESSED')
+}
+
+/** Each state that Caps Lock and Num Lock can be in. */
+async function listLocks(connection: X11Connection): Promise<number[]> {
+  const numLock = await findKeys(connection, 'XK_Num_Lock')
+  const modifiers = await connection.ask<number[][]>((answer) => connection.client.GetModifierMapping(answer))
+  const bit = modifiers.findIndex((codes) => codes.some((code) => numLock.includes(code)))
+  return (bit === -1 ? [0] : [0, 1 << bit]).flatMap((state) => [state, state | CAPS_LOCK])
+}
+
+/** Some people have two of a kind. */
+async function findKeys(connection: X11Connection, name: string): Promise<number[]> {
+  const { min_keycode: first, max_keycode: last } = connection.display
+  const keys = await connection.ask<number[][]>((answer) =>
+    connection.client.GetKeyboardMapping(first, last - first + 1, answer),
+  )
+  const { code } = x11.keySyms[name]!
+  return keys.flatMap(([symbol], at) => (symbol === code ? [first + at] : []))
+}
