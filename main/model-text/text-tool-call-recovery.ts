@@ -5,8 +5,8 @@ import {
   type TextToolCall,
   type TextToolCallParse,
   type ToolCallDialect,
-} from '../../model-text/text-tool-calls.ts'
-import { blankOut, withoutThoughts } from '../../model-text/without-thoughts.ts'
+} from './text-tool-calls.ts'
+import { blankOut, withoutThoughts } from './without-thoughts.ts'
 
 /** These look like ordinary answers too: a package.json in a code block has a name as well. */
 const ORDINARY_DIALECTS: ToolCallDialect[] = ['json_fence', 'react']

@@ -1,5 +1,3 @@
-import type { MainChatMessage } from '../main-chat-session.ts'
-
 /** Some sources write them in place of a character: JSON `\"`, `\n` and `\u003c`, web pages `&lt;`. */
 const ESCAPES = /\\+(?:u[\da-f]{4}|["'/bfnrt])?|&(?:[a-z]+|#\w+);/gi
 
@@ -33,11 +31,4 @@ function holdsLines(text: string, [first = '', ...others]: string[]): boolean {
 
 function lettersAndDigits(text: string): string {
   return text.replace(ESCAPES, '').replace(/[^\p{L}\p{N}]+/gu, '')
-}
-
-/** Not what the model has said itself. */
-export function textsGivenIn(messages: readonly MainChatMessage[]): string[] {
-  return messages.flatMap(({ role, content, documentAttachments = [] }) =>
-    role === 'assistant' ? [] : [content ?? '', ...documentAttachments.map(({ extractedText }) => extractedText ?? '')],
-  )
 }
