@@ -5,7 +5,8 @@
  *   node_modules/.bin/node test/real-programs/coding-clis.ts /tmp/clis/node_modules/.bin
  */
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { CodexKey } from '../../main/cli/codex-key.ts'
@@ -14,6 +15,9 @@ import { LocalExecutors } from '../../main/cli/local-runs/local-executors.ts'
 import { CliMcpConfig } from '../../main/cli/mcp-config.ts'
 import { CliProcesses } from '../../main/cli/processes/cli-processes.ts'
 import { CliShims } from '../../main/cli/processes/cli-shims.ts'
+import { ClaudeCodeCuaAdapter } from '../../main/computer-use/loop/claude-code-adapter.ts'
+import type { CuaMessage } from '../../main/computer-use/loop/cua-session.ts'
+import { CUA_TOOLS } from '../../main/computer-use/loop/cua-tools.ts'
 import { JsonRecordFile } from '../../main/files/json-record-file.ts'
 import { CliSignIns } from '../../main/programs/cli-sign-ins.ts'
 import { LocalPrograms } from '../../main/programs/local-programs.ts'
@@ -21,6 +25,7 @@ import { Device, TARVIO } from '../app/device.ts'
 import { startScriptedModels } from './scripted-models.ts'
 
 const [, , programsFolder = ''] = process.argv
+const log = () => {}
 const UNKNOWN_SESSION = '11111111-2222-4333-8444-555555555555'
 
 for (const [program, call] of [
@@ -61,6 +66,39 @@ for (const [program, call] of [
   })
 }
 
+test('claude chooses steps on the desktop, one with each answer', async (t) => {
+  const home = mkdtempSync(join(tmpdir(), 'tarvio-model-'))
+  const models = await startScriptedModels()
+  const { programs, cliProcesses } = startPrograms(home, models.port, { ANTHROPIC_AUTH_TOKEN: 'token' })
+  const adapter = new ClaudeCodeCuaAdapter({ programs, cliProcesses, homeFolder: home, log })
+  t.after(() => {
+    adapter.dispose()
+    models.close()
+  })
+  const { signal } = new AbortController()
+  const messages: CuaMessage[] = [{ role: 'user', content: 'Task: call: click {"element_id":"0.1"}' }]
+  const { toolCalls } = await adapter.complete(messages, CUA_TOOLS, { signal })
+  assert.deepEqual(
+    toolCalls.map(({ name, args }) => [name, args]),
+    [['mcp__tarvio_vault__click', { element_id: '0.1' }]],
+  )
+  messages.push({ role: 'user', content: 'Task: and now?' })
+  assert.match((await adapter.complete(messages, CUA_TOOLS, { signal })).text ?? '', /Prompts so far: 2\.$/)
+})
+
+function startPrograms(homeFolder: string, port: number, signIn = {}) {
+  const environment = {
+    HOME: homeFolder,
+    PATH: `${programsFolder}:${process.env.PATH}`,
+    ANTHROPIC_BASE_URL: `http://127.0.0.1:${port}`,
+    ...signIn,
+  }
+  const programs = new LocalPrograms({ homeFolder, environment, log })
+  const shims = new CliShims(() => homeFolder)
+  const cliProcesses = new CliProcesses({ programs, shims, notesFolder: join(homeFolder, 'n'), log })
+  return { environment, programs, cliProcesses }
+}
+
 function createExecutors(homeFolder: string, port: number): LocalExecutors {
   const address = `http://127.0.0.1:${port}`
   const files = {
@@ -75,9 +113,7 @@ function createExecutors(homeFolder: string, port: number): LocalExecutors {
     writeFileSync(join(homeFolder, path), content)
   }
   const account = join(homeFolder, '.config/Tarvio/profiles/user_1')
-  const log = () => {}
-  const environment = { HOME: homeFolder, PATH: `${programsFolder}:${process.env.PATH}`, ANTHROPIC_BASE_URL: address }
-  const programs = new LocalPrograms({ homeFolder, environment, log })
+  const { programs, cliProcesses } = startPrograms(homeFolder, port)
   const device = { homeFolder, environment: { TARVIO_CLERK_USER_ID: 'user_1' }, programs }
   const signIns = new CliSignIns(device)
   const providerManager = { getApiKeyForType: () => 'key' }
@@ -85,12 +121,7 @@ function createExecutors(homeFolder: string, port: number): LocalExecutors {
     accounts: { getAccountUserDataRoot: () => account },
     programs,
     signIns,
-    cliProcesses: new CliProcesses({
-      programs,
-      shims: new CliShims(() => account),
-      notesFolder: join(account, 'n'),
-      log,
-    }),
+    cliProcesses,
     cliMcpConfig: new CliMcpConfig({
       ...device,
       app: { selfCommand: (args) => ({ command: TARVIO, args, env: {} }) },
