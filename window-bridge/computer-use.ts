@@ -8,6 +8,14 @@ export type ComputerUseStatus = {
   queueDepth: number
 }
 
+export type ComputerUseEvent =
+  | { type: 'task-queued'; taskId: string; task: string; queueDepth: number }
+  | { type: 'task-started'; taskId: string; task: string }
+  | { type: 'task-finished'; taskId: string; durationMs: number; success: boolean }
+  | { type: 'task-failed'; taskId: string; error: string }
+  | { type: 'task-aborted'; taskId: string; reason: 'user' | 'timeout' | 'queue-cleanup' }
+  | { type: 'session-crashed' }
+
 export type ComputerUsePermissionEvent =
   | { type: 'permission-needed' /** Names of the system's permissions. */; missing: string[] }
   | { type: 'permission-granted-and-retried' }
@@ -20,4 +28,7 @@ export type ComputerUseRequests = {
   'computer-use:open-system-settings': () => void
 }
 
-export type ComputerUsePushes = { 'computer-use:permission': [notice: ComputerUsePermissionEvent] }
+export type ComputerUsePushes = {
+  'computer-use:event': [event: ComputerUseEvent]
+  'computer-use:permission': [notice: ComputerUsePermissionEvent]
+}

@@ -1,6 +1,7 @@
 import type { ComputerUsePermissionEvent } from '../../window-bridge/computer-use.ts'
 import type { PushToPages } from '../../window-bridge/messages.ts'
-import type { ComputerUseDispatcher, DesktopController } from '../services/computer-use-services.ts'
+import type { ComputerUseDispatcher } from '../computer-use/dispatcher/computer-use-dispatcher.ts'
+import type { DesktopController } from '../computer-use/dispatcher/desktop-controller.ts'
 import type { Log } from './log.ts'
 
 type Dependencies = {

@@ -1,7 +1,8 @@
+import { isNumber } from '../../window-bridge/shapes.ts'
 import type { AgentManager } from '../agents/manager/agent-manager.ts'
+import type { ComputerUseDispatcher } from '../computer-use/dispatcher/computer-use-dispatcher.ts'
 import type { SubscriptionTools } from '../deliveries/subscriptions/subscription-tools.ts'
 import type { LocalMethods } from '../local-bridge/local-methods.ts'
-import type { ComputerUseDispatcher } from '../services/computer-use-services.ts'
 import type { MainProcessTools } from './main-process-tool-server.ts'
 
 type Dependencies = {
@@ -21,8 +22,8 @@ export function createMainProcessTools(dependencies: Dependencies): MainProcessT
     ...offerSubscriptionTools(dependencies),
     control_computer: async ({ task, returnScreenshot, timeoutMs }) =>
       dependencies.computerUseDispatcher?.dispatch(typeof task === 'string' ? task : '', {
-        returnScreenshot,
-        timeoutMs,
+        returnScreenshot: !!returnScreenshot,
+        timeoutMs: isNumber(timeoutMs) ? timeoutMs : undefined,
       }) ?? CLAUDE_CODE_IS_MISSING,
   }
 }

@@ -2,8 +2,9 @@
  * Brings the app up, in an order in which each step finds what it needs. A step that fails is logged and the next one runs:
  * whatever is broken, the user gets a window. Steps without `await` go on while the sequence does.
  */
+
+import type { ComputerUseDispatcher } from '../computer-use/dispatcher/computer-use-dispatcher.ts'
 import { isBuilt } from '../not-built-yet.ts'
-import type { ComputerUseDispatcher } from '../services/computer-use-services.ts'
 import { type AppControl, createServices, type Services } from '../services.ts'
 import { ProfileSwitch } from './accounts/profile-switch.ts'
 import { handleAttachmentProtocol } from './attachments.ts'

@@ -1,9 +1,10 @@
 /** What may be at work for a chat tab lies in several places: the engine, the coding CLIs and the control of the desktop. */
 import type { EventOfType, StopAutomationResult, TabHealthReport } from '../../window-bridge/chat.ts'
 import type { PushToPages } from '../../window-bridge/messages.ts'
+import type { DesktopController } from '../computer-use/dispatcher/desktop-controller.ts'
 import type { TarvioEngine } from '../engine/index.ts'
 import type { CliSessions, InterruptibleCliSessions } from '../services/cli-services.ts'
-import type { ComputerUse, DesktopController } from '../services/computer-use-services.ts'
+import type { ComputerUse } from '../services/computer-use-services.ts'
 import type { Attempt } from './attempt.ts'
 
 /** A coding CLI that is ended reports nothing itself. */

@@ -12,7 +12,6 @@ import {
 import { ApprovalIds } from '../agents/runtime/run/approvals.ts'
 import { ModelCalls } from '../agents/runtime/run/model-calls.ts'
 import type { Frame } from '../app/frame.ts'
-import { isBuilt } from '../not-built-yet.ts'
 import type { createAgentServices } from './agent-services.ts'
 import { createAgentTools } from './agent-tools.ts'
 import type { createBrowserServices } from './browser-services.ts'
@@ -53,8 +52,7 @@ export function createAgentRuns(dependencies: Dependencies) {
     approvalIds: new ApprovalIds(now),
     getAgentEventBus: () => agentEventBuses.getAgentEventBus(),
     listConnectedConnectors: () => connectedApps.list(),
-    getComputerUseFragment: () =>
-      isBuilt(desktopController) && desktopController.getComputerUseDispatcher() ? withDispatcher : withoutDispatcher,
+    getComputerUseFragment: () => (desktopController.getComputerUseDispatcher() ? withDispatcher : withoutDispatcher),
     windows: shell.windows,
     notify: (notification) => void shell.system.notify(notification),
     environment: process.env,

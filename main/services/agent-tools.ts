@@ -10,6 +10,7 @@ import { AgentCustomTools } from '../agents/tools/code/custom-tools.ts'
 import { NodeProcesses } from '../agents/tools/code/node-process.ts'
 import { createConnectorTools } from '../agents/tools/connectors/connector-tools.ts'
 import { createDeliveryTools } from '../agents/tools/deliveries/delivery-tools.ts'
+import { createComputerTool } from '../agents/tools/desktop/computer-tool.ts'
 import { createFileTools } from '../agents/tools/files/file-tools.ts'
 import { createMediaTools } from '../agents/tools/media/media-tools.ts'
 import { createMemoryTools } from '../agents/tools/memories/memory-tools.ts'
@@ -30,6 +31,7 @@ import type { Frame } from '../app/frame.ts'
 import type { createAgentServices } from './agent-services.ts'
 import type { createBrowserServices } from './browser-services.ts'
 import type { createChannelServices } from './channel-services.ts'
+import type { createComputerUseServices } from './computer-use-services.ts'
 import type { createConnectorServices } from './connector-services.ts'
 import type { createExtensionServices } from './extension-services.ts'
 import type { ModelServices } from './model-services.ts'
@@ -40,6 +42,7 @@ type Dependencies = ReturnType<typeof createAgentServices> &
   ReturnType<typeof createConnectorServices> &
   ReturnType<typeof createExtensionServices> &
   ReturnType<typeof createBrowserServices> &
+  ReturnType<typeof createComputerUseServices> &
   OrganisationServices &
   Pick<ModelServices, 'media' | 'creditTracker'> & { frame: Frame }
 
@@ -83,6 +86,7 @@ export function createAgentTools({ frame, ...dependencies }: Dependencies): Agen
         fetch: system.fetch,
       }),
       ...createMediaTools(common),
+      ...createComputerTool(common),
     },
     customTools,
   })

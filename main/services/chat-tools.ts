@@ -9,6 +9,7 @@ import type { ChromeExtensionBridge } from '../browser/extension/chrome-extensio
 import type { BrowserExtensionFiles } from '../browser/extension/extension-files.ts'
 import type { WindowTexts } from '../cli/window-texts/window-texts.ts'
 import type { UserDesktop } from '../computer-use/desktop/user-desktop.ts'
+import type { DesktopController } from '../computer-use/dispatcher/desktop-controller.ts'
 import type { AutomationTraces } from '../computer-use/traces/automation-traces.ts'
 import type { AccountSubscriptions } from '../deliveries/subscriptions/account-subscriptions.ts'
 import { createNotifyTools } from '../deliveries/subscriptions/notify-tools.ts'
@@ -19,6 +20,7 @@ import {
   createBrowserTool,
   createCalendarTools,
   createCommandTool,
+  createComputerTool,
   createDesktopTools,
   createFileTools,
   createMemoryTools,
@@ -45,6 +47,7 @@ export type ChatToolDependencies = {
   fileWritten: (path: string) => void
   computerUse: ComputerUse
   desktop: UserDesktop
+  desktopController: DesktopController
   windowTexts: WindowTexts
   skillManager: SkillManager
   models: Pick<ModelServices, 'media' | 'creditTracker' | 'completionTransport'>
@@ -91,6 +94,7 @@ export function createChatTools(dependencies: ChatToolDependencies): BuiltinTool
       getExtensionFolder: () => dependencies.browserExtensionFiles.getExtensionBundleInfo().bundlePath,
       log,
     }),
+    ...createComputerTool(dependencies),
     ...createMemoryTools(chatMemory),
     ...createMediaTools({ ...dependencies.models, log }),
     ...createAgentTools({ ...dependencies, ...device, fetch, log }),

@@ -1,17 +1,17 @@
 /** Control of the programs on the user's screen. */
 
 import type { AppWindow } from '../../desktop/desktop-shell.ts'
-import type { ComputerUsePermissionEvent, ComputerUseStatus } from '../../window-bridge/computer-use.ts'
 import type { OpenWindow } from '../../window-bridge/prompt-context.ts'
 import type { Frame } from '../app/frame.ts'
 import { createUserDesktop } from '../computer-use/desktop/user-desktop.ts'
+import { DesktopController } from '../computer-use/dispatcher/desktop-controller.ts'
 import { HelperPrograms } from '../computer-use/helper-programs.ts'
 import { AppPatternMemory } from '../computer-use/patterns/app-pattern-memory.ts'
+import { DesktopGate } from '../computer-use/safety/desktop-gate.ts'
 import { AutomationTraces } from '../computer-use/traces/automation-traces.ts'
 import { answerTraceRequests } from '../computer-use/traces/trace-requests.ts'
 import { CuaTraceStore } from '../computer-use/traces/trace-store.ts'
 import type { MemorySync } from '../memory/index.ts'
-import { notBuiltYet } from '../not-built-yet.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 import type { ServedPages } from './served-pages.ts'
 
@@ -27,31 +27,8 @@ export interface ComputerUse {
   setComputerUseOverlayWindow(window: AppWindow | null): void
 }
 
-/** Hands whole tasks to Claude Code, which has its own ways to work the desktop. */
-export interface DesktopController {
-  /**
-   * Drives Claude Code in a terminal of its own, null when it is not installed. Each session works in the folder that
-   * belongs to the mounted account by then, and creates it. The permission events come from the menus that it shows while
-   * it runs.
-   */
-  createDispatcher(options: {
-    locateSessionFolder(): string
-    onPermissionEvent(event: ComputerUsePermissionEvent): void
-  }): ComputerUseDispatcher | null
-  /** The one that was created; null when there is none. */
-  getComputerUseDispatcher(): ComputerUseDispatcher | null
-}
-
-export interface ComputerUseDispatcher {
-  dispatch(task: string, options: { returnScreenshot: unknown; timeoutMs: unknown }): Promise<object>
-  status(): ComputerUseStatus
-  abortCurrent(): boolean
-  shutdown(): Promise<void>
-  on(run: (event: unknown) => void): void
-}
-
 type Dependencies = {
-  frame: Pick<Frame, 'shell' | 'logMain'> & { accounts: Pick<Frame['accounts'], 'getAccountTarvioPath'> }
+  frame: Pick<Frame, 'shell' | 'log' | 'logMain'> & { accounts: Pick<Frame['accounts'], 'getAccountTarvioPath'> }
   device: { homeFolder: string; environment: NodeJS.ProcessEnv }
   programs: LocalPrograms
   memorySync: MemorySync
@@ -70,6 +47,7 @@ export function createComputerUseServices({ frame, device, programs, memorySync 
     platform,
     log: logMain,
   })
+  const desktopGate = new DesktopGate()
   const computerUse: ComputerUse = {
     stopAllAutomation: () => 0,
     captureScreenshot: () => desktop.screen.captureScreenshot(),
@@ -86,7 +64,13 @@ export function createComputerUseServices({ frame, device, programs, memorySync 
   return {
     desktop,
     computerUse,
-    desktopController: notBuiltYet<DesktopController>('desktopController'),
+    desktopController: new DesktopController({
+      ...device,
+      programs,
+      desktopGate,
+      captureScreenshot: () => desktop.screen.captureScreenshot(),
+      log: (message) => frame.log('computer-use', message),
+    }),
     appPatternMemory: new AppPatternMemory({ accounts, memorySync, now: Date.now, log: logMain }),
     traceStore,
     automationTraces: new AutomationTraces({

@@ -108,8 +108,12 @@ const toolList = new AgentToolList({
 function createSeat(t: TestContext, run?: RuntimeRunOptions, role: OrgRole = 'agent') {
   const { setting, textOf } = createTestSetting(t, run)
   const organisationMemories = { getMemoryServiceForOrg: () => ({}) }
+  const desktopController = { getComputerUseDispatcher: () => null }
   Object.assign(setting, { reviews: { deriveSelfRole: () => role } })
-  Object.assign(setting.parts, { closing: new AbortController().signal, services: { organisationMemories } })
+  Object.assign(setting.parts, {
+    closing: new AbortController().signal,
+    services: { organisationMemories, desktopController },
+  })
   return { setting, textOf }
 }
 

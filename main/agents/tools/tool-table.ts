@@ -144,7 +144,7 @@ export const TOOL_TABLE = {
   record_deliberation_position: { label: 'Record Deliberation Position', offered: 'always' },
   propose_deliberation_conclusion: { label: 'Propose Deliberation Conclusion', offered: 'always' },
   find_teammate: { label: 'Find Teammate', offered: 'always', kept: BOTH },
-  control_computer: { label: 'Control Computer', offered: 'filter' },
+  control_computer: { label: 'Control Computer', offered: withDesktopController },
 } satisfies Record<string, ToolRow>
 
 export type AgentToolName = keyof typeof TOOL_TABLE
@@ -155,6 +155,11 @@ export function isAgentToolName(name: string): name is AgentToolName {
 
 function withMemories(name: string): ToolRow['offered'] {
   return ({ isToolAllowed, setting }) => isToolAllowed(name) && openMemories(setting.parts) !== null
+}
+
+function withDesktopController({ isToolAllowed, setting }: Offering): boolean {
+  const { desktopController } = setting.parts.services
+  return isToolAllowed('control_computer') && desktopController.getComputerUseDispatcher() !== null
 }
 
 function isHiringAgent({ config }: Offering): boolean {

@@ -70,6 +70,9 @@ export class ProfileSwitch {
     this.#stepAtOnce('Claude daemon stop', () => services.claudeDaemon.stop())
     this.#stepAtOnce('Codex daemon stop', () => services.codexDaemon.stop())
     this.#stepAtOnce('Gemini daemon stop', () => services.geminiDaemon.stop())
+    this.#stepAtOnce('desktop controller stop', () => {
+      void services.desktopController.getComputerUseDispatcher()?.endSession()
+    })
     // Whoever comes next must neither see these pages nor get their tabs.
     this.#stepAtOnce('browsers close', () => services.embeddedBrowserManager.closeAllBrowsers())
     // News that still wait for a model would reach the phone of whoever comes next.

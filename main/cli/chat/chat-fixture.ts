@@ -69,7 +69,7 @@ export function createCliChats(t: Cleanup) {
     },
     memories: { memorySync },
     control: createComputerUseServices({
-      frame: { accounts, logMain, shell: new FakeDesktopShell() },
+      frame: { accounts, log: logMain, logMain, shell: new FakeDesktopShell() },
       device,
       programs,
       memorySync,

@@ -3,6 +3,7 @@
 import type { PushToPages } from '../../../../window-bridge/messages.ts'
 import type { SectionMcpServer } from '../../../../window-bridge/organisation.ts'
 import type { AgentEventBus } from '../../../channels/index.ts'
+import type { DesktopController } from '../../../computer-use/dispatcher/desktop-controller.ts'
 import type { MemorySync, OrganisationMemories } from '../../../memory/index.ts'
 import type { CompletionTransport } from '../../../providers/completions/completion-transport.ts'
 import type { ProviderManager } from '../../../providers/provider-manager.ts'
@@ -36,6 +37,7 @@ export type RunServices = PromptServices & {
   agentTools: AgentToolCatalogue
   agentMcpTools: AgentMcpTools
   embeddedBrowserManager: AgentBrowsing
+  desktopController: Pick<DesktopController, 'getComputerUseDispatcher'>
   broadcastToWindows: PushToPages
   environment: NodeJS.ProcessEnv
 }

@@ -1,0 +1,66 @@
+import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { test } from 'node:test'
+import { cleanPtyScreenText, findResponse, hasTakenTask, isWaitingForTask, isWorking } from './claude-screen.ts'
+import { TerminalScreen } from './terminal-program.ts'
+
+const RECORDING = new URL('../../../test/fakes/cli-recordings/claude/terminal-task.jsonl', import.meta.url)
+const TASK = 'Open Maps\nrun: echo ok'
+
+test('a whole task is followed on the screen, to the answer with its spaces', async () => {
+  const screen = new TerminalScreen()
+  const phases: string[] = []
+  for (const output of readFileSync(RECORDING, 'utf8').trim().split('\n')) {
+    await screen.draw(JSON.parse(output))
+    const lines = screen.visibleLines
+    const isTaken = hasTakenTask(lines, TASK)
+    const phase = isWorking(lines) ? 'works' : isWaitingForTask(lines) ? `waits, ${isTaken ? 'answered' : 'new'}` : ''
+    if (phase && phase !== phases.at(-1)) phases.push(phase)
+  }
+  assert.deepEqual(phases, ['waits, new', 'works', 'waits, answered'])
+  assert.equal(
+    cleanPtyScreenText(findResponse(screen.allLines, TASK).join('\n')),
+    'First I run the command.\n\nThe address was copied.\n\nIt reads:\n- 12 Main Street\n- Springfield',
+  )
+})
+
+const answers = [
+  {
+    rule: 'a status behind a reply is none of it',
+    screen: '⏺ The mail was sent. ✻ Thinking',
+    answer: 'The mail was sent.',
+  },
+  {
+    rule: 'words of a status may stand in a reply',
+    screen: '● Working hours are 9 to 5, and the shop is running',
+    answer: 'Working hours are 9 to 5, and the shop is running',
+  },
+  { rule: 'the last six replies count', screen: '⏺ 1\n⏺ 2\n⏺ 3\n⏺ 4\n⏺ 5\n⏺ 6\n⏺ 7', answer: '2\n3\n4\n5\n6\n7' },
+  {
+    rule: 'a reply may begin with a table',
+    screen: '● ┌───┬───┐\n  │ a │ b │\n  ├───┼───┤\n  │ 1 │ 2 │\n  └───┴───┘\n\n✻ Baked for 2s',
+    answer: 'a  b\n1  2',
+  },
+  {
+    rule: 'without any reply the plain lines remain',
+    screen: '│ Something is wrong │\n──────\n❯\n✻\n  ⏵⏵ auto mode on (shift+tab to cycle)',
+    answer: 'Something is wrong',
+  },
+]
+
+test('an answer is read off the screen without what stands around it', () => {
+  for (const { rule, screen, answer } of answers) assert.equal(cleanPtyScreenText(screen), answer, rule)
+})
+
+const footers = [
+  { line: '⏵⏵ auto mode on · esc to interrupt', isWaiting: false },
+  { line: '⏵⏵ auto mode on', isWaiting: true },
+  { line: 'esc to interrupt · 90% of your weekly limit used', isWaiting: false },
+  { line: 'enter to confirm · esc to cancel', isWaiting: false },
+]
+
+test('the line below the input field tells whether it waits for a task', () => {
+  for (const { line, isWaiting } of footers) {
+    assert.equal(isWaitingForTask(['● Press "Send message"', '❯', '─────', `  ${line}`]), isWaiting, line)
+  }
+})

@@ -1,0 +1,141 @@
+/** Reads what Claude Code shows in its terminal. */
+
+/** Its window frames, and the bars of its code blocks. */
+const FRAMES = /[╭╮╰╯│─╔╗╚╝║═┌┐└┘├┤┬┴┼▌▐▀▄]/g
+/** Older versions draw the first one. */
+const BULLET = /[⏺●]/
+const SPINNER_STATUS = /\s[✢✻✽✶✳·⠂⠐]\s.*$/
+const ONLY_SPINNER = /^[✢✻✽✶✳·⏺●⏵⠂⠐⠸-⠿⣰-⣿\s]*$/
+/** What it writes while it works. The same words begin or end many an answer, so only a status as it looks counts. */
+const STATUS_LOOK = String.raw`(?:…|\.{3}|\s*\(|\s+for\s+\d|$)`
+const STATUS_AT_END = new RegExp(
+  String.raw`\s(?:Improvising|Running|Thinking|Working|Crunching|Bunning|Twisting|Sautéed|Worked)${STATUS_LOOK}.*$`,
+)
+const STATUS_AT_START = new RegExp(
+  `^(?:improvising|running|thinking|working|crunching|twisting|sautéing|sauteing|flambéing|flambeing|skedaddling|combobulating|perusing)${STATUS_LOOK}`,
+  'i',
+)
+const TOOL_CALL = /^call(?:ing|ed) computer-use/i
+const TOOL_RESULT = '⎿'
+const MAX_REPLIES = 6
+/** A long line is broken. */
+const COMPARED_LENGTH = 40
+
+const INPUT_MARK = /^[❯>›]/
+const INPUT_FRAME = '────'
+const READY_MODES = ['auto mode on', 'bypass permissions on']
+const WORKING = 'esc to interrupt'
+const READY_TEXTS = ['Type a message', '⏎ to send', 'Send message', 'weekly limit', 'claude.ai connector']
+export const PERMISSION_MENU = 'Computer Use needs macOS permissions'
+const QUESTION = /enter to confirm|esc to cancel/i
+
+/** Whether the line stands there only while the program waits for its user. */
+export function isPtyPromptLine(line: string): boolean {
+  if (READY_MODES.some((mode) => line.includes(mode)) && !line.includes(WORKING)) return true
+  return READY_TEXTS.some((text) => line.includes(text))
+}
+
+/** Below the last answer stand the input field and a line that tells the mode. */
+function footerOf(lines: string[]): string[] {
+  return lines.slice(
+    Math.max(
+      lines.findLastIndex((line) => INPUT_MARK.test(line)),
+      0,
+    ),
+  )
+}
+
+export function isWorking(lines: string[]): boolean {
+  return footerOf(lines).some((line) => line.includes(WORKING))
+}
+
+export function isWaitingForTask(lines: string[]): boolean {
+  return !isWorking(lines) && footerOf(lines).some(isPtyPromptLine)
+}
+
+/** Such as whether the folder is trusted. A Return would choose an answer. */
+export function isAskingUser(lines: string[]): boolean {
+  return lines.some((line) => QUESTION.test(line) || line.includes(PERMISSION_MENU))
+}
+
+export function hasInputField(lines: string[]): boolean {
+  return lines.some((line) => line.includes(INPUT_FRAME)) && lines.some((line) => line.includes('❯'))
+}
+
+/** Above the input field the program repeats a task that it has taken. */
+export function hasTakenTask(lines: string[], task: string): boolean {
+  const inputs = lines.filter((line) => INPUT_MARK.test(line))
+  const field = inputs.pop()
+  return field !== undefined && !holdsTask(field, task) && inputs.some((line) => holdsTask(line, task))
+}
+
+/** What stands below the task. */
+export function findResponse(lines: string[], task: string): string[] {
+  return lines.slice(lines.findLastIndex((line) => holdsTask(line, task)) + 1)
+}
+
+function holdsTask(line: string, task: string): boolean {
+  const start = lettersOf(task.split('\n', 1)[0]!.slice(0, COMPARED_LENGTH))
+  return INPUT_MARK.test(line) && lettersOf(line).startsWith(start)
+}
+
+/** Of some symbols terminals don't agree how wide they are. */
+function lettersOf(text: string): string {
+  return text.replace(/[^\p{L}\p{N}]/gu, '')
+}
+
+type Reply = { lines: string[]; isToolCall: boolean }
+
+/** The answer in what stands on the screen. */
+export function cleanPtyScreenText(text: string): string {
+  const lines = text.replaceAll('\r\n', '\n').replaceAll('\r', ' ').split('\n')
+  const replies = findReplies(lines).filter(({ isToolCall }) => !isToolCall)
+  if (replies.length > 0) return joinLines(replies.slice(-MAX_REPLIES).flatMap((reply) => reply.lines))
+  return joinLines(lines.map(withoutFrames).filter(isPlainText))
+}
+
+/** Each begins with a bullet; its further lines are indented. */
+function findReplies(lines: string[]): Reply[] {
+  const replies: Reply[] = []
+  let current: Reply | null = null
+  for (const line of lines) {
+    const bullet = line.search(BULLET)
+    if (bullet !== -1) {
+      const first = readReplyLine(line.slice(bullet))
+      const isReply = isPtyReplyLine(first) || isFrame(line.slice(bullet + 1))
+      current = isReply ? { lines: [first], isToolCall: false } : null
+      if (current) replies.push(current)
+    } else if (line && !/^\s/.test(line)) current = null
+    else if (withoutFrames(line).startsWith(TOOL_RESULT) && current) current.isToolCall = true
+    else if (!isFrame(line)) current?.lines.push(withoutFrames(line))
+  }
+  return replies
+}
+
+function readReplyLine(line: string): string {
+  const text = withoutFrames(line).replace(/^[⏺●\s]+/, '')
+  return text.replace(SPINNER_STATUS, '').replace(STATUS_AT_END, '').trim()
+}
+
+function isPtyReplyLine(line: string): boolean {
+  if (ONLY_SPINNER.test(line) || TOOL_CALL.test(line) || STATUS_AT_START.test(line)) return false
+  return !/ctrl\+o to expand/i.test(line)
+}
+
+function isPlainText(line: string): boolean {
+  if (/^[❯>›\s]*$/.test(line) || ONLY_SPINNER.test(line) || /^\d+$/.test(line) || /^[;?]/.test(line)) return false
+  return ![...READY_MODES, '⏵⏵', 'ctrl+o to expand'].some((text) => line.includes(text))
+}
+
+function withoutFrames(line: string): string {
+  return line.replace(FRAMES, '').trim()
+}
+
+/** Such as the top of a table. */
+function isFrame(line: string): boolean {
+  return line.trim() !== '' && withoutFrames(line) === ''
+}
+
+function joinLines(lines: string[]): string {
+  return lines.join('\n').trim()
+}

@@ -1,0 +1,57 @@
+import type { ComputerUsePermissionEvent } from '../../../window-bridge/computer-use.ts'
+import { claudeEnvironment } from '../../cli/claude-environment.ts'
+import { findClaudeBinary } from '../../cli/find-claude-binary.ts'
+import type { LocalPrograms } from '../../programs/local-programs.ts'
+import type { DesktopGate } from '../safety/desktop-gate.ts'
+import { ComputerUseDispatcher } from './computer-use-dispatcher.ts'
+import { ComputerUseFileLock } from './computer-use-file-lock.ts'
+import { PtyClaudeSession } from './pty-claude-session.ts'
+
+type Dependencies = {
+  programs: LocalPrograms
+  homeFolder: string
+  environment: NodeJS.ProcessEnv
+  desktopGate: DesktopGate
+  /** Answers a data URL. */
+  captureScreenshot: () => Promise<string>
+  log: (message: string) => void
+}
+
+/** Has the one dispatcher of the app, from its start on. */
+export class DesktopController {
+  readonly #dependencies: Dependencies
+  #dispatcher: ComputerUseDispatcher | null = null
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  /**
+   * null when Claude Code is not installed. Each session works in the folder that belongs to the mounted account by then. The
+   * permission events come from the menus that it shows while it runs.
+   */
+  createDispatcher(options: {
+    locateSessionFolder: () => string
+    onPermissionEvent: (event: ComputerUsePermissionEvent) => void
+  }): ComputerUseDispatcher | null {
+    const { programs, homeFolder, log } = this.#dependencies
+    const claudeBinary = findClaudeBinary(programs, homeFolder)
+    if (!claudeBinary) return null
+    const session = new PtyClaudeSession({
+      claudeBinary,
+      environment: { ...programs.environmentFor(claudeBinary), ...claudeEnvironment() },
+      homeFolder,
+      locateFolder: options.locateSessionFolder,
+      onPermissionEvent: options.onPermissionEvent,
+      log,
+    })
+    const fileLock = new ComputerUseFileLock(this.#dependencies)
+    this.#dispatcher = new ComputerUseDispatcher({ ...this.#dependencies, session, fileLock })
+    return this.#dispatcher
+  }
+
+  /** null when there is none. */
+  getComputerUseDispatcher(): ComputerUseDispatcher | null {
+    return this.#dispatcher
+  }
+}
