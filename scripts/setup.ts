@@ -10,10 +10,10 @@ export function setUp() {
 }
 
 /** Without the fonts, most emoji are empty boxes. */
-const PACKAGES = ['chromium', 'xdg-utils', 'fonts-noto-color-emoji']
+const BROWSER_PACKAGES = ['chromium', 'xdg-utils', 'fonts-noto-color-emoji']
 
 function installBrowser() {
-  if (!isDebian() || process.getuid?.() !== 0) {
+  if (!canInstall()) {
     console.error(
       'Tarvio shows its windows with Chromium or Google Chrome. Please install one of them, or name it in CHROME_PATH.' +
         (isDebian() ? '\nOn this system: sudo apt-get install chromium' : ''),
@@ -21,14 +21,43 @@ function installBrowser() {
     process.exit(1)
   }
   console.log('Installing Chromium…')
+  install(BROWSER_PACKAGES)
+}
+
+/** The packages of a desktop that the tests can start for themselves, each with a file by which it is known. */
+const DESKTOP_PACKAGES = {
+  xvfb: '/usr/bin/Xvfb',
+  openbox: '/usr/bin/openbox',
+  dbus: '/usr/bin/dbus-daemon',
+  'at-spi2-core': '/usr/share/dbus-1/services/org.a11y.Bus.service',
+  mousepad: '/usr/bin/mousepad',
+}
+
+export function setUpTestDesktop() {
+  if (process.platform !== 'linux') return
+  const missing = Object.entries(DESKTOP_PACKAGES).flatMap(([name, file]) => (existsSync(file) ? [] : [name]))
+  if (!missing.length) return
+  if (!canInstall()) {
+    console.error(`The tests start a desktop of their own. Please install ${missing.join(', ')}.`)
+    process.exit(1)
+  }
+  console.log(`Installing ${missing.join(', ')}…`)
+  install(missing)
+}
+
+function install(packages: string[]) {
   const environment = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
-  for (const args of [['update'], ['install', '--yes', '--no-install-recommends', ...PACKAGES]]) {
+  for (const args of [['update'], ['install', '--yes', '--no-install-recommends', ...packages]]) {
     const step = spawnSync('apt-get', ['--quiet=2', ...args], { stdio: 'inherit', env: environment })
     if (step.status !== 0) {
-      console.error('Chromium could not be installed; apt-get says above why.')
+      console.error(`${packages.join(', ')} could not be installed; apt-get says above why.`)
       process.exit(1)
     }
   }
+}
+
+function canInstall(): boolean {
+  return isDebian() && process.getuid?.() === 0
 }
 
 function isDebian(): boolean {

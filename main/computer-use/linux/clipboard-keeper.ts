@@ -3,9 +3,12 @@ import { json } from 'node:stream/consumers'
 import { ClipboardOwner } from './clipboard-owner.ts'
 import { connectToX11 } from './x11-connection.ts'
 
-const content = (await json(process.stdin)) as Record<string, string>
+type Legacy = { from: number; content: Record<string, string> }
+
+const { from, content } = (await json(process.stdin)) as Legacy
 const x11 = await connectToX11()
 x11.onEnd(() => process.exit())
 const owner = await ClipboardOwner.open(x11)
+if ((await owner.findCurrent()) !== from) process.exit() // something else was copied meanwhile
 const decoded = Object.entries(content).map(([kind, data]) => [kind, Buffer.from(data, 'base64')])
 await owner.offer(Object.fromEntries(decoded), { lost: () => process.exit() })

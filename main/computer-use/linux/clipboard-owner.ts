@@ -54,6 +54,11 @@ export class ClipboardOwner {
     await this.#x11.settle()
   }
 
+  /** The window of the program that has the clipboard; 0 when nothing is copied. */
+  findCurrent(): Promise<number> {
+    return this.#x11.ask<number>((answer) => this.#x11.client.GetSelectionOwner(this.#selection, answer))
+  }
+
   async clear(): Promise<void> {
     this.#kinds.clear()
     this.#x11.client.SetSelectionOwner(0, this.#selection)

@@ -83,7 +83,7 @@ export class Clipboard {
     const keeper = spawn(process.execPath, args, { detached: true, stdio: ['pipe', 'ignore', 'ignore'] })
     keeper.on('error', () => handedOver.resolve())
     keeper.stdin.on('error', () => {})
-    keeper.stdin.end(JSON.stringify(Object.fromEntries(content)))
+    keeper.stdin.end(JSON.stringify({ from: this.#owner.window, content: Object.fromEntries(content) }))
     keeper.unref()
     await Promise.race([handedOver.promise, wait(HANDING_OVER_TIMEOUT_MS)])
   }
@@ -101,9 +101,7 @@ export class Clipboard {
   /** Empty when nothing was copied; null for what can't be kept. */
   async #read(): Promise<ClipboardContent | null> {
     const { client } = this.#x11
-    const selection = await this.#x11.atom('CLIPBOARD')
-    const owner = await this.#x11.ask<number>((answer) => client.GetSelectionOwner(selection, answer))
-    if (!owner) return {}
+    if (!(await this.#owner.findCurrent())) return {}
     const offered = await this.#fetch('TARGETS')
     if (!offered) return null
     const atoms = Array.from({ length: offered.length >> 2 }, (_, index) => offered.readUInt32LE(index * 4))

@@ -67,7 +67,7 @@ declare module 'x11' {
       depth: number,
       kind: number,
       visual: number,
-      values: { eventMask?: number; overrideRedirect?: number },
+      values: { eventMask?: number; backgroundPixel?: number },
     ): void
     ChangeWindowAttributes(window: number, values: { eventMask: number }): void
     DestroyWindow(window: number): void

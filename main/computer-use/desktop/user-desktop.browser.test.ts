@@ -1,0 +1,121 @@
+/** With real programs on a desktop of the test's own. */
+import assert from 'node:assert/strict'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import sharp from 'sharp'
+import { FakeDesktopShell } from '../../../test/fakes/desktop-shell.ts'
+import { startLinuxDesktop } from '../../../test/fakes/linux-desktop.ts'
+import { ClipboardOwner, textContent } from '../linux/clipboard-owner.ts'
+import { connectToX11, type X11Connection } from '../linux/x11-connection.ts'
+import { createUserDesktop } from './user-desktop.ts'
+
+const USER_POSITION = 1
+const ATOMS = { WM_CLASS: 67, STRING: 31, WM_NORMAL_HINTS: 40, WM_SIZE_HINTS: 41 }
+const RED = 0xff0000
+const skip = process.platform !== 'linux'
+
+async function until(isSo: () => Promise<unknown> | unknown): Promise<void> {
+  while (!(await isSo())) await wait(20)
+}
+
+async function openEditor(t: TestContext) {
+  const linux = await startLinuxDesktop()
+  const { environment } = linux
+  const file = join(environment['HOME']!, 'note.txt')
+  const x11 = await connectToX11(environment)
+  const scripts = join(import.meta.dirname, '..', 'linux')
+  const desktop = createUserDesktop({
+    shell: new FakeDesktopShell(),
+    helpers: { launch: async (name) => ({ command: process.execPath, args: [join(scripts, `${name}.ts`)], env: {} }) },
+    programs: { run: () => assert.fail(), runAppleScript: () => assert.fail() },
+    recordDaemonPid() {},
+    environment,
+    platform: 'linux',
+    log() {},
+  })
+  t.after(async () => {
+    desktop.close()
+    x11.close()
+    await linux.stop()
+  })
+  writeFileSync(file, '')
+  linux.run('mousepad', [file])
+  await until(async () => (await desktop.apps.getFrontmostApp()) === 'Mousepad')
+  const { bounds } = (await desktop.windows.getActiveWindow())!
+  const middle = { x: Math.round(bounds!.x + bounds!.width / 2), y: Math.round(bounds!.y + bounds!.height / 2) }
+  const isChanged = async () => (await desktop.windows.getActiveWindow())!.title.startsWith('*')
+  const save = async () => {
+    await until(isChanged)
+    await desktop.input.keyCombo(['cmd', 's'])
+    await until(async () => !(await isChanged()))
+    return readFileSync(file, 'utf8')
+  }
+  return { desktop, x11, middle, isChanged, save }
+}
+
+/** A red one that looks to the desktop like the app's chat. */
+function showOwnWindow({ client, root }: X11Connection, x: number, y: number): void {
+  const window = client.AllocID()
+  client.CreateWindow(window, root, x, y, 200, 100, 0, 0, 0, 0, { backgroundPixel: RED })
+  client.ChangeProperty(0, window, ATOMS.WM_CLASS, ATOMS.STRING, 8, Buffer.from('tarvio\0Tarvio\0'))
+  const hints = [USER_POSITION, x, y, ...Array(15).fill(0)]
+  client.ChangeProperty(0, window, ATOMS.WM_NORMAL_HINTS, ATOMS.WM_SIZE_HINTS, 32, hints)
+  client.MapWindow(window)
+}
+
+async function colourOf(picture: string): Promise<number[]> {
+  const { data } = await sharp(Buffer.from(picture.split(',')[1]!, 'base64'))
+    .raw()
+    .toBuffer({ resolveWithObject: true })
+  return [...data.subarray(0, 3)]
+}
+
+test('the app is not in the picture, and what is done there reaches the program behind it', { skip }, async (t) => {
+  const { desktop, x11, middle, save } = await openEditor(t)
+  const lookAt = async () => colourOf(await desktop.screen.captureRegion(middle.x, middle.y, 1, 1))
+  const white = await lookAt()
+  showOwnWindow(x11, middle.x - 100, middle.y - 50)
+  await until(() => desktop.windows.isOwnWindowInFront())
+  assert.deepEqual(await lookAt(), white)
+  assert.deepEqual(
+    (await desktop.windows.listVisibleWindows()).visibleWindows.map(({ ownerName }) => ownerName),
+    ['Mousepad'],
+  )
+
+  await desktop.input.clickAt(middle.x, middle.y)
+  await until(async () => !(await desktop.windows.isOwnWindowInFront()))
+  const text = 'Hello, World! {a|b} é ß 你好 € "q" @#~ 😀'
+  await desktop.input.typeText(text)
+  assert.equal(await save(), text)
+})
+
+test('long texts are pasted, and what the user had copied stays, also after the end of the run', {
+  skip,
+}, async (t) => {
+  const { desktop, x11, save } = await openEditor(t)
+  const user = await ClipboardOwner.open(x11)
+  await user.offer(textContent(Buffer.from('copied by the user')))
+  await desktop.input.typeTextFast('a pasted line\n')
+  assert.equal(await save(), 'a pasted line\n')
+  desktop.stopInputDaemon()
+  await desktop.input.keyCombo(['cmd', 'v'])
+  assert.equal(await save(), 'a pasted line\ncopied by the user')
+  await user.offer({ ...textContent(Buffer.from('the name of')), 'image/png': Buffer.from('a copied picture') })
+  await desktop.input.typeTextFast('\na typed line')
+  assert.equal(user.isOwner, true)
+  assert.equal(await save(), 'a pasted line\ncopied by the user\na typed line')
+})
+
+test('a stop in the middle of a long text ends it there', { skip }, async (t) => {
+  const { desktop, isChanged, save } = await openEditor(t)
+  const run = new AbortController()
+  const typing = desktop.input.until(run.signal).typeText('x'.repeat(1_000))
+  await until(isChanged)
+  run.abort(new Error('Cancelled.'))
+  await assert.rejects(typing, /Cancelled/)
+  const typed = await save()
+  assert.ok(typed.length > 0 && typed.length < 200, `${typed.length} characters were typed`)
+  await assert.rejects(desktop.input.until(run.signal).clickAt(1, 1), /Cancelled/)
+})
