@@ -34,7 +34,7 @@ export class DesktopControls implements DesktopInput {
     const characters = [...text]
     for (let start = 0; start < characters.length; start += MAX_CHARACTERS_PER_COMMAND) {
       const part = characters.slice(start, start + MAX_CHARACTERS_PER_COMMAND).join('')
-      await this.#type(part)
+      await this.#send({ action: 'type', text: part })
     }
   }
 
@@ -91,20 +91,6 @@ export class DesktopControls implements DesktopInput {
     await this.#point({ action: 'click', ...pointOf(x, y), clickType })
   }
 
-  /** It takes long enough for the user to want it stopped in the middle. */
-  async #type(text: string): Promise<void> {
-    const stop = () => this.#dependencies.daemon.stopInputDaemon()
-    this.#signal?.addEventListener('abort', stop, { once: true })
-    try {
-      await this.#send({ action: 'type', text })
-    } catch (error) {
-      this.#signal?.throwIfAborted()
-      throw error
-    } finally {
-      this.#signal?.removeEventListener('abort', stop)
-    }
-  }
-
   /** The models never see the app's own windows, so they must not press what stands there, such as "Allow". */
   async #point(command: PointerCommand): Promise<void> {
     const windows = this.#dependencies.appWindows.all()
@@ -116,10 +102,22 @@ export class DesktopControls implements DesktopInput {
     }
   }
 
+  /** Ends in the middle of a text, too, and before a key that the daemon has not come to yet. */
   async #send(command: InputCommand): Promise<void> {
+    const { daemon } = this.#dependencies
+    const stop = () => daemon.stopInputDaemon()
     this.#signal?.throwIfAborted()
-    const { ok, error } = await this.#dependencies.daemon.sendCommand(command)
-    if (!ok) throw new Error(error || 'The desktop did not take the input.')
+    this.#signal?.addEventListener('abort', stop, { once: true })
+    try {
+      const { ok, error } = await daemon.sendCommand(command)
+      if (!ok) throw new Error(error || 'The desktop did not take the input.')
+      this.#signal?.throwIfAborted() // it was done in part
+    } catch (error) {
+      this.#signal?.throwIfAborted()
+      throw error
+    } finally {
+      this.#signal?.removeEventListener('abort', stop)
+    }
   }
 }
 

@@ -1,4 +1,5 @@
 /** Moves the pointer, types and takes pictures on a desktop of X11. Reads commands from its input until that ends. */
+import { setTimeout as wait } from 'node:timers/promises'
 import { ByteLines } from '../../byte-lines.ts'
 import type { InputDaemonCommand, InputDaemonReply } from '../desktop/input-command.ts'
 import { Clipboard } from './clipboard.ts'
@@ -9,6 +10,7 @@ import { Pointer } from './pointer.ts'
 import { connectToX11 } from './x11-connection.ts'
 import { X11Windows } from './x11-windows.ts'
 
+const MAX_FINISHING_MS = 1_000
 const MAX_COORDINATE = 32_767
 const OTHER_PASTE_KEYS =
   /term|konsole|alacritty|kitty|^foot$|tilix|rxvt|ghostty|guake|yakuake|^st(-.*)?$|emacs|gvim|neovide/i
@@ -48,7 +50,7 @@ async function carryOut(desktop: Desktop, command: InputDaemonCommand): Promise<
     case 'scroll':
       return void (await pointer.scroll(pointOf(command.x, command.y), command.direction, command.amount))
     case 'drag':
-      return void (await pointer.drag(pointOf(command.x, command.y), pointOf(command.toX, command.toY)))
+      return void (await pointer.drag(pointOf(command.x, command.y), pointOf(command.toX, command.toY), ended.signal))
     case 'cursor_position': {
       const { x, y } = await pointer.find()
       return `${x},${y}`
@@ -107,6 +109,7 @@ process.stdin.on('data', (bytes: Buffer) => {
 
 async function end() {
   ended.abort()
+  await Promise.race([answered, wait(MAX_FINISHING_MS)]) // a button or key that it holds down would stay so
   const opened = await desktop.catch(() => null)
   await Promise.allSettled([opened?.keyboard.returnKeys(), opened?.clipboard.close()])
   process.exit()

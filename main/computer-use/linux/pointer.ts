@@ -57,16 +57,18 @@ export class Pointer {
     })
   }
 
-  async drag(from: Point, to: Point): Promise<void> {
+  /** When it is stopped, what is dragged goes back: let go on the way, it would land in another place. */
+  async drag(from: Point, to: Point, signal: AbortSignal): Promise<void> {
     await this.#clickThrough.during([from, to], async () => {
       await this.#moveTo(from)
       this.#fake(BUTTON_PRESS, 1)
       try {
-        for (let frame = 1; frame <= DRAG_FRAMES; frame++) {
+        for (let frame = 1; frame <= DRAG_FRAMES && !signal.aborted; frame++) {
           const way = 1 - (1 - frame / DRAG_FRAMES) ** 3
           this.#fake(MOTION, 0, Math.round(from.x + (to.x - from.x) * way), Math.round(from.y + (to.y - from.y) * way))
           await wait(FRAME_MS)
         }
+        if (signal.aborted) this.#fake(MOTION, 0, from.x, from.y)
       } finally {
         this.#fake(BUTTON_RELEASE, 1)
       }
