@@ -74,9 +74,9 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   const providerStart = new ProviderStart({ providerManager, customApiStore, attempt, log: logMain })
 
   // ---- subsystems
-  const clis = createCliServices({ frame, programs, signIns, models })
   const memories = createMemoryServices(frame)
   const computerUse = createComputerUseServices({ frame, device, programs, memorySync: memories.memorySync })
+  const clis = createCliServices({ frame, programs, signIns, models, windows: computerUse.desktop.windows })
   const extensions = createExtensionServices({ frame, programs })
   const organisation: OrganisationServices = createOrganisationServices({
     frame,

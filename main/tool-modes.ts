@@ -128,7 +128,7 @@ async function createDesktopTools({ shell, log }: Frame) {
     log: tell,
   })
   shell.app.onWillQuit(() => desktop.close())
-  const windowTexts = new WindowTexts({ programs, log: tell })
+  const windowTexts = new WindowTexts({ programs, windows: desktop.windows, log: tell })
   return new DesktopMcpTools({
     ...desktop,
     extractAccessibilityTree: (appName) => windowTexts.extractAccessibilityTree(appName),

@@ -11,6 +11,7 @@ import { parseClaudeStreamJson, parseCodexJsonl, parseGeminiJsonl } from '../cli
 import { CliProcesses } from '../cli/processes/cli-processes.ts'
 import { CliShims } from '../cli/processes/cli-shims.ts'
 import { WindowTexts } from '../cli/window-texts/window-texts.ts'
+import type { DesktopWindows } from '../computer-use/desktop/desktop.ts'
 import { JsonRecordFile } from '../files/json-record-file.ts'
 import type { CliSignIns } from '../programs/cli-sign-ins.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
@@ -36,9 +37,10 @@ type Dependencies = {
   programs: LocalPrograms
   signIns: CliSignIns
   models: ReturnType<typeof createModelServices>
+  windows: DesktopWindows
 }
 
-export function createCliServices({ frame, programs, signIns, models }: Dependencies) {
+export function createCliServices({ frame, programs, signIns, models, windows }: Dependencies) {
   const { accounts, logMain, shell } = frame
   const cliProcesses = new CliProcesses({
     programs,
@@ -75,7 +77,7 @@ export function createCliServices({ frame, programs, signIns, models }: Dependen
     log: (message) => frame.log('adapter', message),
   })
   return {
-    windowTexts: new WindowTexts({ programs, log: logMain }),
+    windowTexts: new WindowTexts({ programs, windows, log: logMain }),
     cliOutputParsers: { parseClaudeStreamJson, parseCodexJsonl, parseGeminiJsonl },
     cliProcesses,
     cliMcpConfig,

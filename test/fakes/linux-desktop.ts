@@ -33,7 +33,18 @@ export async function startLinuxDesktop({ size = '1280x800' } = {}): Promise<Lin
     failed.catch(() => {}) // it ends with the desktop
     return String(line).trim()
   }
-  const display = await runUntilReady('Xvfb', ['-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp'])
+  // Left to itself it takes the first free number, and with it the socket file of a test in another network namespace.
+  const number = 100 + Math.floor(Math.random() * 30_000)
+  const display = await runUntilReady('Xvfb', [
+    `:${number}`,
+    '-displayfd',
+    '3',
+    '-screen',
+    '0',
+    `${size}x24`,
+    '-nolisten',
+    'tcp',
+  ])
   environment.DISPLAY = `:${display}`
   const bus = ['--session', '--nofork', '--nopidfile', '--print-address=3']
   environment.DBUS_SESSION_BUS_ADDRESS = await runUntilReady('dbus-daemon', bus)

@@ -1,11 +1,21 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { ElementState } from '../../computer-use/linux/accessibility-bus.ts'
 import { readElements } from './linux-window.ts'
 
-type Element = { role?: string; label?: string; value?: string; isActive?: boolean; children?: Element[] }
+type Element = {
+  role?: string
+  label?: string
+  value?: string
+  isActive?: boolean
+  isHidden?: boolean
+  children?: Element[]
+}
 
 /** Each element's path leads to it from the programs down. */
 function desktopWith(programs: Element[]) {
+  const statesOf = ({ isActive, isHidden }: Element): Set<ElementState> =>
+    new Set([...(isActive ? (['active'] as const) : []), ...(isHidden ? [] : (['showing'] as const))])
   const find = (path: string) =>
     path.split('/').reduce<Element>((element, at) => element.children![Number(at)]!, { children: programs })
   const childrenOf = (path: string) =>
@@ -17,7 +27,7 @@ function desktopWith(programs: Element[]) {
     readRole: async ({ path }: { path: string }) => find(path).role ?? 'panel',
     readLabel: async ({ path }: { path: string }) => find(path).label ?? '',
     readValue: async ({ path }: { path: string }) => find(path).value ?? '',
-    readStates: async ({ path }: { path: string }) => new Set(find(path).isActive ? (['active'] as const) : []),
+    readStates: async ({ path }: { path: string }) => statesOf(find(path)),
   }
 }
 
@@ -28,7 +38,11 @@ test('the front window is told by its labels and values, whatever lies around th
     { role: 'password text', label: 'Password', value: 'secret' },
     { role: 'text', value: 'long '.repeat(50) },
   ]
-  const window = { label: 'Sign in', isActive: true, children: [{ children: [{ children: form }] }, { label: 'Help' }] }
+  const window = {
+    label: 'Sign in',
+    isActive: true,
+    children: [{ children: [{ children: form }] }, { label: 'Help', children: [{ label: 'About', isHidden: true }] }],
+  }
   const desktop = desktopWith([{ label: 'files' }, { label: 'mail', children: [{ label: 'Inbox' }, window] }])
   const lines = ['Window: Sign in', 'label: Town', 'text = Paris', 'password text: Password', 'panel: Help']
   assert.equal(await readElements(desktop, 'any', 101), lines.join('\n'))

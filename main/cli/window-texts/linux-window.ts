@@ -61,6 +61,7 @@ async function findProgram(bus: OpenBus, name: string, pid: number): Promise<Ele
 async function addLines(bus: OpenBus, element: ElementAddress, level: number, lines: string[]): Promise<void> {
   if (level > MAX_DEPTH || lines.length > MAX_LINES) return
   try {
+    if (!(await bus.readStates(element)).has('showing')) return // such as what is in a closed menu
     const [role, label] = await Promise.all([bus.readRole(element), bus.readLabel(element)])
     const value = role === 'password text' ? '' : await bus.readValue(element)
     const isShown = label !== '' || (value !== '' && value.length < MAX_LONE_VALUE_LENGTH)

@@ -1,13 +1,19 @@
 /** Reads the window of another program as text, for models that cannot look at a picture of it. */
+import type { DesktopWindows } from '../../computer-use/desktop/desktop.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
 import { readLinuxWindow } from './linux-window.ts'
 import { readMacWindow } from './mac-window.ts'
 
+const FRONTMOST = 'frontmost'
 const MAX_TEXT_LENGTH = 3_000
 const PROCESS_LIST_TIMEOUT_MS = 2_000
 const LOGGED_CHARACTERS = 80
 
-type Dependencies = { programs: LocalPrograms; log: (message: string) => void }
+type Dependencies = {
+  programs: LocalPrograms
+  windows: Pick<DesktopWindows, 'listVisibleWindows'>
+  log: (message: string) => void
+}
 
 export class WindowTexts {
   readonly #dependencies: Dependencies
@@ -16,10 +22,10 @@ export class WindowTexts {
     this.#dependencies = dependencies
   }
 
-  /** The elements of the program's front window, or a sentence that says why there are none. */
+  /** The elements of the program's front window, or a sentence that says why there are none. "frontmost" is the one in front. */
   async extractAccessibilityTree(appName: string, pid?: number, longestText = MAX_TEXT_LENGTH): Promise<string> {
     const { log } = this.#dependencies
-    const id = pid || (await this.#findPidByProcessName(appName))
+    const id = pid || (await this.#findPidByWindow(appName)) || (await this.#findPidByProcessName(appName))
     log(`[a11y] Extracting for "${appName}" pid=${id}`)
     if (!id) return `[Process "${appName}" not found]`
     const read = await this.#readWindow(appName, id)
@@ -32,6 +38,13 @@ export class WindowTexts {
     const { programs, log } = this.#dependencies
     const mac = { programs, log }
     return process.platform === 'darwin' ? readMacWindow(appName, pid, mac) : readLinuxWindow(appName, pid, log)
+  }
+
+  async #findPidByWindow(name: string): Promise<number | undefined> {
+    const { activeWindow, visibleWindows } = await this.#dependencies.windows.listVisibleWindows()
+    const wanted = name.toLowerCase()
+    if (wanted === FRONTMOST) return activeWindow?.ownerPID
+    return visibleWindows.find(({ ownerName }) => ownerName.toLowerCase() === wanted)?.ownerPID
   }
 
   async #findPidByProcessName(name: string): Promise<number | undefined> {

@@ -28,6 +28,8 @@ const STATE_BITS = {
 const READ_CHARACTERS = 200
 const POINTS_OF_SCREEN = 0
 const LABELLED_BY = 2
+/** Stands in a text where it holds an element, which is told by itself. */
+const ELEMENT_WITHIN = '\uFFFC'
 const NOBODY = '/org/a11y/atspi/null'
 
 type Call = ElementAddress & { interface: string; member: string; signature?: string; body?: unknown[] }
@@ -144,7 +146,8 @@ export class AccessibilityBus {
     const interfaces = await this.#listInterfaces(element)
     if (interfaces.includes('Text')) {
       const range = { interface: 'org.a11y.atspi.Text', signature: 'ii', body: [0, characters] }
-      return String(await this.#call({ ...element, ...range, member: 'GetText' }))
+      const text = String(await this.#call({ ...element, ...range, member: 'GetText' }))
+      return text.replaceAll(ELEMENT_WITHIN, '')
     }
     return interfaces.includes('Value') ? this.#readProperty(element, 'Value', 'CurrentValue') : ''
   }
