@@ -44,6 +44,20 @@ for (const { rule, change, type, seen } of changes) {
   })
 }
 
+test('a click that changes nothing has failed also when the window has just got another title', () => {
+  const actions = [{ type: 'click' as const }]
+  const visibleWindows = [windowOf('TextEdit', 'Notes.txt — Edited')]
+  let before = observe()
+  const judged = [1, 2, 3].map(() => {
+    const after = observe({ previousObservation: before, visibleWindows })
+    const verification = verifyStateChange({ before, after, actions })
+    const { kind } = classifyStepOutcome({ before, after, actions, verification, stepError: undefined })
+    before = after
+    return verification.verified || kind
+  })
+  assert.deepEqual(judged, [true, 'no_state_change', 'no_state_change'])
+})
+
 const screen = (text: string): Change => ({ a11yText: text })
 const failures: { kind: string; change?: Change; stepError?: string; type?: CuaActionType; advice: RegExp }[] = [
   { kind: 'stale_target', change: screen('AXDialog'), stepError: 'Element 0.1 is stale', advice: /went stale/ },

@@ -104,9 +104,8 @@ function hasMovedWithinApp(before: CuaObservation, after: CuaObservation): boole
   const { workspace, activeWindow } = after.desktop
   const title = activeWindow?.title
   return (
-    (['displayId', 'windowStackHash', 'workspaceHash'] as const).some(
-      (name) => before.fingerprint[name] !== after.fingerprint[name],
-    ) ||
+    before.fingerprint.displayId !== after.fingerprint.displayId ||
+    before.fingerprint.windowStackHash !== after.fingerprint.windowStackHash ||
     workspace?.transition.kind === 'window_switched' ||
     (isSameApp && !!title && title !== before.desktop.activeWindow?.title) ||
     workspace?.attentionWindowKey !== workspace?.activeKey

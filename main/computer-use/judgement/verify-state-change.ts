@@ -39,6 +39,9 @@ const SIGNALS = {
   screenshot: 'screenshotHash',
 } satisfies Record<string, keyof ObservationFingerprint>
 type Signal = keyof typeof SIGNALS
+/** These follow from the windows, and from what was there a turn before: that fades also when nothing happens. */
+const DERIVED_SIGNALS: Signal[] = ['window_workspace', 'attention_window', 'task_origin', 'workspace_task']
+const WINDOW_SIGNALS: Signal[] = ['display_id', 'window_owner', 'window_title', 'window_bounds', 'window_stack']
 const STRONG_SIGNALS: Signal[] = [
   'browser_url',
   'browser_dom',
@@ -67,7 +70,9 @@ export function verifyStateChange({ before, after, actions }: Turn): StateVerifi
     const reasons = ['No visible-state verification required for this action set.']
     return { verified: true, confidence: 'low', reasons, changedSignals: [] }
   }
-  const changedSignals = (Object.keys(SIGNALS) as Signal[]).filter((signal) => hasChanged(signal, before, after))
+  const differing = (Object.keys(SIGNALS) as Signal[]).filter((signal) => hasChanged(signal, before, after))
+  const hasOtherWindows = differing.some((signal) => WINDOW_SIGNALS.includes(signal))
+  const changedSignals = differing.filter((signal) => hasOtherWindows || !DERIVED_SIGNALS.includes(signal))
   if (changedSignals.length === 0) {
     const reasons = ['No observable state change detected after a mutating action.']
     return { verified: false, confidence: 'high', reasons, changedSignals }
