@@ -3,7 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Extensions } from 'x11'
 import type { Rectangle } from '../desktop/desktop.ts'
 import type { X11Connection } from './x11-connection.ts'
-import type { X11Windows } from './x11-windows.ts'
+import type { OwnFrame, X11Windows } from './x11-windows.ts'
 
 const PIXMAP_FORMAT = 2
 const ALL_PLANES = 0xffffffff
@@ -13,6 +13,8 @@ const SOURCE = 1
 const OVER = 3
 const INCLUDE_INFERIORS = 1
 const BOUNDING_SHAPE = 0
+const COLOUR_BITS = 24
+const BLACK = [0, 0, 0, 1]
 
 type Format = { width?: number; height?: number; quality: number }
 
@@ -34,13 +36,11 @@ export class Pictures {
     const screen = await this.#x11.ask<{ width: number; height: number }>((answer) => client.GetGeometry(root, answer))
     const area = intersect(wanted, { x: 0, y: 0, width: screen.width, height: screen.height })
     if (!area) throw new Error('This place is not on the screen.')
-    const own = (await this.#windows.listOwnFrames()).filter(({ bounds }) => intersect(bounds, area))
-    const pixels = own.length
-      ? await this.#readWithout(
-          own.map(({ id }) => id),
-          area,
-        )
-      : await this.#read(root, area)
+    const [pixels, own] = await Promise.all([this.#read(root, area), this.#windows.listOwnFrames()])
+    for (const { bounds } of own) {
+      const covered = intersect(bounds, area)
+      if (covered) paste(await this.#lookBehind(own, covered), covered, pixels, area)
+    }
     return encode(pixels, area, { width, height, quality })
   }
 
@@ -61,24 +61,32 @@ export class Pictures {
   }
 
   /** Lays the windows over each other from back to front, as the screen would without those of the app. */
-  async #readWithout(own: number[], area: Rectangle): Promise<Buffer> {
+  async #lookBehind(own: OwnFrame[], area: Rectangle): Promise<Buffer> {
     const { client, root } = this.#x11
     const render = await this.#x11.extension('render')
     await this.#keepPicturesOfWindows()
-    const { children } = await this.#x11.ask<{ children: number[] }>((answer) => client.QueryTree(root, answer))
-    const windows = await Promise.all(children.filter((id) => !own.includes(id)).map((id) => this.#describe(id)))
+    const [{ children }, [background]] = await Promise.all([
+      this.#x11.ask<{ children: number[] }>((answer) => client.QueryTree(root, answer)),
+      this.#x11.numbers(root, '_XROOTPMAP_ID'),
+    ])
+    const others = children.filter((id) => !own.some((frame) => frame.id === id))
+    const windows = await Promise.all(others.map((id) => this.#describe(id)))
 
-    const canvas = client.AllocID()
-    client.CreatePixmap(canvas, root, 24, area.width, area.height)
-    const target = client.AllocID()
+    const [canvas, target] = [client.AllocID(), client.AllocID()]
+    client.CreatePixmap(canvas, root, COLOUR_BITS, area.width, area.height)
     render.CreatePicture(target, canvas, render.rgb24)
-    render.FillRectangles(SOURCE, target, [0, 0, 0, 1], [0, 0, area.width, area.height])
+    render.FillRectangles(SOURCE, target, BLACK, [0, 0, area.width, area.height])
+    if (background) {
+      const whole = { ...area, x: 0, y: 0, width: area.x + area.width, height: area.y + area.height }
+      this.#lay(render, { id: background, format: render.rgb24, bounds: whole, shape: [whole] }, area, target)
+    }
     for (const window of windows) if (window) this.#lay(render, window, area, target)
     try {
       return await this.#read(canvas, { ...area, x: 0, y: 0 })
     } finally {
       render.FreePicture(target)
       client.FreePixmap(canvas)
+      for (const id of [canvas, target]) client.ReleaseID(id)
     }
   }
 
@@ -126,22 +134,31 @@ export class Pictures {
   }
 }
 
+function paste(part: Buffer, at: Rectangle, pixels: Buffer, area: Rectangle): void {
+  const rowLength = at.width * 4
+  for (let row = 0; row < at.height; row++) {
+    const start = ((at.y - area.y + row) * area.width + at.x - area.x) * 4
+    part.copy(pixels, start, row * rowLength, (row + 1) * rowLength)
+  }
+}
+
 /** The height follows the width when it is left out. */
 async function encode(pixels: Buffer, { width, height }: Rectangle, format: Format): Promise<Buffer> {
   const { default: sharp } = await import('sharp') // it takes longer to load than all else
-  const picture = sharp(opaque(pixels), { raw: { width, height, channels: 4 } })
+  const picture = sharp(toRgb(pixels), { raw: { width, height, channels: 3 } })
   if (format.width) picture.resize(format.width, format.height, { fit: 'fill' })
-  return picture.removeAlpha().jpeg({ quality: format.quality }).toBuffer()
+  return picture.jpeg({ quality: format.quality }).toBuffer()
 }
 
-/** X11 has blue first, and nothing sensible in the fourth byte. */
-function opaque(pixels: Buffer): Buffer {
-  const words = new Uint32Array(pixels.buffer.slice(pixels.byteOffset, pixels.byteOffset + pixels.length))
-  for (let index = 0; index < words.length; index++) {
-    const word = words[index]!
-    words[index] = 0xff000000 | ((word & 0xff) << 16) | (word & 0xff00) | ((word >> 16) & 0xff)
+/** X11 has blue first, and nothing sensible in each fourth byte. */
+function toRgb(pixels: Buffer): Buffer {
+  const colours = Buffer.allocUnsafe((pixels.length / 4) * 3)
+  for (let from = 0, to = 0; from < pixels.length; from += 4, to += 3) {
+    colours[to] = pixels[from + 2]!
+    colours[to + 1] = pixels[from + 1]!
+    colours[to + 2] = pixels[from]!
   }
-  return Buffer.from(words.buffer)
+  return colours
 }
 
 export function intersect(one: Rectangle, other: Rectangle): Rectangle | null {
