@@ -43,7 +43,7 @@ export function createFakeDesktop(settings: Partial<FakeDesktop> = {}) {
   const done: string[] = []
   const logged: string[] = []
 
-  /** Every method of it notes its call. */
+  /** Every method of it that does something notes its call. */
   const noting = (prefix: string, answer: (name: string, args: unknown[]) => unknown, signal?: AbortSignal) =>
     new Proxy(
       {},
@@ -53,7 +53,8 @@ export function createFakeDesktop(settings: Partial<FakeDesktop> = {}) {
           if (name === 'isAvailable') return () => desktop.bridge !== null
           return async (...args: unknown[]) => {
             signal?.throwIfAborted()
-            done.push([`${prefix}${name}`, ...args.map((arg) => JSON.stringify(arg))].join(' '))
+            if (!name.startsWith('get'))
+              done.push([`${prefix}${name}`, ...args.map((arg) => JSON.stringify(arg))].join(' '))
             return answer(name, args)
           }
         },

@@ -38,10 +38,9 @@ export function findTypeableElement(nodes: ElementNode[]): ElementNode | undefin
   )
 }
 
-/** Of the window or dialog that the element belongs to: its id begins with theirs. */
-export function findWindowTitle(tree: ElementNode[], id: string): string | undefined {
-  const isAround = (node: ElementNode) => id === node.id || id.startsWith(`${node.id}.`)
-  return walk(tree).find((node) => WINDOW_ROLES.has(node.role) && isAround(node))?.name
+/** The window or dialog that the element belongs to: its id begins with theirs. */
+export function findWindowOf(tree: ElementNode[], id: string): ElementNode | undefined {
+  return walk(tree).find((node) => WINDOW_ROLES.has(node.role) && (id === node.id || id.startsWith(`${node.id}.`)))
 }
 
 export function bboxCenter([x, y, width, height]: ElementBox): Point {

@@ -1,7 +1,7 @@
 /** The element that a model means, as it saw it, and where that element is by now. */
 import type { ElementBox, ElementNode, ElementQuery, NumberedElement, SeenElement } from '../desktop/elements.ts'
 import type { ActionRun } from './action-run.ts'
-import { bboxCenter, findElementBBox, findElementById, findWindowTitle, type Point } from './element-lookup.ts'
+import { bboxCenter, findElementBBox, findElementById, findWindowOf, type Point } from './element-lookup.ts'
 import { uncover } from './pointer.ts'
 
 export type ElementTarget = {
@@ -51,12 +51,21 @@ export async function reach(run: ActionRun, target: ElementTarget, refusal = '')
       const reason = now.reason || 'the element is gone'
       return { ok: false, reason: /stale/i.test(reason) ? reason : `stale: ${reason}` }
     }
+    if (now.state?.enabled === false) return { ok: false, reason: 'it is disabled' }
     bbox = now.state?.bbox ?? bbox
   }
   if (!bbox) return { ok: true, point: null }
   const point = bboxCenter(bbox)
-  const { tree } = run.context
-  const covering = await uncover(run, point, tree ? findWindowTitle(tree, target.id) : undefined)
+  const covering = await uncover(run, point, await findFrame(run, target))
   if (!covering) return { ok: true, point }
   return { ok: false, reason: `the window "${covering.title}" of ${covering.ownerName} lies over it` }
+}
+
+/** Of its window, which may have been moved. */
+async function findFrame(run: ActionRun, { id }: ElementTarget): Promise<ElementBox | undefined> {
+  const { elements } = run
+  const { tree } = run.context
+  const window = tree ? findWindowOf(tree, id) : undefined
+  const now = elements && window && (await run.ask(elements.bridge.getState(window.id, elements.appPid)))
+  return now?.state?.bbox ?? window?.bbox
 }

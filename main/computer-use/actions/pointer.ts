@@ -1,5 +1,6 @@
 /** Clicks at points of the whole desktop. */
 import type { ClickType, DesktopInput, Rectangle, WindowInfo } from '../desktop/desktop.ts'
+import type { ElementBox } from '../desktop/elements.ts'
 import type { ActionRun } from './action-run.ts'
 import type { Point } from './element-lookup.ts'
 
@@ -8,6 +9,7 @@ export type ElementClick = Extract<ClickType, 'single' | 'double' | 'right'>
 
 const PIXEL_CHECK_DELAY_MS = 100
 const RAISE_DELAY_MS = 200
+const MIN_SHARED_AREA = 0.6
 
 const CLICKS: Record<ElementClick, (input: DesktopInput, point: Point) => Promise<void>> = {
   single: (input, { x, y }) => input.clickAt(x, y),
@@ -57,25 +59,35 @@ export async function clickAndCheck(run: ActionRun, point: Point, clickType: Ele
 
 /**
  * Brings the program whose element is meant to the front where another one's window lies over it. Answers the window that stays
- * there, such as a dialog of the same program.
+ * there, such as a dialog of the same program. `frame` is that of the element's own window.
  */
-export async function uncover(run: ActionRun, point: Point, windowTitle?: string): Promise<WindowInfo | null> {
+export async function uncover(run: ActionRun, point: Point, frame?: ElementBox): Promise<WindowInfo | null> {
   const { appPid } = run.context
-  const covering = await findCoveringWindow(run, point, windowTitle)
+  const covering = await findCoveringWindow(run, point, frame)
   if (appPid === null || !covering || covering.ownerPID === appPid) return covering
   await run.desktop.windows.focusProcessByPid(appPid)
   await run.pause(RAISE_DELAY_MS)
-  return findCoveringWindow(run, point, windowTitle)
+  return findCoveringWindow(run, point, frame)
 }
 
-async function findCoveringWindow(run: ActionRun, point: Point, windowTitle?: string): Promise<WindowInfo | null> {
+async function findCoveringWindow(run: ActionRun, point: Point, frame?: ElementBox): Promise<WindowInfo | null> {
   const { visibleWindows } = await run.desktop.windows.listVisibleWindows()
-  const own = visibleWindows.filter(({ ownerPID }) => ownerPID === run.context.appPid)
   const top = visibleWindows.find(({ bounds }) => bounds && contains(bounds, point))
+  const own = visibleWindows.filter(({ ownerPID }) => ownerPID === run.context.appPid)
   // In a sandbox of its own a program gives its windows another number than the accessibility service knows.
   if (!top || own.length === 0) return null
-  const isOtherWindow = top.title !== windowTitle && own.some(({ title }) => title && title === windowTitle)
-  return !own.includes(top) || isOtherWindow ? top : null
+  if (!frame) return own.includes(top) ? null : top
+  // Menus are no windows of the list; they lie above all.
+  const window = own.find(({ bounds }) => bounds && isAlike(bounds, frame))
+  return window && window !== top ? top : null
+}
+
+/** What the accessibility service takes for the window may include its title bar and its shadow. */
+function isAlike(bounds: Rectangle, [x, y, width, height]: ElementBox): boolean {
+  const sharedWidth = Math.min(bounds.x + bounds.width, x + width) - Math.max(bounds.x, x)
+  const sharedHeight = Math.min(bounds.y + bounds.height, y + height) - Math.max(bounds.y, y)
+  const larger = Math.max(bounds.width * bounds.height, width * height)
+  return sharedWidth > 0 && sharedHeight > 0 && sharedWidth * sharedHeight >= larger * MIN_SHARED_AREA
 }
 
 function contains({ x, y, width, height }: Rectangle, point: Point): boolean {

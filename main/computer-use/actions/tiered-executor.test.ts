@@ -53,12 +53,7 @@ const cases: Case[] = [
     call: ['click_element', { element_id: '0.2' }],
     desktop: { bridge: { getState: { success: true, state: { bbox: [200, 100, 50, 20] } } } },
     message: 'Clicked element 0.2 at (225,110) via coordinate fallback',
-    done: [
-      `ax click "0.2" 7 ${seenDelete}`,
-      `ax getState "0.2" 7 ${seenDelete}`,
-      'ax clickAtPosition 225 110 7',
-      'clickAt 225 110',
-    ],
+    done: [`ax click "0.2" 7 ${seenDelete}`, 'ax clickAtPosition 225 110 7', 'clickAt 225 110'],
   },
   {
     rule: 'where another element stands by now, nothing is clicked',
@@ -73,7 +68,7 @@ const cases: Case[] = [
     call: ['click_element', { element_id: '0.2', click_type: 'right' }],
     desktop: { bridge: {} },
     message: /stale/,
-    done: [`ax getState "0.2" 7 ${seenDelete}`],
+    done: [],
     success: false,
   },
   {
@@ -81,7 +76,7 @@ const cases: Case[] = [
     call: ['click_element', { element_id: '0.2', click_type: 'right' }],
     desktop: { bridge: { click: OK, clickAtPosition: OK, getState: OK } },
     message: 'Clicked element 0.2 at (725,20) via coordinates',
-    done: [`ax getState "0.2" 7 ${seenDelete}`, 'rightClickAt 725 20'],
+    done: ['rightClickAt 725 20'],
   },
   {
     rule: 'of several elements with one name, the one at the place of its number is clicked',
@@ -89,11 +84,7 @@ const cases: Case[] = [
     desktop: { bridge: { getState: OK, clickAtPosition: OK } },
     context: { numberedElements: new Map([[3, DELETE]]) },
     message: 'Clicked [3] AXButton "Delete" at (725,20)',
-    done: [
-      'ax clickByAttributes {"role":"AXButton","title":"Delete"} 7',
-      `ax getState "0.2" 7 ${seenDelete}`,
-      'ax clickAtPosition 725 20 7',
-    ],
+    done: ['ax clickByAttributes {"role":"AXButton","title":"Delete"} 7', 'ax clickAtPosition 725 20 7'],
   },
   {
     rule: "another program's window over the element is never clicked",
@@ -107,7 +98,7 @@ const cases: Case[] = [
     rule: 'nor is a dialog of the same program that has come up in front',
     call: ['click_element', { element_id: '0.2' }],
     desktop: {
-      windows: [createWindow(2, 'Save?', APP_PID), { ...createWindow(1, 'Editor', APP_PID), title: 'Letter' }],
+      windows: [createWindow(2, 'Save?', APP_PID, [600, 0, 300, 100]), createWindow(1, 'Editor', APP_PID)],
     },
     message: 'Failed to click element 0.2: the window "Save? 2" of Save? lies over it',
     done: [],
@@ -141,7 +132,6 @@ const cases: Case[] = [
     done: [
       'ax focus "0.0" 7 {"role":"AXTextField","title":"Search"}',
       'ax setValue "0.0" "new" 7 {"role":"AXTextField","title":"Search"}',
-      'ax getState "0.0" 7 {"role":"AXTextField","title":"Search"}',
       'keyCombo ["cmd","a"]',
       'typeTextFast "new"',
     ],

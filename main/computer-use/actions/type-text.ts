@@ -8,6 +8,7 @@ import { type ElementTarget, findNumbered, queryOf, reach, seenOf, toTarget } fr
 import { enterTargetApp, enterText, isPasswordFocused, leaveOwnWindow, withoutSecret } from './keyboard.ts'
 
 const FOCUS_DELAY_MS = 100
+const MAX_FOCUS_CHECKS = 3
 const MAX_SHOWN_LENGTH = 50
 const MAX_LOGGED_LENGTH = 30
 
@@ -23,7 +24,7 @@ export async function typeText(run: ActionRun, args: ActionArguments): Promise<C
     const { num, role, isSecure } = numbered
     await enterTargetApp(run)
     const focused = await run.ask(elements.bridge.focusByAttributes(queryOf(numbered), elements.appPid))
-    if (focused.success) {
+    if (focused.success && (await hasFocus(run, elements, numbered))) {
       await enterText(run, text, clear)
       run.log(`[som] AX focus+type via query → success ${run.took}`)
       const action = { type: 'type', text: withoutSecret(text, isSecure), elementId, clear, tier: 1 } as const
@@ -76,7 +77,9 @@ async function typeIntoTarget(
   }
   await enterTargetApp(run)
   const focused = await run.ask(elements.bridge.focus(elementId, elements.appPid, seenOf(target)))
-  if (!focused.success) return typeIntoElement(run, target, text, clear, focused.reason)
+  if (!focused.success || !(await hasFocus(run, elements, target))) {
+    return typeIntoElement(run, target, text, clear, focused.reason)
+  }
 
   if (clear && (await setValue(run, elements, target, text))) {
     const action = { type: 'type', text: shown, elementId, clear, tier: 1, tierMs: run.tierMs } as const
@@ -86,6 +89,16 @@ async function typeIntoTarget(
   run.log(`type_text '${elementId}' → Tier 1 AX focus + keyboard ${run.took}`)
   const message = `Focused ${elementId} via AX, typed ${quote(shown)} via keyboard ${run.took}`
   return succeeded(message, { type: 'type', text: shown, elementId, clear, tier: 1, tierMs: run.tierMs })
+}
+
+/** Or a dialog in front of its window keeps the keyboard. What can't be told counts as focused. */
+async function hasFocus(run: ActionRun, { bridge, appPid }: ReachableElements, target: ElementTarget) {
+  for (let check = 0; check < MAX_FOCUS_CHECKS; check++) {
+    const { state } = await run.ask(bridge.getState(target.id, appPid, seenOf(target)))
+    if (state?.isFocused !== false) return true
+    await run.pause(FOCUS_DELAY_MS)
+  }
+  return false
 }
 
 /** Answers false when the text is still to be typed. */

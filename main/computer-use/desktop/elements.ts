@@ -47,8 +47,8 @@ export type AxBridgeReply = {
   success: boolean
   /** Contains "stale" when another element stands in that place. */
   reason?: string
-  /** `bbox` is where it is now: windows move between picture and click. */
-  state?: { value?: unknown; enabled?: boolean; isSecure?: boolean; bbox?: ElementBox }
+  /** `bbox` is where it is now: windows move between picture and click. `isFocused` only while its window has the keyboard. */
+  state?: { value?: unknown; enabled?: boolean; isFocused?: boolean; isSecure?: boolean; bbox?: ElementBox }
 }
 
 /** Rejects while the helper program is not there; pointer and keys then do the same. */

@@ -44,7 +44,8 @@ async function carryOut(request: ActionRequest): Promise<AxBridgeReply> {
     case 'getFocusedState': {
       const { isSecure = false, bbox } = node
       const value = isSecure ? undefined : await bus.readValue(element, WHOLE_TEXT)
-      return { success: true, state: { value, enabled: isEnabled(node), isSecure, bbox } }
+      const isFocused = node.states!.includes('focused')
+      return { success: true, state: { value, enabled: isEnabled(node), isFocused, isSecure, bbox } }
     }
   }
 }
