@@ -6,6 +6,7 @@ export type Point = { x: number; y: number }
 /** A press on them does nothing. */
 export const CONTAINER_ROLES: ReadonlySet<string> = new Set([
   'AXWindow',
+  'AXDialog',
   'AXGroup',
   'AXSplitGroup',
   'AXScrollArea',
@@ -36,6 +37,10 @@ export function findTypeableElement(nodes: ElementNode[]): ElementNode | undefin
   return (
     walk(nodes).find(({ role }) => role === 'AXTextArea') ?? walk(nodes).find(({ role }) => TYPEABLE_ROLES.has(role))
   )
+}
+
+export function hasPasswordField(tree: ElementNode[]): boolean {
+  return walk(tree).some(({ isSecure }) => isSecure)
 }
 
 /** The window or dialog that the element belongs to: its id begins with theirs. */

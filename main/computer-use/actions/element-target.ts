@@ -1,7 +1,15 @@
 /** The element that a model means, as it saw it, and where that element is by now. */
 import type { ElementBox, ElementNode, ElementQuery, NumberedElement, SeenElement } from '../desktop/elements.ts'
 import type { ActionRun } from './action-run.ts'
-import { bboxCenter, findElementBBox, findElementById, findWindowOf, type Point } from './element-lookup.ts'
+import {
+  bboxCenter,
+  findElementBBox,
+  findElementById,
+  findWindowOf,
+  hasPasswordField,
+  type Point,
+  TYPEABLE_ROLES,
+} from './element-lookup.ts'
 import { uncover } from './pointer.ts'
 
 export type ElementTarget = {
@@ -9,14 +17,19 @@ export type ElementTarget = {
   role: string
   name: string
   bbox: ElementBox | undefined
-  /** What is typed there must not be kept. */
+  /** What is typed there may be a password, and must not be kept. */
   isSecure?: boolean
 }
 type Reached = { ok: true; point: Point | null } | { ok: false; reason: string }
 
 export function toTarget(node: ElementNode, tree: ElementNode[]): ElementTarget {
-  const { id, role, name = '', isSecure } = node
-  return { id, role, name, isSecure, bbox: findElementBBox(tree, id) }
+  const { id, role, name = '' } = node
+  return { id, role, name, bbox: findElementBBox(tree, id), isSecure: mayHoldPassword(node, tree) }
+}
+
+/** Where no field is meant, the text goes to whichever has the keyboard. */
+function mayHoldPassword({ role, isSecure }: ElementNode, tree: ElementNode[]): boolean {
+  return isSecure ?? (!TYPEABLE_ROLES.has(role) && hasPasswordField(tree))
 }
 
 /** The numbers stand beside the tree, and as markers in the picture. */
@@ -26,7 +39,8 @@ export function findNumbered(run: ActionRun, elementId: string): (ElementTarget 
   if (!element) return undefined
   const { num, id, role, name, bbox } = element
   run.log(`[som] Resolved element #${num} → ${role} "${name}" at (${bbox[0]},${bbox[1]})`)
-  return { ...element, isSecure: tree ? findElementById(tree, id)?.isSecure : undefined }
+  const node = tree ? findElementById(tree, id) : undefined
+  return { ...element, isSecure: !!tree && !!node && mayHoldPassword(node, tree) }
 }
 
 export function queryOf({ role, name, identifier }: NumberedElement): ElementQuery {

@@ -47,13 +47,12 @@ async function typeIntoFocus(run: ActionRun, text: string, clear: boolean): Prom
 /** Models name the window or a group where they mean the field in it. */
 function chooseTarget(run: ActionRun, elementId: string): ElementTarget {
   const { tree } = run.context
-  const node = tree ? findElementById(tree, elementId) : undefined
-  if (!tree || (node && !CONTAINER_ROLES.has(node.role))) {
-    return node && tree ? toTarget(node, tree) : { id: elementId, role: '', name: '', bbox: undefined }
-  }
+  if (!tree) return { id: elementId, role: '', name: '', bbox: undefined }
+  const node = findElementById(tree, elementId)
+  if (node && !CONTAINER_ROLES.has(node.role)) return toTarget(node, tree)
   const child = node && findTypeableElement([node])
   const chosen = child ?? findTypeableElement(tree)
-  if (!chosen) return { id: elementId, role: node?.role ?? '', name: node?.name ?? '', bbox: node?.bbox }
+  if (!chosen) return toTarget(node ?? { id: elementId, role: '' }, tree)
   const what = `${chosen.role} '${chosen.id}'`
   if (child) run.log(`[tier] type_text: resolved container ${node.role} '${elementId}' → typeable child ${what}`)
   else if (node) {
