@@ -58,6 +58,13 @@ test('a click that changes nothing has failed also when the window has just got 
   assert.deepEqual(judged, [true, 'no_state_change', 'no_state_change'])
 })
 
+test('a picture is not compared with one from several turns ago', () => {
+  const picture = (data: string) => ({ screenshotDataUrl: `data:image/png;base64,${data}` })
+  const before = observe({ ...picture('AAAA'), isScreenshotNew: false })
+  const after = observe({ ...picture('BBBB'), previousObservation: before })
+  assert.equal(verifyStateChange({ before, after, actions: [{ type: 'click' }] }).verified, false)
+})
+
 const screen = (text: string): Change => ({ a11yText: text })
 const failures: { kind: string; change?: Change; stepError?: string; type?: CuaActionType; advice: RegExp }[] = [
   { kind: 'stale_target', change: screen('AXDialog'), stepError: 'Element 0.1 is stale', advice: /went stale/ },

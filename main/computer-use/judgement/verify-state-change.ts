@@ -85,6 +85,9 @@ export function verifyStateChange({ before, after, actions }: Turn): StateVerifi
 
 function hasChanged(signal: Signal, before: CuaObservation, after: CuaObservation): boolean {
   const now = after.fingerprint[SIGNALS[signal]]
+  // An older picture also differs by what the turns since then have changed. That of a page is always new.
+  const { screenshotDataUrl, isScreenshotNew } = before.desktop
+  if (signal === 'screenshot' && screenshotDataUrl && !isScreenshotNew) return false
   if (signal === 'window_transition') return now !== null && now !== 'stable' && now !== 'initial'
   // The hash knows the elements only, and a form that is filled in keeps them.
   const hasNewText = signal === 'a11y_tree' && before.desktop.a11yText !== after.desktop.a11yText

@@ -123,7 +123,11 @@ export class SubtaskSight {
     const frontmostApp = front ?? reading.appName
     const screenshot = this.#picture ?? previous?.screenshot ?? null
     const seen = { reading, frontmostApp, activeWindow, visibleWindows, screenshot }
-    const observation = await observer.buildTurnObservation({ ...seen, previous: previous?.observation ?? null })
+    const observation = await observer.buildTurnObservation({
+      ...seen,
+      isScreenshotNew: this.#picture !== null,
+      previous: previous?.observation ?? null,
+    })
     const page = observation.browser?.screenshotDataUrl
     if (!screenshot && page) run.lastScreenshot = page
     this.current = { ...seen, screenshot: screenshot ?? page ?? null, observation }

@@ -15,6 +15,7 @@ export type ObservationInput = {
   a11yAppName: string | null
   a11yTreeHash: string
   screenshotDataUrl: string | null
+  isScreenshotNew: boolean
   activeWindow: WindowInfo | null
   /** From front to back. */
   visibleWindows: WindowInfo[]
@@ -25,7 +26,8 @@ export type ObservationInput = {
 
 /** Puts together what was read, and says how it differs from the turn before. */
 export function buildCuaObservation(input: ObservationInput): CuaObservation {
-  const { screen, targetDisplay, frontmostApp, browser, screenshotDataUrl, previousObservation } = input
+  const { screen, targetDisplay, frontmostApp, browser, previousObservation } = input
+  const { screenshotDataUrl, isScreenshotNew } = input
   const { a11yText, a11yNodeCount, a11yParseOk, a11yAppName, a11yTreeHash } = input
   const visibleWindows = input.visibleWindows.slice(0, MAX_WORKSPACE_WINDOWS)
   const activeWindow = input.activeWindow ?? visibleWindows[0] ?? null
@@ -43,6 +45,7 @@ export function buildCuaObservation(input: ObservationInput): CuaObservation {
       a11yAppName,
       a11yTreeHash,
       screenshotDataUrl,
+      isScreenshotNew,
       activeWindow,
       visibleWindows,
       workspace: buildWorkspaceSnapshot({ activeWindow, visibleWindows, targetDisplay, previousObservation }),

@@ -23,6 +23,7 @@ export function observe(input: Partial<ObservationInput> = {}) {
     a11yAppName: frontmostApp,
     a11yTreeHash: 'tree',
     screenshotDataUrl: null,
+    isScreenshotNew: true,
     activeWindow: visibleWindows[0] ?? null,
     visibleWindows,
     browser: null,

@@ -90,6 +90,8 @@ export type CuaObservation = {
     a11yAppName: string | null
     a11yTreeHash: string
     screenshotDataUrl: string | null
+    /** It was taken for this observation, and not for an earlier one. */
+    isScreenshotNew: boolean
     activeWindow: WindowInfo | null
     visibleWindows: WindowInfo[]
     workspace: WorkspaceSnapshot | null

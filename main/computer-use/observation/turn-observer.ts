@@ -34,6 +34,7 @@ type RunOptions = {
 type TurnReading = {
   reading: AccessibilityReading
   screenshot: string | null
+  isScreenshotNew: boolean
   frontmostApp: string | null
   activeWindow: WindowInfo | null
   visibleWindows: WindowInfo[]
@@ -96,7 +97,7 @@ export class TurnObserver {
 
   async buildTurnObservation(turn: TurnReading): Promise<CuaObservation> {
     const { apps, screen } = this.#dependencies
-    const { reading, screenshot, activeWindow, visibleWindows, previous } = turn
+    const { reading, screenshot, isScreenshotNew, activeWindow, visibleWindows, previous } = turn
     const frontmostApp = turn.frontmostApp || (await apps.getFrontmostApp().catch(() => null)) || reading.appName
     const [targetDisplay, browser] = await Promise.all([
       screen.getTargetDisplay().catch(() => null),
@@ -112,6 +113,7 @@ export class TurnObserver {
       a11yAppName: reading.appName,
       a11yTreeHash: hashAccessibilityTree(reading.llmText),
       screenshotDataUrl: screenshot,
+      isScreenshotNew,
       activeWindow,
       visibleWindows,
       browser,
