@@ -1,6 +1,7 @@
 /** The bus on which programs of a Linux desktop tell what their windows show, and are asked to press and fill it. */
 import type { EventEmitter } from 'node:events'
-import type { Message, MessageBus, Variant } from '@jellybrick/dbus-next'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { MessageBus, Variant } from '@jellybrick/dbus-next'
 import { isNumber, isText } from '../../../window-bridge/shapes.ts'
 import type { ElementBox } from '../desktop/elements.ts'
 
@@ -8,7 +9,8 @@ import type { ElementBox } from '../desktop/elements.ts'
 export type ElementAddress = { program: string; path: string }
 export type ElementState = keyof typeof STATE_BITS
 
-const ROOT = { program: 'org.a11y.atspi.Registry', path: '/org/a11y/atspi/accessible/root' }
+const PROGRAM_PATH = '/org/a11y/atspi/accessible/root'
+const ROOT = { program: 'org.a11y.atspi.Registry', path: PROGRAM_PATH }
 const STATUS = { program: 'org.a11y.Bus', path: '/org/a11y/bus' }
 const PROPERTIES = 'org.freedesktop.DBus.Properties'
 const STATE_BITS = {
@@ -27,6 +29,8 @@ const STATE_BITS = {
 /** Of a text field; more is not shown. */
 const READ_CHARACTERS = 200
 const POINTS_OF_SCREEN = 0
+/** A program that has stopped would never tell its name. */
+const NAME_TIMEOUT_MS = 500
 const LABELLED_BY = 2
 /** Stands in a text where it holds an element, which is told by itself. */
 const ELEMENT_WITHIN = '\uFFFC'
@@ -35,39 +39,31 @@ const NOBODY = '/org/a11y/atspi/null'
 type Call = ElementAddress & { interface: string; member: string; signature?: string; body?: unknown[] }
 
 export class AccessibilityBus {
-  readonly #connections: MessageBus[] = []
-  #createMessage: ((call: Call) => Message) | undefined
-  #createVariant: ((signature: string, value: unknown) => Variant) | undefined
+  #package: typeof import('@jellybrick/dbus-next') | undefined
+  /** The bus of the whole session, and the one that programs share for this purpose. */
+  #session: MessageBus | undefined
+  #shared: MessageBus | undefined
 
   /** Rejects where the desktop has none. */
   async open(): Promise<void> {
-    const { Message, Variant, sessionBus } = await import('@jellybrick/dbus-next')
-    this.#createMessage = ({ program, ...call }) => new Message({ ...call, destination: program })
-    this.#createVariant = (signature, value) => new Variant(signature, value)
-    const connect = (busAddress?: string) => {
-      const connection = sessionBus(busAddress ? { busAddress } : {})
-      this.#connections.push(connection)
-      return new Promise<void>((resolve, reject) => {
-        const events = connection as EventEmitter // the types of the package know no errors
-        events.on('error', reject)
-        connection.once('connect', () => resolve())
-      })
-    }
-    await connect()
-    await connect(String(await this.#callOn(0, { ...STATUS, interface: 'org.a11y.Bus', member: 'GetAddress' })))
+    this.#package = await import('@jellybrick/dbus-next')
+    this.#session = await this.#connect()
+    const call = { ...STATUS, interface: 'org.a11y.Bus', member: 'GetAddress' }
+    this.#shared = await this.#connect(String(await this.#callOn(this.#session, call)))
   }
 
   close(): void {
-    for (const connection of this.#connections) connection.disconnect()
+    this.#session?.disconnect()
+    this.#shared?.disconnect()
   }
 
   /** Many programs tell of their elements only while somebody has asked for it. Answers whether somebody had. */
   async askForElements(isAsked: boolean): Promise<boolean> {
     const property = ['org.a11y.Status', 'IsEnabled']
     const call = { ...STATUS, interface: PROPERTIES }
-    const before = await this.#callOn(0, { ...call, member: 'Get', signature: 'ss', body: property })
-    const body = [...property, this.#createVariant!('b', isAsked)]
-    await this.#callOn(0, { ...call, member: 'Set', signature: 'ssv', body })
+    const before = await this.#callOn(this.#session, { ...call, member: 'Get', signature: 'ss', body: property })
+    const body = [...property, new this.#package!.Variant('b', isAsked)]
+    await this.#callOn(this.#session, { ...call, member: 'Set', signature: 'ssv', body })
     return (before as Variant).value === true
   }
 
@@ -75,10 +71,21 @@ export class AccessibilityBus {
     return this.listChildren(ROOT)
   }
 
-  async findProgram(pid: number): Promise<ElementAddress | undefined> {
+  /** Programs in a sandbox have another number here, and are found by their name. */
+  async findProgram(pid: number, name = ''): Promise<ElementAddress | undefined> {
     const programs = await this.listPrograms()
     const pids = await Promise.all(programs.map((program) => this.readPid(program).catch(() => 0)))
-    return programs[pids.indexOf(pid)]
+    const program = programs[pids.indexOf(pid)]
+    if (program || !name) return program
+    const names = await Promise.all(
+      programs.map((other) => Promise.race([this.readLabel(other).catch(() => ''), wait(NAME_TIMEOUT_MS, '')])),
+    )
+    return programs[names.findIndex((other) => other.toLowerCase() === name.toLowerCase())]
+  }
+
+  /** Chromium and what is built on it tell of a window's elements only after this question. */
+  async wake(window: ElementAddress): Promise<void> {
+    await this.#ask(window, 'GetAttributes')
   }
 
   async listChildren(element: ElementAddress): Promise<ElementAddress[]> {
@@ -160,7 +167,7 @@ export class AccessibilityBus {
       return (await this.#call({ ...element, ...contents, member: 'SetTextContents' })) === true
     }
     if (!interfaces.includes('Value') || !Number.isFinite(Number.parseFloat(value))) return false
-    const number = this.#createVariant!('d', Number.parseFloat(value))
+    const number = new this.#package!.Variant('d', Number.parseFloat(value))
     const property = { signature: 'ssv', body: ['org.a11y.atspi.Value', 'CurrentValue', number] }
     await this.#call({ ...element, ...property, interface: PROPERTIES, member: 'Set' })
     return true
@@ -180,9 +187,26 @@ export class AccessibilityBus {
     )
   }
 
+  /**
+   * On a line of its own. When a press opens a dialog, programs often answer nothing more on the line over which it came, until
+   * that is closed.
+   */
   async act(element: ElementAddress, action: number): Promise<boolean> {
-    const call = { interface: 'org.a11y.atspi.Action', signature: 'i', body: [action] }
-    return (await this.#call({ ...element, ...call, member: 'DoAction' })) === true
+    const call = { ...element, interface: 'org.a11y.atspi.Action', member: 'DoAction', signature: 'i', body: [action] }
+    const line = await this.#openLine(element).catch(() => undefined)
+    try {
+      return (await this.#callOn(line ?? this.#shared, call)) === true
+    } finally {
+      line?.disconnect()
+    }
+  }
+
+  /** undefined where the program has only the shared bus. */
+  async #openLine({ program }: ElementAddress): Promise<MessageBus | undefined> {
+    const application = { program, path: PROGRAM_PATH, interface: 'org.a11y.atspi.Application' }
+    const address = await this.#call({ ...application, member: 'GetApplicationBusAddress' })
+    // Other kinds of addresses can start programs.
+    return isText(address) && /^unix:(path|abstract)=[^;]*$/.test(address) ? this.#connect(address) : undefined
   }
 
   async #listInterfaces(element: ElementAddress): Promise<string[]> {
@@ -201,13 +225,22 @@ export class AccessibilityBus {
   }
 
   #call(call: Call): Promise<unknown> {
-    return this.#callOn(this.#connections.length - 1, call)
+    return this.#callOn(this.#shared, call)
   }
 
   /** All calls used here answer one value, or none. */
-  async #callOn(connection: number, call: Call): Promise<unknown> {
-    const reply = await this.#connections[connection]!.call(this.#createMessage!(call))
+  async #callOn(connection: MessageBus | undefined, { program, ...call }: Call): Promise<unknown> {
+    const reply = await connection!.call(new this.#package!.Message({ ...call, destination: program }))
     return reply?.body[0]
+  }
+
+  #connect(busAddress?: string): Promise<MessageBus> {
+    const connection = this.#package!.sessionBus(busAddress ? { busAddress } : {})
+    return new Promise((resolve, reject) => {
+      const events = connection as EventEmitter // the types of the package know no errors
+      events.on('error', reject)
+      connection.once('connect', () => resolve(connection))
+    })
   }
 }
 

@@ -28,9 +28,9 @@ process.exit()
 async function readFrontProgram(windows: X11Windows) {
   const front = (await windows.listOfApplications()).find(({ isOwn, isOnScreen }) => !isOwn && isOnScreen)
   if (!front) return { error: 'no window is open' }
-  const app = { pid: front.pid, name: front.className || front.title }
-  const program = await bus.findProgram(front.pid)
-  if (!program) return { app, tree: [], isCut: false }
-  const { tree, isCut } = await readElementTree(bus, program)
-  return { app, tree, isCut }
+  const name = front.className || front.title
+  const program = await bus.findProgram(front.pid, name)
+  if (!program) return { app: { pid: front.pid, name }, tree: [], isCut: false }
+  const [pid, { tree, isCut }] = await Promise.all([bus.readPid(program), readElementTree(bus, program)])
+  return { app: { pid, name }, tree, isCut }
 }

@@ -8,15 +8,12 @@ const ROLES: Record<string, string> = {
   button: 'AXButton',
   'check box': 'AXCheckBox',
   'check menu item': 'AXMenuItem',
-  'color chooser': 'AXDialog',
   'column header': 'AXButton',
   'combo box': 'AXPopUpButton',
   dialog: 'AXDialog',
   'document email': 'AXWebArea',
   'document frame': 'AXWebArea',
   'document web': 'AXWebArea',
-  'file chooser': 'AXDialog',
-  'font chooser': 'AXDialog',
   frame: 'AXWindow',
   heading: 'AXHeading',
   icon: 'AXImage',
@@ -59,6 +56,8 @@ const ROLES: Record<string, string> = {
   viewport: 'AXScrollArea',
   window: 'AXWindow',
 }
+/** As windows these are dialogs; within one, or in a page, they only arrange or say something. */
+const DIALOGS = new Set(['alert', 'color chooser', 'file chooser', 'font chooser'])
 /** These hold text that the user types. */
 const FIELDS: Record<string, string> = {
   'document text': 'AXTextArea',
@@ -80,8 +79,7 @@ export function findAxRole(role: string, states: Set<ElementState>, parentRole: 
   if (field) return states.has('single-line') ? 'AXTextField' : field
   if (states.has('editable')) return role === 'combo box' ? 'AXComboBox' : 'AXTextArea'
   if (role === 'menu' && parentRole === 'menu bar') return 'AXMenuBarItem'
-  // In a page it only says something.
-  if (role === 'alert' && !parentRole) return 'AXDialog'
+  if (DIALOGS.has(role) && !parentRole) return 'AXDialog'
   return ROLES[role] ?? 'AXGroup'
 }
 

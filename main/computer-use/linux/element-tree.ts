@@ -24,7 +24,7 @@ const ARE_PLAIN = new Set([
   'AXToolbar',
 ])
 const ARE_AROUND = new Set(['AXDialog', 'AXMenuBar', 'AXTabGroup', 'AXWebArea', 'AXWindow'])
-const TOLD_STATES: ElementState[] = ['focused', 'checked', 'selected', 'expanded']
+const TOLD_STATES: ElementState[] = ['active', 'focused', 'checked', 'selected', 'expanded']
 
 export type ElementTree = {
   tree: ElementNode[]
@@ -63,6 +63,7 @@ export function listNodes(tree: ElementNode[]): ElementNode[] {
 async function readBranch(bus: AccessibilityBus, branch: Branch): Promise<void> {
   const { element, id, parentRole } = branch
   let role = ''
+  if (id && !parentRole) await bus.wake(element)
   if (id) {
     const read = await readElement(bus, element, id, parentRole)
     if (!read) return
