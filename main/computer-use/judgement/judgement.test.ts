@@ -111,7 +111,13 @@ test('the ladder begins with the windows when there are several', () => {
 test('a run leaves notes on how well the program could be worked with', () => {
   const noted: string[] = []
   const patterns = { saveObservation: (app: string, text: string) => noted.push(`${app}: ${text}`) }
-  const step = (tier: 1 | 3, success = true) => ({ actions: [{ type: 'click' as const, tier }], success })
+  const step = (tier: 1 | 3, success = true) => ({
+    actions: [
+      { type: 'click' as const, tier },
+      { type: 'key' as const, tier: 3 as const },
+    ],
+    success,
+  })
   const summarize = (steps: ReturnType<typeof step>[], history: string[]) =>
     summarizeTierReliability({ patterns, log: () => {} }, 'Mail', steps, history)
   summarize([step(1), step(1, false)], [])

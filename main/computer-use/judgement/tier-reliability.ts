@@ -1,8 +1,10 @@
 /** Notes at the end of a run how well a program could be worked with, for the runs that follow. */
 import { errorMessage } from '../../../window-bridge/result.ts'
+import type { CuaAction, CuaActionType } from '../actions/cua-action.ts'
 import type { CuaStepRecord } from '../loop/cua-session.ts'
 import type { AppPatternMemory } from '../patterns/app-pattern-memory.ts'
 
+const CLICKS: CuaActionType[] = ['click', 'double_click', 'right_click']
 const FEW_FALLBACKS = 2
 const MANY_FAILURES = 3
 const TEXT_LOGGED = 60
@@ -17,7 +19,7 @@ export function summarizeTierReliability(
   history: string[],
 ): void {
   const record = (text: string) => recordPatternObservation(dependencies, appName, text)
-  const tiers = steps.flatMap(({ actions }) => actions.map(({ tier }) => tier))
+  const tiers = steps.flatMap(({ actions }) => actions.filter(hasChoice).map(({ tier }) => tier))
   const byElement = tiers.filter((tier) => tier === 1).length
   const byPoint = tiers.filter((tier) => tier === 3).length
   if (byPoint > byElement && byPoint > FEW_FALLBACKS) {
@@ -31,6 +33,11 @@ export function summarizeTierReliability(
   if (failures >= MANY_FAILURES) {
     record(`Experienced ${failures} failures — prefer keyboard shortcuts for dialogs`)
   }
+}
+
+/** Keys, for example, are always pressed without the accessibility service, which says nothing against it. */
+function hasChoice({ type, elementId }: CuaAction): boolean {
+  return CLICKS.includes(type) || (type === 'type' && elementId !== undefined)
 }
 
 /** The run has ended well, whatever becomes of the note. */
