@@ -18,6 +18,8 @@ import { StepCalls, type StepOutcome } from './step-calls.ts'
 import { describeStep } from './step-line.ts'
 import { type Sight, SubtaskSight } from './subtask-sight.ts'
 
+/** A program may take so long to close a dialog. A model that hears of a failure would press Enter again, somewhere else. */
+const SLOW_OUTCOME_MS = 500
 const MIN_SETTLING_MS = 100
 const ENTRIES_TOLD = 5
 const MIN_REPEATS_TOLD = 3
@@ -93,6 +95,10 @@ export class CuaSubtask {
     const settlingMs = getPostActionDelay(outcome.actions.at(-1)?.type ?? 'click')
     await wait(Math.max(MIN_SETTLING_MS, settlingMs), undefined, { signal })
     const hasEscalated = await this.#sight.lookAgain()
+    if (!this.#verify(before, step).verified) {
+      await wait(SLOW_OUTCOME_MS, undefined, { signal })
+      await this.#sight.lookOnceMore()
+    }
     return this.#judge(before, step, { pictures: outcome.pictures, hasEscalated })
   }
 
@@ -184,17 +190,22 @@ export class CuaSubtask {
     return step
   }
 
+  #verify({ observation: before }: Sight, { actions }: CuaStepRecord) {
+    return verifyStateChange({ before, after: this.#sight.current.observation, actions })
+  }
+
   /** Has the step changed anything, and what is the model to do next? */
   async #judge(
-    { observation: before }: Sight,
+    sightBefore: Sight,
     step: CuaStepRecord,
     { pictures, hasEscalated }: { pictures: string[]; hasEscalated: boolean },
   ): Promise<SubtaskEnd | undefined> {
     const { onStep, models, log } = this.#services
     const run = this.#run
+    const { observation: before } = sightBefore
     const { observation: after, reading } = this.#sight.current
     const { actions } = step
-    const verification = verifyStateChange({ before, after, actions })
+    const verification = this.#verify(sightBefore, step)
     step.verified = verification.verified
     let failure: { kind: CuaFailureKind; note: string } | undefined
     if (!step.success || !verification.verified) {

@@ -56,7 +56,16 @@ export class SubtaskSight {
   async lookAgain(): Promise<boolean> {
     const { consecutiveFailures, stepNumber } = this.#run
     const wantsPicture = this.isScreenshotOnly || this.wantsScreenshot || consecutiveFailures > 0
-    return this.#look({ previous: this.current, wantsPicture, stepNumber })
+    if (this.#screenshotOnly) this.#screenshotOnly.steps++
+    const shouldUpgrade = await this.#look({ previous: this.current, wantsPicture, stepNumber })
+    if (shouldUpgrade) this.#services.models.escalate('Escalating model')
+    return shouldUpgrade
+  }
+
+  /** In the same turn, for what takes a moment to be seen. */
+  async lookOnceMore(): Promise<void> {
+    const { stepNumber } = this.#run
+    await this.#look({ previous: this.current, wantsPicture: this.#picture !== null, stepNumber })
   }
 
   /** For a model that is stuck, or sees only pictures. */
@@ -103,7 +112,7 @@ export class SubtaskSight {
     wantsPicture: boolean
     stepNumber: number
   }) {
-    const { reader, apps, windows, observer, models, log } = this.#services
+    const { reader, apps, windows, observer, log } = this.#services
     const run = this.#run
     this.#picture = null
     const [reading, front, { activeWindow, visibleWindows }] = await Promise.all([
@@ -116,7 +125,6 @@ export class SubtaskSight {
     this.#reconsiderElements(reading)
 
     const policy = decidePerception(reading.nodeCount, run.consecutiveFailures, stepNumber, reading.parseOk)
-    if (policy.upgradeModel) models.escalate('Escalating model')
     if (policy.includeScreenshot && !wantsPicture) await this.#takePicture(stepNumber)
     this.wantsScreenshot = false
 
@@ -150,7 +158,6 @@ export class SubtaskSight {
   #reconsiderElements({ llmText }: AccessibilityReading) {
     const mode = this.#screenshotOnly
     if (!mode) return
-    mode.steps++
     const hasChanged = hashAccessibilityTree(llmText) !== mode.treeHash
     if (!hasChanged && mode.steps < MAX_SCREENSHOT_ONLY_STEPS) return
     this.#screenshotOnly = null
