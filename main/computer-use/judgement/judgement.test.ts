@@ -12,18 +12,22 @@ import { verifyStateChange } from './verify-state-change.ts'
 type Change = Partial<ObservationInput>
 
 /** One turn in a text editor. */
-function judge(change: Change, { type = 'click' as CuaActionType, stepError = undefined as string | undefined } = {}) {
+function judge(
+  change: Change,
+  { type = 'click', keys, stepError }: { type?: CuaActionType; keys?: string[]; stepError?: string } = {},
+) {
   const before = observe()
   const after = observe({ previousObservation: before, ...change })
-  const actions = [{ type }]
+  const actions = [{ type, ...(keys && { keys }) }]
   const verification = verifyStateChange({ before, after, actions })
   const outcome = classifyStepOutcome({ before, after, actions, verification, stepError })
   return { verification, outcome, advice: buildSituationAdvice(outcome, after) }
 }
 
-const changes: { rule: string; change: Change; type?: CuaActionType; seen: [string, string] }[] = [
+const changes: { rule: string; change: Change; type?: CuaActionType; keys?: string[]; seen: [string, string] }[] = [
   { rule: 'a click that changes nothing has failed', change: {}, seen: ['high', ''] },
   { rule: 'waiting need not change anything', change: {}, type: 'wait', seen: ['low', ''] },
+  { rule: 'nor does copying', change: {}, type: 'key_combo', keys: ['cmd', 'c'], seen: ['low', ''] },
   {
     rule: 'a picture alone is a weak sign',
     change: { screenshotDataUrl: 'data:image/png;base64,AA==' },
@@ -36,11 +40,11 @@ const changes: { rule: string; change: Change; type?: CuaActionType; seen: [stri
     seen: ['high', 'a11y_tree'],
   },
 ]
-for (const { rule, change, type, seen } of changes) {
+for (const { rule, change, type, keys, seen } of changes) {
   test(rule, () => {
-    const { confidence, changedSignals, verified } = judge(change, { type }).verification
+    const { confidence, changedSignals, verified } = judge(change, { type, keys }).verification
     assert.deepEqual([confidence, changedSignals.join()], seen)
-    assert.equal(verified, seen[1] !== '' || type === 'wait')
+    assert.equal(verified, seen[0] !== 'high' || seen[1] !== '')
   })
 }
 

@@ -63,10 +63,10 @@ export type StateVerification = {
   changedSignals: string[]
 }
 
-type Turn = { before: CuaObservation; after: CuaObservation; actions: Pick<CuaAction, 'type'>[] }
+type Turn = { before: CuaObservation; after: CuaObservation; actions: Pick<CuaAction, 'type' | 'keys'>[] }
 
 export function verifyStateChange({ before, after, actions }: Turn): StateVerification {
-  if (!actions.some(({ type }) => CHANGING_ACTIONS.includes(type))) {
+  if (!actions.some(changesScreen)) {
     const reasons = ['No visible-state verification required for this action set.']
     return { verified: true, confidence: 'low', reasons, changedSignals: [] }
   }
@@ -81,6 +81,11 @@ export function verifyStateChange({ before, after, actions }: Turn): StateVerifi
   const kind = isStrong ? 'strong state' : 'weaker visual-only state'
   const reasons = [`Observed ${kind} changes: ${changedSignals.join(', ')}.`]
   return { verified: true, confidence: isStrong ? 'high' : 'medium', reasons, changedSignals }
+}
+
+/** Copying and selecting all change nothing that the elements tell. */
+function changesScreen({ type, keys }: Pick<CuaAction, 'type' | 'keys'>): boolean {
+  return CHANGING_ACTIONS.includes(type) && !/^(?:cmd|ctrl)\+[ac]$/.test(keys?.join('+') ?? '')
 }
 
 function hasChanged(signal: Signal, before: CuaObservation, after: CuaObservation): boolean {
