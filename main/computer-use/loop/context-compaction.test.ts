@@ -58,7 +58,7 @@ test('old pictures become a line of text, and the three newest stay', () => {
 test('a conversation that fills most of the window is summed up, and no result stays without its call', () => {
   const messages = conversation(5, 1_300)
   const { summary } = compact(messages, steps(15))
-  assert.match(`${summary}`, /^Steps 1-10: 10 key, 3 failed\.\nRecent:\n11\. key.*\nContinuing task\.$/s)
+  assert.match(`${summary}`, /^Steps 1-10: 10 key, 3 failed\.\nRecent:\n11\. key.*\nContinuing task: Write a letter$/s)
   assert.equal(messages.length, 8, 'two results of a call that is gone are left out')
 })
 

@@ -26,12 +26,12 @@ const MESSAGES_AFTER_RESET = 6
 export type CompactionState = { failures: number }
 type Log = (message: string) => void
 
-/** `history` holds a line for each step, the oldest first. */
+/** `history` holds a line for each step, the oldest first. `task` is told again where its first message goes. */
 export function compactCuaContext(
   messages: CuaMessage[],
   history: string[],
   contextWindow: number,
-  instruction: string,
+  task: string,
   state: CompactionState,
   log: Log,
 ): void {
@@ -42,14 +42,14 @@ export function compactCuaContext(
     log(`[compact] Layer 1: stripped ${count} old screenshots (~${pictures} tokens freed)`)
   }
   if (estimateCuaTokens(messages) >= SUMMARY_SHARE * contextWindow) {
-    const steps = compressActionHistory(messages, history)
+    const steps = compressActionHistory(messages, history, task)
     if (steps > 0) log(`[compact] Layer 2: compressed action history (~${steps} tokens freed)`)
   }
   const tokens = estimateCuaTokens(messages)
   if (tokens < RESET_SHARE * contextWindow) return
   const percent = Math.round((tokens / contextWindow) * 100)
   log(`[compact] Layer 3: ${tokens} tokens (~${percent}% of ${contextWindow}) — dropping to last 3 turns`)
-  hardResetCuaContext(messages, history, instruction, contextWindow, state, log)
+  hardResetCuaContext(messages, history, task, contextWindow, state, log)
 }
 
 export function estimateCuaTokens(messages: CuaMessage[]): number {
@@ -87,11 +87,11 @@ function notePicture(parts: CuaMessagePart[]): string {
 }
 
 /** Tells the older steps in one line. */
-export function compressActionHistory(messages: CuaMessage[], history: string[]): number {
+export function compressActionHistory(messages: CuaMessage[], history: string[], task: string): number {
   const count = messages.length
   if (history.length <= MAX_WHOLE_HISTORY || count <= MAX_WHOLE_CONVERSATION) return 0
   const summary = summarizeSteps(history.slice(0, -NEWEST_STEPS))
-  const content = [summary, 'Recent:', ...history.slice(-NEWEST_STEPS), 'Continuing task.'].join('\n')
+  const content = [summary, 'Recent:', ...history.slice(-NEWEST_STEPS), `Continuing task: ${task}`].join('\n')
   keepNewest(messages, MESSAGES_AFTER_SUMMARY, content)
   return (count - MESSAGES_AFTER_SUMMARY - 2) * MESSAGE_TOKENS
 }
@@ -110,7 +110,7 @@ function summarizeSteps(lines: string[]): string {
 export function hardResetCuaContext(
   messages: CuaMessage[],
   history: string[],
-  instruction: string,
+  task: string,
   contextWindow: number,
   state: CompactionState,
   log: Log,
@@ -118,13 +118,13 @@ export function hardResetCuaContext(
   const { failures } = state
   if (failures >= COMPACTION_FAILURE_LIMIT) {
     log(`[compact] Circuit breaker tripped (${failures} consecutive failures) — hard reset with task re-injection`)
-    const content = `Previous context was too large. Continue this task: ${instruction}`
+    const content = `Previous context was too large. Continue this task: ${task}`
     messages.splice(1, Infinity, { role: 'user', content })
     return
   }
   const before = estimateCuaTokens(messages)
   const steps = history.slice(-STEPS_AFTER_RESET)
-  const progress = [`Progress (${history.length} actions completed):`, ...steps, '', `Continuing task: ${instruction}`]
+  const progress = [`Progress (${history.length} actions completed):`, ...steps, '', `Continuing task: ${task}`]
   keepNewest(messages, MESSAGES_AFTER_RESET, progress.join('\n'))
   for (const message of messages.slice(0, -1)) {
     if (message.role !== 'user' || !hasPicture(message.content)) continue

@@ -107,7 +107,6 @@ async function carryOutPlan(
   }
   const shared = {
     systemPrompt: buildCuaSystemPrompt(width, height, isMac),
-    instruction,
     maxSteps,
     contextWindowTokens: options.contextWindowTokens ?? CONTEXT_WINDOW_TOKENS,
     compaction: { failures: 0 },
@@ -116,11 +115,15 @@ async function carryOutPlan(
   for (const [at, subtask] of subtasks.entries()) {
     signal.throwIfAborted()
     log(`Subtask ${at + 1}/${subtasks.length}: ${subtask}`)
-    const title = subtasks.length > 1 ? `Step ${at + 1}/${subtasks.length}: ${subtask}` : `Task: ${subtask}`
+    const isStep = subtasks.length > 1
+    const title = isStep ? `Step ${at + 1}/${subtasks.length}: ${subtask}` : `Task: ${subtask}`
     const conversation = new CuaSubtask(services, run, {
       ...shared,
       context: at === 0 ? context.filter((text) => text !== null) : [],
       header: [...describePurpose(options), ...describeFailures(run), title].join('\n'),
+      task: isStep
+        ? [instruction, ...describeFailures(run), `Only this is to be done now: ${subtask}`].join('\n')
+        : instruction,
     })
     try {
       const end = await conversation.carryOut()

@@ -36,8 +36,9 @@ export type SubtaskOptions = {
   context: string[]
   /** Stands above the first screen. */
   header: string
+  /** Is told again when the conversation has to be shortened. */
+  task: string
   /** These are of the whole run. */
-  instruction: string
   maxSteps: number
   contextWindowTokens: number
   compaction: CompactionState
@@ -237,8 +238,8 @@ export class CuaSubtask {
     }
     await this.#showScreen({ isStuck, recoveryNote: failure?.note, pictures })
     onStep?.(step)
-    const { contextWindowTokens, instruction, compaction } = this.#options
-    compactCuaContext(this.#messages, run.history, contextWindowTokens, instruction, compaction, log)
+    const { contextWindowTokens, task, compaction } = this.#options
+    compactCuaContext(this.#messages, run.history, contextWindowTokens, task, compaction, log)
     return undefined
   }
 
