@@ -15,6 +15,12 @@ const COMPILING_TIMEOUT_MS = 30_000
 export type HelperProgram =
   'input-daemon' | 'window-list' | 'accessibility-reader' | 'accessibility-actions' | 'escape-monitor'
 
+/** What two of the programs for macOS share. */
+const SHARED_SOURCES: Partial<Record<HelperProgram, string[]>> = {
+  'accessibility-reader': ['accessibility-elements'],
+  'accessibility-actions': ['accessibility-elements'],
+}
+
 type Dependencies = {
   app: Pick<AppHost, 'scriptCommand' | 'resourcesFolder' | 'userDataFolder'>
   programs: Pick<LocalPrograms, 'run'>
@@ -48,17 +54,17 @@ export class HelperPrograms {
     const { app, programs } = this.#dependencies
     // Of this user alone: what lies there gets the right to control the computer.
     const folder = join(app.userDataFolder, 'helper-programs')
-    const source = join(app.resourcesFolder, 'computer-use', 'mac', `${program}.swift`)
+    const sources = [program, ...(SHARED_SOURCES[program] ?? [])].map((name) =>
+      join(app.resourcesFolder, 'computer-use', 'mac', `${name}.swift`),
+    )
     const version = createHash('sha256')
-      .update(await readFile(source))
-      .digest('hex')
-      .slice(0, 12)
-    const binary = join(folder, `${program}-${version}`)
+    for (const source of sources) version.update(await readFile(source))
+    const binary = join(folder, `${program}-${version.digest('hex').slice(0, 12)}`)
     await mkdir(folder, { recursive: true, mode: 0o700 })
     await chmod(folder, 0o700)
     if (existsSync(binary)) return binary
     const unfinished = `${binary}.${process.pid}`
-    const compiler = await programs.run('/usr/bin/swiftc', ['-O', '-o', unfinished, source], COMPILING_TIMEOUT_MS)
+    const compiler = await programs.run('/usr/bin/swiftc', ['-O', '-o', unfinished, ...sources], COMPILING_TIMEOUT_MS)
     if (!compiler.ok) throw new Error(`${program} could not be compiled: ${compiler.error.slice(0, 200)}`)
     await rename(unfinished, binary)
     return binary

@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { ElementNode } from '../../computer-use/desktop/elements.ts'
+import { tidyTree } from '../../computer-use/elements/tidy-tree.ts'
 import { AccessibilityBus } from '../../computer-use/linux/accessibility-bus.ts'
 import { readElementTree } from '../../computer-use/linux/element-tree.ts'
 
@@ -18,7 +19,7 @@ export async function readLinuxWindow(name: string, pid: number, log: (message: 
   const read = async () => {
     await bus.open()
     const program = await bus.findProgram(pid, name)
-    return program ? describeWindow((await readElementTree(bus, program)).tree) : `${name} not found`
+    return program ? describeWindow(tidyTree((await readElementTree(bus, program)).tree)) : `${name} not found`
   }
   const over = new AbortController()
   const limit = wait(TIME_LIMIT_MS, undefined, { signal: over.signal }).then(() => {

@@ -3,6 +3,7 @@ import { errorMessage } from '../../../window-bridge/result.ts'
 import { isNumber, isRecord, isText } from '../../../window-bridge/shapes.ts'
 import type { AccessibilityReader, AccessibilityReading, ElementNode } from '../desktop/elements.ts'
 import { HelperConversation, type HelperConversationDependencies } from './helper-conversation.ts'
+import { tidyTree } from './tidy-tree.ts'
 import { describeTree } from './tree-text.ts'
 
 /** Other programs work more for it as long as it runs. */
@@ -50,7 +51,7 @@ export class ElementReader implements AccessibilityReader {
 
 function toReading({ app, tree, isCut, error }: Record<string, unknown>): AccessibilityReading {
   const { pid, name } = isRecord(app) ? app : {}
-  const nodes = Array.isArray(tree) ? (tree as ElementNode[]) : null
+  const nodes = Array.isArray(tree) ? tidyTree(tree as ElementNode[]) : null
   const text = nodes ? describeTree(nodes) : ''
   return {
     llmText: isCut && text ? `${text}\n[There are more elements, which were not read.]` : text,

@@ -44,10 +44,10 @@ export class AccessibilityBus {
   #session: MessageBus | undefined
   #shared: MessageBus | undefined
 
-  /** Rejects where the desktop has none. */
-  async open(): Promise<void> {
+  /** Rejects where the desktop has none. Without an address it is that of the environment. */
+  async open(sessionBus?: string): Promise<void> {
     this.#package = await import('@jellybrick/dbus-next')
-    this.#session = await this.#connect()
+    this.#session = await this.#connect(sessionBus)
     const call = { ...STATUS, interface: 'org.a11y.Bus', member: 'GetAddress' }
     this.#shared = await this.#connect(String(await this.#callOn(this.#session, call)))
   }

@@ -5,25 +5,31 @@ import type { AccessibilityBus, ElementAddress, ElementState } from './accessibi
 import { findAxRole, readElementName, toOneLine } from './element-names.ts'
 
 const MAX_ELEMENTS = 5_000
+/** An element may even lie in itself. */
+const MAX_DEPTH = 200
 const READING_TIMEOUT_MS = 2_000
 /** A program answers one question after the other, and should not be left with thousands when the time is over. */
 const READ_AT_ONCE = 50
 /** Where an element lies that isn't shown. */
 const NOWHERE = -(2 ** 31)
 const HAVE_VALUES = new Set(['AXTextArea', 'AXTextField', 'AXComboBox', 'AXSlider', 'AXProgressIndicator'])
-/** Nobody can do anything with them. Those without a name only arrange others. */
-const ARE_PLAIN = new Set([
+/** Nobody expects to use them, so only the others are told to be enabled. */
+const QUIET_ROLES = new Set([
+  'AXDialog',
   'AXGroup',
   'AXHeading',
   'AXImage',
   'AXList',
+  'AXMenuBar',
   'AXScrollArea',
   'AXSplitGroup',
   'AXSplitter',
   'AXStaticText',
+  'AXTabGroup',
   'AXToolbar',
+  'AXWebArea',
+  'AXWindow',
 ])
-const ARE_AROUND = new Set(['AXDialog', 'AXMenuBar', 'AXTabGroup', 'AXWebArea', 'AXWindow'])
 const TOLD_STATES: ElementState[] = ['active', 'focused', 'checked', 'selected', 'expanded']
 
 export type ElementTree = {
@@ -33,7 +39,14 @@ export type ElementTree = {
   /** There was more than can be read. */
   isCut: boolean
 }
-type Branch = { element: ElementAddress; id: string; parentRole: string; node?: ElementNode; children: Branch[] }
+type Branch = {
+  element: ElementAddress
+  id: string
+  depth: number
+  parentRole: string
+  node?: ElementNode
+  children: Branch[]
+}
 
 /** Level by level, so that of a tree that is too large the upper part is told. */
 export async function readElementTree(bus: AccessibilityBus, program: ElementAddress): Promise<ElementTree> {
@@ -41,7 +54,7 @@ export async function readElementTree(bus: AccessibilityBus, program: ElementAdd
   const isOver = wait(READING_TIMEOUT_MS, true, { signal: over.signal })
   isOver.catch(() => {})
   const addresses = new Map<string, ElementAddress>()
-  const top: Branch = { element: program, id: '', parentRole: '', children: [] }
+  const top: Branch = { element: program, id: '', depth: 0, parentRole: '', children: [] }
   const waiting = [top]
   let isCut = false
   while (waiting.length && !isCut) {
@@ -52,7 +65,7 @@ export async function readElementTree(bus: AccessibilityBus, program: ElementAdd
     for (const { children } of some) waiting.push(...children)
   }
   over.abort()
-  return { tree: top.children.flatMap((branch) => toNodes(branch)), addresses, isCut: isCut && waiting.length > 0 }
+  return { tree: top.children.flatMap(toNodes), addresses, isCut: isCut && waiting.length > 0 }
 }
 
 /** In the order in which they are told. */
@@ -61,18 +74,20 @@ export function listNodes(tree: ElementNode[]): ElementNode[] {
 }
 
 async function readBranch(bus: AccessibilityBus, branch: Branch): Promise<void> {
-  const { element, id, parentRole } = branch
+  const { element, id, depth, parentRole } = branch
   let role = ''
-  if (id && !parentRole) await bus.wake(element)
+  if (depth === 1) await bus.wake(element).catch(() => {})
   if (id) {
     const read = await readElement(bus, element, id, parentRole)
     if (!read) return
     branch.node = read.node
     role = read.role
   }
+  if (depth === MAX_DEPTH) return
   branch.children = (await bus.listChildren(element)).map((child, at) => ({
     element: child,
     id: id ? `${id}.${at}` : `${at}`,
+    depth: depth + 1,
     parentRole: role,
     children: [],
   }))
@@ -91,14 +106,13 @@ export async function readElement(bus: AccessibilityBus, element: ElementAddress
     bus.readBox(element).catch((): ElementBox => [0, 0, 0, 0]),
     HAVE_VALUES.has(axRole) && !isSecure ? bus.readValue(element).then(toOneLine) : '',
   ])
-  const canBeUsed = !ARE_PLAIN.has(axRole) && !ARE_AROUND.has(axRole)
   const told = TOLD_STATES.filter((state) => states.has(state))
   const node: ElementNode = {
     id,
     role: axRole,
     ...(name && { name }),
     ...(identifier && { identifier }),
-    states: [...(!states.has('enabled') ? ['disabled'] : canBeUsed ? ['enabled'] : []), ...told],
+    states: [...(!states.has('enabled') ? ['disabled'] : QUIET_ROLES.has(axRole) ? [] : ['enabled']), ...told],
     ...(value && value !== name && { value }),
     ...(isSecure && { isSecure }),
     ...(width > 0 && height > 0 && x > NOWHERE && { bbox: [x, y, width, height] }),
@@ -106,14 +120,8 @@ export async function readElement(bus: AccessibilityBus, element: ElementAddress
   return { node, role }
 }
 
-/** Without those that say nothing. */
-function toNodes({ node, children }: Branch, parentName?: string): ElementNode[] {
+function toNodes({ node, children }: Branch): ElementNode[] {
   if (!node) return []
-  const below = children.flatMap((child) => toNodes(child, node.name ?? parentName))
-  const { role, name } = node
-  const saysNothing = ARE_PLAIN.has(role)
-    ? !name || (role === 'AXStaticText' && name === parentName)
-    : role === 'AXWindow' && !name && !below.length
-  if (saysNothing) return below
+  const below = children.flatMap(toNodes)
   return [below.length ? { ...node, children: below } : node]
 }
