@@ -1,5 +1,6 @@
 /** What a model is told between two looks at the screen. */
 import type { AccessibilityReading } from '../desktop/elements.ts'
+import { shortenTree } from '../observation/told-elements.ts'
 import { wordForDesktop } from './desktop-wording.ts'
 
 export const TALKED_WITHOUT_ACTING =
@@ -40,7 +41,7 @@ export function describeStuckScreen(
 ): string {
   const screen = isScreenshotOnly
     ? UNRELIABLE_TREE
-    : `Accessibility Tree (${nodeCount} elements):\n${llmText || '[No tree]'}`
+    : `Accessibility Tree (${nodeCount} elements):\n${shortenTree(llmText) || '[No tree]'}`
   const warning = `WARNING: The UI has NOT changed after your last ${3 * stuckCount} actions.`
   return `${warning} ${wordForDesktop(STUCK_ADVICE, isMac)}\n${screen}`
 }

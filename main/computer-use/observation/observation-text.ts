@@ -8,6 +8,7 @@ import { buildModePrompt } from '../loop/mode-prompt.ts'
 import type { CuaObservation } from './observation.ts'
 import { oneLine } from './one-line.ts'
 import { buildDomPromptBlock, buildWorkspacePromptBlock } from './prompt-blocks.ts'
+import { shortenElementList, shortenTree } from './told-elements.ts'
 
 const MAX_WINDOWS = 5
 const NO_TREE = '[No tree]'
@@ -58,7 +59,7 @@ function describeCurrentApp({ reading, frontmostApp }: ObservationTextInput, isM
 
 function describeTree({ reading, numberedElements }: ObservationTextInput): string {
   const { llmText, tree, nodeCount, appName } = reading
-  const text = llmText || NO_TREE
+  const text = shortenTree(llmText) || NO_TREE
   const app = appName ? `, app: ${oneLine(appName)}` : ''
   const title = `Accessibility Tree (${nodeCount} elements${app}):\n${text}`
   numberedElements.clear()
@@ -68,7 +69,8 @@ function describeTree({ reading, numberedElements }: ObservationTextInput): stri
   const lines = elements.map(({ num, role, name, bbox: [x, y, width, height] }) => {
     return `  [${num}] ${role}${name ? ` "${oneLine(name)}"` : ''} (${width}x${height} @${x},${y})`
   })
-  return [title, '', 'Interactive Elements (use these numbers with click_element):', ...lines].join('\n')
+  const list = shortenElementList(lines.join('\n'))
+  return [title, '', 'Interactive Elements (use these numbers with click_element):', list].join('\n')
 }
 
 function describeDisplayAndWindows(observation: CuaObservation): string[] {

@@ -86,6 +86,16 @@ Interactive Elements (use these numbers with click_element):
   assert.equal(numberedElements.size, 1, 'the numbers that the model knows stay')
 })
 
+test('of a page with thousands of elements a model is told what it can still read', () => {
+  const tree = Array.from({ length: 5_000 }, (_, at) => ({ ...SAVE, id: `0.${at}`, name: `Cell ${at} of the table` }))
+  const llmText = tree.map(({ id, role, name }) => `[${id}] ${role} "${name}" (enabled, 60x30 @10,4)`).join('\n')
+  const reading = { ...READING, tree, llmText }
+  const seen = { reading, observation: observe(), frontmostApp: 'Finder', numberedElements: new Map() }
+  const text = buildObservationText({ ...seen, screenshotOnly: false })
+  assert.ok(text.length < 130_000)
+  assert.equal(text.match(/\n\[There are more elements, which are not shown\.\]\n/g)?.length, 2)
+})
+
 test('the page of the driven browser is told beside other programs only when the task needs it', async () => {
   const browser = {
     isBrowserAlive: async () => true,
