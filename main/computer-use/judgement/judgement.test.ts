@@ -5,7 +5,7 @@ import type { ObservationInput } from '../observation/build-observation.ts'
 import { observe, windowOf } from '../observation/observation-fixture.ts'
 import { buildActionLadder } from './perception-hints.ts'
 import { buildSituationAdvice } from './situation-advice.ts'
-import { classifyStepOutcome } from './step-outcome.ts'
+import { type CuaFailureKind, classifyStepOutcome } from './step-outcome.ts'
 import { summarizeTierReliability } from './tier-reliability.ts'
 import { verifyStateChange } from './verify-state-change.ts'
 
@@ -21,7 +21,7 @@ function judge(
   const actions = [{ type, ...(keys && { keys }) }]
   const verification = verifyStateChange({ before, after, actions })
   const outcome = classifyStepOutcome({ before, after, actions, verification, stepError })
-  return { verification, outcome, advice: buildSituationAdvice(outcome, after) }
+  return { verification, outcome, advice: buildSituationAdvice(outcome, after, true) }
 }
 
 const changes: { rule: string; change: Change; type?: CuaActionType; keys?: string[]; seen: [string, string] }[] = [
@@ -96,11 +96,13 @@ for (const { kind, change = {}, stepError, type, advice } of failures) {
   })
 }
 
-test('pictures alone are trusted only where no page can be read', () => {
-  const switches = (app: string) =>
-    buildSituationAdvice({ kind: 'sparse_perception', summary: '' }, observe({ frontmostApp: app }))
-      .switchToScreenshotOnlyMode
-  assert.deepEqual([switches('TextEdit'), switches('Firefox')], [true, false])
+test('pictures alone are trusted only where neither pages nor elements can be worked with', () => {
+  const switches = (kind: CuaFailureKind, app: string, isMac: boolean) =>
+    buildSituationAdvice({ kind, summary: '' }, observe({ frontmostApp: app }), isMac).switchToScreenshotOnlyMode
+  assert.equal(switches('sparse_perception', 'TextEdit', false), true)
+  assert.equal(switches('sparse_perception', 'Firefox', true), false)
+  assert.equal(switches('file_picker', 'TextEdit', true), true)
+  assert.equal(switches('file_picker', 'TextEdit', false), false)
 })
 
 test('the ladder begins with the windows when there are several', () => {

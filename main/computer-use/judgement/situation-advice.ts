@@ -1,5 +1,6 @@
 /** What a model is told to do differently when a step has failed or changed nothing. */
 
+import { wordForDesktop } from '../loop/desktop-wording.ts'
 import type { CuaObservation } from '../observation/observation.ts'
 import { oneLine } from '../observation/one-line.ts'
 import { appFamilyGuidance, observedAppFamily } from './app-guidance.ts'
@@ -16,8 +17,8 @@ type Advice = {
   /** With what holds for this kind of program. */
   isGuided?: boolean
   forceScreenshot?: boolean
-  /** Outside browsers. */
-  distrustsTree?: boolean
+  /** Outside browsers. The system's own dialogs of macOS can't be worked by their elements, those of Linux can. */
+  distrustsTree?: 'always' | 'on macOS'
 }
 
 const ADVICE: Record<CuaFailureKind, Advice> = {
@@ -32,7 +33,7 @@ const ADVICE: Record<CuaFailureKind, Advice> = {
     message:
       'Perception is sparse or unreliable. Request a screenshot and prefer a different strategy until structure returns.',
     forceScreenshot: true,
-    distrustsTree: true,
+    distrustsTree: 'always',
   },
   app_switched: {
     message:
@@ -81,7 +82,7 @@ const ADVICE: Record<CuaFailureKind, Advice> = {
     wayBack: ' After granting or dismissing it, return to {origin}.',
     isGuided: true,
     forceScreenshot: true,
-    distrustsTree: true,
+    distrustsTree: 'on macOS',
   },
   file_picker: {
     message:
@@ -89,7 +90,7 @@ const ADVICE: Record<CuaFailureKind, Advice> = {
     wayBack: ' After the picker closes, return to {origin}.',
     isGuided: true,
     forceScreenshot: true,
-    distrustsTree: true,
+    distrustsTree: 'on macOS',
   },
   download_prompt: {
     message:
@@ -113,7 +114,11 @@ export type SituationAdvice = {
   switchToScreenshotOnlyMode: boolean
 }
 
-export function buildSituationAdvice({ kind, leftApp }: StepOutcome, after: CuaObservation): SituationAdvice {
+export function buildSituationAdvice(
+  { kind, leftApp }: StepOutcome,
+  after: CuaObservation,
+  isMac = process.platform === 'darwin',
+): SituationAdvice {
   const { mode, browser, frontmostApp, desktop } = after
   const { workspace, a11yAppName } = desktop
   const advice = ADVICE[kind]
@@ -130,10 +135,11 @@ export function buildSituationAdvice({ kind, leftApp }: StepOutcome, after: CuaO
     (_, name: string) => names[name]!,
   )
   const guidance = advice.isGuided && appFamilyGuidance(observedAppFamily(after), kind)
+  const distrustsTree = advice.distrustsTree === 'always' || (isMac && advice.distrustsTree === 'on macOS')
   return {
-    message: guidance ? `${told} ${guidance}` : told,
+    message: guidance ? `${told} ${wordForDesktop(guidance, isMac)}` : told,
     forceScreenshot: advice.forceScreenshot === true,
-    switchToScreenshotOnlyMode: advice.distrustsTree === true && !isInBrowser,
+    switchToScreenshotOnlyMode: distrustsTree && !isInBrowser,
   }
 }
 

@@ -39,6 +39,7 @@ const ON_LINUX: [onMac: string, onLinux: string][] = [
   ['Use Spotlight (cmd+space) to find or open', 'Use focus_window with an owner_name to find or open'],
   ['cmd+tab', 'alt+tab'],
   ['cmd+', 'ctrl+'],
+  ['Command+', 'Ctrl+'],
 ]
 
 export function wordForDesktop(text: string, isMac: boolean): string {
