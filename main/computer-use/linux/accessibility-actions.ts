@@ -18,10 +18,8 @@ const MAX_DEPTH = 200
 type Found = { element: ElementAddress; node: ElementNode; role: string }
 
 const bus = new AccessibilityBus()
-const opening = bus.open()
-opening.catch(() => {}) // each answer tells it
 await answerRequests(async (request) => {
-  await opening
+  await bus.open()
   return carryOut(request as ActionRequest)
 })
 process.exit()

@@ -25,6 +25,8 @@ const STATE_BITS = {
   sensitive: 24,
   showing: 25,
   'single-line': 26,
+  /** It makes its children only when somebody asks for them. */
+  'manages-descendants': 31,
 } as const
 /** Of a text field; more is not shown. */
 const READ_CHARACTERS = 200
@@ -39,13 +41,25 @@ const NOBODY = '/org/a11y/atspi/null'
 type Call = ElementAddress & { interface: string; member: string; signature?: string; body?: unknown[] }
 
 export class AccessibilityBus {
+  #opening: Promise<void> | undefined
   #package: typeof import('@jellybrick/dbus-next') | undefined
   /** The bus of the whole session, and the one that programs share for this purpose. */
   #session: MessageBus | undefined
   #shared: MessageBus | undefined
 
-  /** Rejects where the desktop has none. Without an address it is that of the environment. */
-  async open(sessionBus?: string): Promise<void> {
+  /**
+   * Does nothing when it is open. Rejects where the desktop has none, or not yet. Without an address the bus of the session is
+   * that of the environment.
+   */
+  open(sessionBus?: string): Promise<void> {
+    this.#opening ??= this.#open(sessionBus).catch((error) => {
+      this.#opening = undefined
+      throw error
+    })
+    return this.#opening
+  }
+
+  async #open(sessionBus?: string): Promise<void> {
     this.#package = await import('@jellybrick/dbus-next')
     this.#session = await this.#connect(sessionBus)
     const call = { ...STATUS, interface: 'org.a11y.Bus', member: 'GetAddress' }
@@ -97,6 +111,30 @@ export class AccessibilityBus {
   async findChild(element: ElementAddress, at: number): Promise<ElementAddress | undefined> {
     const call = { interface: 'org.a11y.atspi.Accessible', member: 'GetChildAtIndex', signature: 'i', body: [at] }
     return toAddress(await this.#call({ ...element, ...call }))
+  }
+
+  async findPlace(table: ElementAddress, cell: ElementAddress): Promise<{ row: number; column: number }> {
+    const at = await this.#ask(cell, 'GetIndexInParent')
+    const [row, column] = await Promise.all([
+      this.#askTable(table, 'GetRowAtIndex', at),
+      this.#askTable(table, 'GetColumnAtIndex', at),
+    ])
+    return { row: Number(row), column: Number(column) }
+  }
+
+  /** `at` is its place among all children of the table. */
+  async findCell(table: ElementAddress, { row, column }: { row: number; column: number }) {
+    const [cell, at] = await Promise.all([
+      this.#askTable(table, 'GetAccessibleAt', row, column),
+      this.#askTable(table, 'GetIndexAt', row, column),
+    ])
+    const element = toAddress(cell)
+    return element && { element, at: Number(at) }
+  }
+
+  async findColumnHeader(table: ElementAddress, column: number) {
+    const element = toAddress(await this.#askTable(table, 'GetColumnHeader', column))
+    return element && { element, at: Number(await this.#ask(element, 'GetIndexInParent')) }
   }
 
   /** The one that lies there among those below this one. */
@@ -216,6 +254,11 @@ export class AccessibilityBus {
 
   #ask(element: ElementAddress, member: string) {
     return this.#call({ ...element, interface: 'org.a11y.atspi.Accessible', member })
+  }
+
+  #askTable(table: ElementAddress, member: string, ...body: unknown[]) {
+    const call = { interface: 'org.a11y.atspi.Table', signature: 'i'.repeat(body.length), body }
+    return this.#call({ ...table, ...call, member })
   }
 
   async #readProperty(element: ElementAddress, part: string, name: string): Promise<string> {

@@ -2,6 +2,7 @@
  * Reads the elements of the application in front. Each line of input is answered with
  * `{ app: { pid, name }, tree, isCut }`, or with an `error`.
  */
+import { setTimeout as wait } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { AccessibilityBus } from './accessibility-bus.ts'
 import { answerRequests } from './answer-requests.ts'
@@ -9,19 +10,28 @@ import { readElementTree } from './element-tree.ts'
 import { connectToX11 } from './x11-connection.ts'
 import { X11Windows } from './x11-windows.ts'
 
+const LEAVING_TIMEOUT_MS = 500
+
 const bus = new AccessibilityBus()
-const opening = Promise.all([connectToX11(), bus.open().then(() => bus.askForElements(true))])
-opening.catch(() => {}) // each answer tells it
+const connecting = connectToX11()
+connecting.then(
+  (x11) => x11.onEnd(() => process.exit(1)),
+  () => {}, // each answer tells it
+)
+/** Whether somebody else wants to know of elements too. */
+let wasAsked: boolean | undefined
+
 await answerRequests(async () => {
   try {
-    const [x11] = await opening
+    const x11 = await connecting
+    await bus.open()
+    wasAsked ??= await bus.askForElements(true)
     return await readFrontProgram(new X11Windows(x11))
   } catch (error) {
     return { error: errorMessage(error) }
   }
 })
-const [, wasAsked] = await opening.catch(() => [null, true])
-if (!wasAsked) await bus.askForElements(false)
+if (wasAsked === false) await Promise.race([bus.askForElements(false), wait(LEAVING_TIMEOUT_MS)])
 process.exit()
 
 /** Programs without elements, such as a simple terminal, are told by their name alone. */

@@ -2,7 +2,7 @@
 import { createInterface } from 'node:readline'
 import { errorMessage } from '../../../window-bridge/result.ts'
 
-/** One request after the other. Resolves when the app has ended the input. */
+/** One request after the other. Resolves when the app has no more of them. */
 export async function answerRequests(answer: (request: Record<string, unknown>) => Promise<object>): Promise<void> {
   const print = (reply: object) => process.stdout.write(`${JSON.stringify(reply)}\n`)
   print({ ready: true })
@@ -14,5 +14,8 @@ export async function answerRequests(answer: (request: Record<string, unknown>) 
       .catch((error) => ({ success: false, reason: errorMessage(error) }))
       .then((reply) => void print(reply))
   })
-  await new Promise((resolve) => lines.once('close', resolve))
+  await new Promise((resolve) => {
+    lines.once('close', resolve)
+    process.once('SIGTERM', resolve)
+  })
 }

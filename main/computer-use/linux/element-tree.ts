@@ -3,6 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { ElementBox, ElementNode } from '../desktop/elements.ts'
 import type { AccessibilityBus, ElementAddress, ElementState } from './accessibility-bus.ts'
 import { findAxRole, readElementName, toOneLine } from './element-names.ts'
+import { listShownCells } from './shown-cells.ts'
 
 const MAX_ELEMENTS = 5_000
 /** An element may even lie in itself. */
@@ -75,22 +76,25 @@ export function listNodes(tree: ElementNode[]): ElementNode[] {
 
 async function readBranch(bus: AccessibilityBus, branch: Branch): Promise<void> {
   const { element, id, depth, parentRole } = branch
-  let role = ''
   if (depth === 1) await bus.wake(element).catch(() => {})
-  if (id) {
-    const read = await readElement(bus, element, id, parentRole)
-    if (!read) return
-    branch.node = read.node
-    role = read.role
-  }
+  const read = id ? await readElement(bus, element, id, parentRole) : undefined
+  if (read === null) return
+  branch.node = read?.node
   if (depth === MAX_DEPTH) return
-  branch.children = (await bus.listChildren(element)).map((child, at) => ({
+  const cells = read?.makesChildren && read.node.bbox ? await findCells(bus, element, read.node.bbox) : null
+  const children = cells ?? (await bus.listChildren(element)).map((child, at) => ({ element: child, at }))
+  branch.children = children.map(({ element: child, at }) => ({
     element: child,
     id: id ? `${id}.${at}` : `${at}`,
     depth: depth + 1,
-    parentRole: role,
+    parentRole: read?.role ?? '',
     children: [],
   }))
+}
+
+/** null when it isn't a table. */
+function findCells(bus: AccessibilityBus, table: ElementAddress, box: ElementBox) {
+  return listShownCells(bus, table, box).catch(() => null)
 }
 
 /** null when it isn't shown. `role` is the name that Linux has for it. */
@@ -117,7 +121,7 @@ export async function readElement(bus: AccessibilityBus, element: ElementAddress
     ...(isSecure && { isSecure }),
     ...(width > 0 && height > 0 && x > NOWHERE && { bbox: [x, y, width, height] }),
   }
-  return { node, role }
+  return { node, role, makesChildren: states.has('manages-descendants') }
 }
 
 function toNodes({ node, children }: Branch): ElementNode[] {

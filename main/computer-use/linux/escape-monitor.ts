@@ -10,6 +10,9 @@ import { connectToX11, type X11Connection } from './x11-connection.ts'
 const EXPECTED_FOR_MS = 200
 /** What was announced just before the key may still be on its way. */
 const ANNOUNCEMENT_MS = 15
+/** The monitor of the run before may only be ending. */
+const GRAB_ATTEMPTS = 10
+const GRAB_INTERVAL_MS = 100
 const CAPS_LOCK = 1 << 1
 const POINTER_GOES_ON = 1
 const KEYBOARD_WAITS = 0
@@ -42,17 +45,25 @@ async function listen(connection: X11Connection): Promise<void> {
   const { client, root } = connection
   connection.onEnd(() => process.exit(1))
   const codes = await findKeys(connection, 'XK_Escape')
-  const refusals: unknown[] = []
-  client.on('error', (error) => refusals.push(error))
   client.on('event', ({ name, keycode, time }) => {
     if (name === 'KeyPress' && codes.includes(keycode!)) void judge(client, time)
   })
-  // Window managers use Escape with other keys, so it can't be asked for whatever else is held.
-  for (const locks of await listLocks(connection)) {
-    for (const code of codes) client.GrabKey(root, 0, locks, code, POINTER_GOES_ON, KEYBOARD_WAITS)
+  const locks = await listLocks(connection)
+  let wasRefused = false
+  client.on('error', () => {
+    wasRefused = true
+  })
+  for (let attempt = 0; attempt < GRAB_ATTEMPTS; attempt++) {
+    if (attempt) await wait(GRAB_INTERVAL_MS)
+    wasRefused = false
+    // Window managers use Escape with other keys, so it can't be asked for whatever else is held.
+    for (const state of locks) {
+      for (const code of codes) client.GrabKey(root, 0, state, code, POINTER_GOES_ON, KEYBOARD_WAITS)
+    }
+    await connection.settle()
+    if (!wasRefused) return
   }
-  await connection.settle()
-  if (refusals.length) throw new Error('Another program keeps the Escape key for itself.')
+  throw new Error('Another program keeps the Escape key for itself.')
 }
 
 async function judge(client: XClient, time: number): Promise<void> {
