@@ -39,6 +39,14 @@ export function findTypeableElement(nodes: ElementNode[]): ElementNode | undefin
   )
 }
 
+/** The only one that can be meant, where nothing tells which. */
+export function findOnlyTypeableElement(tree: ElementNode[]): ElementNode | undefined {
+  const first = findTypeableElement(tree)
+  const isRival = ({ id, role }: ElementNode) =>
+    id !== first?.id && (first?.role === 'AXTextArea' ? role === first.role : TYPEABLE_ROLES.has(role))
+  return walk(tree).some(isRival) ? undefined : first
+}
+
 export function hasPasswordField(tree: ElementNode[]): boolean {
   return walk(tree).some(({ isSecure }) => isSecure)
 }

@@ -125,6 +125,23 @@ const cases: Case[] = [
     done: ['ax focus "0.1.0" 7 {"role":"AXTextArea","title":"Text"}', 'typeTextFast "Dear Ann"'],
   },
   {
+    rule: 'a text for an unknown element goes into the only document',
+    call: ['type_text', { element_id: '7.7', text: 'Dear Ann' }],
+    desktop: { bridge: { focus: OK } },
+    message: 'Focused 0.1.0 via AX, typed "Dear Ann" via keyboard',
+    done: ['ax focus "0.1.0" 7 {"role":"AXTextArea","title":"Text"}', 'typeTextFast "Dear Ann"'],
+  },
+  {
+    rule: 'but into none of several fields',
+    call: ['type_text', { element_id: '7.7', text: 'Dear Ann' }],
+    context: {
+      tree: [node('0', 'AXTextField', 'Address', [0, 0, 9, 9]), node('1', 'AXTextField', 'Name', [0, 9, 9, 9])],
+    },
+    message: 'Cannot type into 7.7: stale: it is not in the tree',
+    done: [],
+    success: false,
+  },
+  {
     rule: 'a value that was not taken is typed in place of what stands there',
     call: ['type_text', { element_id: '0.0', text: 'new', clear_first: true }],
     desktop: { bridge: { focus: OK, setValue: OK, getState: { success: true, state: { value: 'old' } } } },

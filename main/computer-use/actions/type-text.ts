@@ -3,7 +3,13 @@ import { cutText } from '../../cut-text.ts'
 import { type ActionArguments, plainTextOf } from './action-arguments.ts'
 import { type ActionRun, failed, type ReachableElements, succeeded } from './action-run.ts'
 import type { CuaActionResult } from './cua-action.ts'
-import { CONTAINER_ROLES, findElementById, findTypeableElement } from './element-lookup.ts'
+import {
+  CONTAINER_ROLES,
+  findElementById,
+  findOnlyTypeableElement,
+  findTypeableElement,
+  hasPasswordField,
+} from './element-lookup.ts'
 import { type ElementTarget, findNumbered, queryOf, reach, seenOf, toTarget } from './element-target.ts'
 import { enterTargetApp, enterText, isPasswordFocused, leaveOwnWindow, withoutSecret } from './keyboard.ts'
 
@@ -31,7 +37,10 @@ export async function typeText(run: ActionRun, args: ActionArguments): Promise<C
       return succeeded(`Typed into [${num}] ${role} via AX query ${run.took}`, { ...action, tierMs: run.tierMs })
     }
   }
-  return typeIntoTarget(run, numbered ?? chooseTarget(run, elementId), text, clear)
+  const target = numbered ?? chooseTarget(run, elementId)
+  if (target) return typeIntoTarget(run, target, text, clear)
+  const action = { type: 'type', text: withoutSecret(text, hasPasswordField(run.context.tree!)), elementId } as const
+  return failed(`Cannot type into ${elementId}: stale: it is not in the tree`, action)
 }
 
 async function typeIntoFocus(run: ActionRun, text: string, clear: boolean): Promise<CuaActionResult> {
@@ -44,15 +53,15 @@ async function typeIntoFocus(run: ActionRun, text: string, clear: boolean): Prom
   return succeeded(message, { type: 'type', text: shown, clear, tier: 3, tierMs: run.tierMs })
 }
 
-/** Models name the window or a group where they mean the field in it. */
-function chooseTarget(run: ActionRun, elementId: string): ElementTarget {
+/** Models name the window or a group where they mean the field in it. null for what isn't there. */
+function chooseTarget(run: ActionRun, elementId: string): ElementTarget | null {
   const { tree } = run.context
   if (!tree) return { id: elementId, role: '', name: '', bbox: undefined }
   const node = findElementById(tree, elementId)
   if (node && !CONTAINER_ROLES.has(node.role)) return toTarget(node, tree)
   const child = node && findTypeableElement([node])
-  const chosen = child ?? findTypeableElement(tree)
-  if (!chosen) return toTarget(node ?? { id: elementId, role: '' }, tree)
+  const chosen = child ?? findOnlyTypeableElement(tree)
+  if (!chosen) return node ? toTarget(node, tree) : null
   const what = `${chosen.role} '${chosen.id}'`
   if (child) run.log(`[tier] type_text: resolved container ${node.role} '${elementId}' → typeable child ${what}`)
   else if (node) {
