@@ -4,6 +4,7 @@ import { type TestContext, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { json, startOutside } from '../../test/fakes/outside.ts'
 import { startSlack } from '../../test/fakes/slack.ts'
+import { startTelegram } from '../../test/fakes/telegram.ts'
 import { AccountSession, type SessionState } from './account-session.ts'
 import type { Connector, InboundMessage } from './connector.ts'
 import { SlackConnector } from './slack.ts'
@@ -22,6 +23,25 @@ test('a Slack mention is one message, answered in its thread, and the text calls
   assert.deepEqual(slack.sent, [{ channel: 'C1', thread_ts: time, text: '&lt;!channel&gt; yes' }])
   await slack.write('U1', 'Hi')
   assert.partialDeepStrictEqual(messages.at(-1), { threadKey: 'DU1', group: null, text: 'Hi' })
+})
+
+test('pictures that are sent to a Telegram bot together are one message', async (t) => {
+  const outside = await openOutside(t)
+  const telegram = startTelegram(outside)
+  const send = (name: string, more = {}) =>
+    telegram.write('Ada', '', { media_group_id: 'album', photo: [{ file_id: name }], ...more })
+  send('tulip')
+  const { messages } = connect(t, new TelegramConnector('123:abc'))
+  await telegram.connected()
+  send('aster', { caption: 'Which one?' })
+  telegram.write('Ada', 'Hello?')
+  await until(() => messages.length === 2)
+  const [album] = messages
+  assert.equal(album!.text, 'Which one?')
+  assert.deepEqual(
+    album!.files.map(({ reference }) => reference),
+    ['tulip', 'aster'],
+  )
 })
 
 const faults = [

@@ -107,6 +107,20 @@ test('only people with a code from the bot are let in, and a block ends what the
   })
 })
 
+test('a blocked workspace is silent for everybody in it', async (t) => {
+  const phone = createPhone(t)
+  phone.pair('ada', 'workspace:T1')
+  phone.write('ada', '1', { workspaceId: 'T1' })
+  await phone.sent(1)
+  phone.peers.block('telegram:default:workspace:T1')
+  phone.write('ada', '2', { workspaceId: 'T1' })
+  assert.deepEqual(await phone.conversations.push('telegram:default', 'ada', 'News'), {
+    ok: false,
+    error: 'peer-not-paired',
+  })
+  assert.deepEqual(phone.questions, ['1'])
+})
+
 test('in a group, a paired person is heard once the group is paired too, and nobody else', async (t) => {
   const phone = createPhone(t)
   phone.pair('ada')

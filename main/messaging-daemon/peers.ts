@@ -51,7 +51,7 @@ export class Peers {
   /** Asked again before each step: the user may have blocked somebody since they wrote. */
   mayTalk(accountId: string, personId: string, threadKey: string): boolean {
     const { store } = this.#dependencies
-    if (this.#stateOf(accountId, personId) !== 'paired') return false
+    if (this.#stateOf(accountId, personId) !== 'paired' || this.#isWorkspaceBlocked(accountId)) return false
     const place = threadKey.split(':', 1)[0]!
     const state = this.#stateOf(accountId, place)
     if (place !== personId && state === undefined) return store.getAccount(accountId)?.groupPolicy === 'open'
@@ -101,6 +101,14 @@ export class Peers {
 
   #stateOf(accountId: string, peerId: string) {
     return this.#dependencies.store.getPeer(`${accountId}:${peerId}`)?.pairingState
+  }
+
+  /** An account belongs to one workspace at a time, the one that was connected last. */
+  #isWorkspaceBlocked(accountId: string): boolean {
+    const workspaces = this.#dependencies.store
+      .listAllPeers()
+      .filter(({ id }) => id.startsWith(`${accountId}:workspace:`))
+    return workspaces[0]?.pairingState === 'blocked'
   }
 
   #apply(accountId: string, applicant: Applicant): Admission {

@@ -13,7 +13,31 @@ const FILE_KINDS = [
   ['document', 'doc'],
 ] as const
 
-export function readTelegramMessage(message: unknown, bot: TelegramBot): InboundMessage | null {
+/** By which pictures are known that were sent together. */
+export function albumOf(message: unknown): string | null {
+  return isRecord(message) && isText(message.media_group_id) ? message.media_group_id : null
+}
+
+/** An album is one message, with the text of whichever picture has one. */
+export function readTelegramMessages(messages: unknown[], bot: TelegramBot): InboundMessage[] {
+  const albums = new Map<string, InboundMessage>()
+  return messages.flatMap((given) => {
+    const message = readTelegramMessage(given, bot)
+    if (!message) return []
+    const album = albumOf(given)
+    const first = album && albums.get(album)
+    if (!first) {
+      if (album) albums.set(album, message)
+      return [message]
+    }
+    first.text = [first.text, message.text].filter(Boolean).join('\n')
+    first.files.push(...message.files)
+    if (first.group) first.group.isMentioned ||= message.group?.isMentioned === true
+    return []
+  })
+}
+
+function readTelegramMessage(message: unknown, bot: TelegramBot): InboundMessage | null {
   if (!isRecord(message) || !isNumber(message.message_id)) return null
   const { from, chat, message_id } = message
   if (!isRecord(from) || !isNumber(from.id) || from.is_bot === true) return null

@@ -2,19 +2,29 @@
  * A Telegram bot. Its messages are fetched in a loop of our own: a request waits until something is written, and the next one
  * confirms what came before.
  */
-import { isBoolean, isNumber, isRecord, isText } from '../../window-bridge/shapes.ts'
+import { isBoolean, isNumber, isRecord, isText, listOf, recordOf } from '../../window-bridge/shapes.ts'
 import { describeFetchFailure } from '../fetch-failure.ts'
 import { outsideAddress } from '../outside-address.ts'
 import { parseJson } from '../parse-json.ts'
-import { BusyError, type Connector, type ConnectorHost, FinalError, type InboundMessage } from './connector.ts'
+import { BusyError, type Connector, type ConnectorHost, FinalError } from './connector.ts'
 import { readFileBytes } from './downloads.ts'
-import { readTelegramMessage, type TelegramBot } from './telegram-message.ts'
+import { pause } from './pause.ts'
+import { albumOf, readTelegramMessages, type TelegramBot } from './telegram-message.ts'
 
 const API = 'https://api.telegram.org'
 /** How long Telegram keeps a request open while nobody writes. */
 const POLL_SECONDS = 50
+/** The pictures of an album arrive one by one. */
+const ALBUM_PAUSE_MS = 500
 const REQUEST_TIMEOUT_MS = 20_000
 const DOWNLOAD_TIMEOUT_MS = 300_000
+
+const isListOfUpdates = listOf(
+  recordOf<{ update_id: number; message: unknown }>({
+    update_id: isNumber,
+    message: (_): _ is unknown => true,
+  }),
+)
 
 export class TelegramConnector implements Connector {
   readonly #token: string
@@ -32,17 +42,24 @@ export class TelegramConnector implements Connector {
     host.connected(isText(me.first_name) ? me.first_name : bot.username)
     let offset = 0
     while (!signal.aborted) {
-      const request = { offset, timeout: POLL_SECONDS, allowed_updates: ['message'] }
-      const updates = await this.#call('getUpdates', request, signal, POLL_SECONDS * 1_000)
-      if (!Array.isArray(updates)) throw new Error('Telegram answered no list of messages')
+      let updates = await this.#getUpdates(offset, POLL_SECONDS, signal)
       host.succeeded()
-      for (const update of updates) {
-        if (!isRecord(update) || !isNumber(update.update_id)) continue
-        const message: InboundMessage | null = readTelegramMessage(update.message, bot)
-        if (message) host.receive(message)
-        offset = update.update_id + 1
+      for (let known = 0; updates.length > known && albumOf(updates.at(-1)!.message); ) {
+        known = updates.length
+        await pause(ALBUM_PAUSE_MS, signal)
+        updates = await this.#getUpdates(offset, 0, signal)
       }
+      const messages = updates.map(({ message }) => message)
+      for (const message of readTelegramMessages(messages, bot)) host.receive(message)
+      offset = Math.max(offset, ...updates.map(({ update_id }) => update_id + 1))
     }
+  }
+
+  async #getUpdates(offset: number, timeout: number, signal: AbortSignal) {
+    const request = { offset, timeout, allowed_updates: ['message'] }
+    const updates = await this.#call('getUpdates', request, signal, timeout * 1_000)
+    if (!isListOfUpdates(updates)) throw new Error('Telegram answered no list of messages')
+    return updates
   }
 
   async send(threadKey: string, text: string): Promise<void> {
