@@ -32,6 +32,7 @@ export function AddSlackModal({ onClose }: { onClose: () => void }) {
     >
       <SlackSteps />
       <SecretField
+        autoFocus
         label="Bot User OAuth Token"
         placeholder="xoxb-…"
         value={botToken}

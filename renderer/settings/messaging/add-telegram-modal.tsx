@@ -31,6 +31,7 @@ export function AddTelegramModal({ onClose }: { onClose: () => void }) {
         <li>Paste the token below.</li>
       </ol>
       <SecretField
+        autoFocus
         label="Bot token"
         placeholder="123456789:ABC…"
         value={token}

@@ -16,6 +16,7 @@ import {
 import { AddSlackModal, AddSlackModalOAuth } from './add-slack-modals.tsx'
 import { AddTelegramModal } from './add-telegram-modal.tsx'
 import { AddWhatsAppModal } from './add-whatsapp-modal.tsx'
+import { BrainBridgeCard, ReconnectAllRow, ServiceStatusCard } from './bridge-status-cards.tsx'
 import { accountsOf, useDaemonStatus } from './daemon-status.ts'
 import {
   describeProgress,
@@ -48,13 +49,28 @@ const SERVICES: { service: MessagingService; description: string }[] = [
   },
 ]
 
-/** The services through which the user reaches Tarvio, and the people who write there. */
-export function ConnectionsPanel() {
-  const accounts = accountsOf(useDaemonStatus())
+/**
+ * The services through which the user reaches Tarvio, and the people who write there. With `hideBridgeStatus`, something else
+ * beside the panel tells whether they reach it at all.
+ */
+export function ConnectionsPanel({ hideBridgeStatus = false }: { hideBridgeStatus?: boolean }) {
+  const { status, refresh } = useDaemonStatus()
+  const accounts = accountsOf(status)
+  const isRunning = status?.daemon === 'ok'
   const [setup, setSetup] = useState<MessagingService | 'slack-tokens' | null>(null)
-  const close = useCallback(() => setSetup(null), [])
+  const close = useCallback(() => {
+    setSetup(null)
+    void refresh()
+  }, [refresh])
   return (
     <>
+      {!hideBridgeStatus && (
+        <>
+          <ServiceStatusCard installed={isRunning} />
+          {isRunning && <BrainBridgeCard />}
+          {accounts.length > 0 && <ReconnectAllRow />}
+        </>
+      )}
       {SERVICES.map(({ service, description }) => (
         <BridgeAppCard
           key={service}
@@ -146,7 +162,7 @@ function ConnectorMenu({ account }: { account: DaemonAccountState }) {
   }
   return (
     <>
-      <IconButton {...trigger} place="row" icon={icons.moreVertical} label="More actions" />
+      <IconButton {...trigger} place="row" weight="bold" icon={icons.moreVertical} label="More actions" />
       <Menu {...popUp} label="More actions" width={280} place={{ side: 'below', align: 'end', gap: 4 }}>
         <MenuRow
           danger

@@ -5,8 +5,8 @@ import { usePolled } from './use-polled.ts'
 const STATUS_INTERVAL_MS = 5_000
 
 export function useDaemonStatus() {
-  const { answer } = usePolled(() => tarvioDaemon.status(), STATUS_INTERVAL_MS)
-  return answer?.ok ? answer.value : null
+  const { answer, refresh } = usePolled(() => tarvioDaemon.status(), STATUS_INTERVAL_MS)
+  return { status: answer?.ok ? answer.value : null, refresh }
 }
 
 export function accountsOf(status: DaemonStatus | null): DaemonAccountState[] {

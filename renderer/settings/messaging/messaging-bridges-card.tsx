@@ -1,39 +1,18 @@
-import { useState } from 'react'
-import { errorMessage } from '../../../window-bridge/result.ts'
 import { Button, SettingsRow } from '../../kit/index.ts'
+import { useBridgeHealth, useReconnectAll } from './bridge-health.ts'
 import { useDaemonStatus } from './daemon-status.ts'
 import { KeepAvailableWhenPluggedInRow } from './keep-available-row.tsx'
-import { useBriefText, usePolled } from './use-polled.ts'
-
-const BRIDGE_INTERVAL_MS = 5_000
-const ERROR_SHOWN_MS = 3_000
 
 /** Whether messages from outside reach Tarvio at all. */
 export function MessagingBridgesCard() {
-  const isRunning = useDaemonStatus()?.daemon === 'ok'
-  const { answer } = usePolled(() => tarvioDaemon.bridgeStatus(), BRIDGE_INTERVAL_MS)
-  const [busy, setBusy] = useState(false)
-  const [error, showError] = useBriefText(ERROR_SHOWN_MS)
-  const reconnectAll = async () => {
-    setBusy(true)
-    showError(null)
-    try {
-      const outcome = await tarvioDaemon.reconnectAll()
-      if (!outcome.ok) showError(outcome.error || 'Reconnect failed')
-    } catch (failure) {
-      showError(errorMessage(failure))
-    }
-    setBusy(false)
-  }
+  const isRunning = useDaemonStatus().status?.daemon === 'ok'
+  const { isAlive } = useBridgeHealth()
+  const { busy, error, reconnectAll } = useReconnectAll()
   return (
     <div className="settings-card">
       <SettingsRow label="Background service" control={<span>{isRunning ? 'Running' : 'Not running'}</span>} />
       <hr />
-      <SettingsRow
-        label="Tarvio brain bridge"
-        description={describeBridge(answer ? answer.ok && answer.value.alive : null)}
-        control={null}
-      />
+      <SettingsRow label="Tarvio brain bridge" description={describeBridge(isAlive)} control={null} />
       <hr />
       <SettingsRow
         label="Bridges"

@@ -168,7 +168,14 @@ function PeerMenu({ peer, busy, onAct }: Pick<PeerRowProps, 'peer' | 'busy' | 'o
   const question = QUESTIONS[asked ?? 'block']
   return (
     <>
-      <IconButton {...trigger} place="row" icon={icons.moreVertical} label="More actions" disabled={busy} />
+      <IconButton
+        {...trigger}
+        place="row"
+        weight="bold"
+        icon={icons.moreVertical}
+        label="More actions"
+        disabled={busy}
+      />
       <Menu {...popUp} label="More actions" width={300} place={{ side: 'below', align: 'end', gap: 4 }}>
         {peer.pairingState !== 'blocked' && (
           <MenuRow

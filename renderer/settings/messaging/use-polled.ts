@@ -25,7 +25,7 @@ export function usePolled<Value>(ask: () => Promise<Value>, intervalMs: number) 
       removeEventListener('focus', read)
     }
   }, [intervalMs])
-  return { answer, refresh: () => refresh.current() }
+  return { answer, refresh: useCallback(() => refresh.current(), []) }
 }
 
 /** A text that disappears by itself. */

@@ -139,7 +139,7 @@ function ConnectionsPane() {
         text="Connect Telegram and WhatsApp so your phone can talk to your full Tarvio brain — every tool, every agent, every connected app."
       >
         <MessagingBridgesCard />
-        <ConnectionsPanel />
+        <ConnectionsPanel hideBridgeStatus />
       </Section>
     </>
   )
