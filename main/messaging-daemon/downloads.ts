@@ -10,6 +10,12 @@ import type { Connector, InboundFile } from './connector.ts'
 export const MAX_FILE_BYTES = 50 * 1024 * 1024
 
 const ENDINGS: Record<InboundFile['kind'], string> = { image: '.jpg', audio: '.ogg', video: '.mp4', doc: '.bin' }
+/** For documents without a name. */
+const ENDINGS_BY_TYPE: Record<string, string> = {
+  'application/pdf': '.pdf',
+  'application/vnd.openxmlformats-officedocument.wordprocessingml.document': '.docx',
+  'text/plain': '.txt',
+}
 
 type Dependencies = { folder: string; log: (message: string) => void }
 
@@ -46,9 +52,10 @@ export class Downloads {
 }
 
 /** Whoever reads the file goes by its ending. */
-function endingOf({ kind, filename = '' }: InboundFile): string {
+function endingOf({ kind, filename = '', mimeType = '' }: InboundFile): string {
   const given = extname(filename).toLowerCase()
-  return /^\.[a-z0-9]{1,8}$/.test(given) ? given : ENDINGS[kind]
+  if (/^\.[a-z0-9]{1,8}$/.test(given)) return given
+  return Object.hasOwn(ENDINGS_BY_TYPE, mimeType) ? ENDINGS_BY_TYPE[mimeType]! : ENDINGS[kind]
 }
 
 /** Stops as soon as the file turns out to be too large. */

@@ -4,6 +4,7 @@ import { type TestContext, test } from 'node:test'
 import type { Page } from 'playwright-core'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import type { TarvioDaemonBridge } from '../../window-bridge/tarvio-daemon-bridge.ts'
+import { pdf } from '../fakes/documents.ts'
 import { chat, json, startOutside } from '../fakes/outside.ts'
 import { startTelegram } from '../fakes/telegram.ts'
 import { startWhatsApp } from '../fakes/whatsapp.ts'
@@ -38,8 +39,8 @@ test('the user connects a Telegram bot and lets a phone in by its code, and a st
   await row.getByRole('button', { name: 'Verify & Pair' }).click()
   await row.getByText('paired — full brain access').waitFor()
 
-  const document = { file_id: 'plan', file_name: '../plan.txt', mime_type: 'text/plain' }
-  telegram.addFile('plan', Buffer.from('Tulips in April'))
+  const document = { file_id: 'plan', mime_type: 'application/pdf' }
+  telegram.addFile('plan', Buffer.from(pdf('Tulips in April')))
   telegram.addFile('garden', readFileSync('resources/trayTemplate.png'))
   telegram.addFile('note', Buffer.from('OggS'))
   outside.on('POST api.openai.com/v1/audio/transcriptions', json({ text: 'Water the asters' }))
