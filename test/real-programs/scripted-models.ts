@@ -15,8 +15,8 @@ type AnswerEvent = [name: string, data: Json]
 const isPrompt = ({ text = '' }: { text?: string }) => text.includes('Task: ')
 
 /**
- * "run: touch a" makes the model call the shell, "call: vault_search {...}" a tool of `tarvio_vault`. Any other prompt, and the
- * result of a call, is answered with how many prompts the model has been told of by then.
+ * "run: touch a" makes the model call the shell, "call: vault_search {...}" a tool of `tarvio_vault`, "say: Hello" answers that. Any
+ * other prompt, and the result of a call, is answered with how many prompts the model has been told of by then.
  */
 function chooseStep(
   last: string,
@@ -26,9 +26,11 @@ function chooseStep(
   nameTool: (tool: string) => string,
 ): Step {
   const command = /run: (.+)/.exec(last)?.[1]
+  const answer = /say: (.+)/s.exec(last)?.[1]
   const call = /call: (\w+) (\{.*\})/.exec(last)
   if (!isResult && command) return { tool: shell, input: shell === 'exec_command' ? { cmd: command } : { command } }
   if (!isResult && call) return { tool: nameTool(call[1]!), input: JSON.parse(call[2]!) }
+  if (!isResult && answer) return { text: answer }
   return { text: `${isResult ? `It said ${last.slice(0, 200)}. ` : ''}Prompts so far: ${prompts}.` }
 }
 

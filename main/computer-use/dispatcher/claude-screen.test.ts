@@ -42,6 +42,11 @@ const answers = [
     answer: 'a  b\n1  2',
   },
   {
+    rule: 'a call whose bullet blinks is no part of the reply above',
+    screen: '● I look first.\n\n  Bash(ls)\n  ⎿  Running…\n     (ctrl+b to run in background)\n✻ Baking…',
+    answer: 'I look first.',
+  },
+  {
     rule: 'without any reply the plain lines remain',
     screen: '│ Something is wrong │\n──────\n❯\n✻\n  ⏵⏵ auto mode on (shift+tab to cycle)',
     answer: 'Something is wrong',

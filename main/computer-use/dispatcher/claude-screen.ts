@@ -2,8 +2,8 @@
 
 /** Its window frames, and the bars of its code blocks. */
 const FRAMES = /[╭╮╰╯│─╔╗╚╝║═┌┐└┘├┤┬┴┼▌▐▀▄]/g
-/** Older versions draw the first one. */
-const BULLET = /[⏺●]/
+/** Older versions draw the first one; the other may stand in a text, too. */
+const BULLET = /⏺|^●/
 const SPINNER_STATUS = /\s[✢✻✽✶✳·⠂⠐]\s.*$/
 const ONLY_SPINNER = /^[✢✻✽✶✳·⏺●⏵⠂⠐⠸-⠿⣰-⣿\s]*$/
 /** What it writes while it works. The same words begin or end many an answer, so only a status as it looks counts. */
@@ -84,32 +84,32 @@ function lettersOf(text: string): string {
   return text.replace(/[^\p{L}\p{N}]/gu, '')
 }
 
-type Reply = { lines: string[]; isToolCall: boolean }
-
 /** The answer in what stands on the screen. */
 export function cleanPtyScreenText(text: string): string {
   const lines = text.replaceAll('\r\n', '\n').replaceAll('\r', ' ').split('\n')
-  const replies = findReplies(lines).filter(({ isToolCall }) => !isToolCall)
-  if (replies.length > 0) return joinLines(replies.slice(-MAX_REPLIES).flatMap((reply) => reply.lines))
+  const replies = findReplies(lines)
+  if (replies.length > 0) return joinLines(replies.slice(-MAX_REPLIES).flat())
   return joinLines(lines.map(withoutFrames).filter(isPlainText))
 }
 
-/** Each begins with a bullet; its further lines are indented. */
-function findReplies(lines: string[]): Reply[] {
-  const replies: Reply[] = []
-  let current: Reply | null = null
+/** The lines of each. It begins with a bullet, and what belongs to it is indented. */
+function findReplies(lines: string[]): string[][] {
+  const replies: string[][] = []
+  let current: string[] | null = null
   for (const line of lines) {
     const bullet = line.search(BULLET)
     if (bullet !== -1) {
       const first = readReplyLine(line.slice(bullet))
-      const isReply = isPtyReplyLine(first) || isFrame(line.slice(bullet + 1))
-      current = isReply ? { lines: [first], isToolCall: false } : null
+      current = isPtyReplyLine(first) || isFrame(line.slice(bullet + 1)) ? [first] : null
       if (current) replies.push(current)
+    } else if (withoutFrames(line).startsWith(TOOL_RESULT)) {
+      // The call before it is no reply. Its bullet blinks, so it may seem to belong to the reply above.
+      current?.splice(current.lastIndexOf('') + 1)
+      current = null
     } else if (line && !/^\s/.test(line)) current = null
-    else if (withoutFrames(line).startsWith(TOOL_RESULT) && current) current.isToolCall = true
-    else if (!isFrame(line)) current?.lines.push(withoutFrames(line))
+    else if (!isFrame(line)) current?.push(withoutFrames(line))
   }
-  return replies
+  return replies.filter((reply) => reply.some(Boolean))
 }
 
 function readReplyLine(line: string): string {
@@ -125,6 +125,11 @@ function isPtyReplyLine(line: string): boolean {
 function isPlainText(line: string): boolean {
   if (/^[❯>›\s]*$/.test(line) || ONLY_SPINNER.test(line) || /^\d+$/.test(line) || /^[;?]/.test(line)) return false
   return ![...READY_MODES, '⏵⏵', 'ctrl+o to expand'].some((text) => line.includes(text))
+}
+
+/** What the screen says, for a message. */
+export function toOneLine(lines: string[]): string {
+  return lines.map(withoutFrames).filter(Boolean).join(' ')
 }
 
 function withoutFrames(line: string): string {

@@ -1,3 +1,4 @@
+import { tmpdir } from 'node:os'
 import type { ComputerUsePermissionEvent } from '../../../window-bridge/computer-use.ts'
 import { claudeEnvironment } from '../../cli/claude-environment.ts'
 import { findClaudeBinary } from '../../cli/find-claude-binary.ts'
@@ -41,6 +42,7 @@ export class DesktopController {
       claudeBinary,
       environment: { ...programs.environmentFor(claudeBinary), ...claudeEnvironment() },
       homeFolder,
+      temporaryFolder: tmpdir(),
       locateFolder: options.locateSessionFolder,
       onPermissionEvent: options.onPermissionEvent,
       log,

@@ -3,7 +3,6 @@
  * from one task to the next.
  */
 import { mkdirSync, realpathSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
@@ -15,6 +14,7 @@ import {
   isAskingUser,
   isWaitingForTask,
   isWorking,
+  toOneLine,
 } from './claude-screen.ts'
 import { PermissionMenuHandler, type PermissionMenuOptions } from './permission-menu-handler.ts'
 import { preTrustClaudeProject } from './pre-trust-claude-project.ts'
@@ -64,6 +64,8 @@ type Dependencies = {
   claudeBinary: string
   environment: NodeJS.ProcessEnv
   homeFolder: string
+  /** Where short answers are kept for those who look for a fault. */
+  temporaryFolder: string
   /** Asked at each start. */
   locateFolder: () => string
   onPermissionEvent: PermissionMenuOptions['onEvent']
@@ -192,7 +194,10 @@ export class PtyClaudeSession {
 
   async #end(): Promise<void> {
     const program = this.#program
-    if (!program) return
+    if (!program) {
+      if (this.#state !== 'idle') this.#setState('idle') // it could not even begin
+      return
+    }
     this.#program = undefined
     this.#log('shutting down…')
     this.#setState('shutdown')
@@ -262,7 +267,7 @@ export class PtyClaudeSession {
   }
 
   #noteShortAnswer({ task, ending, finalText, response }: ShortAnswer) {
-    const path = join(tmpdir(), `tarvio-cu-empty-${Date.now()}.log`)
+    const path = join(this.#dependencies.temporaryFolder, `tarvio-cu-empty-${Date.now()}.log`)
     const { error, isTimedOut = false } = ending
     const parts = [
       `=== task ===\n${task}\n`,
@@ -309,11 +314,4 @@ function toTypedText(task: string): string {
     .trim()
   const whole = /^[!/#?]/.test(text) ? `Task: ${text}` : text
   return whole.endsWith('\\') ? `${whole} ` : whole // a Return would take its place
-}
-
-function toOneLine(lines: string[]): string {
-  return lines
-    .map((line) => line.trim())
-    .filter(Boolean)
-    .join(' ')
 }

@@ -1,0 +1,23 @@
+#!/usr/bin/env node
+/**
+ * Claude Code as it looks in a terminal. It answers with what it was told, in JSON; "crash" ends it. With FIRST_QUESTION it asks
+ * that before anything else.
+ */
+const RULE = '─'.repeat(40)
+const field = `${RULE}\r\n❯ \r\n${RULE}\r\n  ⏵⏵ bypass permissions on (shift+tab to cycle)`
+
+process.stdin.setRawMode(true)
+process.stdout.write(process.env.FIRST_QUESTION ?? field)
+let typed = ''
+process.stdin.on('data', (keys) => {
+  typed += keys
+  if (typed.includes('\x03')) process.exit(0)
+  if (!typed.endsWith('\r')) return
+  const task = typed.slice(0, -1)
+  typed = ''
+  const [first, ...more] = task.split('\n')
+  const answer = `● ${JSON.stringify(task)}\r\n\r\n  That was all.\r\n\r\n`
+  process.stdout.write(`\x1b[2J\x1b[H❯ ${first}\r\n${more.map((line) => `  ${line}\r\n`).join('')}\r\n`)
+  if (task === 'crash') process.exit(3)
+  process.stdout.write(answer + field)
+})
