@@ -9,6 +9,7 @@ const PLAIN_ROLES = new Set([
   'AXLayoutArea',
   'AXLayoutItem',
   'AXList',
+  'AXMenu',
   'AXScrollArea',
   'AXSplitGroup',
   'AXSplitter',

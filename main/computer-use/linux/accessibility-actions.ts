@@ -9,8 +9,11 @@ import { listNodes, readElement, readElementTree } from './element-tree.ts'
 import { connectToX11 } from './x11-connection.ts'
 import { X11Windows } from './x11-windows.ts'
 
-/** What programs call a click, the best one first. On a row `activate` would be a double click, and in a field the Return key. */
-const PRESSES = ['click', 'press', 'toggle', 'check', 'uncheck', 'open', 'jump', 'select', 'doDefault', 'clickAncestor']
+/**
+ * What programs call a click, the best one first. On a row `activate` would be a double click and in a field the Return key, and
+ * `select` takes back a choice that was made already.
+ */
+const PRESSES = ['click', 'press', 'toggle', 'check', 'uncheck', 'open', 'jump', 'doDefault', 'clickAncestor']
 const PRESS_TIMEOUT_MS = 1_000
 const WHOLE_TEXT = -1
 const MAX_DEPTH = 200

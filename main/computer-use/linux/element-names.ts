@@ -79,6 +79,7 @@ export function findAxRole(role: string, states: Set<ElementState>, parentRole: 
   if (field) return states.has('single-line') ? 'AXTextField' : field
   if (states.has('editable')) return role === 'combo box' ? 'AXComboBox' : 'AXTextArea'
   if (role === 'menu' && parentRole === 'menu bar') return 'AXMenuBarItem'
+  if (role === 'menu' && parentRole === 'combo box') return 'AXMenu'
   if (DIALOGS.has(role) && !parentRole) return 'AXDialog'
   return ROLES[role] ?? 'AXGroup'
 }

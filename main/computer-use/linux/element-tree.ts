@@ -8,6 +8,7 @@ import { listShownCells } from './shown-cells.ts'
 const MAX_ELEMENTS = 5_000
 /** An element may even lie in itself. */
 const MAX_DEPTH = 200
+const MAX_OPTIONS = 50
 const READING_TIMEOUT_MS = 2_000
 /** A program answers one question after the other, and should not be left with thousands when the time is over. */
 const READ_AT_ONCE = 50
@@ -21,6 +22,7 @@ const QUIET_ROLES = new Set([
   'AXHeading',
   'AXImage',
   'AXList',
+  'AXMenu',
   'AXMenuBar',
   'AXScrollArea',
   'AXSplitGroup',
@@ -97,6 +99,20 @@ function findCells(bus: AccessibilityBus, table: ElementAddress, box: ElementBox
   return listShownCells(bus, table, box).catch(() => null)
 }
 
+async function readShownValue(bus: AccessibilityBus, element: ElementAddress, axRole: string): Promise<string> {
+  if (axRole === 'AXPopUpButton') return (await readChoice(bus, element).catch(() => undefined)) ?? ''
+  return HAVE_VALUES.has(axRole) ? toOneLine(await bus.readValue(element)) : ''
+}
+
+/** What is chosen in a closed list, of which only the button is shown. */
+async function readChoice(bus: AccessibilityBus, button: ElementAddress): Promise<string | undefined> {
+  const [menu] = await bus.listChildren(button)
+  const options = menu ? (await bus.listChildren(menu)).slice(0, MAX_OPTIONS) : []
+  const states = await Promise.all(options.map((option) => bus.readStates(option)))
+  const chosen = options[states.findIndex((state) => state.has('selected'))]
+  return chosen && toOneLine(await bus.readLabel(chosen))
+}
+
 /** null when it isn't shown. `role` is the name that Linux has for it. */
 export async function readElement(bus: AccessibilityBus, element: ElementAddress, id: string, parentRole: string) {
   const states = await bus.readStates(element)
@@ -108,7 +124,7 @@ export async function readElement(bus: AccessibilityBus, element: ElementAddress
     readElementName(bus, element, role),
     bus.readIdentifier(element),
     bus.readBox(element).catch((): ElementBox => [0, 0, 0, 0]),
-    HAVE_VALUES.has(axRole) && !isSecure ? bus.readValue(element).then(toOneLine) : '',
+    isSecure ? '' : readShownValue(bus, element, axRole),
   ])
   const told = TOLD_STATES.filter((state) => states.has(state))
   const node: ElementNode = {
