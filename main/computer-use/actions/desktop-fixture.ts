@@ -86,6 +86,7 @@ export function createFakeDesktop(settings: Partial<FakeDesktop> = {}) {
       focusProcessByPid: async (pid: number) => void done.push(`raise ${pid}`),
       async activateWindowOwner({ pid, ownerName }: { pid?: number; ownerName: string }) {
         done.push(`activate ${pid ?? ownerName}`)
+        desktop.windows = desktop.windows.toSorted((one, other) => +(other.ownerPID === pid) - +(one.ownerPID === pid))
         return true
       },
     },

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { findHistoryFault } from '../../../test/fakes/strict-history.ts'
-import { createFakeDesktop, node } from '../actions/desktop-fixture.ts'
+import { createFakeDesktop, createWindow, node } from '../actions/desktop-fixture.ts'
 import { TieredExecutor } from '../actions/tiered-executor.ts'
+import type { WindowInfo } from '../desktop/desktop.ts'
 import type { AccessibilityReading } from '../desktop/elements.ts'
 import { TurnObserver } from '../observation/turn-observer.ts'
 import { type LoopDependencies, runCuaLoop } from './cua-loop.ts'
@@ -16,9 +17,15 @@ const PICTURE =
   'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
 /** An editor in which each click changes the screen, and a model that answers as told. */
-async function runTask(turns: Turn[], options: Partial<CuaSessionOptions> & { plan?: string[] } = {}) {
-  const { plan, ...sessionOptions } = options
-  const desktop = createFakeDesktop({ bridge: { click: { success: true }, getState: { success: true } } })
+async function runTask(
+  turns: Turn[],
+  options: Partial<CuaSessionOptions> & { plan?: string[]; windows?: WindowInfo[] } = {},
+) {
+  const { plan, windows, ...sessionOptions } = options
+  const desktop = createFakeDesktop({
+    ...(windows && { windows }),
+    bridge: { click: { success: true }, getState: { success: true } },
+  })
   const told: CuaMessage[][] = []
   const readAccessibilityTree = async (): Promise<AccessibilityReading> => {
     const tree = [node('0', 'AXButton', `Save ${desktop.done.filter((line) => line.startsWith('ax click')).length}`)]
@@ -90,6 +97,14 @@ test('what the user stops does not click any more', async () => {
   })
   assert.partialDeepStrictEqual(result, { success: false, summary: 'Cancelled.' })
   assert.equal(clicksIn(done), 1)
+})
+
+test('a model is not sent back from the window that it has chosen', async () => {
+  const windows = [createWindow(1, 'Maps', 7), createWindow(2, 'Notes', 8)]
+  const focusNotes: Call = ['focus_window', { owner_name: 'Notes' }]
+  const { told } = await runTask([[focusNotes], [click], [click]], { windows })
+  assert.match(textsOf(told[0]?.slice(-1)), /Attention: Maps/)
+  for (const messages of told.slice(1, 3)) assert.match(textsOf(messages.slice(-1)), /Attention: Notes .*\(primary\)/)
 })
 
 test('a subtask learns what has failed before it, and so does whoever reads the result', async () => {

@@ -95,7 +95,8 @@ export class CuaSubtask {
     }
     const settlingMs = getPostActionDelay(outcome.actions.at(-1)?.type ?? 'click')
     await wait(Math.max(MIN_SETTLING_MS, settlingMs), undefined, { signal })
-    const hasEscalated = await this.#sight.lookAgain()
+    const hasChosenWindow = step.actions.some(({ type, tier }) => type === 'focus_window' && tier !== undefined)
+    const hasEscalated = await this.#sight.lookAgain({ hasChosenWindow })
     if (!this.#verify(before, step).verified) {
       await wait(SLOW_OUTCOME_MS, undefined, { signal })
       await this.#sight.lookOnceMore()

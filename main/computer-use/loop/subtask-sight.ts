@@ -52,12 +52,15 @@ export class SubtaskSight {
     await this.#look({ previous: null, wantsPicture: true, stepNumber: 0 })
   }
 
-  /** Answers whether a better model was asked for. */
-  async lookAgain(): Promise<boolean> {
+  /**
+   * Answers whether a better model was asked for. A window that the model has chosen is where it works from now on: it would
+   * else be told to go back to the one before.
+   */
+  async lookAgain({ hasChosenWindow }: { hasChosenWindow: boolean }): Promise<boolean> {
     const { consecutiveFailures, stepNumber } = this.#run
     const wantsPicture = this.isScreenshotOnly || this.wantsScreenshot || consecutiveFailures > 0
     if (this.#screenshotOnly) this.#screenshotOnly.steps++
-    const shouldUpgrade = await this.#look({ previous: this.current, wantsPicture, stepNumber })
+    const shouldUpgrade = await this.#look({ previous: this.current, wantsPicture, stepNumber, hasChosenWindow })
     if (shouldUpgrade) this.#services.models.escalate('Escalating model')
     return shouldUpgrade
   }
@@ -107,10 +110,12 @@ export class SubtaskSight {
     previous,
     wantsPicture,
     stepNumber,
+    hasChosenWindow = false,
   }: {
     previous: Sight | null
     wantsPicture: boolean
     stepNumber: number
+    hasChosenWindow?: boolean
   }) {
     const { reader, apps, windows, observer, log } = this.#services
     const run = this.#run
@@ -134,7 +139,7 @@ export class SubtaskSight {
     const observation = await observer.buildTurnObservation({
       ...seen,
       isScreenshotNew: this.#picture !== null,
-      previous: previous?.observation ?? null,
+      previous: hasChosenWindow ? null : (previous?.observation ?? null),
     })
     const page = observation.browser?.screenshotDataUrl
     if (!screenshot && page) run.lastScreenshot = page
