@@ -75,7 +75,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
 
   // ---- subsystems
   const memories = createMemoryServices(frame)
-  const computerUse = createComputerUseServices({ frame, device, programs, memorySync: memories.memorySync })
+  const computerUse = createComputerUseServices({ frame, device, programs, memorySync: memories.memorySync, models })
   const clis = createCliServices({ frame, programs, signIns, models, windows: computerUse.desktop.windows })
   const extensions = createExtensionServices({ frame, programs })
   const organisation: OrganisationServices = createOrganisationServices({
@@ -145,6 +145,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
   const agentRuns: AgentRuns = createAgentRuns({
     ...models,
     ...clis,
+    ...cliChats,
     ...memories,
     ...extensions,
     ...organisation,
@@ -188,6 +189,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     ...connectors,
     ...computerUse,
     ...clis,
+    ...cliChats,
     ...organisation,
     ...agents,
     ...channels,
@@ -220,7 +222,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     attempt,
     gate: () => gate,
     windowHolders: [
-      (window) => computerUse.computerUse.setComputerUseOverlayWindow(window),
+      (window) => computerUse.desktop.screen.setOverlayWindow(window),
       () => channels.externalChannelWatcher.startExternalChannelWatcher(),
     ],
     broadcastConnectorStates: connectors.broadcastConnectorStates,

@@ -34,7 +34,7 @@ test('where nobody can look at other windows, pages get none', async () => {
   const refuse = () => assert.fail('not allowed')
   const pageCalls = new PageCallRegistry()
   answerWindowRequests(pageCalls.answer, {
-    computerUse: { listWindows: refuse, bringProcessToFront: refuse },
+    desktop: { windows: { listWindows: refuse, focusProcessByPid: refuse } },
     windowTexts: { extractAccessibilityTree: refuse },
     screenCaptures: { captureWindowThumbnail: async () => null },
   })

@@ -2,24 +2,24 @@
 import type { Done } from '../../window-bridge/providers.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { WindowTexts } from '../cli/window-texts/window-texts.ts'
-import type { ComputerUse } from '../services/computer-use-services.ts'
+import type { DesktopWindows } from '../computer-use/desktop/desktop.ts'
 import type { ScreenCaptures } from './overlay/screen-captures.ts'
 import type { AnswerRequest } from './page-calls.ts'
 
 const CAPTURE_WIDTH = 800
 
 type Dependencies = {
-  computerUse: Pick<ComputerUse, 'listWindows' | 'bringProcessToFront'>
+  desktop: { windows: Pick<DesktopWindows, 'listWindows' | 'focusProcessByPid'> }
   windowTexts: Pick<WindowTexts, 'extractAccessibilityTree'>
   screenCaptures: Pick<ScreenCaptures, 'captureWindowThumbnail'>
 }
 
 export function answerWindowRequests(answer: AnswerRequest, dependencies: Dependencies): void {
-  const { computerUse, windowTexts, screenCaptures } = dependencies
+  const { desktop, windowTexts, screenCaptures } = dependencies
   /** Pages ask every few seconds, so what cannot be listed is no news for the log. */
   const listWindows = async () => {
     try {
-      return await computerUse.listWindows(process.pid)
+      return await desktop.windows.listWindows(process.pid)
     } catch {
       return []
     }
@@ -44,7 +44,7 @@ export function answerWindowRequests(answer: AnswerRequest, dependencies: Depend
   })
   answer('dori:focus-window', async (ownerPID): Promise<Done> => {
     try {
-      await computerUse.bringProcessToFront(ownerPID)
+      await desktop.windows.focusProcessByPid(ownerPID)
       return { success: true }
     } catch (error) {
       return { success: false, error: errorMessage(error) }

@@ -2,9 +2,9 @@
 import type { EventOfType, StopAutomationResult, TabHealthReport } from '../../window-bridge/chat.ts'
 import type { PushToPages } from '../../window-bridge/messages.ts'
 import type { DesktopController } from '../computer-use/dispatcher/desktop-controller.ts'
+import type { AutomationSafety } from '../computer-use/safety/automation-safety.ts'
 import type { TarvioEngine } from '../engine/index.ts'
 import type { CliSessions, InterruptibleCliSessions } from '../services/cli-services.ts'
-import type { ComputerUse } from '../services/computer-use-services.ts'
 import type { Attempt } from './attempt.ts'
 
 /** A coding CLI that is ended reports nothing itself. */
@@ -28,7 +28,7 @@ type InterruptibleSessions = Sessions & Pick<InterruptibleCliSessions, 'interrup
 
 type Dependencies = {
   tarvioEngine: Pick<TarvioEngine, 'abort' | 'abortAll' | 'getHealth'>
-  computerUse: Pick<ComputerUse, 'stopAllAutomation'>
+  desktopSafety: Pick<AutomationSafety, 'stopAllAutomation'>
   desktopController: Pick<DesktopController, 'getComputerUseDispatcher'>
   claudeCodeManager: AskingSessions
   codexManager: InterruptibleSessions
@@ -95,10 +95,10 @@ export class TabWork {
   }
 
   async stopAutomation(): Promise<StopAutomationResult> {
-    const { tarvioEngine, computerUse, desktopController, attempt } = this.#dependencies
+    const { tarvioEngine, desktopSafety, desktopController, attempt } = this.#dependencies
     const stopped = { engineAborts: tarvioEngine.abortAll(), automationAborts: 0, controlComputerAborted: false }
     await attempt('[computer-use] automations were not stopped', () => {
-      stopped.automationAborts = computerUse.stopAllAutomation('User pressed stop button')
+      stopped.automationAborts = desktopSafety.stopAllAutomation('User pressed stop button')
     })
     await attempt('[computer-use] abort on STOP_AUTOMATION failed', () => {
       stopped.controlComputerAborted = desktopController.getComputerUseDispatcher()?.abortCurrent() ?? false

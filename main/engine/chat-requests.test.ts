@@ -32,7 +32,7 @@ async function createChatPage(t: TestContext) {
   const running = { claude: false, codex: false, gemini: false }
   const tabWork = new TabWork({
     tarvioEngine,
-    computerUse: { stopAllAutomation: fail },
+    desktopSafety: { stopAllAutomation: fail },
     desktopController: { getComputerUseDispatcher: fail },
     claudeCodeManager: sessions('claude', () => running.claude),
     codexManager: {

@@ -16,6 +16,7 @@ import type { createAgentServices } from './agent-services.ts'
 import { createAgentTools } from './agent-tools.ts'
 import type { createBrowserServices } from './browser-services.ts'
 import type { createChannelServices } from './channel-services.ts'
+import type { createCliChatServices } from './cli-chat-services.ts'
 import type { createCliServices } from './cli-services.ts'
 import type { createComputerUseServices } from './computer-use-services.ts'
 import type { createConnectorServices } from './connector-services.ts'
@@ -26,6 +27,7 @@ import type { createOrganisationServices } from './organisation-services.ts'
 
 type Dependencies = ModelServices &
   ReturnType<typeof createCliServices> &
+  ReturnType<typeof createCliChatServices> &
   ReturnType<typeof createMemoryServices> &
   ReturnType<typeof createExtensionServices> &
   ReturnType<typeof createOrganisationServices> &

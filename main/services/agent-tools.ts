@@ -11,6 +11,7 @@ import { NodeProcesses } from '../agents/tools/code/node-process.ts'
 import { createConnectorTools } from '../agents/tools/connectors/connector-tools.ts'
 import { createDeliveryTools } from '../agents/tools/deliveries/delivery-tools.ts'
 import { createComputerTool } from '../agents/tools/desktop/computer-tool.ts'
+import { createScreenTool } from '../agents/tools/desktop/screen-tool.ts'
 import { createFileTools } from '../agents/tools/files/file-tools.ts'
 import { createMediaTools } from '../agents/tools/media/media-tools.ts'
 import { createMemoryTools } from '../agents/tools/memories/memory-tools.ts'
@@ -31,6 +32,8 @@ import type { Frame } from '../app/frame.ts'
 import type { createAgentServices } from './agent-services.ts'
 import type { createBrowserServices } from './browser-services.ts'
 import type { createChannelServices } from './channel-services.ts'
+import type { createCliChatServices } from './cli-chat-services.ts'
+import type { createCliServices } from './cli-services.ts'
 import type { createComputerUseServices } from './computer-use-services.ts'
 import type { createConnectorServices } from './connector-services.ts'
 import type { createExtensionServices } from './extension-services.ts'
@@ -43,6 +46,8 @@ type Dependencies = ReturnType<typeof createAgentServices> &
   ReturnType<typeof createExtensionServices> &
   ReturnType<typeof createBrowserServices> &
   ReturnType<typeof createComputerUseServices> &
+  Pick<ReturnType<typeof createCliServices>, 'windowTexts'> &
+  Pick<ReturnType<typeof createCliChatServices>, 'screenClis'> &
   OrganisationServices &
   Pick<ModelServices, 'media' | 'creditTracker'> & { frame: Frame }
 
@@ -87,6 +92,11 @@ export function createAgentTools({ frame, ...dependencies }: Dependencies): Agen
       }),
       ...createMediaTools(common),
       ...createComputerTool(common),
+      ...createScreenTool({
+        ...common,
+        safety: dependencies.desktopSafety,
+        extractAccessibilityTree: (appName) => dependencies.windowTexts.extractAccessibilityTree(appName),
+      }),
     },
     customTools,
   })

@@ -16,13 +16,14 @@ import { PastedImages } from '../attachments/pasted-images.ts'
 import type { ClaudeCodeManager } from '../cli/chat/claude-code-manager.ts'
 import type { OllamaClaudeBridge } from '../cli/chat/ollama-claude-bridge.ts'
 import type { WindowTexts } from '../cli/window-texts/window-texts.ts'
+import type { UserDesktop } from '../computer-use/desktop/user-desktop.ts'
 import type { DesktopController } from '../computer-use/dispatcher/desktop-controller.ts'
+import type { DesktopSafety } from '../computer-use/safety/desktop-safety.ts'
 import type { CuaTraceStore } from '../computer-use/traces/trace-store.ts'
 import type { ConnectedApps, ConnectorManager, ConnectorsService } from '../connectors/index.ts'
 import { answerChatHistoryRequests, answerChatRequests, type ChatHistory, type TarvioEngine } from '../engine/index.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 import type { InterruptibleCliSessions } from './cli-services.ts'
-import type { ComputerUse } from './computer-use-services.ts'
 import type { ServedPages } from './served-pages.ts'
 
 type ChatPages = ServedPages & {
@@ -35,7 +36,8 @@ type ChatPages = ServedPages & {
   connectedApps: ConnectedApps
   connectorManager: ConnectorManager
   connectorsService: ConnectorsService
-  computerUse: ComputerUse
+  desktop: UserDesktop
+  desktopSafety: DesktopSafety
   desktopController: DesktopController
   windowTexts: WindowTexts
   traceStore: CuaTraceStore

@@ -8,9 +8,6 @@ import type { ScreenCaptures } from '../app/overlay/screen-captures.ts'
 import type { ChromeExtensionBridge } from '../browser/extension/chrome-extension-bridge.ts'
 import type { BrowserExtensionFiles } from '../browser/extension/extension-files.ts'
 import type { WindowTexts } from '../cli/window-texts/window-texts.ts'
-import type { UserDesktop } from '../computer-use/desktop/user-desktop.ts'
-import type { DesktopController } from '../computer-use/dispatcher/desktop-controller.ts'
-import type { AutomationTraces } from '../computer-use/traces/automation-traces.ts'
 import type { AccountSubscriptions } from '../deliveries/subscriptions/account-subscriptions.ts'
 import { createNotifyTools } from '../deliveries/subscriptions/notify-tools.ts'
 import type { BuiltinTool, ChatMemory, ChatModels } from '../engine/index.ts'
@@ -25,6 +22,7 @@ import {
   createFileTools,
   createMemoryTools,
   createReminderTools,
+  createScreenTool,
   createSearchTool,
   createSkillTool,
   createSystemInfoTool,
@@ -36,7 +34,8 @@ import {
 import type { SkillManager } from '../extensions/skills/skill-manager.ts'
 import { createMediaTools } from '../media/media-tools.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
-import type { ComputerUse } from './computer-use-services.ts'
+import type { createCliChatServices } from './cli-chat-services.ts'
+import type { createComputerUseServices } from './computer-use-services.ts'
 import type { ModelServices } from './model-services.ts'
 
 export type ChatToolDependencies = {
@@ -45,22 +44,22 @@ export type ChatToolDependencies = {
   chatMemory: ChatMemory
   captureScreen: () => ReturnType<ScreenCaptures['captureScreenForChat']>
   fileWritten: (path: string) => void
-  computerUse: ComputerUse
-  desktop: UserDesktop
-  desktopController: DesktopController
   windowTexts: WindowTexts
   skillManager: SkillManager
   models: Pick<ModelServices, 'media' | 'creditTracker' | 'completionTransport'>
   chatModels: ChatModels
   chromeExtensionBridge: ChromeExtensionBridge
   browserExtensionFiles: BrowserExtensionFiles
-  automationTraces: AutomationTraces
   accountSubscriptions: AccountSubscriptions
-} & Omit<Parameters<typeof createAgentTools>[0], 'environment' | 'fetch' | 'log'>
+} & Pick<
+  ReturnType<typeof createComputerUseServices>,
+  'desktop' | 'desktopSafety' | 'desktopController' | 'runCuaSession' | 'automationTraces'
+> &
+  Pick<ReturnType<typeof createCliChatServices>, 'claudeCodeManager' | 'screenClis' | 'createClaudeAdapter'> &
+  Omit<Parameters<typeof createAgentTools>[0], 'environment' | 'fetch' | 'log'>
 
 export function createChatTools(dependencies: ChatToolDependencies): BuiltinTool[] {
-  const { frame, programs, chatMemory, captureScreen, fileWritten, computerUse, desktop, windowTexts, skillManager } =
-    dependencies
+  const { frame, programs, chatMemory, captureScreen, fileWritten, desktop, windowTexts, skillManager } = dependencies
   const { system } = frame.shell
   const device = { homeFolder: homedir(), environment: process.env, platform: process.platform, programs }
   const log = (message: string) => frame.log('TarvioEngine', message)
@@ -72,7 +71,7 @@ export function createChatTools(dependencies: ChatToolDependencies): BuiltinTool
       apps: desktop.apps,
     }),
     ...createWindowTool({
-      listWindows: () => computerUse.listWindows(process.pid),
+      listWindows: () => desktop.windows.listWindows(process.pid),
       extractAccessibilityTree: (appName, pid) => windowTexts.extractAccessibilityTree(appName, pid),
     }),
     ...createWebTools({ ...device, fetch: system.fetch }),
@@ -95,6 +94,15 @@ export function createChatTools(dependencies: ChatToolDependencies): BuiltinTool
       log,
     }),
     ...createComputerTool(dependencies),
+    ...createScreenTool({
+      ...dependencies,
+      safety: dependencies.desktopSafety,
+      isClaudeActive: () => dependencies.claudeCodeManager.isActive(),
+      otherClis: dependencies.screenClis.filter(({ model }) => model !== 'claude-code'),
+      extractAccessibilityTree: (appName) => windowTexts.extractAccessibilityTree(appName),
+      captureScreen,
+      log,
+    }),
     ...createMemoryTools(chatMemory),
     ...createMediaTools({ ...dependencies.models, log }),
     ...createAgentTools({ ...dependencies, ...device, fetch, log }),

@@ -22,6 +22,8 @@ import { CliThreads } from '../cli/daemons/cli-threads.ts'
 import { prepareCodexDaemonRun } from '../cli/daemons/codex-daemon-run.ts'
 import { prepareGeminiDaemonRun } from '../cli/daemons/gemini-daemon-run.ts'
 import { RunDaemonProgram } from '../cli/daemons/run-daemon-program.ts'
+import { ClaudeCodeCuaAdapter } from '../computer-use/loop/claude-code-adapter.ts'
+import type { ScreenCli } from '../computer-use/screen-hand-off.ts'
 import type { ConnectorsService } from '../connectors/index.ts'
 import type { FactExtraction, UserFacts } from '../engine/index.ts'
 import { JsonRecordFile } from '../files/json-record-file.ts'
@@ -88,6 +90,15 @@ export function createCliChatServices(dependencies: Dependencies) {
   const geminiManager = new MessageSessions(new GeminiProgram({ ...gemini, hasCredentials }), gemini)
   const ollamaClaudeBridge = new OllamaClaudeBridge({ ...common, log: logMain })
 
+  /** That could take over a task for the desktop, the preferred one first. */
+  const screenClis: ScreenCli[] = [
+    { label: 'Claude Code', model: 'claude-code', manager: claudeCodeManager },
+    { label: 'Codex', model: 'codex', manager: codexManager },
+    { label: 'Gemini CLI', model: 'gemini-cli', manager: geminiManager },
+  ]
+  const createClaudeAdapter = () =>
+    new ClaudeCodeCuaAdapter({ ...common, log: (message) => frame.log('cua-adapter', message) })
+
   // ---- messages from outside
   const threads = new JsonRecordFile({
     locate: () => accounts.getAccountTarvioPath('cli-threads.json'),
@@ -120,6 +131,8 @@ export function createCliChatServices(dependencies: Dependencies) {
     codexManager,
     geminiManager,
     ollamaClaudeBridge,
+    screenClis,
+    createClaudeAdapter,
     ...daemons,
     cliDispatcher: new CliDispatcher({ ...daemons, log: logMain }),
   }

@@ -11,11 +11,11 @@ import { answerOnboardingRequests } from '../app/onboarding/onboarding-requests.
 import { OnboardingStateStore } from '../app/onboarding/onboarding-state-store.ts'
 import type { ChromeExtensionBridge } from '../browser/extension/chrome-extension-bridge.ts'
 import type { BrowserExtensionFiles } from '../browser/extension/extension-files.ts'
+import type { UserDesktop } from '../computer-use/desktop/user-desktop.ts'
 import type { CliSignIns } from '../programs/cli-sign-ins.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 import type { OllamaDaemon } from '../providers/ollama/ollama-daemon.ts'
 import { ollamaFetch } from '../providers/ollama/ollama-fetch.ts'
-import type { ComputerUse } from './computer-use-services.ts'
 import type { ServedPages } from './served-pages.ts'
 
 type Dependencies = {
@@ -23,14 +23,14 @@ type Dependencies = {
   programs: LocalPrograms
   signIns: CliSignIns
   ollamaDaemon: OllamaDaemon
-  computerUse: ComputerUse
+  desktop: UserDesktop
   chromeExtensionBridge: ChromeExtensionBridge
   browserExtensionFiles: BrowserExtensionFiles
   flushDeferredMachineToken: (reason: string) => void
 }
 
 export function createOnboardingServices(dependencies: Dependencies) {
-  const { frame, programs, ollamaDaemon, computerUse } = dependencies
+  const { frame, programs, ollamaDaemon, desktop } = dependencies
   const { shell, accounts, logMain } = frame
   const device = {
     deviceFolder: () => accounts.getDeviceUserDataPath(),
@@ -54,7 +54,7 @@ export function createOnboardingServices(dependencies: Dependencies) {
       ...dependencies,
       ...device,
       system: shell.system,
-      captureScreenshot: () => computerUse.captureScreenshot(),
+      captureScreenshot: () => desktop.screen.captureScreenshot(),
     }),
     browserExtensionSetup: new BrowserExtensionSetup({ ...dependencies, ...device, system: shell.system }),
   }

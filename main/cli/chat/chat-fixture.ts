@@ -1,4 +1,5 @@
 /** Chat tabs on a computer whose coding CLIs are scripts. */
+
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -12,6 +13,7 @@ import { MemorySync } from '../../memory/index.ts'
 import { CliSignIns } from '../../programs/cli-sign-ins.ts'
 import { createCliChatServices } from '../../services/cli-chat-services.ts'
 import { createComputerUseServices } from '../../services/computer-use-services.ts'
+import type { ModelServices } from '../../services/model-services.ts'
 import { CodexKey } from '../codex-key.ts'
 import { ExternalBridgeContext } from '../external-bridge-context.ts'
 import { CliMcpConfig } from '../mcp-config.ts'
@@ -73,6 +75,7 @@ export function createCliChats(t: Cleanup) {
       device,
       programs,
       memorySync,
+      models: {} as ModelServices, // nobody asks a model here
     }),
     connectorsService: { getConnectedServicesSummary: () => 'none' },
     pushToOverlay,

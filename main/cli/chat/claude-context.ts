@@ -5,10 +5,9 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { errorMessage, settle } from '../../../window-bridge/result.ts'
 import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
-import type { DesktopApps } from '../../computer-use/desktop/desktop.ts'
+import type { DesktopApps, DesktopScreen } from '../../computer-use/desktop/desktop.ts'
+import type { AccessibilityReader } from '../../computer-use/desktop/elements.ts'
 import type { AppPatternMemory } from '../../computer-use/patterns/app-pattern-memory.ts'
-import type { LocalPrograms } from '../../programs/local-programs.ts'
-import type { ComputerUse } from '../../services/computer-use-services.ts'
 
 const PATTERNS_TOLD = 20
 const READER_TIMEOUT_MS = 3_000
@@ -22,9 +21,11 @@ const ASKS_FOR_SCREEN =
 const HOLDS_PICTURE = /\[Attached image:|<screenshot>/i
 
 type Dependencies = {
-  programs: LocalPrograms
-  computerUse: ComputerUse
-  desktop: { apps: Pick<DesktopApps, 'listRunningApps' | 'getFrontmostApp'> }
+  elementReader: AccessibilityReader
+  desktop: {
+    apps: Pick<DesktopApps, 'listRunningApps' | 'getFrontmostApp'>
+    screen: Pick<DesktopScreen, 'captureScreenshot'>
+  }
   appPatternMemory: Pick<AppPatternMemory, 'buildMemoryBlock'>
   now: () => number
   log: (message: string) => void
@@ -62,12 +63,11 @@ export class ClaudeContext {
   }
 
   async #readFrontWindow(): Promise<string> {
-    const { programs, computerUse } = this.#dependencies
-    const reader = computerUse.getAccessibilityReader()
-    if (!reader) return ''
-    const args = ['--format', 'llm-text', '--focused-app', '--exclude-apps', 'Tarvio']
-    const answer = await programs.run(reader, args, READER_TIMEOUT_MS)
-    const text = answer.ok ? answer.output.trim() : ''
+    const reading = within(READER_TIMEOUT_MS, this.#dependencies.elementReader.readAccessibilityTree())
+    const text = await reading.then(
+      ({ llmText }) => llmText,
+      () => '',
+    )
     if (text.length <= MIN_SNAPSHOT_LENGTH) return ''
     const isLong = text.length > MAX_SNAPSHOT_LENGTH
     return block('a11y-snapshot', isLong ? `${text.slice(0, MAX_SNAPSHOT_LENGTH)}\n[truncated]` : text)
@@ -90,9 +90,9 @@ export class ClaudeContext {
   }
 
   async #captureScreen(): Promise<string> {
-    const { computerUse, now, log } = this.#dependencies
+    const { desktop, now, log } = this.#dependencies
     try {
-      const dataUrl = await computerUse.captureScreenshot()
+      const dataUrl = await desktop.screen.captureScreenshot()
       const path = join(tmpdir(), `tarvio-screen-${now()}.jpg`)
       const picture = Buffer.from(dataUrl.slice(dataUrl.indexOf(',') + 1), 'base64')
       await writeFile(path, picture, { mode: 0o600, flag: 'wx' }) // others use that folder too
