@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { once } from 'node:events'
 import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -11,6 +12,7 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(folder, { recursive: true }))
 
+let callerHasGone: PromiseWithResolvers<void>
 const start = () =>
   new MainProcessToolServer({ folder, log: assert.fail }).start({
     echo: async (args) => args,
@@ -18,7 +20,10 @@ const start = () =>
       throw new Error('It broke')
     },
     count: async () => 1n,
-    wait: () => new Promise(() => {}),
+    wait: async (_args, signal) => {
+      await once(signal, 'abort')
+      callerHasGone.resolve()
+    },
   })
 const read = (name: string) => readFileSync(join(folder, `main-process-${name}`), 'utf8')
 
@@ -55,13 +60,15 @@ test('programs that know the token call tools, and no others', async () => {
   await endpoint.close()
 })
 
-test('closing waits for no tool, and leaves the files of another Tarvio alone', async () => {
+test('closing waits for no tool but tells it, and leaves the files of another Tarvio alone', async () => {
   const first = await start()
+  callerHasGone = Promise.withResolvers()
   const waiting = assert.rejects(ask('{"tool":"wait"}'))
   await ask('{"tool":"echo"}')
   const second = await start()
   await first.close()
   await waiting
+  await callerHasGone.promise
   assert.deepEqual(await (await ask('{"tool":"echo"}')).json(), { ok: true, result: {} })
   await Promise.all([second.close(), second.close()])
   assert.ok(!existsSync(join(folder, 'main-process-token')) && !existsSync(join(folder, 'main-process-port')))

@@ -13,8 +13,8 @@ import { errorMessage } from '../../window-bridge/result.ts'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { writeFileAtomically } from '../files/write-file-atomically.ts'
 
-/** Named as programs call them. */
-export type MainProcessTools = Record<string, (args: Record<string, unknown>) => Promise<unknown>>
+/** Named as programs call them. The signal fires when the caller has gone without waiting for the answer. */
+export type MainProcessTools = Record<string, (args: Record<string, unknown>, signal: AbortSignal) => Promise<unknown>>
 
 type Dependencies = {
   /** The device's, not that of an account. */
@@ -80,19 +80,23 @@ async function answer(request: IncomingMessage, response: ServerResponse, token:
   }
   if (request.method !== 'POST' || request.url !== '/api/mcp-tool') return send(404, { ok: false, error: 'not found' })
   if (!isSame(request.headers.authorization, `Bearer ${token}`)) return send(401, { ok: false, error: 'unauthorized' })
+  const gone = new AbortController()
+  response.on('close', () => {
+    if (!response.writableEnded) gone.abort()
+  })
   try {
-    send(200, await callTool(await text(request), tools))
+    send(200, await callTool(await text(request), tools, gone.signal))
   } catch (error) {
     send(200, { ok: false, error: errorMessage(error) })
   }
 }
 
-async function callTool(body: string, tools: MainProcessTools): Promise<object> {
+async function callTool(body: string, tools: MainProcessTools, signal: AbortSignal): Promise<object> {
   const call = parseCall(body)
   if (!call) return { ok: false, error: 'invalid request body' }
   const { tool, args } = call
   if (!isText(tool) || !Object.hasOwn(tools, tool)) return { ok: false, error: `unknown tool: ${tool}` }
-  return { ok: true, result: await tools[tool]!(isRecord(args) ? args : {}) }
+  return { ok: true, result: await tools[tool]!(isRecord(args) ? args : {}, signal) }
 }
 
 function parseCall(body: string): { tool?: unknown; args?: unknown } | null {

@@ -20,10 +20,11 @@ export function createMainProcessTools(dependencies: Dependencies): MainProcessT
       localMethods.listNames().map((name) => [name, (args) => localMethods.invokeLocalMethod(name, args)]),
     ),
     ...offerSubscriptionTools(dependencies),
-    control_computer: async ({ task, returnScreenshot, timeoutMs }) =>
+    control_computer: async ({ task, returnScreenshot, timeoutMs }, signal) =>
       dependencies.computerUseDispatcher?.dispatch(typeof task === 'string' ? task : '', {
         returnScreenshot: !!returnScreenshot,
         timeoutMs: isNumber(timeoutMs) ? timeoutMs : undefined,
+        signal,
       }) ?? CLAUDE_CODE_IS_MISSING,
   }
 }

@@ -63,11 +63,12 @@ export async function runTarvioCuaMcpServer({
         }),
       ),
     ],
-    async callTool(name: string, args: Record<string, unknown>) {
+    async callTool(name: string, args: Record<string, unknown>, takenBack: AbortSignal) {
+      const signal = AbortSignal.any([leaving.signal, takenBack])
       const browserTool = Object.hasOwn(browserTools, name) ? browserTools[name] : undefined
       if (browserTool) {
         requireSameAccount()
-        return workInBrowser(folder, browserTool, { agentId, agentName }, args, leaving.signal)
+        return workInBrowser(folder, browserTool, { agentId, agentName }, args, signal)
       }
       const tool = Object.hasOwn(tools, name) ? tools[name] : undefined
       if (!tool) {
@@ -79,7 +80,7 @@ export async function runTarvioCuaMcpServer({
       const { method, caller } = tool
       const identity = { ...(caller && { [caller.id]: agentId }), ...(caller?.name && { [caller.name]: agentName }) }
       const origin = method === 'subscription_create' ? readOrigin(environment) : {}
-      return wrapResult(await callMainProcess(folder, method, { ...args, ...identity, ...origin }, leaving.signal))
+      return wrapResult(await callMainProcess(folder, method, { ...args, ...identity, ...origin }, signal))
     },
   }
   log('CUA MCP server started on stdio')

@@ -39,6 +39,16 @@ const channelFile = {
 const task = { task_id: text('An id from `get_active_tasks`.') }
 
 export const CUA_TOOLS: Record<string, CuaTool> = {
+  control_computer: {
+    method: 'control_computer',
+    description:
+      "Hands a whole task on the user's desktop to Tarvio's desktop controller, which sees the screen and plans its own steps. Use it for work of several steps in native programs, and the `cua_*` tools for a single action or when it is unavailable.",
+    parameters: {
+      task: text('The goal in full sentences.'),
+      timeoutMs: number('By default 300000, at least 90000.'),
+    },
+    required: ['task'],
+  },
   tarvio_spawn_agent: {
     method: 'agent_spawn',
     caller: { id: 'caller_agent_id' },

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { once } from 'node:events'
 import { PassThrough } from 'node:stream'
 import { test } from 'node:test'
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -12,7 +13,8 @@ async function talk(...pieces: (string | Buffer)[]): Promise<string> {
     name: 'test',
     version: '1',
     listTools: () => [],
-    async callTool(name: string, { text }: Record<string, unknown>) {
+    async callTool(name: string, { text }: Record<string, unknown>, signal: AbortSignal) {
+      if (name === 'wait') await once(signal, 'abort')
       await nextTurn() // the input has ended by then
       if (name !== 'echo') throw new Error(`no ${name}`)
       return { text }
@@ -63,7 +65,7 @@ test('messages may come behind headers, and are answered so', async () => {
   }
 })
 
-test('failures carry a code, and notifications are not answered', async () => {
+test('failures carry a code; notifications are not answered, but may take a call back', async () => {
   const messages = [
     { id: 1, method: 'initialize', params: { protocolVersion: '2025-03-26' } },
     { id: 2, method: 'initialize' },
@@ -71,6 +73,8 @@ test('failures carry a code, and notifications are not answered', async () => {
     { id: null, method: 'ping' },
     { id: 3, method: 'resources/list' },
     { id: 4, method: 'tools/call', params: { name: 'other', arguments: [] } },
+    { id: 5, method: 'tools/call', params: { name: 'wait' } },
+    { method: 'notifications/cancelled', params: { requestId: 5 } },
   ]
   const answer = await talk(`${messages.map((message) => JSON.stringify(message)).join('\nno JSON\n')}\n`)
   const initialized = { capabilities: { tools: {} }, serverInfo: { name: 'test', version: '1' } }
@@ -84,6 +88,7 @@ test('failures carry a code, and notifications are not answered', async () => {
       { jsonrpc: '2.0', id: 2, result: { protocolVersion: '2024-11-05', ...initialized } },
       { jsonrpc: '2.0', id: 3, error: { code: -32601, message: 'Method not found: resources/list' } },
       { jsonrpc: '2.0', id: 4, error: { code: -32000, message: 'no other' } },
+      { jsonrpc: '2.0', id: 5, error: { code: -32000, message: 'no wait' } },
     ],
   )
 })

@@ -13,8 +13,8 @@ export type McpServer = {
   name: string
   version: string
   listTools(): McpTool[] | Promise<McpTool[]>
-  /** Answers the reply's `result`. */
-  callTool(name: string, args: Record<string, unknown>): Promise<object>
+  /** Answers the reply's `result`. The signal fires when the client takes the call back. */
+  callTool(name: string, args: Record<string, unknown>, signal: AbortSignal): Promise<object>
 }
 
 /** Chooses the code of the reply; any other error gets the general one. */
@@ -35,6 +35,7 @@ const PROTOCOL_VERSION = '2024-11-05'
 export async function serveMcp(server: McpServer, input: Readable, output: Writable): Promise<void> {
   const framing = new MessageFraming()
   const running = new Set<Promise<void>>()
+  const requests = new Map<unknown, AbortController>()
   const receive = (text: string) => {
     for (const message of parseMessages(text)) {
       const answered = answer(message).finally(() => running.delete(answered))
@@ -42,14 +43,21 @@ export async function serveMcp(server: McpServer, input: Readable, output: Writa
     }
   }
   const answer = async (message: Record<string, unknown>) => {
-    const { id, method, params } = message
-    if (id === undefined || id === null) return // a notification
-    const reply = await handle(server, method, isRecord(params) ? params : {}).then(
+    const { id, method } = message
+    const params = isRecord(message.params) ? message.params : {}
+    if (id === undefined || id === null) {
+      if (method === 'notifications/cancelled') requests.get(params.requestId)?.abort()
+      return
+    }
+    const request = new AbortController()
+    requests.set(id, request)
+    const reply = await handle(server, method, params, request.signal).then(
       (result) => ({ result }),
       (error) => ({
         error: { code: error instanceof McpError ? error.code : TOOL_FAILED, message: errorMessage(error) },
       }),
     )
+    requests.delete(id)
     const text = framing.write(JSON.stringify({ jsonrpc: '2.0', id, ...reply }))
     await new Promise((written) => output.write(text, written)) // also when the reader has gone
   }
@@ -63,7 +71,12 @@ export async function serveMcp(server: McpServer, input: Readable, output: Writa
   await Promise.all(running)
 }
 
-async function handle(server: McpServer, method: unknown, params: Record<string, unknown>): Promise<object> {
+async function handle(
+  server: McpServer,
+  method: unknown,
+  params: Record<string, unknown>,
+  signal: AbortSignal,
+): Promise<object> {
   switch (method) {
     case 'initialize': {
       const { protocolVersion } = params
@@ -81,6 +94,7 @@ async function handle(server: McpServer, method: unknown, params: Record<string,
       return server.callTool(
         typeof params.name === 'string' ? params.name : '',
         isRecord(params.arguments) ? params.arguments : {},
+        signal,
       )
     default:
       throw new McpError(MCP_METHOD_NOT_FOUND, `Method not found: ${method}`)
