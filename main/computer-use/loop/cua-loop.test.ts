@@ -107,6 +107,12 @@ test('a model is not sent back from the window that it has chosen', async () => 
   for (const messages of told.slice(1, 3)) assert.match(textsOf(messages.slice(-1)), /Attention: Notes .*\(primary\)/)
 })
 
+test('copying something is not being stuck', async () => {
+  const copy = ['a', 'c', 'a', 'c'].map((key): Call[] => [['press_key', { keys: `cmd+${key}` }]])
+  const { told } = await runTask([[click], ...copy, [click]])
+  assert.doesNotMatch(textsOf(told.at(-1)), /UI has NOT changed/)
+})
+
 test('a subtask learns what has failed before it, and so does whoever reads the result', async () => {
   const { result, told } = await runTask(
     [[['fail', { reason: 'No such file' }]], [click, ['done', { summary: 'Sent.' }]]],

@@ -225,8 +225,9 @@ export class CuaSubtask {
       buildInteractionTraceEntry({ stepNumber, before, actions, verification, failureKind: failure?.kind }),
     )
 
+    const isCopying = verification.confidence === 'low' && actions.some(({ type }) => type === 'key_combo')
     // A program without elements can still be seen to move.
-    const isStuck = run.isStuck(reading.llmText || after.fingerprint.screenshotHash || '')
+    const isStuck = !isCopying && run.isStuck(reading.llmText || after.fingerprint.screenshotHash || '')
     if (isStuck) {
       log(`STUCK: tree unchanged 3 steps (stuckCount=${run.stuckCount})`)
       if (run.stuckCount >= MAX_STUCK) return this.#giveUp()
