@@ -121,7 +121,6 @@ export const useComposer = createComposer({
     publishLocalChannelMessagePosted,
   },
   listSkills: tarvio.listSkills,
-  offersScreen: false, // until the main chat can see the screen, which it will on macOS alone
 })
 export const useVoiceInput = createVoiceInput({
   recordVoice,

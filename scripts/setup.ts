@@ -31,6 +31,8 @@ const DESKTOP_PACKAGES = {
   dbus: '/usr/bin/dbus-daemon',
   'at-spi2-core': '/usr/share/dbus-1/services/org.a11y.Bus.service',
   mousepad: '/usr/bin/mousepad',
+  zenity: '/usr/bin/zenity',
+  xterm: '/usr/bin/xterm',
 }
 
 export function setUpTestDesktop() {

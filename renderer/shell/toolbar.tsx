@@ -1,6 +1,6 @@
 import { type CSSProperties, useRef } from 'react'
 import { IconButton, Surface } from '../kit/index.ts'
-import { useSessionStore } from '../stores.ts'
+import { useComposer, useSessionStore } from '../stores.ts'
 import { DashboardLayout, SkillsMarketplacePanel, TabConnectorPanel } from './parts.ts'
 import { AgentDashboardIcon, ScreenshotIcon, SkillsIcon, TabConnectorIcon } from './toolbar-icons.tsx'
 import './toolbar.css'
@@ -10,7 +10,7 @@ export function Toolbar() {
   const buttons = [
     DashboardLayout && <DashboardButton key="dashboard" />,
     TabConnectorPanel && <TabConnectorButton key="tabs" />,
-    tarvio.platform === 'darwin' && <ScreenshotButton key="screenshot" />, // the only system that has a tool for it
+    tarvio.platform !== 'win32' && <ScreenshotButton key="screenshot" />, // the only system without a tool for it
     SkillsMarketplacePanel && <MarketplaceButton key="marketplace" />,
   ].filter((button) => button !== null && button !== false)
   if (!buttons.length) return null
@@ -72,8 +72,12 @@ function TabConnectorButton() {
 function ScreenshotButton() {
   const isCapturing = useSessionStore((state) => state.pinCapturing)
   const { capturePin } = useSessionStore.getState()
+  const capture = async () => {
+    const problem = await capturePin()
+    useComposer.setState({ fileProblem: problem })
+  }
   const label = isCapturing ? 'Capturing screenshot...' : 'Take Screenshot'
-  return <IconButton place="toolbar" icon={ScreenshotIcon} label={label} disabled={isCapturing} onClick={capturePin} />
+  return <IconButton place="toolbar" icon={ScreenshotIcon} label={label} disabled={isCapturing} onClick={capture} />
 }
 
 function MarketplaceButton() {

@@ -208,7 +208,8 @@ export type OverlayActions = {
   signInToTarvio(): Promise<{ success: boolean; error?: string }>
   setGhostMode(hidden: boolean): Promise<void>
   setPermissionMode(mode: string): void
-  capturePin(): Promise<void>
+  /** Answers why there is no picture; null when there is one, or the user gave it up. */
+  capturePin(): Promise<string | null>
 }
 
 /** Services that the user connected. */

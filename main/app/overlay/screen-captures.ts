@@ -43,13 +43,23 @@ export class ScreenCaptures {
   }
 
   /**
-   * null without an overlay, when the user cancels the selection and when the capture fails. Only macOS lets the user select a
-   * part of the screen.
+   * null without an overlay, when the user cancels the selection and when a model gets no picture. Only macOS lets the user
+   * select a part of the screen; elsewhere they get all of it, or the reason why not.
    */
   async captureScreenForChat(interactive: boolean): Promise<Screenshot | null> {
-    const { overlay, platform } = this.#dependencies
+    const { overlay, platform, logMain } = this.#dependencies
     if (!overlay.mainWindow) return null
-    return interactive && platform === 'darwin' ? this.#captureSelection() : this.#captureWholeScreen()
+    if (interactive && platform === 'darwin') return this.#captureSelection()
+    const start = Date.now()
+    try {
+      const screenshot = await this.#captureWholeScreen()
+      logMain(`[see_screen] daemon capture took ${Date.now() - start}ms`)
+      return screenshot
+    } catch (error) {
+      logMain(`[see_screen] daemon capture failed after ${Date.now() - start}ms: ${errorMessage(error)}`)
+      if (interactive) throw error
+      return null
+    }
   }
 
   async captureWindowThumbnail(windowId: number, width = 280): Promise<string | null> {
@@ -63,20 +73,12 @@ export class ScreenCaptures {
     }
   }
 
-  async #captureWholeScreen(): Promise<Screenshot | null> {
-    const { captureScreenshot, logMain } = this.#dependencies
-    const start = Date.now()
-    try {
-      const dataUrl = await captureScreenshot()
-      const picture = Buffer.from(dataUrl.slice(dataUrl.indexOf(',') + 1), 'base64')
-      const path = join(tmpdir(), `tarvio-screenshot-${Date.now()}.jpg`)
-      await writeFile(path, picture, { mode: 0o600 }) // others use that folder too
-      logMain(`[see_screen] daemon capture took ${Date.now() - start}ms`)
-      return this.#describe('image/jpeg', path, picture, dataUrl)
-    } catch (error) {
-      logMain(`[see_screen] daemon capture failed after ${Date.now() - start}ms: ${errorMessage(error)}`)
-      return null
-    }
+  async #captureWholeScreen(): Promise<Screenshot> {
+    const dataUrl = await this.#dependencies.captureScreenshot()
+    const picture = Buffer.from(dataUrl.slice(dataUrl.indexOf(',') + 1), 'base64')
+    const path = join(tmpdir(), `tarvio-screenshot-${randomUUID()}.jpg`)
+    await writeFile(path, picture, { mode: 0o600, flag: 'wx' }) // others use that folder too
+    return this.#describe('image/jpeg', path, picture, dataUrl)
   }
 
   async #captureSelection(): Promise<Screenshot | null> {

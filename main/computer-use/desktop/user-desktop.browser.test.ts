@@ -65,16 +65,17 @@ function showOwnWindow({ client, root }: X11Connection, x: number, y: number): v
   client.MapWindow(window)
 }
 
-async function colourOf(picture: string): Promise<number[]> {
-  const { data } = await sharp(Buffer.from(picture.split(',')[1]!, 'base64'))
-    .raw()
-    .toBuffer({ resolveWithObject: true })
-  return [...data.subarray(0, 3)]
+function decode(picture: string) {
+  return sharp(Buffer.from(picture.split(',')[1]!, 'base64'))
 }
 
 test('the app is not in the picture, and what is done there reaches the program behind it', { skip }, async (t) => {
   const { desktop, x11, middle, save } = await openEditor(t)
-  const lookAt = async () => colourOf(await desktop.screen.captureRegion(middle.x, middle.y, 1, 1))
+  const lookAt = async () => [
+    ...(await decode(await desktop.screen.captureRegion(middle.x, middle.y, 1, 1))
+      .raw()
+      .toBuffer()),
+  ]
   const white = await lookAt()
   showOwnWindow(x11, middle.x - 100, middle.y - 50)
   await until(() => desktop.windows.isOwnWindowInFront())
@@ -83,6 +84,10 @@ test('the app is not in the picture, and what is done there reaches the program 
     (await desktop.windows.listVisibleWindows()).visibleWindows.map(({ ownerName }) => ownerName),
     ['Mousepad'],
   )
+
+  const editor = (await desktop.windows.getActiveWindow())!
+  const { width, height } = await decode(await desktop.windows.captureWindow(editor.id, 320)).metadata()
+  assert.deepEqual([width, height], [320, Math.round((320 * editor.bounds!.height) / editor.bounds!.width)])
 
   await desktop.input.clickAt(middle.x, middle.y)
   await until(async () => !(await desktop.windows.isOwnWindowInFront()))

@@ -146,7 +146,7 @@ function paste(part: Buffer, at: Rectangle, pixels: Buffer, area: Rectangle): vo
 async function encode(pixels: Buffer, { width, height }: Rectangle, format: Format): Promise<Buffer> {
   const { default: sharp } = await import('sharp') // it takes longer to load than all else
   const picture = sharp(toRgb(pixels), { raw: { width, height, channels: 3 } })
-  if (format.width) picture.resize(format.width, format.height, { fit: 'fill' })
+  if (format.width) picture.resize(format.width, format.height, { fit: format.height ? 'fill' : 'cover' })
   return picture.jpeg({ quality: format.quality }).toBuffer()
 }
 

@@ -18,7 +18,6 @@ export function openComposer(options: Partial<ComposerDependencies> = {}, answer
     turnPage: () => false,
     team: null,
     listSkills: null,
-    offersScreen: false,
     ...options,
   }
   const composer = createComposer(dependencies)

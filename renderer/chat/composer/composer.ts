@@ -27,7 +27,6 @@ export type ComposerDependencies = {
   /** What the app does not have yet is null or false here, and nothing leads to it. */
   team: Team | null
   listSkills: (() => Promise<SkillEntry[]>) | null
-  offersScreen: boolean
 }
 
 type ComposerState = Draft & {
@@ -46,7 +45,7 @@ type ComposerState = Draft & {
   offers: Offers
 }
 
-type Offers = { agents: boolean; skills: boolean; screen: boolean }
+type Offers = { agents: boolean; skills: boolean }
 
 type WritingActions = {
   /** For what the user types; `caret` is where that has led. */
@@ -90,7 +89,6 @@ export function createComposer(dependencies: ComposerDependencies) {
     offers: {
       agents: team !== null,
       skills: dependencies.listSkills !== null,
-      screen: dependencies.offersScreen,
     },
 
     edit(text, caret) {

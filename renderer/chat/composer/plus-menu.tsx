@@ -28,7 +28,7 @@ export function PlusMenu({ field }: { field: RefObject<HTMLTextAreaElement | nul
       />
       <Menu {...popUp} label="Add" width={224} place={{ side: 'above', align: 'start', gap: 8 }}>
         <MenuRow icon={icons.attach} label="Attach files" onChoose={() => void chooseFiles()} />
-        {offers.screen && <ScreenRow />}
+        <ScreenRow />
         {offers.agents && (
           <>
             <MenuDivider />

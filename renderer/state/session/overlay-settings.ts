@@ -33,14 +33,13 @@ export function createOverlayActions({ getState, setState }: SessionAccess, tarv
     setPermissionMode: (permissionMode) => setState({ permissionMode }),
     async capturePin() {
       const { pinCapturing, activeTabId, addAttachments } = getState()
-      if (pinCapturing) return
+      if (pinCapturing) return null
       setState({ pinCapturing: true })
-      try {
-        const screenshot = await tarvio.takeScreenshot()
-        if (screenshot) addAttachments([screenshot], activeTabId)
-      } finally {
-        setState({ pinCapturing: false })
-      }
+      const screenshot = await settle(tarvio.takeScreenshot())
+      setState({ pinCapturing: false })
+      if (!screenshot.ok) return screenshot.error
+      if (screenshot.value) addAttachments([screenshot.value], activeTabId)
+      return null
     },
   }
 }
