@@ -9,6 +9,8 @@ import { join } from 'node:path'
 import type { AppHost, Launch } from '../../desktop/desktop-shell.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 
+export const OTHER_SYSTEM = 'Tarvio can control the desktop on macOS and Linux only.'
+
 const COMPILING_TIMEOUT_MS = 30_000
 
 /** What each is for stands at the head of its source, in `linux/` and in `resources/computer-use/mac/`. */
@@ -39,7 +41,7 @@ export class HelperPrograms {
   async launch(program: HelperProgram, args: string[] = []): Promise<Launch> {
     const { app, platform } = this.#dependencies
     if (platform === 'linux') return app.scriptCommand(join(import.meta.dirname, 'linux', `${program}.ts`), args)
-    if (platform !== 'darwin') throw new Error('Tarvio can control the desktop on macOS and Linux only.')
+    if (platform !== 'darwin') throw new Error(OTHER_SYSTEM)
     let compiling = this.#compiling.get(program)
     if (!compiling) {
       compiling = this.#compile(program)

@@ -18,14 +18,17 @@ const PLAIN_ROLES = new Set([
   'AXUnknown',
 ])
 
+/** Programs keep some of them ready, with nothing in them. */
+const AROUND_OTHERS = new Set(['AXMenuBar', 'AXTabGroup', 'AXWebArea', 'AXWindow'])
+
 /** Leaves out what says nothing: half of most windows. What lies in it moves up, and keeps its id. */
 export function tidyTree(nodes: ElementNode[], parentName?: string): ElementNode[] {
   return nodes.flatMap(({ children = [], ...node }) => {
     const { role, name, value } = node
     const below = tidyTree(children, name ?? parentName)
     const isPlain = PLAIN_ROLES.has(role) && value === undefined
-    const isEmptyWindow = role === 'AXWindow' && !name && !below.length
-    if (isEmptyWindow || (isPlain && (!name || (role === 'AXStaticText' && name === parentName)))) return below
+    const isEmpty = AROUND_OTHERS.has(role) && !name && !below.length
+    if (isEmpty || (isPlain && (!name || (role === 'AXStaticText' && name === parentName)))) return below
     return [below.length ? { ...node, children: below } : node]
   })
 }

@@ -4,8 +4,10 @@
  */
 import { setTimeout as wait } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import type { ElementNode } from '../desktop/elements.ts'
 import { AccessibilityBus } from './accessibility-bus.ts'
 import { answerRequests } from './answer-requests.ts'
+import { toOneLine } from './element-names.ts'
 import { readElementTree } from './element-tree.ts'
 import { connectToX11 } from './x11-connection.ts'
 import { X11Windows } from './x11-windows.ts'
@@ -34,7 +36,7 @@ await answerRequests(async () => {
 if (wasAsked === false) await Promise.race([bus.askForElements(false), wait(LEAVING_TIMEOUT_MS)])
 process.exit()
 
-/** Programs without elements, such as a simple terminal, are told by their name alone. */
+/** The window in front comes first. Programs without elements, such as a simple terminal, are told by their name alone. */
 async function readFrontProgram(windows: X11Windows) {
   const front = (await windows.listOfApplications()).find(({ isOwn, isOnScreen }) => !isOwn && isOnScreen)
   if (!front) return { error: 'no window is open' }
@@ -42,5 +44,6 @@ async function readFrontProgram(windows: X11Windows) {
   const program = await bus.findProgram(front.pid, name)
   if (!program) return { app: { pid: front.pid, name }, tree: [], isCut: false }
   const [pid, { tree, isCut }] = await Promise.all([bus.readPid(program), readElementTree(bus, program)])
-  return { app: { pid, name }, tree, isCut }
+  const isFront = ({ name: title }: ElementNode) => Number(title === toOneLine(front.title))
+  return { app: { pid, name }, tree: tree.toSorted((one, other) => isFront(other) - isFront(one)), isCut }
 }

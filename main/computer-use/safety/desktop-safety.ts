@@ -2,7 +2,7 @@ import type { SystemHost } from '../../../desktop/desktop-shell.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
 import type { DesktopSystem } from '../desktop/desktop-system.ts'
-import type { HelperPrograms } from '../helper-programs.ts'
+import { type HelperPrograms, OTHER_SYSTEM } from '../helper-programs.ts'
 import { isAllowedApp, needsAllowedApp } from './app-allowlist.ts'
 import type { AutomationSafety } from './automation-safety.ts'
 import { EscapeMonitor } from './escape-monitor.ts'
@@ -97,8 +97,10 @@ export class DesktopSafety implements AutomationSafety {
   }
 
   async findMissingDesktop(): Promise<string | null> {
+    const { desktop, platform } = this.#dependencies
+    if (platform !== 'linux' && platform !== 'darwin') return OTHER_SYSTEM
     try {
-      await this.#dependencies.desktop.open()
+      await desktop.open()
       return null
     } catch (error) {
       return errorMessage(error)

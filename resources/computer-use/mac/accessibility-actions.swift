@@ -11,7 +11,7 @@ struct Request: Decodable {
 
 struct State: Encodable {
   let value: String?
-  let enabled, isSecure: Bool
+  let enabled, isFocused, isSecure: Bool
   let bbox: [Int]?
 }
 
@@ -107,7 +107,7 @@ func stateOf(_ element: AXUIElement) -> State {
   let isSecure = described.isSecure == true
   return State(
     value: isSecure ? nil : readAttribute(element, "AXValue").map(textOf), enabled: !described.states.contains("disabled"),
-    isSecure: isSecure, bbox: described.bbox)
+    isFocused: described.states.contains("focused"), isSecure: isSecure, bbox: described.bbox)
 }
 
 func carryOut(_ request: Request) throws -> Reply {
