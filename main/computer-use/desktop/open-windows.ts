@@ -1,5 +1,9 @@
+import { cutText } from '../../cut-text.ts'
 import type { DesktopApps, DesktopWindows, WindowInfo } from './desktop.ts'
 import type { DesktopSystem } from './desktop-system.ts'
+
+/** A web page chooses its own, and models read them. */
+const MAX_TITLE_LENGTH = 200
 
 type Dependencies = {
   system: Omit<DesktopSystem, 'open' | 'close' | 'listDisplays' | 'pasteText' | keyof DesktopApps>
@@ -15,7 +19,9 @@ export class OpenWindows implements DesktopWindows {
 
   async listWindows(exceptOwnerPID?: number): Promise<WindowInfo[]> {
     const windows = await this.#dependencies.system.listWindows()
-    return windows.filter(({ ownerPID }) => exceptOwnerPID === undefined || ownerPID !== exceptOwnerPID)
+    return windows
+      .filter(({ ownerPID }) => exceptOwnerPID === undefined || ownerPID !== exceptOwnerPID)
+      .map((window) => ({ ...window, title: cutText(window.title, MAX_TITLE_LENGTH) }))
   }
 
   async getActiveWindow(): Promise<WindowInfo | null> {

@@ -6,6 +6,9 @@ import { oneLine } from './one-line.ts'
 const BACKGROUND_TOLD = 3
 const ELEMENTS_TOLD = 12
 const EXCERPT_LENGTH = 1_800
+/** A page may be its own address. */
+const MAX_ADDRESS_LENGTH = 2_000
+const MAX_TITLE_LENGTH = 200
 
 type Named = { ownerName: string | null; title: string | null }
 
@@ -38,8 +41,8 @@ export function buildDomPromptBlock({ browser }: Pick<CuaObservation, 'browser'>
   if (!browser?.available) return ''
   const { url, title, clickableElements = [], domExcerpt, textExcerpt } = browser
   const lines = ['## Browser DOM Snapshot']
-  if (url) lines.push(`URL: ${url}`)
-  if (title) lines.push(`Title: ${oneLine(title)}`)
+  if (url) lines.push(`URL: ${cutText(url, MAX_ADDRESS_LENGTH)}`)
+  if (title) lines.push(`Title: ${cutText(oneLine(title), MAX_TITLE_LENGTH)}`)
   if (clickableElements.length > 0) {
     lines.push('', 'Clickable page elements:')
     for (const { tag, text, selector } of clickableElements.slice(0, ELEMENTS_TOLD)) {
