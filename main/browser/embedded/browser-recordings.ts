@@ -27,7 +27,7 @@ type Dependencies = {
   now: () => number
   log: (message: string) => void
 }
-type Run = Omit<BrowserActivityUpdate, 'agentId' | 'status'>
+type Run = Omit<BrowserActivityUpdate, 'agentId'>
 type RecordedAction = {
   session: EmbeddedBrowserSession
   action: string
@@ -62,11 +62,12 @@ export class BrowserRecordings {
     if (!RECORDED.includes(action) || !result.success) return Promise.resolve()
     const ts = this.#dependencies.now()
     const folder = join(this.#dependencies.locateAgentDir(session.agentId), 'browser-recordings')
+    const run = this.#beginRecordingRun(session.agentId, ts)
     // Taken at once: the next action may begin while an earlier entry is written.
     const picture = session.captureSince(ts, JPEG_QUALITY)
     const earlier = this.#lastWrites.get(session.agentId) ?? Promise.resolve()
     const write = earlier
-      .then(async () => this.#write(recorded, ts, folder, await picture))
+      .then(async () => this.#write(recorded, run, ts, folder, await picture))
       .catch((error) => this.#dependencies.log(`Failed to record ${action}: ${errorMessage(error)}`))
     this.#lastWrites.set(session.agentId, write)
     return write
@@ -74,12 +75,12 @@ export class BrowserRecordings {
 
   async #write(
     { session, action, params, result, target }: RecordedAction,
+    run: Run,
     ts: number,
     folder: string,
     picture: Buffer | null,
   ) {
     const { log } = this.#dependencies
-    const run = this.#beginRecordingRun(session.agentId, ts)
     const screenshotFile = picture && (await this.#savePicture(folder, `${ts}-${action}.jpg`, picture))
     const { pageTitle = '', pageUrl = '' } = result
     const kept = action === 'type' ? maskPassword(params, target) : params
@@ -102,9 +103,8 @@ export class BrowserRecordings {
     run.currentActionLabel = actionLabel(action, kept)
     run.pageTitle = pageTitle || run.pageTitle
     run.pageUrl = pageUrl || run.pageUrl
-    run.latestAt = ts
     run.latestScreenshotFile = screenshotFile ?? run.latestScreenshotFile
-    this.#tell(session.agentId, run, 'active')
+    this.#tell(session.agentId, run)
   }
 
   async #savePicture(folder: string, name: string, picture: Buffer): Promise<string | null> {
@@ -121,11 +121,15 @@ export class BrowserRecordings {
 
   #beginRecordingRun(agentId: string, now: number): Run {
     const current = this.#runs.get(agentId)
-    if (current && now - current.latestAt < MAX_PAUSE_IN_RUN_MS) return current
-    if (current) this.#tell(agentId, current, 'completed')
+    if (current && now - current.latestAt < MAX_PAUSE_IN_RUN_MS) {
+      current.latestAt = now
+      return current
+    }
+    this.endRecordingRun(agentId)
     const random = Math.random().toString(36).slice(2, 8)
     const run: Run = {
       runId: `run-${now.toString(36)}-${random}`,
+      status: 'active',
       startedAt: now,
       latestAt: now,
       actionCount: 0,
@@ -143,11 +147,13 @@ export class BrowserRecordings {
   endRecordingRun(agentId: string): void {
     const run = this.#runs.get(agentId)
     this.#runs.delete(agentId)
-    if (run && run.actionCount > 0) this.#tell(agentId, run, 'completed')
+    if (!run) return
+    run.status = 'completed' // also for the last action, which may still be on its way to the disk
+    if (run.actionCount > 0) this.#tell(agentId, run)
   }
 
-  #tell(agentId: string, run: Run, status: BrowserActivityUpdate['status']) {
-    this.#dependencies.broadcastToWindows('tarvio:browser-activity-update', { agentId, status, ...run })
+  #tell(agentId: string, run: Run) {
+    this.#dependencies.broadcastToWindows('tarvio:browser-activity-update', { agentId, ...run })
   }
 
   // ---- looking back
