@@ -91,14 +91,21 @@ export class PageLogs {
       const entry = this.#requestsById.get(`${tab.id}:${requestId}`)
       if (entry) Object.assign(entry, change, { duration_ms: Math.max(0, Date.now() - entry.ts) })
     }
+    /** How one ended is told also where its beginning was dropped or cleared. */
+    const end = (requestId: string, change: Partial<NetworkLogEntry>, url = '', type = '') => {
+      if (!this.#requestsById.has(`${tab.id}:${requestId}`)) start(requestId, url, 'GET', type)
+      update(requestId, change)
+    }
     tab.on('Network.requestWillBeSent', ({ requestId, request, type, redirectResponse }: Started) => {
       if (redirectResponse) update(requestId, { status: redirectResponse.status })
       start(requestId, request.url, request.method, type)
     })
-    tab.on('Network.responseReceived', ({ requestId, response }) => update(requestId, { status: response.status }))
+    tab.on('Network.responseReceived', ({ requestId, response: { status, url }, type }) =>
+      end(requestId, { status }, url, type),
+    )
     tab.on('Network.loadingFinished', ({ requestId }) => update(requestId, {}))
-    tab.on('Network.loadingFailed', ({ requestId, errorText }) =>
-      update(requestId, { error: errorText || 'network error' }),
+    tab.on('Network.loadingFailed', ({ requestId, errorText, type }) =>
+      end(requestId, { error: errorText || 'network error' }, '', type),
     )
     tab.on('Network.webSocketCreated', ({ requestId, url }) => start(requestId, url, 'GET', 'websocket'))
     tab.on('Network.webSocketHandshakeResponseReceived', ({ requestId, response }) =>
