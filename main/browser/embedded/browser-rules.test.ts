@@ -18,13 +18,14 @@ const actions: [name: string, type: 'click' | 'type_with_submit' | 'press_enter'
   ['Password', 'type_with_submit', { form: { ...form, hasPassword: true } }, 'medium submit_authenticated_form'],
   ['Search', 'press_enter', {}, 'low'],
   ['Buy shoes', 'press_enter', { form }, 'low'],
+  ['Buy now', 'press_enter', { role: 'button' }, 'high purchase'],
   ['Continue', 'click', { isSubmitControl: true, page: '/checkout' }, 'high payment'],
 ]
 
 test('what buys, pays, deletes or signs in waits for the user', () => {
   for (const [accessibleName, type, fields, expected] of actions) {
     const { page = '/', ...target } = fields as { page?: string }
-    const judged = { accessibleName, text: '', isSubmitControl: false, ...target }
+    const judged = { accessibleName, text: '', tagName: '', role: 'textbox', isSubmitControl: false, ...target }
     const verdict = classifyIrreversibleAction(judged, type, { pageUrl: `https://shop.example${page}` })
     const told = verdict.irreversible ? `${verdict.confidence} ${verdict.reason}` : verdict.confidence
     assert.equal(told, expected, accessibleName)

@@ -6,7 +6,10 @@ import { isSwitchedOn } from './switches.ts'
 type Verdict =
   | { irreversible: true; reason: string; confidence: 'high' | 'medium'; signals: string[] }
   | { irreversible: false; confidence: 'low'; signals: string[] }
-type JudgedTarget = Pick<ConfirmationTarget, 'accessibleName' | 'text' | 'isSubmitControl' | 'form'>
+type JudgedTarget = Pick<
+  ConfirmationTarget,
+  'accessibleName' | 'text' | 'tagName' | 'role' | 'isSubmitControl' | 'form'
+>
 
 /** Without a word boundary behind them: "Payment" begins with "pay". */
 const VERBS: [verb: string, pattern: RegExp][] = [
@@ -42,14 +45,16 @@ export function classifyIrreversibleAction(
   const harmless = (signals: string[] = []): Verdict => ({ irreversible: false, confidence: 'low', signals })
   if (isSwitchedOn('TARVIO_DISABLE_CONFIRMATION_GATE')) return harmless()
 
-  const { accessibleName, text, isSubmitControl, form } = target
+  const { accessibleName, text, tagName, role, isSubmitControl, form } = target
   const fullText = tidy(`${accessibleName} ${text}`)
   const name = tidy(accessibleName || text)
   const path = URL.parse(page.pageUrl)?.pathname ?? page.pageUrl
   const isSensitive = Boolean(form && (form.hasPassword || form.hasCreditCardLike || form.hasPaymentLike))
   const isAuthenticated = isSensitive || Boolean(form?.hasEmail)
 
-  if (actionType === 'press_enter' && !isSubmitControl && !isSensitive) {
+  // On a button or a link, Enter does what a click does.
+  const isClicked = ['button', 'link', 'menuitem'].includes(role) || ['button', 'a'].includes(tagName)
+  if (actionType === 'press_enter' && !isSubmitControl && !isSensitive && !isClicked) {
     const note =
       'Enter on generic submit/save context ignored because focused target is not submit-like or payment/auth form-bound'
     return harmless(GENERIC.test(name) ? [note] : [])
