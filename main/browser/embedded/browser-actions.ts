@@ -231,8 +231,9 @@ export class BrowserActions {
     if (!session) return { result: noBrowser(agentId) }
     const key = textOr(params['key'], 'Enter')
     const pressed = pressesFocused(key)
-    const press = () => session.press(key)
-    if (!pressed) return { result: await press() }
+    if (!pressed) return { result: await session.press(key) }
+    const judgedIn = session.activeTab?.documentId ?? ''
+    const press = () => session.press(key, judgedIn)
     const target = await session.describeFocusedTarget()
     // In a text field, a space is only a space.
     const isButton = target?.role === 'button' || target?.tagName === 'button' || target?.isSubmitControl === true

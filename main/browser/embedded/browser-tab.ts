@@ -12,11 +12,16 @@ export const PAGE_HEIGHT = 800
 const CALL_TIMEOUT_MS = 30_000
 const NAVIGATION_TIMEOUT_MS = 30_000
 const CLOSE_TIMEOUT_MS = 1_000
+/** A page that is silent for so long hangs, or is too busy to be worth waiting for when it is left. */
+const ANSWER_TIMEOUT_MS = 1_000
+const FREE_TIMEOUT_MS = 5_000
 /** Deeper ones are seldom needed and make large pages slow. */
 const AX_TREE_DEPTH = 15
 
 /** The page did not answer in time. */
 export class PageTimeoutError extends Error {}
+/** Another page has come; what was meant for the one before would hit a stranger in it. */
+export class PageLeftError extends Error {}
 
 type Frame = { id: string; parentId?: string; loaderId: string }
 type HistoryEntry = { id: number; url: string; title: string }
@@ -31,10 +36,10 @@ export type TabEvents = {
   frame: (tab: BrowserTab, jpeg: Buffer) => void
   popup: (url: string) => void
   /** Another document, or another address within it. */
-  navigated: () => void
+  navigated: (tab: BrowserTab) => void
   dialog: (tab: BrowserTab, dialog: Dialog) => void
   /** Whether the user has just allowed what the page asks to confirm. */
-  mayConfirm: () => boolean
+  mayConfirm: (tab: BrowserTab) => boolean
   log: (message: string) => void
 }
 
@@ -47,6 +52,7 @@ export class BrowserTab {
   #wantedUrl = ''
   #history: { currentIndex: number; entries: HistoryEntry[] } = { currentIndex: 0, entries: [] }
   #accessibility: Promise<unknown> | undefined
+  #isGivenUp = false
   /** Node ids are only good within one document. */
   documentId = ''
   isLoading = false
@@ -102,9 +108,15 @@ export class BrowserTab {
     this.documentId = frameTree.frame.loaderId
   }
 
-  /** Its page went with the browser; the address is still known. */
+  /** Its page went with the browser, or hung for good; the address is still known. */
   get isGone(): boolean {
-    return this.#page.gone
+    return this.#page.gone || this.#isGivenUp
+  }
+
+  /** Throws when the page that something was meant for has been left. */
+  expectDocument(documentId: string): void {
+    if (documentId === this.documentId) return
+    throw new PageLeftError('The page has changed meanwhile. Call eb_get_state to refresh.')
   }
 
   // ---- calls
@@ -112,7 +124,7 @@ export class BrowserTab {
   async call(method: string, params?: object, timeoutMs = CALL_TIMEOUT_MS) {
     const { promise: tooLate, reject } = Promise.withResolvers<never>()
     const timer = setTimeout(() => {
-      if (timeoutMs >= CALL_TIMEOUT_MS) this.#freePage() // until then it may only be busy
+      if (timeoutMs >= CALL_TIMEOUT_MS) void this.#freePage() // until then it may only be busy
       reject(new PageTimeoutError(`The page gave no answer within ${Math.round(timeoutMs / 1_000)}s`))
     }, timeoutMs)
     try {
@@ -158,7 +170,10 @@ export class BrowserTab {
 
   async getAxTree(): Promise<AxNode[]> {
     // With it on, the nodes keep their ids from one call to the next.
-    this.#accessibility ??= this.call('Accessibility.enable')
+    this.#accessibility ??= this.call('Accessibility.enable').catch((error) => {
+      this.#accessibility = undefined
+      throw error
+    })
     await this.#accessibility
     return (await this.call('Accessibility.getFullAXTree', { depth: AX_TREE_DEPTH })).nodes
   }
@@ -214,6 +229,7 @@ export class BrowserTab {
   /** Answers whether something else took the place of the page, such as a redirection by a script. */
   async load(url: string): Promise<{ wasReplaced: boolean }> {
     this.#wantedUrl = url
+    await this.#makeFreeToLeave()
     const giveUpAt = performance.now() + NAVIGATION_TIMEOUT_MS
     const timeout = () => new PageTimeoutError('Navigation timed out after 30s')
     let answer: { errorText?: string }
@@ -224,8 +240,9 @@ export class BrowserTab {
     }
     const wasReplaced = answer.errorText?.includes('ERR_ABORTED') ?? false
     if (answer.errorText && !wasReplaced) throw new Error(`${answer.errorText} loading '${url}'`)
-    if (!(await this.waitForLoad(giveUpAt - performance.now()))) throw timeout()
-    return { wasReplaced }
+    if (await this.waitForLoad(giveUpAt - performance.now())) return { wasReplaced }
+    this.#makeFreeToLeave().catch(() => {}) // the next action will find it open or gone
+    throw timeout()
   }
 
   /** `step` is -1 for back and 1 for forward. Answers false where nothing lies there. */
@@ -233,8 +250,14 @@ export class BrowserTab {
     await this.refresh()
     const entry = this.#history.entries[this.#history.currentIndex + step]
     if (!entry) return false
+    await this.#makeFreeToLeave()
     await this.call('Page.navigateToHistoryEntry', { entryId: entry.id })
     return true
+  }
+
+  async reload(): Promise<void> {
+    await this.#makeFreeToLeave()
+    await this.call('Page.reload')
   }
 
   /** Answers whether the page has stopped loading. */
@@ -278,7 +301,7 @@ export class BrowserTab {
   }
 
   #noteNavigation() {
-    this.#events.navigated()
+    this.#events.navigated(this)
     this.#readHistory()
   }
 
@@ -290,17 +313,37 @@ export class BrowserTab {
 
   #answerDialog(dialog: Dialog) {
     const { type } = dialog
-    const accept = type === 'alert' || type === 'beforeunload' || (type === 'confirm' && this.#events.mayConfirm())
+    const accept = type === 'alert' || type === 'beforeunload' || (type === 'confirm' && this.#events.mayConfirm(this))
     this.#events.dialog(this, dialog)
     // It fails when the page has closed the dialog itself.
     this.#page.devtools.send('Page.handleJavaScriptDialog', { accept }).catch(() => {})
   }
 
-  /** Ends a script that never ends. Where none runs, the next one would be ended in its place, so that is an empty one. */
-  #freePage() {
-    const { devtools } = this.#page
-    devtools.send('Runtime.terminateExecution').catch(() => {})
-    devtools.send('Runtime.evaluate', { expression: '0' }).catch(() => {})
+  /** Once a page that hangs is asked to go elsewhere, nothing can free it any more. */
+  async #makeFreeToLeave() {
+    if (await this.#answers(ANSWER_TIMEOUT_MS)) return
+    await this.#freePage()
+    if (!this.#isGivenUp) return
+    this.#history = { currentIndex: 0, entries: [] } // it opens again where it was to go
+    throw new PageTimeoutError('The page before did not let go and was closed. Try again.')
+  }
+
+  /** Ends a script that never ends. A page that hangs even then is given up: the next action opens its tab again. */
+  async #freePage() {
+    this.#page.devtools.send('Runtime.terminateExecution').catch(() => {})
+    // Where no script runs, the next one would be ended in its place, so that is an empty one.
+    if (await this.#answers(FREE_TIMEOUT_MS)) return
+    this.#isGivenUp = true
+    this.#events.log(`Tab ${this.id} hangs and is closed`)
+    this.#page.close()
+  }
+
+  async #answers(timeoutMs: number): Promise<boolean> {
+    const { promise, resolve } = Promise.withResolvers<boolean>()
+    const timer = setTimeout(resolve, timeoutMs, false)
+    const answered = () => resolve(true) // also when it has crashed, which tells so itself
+    this.#page.devtools.send('Runtime.evaluate', { expression: '0' }).then(answered, answered)
+    return promise.finally(() => clearTimeout(timer))
   }
 }
 

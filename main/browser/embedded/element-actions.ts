@@ -10,8 +10,9 @@ import {
 } from './action-result.ts'
 import type { BrowserTab } from './browser-tab.ts'
 import type { ElementTargets, TargetEntry } from './element-targets.ts'
-import { keyRecord, SELECT_ALL } from './keys.ts'
+import { GO_TO_END, keyRecord, SELECT_ALL } from './keys.ts'
 import type { PageEpoch } from './page-epoch.ts'
+import { CHOOSE_OPTION_SCRIPT, type ChosenOption } from './page-scripts/choose-option.ts'
 import { DOM_TYPE_FALLBACK_SCRIPT, type DomTypeOutcome, type DomTypePayload } from './page-scripts/dom-typing.ts'
 import { type Point, waitForActionability, waitForDocumentReady, waitForPageSettle } from './page-waits.ts'
 import { isSwitchedOn } from './switches.ts'
@@ -29,12 +30,13 @@ export type PageWork = {
 }
 type Found = { ok: true; entry: TargetEntry; point: Point } | { ok: false; failure: BrowserToolResult }
 
-export async function click(work: PageWork, id: string): Promise<BrowserToolResult> {
+/** `judgedIn`: the document in which it was asked whether this may be done. */
+export async function click(work: PageWork, id: string, judgedIn?: string): Promise<BrowserToolResult> {
   const action = startAction(work)
-  const found = await findTarget(work, id, 'click', action)
+  const found = await findTarget(work, id, 'click', action, judgedIn)
   if (!found.ok) return found.failure
   const { entry, point } = found
-  await action.time('cdp_dispatch_duration_ms', () => clickAt(work.tab, point))
+  await action.time('cdp_dispatch_duration_ms', () => clickAt(work.tab, point, entry))
   const change = await action.finish({ waitForNavFirst: true })
   return ok({
     data: `Clicked ${id}: ${entry.role} "${entry.name}"`,
@@ -47,38 +49,24 @@ export async function type(
   work: PageWork,
   id: string,
   text: string,
-  { clear = true, submit = false } = {},
+  { clear = true, submit = false, judgedIn }: { clear?: boolean; submit?: boolean; judgedIn?: string } = {},
 ): Promise<BrowserToolResult> {
   const { tab } = work
   const action = startAction(work)
-  const found = await findTarget(work, id, 'type', action)
+  const found = await findTarget(work, id, 'type', action, judgedIn)
   if (!found.ok) return found.failure
-  const { entry, point } = found
-  const { backendNodeId } = entry
+  const { entry } = found
+  const option = (await tab.callOn(entry.backendNodeId, CHOOSE_OPTION_SCRIPT, text)) as ChosenOption | null
+  if (option?.error) {
+    return fail('invalid_input', { error: option.error, target_fingerprint: entry.fingerprint, debug: action.debug() })
+  }
+  const fallback = option ? null : await typeText(tab, found, { text, clear }, action)
+  // Only now: a page that sends and empties its field would get the text a second time. Some go on by themselves.
+  if (submit && tab.documentId === entry.documentId) await pressKey(tab, keyRecord('Enter'))
 
-  let before: string | null = null
-  await action.time('cdp_dispatch_duration_ms', async () => {
-    await tab.call('DOM.focus', { backendNodeId }).catch(() => {}) // the click may do it
-    await clickAt(tab, point)
-    if (clear) {
-      await pressKey(tab, SELECT_ALL)
-      await pressKey(tab, keyRecord('Backspace'))
-    } else before = await readField(tab, backendNodeId)
-    await tab.call('Input.insertText', { text })
-  })
-  const fallback = await action.time('dom_type_fallback_duration_ms', () =>
-    runDomTypeFallback(tab, backendNodeId, { text, clear, before }),
-  )
-  // Only now: a page that sends and empties its field would get the text a second time.
-  if (submit) await pressKey(tab, keyRecord('Enter'))
-
-  action.note({
-    dom_type_fallback_changed: fallback.changed,
-    dom_type_fallback_reason: fallback.reason,
-    dom_type_fallback_target: fallback.target,
-  })
-  const change = await action.finish({ waitForNavFirst: submit, value_changed: fallback.changed })
-  const filled = fallback.changed ? ` (DOM fallback filled ${fallback.target || 'editable target'})` : ''
+  const value_changed = (option ?? fallback)?.changed === true
+  const change = await action.finish({ waitForNavFirst: submit, value_changed })
+  const filled = fallback?.changed ? ` (DOM fallback filled ${fallback.target || 'editable target'})` : ''
   return ok({
     data: `Typed "${cutText(text, MAX_SHOWN_TYPED)}" into ${id}: ${entry.role} "${entry.name}"${filled}`,
     target_fingerprint: entry.fingerprint,
@@ -86,7 +74,39 @@ export async function type(
   })
 }
 
-export async function press(work: PageWork, key: string): Promise<BrowserToolResult> {
+async function typeText(
+  tab: BrowserTab,
+  { entry, point }: Extract<Found, { ok: true }>,
+  { text, clear }: { text: string; clear: boolean },
+  action: ReturnType<typeof startAction>,
+): Promise<DomTypeOutcome> {
+  const { backendNodeId, documentId } = entry
+  let before: string | null = null
+  await action.time('cdp_dispatch_duration_ms', async () => {
+    await tab.call('DOM.focus', { backendNodeId }).catch(() => {}) // the click may do it
+    await clickAt(tab, point, entry)
+    if (clear) {
+      await pressKey(tab, SELECT_ALL)
+      await pressKey(tab, keyRecord('Backspace'))
+    } else {
+      await pressKey(tab, GO_TO_END)
+      before = await readField(tab, backendNodeId)
+    }
+    tab.expectDocument(documentId)
+    await tab.call('Input.insertText', { text })
+  })
+  const fallback = await action.time('dom_type_fallback_duration_ms', () =>
+    runDomTypeFallback(tab, entry, { text, clear, before }),
+  )
+  action.note({
+    dom_type_fallback_changed: fallback.changed,
+    dom_type_fallback_reason: fallback.reason,
+    dom_type_fallback_target: fallback.target,
+  })
+  return fallback
+}
+
+export async function press(work: PageWork, key: string, judgedIn?: string): Promise<BrowserToolResult> {
   const { tab } = work
   const action = startAction(work)
   if (!isSwitchedOn('TARVIO_DISABLE_ACTIONABILITY')) {
@@ -94,6 +114,7 @@ export async function press(work: PageWork, key: string): Promise<BrowserToolRes
     action.note({ actionability_duration_ms: duration_ms })
     if (!isReady) return fail('page_loading', { error: 'actionability_failed: timeout', debug: action.debug() })
   }
+  if (judgedIn !== undefined) tab.expectDocument(judgedIn)
   await action.time('cdp_dispatch_duration_ms', () => pressKey(tab, keyRecord(key)))
   return ok({ data: `Pressed key: ${key}`, ...(await action.finish({ waitForNavFirst: true })) })
 }
@@ -169,6 +190,7 @@ async function findTarget(
   id: string,
   intent: 'click' | 'type',
   action: ReturnType<typeof startAction>,
+  judgedIn: string | undefined,
 ): Promise<Found> {
   const target = await targets.resolve(tab, id)
   if (target.kind === 'fingerprint_unresolvable') {
@@ -187,11 +209,12 @@ async function findTarget(
     }
   }
   const { entry } = target
+  if (judgedIn !== undefined) tab.expectDocument(judgedIn)
   const { x, y, w, h } = entry.bbox
   const boxCenter = { x: x + w / 2, y: y + h / 2 }
   if (isSwitchedOn('TARVIO_DISABLE_ACTIONABILITY')) return { ok: true, entry, point: boxCenter }
 
-  const verdict = await waitForActionability(tab, entry.backendNodeId, intent)
+  const verdict = await waitForActionability(tab, entry, intent)
   action.note({ actionability_duration_ms: verdict.duration_ms })
   if (verdict.ok) return { ok: true, entry, point: verdict.center }
   if (verdict.reason === 'not_editable' && EDITOR_ROLES.includes(entry.role.toLowerCase())) {
@@ -208,9 +231,10 @@ async function findTarget(
   }
 }
 
-async function clickAt(tab: BrowserTab, point: Point) {
+async function clickAt(tab: BrowserTab, point: Point, { documentId }: TargetEntry) {
   const press = { ...point, button: 'left', clickCount: 1 }
   await tab.call('Input.dispatchMouseEvent', { type: 'mouseMoved', ...point, button: 'none' })
+  tab.expectDocument(documentId)
   await tab.call('Input.dispatchMouseEvent', { type: 'mousePressed', ...press })
   await tab.call('Input.dispatchMouseEvent', { type: 'mouseReleased', ...press })
 }
@@ -222,11 +246,12 @@ async function pressKey(tab: BrowserTab, { text, commands, ...key }: Partial<Ret
 
 async function runDomTypeFallback(
   tab: BrowserTab,
-  backendNodeId: number,
+  { backendNodeId, documentId }: TargetEntry,
   payload: DomTypePayload,
 ): Promise<DomTypeOutcome> {
   const script = `function (payload) { return (${DOM_TYPE_FALLBACK_SCRIPT})(this, payload) }`
   const missing: DomTypeOutcome = { ok: false, changed: false, reason: 'resolve_failed' }
+  if (tab.documentId !== documentId) return missing
   return ((await tab.callOn(backendNodeId, script, payload).catch(() => null)) as DomTypeOutcome | null) ?? missing
 }
 

@@ -21,11 +21,14 @@ import { isSwitchedOn } from './switches.ts'
 const PRIMARY_ROLES =
   'button link textbox combobox searchbox checkbox radio menuitem tab switch slider spinbutton'.split(' ')
 const SECONDARY_ROLES = 'option menuitemradio menuitemcheckbox treeitem'.split(' ')
+const BUTTON_TYPES = ['button', 'submit', 'image', 'reset']
 const MAX_FOCUSED_KEY_LENGTH = 600
 
 export type Box = { x: number; y: number; w: number; h: number }
 export type TargetEntry = {
   backendNodeId: number
+  /** Another document may have another element under the same number. */
+  documentId: string
   bbox: Box
   role: string
   name: string
@@ -43,6 +46,7 @@ export type ConfirmationTarget = {
   text: string
   /** Holds for this element of this document alone. */
   targetFingerprint: string
+  documentId: string
   fingerprint?: ElementFingerprint
   tagName: string
   inputType: string
@@ -68,9 +72,10 @@ export class ElementTargets {
   // ---- what the agent was shown
 
   /** `index` is the element's number for the agent; without one it is only known by its id. */
-  remember(id: string, entry: TargetEntry, documentId: string, index?: number): void {
+  remember(id: string, entry: TargetEntry, index?: number): void {
+    const { fingerprint, documentId } = entry
     this.#places.set(id, entry)
-    this.#seen.set(id, { fingerprint: entry.fingerprint, documentId })
+    this.#seen.set(id, { fingerprint, documentId })
     if (index !== undefined) this.#ids.set(index, id)
   }
 
@@ -128,21 +133,24 @@ export class ElementTargets {
   // ---- where it is now
 
   async resolve(tab: BrowserTab, id: string): Promise<ResolvedTarget> {
-    const place = this.#places.get(id)
-    if (place) return { kind: 'ok', entry: place }
+    const { documentId } = tab
+    const known = this.#places.get(id)
+    const place = known?.documentId === documentId ? known : undefined
+    if (place && (await isInPage(tab, place.backendNodeId))) return { kind: 'ok', entry: place }
     const seen = this.#seen.get(id)
     // Each renderer numbers its nodes from the start: an id that was never shown for this page would hit a stranger.
     if (!seen) return { kind: 'not_found' }
     const { fingerprint } = seen
     const findsById = isSwitchedOn('TARVIO_DISABLE_FINGERPRINT')
     const match = findsById ? await this.#findById(tab, seen) : await this.#findAgain(tab, id, seen)
+    if (!match && place) return { kind: 'ok', entry: place } // what is to be done there tells that it has gone
     if (!match) return findsById ? { kind: 'not_found' } : { kind: 'fingerprint_unresolvable', fingerprint }
     const { backendNodeId, node } = match
     const bbox = await getBox(tab, backendNodeId)
-    if (!bbox) return { kind: 'not_found' }
+    if (!bbox || tab.documentId !== documentId) return { kind: 'not_found' }
     const role = (node && axText(node.role)) || fingerprint.role
     const name = (node && axName(node)) || fingerprint.accessibleName
-    const entry = { backendNodeId, bbox, role, name, fingerprint }
+    const entry = { backendNodeId, documentId, bbox, role, name, fingerprint }
     this.#places.set(id, entry)
     return { kind: 'ok', entry }
   }
@@ -197,8 +205,13 @@ export class ElementTargets {
     try {
       const target = await this.resolve(tab, id)
       if (target.kind !== 'ok') return null
-      const { backendNodeId, role, name, fingerprint } = target.entry
-      const descriptor = await describeElement(tab, backendNodeId)
+      const { backendNodeId, documentId, role, fingerprint } = target.entry
+      const [descriptor, node] = await Promise.all([
+        describeElement(tab, backendNodeId),
+        readAxNode(tab, backendNodeId),
+      ])
+      // What it is called now: "Continue" may have become "Pay".
+      const name = (node && axName(node)) || target.entry.name
       const text = descriptor?.text || name
       return {
         ...commonOf(descriptor),
@@ -206,7 +219,8 @@ export class ElementTargets {
         accessibleName: name || descriptor?.accessibleName || text,
         text,
         // The node that is meant now: one of the same name on another page was not what the user has confirmed.
-        targetFingerprint: `${fingerprintKey({ ...fingerprint, backendNodeId })}|${tab.documentId}`,
+        targetFingerprint: `${fingerprintKey({ ...fingerprint, backendNodeId })}|${documentId}`,
+        documentId,
         fingerprint,
       }
     } catch (error) {
@@ -217,6 +231,7 @@ export class ElementTargets {
 }
 
 export async function describeFocusedTarget(tab: BrowserTab): Promise<ConfirmationTarget | null> {
+  const { documentId } = tab
   const script = `(() => {
     let focused = document.activeElement
     while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement
@@ -232,6 +247,7 @@ export async function describeFocusedTarget(tab: BrowserTab): Promise<Confirmati
     accessibleName: accessibleName || text,
     text: text || accessibleName,
     targetFingerprint: key.slice(0, MAX_FOCUSED_KEY_LENGTH),
+    documentId,
   }
 }
 
@@ -247,8 +263,9 @@ function commonOf(descriptor: TargetDescriptor | null) {
 }
 
 function roleOf(descriptor: TargetDescriptor | null): string {
-  const { role = '', tagName = '' } = descriptor ?? {}
+  const { role = '', tagName = '', inputType = '' } = descriptor ?? {}
   const roles: Record<string, string> = { button: 'button', a: 'link', input: 'textbox', textarea: 'textbox' }
+  if (!role && tagName === 'input' && BUTTON_TYPES.includes(inputType)) return 'button'
   return role || roles[tagName] || tagName || 'element'
 }
 
@@ -272,15 +289,20 @@ export async function getBox(tab: BrowserTab, backendNodeId: number | undefined)
 // ---- the strategies
 
 async function findByDomNode(tab: BrowserTab, { backendNodeId }: ElementFingerprint): Promise<Match | null> {
-  if (!backendNodeId) return null
-  const known = await tab.call('DOM.describeNode', { backendNodeId, depth: 0 }).catch(() => null)
-  if (!known?.node) return null
+  if (!backendNodeId || !(await isInPage(tab, backendNodeId))) return null
+  return { backendNodeId, node: await readAxNode(tab, backendNodeId) }
+}
+
+/** What the page has drawn anew may live on for a while, outside of it. */
+async function isInPage(tab: BrowserTab, backendNodeId: number): Promise<boolean> {
+  return (await tab.callOn(backendNodeId, 'function () { return this.isConnected }').catch(() => false)) === true
+}
+
+async function readAxNode(tab: BrowserTab, backendNodeId: number): Promise<AxNode | null> {
   const params = { backendNodeId, fetchRelatives: false }
-  const nodes: AxNode[] = await tab.call('Accessibility.getPartialAXTree', params).then(
-    (answer) => answer.nodes,
-    () => [],
-  )
-  return { backendNodeId, node: nodes.find((node) => node.backendDOMNodeId === backendNodeId) ?? nodes[0] ?? null }
+  const answer = await tab.call('Accessibility.getPartialAXTree', params).catch(() => null)
+  const nodes: AxNode[] = answer?.nodes ?? []
+  return nodes.find((node) => node.backendDOMNodeId === backendNodeId) ?? nodes[0] ?? null
 }
 
 function findByAxNode({ axNodeId, backendNodeId }: ElementFingerprint, nodes: AxNodes): Match | null {
@@ -294,17 +316,18 @@ function findByRoleAndName({ role, accessibleName }: ElementFingerprint, nodes: 
   return findOnly(nodes, (node) => axText(node.role) === role && axName(node) === accessibleName)
 }
 
-function findByPath({ pathSignature }: ElementFingerprint, nodes: AxNodes): Match | null {
+/** A place only decides between those of one name: in a list that was drawn anew, a stranger may stand there. */
+function findByPath({ pathSignature, accessibleName }: ElementFingerprint, nodes: AxNodes): Match | null {
   if (!pathSignature) return null
-  return findOnly(nodes, (node) => buildPathSignature(node, nodes) === pathSignature)
+  return findOnly(nodes, (node) => axName(node) === accessibleName && buildPathSignature(node, nodes) === pathSignature)
 }
 
-function findByNumber({ interactiveIndex, role }: ElementFingerprint, nodes: AxNodes): Match | null {
+function findByNumber({ interactiveIndex, role, accessibleName }: ElementFingerprint, nodes: AxNodes): Match | null {
   if (interactiveIndex < 0) return null
   const shown = [...walkNodes(nodes)].filter((node) => !node.ignored && (axText(node.name) || axText(node.value)))
   const withRole = (roles: string[]) => shown.filter((node) => roles.includes(axText(node.role)))
   const node = [...withRole(PRIMARY_ROLES), ...withRole(SECONDARY_ROLES)][interactiveIndex]
-  return node?.backendDOMNodeId && (!role || axText(node.role) === role)
+  return node?.backendDOMNodeId && axName(node) === accessibleName && (!role || axText(node.role) === role)
     ? { backendNodeId: node.backendDOMNodeId, node }
     : null
 }

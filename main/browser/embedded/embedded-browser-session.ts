@@ -11,8 +11,8 @@ import type {
 } from '../../../window-bridge/browser.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { outsideAddress } from '../../outside-address.ts'
-import { type BrowserToolResult, fail, ok } from './action-result.ts'
-import { BrowserTab, PageTimeoutError, type TabEvents } from './browser-tab.ts'
+import { type BrowserToolResult, type FailureReason, fail, ok } from './action-result.ts'
+import { BrowserTab, PageLeftError, PageTimeoutError, type TabEvents } from './browser-tab.ts'
 import { click, type PageWork, press, scroll, type } from './element-actions.ts'
 import { type ConfirmationTarget, describeFocusedTarget, ElementTargets } from './element-targets.ts'
 import { evaluateCode } from './evaluate-code.ts'
@@ -21,7 +21,7 @@ import { detectEscalationHint, isGroundingAmbiguous, rankGroundingCandidates } f
 import { PageEpoch } from './page-epoch.ts'
 import { PageLogs } from './page-logs.ts'
 import { GROUNDING_OVERLAY_CLEAR_SCRIPT, GROUNDING_OVERLAY_SCRIPT } from './page-scripts/grounding-overlay.ts'
-import { listElements, type Numbering, type PageStateSnapshot, readAxNodes, readLegacyState } from './page-snapshot.ts'
+import { listElements, type Numbering, type PageStateSnapshot, readLegacyState, readPageTree } from './page-snapshot.ts'
 import { waitForPageSettle } from './page-waits.ts'
 import { captureTab, describeOverrun } from './screenshots.ts'
 import { isSwitchedOn } from './switches.ts'
@@ -68,8 +68,8 @@ export class EmbeddedBrowserSession {
   #lastPopup = { url: '', at: 0 }
   /** The accessibility tree of the page can't be had. */
   #readsWithoutTree = false
-  /** The user has just allowed what is being done. */
-  #mayConfirm = false
+  /** Where something is being done that the user has just allowed. */
+  #confirmingTabId = ''
   #reopening: Promise<void> | null = null
   readonly #targets: ElementTargets
   readonly #epoch = new PageEpoch()
@@ -89,9 +89,12 @@ export class EmbeddedBrowserSession {
         if (tab.id === this.#activeTabId) options.onFrame(jpeg)
       },
       popup: (url) => this.#requestTabForPopup(url),
-      navigated: () => this.#forgetPage(),
+      // What happens in the other tabs says nothing of the elements that the agent was shown.
+      navigated: (tab) => {
+        if (tab.id === this.#activeTabId) this.#forgetPage()
+      },
       dialog: (tab, { type, message }) => this.#logs.addMessage(tab, 'info', `[${type}] ${message}`),
-      mayConfirm: () => this.#mayConfirm,
+      mayConfirm: ({ id }) => id === this.#confirmingTabId,
       log,
     }
   }
@@ -283,7 +286,7 @@ export class EmbeddedBrowserSession {
   reload(): Promise<BrowserToolResult> {
     return this.#act(async (work) => {
       this.#forgetPage()
-      await work.tab.call('Page.reload')
+      await work.tab.reload()
       return this.#arrive(work, ({ title }) => ({ data: `Reloaded: ${title}` }), false)
     })
   }
@@ -303,16 +306,16 @@ export class EmbeddedBrowserSession {
 
   // ---- what the agent does in the page
 
-  click(id: string): Promise<BrowserToolResult> {
-    return this.#act((work) => click(work, id))
+  click(id: string, judgedIn?: string): Promise<BrowserToolResult> {
+    return this.#act((work) => click(work, id, judgedIn))
   }
 
-  type(id: string, text: string, options?: { clear?: boolean; submit?: boolean }): Promise<BrowserToolResult> {
+  type(id: string, text: string, options?: Parameters<typeof type>[3]): Promise<BrowserToolResult> {
     return this.#act((work) => type(work, id, text, options))
   }
 
-  press(key: string): Promise<BrowserToolResult> {
-    return this.#act((work) => press(work, key))
+  press(key: string, judgedIn?: string): Promise<BrowserToolResult> {
+    return this.#act((work) => press(work, key, judgedIn))
   }
 
   scroll(direction: string, amount?: number): Promise<BrowserToolResult> {
@@ -321,11 +324,11 @@ export class EmbeddedBrowserSession {
 
   /** Questions of the page are answered with yes meanwhile: the user has allowed what is done. */
   async whileAllowed<Value>(work: () => Promise<Value>): Promise<Value> {
-    this.#mayConfirm = true
+    this.#confirmingTabId = this.#activeTabId
     try {
       return await work()
     } finally {
-      this.#mayConfirm = false
+      this.#confirmingTabId = ''
     }
   }
 
@@ -370,9 +373,9 @@ export class EmbeddedBrowserSession {
     const start = performance.now()
     await epoch.sample(tab)
     const viewport = await tab.getViewport()
-    const nodes = await readAxNodes(tab)
+    const tree = await readPageTree(tab)
     const read = performance.now()
-    const elements = await listElements(tab, nodes, viewport, targets, numbering)
+    const elements = await listElements(tab, tree, viewport, targets, numbering)
     const filtered = performance.now()
     await tab.refresh()
     const picture = await showPage()
@@ -427,7 +430,7 @@ export class EmbeddedBrowserSession {
       const viewport = await tab.getViewport()
       let entries = targets.listPlaces()
       if (numbering === 'none' || entries.length === 0) {
-        const elements = await listElements(tab, await readAxNodes(tab), viewport, targets, numbering)
+        const elements = await listElements(tab, await readPageTree(tab), viewport, targets, numbering)
         entries = elements.flatMap(({ id, interactive_index }) => {
           const entry = targets.placeOf(id)
           return entry ? [{ id, interactive_index, entry }] : []
@@ -534,7 +537,7 @@ export class EmbeddedBrowserSession {
       if (!this.#activeTabId) return fail('internal_error', { error: 'No active tab' })
       return await run(await this.#startWork())
     } catch (error) {
-      return fail(error instanceof PageTimeoutError ? 'timeout' : 'internal_error', { error: errorMessage(error) })
+      return fail(reasonOf(error), { error: errorMessage(error) })
     }
   }
 
@@ -576,4 +579,9 @@ export class EmbeddedBrowserSession {
     this.#forgetPage()
     this.#targets.forgetAll()
   }
+}
+
+function reasonOf(error: unknown): FailureReason {
+  if (error instanceof PageLeftError) return 'stale_target'
+  return error instanceof PageTimeoutError ? 'timeout' : 'internal_error'
 }

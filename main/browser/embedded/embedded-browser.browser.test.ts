@@ -19,6 +19,7 @@ import type { PageStateSnapshot } from './page-snapshot.ts'
 const PAGES: Record<string, string> = {
   '/': '<title>Start</title><p>Start',
   '/form': `<title>Form</title><form action="/sent"><input name="q" aria-label="Search" value="old text"></form>
+    <select aria-label="Size"><option value="s">Small</option><option value="l">Large</option></select>
     <input aria-label="Code" oninput="this.value = this.value.toUpperCase()">`,
   '/sent': '<title>Sent</title><p>Thanks',
   '/chat': `<title>Chat</title><input aria-label="Message"><ul></ul><script>
@@ -31,6 +32,12 @@ const PAGES: Record<string, string> = {
   '/bought': '<title>Bought</title><p>Yours',
   '/mail': '<title>Mail</title><button>Read message 0</button>',
   '/accounts': '<title>Accounts</title><button onclick="document.title = `deleted`">Delete account 1</button>',
+  '/leaving': `<title>Leaving</title><button disabled>Read message 0</button>
+    <script>setTimeout(() => { location = \`http://localhost:\${location.port}/accounts\` }, 1000)</script>`,
+  '/list': `<title>List</title><button>Go</button><ul><li><button>Read 1</button><li><button>Read 2</button></ul>
+    <script>const list = document.querySelector('ul')
+    list.onclick = ({ target }) => { document.title = target.textContent }</script>`,
+  '/restless': `<title>Restless</title><script>setInterval(() => history.replaceState(0, '', '#' + Date.now()), 20)</script>`,
   '/dialog': `<title>Dialog</title><button onclick="alert('Hello'); document.title = 'after'">Greet</button>`,
 }
 const requests: string[] = []
@@ -100,9 +107,14 @@ test('text replaces what a field held, and is sent once', async () => {
 
   await open('/form')
   const code = await indexOf('Code')
-  await act('type', { ...code, text: 'sw', clear: false })
+  const long = 'sw'.repeat(50)
+  await act('type', { ...code, text: long, clear: false })
   await act('type', { ...code, text: '1a', clear: false })
-  assert.equal(await evaluate('document.querySelectorAll("input")[1].value'), 'SW1A')
+  assert.equal(await evaluate('document.querySelectorAll("input")[1].value'), `${long}1a`.toUpperCase())
+  const size = await indexOf('Size')
+  assert.match((await act('type', { ...size, text: 'Huge' })).error!, /only "Small", "Large"/)
+  succeeded(await act('type', { ...size, text: 'large' }))
+  assert.equal(await evaluate('document.querySelector("select").value'), 'l')
 
   await open('/chat')
   await act('type', { ...(await indexOf('Message')), text: 'Hi', submit: true })
@@ -135,6 +147,35 @@ test('an element of the page before never stands for another one', async () => {
   assert.equal(missed.reason, 'fingerprint_unresolvable')
   assert.equal((await act('click', { interactive_index: 0 })).reason, 'stale_target')
   assert.equal(await evaluate('document.title'), 'Accounts')
+
+  await open('/leaving')
+  assert.equal((await act('click', await indexOf('Read message 0'))).reason, 'stale_target')
+  assert.equal(await evaluate('document.title'), 'Accounts', 'it came while the button was waited for')
+})
+
+test('an element is found again in a list that was drawn anew, or not at all', async () => {
+  await open('/list')
+  const { elements } = await readState()
+  const [first, second] = ['Read 1', 'Read 2'].map((name) => ({
+    id: elements.find((known) => known.name === name)!.id,
+  }))
+  await evaluate('void (list.innerHTML = list.innerHTML.replace("Read 1", "Delete 1"))')
+  succeeded(await act('click', second))
+  assert.equal(await evaluate('document.title'), 'Read 2')
+  assert.equal((await act('click', first)).success, false)
+  assert.equal(await evaluate('document.title'), 'Read 2')
+})
+
+test('a page that hangs can be left, and what the other tabs do says nothing of this one', async () => {
+  await open('/restless')
+  await act('new_tab', { url: `${site}/list` })
+  const button = await indexOf('Go')
+  await wait(100)
+  succeeded(await act('click', button))
+  await evaluate('void setTimeout(() => { while (true); })')
+  await wait(100)
+  succeeded(await open('/list'))
+  succeeded(await act('close'))
 })
 
 test('neither a dialog nor an endless promise stops the agent, and the user can take over', async () => {

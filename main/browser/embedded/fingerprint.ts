@@ -19,6 +19,8 @@ export type AxNode = {
   value?: AxValue
   backendDOMNodeId?: number
   properties?: { name: string; value: AxValue }[]
+  /** How many of the same role stand before it below the same parent. */
+  placeInRole?: number
 }
 type AxValue = { value?: unknown }
 export type AxNodes = Map<string, AxNode>
@@ -43,8 +45,20 @@ export function axName(node: AxNode): string {
   return cutText(axText(node.name), MAX_NAME_LENGTH)
 }
 
+/** Counts their places in one go: a page may have ten thousands of them in one list. */
 export function indexNodes(nodes: AxNode[]): AxNodes {
-  return new Map(nodes.map((node) => [node.nodeId, node]))
+  const byId: AxNodes = new Map(nodes.map((node) => [node.nodeId, node]))
+  for (const { childIds = [] } of nodes) {
+    const counts = new Map<string, number>()
+    for (const id of childIds) {
+      const child = byId.get(id)
+      if (!child) continue
+      const role = axText(child.role)
+      child.placeInRole = counts.get(role) ?? 0
+      counts.set(role, child.placeInRole + 1)
+    }
+  }
+  return byId
 }
 
 /** Every node that can be reached, parents first. */
@@ -80,21 +94,10 @@ export function buildPathSignature(node: AxNode, nodes: AxNodes): string {
   const parts: string[] = []
   let current: AxNode | undefined = node
   while (current && parts.length < SIGNATURE_LEVELS) {
-    const parent: AxNode | undefined = current.parentId ? nodes.get(current.parentId) : undefined
-    parts.push(`${axText(current.role) || 'unknown'}[${sameRoleIndex(current, parent, nodes)}]`)
-    current = parent
+    parts.push(`${axText(current.role) || 'unknown'}[${current.placeInRole ?? 0}]`)
+    current = current.parentId ? nodes.get(current.parentId) : undefined
   }
   return parts.join('/').slice(0, MAX_SIGNATURE_LENGTH)
-}
-
-function sameRoleIndex(node: AxNode, parent: AxNode | undefined, nodes: AxNodes): number {
-  const siblings = parent?.childIds ?? []
-  const place = siblings.indexOf(node.nodeId)
-  const role = axText(node.role)
-  return siblings.slice(0, Math.max(0, place)).filter((id) => {
-    const sibling = nodes.get(id)
-    return sibling && axText(sibling.role) === role
-  }).length
 }
 
 export function fingerprintKey(fingerprint: ElementFingerprint): string {

@@ -41,6 +41,8 @@ export function pressesFocused(key: string): 'enter' | 'space' | null {
   return key === ' ' || /^space(?:bar)?$/i.test(key) ? 'space' : null
 }
 
+/** A click puts the cursor into the middle of a text. */
+export const GO_TO_END = { key: 'End', code: 'End', commands: ['moveToEndOfDocument'] }
 export const SELECT_ALL = { key: 'a', code: 'KeyA', modifiers: 4, commands: ['selectAll'] }
 
 // ---- keys of the user

@@ -52,10 +52,11 @@ export type PageStateSnapshot = {
 export type Numbering = 'new' | 'none' | 'continue'
 
 type Candidate = { node: AxNode; box: Box; order: number }
+type PageTree = { documentId: string; nodes: AxNodes }
 
 export async function listElements(
   tab: BrowserTab,
-  nodes: AxNodes,
+  { documentId, nodes }: PageTree,
   viewport: Viewport,
   targets: ElementTargets,
   numbering: Numbering,
@@ -65,19 +66,20 @@ export async function listElements(
   const chosen = isOlderWalk ? chooseInView(candidates, viewport) : chooseBest(candidates, viewport)
   if (numbering === 'new') targets.forgetAll()
   // An id that the agent knows from another page goes on meaning what it meant there.
-  const nameable = chosen.filter(({ node }) => !targets.isOfOtherDocument(`ax_${node.nodeId}`, tab.documentId))
+  const nameable = chosen.filter(({ node }) => !targets.isOfOtherDocument(`ax_${node.nodeId}`, documentId))
   return nameable.map(({ node, box }, place) => {
     const id = `ax_${node.nodeId}`
     const index = numbering === 'continue' ? (targets.numberOf(id) ?? targets.nextNumber) : place
     const fingerprint = targets.fingerprintOf(id) ?? fingerprintFromAxNode(node, nodes, index)
     const entry: TargetEntry = {
       backendNodeId: node.backendDOMNodeId!,
+      documentId,
       bbox: box,
       role: axText(node.role),
       name: axName(node),
       fingerprint,
     }
-    targets.remember(id, entry, tab.documentId, numbering === 'none' || isOlderWalk ? undefined : index)
+    targets.remember(id, entry, numbering === 'none' || isOlderWalk ? undefined : index)
     return {
       id,
       interactive_index: index,
@@ -91,8 +93,9 @@ export async function listElements(
   })
 }
 
-export async function readAxNodes(tab: BrowserTab): Promise<AxNodes> {
-  return indexNodes(await tab.getAxTree())
+export async function readPageTree(tab: BrowserTab): Promise<PageTree> {
+  const { documentId } = tab // the page may go on to another while it is read
+  return { documentId, nodes: indexNodes(await tab.getAxTree()) }
 }
 
 /** All places are asked for at once: one after the other takes twenty times as long. */

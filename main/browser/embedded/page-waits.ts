@@ -4,6 +4,7 @@ import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord } from '../../../window-bridge/shapes.ts'
 import type { ActionabilityReason } from './action-result.ts'
 import type { BrowserTab } from './browser-tab.ts'
+import type { TargetEntry } from './element-targets.ts'
 import { ACTIONABILITY_CHECK_SCRIPT } from './page-scripts/actionability.ts'
 import { PAGE_SETTLE_SCRIPT } from './page-scripts/settle.ts'
 import { isSwitchedOn } from './switches.ts'
@@ -24,7 +25,7 @@ export type Actionability = { duration_ms: number } & Verdict
 /** Tries again until the element can be clicked or typed into, each time scrolled to another place. */
 export async function waitForActionability(
   tab: BrowserTab,
-  backendNodeId: number,
+  { backendNodeId, documentId }: Pick<TargetEntry, 'backendNodeId' | 'documentId'>,
   intent: 'click' | 'type',
 ): Promise<Actionability> {
   const start = performance.now()
@@ -34,6 +35,7 @@ export async function waitForActionability(
     await wait(BACKOFF_MS[attempt] ?? BACKOFF_MS.at(-1))
     if (elapsed() >= ACTIONABILITY_BUDGET_MS) break
     const verdict = await check(tab, backendNodeId, intent, SCROLL_ALIGNMENTS[attempt % 3]!)
+    tab.expectDocument(documentId)
     if (verdict?.ok) return { ...verdict, duration_ms: elapsed() }
     if (verdict) reason = verdict.reason
   }

@@ -92,10 +92,13 @@ export class TargetedActions {
   async #run({ session, action, id, params, target }: TargetedAction): Promise<BrowserToolResult> {
     const submit = params['submit'] === true
     const text = typeof params['text'] === 'string' ? params['text'] : ''
-    const act = () =>
-      action === 'click' ? session.click(id) : session.type(id, text, { clear: params['clear'] !== false, submit })
-    if (action === 'type' && !submit) return act()
+    const clear = params['clear'] !== false
+    if (action === 'type' && !submit) return session.type(id, text, { clear })
     const described = target ?? (await session.describeTarget(id))
+    // What can't be judged, as its page is just being left, is not touched either.
+    const judgedIn = described?.documentId ?? ''
+    const act = () =>
+      action === 'click' ? session.click(id, judgedIn) : session.type(id, text, { clear, submit, judgedIn })
     const answer = this.#gate.ask(session, action === 'click' ? 'click' : 'type_with_submit', described)
     if (answer.refusal) return answer.refusal
     return answer.isAllowed ? session.whileAllowed(act) : act()
