@@ -89,6 +89,7 @@ export function createChatTools(dependencies: ChatToolDependencies): BuiltinTool
     }),
     ...createBrowserTool({
       ...dependencies,
+      safety: dependencies.desktopSafety,
       completionTransport: dependencies.models.completionTransport,
       getExtensionFolder: () => dependencies.browserExtensionFiles.getExtensionBundleInfo().bundlePath,
       log,

@@ -9,8 +9,13 @@ type Call = [name: string, args: string]
 const PAGE = { tabs: [{ id: 1, title: 'Shop', url: 'https://shop.example/', active: true }], text: 'Roses' }
 
 /** Each round of the model calls these tools; without any it only talks. */
-async function runTask(rounds: Call[][], more: Partial<BrowserTaskOptions> = {}, afterModel?: () => void) {
+async function runTask(
+  rounds: Call[][],
+  more: Partial<BrowserTaskOptions> = {},
+  afterModel?: (automations: Set<AbortController>) => void,
+) {
   const clicks: unknown[] = []
+  const automations = new Set<AbortController>()
   let sent: ChatCompletionMessageParam[] = []
   const bridge = {
     ensureConnected: async () => {},
@@ -30,12 +35,18 @@ async function runTask(rounds: Call[][], more: Partial<BrowserTaskOptions> = {},
         type: 'function',
         function: { name, arguments: args },
       }))
-      afterModel?.()
+      afterModel?.(automations)
       return { response: { choices: [{ message: { role: 'assistant', content: 'Hm', tool_calls } }] } } as never
     },
   }
+  const safety = {
+    registerActiveAutomation(controller: AbortController) {
+      automations.add(controller)
+      return () => automations.delete(controller)
+    },
+  }
   const result = await runBrowserTask(
-    { chromeExtensionBridge: bridge, completionTransport },
+    { chromeExtensionBridge: bridge, completionTransport, safety },
     {
       instruction: 'Buy roses',
       model: 'm',
@@ -44,6 +55,7 @@ async function runTask(rounds: Call[][], more: Partial<BrowserTaskOptions> = {},
       ...more,
     },
   )
+  assert.equal(automations.size, 0)
   return { result, clicks, sent }
 }
 
@@ -80,6 +92,9 @@ test('a model that only talks uses up its steps; what is stopped is not clicked 
   const idle = await runTask([], { maxSteps: 3 })
   assert.deepEqual([idle.result.summary, idle.result.steps.length], ['Browser task hit the maximum step limit.', 3])
   const user = new AbortController()
-  const stopped = await runTask([[['browser_click', '{"text":"Pay"}']]], { signal: user.signal }, () => user.abort())
-  assert.deepEqual([stopped.result.summary, stopped.clicks], ['Cancelled.', []])
+  const pressEscape = ([automation]: Iterable<AbortController>) => automation!.abort()
+  for (const stop of [pressEscape, () => user.abort()]) {
+    const stopped = await runTask([[['browser_click', '{"text":"Pay"}']]], { signal: user.signal }, stop)
+    assert.deepEqual([stopped.result.summary, stopped.clicks], ['Cancelled.', []])
+  }
 })

@@ -8,6 +8,7 @@ import type {
 } from '../../../window-bridge/automation-traces.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
+import type { AutomationSafety } from '../../computer-use/safety/automation-safety.ts'
 import { summarizeCuaMetrics } from '../../computer-use/traces/run-metrics.ts'
 import { parseJson } from '../../parse-json.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
@@ -34,14 +35,30 @@ export type BrowserTaskResult = CuaRunResult & { summary: string }
 type Dependencies = {
   chromeExtensionBridge: ChromeExtensionBridge
   completionTransport: Pick<CompletionTransport, 'resilientCompletion'>
+  safety: Pick<AutomationSafety, 'registerActiveAutomation'>
 }
 
-/** Fails when the extension does not connect, and when the model's service does. */
+/** Fails when the extension does not connect, and when the model's service does. The user's Escape ends it too. */
 export async function runBrowserTask(
+  dependencies: Dependencies,
+  options: BrowserTaskOptions,
+): Promise<BrowserTaskResult> {
+  await dependencies.chromeExtensionBridge.ensureConnected()
+  const stopped = new AbortController()
+  const label = `browser-task:${options.workspace.ownerKind || 'tab'}`
+  const leave = dependencies.safety.registerActiveAutomation(stopped, label)
+  try {
+    const signal = AbortSignal.any([options.signal, stopped.signal])
+    return await runBrowserToolLoop(dependencies, { ...options, signal })
+  } finally {
+    leave()
+  }
+}
+
+async function runBrowserToolLoop(
   { chromeExtensionBridge: bridge, completionTransport }: Dependencies,
   options: BrowserTaskOptions,
 ): Promise<BrowserTaskResult> {
-  await bridge.ensureConnected()
   const { instruction, model, maxSteps, signal, workspace, onStep } = options
   const run = new TaskRecord(onStep)
   const first = await bridge.getDomSnapshot(workspace).catch(() => null)

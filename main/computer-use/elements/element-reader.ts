@@ -36,7 +36,7 @@ export class ElementReader implements AccessibilityReader {
       await this.#helper.start()
       return toReading(await this.#helper.ask({}, 'the accessibility reader has not answered in time'))
     } catch (error) {
-      this.#dependencies.log(`Extraction failed: ${errorMessage(error)}`)
+      this.#dependencies.log(`[a11y] Extraction failed: ${errorMessage(error)}`)
       return NOTHING
     }
   }

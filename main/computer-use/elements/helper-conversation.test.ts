@@ -65,10 +65,10 @@ test('a program that can not stay is started three times more, and then left alo
   }
   await helper.start()
   for (const [attempt, delayMs] of [500, 1_000, 2_000].entries()) {
-    await until(() => lines.includes(`Restarting in ${delayMs}ms (attempt ${attempt + 1}/3)`))
+    await until(() => lines.includes(`[ax-bridge] Restarting in ${delayMs}ms (attempt ${attempt + 1}/3)`))
     t.mock.timers.tick(delayMs)
   }
-  await until(() => lines.filter((line) => line.startsWith('Process exited')).length === 4)
+  await until(() => lines.filter((line) => line.includes('Process exited')).length === 4)
   t.mock.timers.tick(60_000)
   assert.equal(countStarts(), 4)
   assert.equal(helper.isReady, false)

@@ -19,7 +19,7 @@ type Waiting = { resolve: (answer: HelperAnswer) => void; reject: (error: Error)
 type Helper = { child: ChildProcess; waiting: Waiting[]; isReady: boolean; hasStarted: PromiseWithResolvers<void> }
 
 export type HelperConversationDependencies = {
-  /** Stands in errors. */
+  /** Stands in errors and, as a tag, in the log. */
   name: string
   launch: () => Promise<Launch>
   environment: NodeJS.ProcessEnv
@@ -61,7 +61,7 @@ export class HelperConversation {
         reject(new Error(timeoutMessage))
         // Its answer would still come, and be taken for that of the next request.
         this.#end(helper)
-        this.start().catch((error) => this.#dependencies.log(`Restart failed: ${error.message}`))
+        this.start().catch((error) => this.#log(`Restart failed: ${error.message}`))
       }, ANSWER_TIMEOUT_MS)
       helper.waiting.push({ resolve, reject, timer })
       helper.child.stdin!.write(`${JSON.stringify(request)}\n`)
@@ -76,7 +76,7 @@ export class HelperConversation {
   }
 
   async #startHelper(): Promise<void> {
-    const { launch, environment, log } = this.#dependencies
+    const { launch, environment } = this.#dependencies
     const { command, args, env } = await launch()
     if (this.#isClosed) return
     const child = spawn(command, args, { env: { ...environment, ...env } })
@@ -86,18 +86,18 @@ export class HelperConversation {
     child.stdout.on('data', (bytes: Buffer) => {
       for (const line of lines.add(bytes)) if (line.trim()) this.#hear(helper, line)
     })
-    child.stderr.on('data', (bytes: Buffer) => log(`stderr: ${bytes.toString().trim()}`))
+    child.stderr.on('data', (bytes: Buffer) => this.#log(`stderr: ${bytes.toString().trim()}`))
     child.stdin.on('error', () => {}) // the exit tells more
     child.once('error', (error) => {
-      log(`Process error: ${error.message}`)
+      this.#log(`Process error: ${error.message}`)
       this.#recover(helper)
     })
     child.once('exit', (code, signal) => {
-      if (this.#helper === helper) log(`Process exited: code=${code} signal=${signal}`)
+      if (this.#helper === helper) this.#log(`Process exited: code=${code} signal=${signal}`)
       this.#recover(helper)
     })
     const timer = setTimeout(() => {
-      log('Ready timeout — process may not have started correctly')
+      this.#log('Ready timeout — process may not have started correctly')
       this.#becomeReady(helper)
     }, READY_TIMEOUT_MS)
     await helper.hasStarted.promise
@@ -105,14 +105,13 @@ export class HelperConversation {
   }
 
   #hear(helper: Helper, line: string): void {
-    const { log } = this.#dependencies
     const answer = parseJson(line)
     const start = line.slice(0, LOGGED_CHARACTERS)
-    if (!isRecord(answer)) log(`Invalid JSON: ${start}`)
+    if (!isRecord(answer)) this.#log(`Invalid JSON: ${start}`)
     else if (answer['ready'] === true) this.#becomeReady(helper)
     else {
       const waiting = helper.waiting.shift()
-      if (!waiting) log(`Response with no pending request: ${start}`)
+      if (!waiting) this.#log(`Response with no pending request: ${start}`)
       clearTimeout(waiting?.timer)
       waiting?.resolve(answer)
     }
@@ -140,12 +139,16 @@ export class HelperConversation {
     if (this.#helper !== helper) return // it was told to end
     this.#end(helper)
     if (this.#restartCount >= MAX_RESTARTS) return
-    const { log } = this.#dependencies
     const delayMs = RESTART_DELAY_MS * 2 ** this.#restartCount
     this.#restartCount++
-    log(`Restarting in ${delayMs}ms (attempt ${this.#restartCount}/${MAX_RESTARTS})`)
+    this.#log(`Restarting in ${delayMs}ms (attempt ${this.#restartCount}/${MAX_RESTARTS})`)
     this.#restart = setTimeout(() => {
-      this.start().catch((error) => log(`Restart failed: ${error.message}`))
+      this.start().catch((error) => this.#log(`Restart failed: ${error.message}`))
     }, delayMs)
+  }
+
+  #log(message: string): void {
+    const { name, log } = this.#dependencies
+    log(`[${name.toLowerCase().replaceAll(' ', '-')}] ${message}`)
   }
 }

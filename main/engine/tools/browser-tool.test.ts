@@ -18,6 +18,7 @@ async function typeText(page: object, more: Partial<Dependencies> = {}) {
       getDomSnapshot: async () => null,
       type: async () => page,
     },
+    safety: { registerActiveAutomation: () => () => {} },
     completionTransport: {
       async resilientCompletion() {
         const [name, args] = calls.shift()!

@@ -3,6 +3,7 @@ import { errorMessage } from '../../../window-bridge/result.ts'
 import { isNumber, isText } from '../../../window-bridge/shapes.ts'
 import { runBrowserTask } from '../../browser/extension/browser-task.ts'
 import type { ChromeExtensionBridge } from '../../browser/extension/chrome-extension-bridge.ts'
+import type { AutomationSafety } from '../../computer-use/safety/automation-safety.ts'
 import type { AutomationTraces } from '../../computer-use/traces/automation-traces.ts'
 import { saveTrace } from '../../computer-use/traces/save-trace.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
@@ -18,6 +19,7 @@ const TEXT_SHOWN = 40
 type Dependencies = {
   chromeExtensionBridge: ChromeExtensionBridge
   completionTransport: Pick<CompletionTransport, 'resilientCompletion'>
+  safety: Pick<AutomationSafety, 'registerActiveAutomation'>
   chatModels: Pick<ChatModels, 'pickAutomationModel'>
   automationTraces: Pick<AutomationTraces, 'save'>
   /** Where the user finds the extension to load it. */
