@@ -1,5 +1,4 @@
 /** The one place that chooses between macOS and Linux. All that works with the desktop calls this and knows neither. */
-import type { ScreenHost } from '../../../desktop/desktop-shell.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
 import type { HelperPrograms } from '../helper-programs.ts'
 import { LinuxDesktop } from '../linux/linux-desktop.ts'
@@ -32,7 +31,6 @@ export type DesktopSystemDependencies = {
   helpers: Pick<HelperPrograms, 'launch'>
   programs: Pick<LocalPrograms, 'run' | 'runAppleScript'>
   daemon: Pick<InputDaemon, 'sendCommand'>
-  screen: Pick<ScreenHost, 'displays'>
   environment: NodeJS.ProcessEnv
   platform: NodeJS.Platform
 }

@@ -34,6 +34,8 @@ export type InputDaemonCommand =
       excludeBundleId: string
       quality: number
     }
+  /** Of macOS only. `data` is a list in JSON, the main one first. */
+  | { action: 'displays' }
   /** Of Linux only: a window as it is, also where others cover it. */
   | { action: 'screenshot_window'; windowId: number; width: number; quality: number }
 

@@ -9,7 +9,7 @@ import { OpenWindows } from './open-windows.ts'
 import { TargetDisplay } from './target-display.ts'
 
 type Dependencies = {
-  shell: Pick<DesktopShell, 'screen' | 'windows'>
+  shell: Pick<DesktopShell, 'windows'>
   helpers: Pick<HelperPrograms, 'launch'>
   programs: Pick<LocalPrograms, 'run' | 'runAppleScript'>
   recordDaemonPid: (pid: number) => void
@@ -23,7 +23,7 @@ export type UserDesktop = ReturnType<typeof createUserDesktop>
 export function createUserDesktop(dependencies: Dependencies) {
   const { shell, helpers, log } = dependencies
   const daemon = new InputDaemon({ ...dependencies, launch: () => helpers.launch('input-daemon') })
-  const system = createDesktopSystem({ ...dependencies, daemon, screen: shell.screen })
+  const system = createDesktopSystem({ ...dependencies, daemon })
   const input = new DesktopControls({ daemon, system, appWindows: shell.windows })
   const windows = new OpenWindows({ system, log })
   const screen = new TargetDisplay({ system, daemon, appWindows: shell.windows, windows, input, log })

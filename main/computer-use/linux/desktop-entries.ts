@@ -34,6 +34,7 @@ export function findDesktopApp(apps: DesktopApp[], name: string): DesktopApp | u
   return (
     apps.find((app) => app.name.toLowerCase() === wanted) ??
     apps.find((app) => namesOf(app).includes(wanted)) ??
+    apps.find((app) => app.name.toLowerCase().startsWith(wanted)) ??
     apps.find((app) => namesOf(app).some((other) => other.startsWith(wanted))) ??
     apps.find((app) => namesOf(app).some((other) => other.includes(wanted)))
   )

@@ -3,6 +3,7 @@ import x11, { type Display, type Extensions, type XClient } from 'x11'
 
 export const WAYLAND_SESSION = 'Tarvio can control the desktop of X11 sessions only.'
 
+const CONNECTING_TIMEOUT_MS = 3_000
 /** Of a property that is no longer than any text or picture should be. */
 const MAX_PROPERTY_WORDS = 4_000_000
 const ANY_TYPE = 0
@@ -12,12 +13,14 @@ type Send<Value> = (answer: (error: unknown, value: Value) => boolean) => void
 /** Rejects with a sentence for the user where there is no desktop of X11. */
 export async function connectToX11(environment = process.env): Promise<X11Connection> {
   // Programs of Wayland would never see the input, although every request for it succeeds.
-  if (environment['XDG_SESSION_TYPE'] === 'wayland' || environment['WAYLAND_DISPLAY']) throw new Error(WAYLAND_SESSION)
+  const { XDG_SESSION_TYPE: session, WAYLAND_DISPLAY: wayland } = environment
+  if (session === 'wayland' || (wayland && session !== 'x11')) throw new Error(WAYLAND_SESSION)
   const name = environment['DISPLAY']
   if (!name) throw new Error('There is no desktop to control: DISPLAY is not set.')
   const display = await new Promise<Display>((resolve, reject) => {
     const refuse = (error: unknown) =>
       reject(new Error(`The desktop ${name} cannot be reached: ${error instanceof Error ? error.message : error}`))
+    setTimeout(refuse, CONNECTING_TIMEOUT_MS, 'it does not answer').unref()
     try {
       const client = x11.createClient({ display: name }, (error, connected) =>
         error ? refuse(error) : resolve(connected),

@@ -55,6 +55,7 @@ export class CuaSessions {
     try {
       onLock?.()
       screen.clearTargetDisplayOverride()
+      await screen.open().catch(() => {}) // each step would tell what is missing
       screen.cacheTargetDisplay()
       if (caller?.aborted) abort()
       caller?.addEventListener('abort', abort, { signal: ended.signal })

@@ -21,22 +21,26 @@ const MAX_LISTED_APPS = 40
 const OWN_NAMES = ['Tarvio', 'Electron']
 const NEVER_HIDDEN = [...OWN_NAMES, 'Finder']
 
-type Dependencies = Pick<DesktopSystemDependencies, 'helpers' | 'programs' | 'screen'>
+type Dependencies = Pick<DesktopSystemDependencies, 'helpers' | 'programs' | 'daemon'>
 
 export class MacDesktop implements DesktopSystem {
   readonly #dependencies: Dependencies
+  #displays: DisplayGeometry[] = []
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
   }
 
-  async open(): Promise<void> {} // the desktop shell knows the displays
+  async open(): Promise<void> {
+    const { ok, data = '[]', error } = await this.#dependencies.daemon.sendCommand({ action: 'displays' })
+    if (!ok) throw new Error(error || 'The displays could not be read.')
+    this.#displays = (JSON.parse(data) as Parameters<typeof displayGeometry>[0][]).map(displayGeometry)
+  }
 
   close(): void {}
 
   listDisplays(): DisplayGeometry[] {
-    const displays = this.#dependencies.screen.displays()
-    return displays.toSorted((one, other) => Number(other.primary) - Number(one.primary)).map(displayGeometry)
+    return this.#displays
   }
 
   async listWindows(): Promise<WindowInfo[]> {

@@ -80,6 +80,7 @@ export class DesktopMcpTools {
   readonly #takeScreenshot = async ({ display_id: id }: Arguments) => {
     const { screen } = this.#dependencies
     const isOther = isText(id) && id !== '' && id !== 'auto'
+    await screen.open()
     const pinned = screen.getTargetDisplayOverrideId()
     if (isOther && !screen.selectTargetDisplay(id)) throw unknownDisplay(id)
     try {
@@ -92,6 +93,7 @@ export class DesktopMcpTools {
 
   readonly #listDisplays = async () => {
     const { screen } = this.#dependencies
+    await screen.open()
     const lines = screen.listDisplays().map((display, at) => `[${at}] ${describeDisplay(display, '  ')}`)
     const pinned = screen.getTargetDisplayOverrideId() ?? "auto (Tarvio's display)"
     return say(['Available displays:', ...lines, `Currently pinned: ${pinned}`].join('\n'))
@@ -101,6 +103,7 @@ export class DesktopMcpTools {
     const { screen } = this.#dependencies
     const id = textOf(args.display_id).trim()
     if (!id) throw new Refusal('Missing display_id. Pass an id from cua_list_displays() or "auto".')
+    await screen.open()
     const display = screen.selectTargetDisplay(id)
     if (id === 'auto') return say("Display targeting cleared — back to default (Tarvio's display).")
     if (!display) throw unknownDisplay(id)

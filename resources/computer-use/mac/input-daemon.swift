@@ -254,6 +254,31 @@ func picture(_ command: Command, of region: CGRect? = nil) async throws -> Strin
   return try await takePicture(command, of: region)
 }
 
+// MARK: - displays
+
+struct Display: Encodable {
+  struct Bounds: Encodable {
+    let x, y, width, height: Double
+  }
+  let id: UInt32
+  let bounds: Bounds
+  let isTurned: Bool
+}
+
+func listDisplays() throws -> String {
+  var ids = [CGDirectDisplayID](repeating: 0, count: 32)
+  var count: UInt32 = 0
+  guard CGGetActiveDisplayList(UInt32(ids.count), &ids, &count) == .success else {
+    throw Failure(reason: "The displays could not be read.")
+  }
+  let displays = ids.prefix(Int(count)).map { id in
+    let place = CGDisplayBounds(id)
+    let bounds = Display.Bounds(x: place.minX, y: place.minY, width: place.width, height: place.height)
+    return Display(id: id, bounds: bounds, isTurned: abs(CGDisplayRotation(id)).truncatingRemainder(dividingBy: 180) == 90)
+  }
+  return String(decoding: try JSONEncoder().encode(displays), as: UTF8.self)
+}
+
 // MARK: - commands
 
 func carryOut(_ command: Command) async throws -> String? {
@@ -266,6 +291,7 @@ func carryOut(_ command: Command) async throws -> String? {
   case "cursor_position":
     let place = CGEvent(source: nil)?.location ?? .zero
     return "\(Int(place.x)),\(Int(place.y))"
+  case "displays": return try listDisplays()
   case "screenshot": return try await picture(command)
   case "screenshot_region":
     let origin = try pointOf(command.regionX, command.regionY)
