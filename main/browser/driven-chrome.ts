@@ -1,6 +1,12 @@
 /** Starts an installed Chrome that the app drives in its own process, without a server in between. */
+import { setTimeout as delay } from 'node:timers/promises'
 import type { BrowserContext } from 'playwright-core'
+import { readProfileOwner } from '../../desktop/chromium/profile-owner.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
+import { isProcessRunning } from '../programs/is-process-running.ts'
+
+const PROFILE_TIMEOUT_MS = 5_000
+const CHECK_INTERVAL_MS = 50
 
 type Options = { executablePath: string; profileDir: string; headless: boolean; args: string[] }
 
@@ -25,4 +31,10 @@ export async function startDrivenChrome({ profileDir, ...options }: Options): Pr
       if (listener.name === 'exitHandler') process.off('exit', listener)
     }
   }
+}
+
+/** A Chrome that ends goes on writing there for a moment, also after it has given its lock back. */
+export async function waitForProfile(profileDir: string, owner = readProfileOwner(profileDir)): Promise<void> {
+  const deadline = performance.now() + PROFILE_TIMEOUT_MS
+  while (owner && isProcessRunning(owner) && performance.now() < deadline) await delay(CHECK_INTERVAL_MS)
 }

@@ -7,9 +7,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { stripVTControlCharacters } from 'node:util'
 import type { BrowserContext, Dialog, Page } from 'playwright-core'
+import { readProfileOwner } from '../../../desktop/chromium/profile-owner.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { Log } from '../../app/log.ts'
-import { startDrivenChrome } from '../../browser/driven-chrome.ts'
+import { startDrivenChrome, waitForProfile } from '../../browser/driven-chrome.ts'
 import type { ClickableElement } from '../observation/observation.ts'
 import { clickTextScript, IS_PASSWORD_FOCUSED, listClickablesScript, readTextScript } from './page-scripts.ts'
 
@@ -170,16 +171,20 @@ export class BrowserSession {
     const question = this.#questions.get(page)
     if (question !== undefined) return { success: false, error: 'The page waits for an answer', question }
     const asked = Promise.withResolvers<string>()
+    const stopped = Promise.withResolvers<never>()
     const listen = (dialog: Dialog) => asked.resolve(dialog.message())
+    const stop = () => stopped.reject(signal?.reason)
     page.on('dialog', listen)
+    signal?.addEventListener('abort', stop)
     try {
       signal?.throwIfAborted()
-      const newQuestion = await Promise.race([act(page), asked.promise, this.#ended.promise])
+      const newQuestion = await Promise.race([act(page), asked.promise, stopped.promise, this.#ended.promise])
       return { success: true, ...(newQuestion !== undefined && { question: newQuestion }) }
     } catch (error) {
       return { success: false, error: messageOf(error) }
     } finally {
       page.off('dialog', listen)
+      signal?.removeEventListener('abort', stop)
     }
   }
 
@@ -198,15 +203,19 @@ export class BrowserSession {
     if (!executablePath) throw new Error('Chrome/Edge/Brave not found.')
     log('browser', `Launching: ${executablePath}`)
     const profileDir = await mkdtemp(join(tmpdir(), 'tarvio-browser-'))
-    const removeProfile = () => rm(profileDir, { recursive: true, force: true, maxRetries: 5 }).catch(() => {})
+    const removeProfile = async (owner?: number | null) => {
+      await waitForProfile(profileDir, owner)
+      await rm(profileDir, { recursive: true, force: true, maxRetries: 5 }).catch(() => {})
+    }
     try {
       const args = ['--no-first-run', '--no-default-browser-check', '--disable-backgrounding-occluded-windows']
       const chrome = await startDrivenChrome({ executablePath, profileDir, headless: false, args })
       this.#chrome = chrome
+      const owner = readProfileOwner(profileDir)
       chrome.on('close', () => {
         log('browser', 'Browser disconnected')
         if (this.#chrome === chrome) this.#forget()
-        this.#removing = removeProfile()
+        this.#removing = removeProfile(owner)
       })
       chrome.on('page', (page) => this.#follow(page))
       const page = chrome.pages()[0] ?? (await chrome.newPage())

@@ -1,15 +1,10 @@
 import { mkdirSync } from 'node:fs'
-import { setTimeout as delay } from 'node:timers/promises'
 import type { BrowserContext } from 'playwright-core'
 import { findInstalledBrowser } from '../../../../desktop/chromium/installed-browser.ts'
-import { readProfileOwner } from '../../../../desktop/chromium/profile-owner.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
-import { startDrivenChrome } from '../../../browser/driven-chrome.ts'
-import { isProcessRunning } from '../../../programs/is-process-running.ts'
+import { startDrivenChrome, waitForProfile } from '../../../browser/driven-chrome.ts'
 
 const WINDOW = { width: 1_180, height: 820 }
-const PROFILE_TIMEOUT_MS = 5_000
-const CHECK_INTERVAL_MS = 50
 
 type Options = { agentId: string; headless: boolean; profileDir: string }
 
@@ -17,7 +12,7 @@ export async function launchChrome({ agentId, headless, profileDir }: Options): 
   const executablePath = findInstalledBrowser()
   if (!executablePath) throw new Error('Google Chrome is not installed. CHROME_PATH can name another place of it.')
   mkdirSync(profileDir, { recursive: true }) // where Chrome can't, it would take the user's own profile
-  await waitForProfile(profileDir)
+  await waitForProfile(profileDir) // after a restart of the app, the Chrome of the one before may still be saving
   const { width, height, x, y } = agentBrowserWindowGeometry(agentId)
   const args = [`--window-size=${width},${height}`, `--window-position=${x},${y}`]
   try {
@@ -25,13 +20,6 @@ export async function launchChrome({ agentId, headless, profileDir }: Options): 
   } catch (error) {
     throw new Error(`Google Chrome did not start: ${errorMessage(error)}`)
   }
-}
-
-/** After a restart of the app, the Chrome of the one before may still be saving. */
-async function waitForProfile(profileDir: string) {
-  const owner = readProfileOwner(profileDir)
-  const deadline = performance.now() + PROFILE_TIMEOUT_MS
-  while (owner && isProcessRunning(owner) && performance.now() < deadline) await delay(CHECK_INTERVAL_MS)
 }
 
 /** The windows of several agents lie beside each other, each always at the same place. */
