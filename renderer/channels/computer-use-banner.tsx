@@ -2,6 +2,7 @@ import { AnimatePresence } from 'motion/react'
 import { useEffect, useState } from 'react'
 import type { ComputerUsePermissionEvent, ComputerUseStatus } from '../../window-bridge/computer-use.ts'
 import { settle } from '../../window-bridge/result.ts'
+import { IS_MAC } from '../is-mac.ts'
 import { Banner, Button, icons, StatusDot } from '../kit/index.ts'
 import { truncate } from './texts.ts'
 
@@ -48,7 +49,7 @@ export function ComputerUseBanner() {
           tone="neutral"
           mark={<StatusDot state="running" pulsing />}
           title={[
-            'Claude Code is using your Mac',
+            `Claude Code is using your ${IS_MAC ? 'Mac' : 'computer'}`,
             ...(task ? [task] : []),
             ...(status.queueDepth > 0 ? [`${status.queueDepth} queued`] : []),
           ].join(' · ')}

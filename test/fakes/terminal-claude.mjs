@@ -1,6 +1,6 @@
 #!/usr/bin/env node
 /**
- * Claude Code as it looks in a terminal. It answers with what it was told, in JSON; "crash" ends it. With FIRST_QUESTION it asks
+ * Claude Code as it looks in a terminal. It answers with what it was told, in JSON; "crash" ends it, and "Wait" has no end. With FIRST_QUESTION it asks
  * that before anything else.
  */
 const RULE = '─'.repeat(40)
@@ -19,5 +19,6 @@ process.stdin.on('data', (keys) => {
   const answer = `● ${JSON.stringify(task)}\r\n\r\n  That was all.\r\n\r\n`
   process.stdout.write(`\x1b[2J\x1b[H❯ ${first}\r\n${more.map((line) => `  ${line}\r\n`).join('')}\r\n`)
   if (task === 'crash') process.exit(3)
+  if (task.startsWith('Wait')) return process.stdout.write(`${field} · esc to interrupt`)
   process.stdout.write(answer + field)
 })
