@@ -9,6 +9,8 @@ import type { AxBridge, AxBridgeReply } from '../desktop/elements.ts'
 import type { AutomationSafety } from '../safety/automation-safety.ts'
 import type { CuaAction, CuaActionContext, CuaActionResult } from './cua-action.ts'
 
+const RAISE_DELAY_MS = 200
+
 export type ActionDependencies = {
   input: DesktopInput
   screen: DesktopScreen
@@ -59,6 +61,13 @@ export class ActionRun {
   async pause(ms: number): Promise<void> {
     const { signal } = this.context
     await wait(ms, undefined, { signal }).catch(() => signal.throwIfAborted())
+  }
+
+  /** Brings a program to the front, and gives it the keyboard. */
+  async raise(pid: number): Promise<void> {
+    this.context.signal.throwIfAborted()
+    await this.desktop.windows.focusProcessByPid(pid)
+    await this.pause(RAISE_DELAY_MS)
   }
 
   /** A bridge that has broken down answers like one that can't do it: pointer and keys remain. */

@@ -1,7 +1,6 @@
 /** Keys go to whatever window is in front, which may be another one than the model has seen. */
 import type { ActionRun } from './action-run.ts'
 
-const RAISE_DELAY_MS = 200
 const SELECT_DELAY_MS = 50
 
 /** The chat, in which the user has just asked for this, must not get what is meant for another program. */
@@ -10,7 +9,7 @@ export async function leaveOwnWindow(run: ActionRun, toolName = 'type_text'): Pr
   if (!(await windows.isOwnWindowInFront())) return
   const appPid = run.context.appPid ?? (await windows.listVisibleWindows()).activeWindow?.ownerPID
   if (appPid === undefined) return // the keys may be for the system's own search field
-  await bringForward(run, appPid)
+  await run.raise(appPid)
   run.log(`[${toolName}] Activated target app (PID ${appPid}) before typing — was focused on Tarvio`)
 }
 
@@ -20,7 +19,7 @@ export async function enterTargetApp(run: ActionRun): Promise<void> {
   await leaveOwnWindow(run)
   const { activeWindow, visibleWindows } = await run.desktop.windows.listVisibleWindows()
   const hasWindow = visibleWindows.some(({ ownerPID }) => ownerPID === appPid)
-  if (appPid !== null && hasWindow && activeWindow?.ownerPID !== appPid) await bringForward(run, appPid)
+  if (appPid !== null && hasWindow && activeWindow?.ownerPID !== appPid) await run.raise(appPid)
 }
 
 /** Whether what has the keyboard is a field for a password, as far as that can be told. */
@@ -30,11 +29,6 @@ export async function isPasswordFocused(run: ActionRun): Promise<boolean> {
   const { activeWindow } = await run.desktop.windows.listVisibleWindows()
   const focused = await run.ask(elements.bridge.getFocusedState(activeWindow?.ownerPID ?? elements.appPid))
   return focused.state?.isSecure === true
-}
-
-async function bringForward(run: ActionRun, appPid: number) {
-  await run.desktop.windows.focusProcessByPid(appPid)
-  await run.pause(RAISE_DELAY_MS)
 }
 
 export async function enterText(run: ActionRun, text: string, clear: boolean): Promise<void> {

@@ -8,7 +8,6 @@ import type { Point } from './element-lookup.ts'
 export type ElementClick = Extract<ClickType, 'single' | 'double' | 'right'>
 
 const PIXEL_CHECK_DELAY_MS = 100
-const RAISE_DELAY_MS = 200
 const MIN_SHARED_AREA = 0.6
 
 const CLICKS: Record<ElementClick, (input: DesktopInput, point: Point) => Promise<void>> = {
@@ -17,7 +16,7 @@ const CLICKS: Record<ElementClick, (input: DesktopInput, point: Point) => Promis
   right: (input, { x, y }) => input.rightClickAt(x, y),
 }
 
-/** A press over the accessibility service comes first, since it needs no pointer. */
+/** A press over the accessibility service comes first, since it needs no pointer. It takes only what can be clicked anywhere. */
 export async function clickWithFallback(run: ActionRun, point: Point, clickType: ElementClick): Promise<void> {
   const { x, y } = point
   const displays = run.desktop.screen.listDisplays()
@@ -65,8 +64,7 @@ export async function uncover(run: ActionRun, point: Point, frame?: ElementBox):
   const { appPid } = run.context
   const covering = await findCoveringWindow(run, point, frame)
   if (appPid === null || !covering || covering.ownerPID === appPid) return covering
-  await run.desktop.windows.focusProcessByPid(appPid)
-  await run.pause(RAISE_DELAY_MS)
+  await run.raise(appPid)
   return findCoveringWindow(run, point, frame)
 }
 

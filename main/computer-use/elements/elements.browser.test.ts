@@ -90,6 +90,9 @@ test('a dialog that was opened by a press can be read and closed; what an open m
   const pid = editor.pid!
   const { tree } = await readUntil(({ appPid, llmText }) => appPid === pid && llmText.includes('"File"'))
   const [x, y, , height] = find(tree!, ({ name }) => name === 'File')!.bbox!
+  const [textX, textY] = find(tree!, ({ role }) => role === 'AXTextArea')!.bbox!
+  const inText = await bridge.clickAtPosition(textX + 50, textY + 50, pid)
+  assert.equal(inText.reason, 'the place within it may matter', 'only the pointer clicks between two letters')
   assert.equal((await bridge.clickAtPosition(x + 5, y + 5, pid)).success, true)
   await readUntil(({ llmText }) => llmText.includes('AXMenuItem "Save As..."'))
   assert.equal((await bridge.clickAtPosition(x + 5, y + 2 * height, pid)).reason, 'something else lies over it')

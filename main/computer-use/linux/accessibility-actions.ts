@@ -14,6 +14,19 @@ import { X11Windows } from './x11-windows.ts'
  * `select` takes back a choice that was made already.
  */
 const PRESSES = ['click', 'press', 'toggle', 'check', 'uncheck', 'open', 'jump', 'doDefault', 'clickAncestor']
+/** A map or drawing would take a press for a click in its corner. */
+const PRESSED_ANYWHERE = new Set([
+  'AXButton',
+  'AXCheckBox',
+  'AXLink',
+  'AXMenuBarItem',
+  'AXMenuButton',
+  'AXMenuItem',
+  'AXPopUpButton',
+  'AXRadioButton',
+  'AXSwitch',
+  'AXTab',
+])
 const PRESS_TIMEOUT_MS = 1_000
 const WHOLE_TEXT = -1
 const MAX_DEPTH = 200
@@ -34,8 +47,9 @@ async function carryOut(request: ActionRequest): Promise<AxBridgeReply> {
   if (typeof found === 'string') return refuse(found)
   const { element, node } = found
   switch (request.action) {
-    case 'click':
     case 'clickAtPosition':
+      return PRESSED_ANYWHERE.has(node.role) ? press(program, found) : refuse('the place within it may matter')
+    case 'click':
       return press(program, found)
     case 'focus':
       return (await bus.focus(element)) ? { success: true } : refuse('it does not take the keyboard')

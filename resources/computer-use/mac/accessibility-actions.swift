@@ -27,6 +27,11 @@ struct Refusal: Error {
 
 let maxSearched = 5_000
 let fieldRoles: Set = ["AXTextField", "AXTextArea", "AXComboBox", "AXSearchField"]
+// A map or drawing would take a press for a click somewhere else in it.
+let pressedAnywhere: Set = [
+  "AXButton", "AXCheckBox", "AXDisclosureTriangle", "AXLink", "AXMenuBarItem", "AXMenuButton", "AXMenuItem", "AXPopUpButton",
+  "AXRadioButton", "AXSwitch",
+]
 
 // Another element may stand in its place since the model has seen it.
 func findById(_ id: String, in application: AXUIElement, _ request: Request) throws -> AXUIElement {
@@ -114,7 +119,11 @@ func carryOut(_ request: Request) throws -> Reply {
   let application = AXUIElementCreateApplication(request.appPid)
   let element = try findElement(in: application, request)
   switch request.action {
-  case "click", "clickAtPosition": try press(element, of: application)
+  case "click": try press(element, of: application)
+  case "clickAtPosition":
+    let role = readAttribute(element, "AXRole") as? String ?? ""
+    guard pressedAnywhere.contains(role) else { throw Refusal(reason: "the place within it may matter") }
+    try press(element, of: application)
   case "focus": try focus(element)
   case "setValue":
     try setAttribute("AXValue", of: element, to: (request.value ?? "") as CFString, refusal: "it takes no value")
