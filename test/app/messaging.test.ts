@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { type TestContext, test } from 'node:test'
 import type { Page } from 'playwright-core'
+import { DAEMON_ADDRESS } from '../../main/messaging/daemon-contract.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import type { TarvioDaemonBridge } from '../../window-bridge/tarvio-daemon-bridge.ts'
 import { pdf } from '../fakes/documents.ts'
@@ -62,6 +63,11 @@ test('the user connects a Telegram bot and lets a phone in by its code, and a st
   const pid = /dev daemon child spawned pid=(\d+)/.exec(device.log)![1]
   process.kill(Number(pid), 'SIGKILL')
   assert.match((await telegram.received(ada, 5))[4]!, /interrupted.*send your message again/)
+
+  // Whoever signs in next must not find this account's bot at work.
+  page.evaluate(() => tarvio.tarvioAccountSignOut()).catch(() => {}) // the page goes with its account
+  await device.waitForLog('[profiles] cleared signed-in profile')
+  await assert.rejects(fetch(DAEMON_ADDRESS), 'the daemon still runs')
 })
 
 test('a phone is linked to WhatsApp by a code, and stays linked until the phone ends it', async (t) => {
