@@ -62,6 +62,7 @@ type Telegram = ReturnType<typeof startTelegram>
 function startApp() {
   let heard = () => {}
   const server = createServer(async (request, response) => {
+    if (request.method === 'GET') return response.writeHead(404).end() // it is only asked whether it is there
     heard()
     request.resume()
     await wait(ANSWER_MS)
