@@ -51,6 +51,13 @@ export function createCliChats(t: Cleanup) {
   put('.gemini/oauth_creds.json', '{}')
 
   const memorySync = new MemorySync({ now: () => 0, log: logMain })
+  const control = createComputerUseServices({
+    frame: { accounts, log: logMain, logMain, shell: new FakeDesktopShell() },
+    device,
+    programs,
+    memorySync,
+    models: {} as ModelServices, // nobody asks a model here
+  })
   const chats = createCliChatServices({
     frame: { accounts, log, logMain },
     device,
@@ -70,18 +77,14 @@ export function createCliChats(t: Cleanup) {
       }),
     },
     memories: { memorySync },
-    control: createComputerUseServices({
-      frame: { accounts, log: logMain, logMain, shell: new FakeDesktopShell() },
-      device,
-      programs,
-      memorySync,
-      models: {} as ModelServices, // nobody asks a model here
-    }),
+    control,
     connectorsService: { getConnectedServicesSummary: () => 'none' },
     pushToOverlay,
   })
   t.after(async () => {
     cliProcesses.cleanupAll()
+    control.elementReader.close()
+    control.desktop.close()
     await wait(20)
     rmSync(home, { recursive: true, maxRetries: 5 })
   })
