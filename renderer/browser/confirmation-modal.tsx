@@ -58,17 +58,19 @@ export function ConfirmationModal() {
         <ScrollArea ref={scrollByKeyboard} className="browser-confirmation-target">
           <bdi>{targetLabel}</bdi>
         </ScrollArea>
-        <ScrollArea ref={scrollByKeyboard} className="browser-confirmation-page">
-          <code>
-            <bdi>{pageUrl}</bdi>
-          </code>
-          {signals.map((signal, place) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: they never change, and two may say the same.
-            <p key={place}>
-              <bdi>{signal}</bdi>
-            </p>
-          ))}
-        </ScrollArea>
+        <div className="browser-confirmation-page">
+          <ScrollArea ref={scrollByKeyboard}>
+            <code>
+              <bdi>{pageUrl}</bdi>
+            </code>
+            {signals.map((signal, place) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: they never change, and two may say the same.
+              <p key={place}>
+                <bdi>{signal}</bdi>
+              </p>
+            ))}
+          </ScrollArea>
+        </div>
       </motion.div>
     </Modal>
   )

@@ -51,9 +51,7 @@ export function LivePage({ agentId, label, onLeave }: LivePageProps) {
   }
   const boxOf = (event: PointerEvent) => event.currentTarget.getBoundingClientRect()
   const onPointerDown = (event: PointerEvent<HTMLButtonElement>) => {
-    event.preventDefault()
     event.currentTarget.setPointerCapture(event.pointerId)
-    event.currentTarget.focus({ preventScroll: true })
     const point = toPagePoint(boxOf(event), event)
     if (!point || pressed.current || !isLive) return
     pressed.current = { ...point, button: buttonOf(event.button) }

@@ -3,6 +3,9 @@ import { getFaviconUrl } from '../chat/conversation/web-addresses.ts'
 import { LogoOrLetter } from '../kit/index.ts'
 import { hostnameColor } from './hostname-color.ts'
 
+/** Marks that turn the writing direction, and the like. */
+const UNSEEN = /^[\p{Cf}\s]+/u
+
 type TabIconProps = {
   url: string
   title: string
@@ -28,7 +31,7 @@ export function TabIcon({ url, title, size, favIconUrl, letterOf = 'title' }: Ta
       letterless={letterOf === 'none'}
       {...(letterOf === 'site'
         ? { name: site.replace(/^www\./, ''), look: 'badge', color: hostnameColor(site) }
-        : { name: title || 'N' })}
+        : { name: title.replace(UNSEEN, '') || 'N' })}
     />
   )
 }

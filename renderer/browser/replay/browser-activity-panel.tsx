@@ -12,7 +12,7 @@ import './replay.css'
 
 const POLL_MS = 5_000
 const CLOCK_MS = 30_000
-const CARD_HEIGHT = 154
+const CARD_HEIGHT = 173
 /** In the tallest window. */
 const CARDS_IN_VIEW = 4
 

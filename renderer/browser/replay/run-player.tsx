@@ -71,7 +71,8 @@ export function RunPlayer({ entries, firstStep, source, onClose }: RunPlayerProp
       </h3>
       <small title={pageUrl}>
         <OneLine>
-          {pageTitle && <bdi>{pageTitle} · </bdi>}
+          <bdi>{pageTitle}</bdi>
+          {pageTitle && ' · '}
           <bdi>{pageUrl}</bdi>
         </OneLine>
       </small>

@@ -1,10 +1,17 @@
 import { type KeyboardEvent, memo, type SyntheticEvent, useLayoutEffect, useRef, useState } from 'react'
 import type { BrowserRecordingEntry } from '../../../window-bridge/browser.ts'
 import { actionLabel } from '../../../window-bridge/browser-action-label.ts'
-import { moveFocus, OneLine, tabKeys } from '../../kit/index.ts'
+import { moveFocus, OneLine, ScrollArea, tabKeys } from '../../kit/index.ts'
 import { ActionIcon } from './action-icon.tsx'
 import type { ReplaySource } from './replay-source.ts'
 import { StepPicture } from './step-picture.tsx'
+
+/** Pixels from one tile to the next. */
+const TILE_DISTANCE = { card: 128, film: 88 }
+/** A run may have thousands of steps. So many tiles fill the view; as many are drawn before and after. */
+const BLOCK = 10
+/** The edges of the strip fade. */
+const FADE = 24
 
 type StepStripProps = {
   entries: BrowserRecordingEntry[]
@@ -16,47 +23,65 @@ type StepStripProps = {
 
 /** The steps of a run in a row. For the keyboard it is one stop, and the arrows lead along it. */
 export function StepStrip({ entries, source, current, onChoose }: StepStripProps) {
-  const strip = useRef<HTMLFieldSetElement>(null)
+  const look = current === undefined ? 'card' : 'film'
+  const distance = TILE_DISTANCE[look]
+  const strip = useRef<HTMLDivElement>(null)
+  const [block, setBlock] = useState(Math.floor((current ?? 0) / BLOCK))
   const [reached, setReached] = useState(0)
+  const first = Math.max(0, block - 1) * BLOCK
+  const drawn = entries.slice(first, (block + 2) * BLOCK)
+
   useLayoutEffect(() => {
     const row = strip.current!
-    const tile = current === undefined ? null : row.querySelectorAll('button')[current]
-    if (!tile) return
-    if (row.contains(document.activeElement)) tile.focus({ preventScroll: true })
-    const [view, place] = [row.getBoundingClientRect(), tile.getBoundingClientRect()]
-    // Not by `scrollIntoView`, which would also move the page around it.
-    row.scrollLeft += Math.max(0, place.right - view.right) + Math.min(0, place.left - view.left)
-  }, [current])
+    if (current === undefined) return
+    const [start, end] = [current * distance - FADE, (current + 1) * distance + FADE]
+    row.scrollLeft = Math.min(start, Math.max(row.scrollLeft, end - row.clientWidth))
+    if (row.contains(document.activeElement)) {
+      row.querySelector<HTMLElement>(`[data-step="${current}"]`)?.focus({ preventScroll: true })
+    }
+  }, [current, distance])
+
   const stepOf = ({ target }: SyntheticEvent) => {
-    const tile = target instanceof Element && target.closest('button')
-    return tile ? [...strip.current!.querySelectorAll('button')].indexOf(tile) : -1
+    const tile = target instanceof Element ? target.closest<HTMLElement>('[data-step]') : null
+    return tile ? Number(tile.dataset['step']) : null
+  }
+  const onClick = (press: SyntheticEvent) => {
+    const step = stepOf(press)
+    if (step !== null) onChoose(step)
   }
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    if (current === undefined) moveFocus(event, 'button', tabKeys)
+    if (current === undefined) moveFocus(event, '[data-step]', tabKeys)
   }
   return (
-    <fieldset
+    <ScrollArea
       ref={strip}
+      axis="horizontal"
       className="replay-strip"
-      data-look={current === undefined ? 'card' : 'film'}
+      data-look={look}
+      role="group"
       aria-label="Steps"
-      onClick={(press) => stepOf(press) >= 0 && onChoose(stepOf(press))}
-      onFocus={(event) => setReached(stepOf(event))}
+      onScroll={({ currentTarget }) => setBlock(Math.floor(currentTarget.scrollLeft / distance / BLOCK))}
+      onClick={onClick}
+      onFocus={(event) => setReached(stepOf(event) ?? 0)}
       onKeyDown={onKeyDown}
     >
-      {entries.map((entry, step) => (
-        <Tile
-          // biome-ignore lint/suspicious/noArrayIndexKey: steps are only added at the end.
-          key={step}
-          entry={entry}
-          source={source}
-          step={step}
-          isCurrent={step === current}
-          isReachable={step === (current ?? reached)}
-          isFilm={current !== undefined}
-        />
-      ))}
-    </fieldset>
+      <div style={{ width: (entries.length - first) * distance, marginLeft: first * distance }}>
+        {drawn.map((entry, place) => {
+          const step = first + place
+          return (
+            <Tile
+              key={step}
+              entry={entry}
+              source={source}
+              step={step}
+              isCurrent={step === current}
+              isReachable={step === (current ?? Math.min(Math.max(reached, first), first + drawn.length - 1))}
+              look={look}
+            />
+          )
+        })}
+      </div>
+    </ScrollArea>
   )
 }
 
@@ -66,15 +91,17 @@ type TileProps = {
   step: number
   isCurrent: boolean
   isReachable: boolean
-  isFilm: boolean
+  look: 'card' | 'film'
 }
 
-/** A run may have a thousand, of which two change with each step. */
-const Tile = memo(({ entry, source, step, isCurrent, isReachable, isFilm }: TileProps) => {
+/** With each step that is played, two of them change. */
+const Tile = memo(({ entry, source, step, isCurrent, isReachable, look }: TileProps) => {
+  const isFilm = look === 'film'
   const label = actionLabel(entry.action, entry.params)
   return (
     <button
       type="button"
+      data-step={step}
       title={label}
       aria-label={`Step ${step + 1}: ${label}`}
       aria-current={isCurrent}
