@@ -2,6 +2,7 @@
  * What crosses for the chat tabs: the prompt that a page sends, the events in which every run answers, whoever serves it,
  * and the conversations that the pages keep and reopen.
  */
+import type { TraceAction } from './automation-traces.ts'
 import type { MediaType } from './media.ts'
 
 // ---- a prompt
@@ -135,7 +136,7 @@ export type NormalizedEvent =
   | {
       type: 'cua_step_progress'
       toolName: 'control_screen' | 'control_browser'
-      data: { stepNumber: number; actions: unknown[]; success: boolean; verified: unknown; error?: string | null }
+      data: { stepNumber: number; actions: TraceAction[]; success: boolean; verified: unknown; error?: string | null }
     }
   | { type: 'rate_limit'; status: string; rateLimitType: string; resetsAt: number }
 

@@ -28,7 +28,7 @@ async function runTask(
     },
   } as Partial<ChromeExtensionBridge> as ChromeExtensionBridge
   const completionTransport = {
-    async resilientCompletion({ messages }: { messages: ChatCompletionMessageParam[] }) {
+    async resilientCompletion({ messages, signal }: { messages: ChatCompletionMessageParam[]; signal?: AbortSignal }) {
       sent = structuredClone(messages)
       const tool_calls = rounds.shift()?.map(([name, args], at) => ({
         id: `${name}-${at}`,
@@ -36,6 +36,7 @@ async function runTask(
         function: { name, arguments: args },
       }))
       afterModel?.(automations)
+      signal?.throwIfAborted()
       return { response: { choices: [{ message: { role: 'assistant', content: 'Hm', tool_calls } }] } } as never
     },
   }

@@ -70,17 +70,17 @@ async function runBrowserToolLoop(
 
   for (let stepNumber = 1; stepNumber <= (maxSteps || MAX_STEPS); stepNumber++) {
     if (signal.aborted) return run.end(false, 'Cancelled.')
-    const { response } = await completionTransport.resilientCompletion({
-      model,
-      messages,
-      tools: BROWSER_EXTENSION_TOOLS,
-      max_completion_tokens: ANSWER_TOKENS,
-      temperature: 0,
-      feature: 'cua',
+    const request = {
+      ...{ model, messages, tools: BROWSER_EXTENSION_TOOLS, max_completion_tokens: ANSWER_TOKENS },
+      ...{ temperature: 0, feature: 'cua' as const, signal },
+    }
+    const answered = await completionTransport.resilientCompletion(request).catch((error) => {
+      if (!signal.aborted) throw error
+      return null
     })
     // What the user has stopped meanwhile must not be carried out.
-    if (signal.aborted) return run.end(false, 'Cancelled.')
-    const message = response.choices[0]?.message
+    if (signal.aborted || !answered) return run.end(false, 'Cancelled.')
+    const message = answered.response.choices[0]?.message
     if (!message) {
       run.addIdleStep(stepNumber, 'No assistant message.')
       messages.push({ role: 'user', content: 'No tool call was produced. Call a tool.' })

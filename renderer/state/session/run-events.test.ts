@@ -119,7 +119,12 @@ for (const { rule, message, shown } of failures) {
 test('a user who stops a tab in the middle of a tool reads that the tool ends first', () => {
   const overlay = openOverlay({ 'tarvio:stop-tab': true })
   overlay.report(beginRun, { type: 'tool_call', toolName: 'execute_command', toolId: '1', index: 0 })
+  const step = { stepNumber: 2, actions: [{ type: 'browser_navigate', url: 'a.b' }], success: true, verified: true }
+  const progress = { type: 'cua_step_progress' as const, toolName: 'control_browser' as const, data: step }
+  overlay.report(progress)
+  assert.equal(overlay.tab().currentActivity, 'Step 2 · Navigate a.b')
   overlay.store.getState().stopTab(overlay.tab().id)
+  overlay.report(progress)
   assert.equal(overlay.tab().currentActivity, 'Stopping when this step ends...')
   overlay.report({ type: 'error', message: 'Cancelled', isError: false })
   assert.deepEqual([overlay.tab().currentActivity, overlay.shown().at(-1)], ['', 'system: Stopped.'])

@@ -16,6 +16,7 @@ import {
   sanitizePublicAssistantText,
 } from '../../../window-bridge/public-text.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
+import { formatCuaAction } from '../../automation/trace-texts.ts'
 import type { RunActions } from '../session-store-types.ts'
 import { isBusy, type SessionTab } from '../session-tab.ts'
 import { AnswerWriter } from './answer-writer.ts'
@@ -24,6 +25,8 @@ import { changeTab, findTab, newMessage, type SessionAccess } from './changes.ts
 import { ConversationRules } from './conversation-rules.ts'
 import { ALREADY_RUNNING, endedRun, HIDDEN_FAILURE, withFailure } from './run-state.ts'
 import { completeToolCard, newToolCard, withToolInputs } from './tool-cards.ts'
+
+const STOPPING = 'Stopping'
 
 type Dependencies = {
   tarvio: TarvioBridge
@@ -60,6 +63,10 @@ const EFFECTS: Effects = {
     currentActivity: 'Thinking...',
     messages: completeToolCard(messages, event, rules),
   }),
+  cua_step_progress: ({ currentActivity }, { data: { stepNumber, actions } }) =>
+    currentActivity.startsWith(STOPPING)
+      ? {}
+      : { currentActivity: [`Step ${stepNumber}`, ...actions.map(formatCuaAction)].join(' · ') },
   automation_trace: ({ messages }, { summary }) => ({
     messages: [...messages, newToolCard('Tarvio action', 'completed', { content: summary || '' })],
   }),
@@ -210,7 +217,7 @@ export function createRunActions(
         if (!isBusy(tab)) return {}
         if (tab.status === 'connecting' && !tab.activeRequestId) return stoppedRun(tab)
         const isToolAtWork = tab.messages.some(({ toolStatus }) => toolStatus === 'running')
-        return { currentActivity: isToolAtWork ? 'Stopping when this step ends...' : 'Stopping...' }
+        return { currentActivity: isToolAtWork ? `${STOPPING} when this step ends...` : `${STOPPING}...` }
       })
     },
     respondPermission(tabId, questionId, optionId) {
