@@ -10,6 +10,7 @@ import { type Cleanup, Device } from '../test/app/device.ts'
 import { findProcess } from '../test/endurance/left-behind.ts'
 import type { TarvioBridge } from '../window-bridge/tarvio-bridge.ts'
 import { type Figure, medianOf } from './figure.ts'
+import { workOf } from './work-of.ts'
 
 /** Of the page. */
 declare const tarvio: TarvioBridge
@@ -51,7 +52,7 @@ export async function measure(): Promise<Figure[]> {
 
     await page.getByRole('button', { name: 'Agent Dashboard' }).click()
     await wait(WATCH_MS / 3)
-    const idle = await workOf(app)
+    const idle = await workOf(app, WATCH_MS)
     await page.getByRole('navigation', { name: 'Dashboard pages' }).getByRole('button', { name: 'Chat' }).click()
     await wait(WATCH_MS / 3)
     return [
@@ -97,17 +98,6 @@ function fillTranscript(path: string): number {
   const texts = readFileSync(path, 'utf8').split('\n')
   for (const text of texts) if (text.includes('"chat"')) JSON.parse(text)
   return performance.now() - readAt
-}
-
-/** The share of a processor that the process takes. Only Linux tells. */
-async function workOf(pid: number): Promise<string> {
-  const ticks = () => {
-    const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')[1]!.split(' ')
-    return Number(fields[11]) + Number(fields[12]) // a hundredth of a second each
-  }
-  const before = ticks()
-  await wait(WATCH_MS)
-  return `${(((ticks() - before) * 10 * 100) / WATCH_MS).toFixed(1)} %`
 }
 
 /** Until the conversation has a message. */
@@ -180,7 +170,7 @@ type Known = { app: number; idle: string; reading: number }
 
 async function measureChat(page: Page, agentId: string, { app, idle, reading }: Known): Promise<Figure[]> {
   const opening = await openConversation(page, 'Ada')
-  const open = await workOf(app)
+  const open = await workOf(app, WATCH_MS)
   await page.evaluate(`{
     globalThis.keys = []
     document.addEventListener('keydown', () => {
