@@ -23,14 +23,25 @@ export class UserInput {
   /** One after the other, as the user did it. */
   #last: Promise<void> = Promise.resolve()
   #heldButtons = 0
+  #pressedTab: BrowserTab | null = null
 
   constructor(clipboard: Clipboard) {
     this.#clipboard = clipboard
   }
 
-  send(tab: BrowserTab, event: BrowserInputEvent): void {
+  /** `shown` is the tab that the user sees. */
+  send(shown: BrowserTab, event: BrowserInputEvent): void {
+    const tab = this.#receiverOf(shown, event)
     // A page that has gone needs no input.
     this.#last = this.#last.then(() => this.#dispatch(tab, event)).catch(() => {})
+  }
+
+  /** The agent may show another tab meanwhile: a button is let go of where it was pressed, or it would stay down there. */
+  #receiverOf(shown: BrowserTab, event: BrowserInputEvent): BrowserTab {
+    if (event.type === 'mouseDown') this.#pressedTab = shown
+    const pressed = event.type === 'mouseUp' || event.type === 'mouseMove' ? this.#pressedTab : null
+    if (event.type === 'mouseUp') this.#pressedTab = null
+    return pressed ?? shown
   }
 
   /** Does not wait for the page, which may hang. */
