@@ -128,13 +128,7 @@ function CodeForm({ busy, onVerify }: Pick<PeerRowProps, 'busy' | 'onVerify'>) {
     else setCode('')
   }
   return (
-    <form
-      className="messaging-code"
-      onSubmit={(event) => {
-        event.preventDefault()
-        void submit()
-      }}
-    >
+    <div className="messaging-code">
       <Field
         label="Pairing code"
         hint="Enter the 6-digit code your bot sent to this peer (also visible in the user's chat with the bot)."
@@ -148,11 +142,14 @@ function CodeForm({ busy, onVerify }: Pick<PeerRowProps, 'busy' | 'onVerify'>) {
           setCode(event.target.value.replace(/\D/g, '').slice(0, CODE_LENGTH))
           setError(null)
         }}
+        onKeyDown={(event) => {
+          if (event.key === 'Enter') void submit() // also a short code, and the answer says what is wrong
+        }}
       />
-      <Button type="submit" kind="primary" disabled={busy || code.length !== CODE_LENGTH}>
+      <Button kind="primary" disabled={busy || code.length !== CODE_LENGTH} onClick={() => void submit()}>
         Verify & Pair
       </Button>
-    </form>
+    </div>
   )
 }
 
