@@ -19,6 +19,11 @@ const cases = [
     text: '```sh\nfirst line\nsecond line\n```',
     pieces: ['```sh\nfirst line\n```', '```sh\nsecond line\n```'],
   },
+  {
+    rule: 'a paragraph is cut between words',
+    text: 'Ten tulips and more asters',
+    pieces: ['Ten tulips and more', 'asters'],
+  },
   { rule: 'a word without an end is cut anywhere', text: 'a'.repeat(30), pieces: ['a'.repeat(20), 'a'.repeat(10)] },
 ]
 

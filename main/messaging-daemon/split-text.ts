@@ -17,7 +17,7 @@ export function splitText(text: string, maxLength: number): string[] {
       (continues ? `${block.line}\n` : '') +
       rest
         .slice(end)
-        .replace(/^\s*\n/, '')
+        .replace(continues ? /^\s*\n/ : /^\s*\n|^ /, '')
         .trimEnd()
   }
   return rest ? [...pieces, rest] : pieces
