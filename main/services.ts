@@ -1,6 +1,6 @@
 /**
  * The composition root of the app, in desktop and headless mode: what it consists of and who is handed what. Every service
- * is created once, by the file of its subsystem in `services/`. One that is still to be built stands there as `notBuiltYet`.
+ * is created once, by the file of its subsystem in `services/`.
  */
 import { execFile } from 'node:child_process'
 import { homedir } from 'node:os'

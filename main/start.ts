@@ -64,7 +64,7 @@ async function createFrame(): Promise<Frame> {
     environment: process.env,
     log: logMain,
   })
-  const attempt = createAttempt(logMain, process.env.TARVIO_DEBUG === '1')
+  const attempt = createAttempt(logMain)
   return { shell, accounts, log: logWriter.log, logMain, attempt, ...readDebugSettings(process.env) }
 }
 

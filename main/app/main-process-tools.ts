@@ -12,7 +12,6 @@ type Dependencies = {
   computerUseDispatcher: ComputerUseDispatcher | null
 }
 
-/** What is still to be built is left out. */
 export function createMainProcessTools(dependencies: Dependencies): MainProcessTools {
   const { localMethods } = dependencies
   return {

@@ -4,7 +4,6 @@
  */
 
 import type { ComputerUseDispatcher } from '../computer-use/dispatcher/computer-use-dispatcher.ts'
-import { isBuilt } from '../not-built-yet.ts'
 import { type AppControl, createServices, type Services } from '../services.ts'
 import { ProfileSwitch } from './accounts/profile-switch.ts'
 import { handleAttachmentProtocol } from './attachments.ts'
@@ -40,7 +39,6 @@ export function createApp(frame: Frame, mode: AppMode): App {
 }
 
 export async function startApp(frame: Frame, { services, shutdown }: App, mode: AppMode): Promise<void> {
-  logWhatIsMissing(frame, services)
   const started = Promise.withResolvers<void>()
   installHooks(frame, { services, shutdown }, mode, started.promise)
   await frame.shell.app.ready()
@@ -54,11 +52,6 @@ export async function startApp(frame: Frame, { services, shutdown }: App, mode: 
   if (mode === 'headless') frame.logMain('[headless] running without UI; bridge server is the only entry point')
   else startDesktop(frame, services)
   started.resolve()
-}
-
-function logWhatIsMissing({ logMain }: Frame, services: Services) {
-  const missing = Object.entries(services).filter(([, service]) => !isBuilt(service))
-  if (missing.length > 0) logMain(`[app] still to be built: ${missing.map(([name]) => name).join(', ')}`)
 }
 
 function installHooks({ shell, logMain }: Frame, { services, shutdown }: App, mode: AppMode, started: Promise<void>) {

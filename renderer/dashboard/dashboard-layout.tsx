@@ -4,14 +4,14 @@ import { OrgSwitcher } from '../org/switcher/org-switcher.tsx'
 import type { DashboardPage } from '../state/navigation-store.ts'
 import { useChatStore, useEditorStore, useNavigationStore } from '../stores.ts'
 import { tellOfficeViewport } from './office-viewport.ts'
-import { EditorSidebar, PAGE_MAP, pageToShow, RAIL_ITEMS, type RailItem, SETTINGS_ITEM } from './pages.ts'
+import { EditorSidebar, PAGE_MAP, RAIL_ITEMS, type RailItem, SETTINGS_ITEM } from './pages.ts'
 import './dashboard-layout.css'
 
 const EDITOR_SIDEBAR_WIDTH = 220
 
 /** The panel in which the user manages the workforce of agents: a rail of pages, and the one that is shown. */
 export function DashboardLayout({ onClose }: { onClose: () => void }) {
-  const activePage = useNavigationStore((state) => pageToShow(PAGE_MAP, state.activePage))
+  const activePage = useNavigationStore((state) => state.activePage)
   const editing = useEditorStore((state) => state.editing)
   const [sidebarOpen, setSidebarOpen] = useState(true)
   const mayShowSidebar = editing && activePage === 'office'
@@ -48,14 +48,12 @@ export function DashboardLayout({ onClose }: { onClose: () => void }) {
       </header>
       <Rail activePage={activePage} />
       <main className="dashboard-page">
-        {Office && (
-          <Suspense>
-            <div className="dashboard-office" hidden={activePage !== 'office'}>
-              <Office />
-            </div>
-          </Suspense>
-        )}
-        {Page && activePage !== 'office' && (
+        <Suspense>
+          <div className="dashboard-office" hidden={activePage !== 'office'}>
+            <Office />
+          </div>
+        </Suspense>
+        {activePage !== 'office' && (
           <div className="dashboard-scroll">
             <Suspense fallback={<Loading text="Loading…" />}>
               <Page />
@@ -83,18 +81,17 @@ function Rail({ activePage }: { activePage: DashboardPage }) {
     setActivePage(id)
     if (id !== 'agent-chat') clearChatTarget()
   }
-  const button = ({ id, label, icon }: RailItem) =>
-    PAGE_MAP[id] && (
-      <IconButton
-        key={id}
-        place="rail"
-        icon={icon}
-        label={label}
-        active={id === activePage}
-        aria-current={id === activePage ? 'page' : undefined}
-        onClick={() => open(id)}
-      />
-    )
+  const button = ({ id, label, icon }: RailItem) => (
+    <IconButton
+      key={id}
+      place="rail"
+      icon={icon}
+      label={label}
+      active={id === activePage}
+      aria-current={id === activePage ? 'page' : undefined}
+      onClick={() => open(id)}
+    />
+  )
   return (
     <nav className="dashboard-rail" aria-label="Dashboard pages">
       {RAIL_ITEMS.map(button)}

@@ -1,13 +1,12 @@
-/** The dashboard's pages. Each is loaded when it is first shown. One that is still to be built is null, and nothing leads to it. */
+/** The dashboard's pages. Each is loaded when it is first shown. */
 import { type ComponentType, lazy } from 'react'
 import { type IconDrawing, icons } from '../kit/index.ts'
 import type { DashboardPage } from '../state/navigation-store.ts'
 import { BrainIcon, ChatsIcon } from './rail-icons.tsx'
 
-export type DashboardPages = Record<DashboardPage, ComponentType | null>
 export type RailItem = { id: DashboardPage; label: string; icon: IconDrawing }
 
-export const PAGE_MAP: DashboardPages = {
+export const PAGE_MAP: Record<DashboardPage, ComponentType> = {
   overview: lazy(async () => ({ default: (await import('../org/overview/overview.tsx')).Overview })),
   office: lazy(async () => ({ default: (await import('../org/office/office.tsx')).Office })),
   board: lazy(async () => ({ default: (await import('../org/board/org-board.tsx')).OrgBoard })),
@@ -41,9 +40,3 @@ export const RAIL_ITEMS: RailItem[] = [
   { id: 'memory', label: 'Memory', icon: BrainIcon },
 ]
 export const SETTINGS_ITEM: RailItem = { id: 'settings', label: 'Settings', icon: icons.settings }
-
-/** The page that was chosen last, or the first one that there is. */
-export function pageToShow(pages: DashboardPages, activePage: DashboardPage): DashboardPage {
-  if (pages[activePage]) return activePage
-  return [...RAIL_ITEMS, SETTINGS_ITEM].find(({ id }) => pages[id])?.id ?? activePage
-}

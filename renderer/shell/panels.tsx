@@ -3,7 +3,14 @@ import { Suspense } from 'react'
 import { appearances, levels, Surface } from '../kit/index.ts'
 import { openPanel, type PanelName } from '../state/session-selectors.ts'
 import { useSessionStore } from '../stores.ts'
-import * as parts from './parts.ts'
+import {
+  BrowserPanel,
+  ConnectorMarketplace,
+  DashboardLayout,
+  OrbManagerPanel,
+  OrbPanelView,
+  SkillsMarketplacePanel,
+} from './parts.ts'
 import './panels.css'
 
 /** The panels above the chat card, of which the session store keeps one open at a time. */
@@ -34,19 +41,17 @@ export function Panels() {
 function PanelContent({ name }: { name: PanelName }) {
   const orbId = useSessionStore((state) => state.activeOrbPanel)
   const { toggleMarketplace, closeConnectorMarketplace, closeOrbPanel } = useSessionStore.getState()
-  const { DashboardLayout, BrowserPanel, SkillsMarketplacePanel, ConnectorMarketplace, OrbPanelView, OrbManagerPanel } =
-    parts
   switch (name) {
     case 'dashboard':
-      return DashboardLayout && <DashboardLayout onClose={toggleMarketplace} />
+      return <DashboardLayout onClose={toggleMarketplace} />
     case 'browser':
-      return BrowserPanel && <BrowserPanel />
+      return <BrowserPanel />
     case 'skills':
-      return SkillsMarketplacePanel && <SkillsMarketplacePanel />
+      return <SkillsMarketplacePanel />
     case 'connectors':
-      return ConnectorMarketplace && <ConnectorMarketplace onClose={closeConnectorMarketplace} />
+      return <ConnectorMarketplace onClose={closeConnectorMarketplace} />
     case 'orb':
-      if (orbId) return OrbPanelView && <OrbPanelView orbId={orbId} onClose={closeOrbPanel} />
-      return OrbManagerPanel && <OrbManagerPanel />
+      if (orbId) return <OrbPanelView orbId={orbId} onClose={closeOrbPanel} />
+      return <OrbManagerPanel />
   }
 }

@@ -1,19 +1,18 @@
 import { type CSSProperties, useRef } from 'react'
 import { IconButton, Surface } from '../kit/index.ts'
 import { useComposer, useSessionStore } from '../stores.ts'
-import { DashboardLayout, SkillsMarketplacePanel, TabConnectorPanel } from './parts.ts'
+import { TabConnectorPanel } from './parts.ts'
 import { AgentDashboardIcon, ScreenshotIcon, SkillsIcon, TabConnectorIcon } from './toolbar-icons.tsx'
 import './toolbar.css'
 
 /** Round buttons beside the composer. They overlap, and fan out for the pointer and the keyboard. */
 export function Toolbar() {
   const buttons = [
-    DashboardLayout && <DashboardButton key="dashboard" />,
-    TabConnectorPanel && <TabConnectorButton key="tabs" />,
+    <DashboardButton key="dashboard" />,
+    <TabConnectorButton key="tabs" />,
     tarvio.platform !== 'win32' && <ScreenshotButton key="screenshot" />, // the only system without a tool for it
-    SkillsMarketplacePanel && <MarketplaceButton key="marketplace" />,
-  ].filter((button) => button !== null && button !== false)
-  if (!buttons.length) return null
+    <MarketplaceButton key="marketplace" />,
+  ].filter((button) => button !== false)
   return (
     <Surface
       look="bare"
@@ -64,7 +63,7 @@ function TabConnectorButton() {
         active={isOpen}
         onClick={toggleTabConnector}
       />
-      {TabConnectorPanel && <TabConnectorPanel anchorRef={button} />}
+      <TabConnectorPanel anchorRef={button} />
     </>
   )
 }

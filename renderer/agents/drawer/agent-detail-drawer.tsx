@@ -5,7 +5,7 @@ import { ActionRow } from '../actions/action-row.tsx'
 import { agentHealth, healthColor, healthLabel } from '../agent-health.ts'
 import { useAgentsPage } from '../agents-page-context.ts'
 import { AgentPropertyEditor } from '../editor/agent-property-editor.tsx'
-import { agentChatOpener } from '../open-agent-chat.ts'
+import { openAgentChat } from '../open-agent-chat.ts'
 import { RecentChangesPanel } from '../skills/recent-changes-panel.tsx'
 import { SkillsSection } from '../skills/skills-section.tsx'
 import { Provenance } from './provenance.tsx'
@@ -18,11 +18,10 @@ export function AgentDetailDrawer({ agent, departmentName }: AgentDetailDrawerPr
   const { id, name, isManager } = agent
   const { useList } = useAgentsPage()
   const { closeDrawer } = useList.getState()
-  const openChat = agentChatOpener()
   const health = agentHealth(agent)
   const message = () => {
     closeDrawer()
-    openChat?.(id)
+    openAgentChat(id)
   }
   return (
     <Drawer
@@ -40,7 +39,7 @@ export function AgentDetailDrawer({ agent, departmentName }: AgentDetailDrawerPr
           {healthLabel(health)} · <OneLine>{departmentName}</OneLine>
         </>
       }
-      actions={openChat && <IconButton place="row" icon={icons.chat} label="Message agent" onClick={message} />}
+      actions={<IconButton place="row" icon={icons.chat} label="Message agent" onClick={message} />}
     >
       <div className="agent-drawer">
         <Provenance agent={agent} />

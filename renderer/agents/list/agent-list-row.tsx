@@ -2,11 +2,10 @@ import { memo } from 'react'
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import { icons, OneLine } from '../../kit/index.ts'
 import { AgentAvatar } from '../../org/index.ts'
-import { BrowserPanel } from '../../shell/parts.ts'
 import { useSessionStore } from '../../stores.ts'
 import { isRunning } from '../agent-health.ts'
 import { useAgentsPage } from '../agents-page-context.ts'
-import { agentChatOpener } from '../open-agent-chat.ts'
+import { openAgentChat } from '../open-agent-chat.ts'
 import { AgentProviderInline } from '../provider/agent-provider-inline.tsx'
 import { RowActions } from './row-actions.tsx'
 import { RunTimeline } from './run-timeline.tsx'
@@ -21,10 +20,9 @@ export const AgentListRow = memo(({ agent, departmentName }: AgentListRowProps) 
   const browserActive = useSessionStore((state) => state.browserPanelOpen && state.browserPanelAgentId === id)
   const { openBrowserPanel, closeBrowserPanel } = useSessionStore.getState()
   const { toggleDrawer, closeDrawer, runAgentNow } = useList.getState()
-  const openChat = agentChatOpener()
   const chat = () => {
     closeDrawer()
-    openChat?.(id)
+    openAgentChat(id)
   }
   const toggleBrowser = () => (browserActive ? closeBrowserPanel() : openBrowserPanel(id, name))
   return (
@@ -47,8 +45,8 @@ export const AgentListRow = memo(({ agent, departmentName }: AgentListRowProps) 
       </td>
       <td>
         <RowActions
-          onChat={openChat ? chat : undefined}
-          onBrowser={BrowserPanel ? toggleBrowser : undefined}
+          onChat={chat}
+          onBrowser={toggleBrowser}
           onRun={() => void runAgentNow(id)}
           browserActive={browserActive}
           running={isStarting || isRunning(agent)}

@@ -1,9 +1,8 @@
 import { Button, IconButton, icons } from '../../kit/index.ts'
 
 type RowActionsProps = {
-  /** Left out while there is nothing that it could lead to. */
-  onChat?: (() => void) | undefined
-  onBrowser?: (() => void) | undefined
+  onChat: () => void
+  onBrowser: () => void
   onRun: () => void
   browserActive: boolean
   running: boolean
@@ -12,16 +11,14 @@ type RowActionsProps = {
 export function RowActions({ onChat, onBrowser, onRun, browserActive, running }: RowActionsProps) {
   return (
     <div className="agent-row-actions">
-      {onChat && <IconButton place="row" icon={icons.chat} label="Chat" onClick={onChat} />}
-      {onBrowser && (
-        <IconButton
-          place="row"
-          icon={icons.screen}
-          label={browserActive ? 'Hide browser' : 'Open browser'}
-          active={browserActive}
-          onClick={onBrowser}
-        />
-      )}
+      <IconButton place="row" icon={icons.chat} label="Chat" onClick={onChat} />
+      <IconButton
+        place="row"
+        icon={icons.screen}
+        label={browserActive ? 'Hide browser' : 'Open browser'}
+        active={browserActive}
+        onClick={onBrowser}
+      />
       <Button
         kind="primary"
         size="small"

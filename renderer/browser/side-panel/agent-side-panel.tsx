@@ -1,5 +1,5 @@
 import { useRef } from 'react'
-import { agentChatOpener } from '../../agents/open-agent-chat.ts'
+import { openAgentChat } from '../../agents/open-agent-chat.ts'
 import { ThoughtBlock } from '../../chat/conversation/index.ts'
 import { icons, Menu, MenuRow, OneLine, ScrollArea, usePopUp } from '../../kit/index.ts'
 import { AgentAvatar, useTarvioAgents } from '../../org/index.ts'
@@ -100,7 +100,7 @@ function FeedRow({ entry, agentId, isStreaming }: FeedRowProps) {
 }
 
 function openChat(agentId: string) {
-  agentChatOpener()?.(agentId)
+  openAgentChat(agentId)
   const { closeBrowserPanel, marketplaceOpen, toggleMarketplace } = useSessionStore.getState()
   closeBrowserPanel()
   if (!marketplaceOpen) toggleMarketplace()

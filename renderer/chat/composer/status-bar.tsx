@@ -1,5 +1,4 @@
 import { Still } from '../../kit/index.ts'
-import { ConnectorsPopover } from '../../shell/parts.ts'
 import { ModelPicker } from '../models/model-picker.tsx'
 import { ConnectorIcons } from '../status/connector-icons.tsx'
 import { AssistantModePicker } from './assistant-mode-picker.tsx'
@@ -15,7 +14,7 @@ export function StatusBar() {
       <ModelPicker />
       <StatusDivider />
       <WorkingDirectoryButton />
-      {ConnectorsPopover && <ConnectorIcons Popover={ConnectorsPopover} />}
+      <ConnectorIcons />
     </Still>
   )
 }

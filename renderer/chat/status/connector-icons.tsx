@@ -1,14 +1,13 @@
-import { type ComponentType, type RefObject, Suspense, useMemo, useRef } from 'react'
+import { Suspense, useMemo, useRef } from 'react'
 import { useConnectorPictures } from '../../connectors/icons/use-connector-icon-source.ts'
 import { LogoOrLetter } from '../../kit/index.ts'
+import { ConnectorsPopover } from '../../shell/parts.ts'
 import { useSessionStore } from '../../stores.ts'
 import { type ShownConnector, shownConnectors } from './shown-connectors.ts'
 import './connector-icons.css'
 
-type ConnectorIconsProps = { Popover: ComponentType<{ anchorRef: RefObject<HTMLElement | null> }> }
-
 /** Tells what is connected and opens the list of connectors. */
-export function ConnectorIcons({ Popover }: ConnectorIconsProps) {
+export function ConnectorIcons() {
   const row = useRef<HTMLButtonElement>(null)
   const connectors = useSessionStore((state) => state.connectors)
   const isOpen = useSessionStore((state) => state.connectorsPopoverOpen)
@@ -31,7 +30,7 @@ export function ConnectorIcons({ Popover }: ConnectorIconsProps) {
         <span>+{more || ''}</span>
       </button>
       <Suspense>
-        <Popover anchorRef={row} />
+        <ConnectorsPopover anchorRef={row} />
       </Suspense>
     </>
   )

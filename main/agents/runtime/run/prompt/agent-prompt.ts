@@ -16,7 +16,6 @@ import {
 } from '../../../../memory/agents/index.ts'
 import type { MemoryService } from '../../../../memory/index.ts'
 import { quoted } from '../../../../model-text/quoted.ts'
-import { NotBuiltYetError } from '../../../../not-built-yet.ts'
 import { isCoordinatorModeAgent } from '../../../agent-roles.ts'
 import { buildPlaybookSection } from '../../playbook/playbook-prompt.ts'
 import type { RunSource } from '../../run-source.ts'
@@ -279,9 +278,7 @@ ${knowledge}`
     try {
       return build()
     } catch (error) {
-      if (!(error instanceof NotBuiltYetError)) {
-        this.#dependencies.services.log(`no ${part} in the prompt: ${errorMessage(error)}`)
-      }
+      this.#dependencies.services.log(`no ${part} in the prompt: ${errorMessage(error)}`)
       return ''
     }
   }
