@@ -12,6 +12,7 @@ import type { LocalPrograms } from '../programs/local-programs.ts'
 export const OTHER_SYSTEM = 'Tarvio can control the desktop on macOS and Linux only.'
 
 const COMPILING_TIMEOUT_MS = 30_000
+const RETRY_DELAY_MS = 60_000
 
 /** What each is for stands at the head of its source, in `linux/` and in `resources/computer-use/mac/`. */
 export type HelperProgram =
@@ -46,7 +47,8 @@ export class HelperPrograms {
     if (!compiling) {
       compiling = this.#compile(program)
       this.#compiling.set(program, compiling)
-      compiling.catch(() => this.#compiling.delete(program))
+      // Each try may ask the user to install a compiler.
+      compiling.catch(() => setTimeout(() => this.#compiling.delete(program), RETRY_DELAY_MS).unref())
     }
     return { command: await compiling, args, env: {} }
   }

@@ -6,6 +6,7 @@ import { AccessibilityBus, type ElementAddress } from './accessibility-bus.ts'
 import { answerRequests } from './answer-requests.ts'
 import { isField } from './element-names.ts'
 import { listNodes, readElement, readElementTree } from './element-tree.ts'
+import { enterElement, findWindowCorner } from './window-corner.ts'
 import { connectToX11 } from './x11-connection.ts'
 import { X11Windows } from './x11-windows.ts'
 
@@ -13,7 +14,18 @@ import { X11Windows } from './x11-windows.ts'
  * What programs call a click, the best one first. On a row `activate` would be a double click and in a field the Return key, and
  * `select` takes back a choice that was made already.
  */
-const PRESSES = ['click', 'press', 'toggle', 'check', 'uncheck', 'open', 'jump', 'doDefault', 'clickAncestor']
+const PRESSES = [
+  'click',
+  'press',
+  'toggle',
+  'check',
+  'uncheck',
+  'open',
+  'jump',
+  'showmenu',
+  'dodefault',
+  'clickancestor',
+]
 /** A map or drawing would take a press for a click in its corner. */
 const PRESSED_ANYWHERE = new Set([
   'AXButton',
@@ -34,6 +46,11 @@ const MAX_DEPTH = 200
 type Found = { element: ElementAddress; node: ElementNode; role: string }
 
 const bus = new AccessibilityBus()
+const connecting = connectToX11()
+connecting.then(
+  (x11) => x11.onEnd(() => process.exit(1)),
+  () => {}, // each answer tells it
+)
 await answerRequests(async (request) => {
   await bus.open()
   return carryOut(request as ActionRequest)
@@ -79,15 +96,19 @@ function findElement(program: ElementAddress, request: ActionRequest): Promise<F
 
 /** Another element may stand in its place since the model has seen it. */
 async function findById(program: ElementAddress, id: string, seen: SeenElement): Promise<Found | string> {
-  let element = program
-  let parentRole = ''
+  const path = [program]
   for (const at of id.split('.')) {
-    parentRole = element === program ? '' : await bus.readRole(element)
-    const child = /^\d+$/.test(at) && (await bus.findChild(element, Number(at)))
+    const child = /^\d+$/.test(at) && (await bus.findChild(path.at(-1)!, Number(at)))
     if (!child) return 'stale: there is no element in its place'
-    element = child
+    path.push(child)
   }
-  const read = await readElement(bus, element, id, parentRole)
+  const element = path.at(-1)!
+  const parentRole = path.length > 2 ? await bus.readRole(path.at(-2)!) : ''
+  let corner = await findWindowCorner(bus, await connecting, path[1]!)
+  if (corner.popups.length) {
+    for (const around of path.slice(2, -1)) corner = enterElement(corner, await bus.readBox(around))
+  }
+  const read = await readElement(bus, element, id, parentRole, corner)
   if (!read) return 'stale: it is no longer shown'
   const { role, name = '' } = read.node
   if (seen.role !== undefined && (seen.role !== role || (seen.title ?? '') !== name)) {
@@ -101,7 +122,7 @@ async function findInTree(
   fits: (node: ElementNode) => boolean,
   takesInnermost = false,
 ): Promise<Found | string> {
-  const { tree, addresses } = await readElementTree(bus, program)
+  const { tree, addresses } = await readElementTree(bus, program, await connecting)
   const nodes = listNodes(tree).filter(fits)
   if (!nodes.length) return 'no element fits'
   if (nodes.length > 1 && !takesInnermost) return `${nodes.length} elements fit`
@@ -111,16 +132,17 @@ async function findInTree(
 }
 
 async function findAtPosition(program: ElementAddress, pid: number, x: number, y: number): Promise<Found | string> {
-  const x11 = await connectToX11()
-  const shown = await new X11Windows(x11).findAt(x, y).finally(() => x11.close())
+  const x11 = await connecting
+  const shown = await new X11Windows(x11).findAt(x, y)
   if (shown?.pid !== pid) return 'something else lies over it'
   const windows = await bus.listChildren(program)
   const names = await Promise.all(windows.map((window) => bus.readLabel(window).catch(() => '')))
   let element = windows[names.indexOf(shown.title)]
+  const corner = element && (await findWindowCorner(bus, x11, element))
   for (let depth = 0; element && depth < MAX_DEPTH; depth++) {
-    const inner = await bus.findAtPoint(element, x, y).catch(() => undefined)
+    const inner = await bus.findAtPoint(element, x - corner!.x, y - corner!.y).catch(() => undefined)
     if (!inner || inner.path === element.path) {
-      const read = await readElement(bus, element, '', '')
+      const read = await readElement(bus, element, '', '', corner)
       return read ? { element, ...read } : 'it is no longer shown'
     }
     element = inner
@@ -131,7 +153,7 @@ async function findAtPosition(program: ElementAddress, pid: number, x: number, y
 async function press(program: ElementAddress, { element, node, role }: Found): Promise<AxBridgeReply> {
   if (!isEnabled(node)) return refuse('it is disabled')
   if (isField(role)) return (await bus.focus(element)) ? { success: true } : refuse('it does not take the keyboard')
-  const names = await bus.listActions(element)
+  const names = (await bus.listActions(element)).map((name) => name.toLowerCase())
   const name = PRESSES.find((press) => names.includes(press))
   if (!name) return refuse('it can not be pressed')
   const pressed = bus

@@ -25,6 +25,7 @@ const STATE_BITS = {
   sensitive: 24,
   showing: 25,
   'single-line': 26,
+  visible: 30,
   /** It makes its children only when somebody asks for them. */
   'manages-descendants': 31,
 } as const
@@ -36,11 +37,13 @@ const NAME_TIMEOUT_MS = 500
 const LABELLED_BY = 2
 /** Stands in a text where it holds an element, which is told by itself. */
 const ELEMENT_WITHIN = '\uFFFC'
+const GTK4_CLASS = /^(Gtk|Adw)[A-Z][A-Za-z]+$/
 const NOBODY = '/org/a11y/atspi/null'
 
 type Call = ElementAddress & { interface: string; member: string; signature?: string; body?: unknown[] }
 
 export class AccessibilityBus {
+  readonly #areOfGtk4 = new Map<string, Promise<boolean>>()
   #opening: Promise<void> | undefined
   #package: typeof import('@jellybrick/dbus-next') | undefined
   /** The bus of the whole session, and the one that programs share for this purpose. */
@@ -88,7 +91,7 @@ export class AccessibilityBus {
   /** Programs in a sandbox have another number here, and are found by their name. */
   async findProgram(pid: number, name = ''): Promise<ElementAddress | undefined> {
     const programs = await this.listPrograms()
-    const pids = await Promise.all(programs.map((program) => this.readPid(program).catch(() => 0)))
+    const pids = await Promise.all(programs.map((program) => this.readPid(program).catch(() => null)))
     const program = programs[pids.indexOf(pid)]
     if (program || !name) return program
     const names = await Promise.all(
@@ -109,6 +112,8 @@ export class AccessibilityBus {
 
   /** undefined where it has fewer. */
   async findChild(element: ElementAddress, at: number): Promise<ElementAddress | undefined> {
+    // It counts others here than in its list.
+    if (await this.isOfGtk4(element.program)) return (await this.listChildren(element))[at]
     const call = { interface: 'org.a11y.atspi.Accessible', member: 'GetChildAtIndex', signature: 'i', body: [at] }
     return toAddress(await this.#call({ ...element, ...call }))
   }
@@ -143,6 +148,19 @@ export class AccessibilityBus {
     return toAddress(await this.#call({ ...element, ...call, body: [x, y, POINTS_OF_SCREEN] }))
   }
 
+  isOfGtk4(program: string): Promise<boolean> {
+    let answer = this.#areOfGtk4.get(program)
+    if (!answer) {
+      const address = { program, path: PROGRAM_PATH }
+      answer = this.#readProperty(address, 'Application', 'Version').then(
+        (version) => version.startsWith('4.'),
+        () => false,
+      )
+      this.#areOfGtk4.set(program, answer)
+    }
+    return answer
+  }
+
   async readPid({ program }: ElementAddress): Promise<number> {
     const name = 'org.freedesktop.DBus'
     const address = { program: name, path: '/org/freedesktop/DBus', interface: name }
@@ -156,16 +174,25 @@ export class AccessibilityBus {
   }
 
   async readStates(element: ElementAddress): Promise<Set<ElementState>> {
-    const [bits = 0] = (await this.#ask(element, 'GetState')) as number[]
-    const states = Object.keys(STATE_BITS) as ElementState[]
-    return new Set(states.filter((state) => (bits >>> STATE_BITS[state]) & 1))
+    const [[bits = 0], isOfGtk4] = await Promise.all([
+      this.#ask(element, 'GetState') as Promise<number[]>,
+      this.isOfGtk4(element.program),
+    ])
+    const names = Object.keys(STATE_BITS) as ElementState[]
+    const states = new Set(names.filter((state) => (bits >>> STATE_BITS[state]) & 1))
+    // It has its own words for both.
+    if (isOfGtk4 && states.has('visible')) states.add('showing')
+    if (isOfGtk4 && states.has('sensitive')) states.add('enabled')
+    return states
   }
 
   /** What the program calls the element. */
   async readLabel(element: ElementAddress): Promise<string> {
+    const isOfGtk4 = await this.isOfGtk4(element.program)
+    const clean = (text: string) => (isOfGtk4 ? cleanGtk4Name(text) : text)
     return (
-      (await this.#readProperty(element, 'Accessible', 'Name')) ||
-      this.#readProperty(element, 'Accessible', 'Description')
+      clean(await this.#readProperty(element, 'Accessible', 'Name')) ||
+      clean(await this.#readProperty(element, 'Accessible', 'Description'))
     )
   }
 
@@ -285,6 +312,14 @@ export class AccessibilityBus {
       connection.once('connect', () => resolve(connection))
     })
   }
+}
+
+/** Often it says a name twice, and in place of a missing one that of its own class. */
+function cleanGtk4Name(name: string): string {
+  const half = name.length >> 1
+  const isDoubled = name.charAt(half) === ' ' && name.slice(0, half) === name.slice(half + 1)
+  const single = isDoubled ? name.slice(0, half) : name
+  return GTK4_CLASS.test(single) ? '' : single
 }
 
 function toAddress(reference: unknown): ElementAddress | undefined {

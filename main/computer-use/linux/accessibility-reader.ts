@@ -9,7 +9,7 @@ import { AccessibilityBus } from './accessibility-bus.ts'
 import { answerRequests } from './answer-requests.ts'
 import { toOneLine } from './element-names.ts'
 import { readElementTree } from './element-tree.ts'
-import { connectToX11 } from './x11-connection.ts'
+import { connectToX11, type X11Connection } from './x11-connection.ts'
 import { X11Windows } from './x11-windows.ts'
 
 const LEAVING_TIMEOUT_MS = 500
@@ -28,7 +28,7 @@ await answerRequests(async () => {
     const x11 = await connecting
     await bus.open()
     wasAsked ??= await bus.askForElements(true)
-    return await readFrontProgram(new X11Windows(x11))
+    return await readFrontProgram(x11)
   } catch (error) {
     return { error: errorMessage(error) }
   }
@@ -37,13 +37,13 @@ if (wasAsked === false) await Promise.race([bus.askForElements(false), wait(LEAV
 process.exit()
 
 /** The window in front comes first. Programs without elements, such as a simple terminal, are told by their name alone. */
-async function readFrontProgram(windows: X11Windows) {
-  const front = (await windows.listOfApplications()).find(({ isOwn, isOnScreen }) => !isOwn && isOnScreen)
+async function readFrontProgram(x11: X11Connection) {
+  const front = (await new X11Windows(x11).listOfApplications()).find(({ isOwn, isOnScreen }) => !isOwn && isOnScreen)
   if (!front) return { error: 'no window is open' }
   const name = front.className || front.title
   const program = await bus.findProgram(front.pid, name)
   if (!program) return { app: { pid: front.pid, name }, tree: [], isCut: false }
-  const [pid, { tree, isCut }] = await Promise.all([bus.readPid(program), readElementTree(bus, program)])
+  const [pid, { tree, isCut }] = await Promise.all([bus.readPid(program), readElementTree(bus, program, x11)])
   const isFront = ({ name: title }: ElementNode) => Number(title === toOneLine(front.title))
   return { app: { pid, name }, tree: tree.toSorted((one, other) => isFront(other) - isFront(one)), isCut }
 }

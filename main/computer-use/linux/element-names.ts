@@ -3,21 +3,28 @@ import { cutText } from '../../cut-text.ts'
 import type { AccessibilityBus, ElementAddress, ElementState } from './accessibility-bus.ts'
 
 const MAX_NAME_LENGTH = 200
-const ROLES: Record<string, string> = {
+/** Programs choose the names, which could be those of an object's own parts. */
+const tableOf = (roles: Record<string, string>) => new Map(Object.entries(roles))
+
+const ROLES = tableOf({
   'alert dialog': 'AXDialog',
   button: 'AXButton',
+  cell: 'AXCell',
   'check box': 'AXCheckBox',
   'check menu item': 'AXMenuItem',
+  checkbox: 'AXCheckBox',
   'column header': 'AXButton',
   'combo box': 'AXPopUpButton',
   dialog: 'AXDialog',
   'document email': 'AXWebArea',
   'document frame': 'AXWebArea',
   'document web': 'AXWebArea',
-  frame: 'AXWindow',
+  grid: 'AXTable',
+  'grid cell': 'AXCell',
   heading: 'AXHeading',
   icon: 'AXImage',
   image: 'AXImage',
+  img: 'AXImage',
   'internal frame': 'AXWindow',
   label: 'AXStaticText',
   'level bar': 'AXLevelIndicator',
@@ -28,14 +35,18 @@ const ROLES: Record<string, string> = {
   menu: 'AXMenuItem',
   'menu bar': 'AXMenuBar',
   'menu item': 'AXMenuItem',
+  'menu item checkbox': 'AXMenuItem',
+  'menu item radio': 'AXMenuItem',
   'page tab': 'AXTab',
   'page tab list': 'AXTabGroup',
   'popup menu': 'AXMenu',
   'progress bar': 'AXProgressIndicator',
   'push button': 'AXButton',
   'push button menu': 'AXMenuButton',
+  radio: 'AXRadioButton',
   'radio button': 'AXRadioButton',
   'radio menu item': 'AXMenuItem',
+  row: 'AXRow',
   'scroll bar': 'AXScrollBar',
   'scroll pane': 'AXScrollArea',
   separator: 'AXSplitter',
@@ -43,6 +54,8 @@ const ROLES: Record<string, string> = {
   'split pane': 'AXSplitGroup',
   static: 'AXStaticText',
   switch: 'AXSwitch',
+  tab: 'AXTab',
+  'tab list': 'AXTabGroup',
   table: 'AXTable',
   'table cell': 'AXCell',
   'table column header': 'AXButton',
@@ -50,38 +63,47 @@ const ROLES: Record<string, string> = {
   'toggle button': 'AXCheckBox',
   'tool bar': 'AXToolbar',
   'tool tip': 'AXHelpTag',
+  toolbar: 'AXToolbar',
   tree: 'AXOutline',
+  'tree grid': 'AXOutline',
   'tree item': 'AXRow',
   'tree table': 'AXOutline',
   viewport: 'AXScrollArea',
+})
+/** Within a window, or in a page, these only arrange or say something. */
+const WINDOWS = tableOf({
+  alert: 'AXDialog',
+  'color chooser': 'AXDialog',
+  'file chooser': 'AXDialog',
+  'font chooser': 'AXDialog',
+  frame: 'AXWindow',
   window: 'AXWindow',
-}
-/** As windows these are dialogs; within one, or in a page, they only arrange or say something. */
-const DIALOGS = new Set(['alert', 'color chooser', 'file chooser', 'font chooser'])
+})
 /** These hold text that the user types. */
-const FIELDS: Record<string, string> = {
+const FIELDS = tableOf({
   'document text': 'AXTextArea',
   entry: 'AXTextField',
   'password text': 'AXTextField',
+  'search box': 'AXSearchField',
   'spin button': 'AXTextField',
   terminal: 'AXTextArea',
   text: 'AXTextArea',
-}
+  'text box': 'AXTextField',
+})
 
 export function isField(role: string): boolean {
-  return role in FIELDS
+  return FIELDS.has(role)
 }
 
 /** `parentRole` is empty for windows. */
 export function findAxRole(role: string, states: Set<ElementState>, parentRole: string): string {
-  const field = FIELDS[role]
+  const field = FIELDS.get(role)
   if (field && states.has('multi-line')) return 'AXTextArea'
   if (field) return states.has('single-line') ? 'AXTextField' : field
   if (states.has('editable')) return role === 'combo box' ? 'AXComboBox' : 'AXTextArea'
-  if (role === 'menu' && parentRole === 'menu bar') return 'AXMenuBarItem'
+  if (role.startsWith('menu') && parentRole === 'menu bar') return 'AXMenuBarItem'
   if (role === 'menu' && parentRole === 'combo box') return 'AXMenu'
-  if (DIALOGS.has(role) && !parentRole) return 'AXDialog'
-  return ROLES[role] ?? 'AXGroup'
+  return (parentRole ? undefined : WINDOWS.get(role)) ?? ROLES.get(role) ?? 'AXGroup'
 }
 
 /** Fields often get theirs from a label beside them. */

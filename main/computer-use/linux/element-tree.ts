@@ -4,6 +4,8 @@ import type { ElementBox, ElementNode } from '../desktop/elements.ts'
 import type { AccessibilityBus, ElementAddress, ElementState } from './accessibility-bus.ts'
 import { findAxRole, readElementName, toOneLine } from './element-names.ts'
 import { listShownCells } from './shown-cells.ts'
+import { type Corner, enterElement, findWindowCorner, SCREEN_CORNER } from './window-corner.ts'
+import type { X11Connection } from './x11-connection.ts'
 
 const MAX_ELEMENTS = 5_000
 /** An element may even lie in itself. */
@@ -14,7 +16,14 @@ const READING_TIMEOUT_MS = 2_000
 const READ_AT_ONCE = 50
 /** Where an element lies that isn't shown. */
 const NOWHERE = -(2 ** 31)
-const HAVE_VALUES = new Set(['AXTextArea', 'AXTextField', 'AXComboBox', 'AXSlider', 'AXProgressIndicator'])
+const HAVE_VALUES = new Set([
+  'AXTextArea',
+  'AXTextField',
+  'AXSearchField',
+  'AXComboBox',
+  'AXSlider',
+  'AXProgressIndicator',
+])
 /** Nobody expects to use them, so only the others are told to be enabled. */
 const QUIET_ROLES = new Set([
   'AXDialog',
@@ -47,12 +56,17 @@ type Branch = {
   id: string
   depth: number
   parentRole: string
+  corner?: Corner
   node?: ElementNode
   children: Branch[]
 }
 
-/** Level by level, so that of a tree that is too large the upper part is told. */
-export async function readElementTree(bus: AccessibilityBus, program: ElementAddress): Promise<ElementTree> {
+/** Level by level, so that of a tree that is too large the upper part is told. Without `x11` some boxes count from their window. */
+export async function readElementTree(
+  bus: AccessibilityBus,
+  program: ElementAddress,
+  x11?: X11Connection,
+): Promise<ElementTree> {
   const over = new AbortController()
   const isOver = wait(READING_TIMEOUT_MS, true, { signal: over.signal })
   isOver.catch(() => {})
@@ -63,7 +77,7 @@ export async function readElementTree(bus: AccessibilityBus, program: ElementAdd
   while (waiting.length && !isCut) {
     const some = waiting.splice(0, READ_AT_ONCE)
     for (const { id, element } of some) addresses.set(id, element)
-    const reading = Promise.all(some.map((branch) => readBranch(bus, branch).catch(() => {}))) // it may be gone by now
+    const reading = Promise.all(some.map((branch) => readBranch(bus, branch, x11).catch(() => {}))) // it may be gone by now
     isCut = (await Promise.race([reading, isOver])) === true || addresses.size >= MAX_ELEMENTS
     for (const { children } of some) waiting.push(...children)
   }
@@ -76,10 +90,11 @@ export function listNodes(tree: ElementNode[]): ElementNode[] {
   return tree.flatMap((node) => [node, ...listNodes(node.children ?? [])])
 }
 
-async function readBranch(bus: AccessibilityBus, branch: Branch): Promise<void> {
+async function readBranch(bus: AccessibilityBus, branch: Branch, x11?: X11Connection): Promise<void> {
   const { element, id, depth, parentRole } = branch
   if (depth === 1) await bus.wake(element).catch(() => {})
-  const read = id ? await readElement(bus, element, id, parentRole) : undefined
+  const corner = depth === 1 && x11 ? await findWindowCorner(bus, x11, element) : branch.corner
+  const read = id ? await readElement(bus, element, id, parentRole, corner) : undefined
   if (read === null) return
   branch.node = read?.node
   if (depth === MAX_DEPTH) return
@@ -90,6 +105,7 @@ async function readBranch(bus: AccessibilityBus, branch: Branch): Promise<void> 
     id: id ? `${id}.${at}` : `${at}`,
     depth: depth + 1,
     parentRole: read?.role ?? '',
+    corner: read?.corner,
     children: [],
   }))
 }
@@ -114,18 +130,26 @@ async function readChoice(bus: AccessibilityBus, button: ElementAddress): Promis
 }
 
 /** null when it isn't shown. `role` is the name that Linux has for it. */
-export async function readElement(bus: AccessibilityBus, element: ElementAddress, id: string, parentRole: string) {
+export async function readElement(
+  bus: AccessibilityBus,
+  element: ElementAddress,
+  id: string,
+  parentRole: string,
+  outerCorner = SCREEN_CORNER,
+) {
   const states = await bus.readStates(element)
   if (!states.has('showing')) return null
   const role = await bus.readRole(element)
   const axRole = findAxRole(role, states, parentRole)
   const isSecure = role === 'password text'
-  const [name, identifier, [x, y, width, height], value] = await Promise.all([
+  const [name, identifier, box, value] = await Promise.all([
     readElementName(bus, element, role),
     bus.readIdentifier(element),
     bus.readBox(element).catch((): ElementBox => [0, 0, 0, 0]),
     isSecure ? '' : readShownValue(bus, element, axRole),
   ])
+  const corner = enterElement(outerCorner, box)
+  const [x, y, width, height] = box
   const told = TOLD_STATES.filter((state) => states.has(state))
   const node: ElementNode = {
     id,
@@ -135,9 +159,9 @@ export async function readElement(bus: AccessibilityBus, element: ElementAddress
     states: [...(!states.has('enabled') ? ['disabled'] : QUIET_ROLES.has(axRole) ? [] : ['enabled']), ...told],
     ...(value && value !== name && { value }),
     ...(isSecure && { isSecure }),
-    ...(width > 0 && height > 0 && x > NOWHERE && { bbox: [x, y, width, height] }),
+    ...(width > 0 && height > 0 && x > NOWHERE && { bbox: [x + corner.x, y + corner.y, width, height] }),
   }
-  return { node, role, makesChildren: states.has('manages-descendants') }
+  return { node, role, makesChildren: states.has('manages-descendants'), corner }
 }
 
 function toNodes({ node, children }: Branch): ElementNode[] {

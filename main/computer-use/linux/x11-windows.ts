@@ -98,6 +98,14 @@ export class X11Windows {
     await this.#x11.settle()
   }
 
+  /** Where menus, tooltips and the like are shown. */
+  async listPopups(): Promise<Rectangle[]> {
+    const { client, root } = this.#x11
+    const { children } = await this.#x11.ask<{ children: number[] }>((answer) => client.QueryTree(root, answer))
+    const places = await Promise.all(children.map((id) => this.findVisiblePlace(id)))
+    return places.filter((place) => place !== null)
+  }
+
   /** The outermost windows of the app that are shown, menus too. */
   async listOwnFrames(): Promise<OwnFrame[]> {
     const { client, root } = this.#x11
