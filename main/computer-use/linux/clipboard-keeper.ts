@@ -9,6 +9,7 @@ const { from, content } = (await json(process.stdin)) as Legacy
 const x11 = await connectToX11()
 x11.onEnd(() => process.exit())
 const owner = await ClipboardOwner.open(x11)
-if ((await owner.findCurrent()) !== from) process.exit() // something else was copied meanwhile
+const current = await owner.findCurrent() // 0 when the daemon had to go before
+if (current && current !== from) process.exit() // something else was copied meanwhile
 const decoded = Object.entries(content).map(([kind, data]) => [kind, Buffer.from(data, 'base64')])
 await owner.offer(Object.fromEntries(decoded), { lost: () => process.exit() })

@@ -12,7 +12,7 @@ const FETCHING_TIMEOUT_MS = 1_000
 const LAST_QUESTION_MS = 100
 /** Programs that keep a history of the clipboard read it as soon as it changes. */
 const HISTORY_MS = 20
-const HANDING_OVER_TIMEOUT_MS = 2_500
+const HANDING_OVER_TIMEOUT_MS = 20_000
 const ANY_TYPE = 0
 const MAX_PROPERTY_WORDS = 1_000_000
 /** They are given as files or pictures, or are too long to be given in one piece. */

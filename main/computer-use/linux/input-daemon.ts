@@ -20,7 +20,7 @@ async function openDesktop() {
   x11.onEnd(() => process.exit(1))
   const windows = new X11Windows(x11)
   const [keyboard, pointer, clipboard] = await Promise.all([
-    Keyboard.open(x11),
+    Keyboard.open(x11, windows),
     Pointer.open(x11, windows),
     Clipboard.open(x11),
   ])

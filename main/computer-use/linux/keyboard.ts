@@ -1,55 +1,57 @@
 /** Types on a keyboard of X11, also what the user's own keyboard has no key for. */
 import { setTimeout as wait } from 'node:timers/promises'
 import x11 from 'x11'
+import { WindowPing } from './window-ping.ts'
 import type { X11Connection } from './x11-connection.ts'
+import { X11Windows } from './x11-windows.ts'
 
 const KEY_PRESS = 2
 const KEY_RELEASE = 3
 const CHARACTER_MS = 8
 const LOCK_MASK = 2
-/** Programs look up what a key means when they handle it, not when it was pressed. */
+/** More may follow. */
 const KEPT_AFTER_TYPING_MS = 1_000
 
 /** Both are Control here: what a Mac does with Command, other desktops do with Control. */
-const MODIFIERS: Record<string, string> = {
-  cmd: 'Control_L',
-  command: 'Control_L',
-  ctrl: 'Control_L',
-  control: 'Control_L',
-  alt: 'Alt_L',
-  option: 'Alt_L',
-  opt: 'Alt_L',
-  shift: 'Shift_L',
-  super: 'Super_L',
-  win: 'Super_L',
-  meta: 'Super_L',
-}
-const KEYS: Record<string, string> = {
-  enter: 'Return',
-  return: 'Return',
-  escape: 'Escape',
-  esc: 'Escape',
-  tab: 'Tab',
-  space: 'space',
-  delete: 'Delete',
-  forwarddelete: 'Delete',
-  del: 'Delete',
-  backspace: 'BackSpace',
-  insert: 'Insert',
-  up: 'Up',
-  down: 'Down',
-  left: 'Left',
-  right: 'Right',
-  home: 'Home',
-  end: 'End',
-  pageup: 'Prior',
-  page_up: 'Prior',
-  pagedown: 'Next',
-  page_down: 'Next',
-  capslock: 'Caps_Lock',
-  menu: 'Menu',
-  printscreen: 'Print',
-}
+const KEYS = new Map(
+  Object.entries({
+    cmd: 'Control_L',
+    command: 'Control_L',
+    ctrl: 'Control_L',
+    control: 'Control_L',
+    alt: 'Alt_L',
+    option: 'Alt_L',
+    opt: 'Alt_L',
+    shift: 'Shift_L',
+    super: 'Super_L',
+    win: 'Super_L',
+    meta: 'Super_L',
+    enter: 'Return',
+    return: 'Return',
+    escape: 'Escape',
+    esc: 'Escape',
+    tab: 'Tab',
+    space: 'space',
+    delete: 'Delete',
+    forwarddelete: 'Delete',
+    del: 'Delete',
+    backspace: 'BackSpace',
+    insert: 'Insert',
+    up: 'Up',
+    down: 'Down',
+    left: 'Left',
+    right: 'Right',
+    home: 'Home',
+    end: 'End',
+    pageup: 'Prior',
+    page_up: 'Prior',
+    pagedown: 'Next',
+    page_down: 'Next',
+    capslock: 'Caps_Lock',
+    menu: 'Menu',
+    printscreen: 'Print',
+  }),
+)
 
 type Key = { code: number; isShifted: boolean }
 type Press = (code: number, isDown: boolean) => void
@@ -57,72 +59,81 @@ type Press = (code: number, isDown: boolean) => void
 export class Keyboard {
   readonly #x11: X11Connection
   readonly #press: Press
+  readonly #ping: WindowPing
   /** Keys without a meaning that now have a character. */
   readonly #borrowed = new Set<number>()
   #returning: NodeJS.Timeout | undefined
+  #returned = Promise.resolve()
   #shiftCode = 0
 
-  static async open(connection: X11Connection): Promise<Keyboard> {
+  static async open(connection: X11Connection, windows = new X11Windows(connection)): Promise<Keyboard> {
     const { FakeInput } = await connection.extension('xtest')
-    return new Keyboard(connection, (code, isDown) => FakeInput(isDown ? KEY_PRESS : KEY_RELEASE, code, 0, 0, 0, 0))
+    const press: Press = (code, isDown) => FakeInput(isDown ? KEY_PRESS : KEY_RELEASE, code, 0, 0, 0, 0)
+    // A predecessor that was killed may have left one down, which then repeats for ever. Those under the user's fingers stay.
+    const down = await connection.ask<Buffer>((answer) => connection.client.QueryKeymap(answer))
+    for (let code = 0; code < down.length * 8; code++) if (down[code >> 3]! & (1 << (code & 7))) press(code, false)
+    return new Keyboard(connection, press, new WindowPing(connection, windows))
   }
 
-  private constructor(connection: X11Connection, press: Press) {
+  private constructor(connection: X11Connection, press: Press, ping: WindowPing) {
     this.#x11 = connection
     this.#press = press
+    this.#ping = ping
   }
 
   /** Stops in the middle once the signal is aborted. */
   async type(text: string, signal: AbortSignal): Promise<void> {
     const symbols = [...text.replaceAll('\r\n', '\n')].flatMap((character) => symbolOf(character) ?? [])
-    const wasLocked = await this.#switchCapsLock()
-    for (let start = 0; start < symbols.length && !signal.aborted; ) {
-      const { keys, end } = await this.#findKeys(symbols, start)
-      for (const symbol of symbols.slice(start, end)) {
-        if (signal.aborted) break
-        this.#strike(keys.get(symbol)!)
-        await wait(CHARACTER_MS)
+    await this.#withoutCapsLock(async () => {
+      for (let start = 0; start < symbols.length && !signal.aborted; ) {
+        const { keys, end } = await this.#findKeys(symbols, start)
+        for (const symbol of symbols.slice(start, end)) {
+          if (signal.aborted) break
+          this.#strike([keys.get(symbol)!])
+          await wait(CHARACTER_MS)
+        }
+        start = end
       }
-      start = end
-    }
-    if (wasLocked) await this.#switchCapsLock(true)
-    await this.#x11.settle()
+    })
+    await this.#finish()
   }
 
   /** Modifiers first. */
   async pressTogether(names: string[]): Promise<void> {
     const isSwitchingWindows = names.length > 1 && names.at(-1) === 'tab'
     const symbols = names.map((name) => symbolOfKey(isSwitchingWindows && isCommand(name) ? 'alt' : name))
-    const { keys, end } = await this.#findKeys(symbols, 0)
-    if (end < symbols.length) throw new Error('These are too many keys.')
-    const codes = symbols.map((symbol) => keys.get(symbol)!)
-    const held = codes.some(({ isShifted }) => isShifted) ? [this.#shiftCode] : []
-    const all = [...new Set([...held, ...codes.map(({ code }) => code)])]
-    for (const code of all) this.#press(code, true)
-    for (const code of all.toReversed()) this.#press(code, false)
-    await this.#x11.settle()
+    const press = async () => {
+      const { keys, end } = await this.#findKeys(symbols, 0)
+      if (end < symbols.length) throw new Error('These are too many keys.')
+      this.#strike(symbols.map((symbol) => keys.get(symbol)!))
+    }
+    const isForCharacter = names.some((name) => [...name].length === 1)
+    await (isForCharacter ? this.#withoutCapsLock(press) : press())
+    await this.#finish()
   }
 
   async returnKeys(): Promise<void> {
     clearTimeout(this.#returning)
+    if (!this.#borrowed.size) return
+    await this.#ping.untilHandled()
     for (const code of this.#borrowed) this.#x11.client.ChangeKeyboardMapping(code, 1, [0])
     this.#borrowed.clear()
     await this.#x11.settle()
   }
 
-  #strike({ code, isShifted }: Key) {
-    const shift = this.#shiftCode
-    if (isShifted) this.#press(shift, true)
-    this.#press(code, true)
-    this.#press(code, false)
-    if (isShifted) this.#press(shift, false)
+  #strike(keys: Key[]) {
+    const shift = keys.some(({ isShifted }) => isShifted) ? [this.#shiftCode] : []
+    const codes = [...new Set([...shift, ...keys.map(({ code }) => code)])]
+    for (const code of codes) this.#press(code, true)
+    for (const code of codes.toReversed()) this.#press(code, false)
   }
 
   /** Keys for the symbols from `start` to `end`: as many as there are free keys for what the keyboard lacks. */
   async #findKeys(symbols: number[], start: number): Promise<{ keys: Map<number, Key>; end: number }> {
     clearTimeout(this.#returning)
+    await this.#returned
     const { keys, free } = await this.#readKeys()
-    this.#shiftCode = keys.get(keySymbol('Shift_L'))?.code ?? 0
+    this.#shiftCode = keys.get(SHIFT)?.code ?? 0
     let end = start
     for (; end < symbols.length; end++) {
       const symbol = symbols[end]!
@@ -133,16 +144,10 @@ export class Keyboard {
       this.#borrowed.add(code)
       keys.set(symbol, { code, isShifted: false })
     }
-    if (end === start && symbols.length > start) {
-      if (!this.#borrowed.size) throw new Error('The keyboard has no free key for this character.')
-      await wait(KEPT_AFTER_TYPING_MS)
-      await this.returnKeys()
-      return this.#findKeys(symbols, start)
-    }
-    if (this.#borrowed.size) {
-      this.#returning = setTimeout(() => void this.returnKeys().catch(() => {}), KEPT_AFTER_TYPING_MS)
-    }
-    return { keys, end }
+    if (end > start) return { keys, end }
+    if (!this.#borrowed.size) throw new Error('The keyboard has no free key for this character.')
+    await this.returnKeys()
+    return this.#findKeys(symbols, start)
   }
 
   async #readKeys() {
@@ -165,13 +170,25 @@ export class Keyboard {
     return { keys, free }
   }
 
-  /** Answers whether it was on, and had to be switched. */
-  async #switchCapsLock(on = false): Promise<boolean> {
+  async #withoutCapsLock(work: () => Promise<void>): Promise<void> {
     const { client, root } = this.#x11
     const { keyMask } = await this.#x11.ask<{ keyMask: number }>((answer) => client.QueryPointer(root, answer))
-    if (Boolean(keyMask & LOCK_MASK) === on) return false
-    await this.pressTogether(['capslock'])
-    return true
+    const isLocked = (keyMask & LOCK_MASK) !== 0
+    if (isLocked) await this.pressTogether(['capslock'])
+    try {
+      await work()
+    } finally {
+      if (isLocked) await this.pressTogether(['capslock'])
+    }
+  }
+
+  async #finish(): Promise<void> {
+    if (this.#borrowed.size) {
+      this.#returning = setTimeout(() => {
+        this.#returned = this.returnKeys().catch(() => {})
+      }, KEPT_AFTER_TYPING_MS)
+    }
+    await this.#x11.settle()
   }
 }
 
@@ -179,9 +196,11 @@ function isCommand(name: string): boolean {
   return name === 'cmd' || name === 'command'
 }
 
+const SHIFT = keySymbol('Shift_L')
+
 function symbolOfKey(name: string): number {
   const key = name.trim().toLowerCase() || name
-  const known = MODIFIERS[key] ?? KEYS[key] ?? (/^f([1-9]|[12]\d)$/.test(key) ? key.toUpperCase() : undefined)
+  const known = KEYS.get(key) ?? (/^f([1-9]|[12]\d)$/.test(key) ? key.toUpperCase() : undefined)
   if (known) return keySymbol(known)
   const symbol = [...name].length === 1 ? symbolOf(name) : undefined
   if (symbol === undefined) throw new Error(`There is no key "${name}".`)

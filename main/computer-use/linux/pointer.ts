@@ -31,9 +31,9 @@ export class Pointer {
 
   static async open(x11: X11Connection, windows: X11Windows): Promise<Pointer> {
     const { FakeInput } = await x11.extension('xtest')
-    return new Pointer(x11, await ClickThrough.open(x11, windows), (type, detail, x = 0, y = 0) =>
-      FakeInput(type, detail, 0, 0, x, y),
-    )
+    const fake: Fake = (type, detail, x = 0, y = 0) => FakeInput(type, detail, 0, 0, x, y)
+    fake(BUTTON_RELEASE, 1) // a predecessor may have been killed in the middle of a drag
+    return new Pointer(x11, await ClickThrough.open(x11, windows), fake)
   }
 
   private constructor(x11: X11Connection, clickThrough: ClickThrough, fake: Fake) {

@@ -22,7 +22,7 @@ export async function connectToX11(environment = process.env): Promise<X11Connec
       reject(new Error(`The desktop ${name} cannot be reached: ${error instanceof Error ? error.message : error}`))
     setTimeout(refuse, CONNECTING_TIMEOUT_MS, 'it does not answer').unref()
     try {
-      const client = x11.createClient({ display: name }, (error, connected) =>
+      const client = x11.createClient({ display: name, bufferRequests: true }, (error, connected) =>
         error ? refuse(error) : resolve(connected),
       )
       client.on('error', refuse)

@@ -22,6 +22,8 @@ declare module 'x11' {
     selection?: number
     target?: number
     property?: number
+    message_type?: number
+    data?: number[]
   }
 
   export interface XClient extends EventEmitter {
@@ -51,6 +53,8 @@ declare module 'x11' {
       y: number,
       answer: Answer<{ child: number; destX: number; destY: number }>,
     ): void
+    /** A bit for each key that is down. */
+    QueryKeymap(answer: Answer<Buffer>): void
     QueryPointer(window: number, answer: Answer<Pointer>): void
     GetInputFocus(answer: Answer<{ focus: number }>): void
     SetInputFocus(window: number, revertTo: number): void
@@ -156,7 +160,10 @@ declare module 'x11' {
     resource_mask: number
   }
   const x11: {
-    createClient(options: { display?: string }, connected: (error: unknown, display: Display) => void): XClient
+    createClient(
+      options: { display: string; bufferRequests: true },
+      connected: (error: unknown, display: Display) => void,
+    ): XClient
     keySyms: Record<string, { code: number }>
     eventMask: Record<string, number>
   }

@@ -35,6 +35,10 @@ let dragFrames = 30
 let frameTime: UInt32 = 16_667
 let maxScrollLines = 100.0
 
+// A key or button that is down when this program ends would stay so: it ends between two commands, texts in the middle.
+var isWorking = false
+var hasEnded = false
+
 let source = CGEventSource(stateID: .hidSystemState)
 
 // MARK: - pointer
@@ -95,12 +99,12 @@ func drag(_ command: Command) throws {
   move(to: from)
   post(.leftMouseDown, at: from)
   usleep(settleTime)
-  for frame in 1...dragFrames {
+  for frame in 1...dragFrames where !hasEnded {
     let way = 1 - pow(1 - Double(frame) / Double(dragFrames), 3)
     post(.leftMouseDragged, at: CGPoint(x: from.x + (to.x - from.x) * way, y: from.y + (to.y - from.y) * way))
     usleep(frameTime)
   }
-  post(.leftMouseUp, at: to)
+  post(.leftMouseUp, at: hasEnded ? from : to)
 }
 
 // MARK: - keys
@@ -186,6 +190,7 @@ func press(_ names: [String]) throws {
 
 func typeText(_ text: String) {
   for character in text.replacingOccurrences(of: "\r\n", with: "\n") {
+    if hasEnded { return }
     switch character {
     case "\n", "\r":
       post(key: kVK_Return, isDown: true, flags: [])
@@ -247,11 +252,26 @@ func takePicture(_ command: Command, of region: CGRect?) async throws -> String 
   return try encode(picture, quality: command.quality ?? 70)
 }
 
-func picture(_ command: Command, of region: CGRect? = nil) async throws -> String {
+func picture(_ command: Command, of region: CGRect? = nil) throws -> String {
   guard #available(macOS 14.0, *) else {
     throw Failure(reason: "Pictures of the screen need macOS 14 or newer.")
   }
-  return try await takePicture(command, of: region)
+  return try waitFor { try await takePicture(command, of: region) }
+}
+
+final class Outcome<Value>: @unchecked Sendable {
+  var result: Result<Value, Error>?
+}
+
+func waitFor<Value>(_ work: @escaping @Sendable () async throws -> Value) throws -> Value {
+  let outcome = Outcome<Value>()
+  let isDone = DispatchSemaphore(value: 0)
+  Task.detached {
+    do { outcome.result = .success(try await work()) } catch { outcome.result = .failure(error) }
+    isDone.signal()
+  }
+  isDone.wait()
+  return try outcome.result!.get()
 }
 
 // MARK: - displays
@@ -281,7 +301,7 @@ func listDisplays() throws -> String {
 
 // MARK: - commands
 
-func carryOut(_ command: Command) async throws -> String? {
+func carryOut(_ command: Command) throws -> String? {
   switch command.action {
   case "click": try click(command)
   case "type": typeText(command.text ?? "")
@@ -292,20 +312,20 @@ func carryOut(_ command: Command) async throws -> String? {
     let place = CGEvent(source: nil)?.location ?? .zero
     return "\(Int(place.x)),\(Int(place.y))"
   case "displays": return try listDisplays()
-  case "screenshot": return try await picture(command)
+  case "screenshot": return try picture(command)
   case "screenshot_region":
     let origin = try pointOf(command.regionX, command.regionY)
     let size = CGSize(width: command.regionW ?? 0, height: command.regionH ?? 0)
-    return try await picture(command, of: CGRect(origin: origin, size: size))
+    return try picture(command, of: CGRect(origin: origin, size: size))
   default: throw Failure(reason: "The input daemon does not know this command.")
   }
   return nil
 }
 
-func answer(_ line: String) async -> Reply {
+func answer(_ line: String) -> Reply {
   do {
     let command = try JSONDecoder().decode(Command.self, from: Data(line.utf8))
-    return Reply(data: try await carryOut(command))
+    return Reply(data: try carryOut(command))
   } catch let failure as Failure {
     return Reply(ok: false, error: failure.reason)
   } catch {
@@ -314,8 +334,15 @@ func answer(_ line: String) async -> Reply {
 }
 
 _ = CGMainDisplayID()  // a program without windows has no connection to the screen before it has asked for something
-while let line = readLine() {
-  var reply = try JSONEncoder().encode(await answer(line))
+signal(SIGTERM) { _ in
+  hasEnded = true
+  if !isWorking { _exit(0) }
+}
+while let line = readLine(), !hasEnded {
+  isWorking = true
+  var reply = try JSONEncoder().encode(answer(line))
   reply.append(0x0a)
   FileHandle.standardOutput.write(reply)
+  isWorking = false
+  if hasEnded { break }
 }
