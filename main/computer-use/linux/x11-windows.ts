@@ -7,6 +7,7 @@ import type { X11Connection } from './x11-connection.ts'
 /** By which the window manager knows that a person asked, not a program that wants to be seen. */
 const ASKED_BY_USER = 2
 const ICONIC_STATE = 3
+const LOCAL_PROCESS = 2
 const ACTIVATION_TIMEOUT_MS = 1_000
 const CHECK_INTERVAL_MS = 20
 const VIEWABLE = 2
@@ -187,12 +188,12 @@ export class X11Windows {
   async #describe(id: number, workspace: number | undefined, otherKinds: number[]): Promise<X11Window | null> {
     const x11 = this.#x11
     try {
-      const [bounds, className, name, oldName, [pid = 0], kinds, states, [itsWorkspace], hidden] = await Promise.all([
+      const [bounds, className, name, oldName, pid, kinds, states, [itsWorkspace], hidden] = await Promise.all([
         this.#findPlace(id),
         this.readClassName(id),
         x11.property(id, '_NET_WM_NAME'),
         x11.property(id, 'WM_NAME'),
-        x11.numbers(id, '_NET_WM_PID'),
+        this.#findPid(id),
         x11.numbers(id, '_NET_WM_WINDOW_TYPE'),
         x11.numbers(id, '_NET_WM_STATE'),
         x11.numbers(id, '_NET_WM_DESKTOP'),
@@ -213,6 +214,20 @@ export class X11Windows {
     } catch {
       return null // it was closed meanwhile
     }
+  }
+
+  /** What the window itself tells is a number of its own world where the program runs in one, as those of Flatpak do. */
+  async #findPid(id: number): Promise<number> {
+    try {
+      const { QueryClientIds } = await this.#x11.extension('res')
+      const [found] = await this.#x11.ask<{ value: number[] }[]>((answer) =>
+        QueryClientIds([{ client: id, mask: LOCAL_PROCESS }], answer),
+      )
+      if (found?.value[0]) return found.value[0]
+    } catch {
+      // an old X server doesn't know
+    }
+    return (await this.#x11.numbers(id, '_NET_WM_PID'))[0] ?? 0
   }
 
   /** Empty when it has none. */

@@ -138,6 +138,9 @@ declare module 'x11' {
         height: number,
       ): void
     }
+    res: {
+      QueryClientIds(clients: { client: number; mask: 2 }[], answer: Answer<{ value: number[] }[]>): void
+    }
     randr: {
       firstEvent: number
       SelectInput(window: number, mask: number): void
