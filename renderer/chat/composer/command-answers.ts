@@ -2,7 +2,7 @@
 import type { AvailableModel } from '../../state/available-models.ts'
 import type { RunResult, SessionTab } from '../../state/session-tab.ts'
 
-const HELP = [
+export const HELP_MESSAGE = [
   ['/clear', 'Clear conversation history'],
   ['/cost', 'Show token usage and cost'],
   ['/model', 'Show model info & switch models'],
@@ -10,11 +10,8 @@ const HELP = [
   ['/skills', 'Show available skills'],
   ['/help', 'Show this list'],
 ]
-
-export function helpMessage(hasSkills: boolean): string {
-  const offered = HELP.filter(([command]) => hasSkills || command !== '/skills')
-  return offered.map((help) => help.join(' — ')).join('\n')
-}
+  .map((help) => help.join(' — '))
+  .join('\n')
 
 export function costMessage(lastResult: RunResult | null): string {
   if (!lastResult) return 'No cost data yet — send a message first.'

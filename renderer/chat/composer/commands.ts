@@ -2,7 +2,7 @@
 import { isChatPickerKind } from '../../../window-bridge/models/model-kinds.ts'
 import { cliRouteOf } from '../../state/session/cli-routes.ts'
 import { activeTab } from '../../state/session-selectors.ts'
-import { costMessage, helpMessage, mcpMessage, modelMessage } from './command-answers.ts'
+import { costMessage, HELP_MESSAGE, mcpMessage, modelMessage } from './command-answers.ts'
 import type { ComposerAccess, ComposerDependencies } from './composer.ts'
 import { EMPTY_DRAFT } from './draft.ts'
 import type { BuiltInCommand, SlashCommand } from './slash-commands.ts'
@@ -16,7 +16,7 @@ export type CommandActions = {
 
 export function createCommandActions(
   { getState, setState }: ComposerAccess,
-  { sessions, models, listSkills }: Pick<ComposerDependencies, 'sessions' | 'models' | 'listSkills'>,
+  { sessions, models }: Pick<ComposerDependencies, 'sessions' | 'models'>,
   lists: TypeaheadLists,
 ): CommandActions {
   const tell = (text: string) => sessions.getState().addSystemMessage(text)
@@ -54,7 +54,7 @@ export function createCommandActions(
       setState({ typeahead: lists.commands('/', true) })
       void lists.loadSkills()
     },
-    '/help': () => tell(helpMessage(listSkills !== null)),
+    '/help': () => tell(HELP_MESSAGE),
   }
 
   return {

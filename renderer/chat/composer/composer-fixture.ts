@@ -16,8 +16,8 @@ export function openComposer(options: Partial<ComposerDependencies> = {}, answer
     models: createAvailableModels(overlay.tarvio),
     storage: () => ({ getItem: (key) => kept.get(key) ?? null, setItem: (key, value) => void kept.set(key, value) }),
     turnPage: () => false,
-    team: null,
-    listSkills: null,
+    team: createTeam().team,
+    listSkills: async () => [],
     ...options,
   }
   const composer = createComposer(dependencies)

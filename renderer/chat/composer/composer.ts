@@ -24,9 +24,8 @@ export type ComposerDependencies = {
   storage: OpenStorage
   /** Scrolls the conversation; answers whether it did. */
   turnPage: (direction: 1 | -1) => boolean
-  /** What the app does not have yet is null or false here, and nothing leads to it. */
-  team: Team | null
-  listSkills: (() => Promise<SkillEntry[]>) | null
+  team: Team
+  listSkills: () => Promise<SkillEntry[]>
 }
 
 type ComposerState = Draft & {
@@ -41,11 +40,7 @@ type ComposerState = Draft & {
   channelSendError: string | null
   /** Why files did not go along. */
   fileProblem: string | null
-  /** Never changes. */
-  offers: Offers
 }
-
-type Offers = { agents: boolean; skills: boolean }
 
 type WritingActions = {
   /** For what the user types; `caret` is where that has led. */
@@ -86,10 +81,6 @@ export function createComposer(dependencies: ComposerDependencies) {
     replyingTo: null,
     channelSendError: null,
     fileProblem: null,
-    offers: {
-      agents: team !== null,
-      skills: dependencies.listSkills !== null,
-    },
 
     edit(text, caret) {
       const { text: before, mentions: earlier, typeahead: open } = get()
@@ -124,11 +115,11 @@ export function createComposer(dependencies: ComposerDependencies) {
     closeTypeahead: () => set({ typeahead: null }),
     loadSkills: () => lists.loadSkills(),
     focusField: () => set({ caret: { at: null } }),
-    cancelReply: () => team?.chat.getState().clearReplyingTo(),
+    cancelReply: () => team.chat.getState().clearReplyingTo(),
     clearDestination() {
-      const { clearChatTarget, clearChannelSelection } = team?.chat.getState() ?? {}
-      if (get().pill.pillKind === 'agent') clearChatTarget?.()
-      else clearChannelSelection?.()
+      const { clearChatTarget, clearChannelSelection } = team.chat.getState()
+      if (get().pill.pillKind === 'agent') clearChatTarget()
+      else clearChannelSelection()
     },
     ...createKeyActions(access, dependencies),
     ...createCommandActions(access, dependencies, lists),
@@ -146,7 +137,7 @@ export function createComposer(dependencies: ComposerDependencies) {
     if (isOtherTab && typeahead?.kind === 'mentions') closeTypeahead()
     if (isOtherTab || (now.isExpanded !== before.isExpanded && !openPanel(now))) focusField()
   })
-  if (team) followDestination(team, useComposer)
+  followDestination(team, useComposer)
   return useComposer
 }
 

@@ -9,7 +9,7 @@ export function PlusMenu({ field }: { field: RefObject<HTMLTextAreaElement | nul
   const { trigger, popUp } = usePopUp()
   const activeTabId = useSessionStore((state) => state.activeTabId)
   const isRunning = useSessionStore(isActiveTabBusy)
-  const { offers, chooseFiles, beginWith, openMentionFromMenu } = useComposer.getState()
+  const { chooseFiles, beginWith, openMentionFromMenu } = useComposer.getState()
   const mention = (prefix: '@' | '#') => openMentionFromMenu(prefix, field.current!.selectionStart)
 
   const close = useEffectEvent(popUp.onClose)
@@ -29,15 +29,11 @@ export function PlusMenu({ field }: { field: RefObject<HTMLTextAreaElement | nul
       <Menu {...popUp} label="Add" width={224} place={{ side: 'above', align: 'start', gap: 8 }}>
         <MenuRow icon={icons.attach} label="Attach files" onChoose={() => void chooseFiles()} />
         <ScreenRow />
-        {offers.agents && (
-          <>
-            <MenuDivider />
-            <MenuRow icon={TarvioLogoMark} label="Spawn an agent" onChoose={() => beginWith('Create an agent that ')} />
-            <MenuRow icon={icons.agent} label="Mention agent" onChoose={() => mention('@')} />
-            <MenuRow icon={icons.channel} label="Mention channel" onChoose={() => mention('#')} />
-          </>
-        )}
-        {offers.skills && <SkillsFlyout />}
+        <MenuDivider />
+        <MenuRow icon={TarvioLogoMark} label="Spawn an agent" onChoose={() => beginWith('Create an agent that ')} />
+        <MenuRow icon={icons.agent} label="Mention agent" onChoose={() => mention('@')} />
+        <MenuRow icon={icons.channel} label="Mention channel" onChoose={() => mention('#')} />
+        <SkillsFlyout />
         <PlanModeRow />
       </Menu>
     </>
@@ -71,9 +67,14 @@ function SkillsFlyout() {
       ))}
       {!skills.length && <Loading text="No skills installed" />}
       <MenuDivider />
-      <MenuRow icon={icons.skills} label="Manage Skills" onChoose={() => {}} />
+      <MenuRow icon={icons.skills} label="Manage Skills" onChoose={openSkills} />
     </Flyout>
   )
+}
+
+function openSkills() {
+  const { skillsMarketplaceOpen, toggleSkillsMarketplace } = useSessionStore.getState()
+  if (!skillsMarketplaceOpen) toggleSkillsMarketplace()
 }
 
 function PlanModeRow() {

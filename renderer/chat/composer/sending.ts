@@ -24,9 +24,9 @@ export function createSendingActions(
   const currentTab = () => activeTab(sessions.getState())
 
   async function postToChannel(channelId: string, draft: Draft, body: string) {
-    const posted = await settle(team!.channelsPostMessage({ channelId, authorKind: 'user', authorId: 'user', body }))
+    const posted = await settle(team.channelsPostMessage({ channelId, authorKind: 'user', authorId: 'user', body }))
     if (posted.ok) {
-      team!.publishLocalChannelMessagePosted(posted.value)
+      team.publishLocalChannelMessagePosted(posted.value)
       return setState({ channelSendError: null })
     }
     // The user may have gone on writing.
@@ -61,7 +61,7 @@ export function createSendingActions(
       const outgoing = serializeForSend(prompt, mentions)
       if (pill.pillKind === 'channel') await postToChannel(pill.pillId, { text, mentions }, outgoing)
       else if (isForMainChat) await sessions.getState().sendMessage(outgoing || 'See attached files')
-      else await team!.chat.getState().sendAgentMessage(outgoing)
+      else await team.chat.getState().sendAgentMessage(outgoing)
     },
     async stop() {
       const { activeTabId, stopTab } = sessions.getState()

@@ -29,9 +29,8 @@ export function withNextRow(open: Typeahead, step: 1 | -1): Typeahead {
 }
 
 export type TypeaheadSources = {
-  /** These two are null while the app has no such thing. */
-  team: Team | null
-  listSkills: (() => Promise<SkillEntry[]>) | null
+  team: Team
+  listSkills: () => Promise<SkillEntry[]>
 }
 
 export class TypeaheadLists {
@@ -44,13 +43,13 @@ export class TypeaheadLists {
   constructor(sources: TypeaheadSources, changed: () => void) {
     this.#sources = sources
     this.#changed = changed
-    sources.team?.channels.subscribe(changed)
+    sources.team.channels.subscribe(changed)
   }
 
   /** What opens, stays or closes after an edit. */
   afterEdit(text: string, caret: number, mentions: readonly MentionRange[], open: Typeahead | null): Typeahead | null {
     if (isSlashWord(text)) return this.commands(text, open?.kind === 'commands' && open.ofSkills)
-    const trigger = this.#sources.team && findActiveTrigger(text, caret, mentions)
+    const trigger = findActiveTrigger(text, caret, mentions)
     return trigger && this.mentions(trigger, open)
   }
 
@@ -67,24 +66,20 @@ export class TypeaheadLists {
   }
 
   refresh(open: Typeahead): Typeahead {
-    const { team, listSkills } = this.#sources
     if (open.kind === 'mentions') {
-      return { ...open, rows: team ? listMentionItems(open.trigger, this.#people, team) : [] }
+      return { ...open, rows: listMentionItems(open.trigger, this.#people, this.#sources.team) }
     }
     const skills = open.ofSkills ? this.skills.map(toSlashCommand) : []
-    const rows = getFilteredCommandsWithExtras(open.filter, skills, open.ofSkills)
-    return { ...open, rows: rows.filter(({ command }) => listSkills || command !== '/skills') }
+    return { ...open, rows: getFilteredCommandsWithExtras(open.filter, skills, open.ofSkills) }
   }
 
   async loadSkills(): Promise<void> {
-    const { listSkills } = this.#sources
-    this.skills = (listSkills && (await answerOf(listSkills()))) ?? this.skills
+    this.skills = (await answerOf(this.#sources.listSkills())) ?? this.skills
     this.#changed()
   }
 
   async #loadPeople(): Promise<void> {
     const { team } = this.#sources
-    if (!team) return
     const [agents = [], orgs = []] = await Promise.all([answerOf(team.listAgents()), answerOf(team.getOrgs())])
     this.#people = { agents, orgs }
     this.#changed()
@@ -93,8 +88,8 @@ export class TypeaheadLists {
   /** Members of the channel that the user writes in are listed first. */
   #loadMembers(): void {
     const { team } = this.#sources
-    const channelId = team?.chat.getState().selectedChannelId
-    if (!team || !channelId) return
+    const channelId = team.chat.getState().selectedChannelId
+    if (!channelId) return
     const { membersByChannel, loadMembers } = team.channels.getState()
     if (!membersByChannel[channelId]) void loadMembers(channelId)
   }
