@@ -20,7 +20,7 @@ const ACCEPTED = {
   customApiKeyResponses: { approved: ['key'], rejected: [] },
 }
 
-async function startApp(t: TestContext, answered: object) {
+async function startApp(t: TestContext, answered: object, apiKey?: string) {
   const device = new Device(t)
   device.signIn()
   writeFileSync(join(device.home, '.claude.json'), JSON.stringify(answered))
@@ -29,7 +29,7 @@ async function startApp(t: TestContext, answered: object) {
   device.launch(['--tarvio-headless'], {
     PATH: `${programsFolder}:${process.env.PATH}`,
     ANTHROPIC_BASE_URL: `http://127.0.0.1:${models.port}`,
-    ANTHROPIC_API_KEY: 'key',
+    ANTHROPIC_API_KEY: apiKey,
   })
   await device.waitForLog('[ipc] main-process port published')
   const read = (name: string) => readFileSync(join(device.home, '.tarvio', name), 'utf8')
@@ -48,7 +48,7 @@ async function startApp(t: TestContext, answered: object) {
 }
 
 test('a task of three lines gives its whole answer; no task is a command; after an exit the next one works', async (t) => {
-  const { controlComputer, hasMade } = await startApp(t, ACCEPTED)
+  const { controlComputer, hasMade } = await startApp(t, ACCEPTED, 'key')
   const answer = 'The address was copied.\n\n- 12 Main Street ✅ is in Notes\n- the window is closed'
   const whole = await controlComputer(`Task: Open Maps.\nCopy the address.\r\nsay: ${answer}`)
   assert.partialDeepStrictEqual(whole, { success: true, result: answer, errors: [] })
@@ -64,8 +64,16 @@ test('a task of three lines gives its whole answer; no task is a command; after 
 })
 
 test('what only the user may accept is not accepted for them', async (t) => {
-  const { controlComputer } = await startApp(t, { ...ACCEPTED, bypassPermissionsModeAccepted: false })
+  const { controlComputer } = await startApp(t, { ...ACCEPTED, bypassPermissionsModeAccepted: false }, 'key')
   const refused = await controlComputer('Task: say: Hello')
   assert.partialDeepStrictEqual(refused, { success: false, result: 'session start failed' })
   assert.match(refused.errors[0]!, /answer: WARNING.*No, exit/)
+})
+
+test('without a sign-in a task fails', async (t) => {
+  const { controlComputer } = await startApp(t, ACCEPTED)
+  assert.partialDeepStrictEqual(await controlComputer('Task: say: Hello'), {
+    success: false,
+    errors: ['Not logged in · Please run /login'],
+  })
 })

@@ -1,7 +1,14 @@
 import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { test } from 'node:test'
-import { cleanPtyScreenText, findResponse, hasTakenTask, isWaitingForTask, isWorking } from './claude-screen.ts'
+import {
+  cleanPtyScreenText,
+  findFailure,
+  findResponse,
+  hasTakenTask,
+  isWaitingForTask,
+  isWorking,
+} from './claude-screen.ts'
 import { TerminalScreen } from './terminal-program.ts'
 
 const RECORDING = new URL('../../../test/fakes/cli-recordings/claude/terminal-task.jsonl', import.meta.url)
@@ -55,6 +62,21 @@ const answers = [
 
 test('an answer is read off the screen without what stands around it', () => {
   for (const { rule, screen, answer } of answers) assert.equal(cleanPtyScreenText(screen), answer, rule)
+})
+
+const FIELD = ['', '─────', '❯ Once fixed, send a message', '─────', '  ⏵⏵ bypass permissions on']
+const ends = [
+  { said: ['  ⎿  Not logged in · Please run /login'], failure: 'Not logged in · Please run /login' },
+  {
+    said: ['● I look first.', '', '● Bash(ls)', '  ⎿  a', '', '∷ API Error: 400 It is too long'],
+    failure: 'API Error: 400 It is too long',
+  },
+  { said: ['● Bash(ls)', '  ⎿  a', '', '✻ Baked for 2s · done', '', '∷ There is a new version'], failure: null },
+  { said: ['● Done.'], failure: null },
+]
+
+test('what stopped the program is no answer', () => {
+  for (const { said, failure } of ends) assert.equal(findFailure([...said, ...FIELD]), failure)
 })
 
 const footers = [

@@ -17,6 +17,8 @@ const STATUS_AT_START = new RegExp(
 )
 const TOOL_CALL = /^call(?:ing|ed) computer-use/i
 const TOOL_RESULT = '⎿'
+const NOTICE = /^\s*[⎿∷]\s*/
+const WORK_IS_DONE = /^[✢✻✽✶✳·] \S+ for \d/
 const MAX_REPLIES = 6
 /** A long line is broken. */
 const COMPARED_LENGTH = 40
@@ -55,7 +57,12 @@ export function isWaitingForTask(lines: string[]): boolean {
 
 /** Such as whether the folder is trusted. A Return would choose an answer. */
 export function isAskingUser(lines: string[]): boolean {
-  return lines.some((line) => QUESTION.test(line) || line.includes(PERMISSION_MENU))
+  return lines.some((line) => QUESTION.test(line))
+}
+
+/** Waits for what only the user can do, in the settings of the system. */
+export function hasPermissionMenu(lines: string[]): boolean {
+  return lines.some((line) => line.includes(PERMISSION_MENU))
 }
 
 export function hasInputField(lines: string[]): boolean {
@@ -72,6 +79,15 @@ export function hasTakenTask(lines: string[], task: string): boolean {
 /** What stands below the task. */
 export function findResponse(lines: string[], task: string): string[] {
   return lines.slice(lines.findLastIndex((line) => holdsTask(line, task)) + 1)
+}
+
+/** What has stopped the program, such as a missing sign-in. It ends other work with a line that tells how long it took. */
+export function findFailure(response: string[]): string | null {
+  const field = response.findLastIndex((line) => INPUT_MARK.test(line))
+  const said = response.slice(0, field).filter((line) => line && !isFrame(line))
+  const last = said.findLastIndex((line) => /^\S|^\s*⎿/.test(line))
+  if (!NOTICE.test(said[last] ?? '') || said.some((line) => WORK_IS_DONE.test(line))) return null
+  return toOneLine(said.slice(last)).replace(NOTICE, '')
 }
 
 function holdsTask(line: string, task: string): boolean {

@@ -6,36 +6,17 @@ import { mkdirSync, realpathSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
-import {
-  cleanPtyScreenText,
-  findResponse,
-  hasInputField,
-  hasTakenTask,
-  isAskingUser,
-  isWaitingForTask,
-  isWorking,
-  toOneLine,
-} from './claude-screen.ts'
+import { carryOutTask, type Ending, toTypedText, waitForStartupReady } from './claude-dialogue.ts'
+import { cleanPtyScreenText, findResponse } from './claude-screen.ts'
 import { PermissionMenuHandler, type PermissionMenuOptions } from './permission-menu-handler.ts'
 import { preTrustClaudeProject } from './pre-trust-claude-project.ts'
 import { TerminalProgram } from './terminal-program.ts'
 
 const ARGUMENTS = ['--dangerously-skip-permissions']
-const STARTUP_TIMEOUT_MS = 60_000
-const STARTUP_SETTLE_MS = 1_500
-const TYPING_DELAY_MS = 30
-const IDLE_TIMEOUT_MS = 15_000
-const PROMPT_CONFIRMATION_MS = 300
-const LOOK_INTERVAL_MS = 100
 const KILL_GRACE_MS = 3_000
 const MAX_RAW_OUTPUT = 51_200
 const MAX_SHORT_ANSWER = 4_096
 const LOGGED_LENGTH = 80
-const ERROR_LENGTH = 200
-
-const CAPTURE_FAILURE = /SWIFT TASK CONTINUATION MISUSE:\s*captureScreenWithExclusion/i
-const CAPTURE_FAILURE_MESSAGE =
-  'Claude Code computer-use screenshot capture failed: Swift continuation leak in captureScreenWithExclusion. This is inside Claude Code built-in computer-use, not Tarvio routing.'
 
 const CONTROL_C = '\x03'
 /** What ends it, and how long each is given. */
@@ -56,8 +37,6 @@ export type PtyTaskResult = {
   errors: string[]
 }
 
-/** Without an error it was a good one. */
-type Ending = { error?: string; isTimedOut?: true }
 type ShortAnswer = { task: string; ending: Ending; finalText: string; response: string }
 
 type Dependencies = {
@@ -94,7 +73,7 @@ export class PtyClaudeSession {
     try {
       const program = this.#launch()
       this.#program = program
-      await this.#waitForStartupReady(program)
+      await waitForStartupReady(program)
       this.#watchMenus(program)
     } catch (error) {
       await this.shutdown()
@@ -114,7 +93,7 @@ export class PtyClaudeSession {
     this.#setState('running')
     this.#log(`running task: ${task.slice(0, LOGGED_LENGTH)}…`)
     const text = toTypedText(task)
-    const ending = await this.#carryOut(program, text, timeoutMs)
+    const ending = await carryOutTask(program, text, { timeoutMs, log: (message) => this.#log(message) })
 
     const response = findResponse(program.screen.allLines, text).join('\n')
     const finalText = cleanPtyScreenText(response)
@@ -157,29 +136,6 @@ export class PtyClaudeSession {
     return program
   }
 
-  async #waitForStartupReady(program: TerminalProgram): Promise<void> {
-    const deadline = Date.now() + STARTUP_TIMEOUT_MS
-    let readableSince: number | undefined
-    while (Date.now() < deadline) {
-      await wait(LOOK_INTERVAL_MS)
-      this.#throwIfEnded(program)
-      const lines = program.screen.visibleLines
-      const isAsking = isAskingUser(lines)
-      if (!isAsking && !hasInputField(lines)) {
-        readableSince = undefined
-        continue
-      }
-      readableSince ??= Date.now()
-      if (Date.now() - readableSince < STARTUP_SETTLE_MS) continue
-      if (!isAsking) return
-      throw new Error(
-        `Claude Code asks its user something first. Start it once in a terminal with "claude ${ARGUMENTS.join(' ')}" and answer: ${toOneLine(lines)}`,
-      )
-    }
-    const tail = toOneLine(program.screen.visibleLines).slice(-ERROR_LENGTH)
-    throw new Error(`[pty-claude] timed out waiting for startup signal. Buffer tail: ${tail}`)
-  }
-
   /** For as long as the program lives. */
   #watchMenus(program: TerminalProgram) {
     const menus = new PermissionMenuHandler({
@@ -198,6 +154,7 @@ export class PtyClaudeSession {
       if (this.#state !== 'idle') this.#setState('idle') // it could not even begin
       return
     }
+    program.isLeaving = true
     this.#program = undefined
     this.#log('shutting down…')
     this.#setState('shutdown')
@@ -216,54 +173,6 @@ export class PtyClaudeSession {
     await program.exited
     this.#setState('idle')
     this.#log('shutdown complete')
-  }
-
-  // ---- a task
-
-  async #carryOut(program: TerminalProgram, text: string, timeoutMs: number): Promise<Ending> {
-    const { screen } = program
-    const captures = new CaptureFailures()
-    const unwatch = screen.onDrawn((output) => captures.read(output))
-    try {
-      await this.#type(program, `${text}\r`)
-      const sentAt = Date.now()
-      let hasBegun = false
-      while (Date.now() - sentAt < timeoutMs) {
-        await wait(LOOK_INTERVAL_MS)
-        this.#throwIfEnded(program)
-        if (captures.hasFailed) throw new Error(CAPTURE_FAILURE_MESSAGE)
-        const lines = screen.visibleLines
-        hasBegun ||= isWorking(lines) || hasTakenTask(lines, text)
-        const quietMs = Date.now() - Math.max(screen.changedAt, sentAt)
-        const isWaiting = isWaitingForTask(lines)
-        if (quietMs >= PROMPT_CONFIRMATION_MS && isWaiting && hasBegun) return {}
-        if (quietMs < IDLE_TIMEOUT_MS || isWorking(lines) || isAskingUser(lines)) continue
-        if (isWaiting) throw new Error('Claude Code did not take the task')
-        this.#log('idle timeout — declaring task done')
-        return {}
-      }
-      this.#log('task timed out')
-      return { error: `Task timed out after ${timeoutMs}ms`, isTimedOut: true }
-    } catch (error) {
-      return { error: errorMessage(error) }
-    } finally {
-      unwatch()
-    }
-  }
-
-  async #type(program: TerminalProgram, text: string): Promise<void> {
-    for (const { segment } of new Intl.Segmenter().segment(text)) {
-      this.#throwIfEnded(program)
-      program.write(segment)
-      await wait(TYPING_DELAY_MS)
-    }
-  }
-
-  #throwIfEnded(program: TerminalProgram) {
-    if (this.#program !== program) throw new Error('The session was shut down')
-    if (program.exitCode === null) return
-    const said = toOneLine(program.screen.visibleLines).slice(-ERROR_LENGTH)
-    throw new Error(`Claude Code exited with code ${program.exitCode}. Its last words: ${said}`)
   }
 
   #noteShortAnswer({ task, ending, finalText, response }: ShortAnswer) {
@@ -291,27 +200,4 @@ export class PtyClaudeSession {
   #log(message: string) {
     this.#dependencies.log(`[pty-claude] ${message}`)
   }
-}
-
-/** The program's own screenshots can fail for good; it only tells so between its lines. */
-class CaptureFailures {
-  hasFailed = false
-  #recent = ''
-
-  read(output: string) {
-    const text = this.#recent + output
-    this.hasFailed ||= CAPTURE_FAILURE.test(text)
-    this.#recent = text.slice(-ERROR_LENGTH)
-  }
-}
-
-/** A Return would send the first line alone, and some first characters mean a command to the program itself. */
-function toTypedText(task: string): string {
-  const text = task
-    .replace(/\r\n?/g, '\n')
-    .replaceAll('\t', ' ')
-    .replace(/[^\P{Cc}\n]/gu, '')
-    .trim()
-  const whole = /^[!/#?]/.test(text) ? `Task: ${text}` : text
-  return whole.endsWith('\\') ? `${whole} ` : whole // a Return would take its place
 }

@@ -24,6 +24,8 @@ export class TerminalProgram {
   readonly #pseudoTerminal: ReturnType<ReturnType<typeof loadPseudoTerminal>['spawn']>
   /** null while it runs. */
   exitCode: number | null = null
+  /** It was told to end, and nobody waits for it any more. */
+  isLeaving = false
 
   /** Ends with the app, whatever ends that: its terminal is then gone. */
   constructor({ program, args, folder, environment }: Command) {
