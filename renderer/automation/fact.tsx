@@ -1,5 +1,6 @@
 import type { ComponentProps, ReactNode } from 'react'
 import { Badge } from '../kit/index.ts'
+import './fact.css'
 
 /** One fact of a run, where there is anything to tell. */
 export function Fact({ tone, children }: { tone?: ComponentProps<typeof Badge>['tone']; children: ReactNode }) {

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { CuaRunRecord, InteractionTraceEntry } from '../../window-bridge/automation-traces.ts'
 import { deriveCuaTraceJourney } from '../../window-bridge/trace-journey.ts'
-import { IconButton, icons } from '../kit/index.ts'
+import { IconButton, icons, ScrollArea } from '../kit/index.ts'
 import { Fact, VerifiedFact } from './fact.tsx'
 import {
   formatCuaAction,
@@ -19,10 +19,17 @@ import {
 import './trace-replay.css'
 
 const STEP_MS = 1_100
+const COMPACT_STEP_MS = 1_500
 const RECENT_ENTRIES = 5
 
+type CuaTraceReplayProps = {
+  trace: CuaRunRecord
+  /** In a card of the chat, which tells the rest itself. */
+  compact?: boolean
+}
+
 /** One run, step by step. Give another run another `key`. */
-export function CuaTraceReplay({ trace }: { trace: CuaRunRecord }) {
+export function CuaTraceReplay({ trace, compact = false }: CuaTraceReplayProps) {
   if (trace.steps.length === 0) {
     return (
       <section className="trace-block">
@@ -32,15 +39,15 @@ export function CuaTraceReplay({ trace }: { trace: CuaRunRecord }) {
     )
   }
   return (
-    <div className="trace-replay">
-      <RunHeader trace={trace} />
-      <StepPlayer trace={trace} />
-      {trace.interactionTrace.length > 0 && <RecentTimeline entries={trace.interactionTrace} />}
+    <div className="trace-replay" data-compact={compact}>
+      <RunHeader trace={trace} compact={compact} />
+      <StepPlayer trace={trace} stepMs={compact ? COMPACT_STEP_MS : STEP_MS} />
+      {!compact && trace.interactionTrace.length > 0 && <RecentTimeline entries={trace.interactionTrace} />}
     </div>
   )
 }
 
-function RunHeader({ trace }: { trace: CuaRunRecord }) {
+function RunHeader({ trace, compact }: { trace: CuaRunRecord; compact: boolean }) {
   const { success, source, model, metrics, summary, instruction } = trace
   const journey = deriveCuaTraceJourney(trace.interactionTrace)
   const tagged = latestTaggedInteraction(trace)
@@ -65,25 +72,29 @@ function RunHeader({ trace }: { trace: CuaRunRecord }) {
         <Fact tone="caution">{recoveryEvents > 0 && `${recoveryEvents} recovery`}</Fact>
         <time>{traceTimeAgo(trace.createdAt)}</time>
       </div>
-      <h3>{summary || instruction}</h3>
-      <p>{instruction}</p>
-      {origin?.ownerName && <p>Origin window: {windowText(origin)}</p>}
-      {journey.summary && <p>Route: {journey.summary}</p>}
-      {journey.graphSummary && <p>Workspace graph: {journey.graphSummary}</p>}
+      {!compact && (
+        <>
+          <h3>{summary || instruction}</h3>
+          <p>{instruction}</p>
+          {origin?.ownerName && <p>Origin window: {windowText(origin)}</p>}
+          {journey.summary && <p>Route: {journey.summary}</p>}
+          {journey.graphSummary && <p>Workspace graph: {journey.graphSummary}</p>}
+        </>
+      )}
     </section>
   )
 }
 
-function StepPlayer({ trace }: { trace: CuaRunRecord }) {
+function StepPlayer({ trace, stepMs }: { trace: CuaRunRecord; stepMs: number }) {
   const { steps, path } = trace
   const last = steps.length - 1
   const [at, setAt] = useState(0)
   const [isPlaying, setPlaying] = useState(false)
   useEffect(() => {
     if (!isPlaying || last < 1) return
-    const timer = setTimeout(() => (at < last ? setAt(at + 1) : setPlaying(false)), STEP_MS)
+    const timer = setTimeout(() => (at < last ? setAt(at + 1) : setPlaying(false)), stepMs)
     return () => clearTimeout(timer)
-  }, [isPlaying, at, last])
+  }, [isPlaying, at, last, stepMs])
   const step = steps[Math.min(at, last)]!
   const entry = interactionForStep(trace, step.stepNumber)
   return (
@@ -102,7 +113,7 @@ function StepPlayer({ trace }: { trace: CuaRunRecord }) {
         </span>
         <span>{path.slice(path.lastIndexOf('/') + 1)}</span>
       </div>
-      <fieldset className="trace-strip" aria-label="Steps">
+      <ScrollArea axis="horizontal" className="trace-strip" role="group" aria-label="Steps">
         {steps.map(({ stepNumber, success }, place) => (
           <button
             // biome-ignore lint/suspicious/noArrayIndexKey: the steps of a record never change.
@@ -116,7 +127,7 @@ function StepPlayer({ trace }: { trace: CuaRunRecord }) {
             {stepNumber}
           </button>
         ))}
-      </fieldset>
+      </ScrollArea>
       <div className="trace-details">
         <div>
           <h4>Actions</h4>
