@@ -89,15 +89,21 @@ async function createConnector({ connector }: ExternalChannelAccount, mayPair: b
     return new SlackConnector({ botToken, appToken })
   }
   if (!mayPair && !(await read(WHATSAPP_CREDENTIALS))) return null
+  silenceLibraries()
   const { WhatsAppConnector } = await import('./whatsapp.ts')
   const keysPath = join(resolveUserDataPath(process.env), 'connectors/whatsapp/default/auth/keys.sqlite')
   return new WhatsAppConnector({ credentials, keysPath, log })
+}
+
+/** What encrypts WhatsApp's messages would print private keys, such as whenever the phone begins a new session. */
+function silenceLibraries() {
+  for (const level of ['info', 'warn', 'error'] as const) console[level] = () => {}
 }
 
 // One account that fails in an unforeseen way must not take the others with it.
 process.on('unhandledRejection', (error) => log(`unexpected: ${errorMessage(error)}`))
 
 start().catch((error) => {
-  console.error(`The messaging daemon can't start: ${errorMessage(error)}`)
+  log(`The messaging daemon can't start: ${errorMessage(error)}`)
   process.exit(1)
 })

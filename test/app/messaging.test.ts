@@ -71,7 +71,7 @@ test('the user connects a Telegram bot and lets a phone in by its code, and a st
 })
 
 test('a phone is linked to WhatsApp by a code, and stays linked until the phone ends it', async (t) => {
-  const { outside, launch } = await prepare(t)
+  const { outside, device, launch } = await prepare(t)
   const whatsApp = await startWhatsApp(outside)
   const app = launch()
   const page = await openConnections(t)
@@ -87,8 +87,11 @@ test('a phone is linked to WhatsApp by a code, and stays linked until the phone 
   await reopened.getByText('Bot online').waitFor()
   await whatsApp.write('Hello')
   assert.match((await whatsApp.receivedTexts(1))[0]!, /type the code \d{6}/)
+  whatsApp.forgetSession()
+  await whatsApp.write('Hello again')
   whatsApp.unlink()
   await reopened.getByText('logged-out').waitFor()
+  assert.doesNotMatch(device.log, /privKey/)
 })
 
 async function prepare(t: TestContext) {

@@ -99,6 +99,7 @@ export async function startWhatsApp(outside: Outside) {
     /** What the app has written, as the phone reads it. */
     received,
     write,
+    forgetSession: phone.forgetSession,
     /** `code` is what the app shows. */
     scan: (code: string) => pairing!(question('p2', [phone.pair(code)])),
     unlink() {
@@ -120,11 +121,17 @@ async function createPhone() {
   await keys.set({ 'pre-key': { 1: preKey } })
   const signal = makeLibSignalRepository({ creds, keys }, SILENT)
   let hasSession = false
+  let sessions = 0
   return {
     signal,
 
+    /** As after the phone has been set up anew. */
+    forgetSession() {
+      hasSession = false
+    },
+
     async encrypt(message: proto.IMessage, bundle: BinaryNode) {
-      if (!hasSession) await signal.injectE2ESession({ jid: APP, session: readBundle(bundle) })
+      if (!hasSession) await signal.injectE2ESession({ jid: APP, session: readBundle(bundle, sessions++) })
       hasSession = true
       const data = writeRandomPadMax16(proto.Message.encode(message).finish())
       return signal.encryptMessage({ jid: APP, data })
@@ -188,10 +195,10 @@ function createKeyStore(): SignalKeyStore {
 }
 
 /** What the app has deposited, so that others can write to it. */
-function readBundle(bundle: BinaryNode) {
+function readBundle(bundle: BinaryNode, preKeyIndex: number) {
   const child = (node: BinaryNode | undefined, tag: string) => getBinaryNodeChild(node, tag)
   const bytes = (node: BinaryNode | undefined, tag: string) => Buffer.from(child(node, tag)!.content as Uint8Array)
-  const [signed, preKey] = [child(bundle, 'skey'), getBinaryNodeChildren(child(bundle, 'list'), 'key')[0]]
+  const [signed, preKey] = [child(bundle, 'skey'), getBinaryNodeChildren(child(bundle, 'list'), 'key')[preKeyIndex]]
   return {
     registrationId: bytes(bundle, 'registration').readUIntBE(0, 4),
     identityKey: generateSignalPubKey(bytes(bundle, 'identity')),
