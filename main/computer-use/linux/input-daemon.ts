@@ -33,7 +33,7 @@ async function carryOut(desktop: Desktop, command: InputDaemonCommand): Promise<
   const { x11, windows, keyboard, pointer, clipboard, pictures } = desktop
   switch (command.action) {
     case 'click':
-      return void (await pointer.click(pointOf(command.x, command.y), command.clickType))
+      return void (await pointer.click(pointOf(command.x, command.y), command.clickType, ended.signal))
     case 'type':
       await windows.leaveOwnWindow()
       return void (await keyboard.type(command.text, ended.signal))
@@ -48,7 +48,7 @@ async function carryOut(desktop: Desktop, command: InputDaemonCommand): Promise<
       await windows.leaveOwnWindow()
       return void (await keyboard.pressTogether(command.keys))
     case 'scroll':
-      return void (await pointer.scroll(pointOf(command.x, command.y), command.direction, command.amount))
+      return void (await pointer.scroll(pointOf(command.x, command.y), command.direction, command.amount, ended.signal))
     case 'drag':
       return void (await pointer.drag(pointOf(command.x, command.y), pointOf(command.toX, command.toY), ended.signal))
     case 'cursor_position': {

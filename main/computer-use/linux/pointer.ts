@@ -42,17 +42,18 @@ export class Pointer {
     this.#fake = fake
   }
 
-  async click(point: Point, type: ClickType): Promise<void> {
+  async click(point: Point, type: ClickType, signal: AbortSignal): Promise<void> {
     const { button, times } = CLICKS[type]
     await this.#clickThrough.during([point, point], async () => {
-      await this.#moveTo(point)
+      await this.#moveTo(point, signal)
       this.#strike(button, times)
     })
   }
 
-  async scroll(point: Point, direction: ScrollDirection, lines: number): Promise<void> {
+  async scroll(point: Point, direction: ScrollDirection, lines: number, signal: AbortSignal): Promise<void> {
+    if (!Object.hasOwn(WHEEL, direction)) throw new Error(`Nothing scrolls "${direction}".`)
     await this.#clickThrough.during([point, point], async () => {
-      await this.#moveTo(point)
+      await this.#moveTo(point, signal)
       this.#strike(WHEEL[direction], Math.min(Math.max(1, Math.round(lines)), MAX_SCROLL_LINES))
     })
   }
@@ -60,7 +61,7 @@ export class Pointer {
   /** When it is stopped, what is dragged goes back: let go on the way, it would land in another place. */
   async drag(from: Point, to: Point, signal: AbortSignal): Promise<void> {
     await this.#clickThrough.during([from, to], async () => {
-      await this.#moveTo(from)
+      await this.#moveTo(from, signal)
       this.#fake(BUTTON_PRESS, 1)
       try {
         for (let frame = 1; frame <= DRAG_FRAMES && !signal.aborted; frame++) {
@@ -83,9 +84,9 @@ export class Pointer {
     return { x: rootX, y: rootY }
   }
 
-  async #moveTo({ x, y }: Point) {
+  async #moveTo({ x, y }: Point, signal: AbortSignal) {
     this.#fake(MOTION, 0, x, y)
-    await wait(SETTLE_MS)
+    await wait(SETTLE_MS, undefined, { signal })
   }
 
   #strike(button: number, times: number) {
