@@ -90,6 +90,7 @@ test("the tabs of the user's own browser are there for a prompt, and the chat wo
   await page.getByRole('button', { name: 'Replay trace' }).click()
   await page.getByText('Step 1 / 4').waitFor()
   await expectAccessible(page)
+  await page.getByRole('button', { name: 'Hide replay' }).click()
   assert(visited.includes('/found?q=red+roses'))
   assert.match(JSON.stringify(outside.calls), /All of them red/, 'the shared tab goes with the question')
   const tabs = await page.evaluate(() => tarvio.listChromeTabs())
