@@ -1,7 +1,7 @@
 /**
  * What crosses between the pages and the main process, typed once for both sides. Each subsystem writes its requests,
- * one-way messages and pushes in a file of its own; they are joined here. A channel that nobody has typed yet takes and
- * answers `unknown`, so its first user is led to write the type down.
+ * one-way messages and pushes in a file of its own; they are joined here. A channel without a type, which only one side
+ * knows, takes and answers `unknown`.
  */
 
 import type { AccountPushes, AccountRequests } from './account.ts'

@@ -1,5 +1,5 @@
 /** What services say of a text without answering it: its place among other texts, and whether it breaks their rules. */
-import { isNumber, isRecord, isText, listOf } from '../../window-bridge/shapes.ts'
+import { isNumber, isRecord, listOf } from '../../window-bridge/shapes.ts'
 import { EMBEDDING_COSTS, priceOf } from './media-models.ts'
 import type { MediaProviderSelection } from './media-providers.ts'
 import { type CallFailure, modelPath, recordsIn, SHORT_TIMEOUT_MS, type Wording } from './media-request.ts'
@@ -124,8 +124,4 @@ function describe(
     ...{ embeddings, dimensions: embeddings[0]!.length, count: embeddings.length },
     ...{ model, providerId, promptTokens, costUsd },
   }
-}
-
-export function isTextOrTexts(value: unknown): value is string | unknown[] {
-  return isText(value) || Array.isArray(value)
 }

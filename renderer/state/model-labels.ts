@@ -1,26 +1,26 @@
-/** How the pages name and mark the models that they know, and how much of a conversation each takes. */
+/** How the pages name the models that they know, and how much of a conversation each takes. */
 import { LEGACY_TARVIO_Y4_MODEL } from '../../window-bridge/models/model-ids.ts'
 
 /** What the pages know of single models; `contextWindow` is in tokens. */
-type KnownModel = { label: string; logo?: string; contextWindow?: number }
+type KnownModel = { label: string; contextWindow?: number }
 
 const KNOWN_MODELS: Readonly<Record<string, KnownModel>> = {
-  [LEGACY_TARVIO_Y4_MODEL]: { label: 'Tarvio Y4 (legacy)', logo: 'tarvio', contextWindow: 128_000 },
-  'gpt-5.4': { label: 'GPT-5.4', logo: 'openai', contextWindow: 128_000 },
-  'gpt-5.4-mini': { label: 'GPT-5.4 mini', logo: 'openai', contextWindow: 128_000 },
+  [LEGACY_TARVIO_Y4_MODEL]: { label: 'Tarvio Y4 (legacy)', contextWindow: 128_000 },
+  'gpt-5.4': { label: 'GPT-5.4', contextWindow: 128_000 },
+  'gpt-5.4-mini': { label: 'GPT-5.4 mini', contextWindow: 128_000 },
   'gpt-5.4-mini-user': { label: 'GPT-5.4 mini' },
-  'gpt-5.4-nano': { label: 'GPT-5.4 nano', logo: 'openai' },
-  o3: { label: 'o3', logo: 'openai', contextWindow: 200_000 },
-  'gemini-2.5-flash-lite': { label: 'Flash', logo: 'gemini', contextWindow: 1_000_000 },
-  'gemini-2.5-flash': { label: 'Flash', logo: 'gemini', contextWindow: 1_000_000 },
-  'gemini-2.5-pro': { label: 'Pro', logo: 'gemini', contextWindow: 1_000_000 },
-  'gemini-3-flash-preview': { label: 'Flash', logo: 'gemini', contextWindow: 1_000_000 },
-  'gemini-3-pro-preview': { label: 'Pro', logo: 'gemini', contextWindow: 1_000_000 },
-  'claude-code': { label: 'Claude', logo: 'claude', contextWindow: 200_000 },
-  codex: { label: 'ChatGPT', logo: 'openai', contextWindow: 200_000 },
-  'qwen3-coder-next:cloud': { label: 'Qwen 3', logo: 'qwen', contextWindow: 128_000 },
-  'minimax-m2.7:cloud': { label: 'MiniMax M2.7', logo: 'minimax', contextWindow: 200_000 },
-  'gemma4:31b-cloud': { label: 'Gemma 4', logo: 'gemma', contextWindow: 128_000 },
+  'gpt-5.4-nano': { label: 'GPT-5.4 nano' },
+  o3: { label: 'o3', contextWindow: 200_000 },
+  'gemini-2.5-flash-lite': { label: 'Flash', contextWindow: 1_000_000 },
+  'gemini-2.5-flash': { label: 'Flash', contextWindow: 1_000_000 },
+  'gemini-2.5-pro': { label: 'Pro', contextWindow: 1_000_000 },
+  'gemini-3-flash-preview': { label: 'Flash', contextWindow: 1_000_000 },
+  'gemini-3-pro-preview': { label: 'Pro', contextWindow: 1_000_000 },
+  'claude-code': { label: 'Claude', contextWindow: 200_000 },
+  codex: { label: 'ChatGPT', contextWindow: 200_000 },
+  'qwen3-coder-next:cloud': { label: 'Qwen 3', contextWindow: 128_000 },
+  'minimax-m2.7:cloud': { label: 'MiniMax M2.7', contextWindow: 200_000 },
+  'gemma4:31b-cloud': { label: 'Gemma 4', contextWindow: 128_000 },
 }
 const DEFAULT_CONTEXT_WINDOW = 128_000
 
@@ -48,11 +48,6 @@ export function getModelContextWindow(id: string | null | undefined): number {
 
 export function getModelLabel(id: string): string {
   return findModel(id)?.label ?? prettifyModelLabel(id)
-}
-
-/** The key of the vendor's logo. */
-export function getModelLogo(id: string): string | undefined {
-  return findModel(id)?.logo
 }
 
 /** Makes a label of any id: "models/gemini-2.0-flash-exp" reads "Gemini 2.0 Flash". */

@@ -49,8 +49,6 @@ type Dependencies = {
   now: () => number
 }
 
-export type AgentList = ReturnType<typeof createAgentList>
-
 export function createAgentList({ bridge, refreshAgents, now }: Dependencies) {
   return create<State & Actions>((set, get) => {
     /** What is looked for has changed, so the list begins anew. */
