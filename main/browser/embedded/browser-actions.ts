@@ -97,13 +97,12 @@ export class BrowserActions {
     params: Params,
   ): Promise<BrowserToolResult> {
     const { browsers, recordings } = this.#dependencies
-    if (browsers.getSession(agentId)?.controlMode === 'user' && !LOOKING.includes(action)) {
-      const error = `User has taken control of the browser for agent "${agentId}". Wait for user to return control.`
-      return fail('internal_error', { error })
-    }
+    const isTakenOver = () => browsers.getSession(agentId)?.controlMode === 'user' && !LOOKING.includes(action)
+    if (isTakenOver()) return fail('internal_error', { error: browsers.getSession(agentId)!.describeTakeover() })
     const start = performance.now()
     const done = await this.#run({ agentId, agentName, action, params })
     const { result, legacy_warning, target = null } = done
+    if (isTakenOver() && !result.success) return result // no failure of the element
     if (!isSwitchedOn('TARVIO_DISABLE_TIMING')) {
       result.debug = { ...result.debug, dispatch_duration_ms: Math.round(performance.now() - start) }
     }
@@ -167,9 +166,10 @@ export class BrowserActions {
     session_info: (session, { include_screenshot }) => session.getState(include_screenshot === true),
     extract: (session, { question }) => this.#dependencies.pageQuestions.ask(session, textOr(question, '')),
     wait: (_session, { ms }) => pause(ms),
-    list_tabs(session) {
-      const lines = session.listTabs().map(({ id, title, url }, place) => {
-        const mark = id === session.activeTabId ? '*' : '-'
+    async list_tabs(session) {
+      const { tabs, activeTabId } = await session.getSessionState()
+      const lines = tabs.map(({ id, title, url }, place) => {
+        const mark = id === activeTabId ? '*' : '-'
         return `${mark} [${place + 1}] ${id}: ${title} — ${url}`
       })
       return ok({ data: lines.join('\n') || 'No tabs open.' })

@@ -53,6 +53,8 @@ export class BrowserTab {
   #history: { currentIndex: number; entries: HistoryEntry[] } = { currentIndex: 0, entries: [] }
   #accessibility: Promise<unknown> | undefined
   #isGivenUp = false
+  /** Documents that came as the answer to a form. */
+  readonly #formAnswers = new Set<string>()
   /** Node ids are only good within one document. */
   documentId = ''
   isLoading = false
@@ -93,6 +95,11 @@ export class BrowserTab {
       this.#mainFrameId = frame.id
       this.documentId = frame.loaderId
       this.#noteNavigation()
+    })
+    this.on('Network.requestWillBeSent', ({ requestId, loaderId, frameId, request }) => {
+      if (requestId !== loaderId || frameId !== this.#mainFrameId) return
+      if (request.method === 'GET') this.#formAnswers.delete(loaderId)
+      else this.#formAnswers.add(loaderId)
     })
     this.on('Page.navigatedWithinDocument', ({ frameId }: { frameId: string }) => {
       if (frameId === this.#mainFrameId) this.#noteNavigation()
@@ -240,7 +247,9 @@ export class BrowserTab {
     }
     const wasReplaced = answer.errorText?.includes('ERR_ABORTED') ?? false
     if (answer.errorText && !wasReplaced) throw new Error(`${answer.errorText} loading '${url}'`)
-    if (await this.waitForLoad(giveUpAt - performance.now())) return { wasReplaced }
+    const isLoaded = await this.waitForLoad(giveUpAt - performance.now())
+    if (this.isGone) throw new Error('The tab was closed meanwhile.')
+    if (isLoaded) return { wasReplaced }
     this.#makeFreeToLeave().catch(() => {}) // the next action will find it open or gone
     throw timeout()
   }
@@ -255,9 +264,11 @@ export class BrowserTab {
     return true
   }
 
+  /** Never sends a form again: it may have paid for something. */
   async reload(): Promise<void> {
     await this.#makeFreeToLeave()
-    await this.call('Page.reload')
+    if (this.#formAnswers.has(this.documentId)) await this.call('Page.navigate', { url: this.url })
+    else await this.call('Page.reload')
   }
 
   /** Answers whether the page has stopped loading. */

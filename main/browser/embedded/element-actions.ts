@@ -27,6 +27,8 @@ export type PageWork = {
   targets: ElementTargets
   epoch: PageEpoch
   log: (message: string) => void
+  /** Throws when the user has taken over meanwhile. */
+  expectControl: () => void
 }
 type Found = { ok: true; entry: TargetEntry; point: Point } | { ok: false; failure: BrowserToolResult }
 
@@ -115,6 +117,7 @@ export async function press(work: PageWork, key: string, judgedIn?: string): Pro
     if (!isReady) return fail('page_loading', { error: 'actionability_failed: timeout', debug: action.debug() })
   }
   if (judgedIn !== undefined) tab.expectDocument(judgedIn)
+  work.expectControl()
   await action.time('cdp_dispatch_duration_ms', () => pressKey(tab, keyRecord(key)))
   return ok({ data: `Pressed key: ${key}`, ...(await action.finish({ waitForNavFirst: true })) })
 }
@@ -186,7 +189,7 @@ function startAction({ tab, targets, epoch }: PageWork) {
 }
 
 async function findTarget(
-  { tab, targets, log }: PageWork,
+  { tab, targets, log, expectControl }: PageWork,
   id: string,
   intent: 'click' | 'type',
   action: ReturnType<typeof startAction>,
@@ -215,6 +218,7 @@ async function findTarget(
   if (isSwitchedOn('TARVIO_DISABLE_ACTIONABILITY')) return { ok: true, entry, point: boxCenter }
 
   const verdict = await waitForActionability(tab, entry, intent)
+  expectControl()
   action.note({ actionability_duration_ms: verdict.duration_ms })
   if (verdict.ok) return { ok: true, entry, point: verdict.center }
   if (verdict.reason === 'not_editable' && EDITOR_ROLES.includes(entry.role.toLowerCase())) {

@@ -186,6 +186,10 @@ export class EmbeddedBrowserSession {
     this.#options.log(`Control mode for agent "${this.agentName}" → ${mode}`)
   }
 
+  describeTakeover(): string {
+    return `User has taken control of the browser for agent "${this.agentId}". Wait for user to return control.`
+  }
+
   /** Pictures are only taken while somebody watches, and only of the tab that is seen. */
   setWatched(isWatched: boolean): void {
     this.#isWatched = isWatched
@@ -550,7 +554,10 @@ export class EmbeddedBrowserSession {
     }
     const tab = this.#tabs.get(this.#activeTabId)
     if (!tab) throw new Error('No active tab')
-    return { tab, targets: this.#targets, epoch: this.#epoch, log: this.#options.log }
+    const expectControl = () => {
+      if (this.#controlMode === 'user') throw new Error(this.describeTakeover())
+    }
+    return { tab, targets: this.#targets, epoch: this.#epoch, log: this.#options.log, expectControl }
   }
 
   /** The browser itself has ended. */

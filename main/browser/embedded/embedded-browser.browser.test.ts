@@ -32,17 +32,17 @@ const PAGES: Record<string, string> = {
   '/bought': '<title>Bought</title><p>Yours',
   '/mail': '<title>Mail</title><button>Read message 0</button>',
   '/accounts': '<title>Accounts</title><button onclick="document.title = `deleted`">Delete account 1</button>',
-  '/leaving': `<title>Leaving</title><button disabled>Read message 0</button>
-    <script>setTimeout(() => { location = \`http://localhost:\${location.port}/accounts\` }, 1000)</script>`,
+  '/wait': '<title>Wait</title><button disabled>Read message 0</button>',
   '/list': `<title>List</title><button>Go</button><ul><li><button>Read 1</button><li><button>Read 2</button></ul>
     <script>const list = document.querySelector('ul')
     list.onclick = ({ target }) => { document.title = target.textContent }</script>`,
+  '/pay': `<title>Pay</title><form action="/bought" method="post"><button>Go on</button></form>`,
   '/restless': `<title>Restless</title><script>setInterval(() => history.replaceState(0, '', '#' + Date.now()), 20)</script>`,
   '/dialog': `<title>Dialog</title><button onclick="alert('Hello'); document.title = 'after'">Greet</button>`,
 }
 const requests: string[] = []
 const server = createServer((request, response) => {
-  requests.push(request.url!)
+  requests.push(request.method === 'POST' ? `POST ${request.url}` : request.url!)
   response.setHeader('content-type', 'text/html')
   response.end(PAGES[request.url!.split('?')[0]!] ?? PAGES['/'])
 })
@@ -96,6 +96,7 @@ async function indexOf(name: string): Promise<{ interactive_index: number }> {
   return { interactive_index: found.interactive_index }
 }
 const evaluate = async (code: string) => ((await act('eval', { code })).data as { result: unknown }).result
+const evaluateInPage = (code: string) => browsers.getSession('ada')!.activeTab!.evaluate(code)
 const succeeded = (result: BrowserToolResult) => assert.equal(result.error, undefined)
 
 test('text replaces what a field held, and is sent once', async () => {
@@ -139,6 +140,13 @@ test('a purchase waits until the user allows it, and each permission is good for
   assert.equal((await act('click', await indexOf('Buy now'))).reason, 'awaiting_confirmation')
 })
 
+test('a page that came after a payment is loaded anew without paying again', async () => {
+  await open('/pay')
+  succeeded(await act('click', await indexOf('Go on')))
+  succeeded(await browsers.getSession('ada')!.reload())
+  assert.equal(requests.filter((request) => request === 'POST /bought').length, 1)
+})
+
 test('an element of the page before never stands for another one', async () => {
   await open('/mail')
   const { elements } = await readState()
@@ -148,8 +156,11 @@ test('an element of the page before never stands for another one', async () => {
   assert.equal((await act('click', { interactive_index: 0 })).reason, 'stale_target')
   assert.equal(await evaluate('document.title'), 'Accounts')
 
-  await open('/leaving')
-  assert.equal((await act('click', await indexOf('Read message 0'))).reason, 'stale_target')
+  await open('/wait')
+  const disabled = await indexOf('Read message 0')
+  const elsewhere = `${site.replace('127.0.0.1', 'localhost')}/accounts`
+  await evaluate(`void setTimeout(() => { location = '${elsewhere}' }, 300)`)
+  assert.equal((await act('click', disabled)).success, false)
   assert.equal(await evaluate('document.title'), 'Accounts', 'it came while the button was waited for')
 })
 
@@ -187,7 +198,11 @@ test('neither a dialog nor an endless promise stops the agent, and the user can 
   await evaluate('console.log("a".repeat(40) + "!")')
   assert.equal((await act('console_log', { pattern: '^(a+)+$' })).reason, 'invalid_input', 'given up in time')
 
+  await open('/wait')
+  const waiting = act('click', await indexOf('Read message 0'))
   await browsers.setControlMode('ada', 'user')
+  await evaluateInPage('document.querySelector("button").disabled = false')
+  assert.match((await waiting).error!, /^User has taken control/, 'also from an action that had begun')
   assert.match((await act('close')).error!, /^User has taken control/)
   assert.equal((await act('get_state')).success, true)
   const session = browsers.getSession('ada')!

@@ -120,7 +120,7 @@ export class TargetedActions {
     const result = await this.#run({ ...action, id, target: id === action.id ? action.target : null })
     const found = result.target_fingerprint ?? fingerprint
     const outcome: ActionOutcome = { result, strategy: 'tier1_fresh_ax', fingerprint: found }
-    if (hasSucceeded(result) || madeProgress(result) || result.reason === 'awaiting_confirmation') return outcome
+    if (hasSucceeded(result) || madeProgress(result) || !isUntouched(result)) return outcome
 
     ledger.recordActionOutcome({ tool: action.action, ...outcome })
     const line = 'Tier 1 Fresh: called eb_get_state(false), re-resolved the target, and retried once.'
@@ -176,6 +176,11 @@ export class TargetedActions {
       ? giveUp('Tier 2 visual grounding action failed twice or reached the total attempt cap.', result)
       : end(result)
   }
+}
+
+/** A click after which the page fell silent may have done its work: a second one would do it twice. */
+function isUntouched({ reason = 'internal_error' }: BrowserToolResult): boolean {
+  return !['awaiting_confirmation', 'timeout', 'internal_error'].includes(reason)
 }
 
 function elementsOf({ data }: BrowserToolResult): SnapshotElement[] {

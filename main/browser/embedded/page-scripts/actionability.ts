@@ -24,7 +24,10 @@ export const ACTIONABILITY_CHECK_SCRIPT = `async function (intent, block) {
   if (Number.parseFloat(style.opacity || '1') === 0) return no('not_visible')
   const first = element.getBoundingClientRect()
   if (first.width === 0 || first.height === 0) return no('not_visible')
-  await new Promise((painted) => requestAnimationFrame(() => requestAnimationFrame(painted)))
+  await new Promise((done) => {
+    requestAnimationFrame(() => requestAnimationFrame(done))
+    setTimeout(done, 1000) // some pages put a function of their own in place of animation frames
+  })
   const box = element.getBoundingClientRect()
   if (['x', 'y', 'width', 'height'].some((side) => box[side] !== first[side])) return no('not_stable')
   const center = { x: box.x + box.width / 2, y: box.y + box.height / 2 }
