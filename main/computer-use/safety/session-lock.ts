@@ -5,6 +5,7 @@
 import { randomUUID } from 'node:crypto'
 import { linkSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isNumber, isText, orNull, recordOf } from '../../../window-bridge/shapes.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
@@ -16,6 +17,8 @@ const MAX_ATTEMPTS = 10
 const PROCESS_LIST_TIMEOUT_MS = 2_000
 /** The age of a process is told in whole seconds. */
 const ROUNDING_MS = 2_000
+/** Others that clear away a file left behind may just then have taken this one for it. */
+const SETTLE_MS = 50
 const ELAPSED = /(?:(?:(\d+)-)?(\d+):)?(\d+):(\d+)/
 
 type Lock = {
@@ -48,9 +51,11 @@ export class CuaSessionLock {
     try {
       mkdirSync(dirname(this.#path), { recursive: true })
       for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
-        if (this.#create(lock)) return { acquired: true }
+        const isCreated = this.#create(lock)
+        if (isCreated) await wait(SETTLE_MS)
         const text = this.#read()
         if (text === null) continue // it was released meanwhile
+        if (isCreated && text === JSON.stringify(lock)) return { acquired: true }
         const found = parseJson(text)
         if (isLock(found)) {
           const { sessionPid, daemonPid } = found
