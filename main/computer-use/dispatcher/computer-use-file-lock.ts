@@ -11,23 +11,29 @@ type Lock = { ok: true; release(): void } | { ok: false; reason: string }
 
 /** Keeps other copies of the app from handing out a desktop task meanwhile: a folder, which only one of them can create. */
 export class ComputerUseFileLock {
-  readonly lockPath: string
+  readonly #environment: NodeJS.ProcessEnv
   readonly #log: (message: string) => void
 
   constructor({ environment, log }: { environment: NodeJS.ProcessEnv; log: (message: string) => void }) {
-    const folder = environment['TARVIO_USER_DATA_PATH']
-    this.lockPath = folder ? join(folder, 'computer-use.lock') : join(tmpdir(), 'tarvio-computer-use.lock')
+    this.#environment = environment
     this.#log = log
+  }
+
+  /** Changes with the account. */
+  get lockPath(): string {
+    const folder = this.#environment['TARVIO_USER_DATA_PATH']
+    return folder ? join(folder, 'computer-use.lock') : join(tmpdir(), 'tarvio-computer-use.lock')
   }
 
   /** Rejects when the signal fires. */
   async acquire(timeoutMs: number, signal?: AbortSignal): Promise<Lock> {
+    const { lockPath } = this
     const deadline = Date.now() + timeoutMs
     do {
-      this.#removeStaleLock()
+      this.#removeStaleLock(lockPath)
       try {
-        mkdirSync(this.lockPath)
-        return { ok: true, release: this.#hold() }
+        mkdirSync(lockPath)
+        return { ok: true, release: hold(lockPath) }
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code !== 'EEXIST') {
           return { ok: false, reason: `unexpected lock error: ${error}` }
@@ -39,27 +45,37 @@ export class ComputerUseFileLock {
   }
 
   /** Its holder has crashed: the others renew it. */
-  #removeStaleLock() {
-    const lock = statSync(this.lockPath, { throwIfNoEntry: false })
+  #removeStaleLock(path: string) {
+    const lock = statSync(path, { throwIfNoEntry: false })
     if (!lock || Date.now() - lock.mtimeMs <= STALE_AFTER_MS) return
-    this.#log(`[dispatcher] stale lock detected at ${this.lockPath} (mtime ${lock.mtimeMs}), force-taking`)
-    this.#remove()
+    this.#log(`[dispatcher] stale lock detected at ${path} (mtime ${lock.mtimeMs}), force-taking`)
+    remove(path)
   }
+}
 
-  #hold(): () => void {
-    const { ino } = statSync(this.lockPath)
-    const isOwn = () => statSync(this.lockPath, { throwIfNoEntry: false })?.ino === ino
-    const renewal = setInterval(() => {
+/** Answers what lets go of it. After a long sleep of the computer it may be that of another. */
+function hold(path: string): () => void {
+  const { ino } = statSync(path)
+  const isOwn = () => statSync(path, { throwIfNoEntry: false })?.ino === ino
+  const renew = () => {
+    try {
       const now = new Date()
-      if (isOwn()) utimesSync(this.lockPath, now, now)
-    }, RENEWAL_INTERVAL_MS).unref()
-    return () => {
-      clearInterval(renewal)
-      if (isOwn()) this.#remove()
+      if (isOwn()) utimesSync(path, now, now)
+    } catch {
+      // The next minute tries again.
     }
   }
+  const renewal = setInterval(renew, RENEWAL_INTERVAL_MS).unref()
+  return () => {
+    clearInterval(renewal)
+    if (isOwn()) remove(path)
+  }
+}
 
-  #remove() {
-    rmSync(this.lockPath, { recursive: true, force: true })
+function remove(path: string) {
+  try {
+    rmSync(path, { recursive: true, force: true })
+  } catch {
+    // Of another user: then it stays taken.
   }
 }

@@ -36,11 +36,13 @@ export class DesktopController {
     onPermissionEvent: (event: ComputerUsePermissionEvent) => void
   }): ComputerUseDispatcher | null {
     const { programs, homeFolder, log } = this.#dependencies
-    const claudeBinary = findClaudeBinary(programs, homeFolder)
-    if (!claudeBinary) return null
+    if (!findClaudeBinary(programs, homeFolder)) return null
     const session = new PtyClaudeSession({
-      claudeBinary,
-      environment: { ...programs.environmentFor(claudeBinary), ...claudeEnvironment() },
+      findProgram() {
+        const program = findClaudeBinary(programs, homeFolder)
+        if (!program) throw new Error('Claude Code is not installed any more.')
+        return { program, environment: { ...programs.environmentFor(program), ...claudeEnvironment() } }
+      },
       homeFolder,
       temporaryFolder: tmpdir(),
       locateFolder: options.locateSessionFolder,

@@ -14,8 +14,10 @@ function createSession(t: TestContext, environment: NodeJS.ProcessEnv = {}) {
   writeFileSync(configPath, JSON.stringify(ACCOUNT))
   const folder = join(home, 'cu-session')
   const session = new PtyClaudeSession({
-    claudeBinary: PROGRAM,
-    environment: { PATH: `${dirname(process.execPath)}:${process.env.PATH}`, ...environment },
+    findProgram: () => ({
+      program: PROGRAM,
+      environment: { PATH: `${dirname(process.execPath)}:${process.env.PATH}`, ...environment },
+    }),
     homeFolder: home,
     temporaryFolder: home,
     locateFolder: () => folder,

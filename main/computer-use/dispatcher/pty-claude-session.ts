@@ -40,8 +40,8 @@ export type PtyTaskResult = {
 type ShortAnswer = { task: string; ending: Ending; finalText: string; response: string }
 
 type Dependencies = {
-  claudeBinary: string
-  environment: NodeJS.ProcessEnv
+  /** Asked at each start: it updates itself, and the environment names the account. Throws when it is not there any more. */
+  findProgram: () => { program: string; environment: NodeJS.ProcessEnv }
   homeFolder: string
   /** Where short answers are kept for those who look for a fault. */
   temporaryFolder: string
@@ -121,13 +121,14 @@ export class PtyClaudeSession {
   // ---- start and end
 
   #launch(): TerminalProgram {
-    const { claudeBinary, environment, homeFolder, locateFolder } = this.#dependencies
+    const { findProgram, homeFolder, locateFolder } = this.#dependencies
+    const claude = findProgram()
     mkdirSync(locateFolder(), { recursive: true })
     const folder = realpathSync(locateFolder()) // the name by which the program knows it
     preTrustClaudeProject(homeFolder, folder)
     this.#log(`~/.claude.json prepared for cwd=${folder}`)
-    this.#log(`spawning ${claudeBinary} ${ARGUMENTS.join(' ')} in ${folder}`)
-    const program = new TerminalProgram({ program: claudeBinary, args: ARGUMENTS, folder, environment })
+    this.#log(`spawning ${claude.program} ${ARGUMENTS.join(' ')} in ${folder}`)
+    const program = new TerminalProgram({ ...claude, args: ARGUMENTS, folder })
     void program.exited.then((code) => {
       if (this.#program !== program) return
       this.#log(`process exited with code ${code} in state ${this.#state}`)
