@@ -24,6 +24,8 @@ type Case = {
   run?: RuntimeRunOptions
   role?: OrgRole
   mode?: 'worker'
+  /** Of the desktop. */
+  controller?: object
   /** All that are offered. */
   all?: string[]
   has?: string[]
@@ -31,7 +33,13 @@ type Case = {
 }
 
 const cases: Case[] = [
-  { rule: 'everybody has most tools', has: ['file_read', 'browse_web'], hasNot: [...TEAM_TOOLS, 'hire_agent'] },
+  {
+    rule: 'everybody has most tools',
+    has: ['file_read', 'browse_web'],
+    hasNot: [...TEAM_TOOLS, 'hire_agent', 'control_computer'],
+  },
+  { rule: 'with Claude Code whole desktop tasks can be handed over', controller: {}, has: ['control_computer'] },
+  { rule: 'unless that is denied', controller: {}, config: deny('control_computer'), hasNot: ['control_computer'] },
   { rule: 'words from earlier lists allow everything', config: allow('web', 'notify'), has: ['image_generate'] },
   { rule: 'so does one of them that is a tool', config: allow('file_read'), has: ['image_generate'] },
   {
@@ -118,9 +126,10 @@ function createSeat(t: TestContext, run?: RuntimeRunOptions, role: OrgRole = 'ag
 }
 
 test('an agent is offered what fits its rights, its role and where its run comes from', (t) => {
-  for (const { rule, config, run, role, mode = 'current', all, has = [], hasNot = [] } of cases) {
+  for (const { rule, config, run, role, controller = null, mode = 'current', all, has = [], hasNot = [] } of cases) {
     const { setting } = createSeat(t, run, role)
     Object.assign(setting.parts.agent.config, config)
+    Object.assign(setting.parts.services, { desktopController: { getComputerUseDispatcher: () => controller } })
     const tools = toolList.buildTools(setting, mode)
     const names = tools.map(({ name }) => name)
     assert.equal(new Set(names).size, names.length, rule)
