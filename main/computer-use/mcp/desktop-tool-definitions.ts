@@ -1,6 +1,8 @@
 /** What a coding CLI is told of the tools with which it sees and operates the user's desktop. */
 import type { McpTool } from '../../mcp-stdio/serve-mcp.ts'
 
+const IS_MAC = process.platform === 'darwin'
+
 const text = (description: string) => ({ type: 'string', description })
 const number = (description: string) => ({ type: 'number', description })
 
@@ -11,7 +13,7 @@ function tool(name: string, description: string, properties: Record<string, obje
 export const CUA_MCP_TOOLS: McpTool[] = [
   tool(
     'cua_screenshot',
-    `Take a screenshot of the user's actual macOS desktop — the real monitor the user is looking at. Tarvio's own overlay window is excluded automatically. Returns a base64 JPEG image. Use this when the user says "look at my screen," "what's on my screen," "what am I looking at," or anything like it. Do NOT confuse this with browser_screenshot, which only captures Tarvio's embedded in-app browser tab. By default it captures the display Tarvio is on. When the user means another screen, call cua_list_displays first, then cua_select_display, or pass display_id for a one-shot.`,
+    `Take a screenshot of the user's actual ${IS_MAC ? 'macOS desktop' : 'desktop'} — the real monitor the user is looking at. Tarvio's own overlay window is excluded automatically. Returns a base64 JPEG image. Use this when the user says "look at my screen," "what's on my screen," "what am I looking at," or anything like it. Do NOT confuse this with browser_screenshot, which only captures Tarvio's embedded in-app browser tab. By default it captures the display Tarvio is on. When the user means another screen, call cua_list_displays first, then cua_select_display, or pass display_id for a one-shot.`,
     {
       display_id: text(
         'Optional. Display id from cua_list_displays() to capture in this single call. The selection is NOT sticky — pass it again or use cua_select_display to pin subsequent calls. Omit (or "auto") to use the default targeting (the display Tarvio is on, or the last cua_select_display pin).',
@@ -90,8 +92,8 @@ export const CUA_MCP_TOOLS: McpTool[] = [
   tool('cua_cursor_position', 'Get the current cursor position on screen.'),
   tool(
     'cua_open_app',
-    'Open a macOS application by name.',
-    { app_name: text('App name (e.g. "Safari", "TextEdit", "Calculator")') },
+    IS_MAC ? 'Open a macOS application by name.' : 'Open an application by name.',
+    { app_name: text(`App name (e.g. ${IS_MAC ? '"Safari", "TextEdit"' : '"Firefox", "Text Editor"'}, "Calculator")`) },
     ['app_name'],
   ),
   tool('cua_list_windows', 'List visible windows and the frontmost application.'),

@@ -1,9 +1,13 @@
 import type { AgentToolDefinitions } from '../tool-definitions.ts'
 
+const NATIVE_APPS =
+  process.platform === 'darwin'
+    ? 'native macOS apps on the user screen. Use this for Finder, TextEdit, Notes, Preview, Terminal, System Settings, Slack desktop,'
+    : 'native apps on the user screen. Use this for the file manager, text editors, terminals, system settings, Slack desktop,'
+
 export const DESKTOP_TOOL_DEFINITIONS = {
   control_screen: {
-    description:
-      'Control native macOS apps on the user screen. Use this for Finder, TextEdit, Notes, Preview, Terminal, System Settings, Slack desktop, and other desktop apps. Do not use this for websites or browser tabs.',
+    description: `Control ${NATIVE_APPS} and other desktop apps. Do not use this for websites or browser tabs.`,
     parameters: {
       instruction: {
         type: 'string',

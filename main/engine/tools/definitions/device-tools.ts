@@ -1,5 +1,6 @@
 import type { ToolDefinition } from './tool-definition.ts'
 
+const SOME_APPS = process.platform === 'darwin' ? '"Safari", "Notes" or "Finder"' : '"Firefox" or "Calculator"'
 const REAL_DESKTOP = process.platform === 'darwin' ? 'real macOS desktop' : 'real desktop'
 
 export const DEVICE_TOOLS = {
@@ -95,7 +96,7 @@ export const DEVICE_TOOLS = {
   open_app: {
     description: 'Launches an application of this computer by name.',
     parameters: {
-      name: { type: 'string', description: 'Name of the application, such as "Safari", "Notes" or "Finder".' },
+      name: { type: 'string', description: `Name of the application, such as ${SOME_APPS}.` },
     },
     required: ['name'],
   },
