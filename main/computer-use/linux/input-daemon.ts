@@ -41,7 +41,10 @@ async function carryOut(desktop: Desktop, command: InputDaemonCommand): Promise<
       await windows.leaveOwnWindow()
       const isPasted =
         !(await typesInstead(windows)) &&
-        (await clipboard.paste(command.text, () => keyboard.pressTogether(['ctrl', 'v'])))
+        (await clipboard.paste(command.text, async () => {
+          ended.signal.throwIfAborted()
+          await keyboard.pressTogether(['ctrl', 'v'])
+        }))
       return isPasted ? 'pasted' : 'not pasted'
     }
     case 'key_press':
