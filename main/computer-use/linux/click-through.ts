@@ -2,17 +2,15 @@
  * For the moment of a pointer event, the app's own windows let it through. The models never see them, so they must not press
  * what stands there, such as "Allow".
  */
-import { setTimeout as wait } from 'node:timers/promises'
 import type { Extensions } from 'x11'
 import type { Rectangle } from '../desktop/desktop.ts'
+import { WindowManager } from './window-manager.ts'
 import type { X11Connection } from './x11-connection.ts'
 import type { OwnFrame, X11Windows } from './x11-windows.ts'
 
 const SET = 0
 const INPUT_SHAPE = 2
 const NO_SHAPE = 0
-/** The window manager holds a click back while it decides; only then is it known which window gets it. */
-const PASSED_ON_MS = 40
 
 export type Point = { x: number; y: number }
 
@@ -20,6 +18,7 @@ export class ClickThrough {
   readonly #x11: X11Connection
   readonly #windows: X11Windows
   readonly #shape: Extensions['shape']
+  readonly #manager: WindowManager
 
   static async open(x11: X11Connection, windows: X11Windows): Promise<ClickThrough> {
     const clickThrough = new ClickThrough(x11, windows, await x11.extension('shape'))
@@ -31,6 +30,7 @@ export class ClickThrough {
     this.#x11 = x11
     this.#windows = windows
     this.#shape = shape
+    this.#manager = new WindowManager(x11)
   }
 
   /** While the pointer acts between the two points. */
@@ -40,7 +40,7 @@ export class ClickThrough {
     for (const { id } of shapes) this.#shape.Rectangles(SET, INPUT_SHAPE, id, 0, 0, [])
     try {
       await act()
-      if (shapes.length) await wait(PASSED_ON_MS)
+      if (shapes.length) await this.#manager.untilHandled() // only then is it known which window gets it
     } finally {
       for (const [index, { id, parts }] of shapes.entries()) {
         if (isWhole(parts, touched[index]!)) this.#shape.Mask(SET, INPUT_SHAPE, id, 0, 0, NO_SHAPE)

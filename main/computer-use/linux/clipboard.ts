@@ -15,8 +15,8 @@ const HISTORY_MS = 20
 const HANDING_OVER_TIMEOUT_MS = 20_000
 const ANY_TYPE = 0
 const MAX_PROPERTY_WORDS = 1_000_000
-/** They are given as files or pictures, or are too long to be given in one piece. */
-const NOT_KEPT = /^(image\/|text\/uri-list|x-special\/|application\/x-kde-cutselection)/
+/** Files, pictures, and passwords: the program that offers one takes it back after a while. */
+const NOT_KEPT = /^(image\/|text\/uri-list|x-special\/|application\/x-kde-cutselection|x-kde-passwordManagerHint)/
 const FORMATTED_TEXT = /^(text\/(html|rtf|richtext)|application\/rtf)$/
 
 export class Clipboard {

@@ -9,14 +9,13 @@ import type { X11Window, X11Windows } from './x11-windows.ts'
 const WINDOW_TIMEOUT_MS = 5_000
 const WINDOW_QUALITY = 75
 const MAX_LISTED_APPS = 40
-const DISPLAY_CHANGES = 1
 
 type Dependencies = Pick<DesktopSystemDependencies, 'daemon' | 'environment'>
 type Ground = { x11: X11Connection; windows: X11Windows }
 
 export class LinuxDesktop implements DesktopSystem {
   readonly #dependencies: Dependencies
-  readonly #icons = new Map<string, string | null>()
+  readonly #icons = new Map<string, string>()
   /** By the name of its program. The user's own minimised windows stay so. */
   readonly #hidden = new Map<string, number[]>()
   #ground: Promise<Ground> | null = null
@@ -157,24 +156,17 @@ export class LinuxDesktop implements DesktopSystem {
 
   async #open(): Promise<Ground> {
     // Only few need them, and they take a while to load.
-    const [{ connectToX11 }, { X11Windows }, { readDisplays }] = await Promise.all([
+    const [{ connectToX11 }, { X11Windows }, { onDisplayChange, readDisplays }] = await Promise.all([
       import('./x11-connection.ts'),
       import('./x11-windows.ts'),
       import('./displays.ts'),
     ])
     const x11 = await connectToX11(this.#dependencies.environment)
-    const randr = await x11.extension('randr')
-    randr.SelectInput(x11.root, DISPLAY_CHANGES)
-    x11.client.on('event', ({ type }: { type: number }) => {
-      if (type !== randr.firstEvent) return
-      readDisplays(x11).then(
-        (displays) => {
-          this.#displays = displays
-        },
-        () => {},
-      )
-    })
-    this.#displays = await readDisplays(x11)
+    const read = async () => {
+      this.#displays = await readDisplays(x11)
+    }
+    await onDisplayChange(x11, () => read().catch(() => {}))
+    await read()
     return { x11, windows: new X11Windows(x11) }
   }
 
@@ -205,10 +197,10 @@ export class LinuxDesktop implements DesktopSystem {
 
   async #readIcon(x11: X11Connection, window: number, className: string): Promise<string | null> {
     const known = this.#icons.get(className)
-    if (known !== undefined) return known
+    if (known) return known
     const { readWindowIcon } = await import('./window-icon.ts')
     const icon = await readWindowIcon(x11, window)
-    if (icon || className) this.#icons.set(className, icon)
+    if (icon) this.#icons.set(className, icon)
     return icon
   }
 }
