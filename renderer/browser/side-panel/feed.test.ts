@@ -45,9 +45,16 @@ test('what an agent does stands folded between what is said', () => {
       { kind: 'agent_message', id: 'said-3', timestamp: 90_000, content: 'Done' },
     ],
   )
-  const message = { id: 'new', senderId: '', senderName: '', isUser: true, timestamp: 100_000 }
-  const count = (content: string) => addOnTheirWay(said, { ...message, content }, null).length - said.length
-  assert.deepEqual([count('Go'), count('Done')], [0, 1])
+  const message = { id: 'new', senderId: '', senderName: '', isUser: true }
+  const tell = (content: string, timestamp: number, answer?: string) => {
+    const reply = answer ? { ...message, isUser: false, content: answer, timestamp: 95_000 } : null
+    const feed = addOnTheirWay(said, { ...message, content, timestamp }, reply)
+    return feed.map((entry) => ('content' in entry ? entry.content : ''))
+  }
+  assert.deepEqual(tell('Go', 0), ['Go'], 'what is said on the way is no answer')
+  assert.deepEqual(tell('Go', 0, 'Done'), ['Go', 'Done'])
+  assert.deepEqual(tell('Go', 0, 'Bought'), ['Go', 'Bought'])
+  assert.deepEqual(tell('Done', 99_000), ['Go', 'Done', 'Done'])
 })
 
 test('a reply that is too long for the column is only hinted at', () => {

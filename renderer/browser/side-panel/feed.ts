@@ -48,14 +48,20 @@ export function readTranscript(lines: AgentTranscriptLine[]): Said[] {
   })
 }
 
-/** The user's message and the answer to it are known before the transcript has them. */
-export function addOnTheirWay(said: Said[], sent: ChatPageMessage | null, reply: ChatPageMessage | null): Said[] {
-  const isKnown = (isUser: boolean, text: string) =>
-    said.some((entry) => (entry.kind === 'user_message') === isUser && textOf(entry) === text)
-  const added = [...said]
-  if (sent && !isKnown(true, sent.content.trim())) added.push({ ...sent, kind: 'user_message' })
-  if (reply && !isKnown(false, reply.content.trim())) added.push(toReply(reply.id, reply.timestamp, reply.content))
-  return added
+/**
+ * The user's message and the answer to it are known before the transcript has them. What the transcript has of the agent between
+ * the two was only said on the way.
+ */
+export function addOnTheirWay(stored: Said[], sent: ChatPageMessage | null, reply: ChatPageMessage | null): Said[] {
+  const isAnswer = (entry: Said) => entry.kind !== 'user_message' && textOf(entry) === reply?.content.trim()
+  const [from, to] = [sent?.timestamp ?? Number.POSITIVE_INFINITY, reply?.timestamp ?? Number.POSITIVE_INFINITY]
+  const said = stored.filter(
+    (entry) => entry.kind === 'user_message' || entry.timestamp < from || entry.timestamp > to || isAnswer(entry),
+  )
+  const isStored = (entry: Said) => entry.kind === 'user_message' && entry.content === sent?.content.trim()
+  if (sent && !said.some(isStored)) said.push({ ...sent, kind: 'user_message' })
+  if (reply && !said.some(isAnswer)) said.push(toReply(reply.id, reply.timestamp, reply.content))
+  return said
 }
 
 const textOf = (entry: Said) => (entry.kind === 'big_response_placeholder' ? entry.fullContent : entry.content)

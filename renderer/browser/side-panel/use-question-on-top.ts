@@ -3,6 +3,8 @@ import type { SidePanelFeedEntry } from './feed.ts'
 
 /** Nearer to the end than this, the user reads the latest. */
 const NEAR_END = 80
+/** The upper edge of the list fades. */
+const FADE = 22
 
 /** Brings the user's last message to the top, so that there is room for what comes after it. */
 export function useQuestionOnTop(list: RefObject<HTMLElement | null>, feed: SidePanelFeedEntry[]) {
@@ -15,6 +17,6 @@ export function useQuestionOnTop(list: RefObject<HTMLElement | null>, feed: Side
     const isAtEnd = view.scrollHeight - view.scrollTop - view.clientHeight < NEAR_END
     if (asked <= questions && (feed.length <= entries || !isAtEnd)) return
     const last = [...view.querySelectorAll<HTMLElement>('.browser-side-user')].at(-1)
-    if (last) view.scrollTop += last.getBoundingClientRect().top - view.getBoundingClientRect().top
+    if (last) view.scrollTop += last.getBoundingClientRect().top - view.getBoundingClientRect().top - FADE
   }, [feed, list])
 }
