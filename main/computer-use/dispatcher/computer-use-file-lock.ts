@@ -66,10 +66,13 @@ function hold(path: string): () => void {
     }
   }
   const renewal = setInterval(renew, RENEWAL_INTERVAL_MS).unref()
-  return () => {
+  const release = () => {
     clearInterval(renewal)
+    process.off('exit', release)
     if (isOwn()) remove(path)
   }
+  process.once('exit', release) // or the next start of the app would wait for it
+  return release
 }
 
 function remove(path: string) {
