@@ -34,6 +34,7 @@ const READ_CHARACTERS = 200
 const POINTS_OF_SCREEN = 0
 /** A program that has stopped would never tell its name. */
 const NAME_TIMEOUT_MS = 500
+const PASSWORD_ROLE = 40
 const LABELLED_BY = 2
 /** Stands in a text where it holds an element, which is told by itself. */
 const ELEMENT_WITHIN = '\uFFFC'
@@ -105,6 +106,12 @@ export class AccessibilityBus {
     await this.#ask(window, 'GetAttributes')
   }
 
+  /** What an empty field says of itself. */
+  async readPlaceholder(field: ElementAddress): Promise<string> {
+    const attributes = (await this.#ask(field, 'GetAttributes')) as Record<string, string>
+    return attributes['placeholder-text'] ?? ''
+  }
+
   async listChildren(element: ElementAddress): Promise<ElementAddress[]> {
     const children = (await this.#ask(element, 'GetChildren')) as [string, string][]
     return children.map(([program, path]) => ({ program, path }))
@@ -170,7 +177,10 @@ export class AccessibilityBus {
   }
 
   async readRole(element: ElementAddress): Promise<string> {
-    return String(await this.#ask(element, 'GetRoleName'))
+    const role = String(await this.#ask(element, 'GetRoleName'))
+    // It gives fields for passwords the name of all others, and would tell what is in them.
+    const isChecked = role === 'text box' && (await this.isOfGtk4(element.program))
+    return isChecked && (await this.#ask(element, 'GetRole')) === PASSWORD_ROLE ? 'password text' : role
   }
 
   async readStates(element: ElementAddress): Promise<Set<ElementState>> {

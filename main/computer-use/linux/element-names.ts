@@ -106,12 +106,13 @@ export function findAxRole(role: string, states: Set<ElementState>, parentRole: 
   return (parentRole ? undefined : WINDOWS.get(role)) ?? ROLES.get(role) ?? 'AXGroup'
 }
 
-/** Fields often get theirs from a label beside them. */
+/** Fields often get theirs from a label beside them, or from what stands in them while they are empty. */
 export async function readElementName(bus: AccessibilityBus, element: ElementAddress, role: string): Promise<string> {
   const label = await bus.readLabel(element)
   if (label || !(isField(role) || role === 'combo box')) return toOneLine(label)
   const labels = await bus.listLabels(element).catch(() => [])
-  return toOneLine((await Promise.all(labels.map((beside) => bus.readLabel(beside)))).join(' '))
+  const beside = (await Promise.all(labels.map((one) => bus.readLabel(one)))).join(' ')
+  return toOneLine(beside || (await bus.readPlaceholder(element).catch(() => '')))
 }
 
 /** Or what a window calls its elements could look like further elements. */

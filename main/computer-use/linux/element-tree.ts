@@ -148,6 +148,8 @@ export async function readElement(
     bus.readBox(element).catch((): ElementBox => [0, 0, 0, 0]),
     isSecure ? '' : readShownValue(bus, element, axRole),
   ])
+  // Such as on a page that nobody has turned to: it counts as shown there.
+  if (parentRole && !(box[2] > 0 && box[3] > 0) && (await bus.isOfGtk4(element.program))) return null
   const corner = enterElement(outerCorner, box)
   const [x, y, width, height] = box
   const told = TOLD_STATES.filter((state) => states.has(state))
