@@ -12,7 +12,7 @@ const right = { id: '3', originX: 1920, originY: 0, width: 1920, height: 1080 }
 
 function createScreen(displays: DisplayGeometry[] = [main, left, right]) {
   const sent: InputDaemonCommand[] = []
-  const { windows: appWindows } = new FakeDesktopShell()
+  const shell = new FakeDesktopShell()
   let activeWindow: WindowInfo | null = null
   const screen = new TargetDisplay({
     system: { open: async () => {}, listDisplays: () => displays },
@@ -22,7 +22,7 @@ function createScreen(displays: DisplayGeometry[] = [main, left, right]) {
         return { ok: true, data: 'AAAA' }
       },
     },
-    appWindows,
+    shell,
     windows: { listVisibleWindows: async () => ({ activeWindow, visibleWindows: [] }) },
     input: { getCursorPosition: async () => ({ x: 2_000, y: 50 }) },
     log() {},
@@ -40,17 +40,20 @@ function createScreen(displays: DisplayGeometry[] = [main, left, right]) {
       bounds,
     }
   }
-  return { screen, sent, appWindows, showWindow }
+  return { screen, sent, shell, showWindow }
 }
 
 test('the pinned display comes before that of the run, this before that of the overlay, the active window and the pointer', async () => {
-  const { screen, showWindow } = createScreen()
+  const { screen, shell, showWindow } = createScreen()
   const target = async () => (await screen.getTargetDisplay()).id
   assert.equal(await target(), '3')
   showWindow(-1_000)
   assert.equal(await target(), '2')
   const overlay = { gone: false, bounds: () => ({ x: 1_800, y: 0, width: 900, height: 600 }) }
   screen.setOverlayWindow(overlay as Parameters<typeof screen.setOverlayWindow>[0])
+  assert.equal(await target(), '3')
+  shell.screen.connected[0]!.bounds.width = 960 // enlarged to twice its size
+  overlay.bounds = () => ({ x: 1_000, y: 0, width: 450, height: 300 })
   assert.equal(await target(), '3')
   screen.cacheTargetDisplay()
   assert.equal(await target(), '1')

@@ -1,6 +1,6 @@
 /** The one display that a model works on, and its pictures. */
 import { createHash } from 'node:crypto'
-import type { AppWindow, WindowHost } from '../../../desktop/desktop-shell.ts'
+import type { AppWindow, ScreenHost, WindowHost } from '../../../desktop/desktop-shell.ts'
 import type { DesktopInput, DesktopScreen, DesktopWindows, DisplayGeometry } from './desktop.ts'
 import type { DesktopSystem } from './desktop-system.ts'
 import { findDisplayNear, findDisplayOf, UNKNOWN_DISPLAY } from './displays.ts'
@@ -17,7 +17,7 @@ const HASH_LENGTH = 16
 type Dependencies = {
   system: Pick<DesktopSystem, 'open' | 'listDisplays'>
   daemon: Pick<InputDaemon, 'sendCommand'>
-  appWindows: Pick<WindowHost, 'all'>
+  shell: { windows: Pick<WindowHost, 'all'>; screen: Pick<ScreenHost, 'displays'> }
   windows: Pick<DesktopWindows, 'listVisibleWindows'>
   input: Pick<DesktopInput, 'getCursorPosition'>
   log: (message: string) => void
@@ -135,14 +135,18 @@ export class TargetDisplay implements DesktopScreen {
   }
 
   #findByAppWindow(): DisplayGeometry | undefined {
-    const { appWindows, log } = this.#dependencies
+    const { shell, log } = this.#dependencies
     const overlay = this.#overlay?.gone ? null : this.#overlay
-    const all = appWindows.all().filter(({ gone }) => !gone)
+    const all = shell.windows.all().filter(({ gone }) => !gone)
     const rank = ({ focused, visible }: AppWindow) => (focused ? 0 : visible ? 1 : 2)
     const window = overlay ?? all.toSorted((one, other) => rank(one) - rank(other))[0]
     if (!window) return undefined
     const { x, y, width, height } = window.bounds()
-    const display = findDisplayOf({ x, y, width, height }, this.listDisplays())
+    // Where the desktop is enlarged, the shell counts in larger points than X11.
+    const main = shell.screen.displays().find(({ primary }) => primary)
+    const scale = main ? this.#main.width / main.bounds.width : 1
+    const place = { x: x * scale, y: y * scale, width: width * scale, height: height * scale }
+    const display = findDisplayOf(place, this.listDisplays())
     if (!display) return undefined
     const found = `id=${display.id} origin=${display.originX},${display.originY} size=${display.width}x${display.height}`
     const from = `window bounds=${x},${y} ${width}x${height}, registered=${window === overlay}`

@@ -9,7 +9,7 @@ import { OpenWindows } from './open-windows.ts'
 import { TargetDisplay } from './target-display.ts'
 
 type Dependencies = {
-  shell: Pick<DesktopShell, 'windows'>
+  shell: Pick<DesktopShell, 'windows' | 'screen'>
   helpers: Pick<HelperPrograms, 'launch'>
   programs: Pick<LocalPrograms, 'run' | 'runAppleScript'>
   recordDaemonPid: (pid: number) => void
@@ -26,7 +26,7 @@ export function createUserDesktop(dependencies: Dependencies) {
   const system = createDesktopSystem({ ...dependencies, daemon })
   const input = new DesktopControls({ daemon, system, appWindows: shell.windows })
   const windows = new OpenWindows({ system, log })
-  const screen = new TargetDisplay({ system, daemon, appWindows: shell.windows, windows, input, log })
+  const screen = new TargetDisplay({ system, daemon, shell, windows, input, log })
   return {
     /** A `DesktopApps`. */
     apps: system,
