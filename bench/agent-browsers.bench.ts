@@ -35,7 +35,7 @@ export async function measure(): Promise<Figure[]> {
     browsers,
     clipboard: { read: async () => '', write: async () => {} },
     onFrame() {},
-    onNewTabRequest() {},
+    onNewTabRequest: async () => {},
     log() {},
   })
   try {

@@ -114,7 +114,7 @@ export class EmbeddedBrowserManager {
       agentName,
       orgId: getAgentConfig(agentId)?.orgId ?? null,
       onFrame: (jpeg) => this.#sendFrame(agentId, jpeg),
-      onNewTabRequest: (url) => void this.#openRequestedTab(session, url),
+      onNewTabRequest: (url) => this.#openRequestedTab(session, url),
     })
     const openTabs = async () => {
       const saved = readJsonFile(join(folder, 'browser-state.json'))

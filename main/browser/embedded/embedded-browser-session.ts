@@ -49,7 +49,8 @@ type Options = {
   clipboard: Clipboard
   /** A picture of the active tab, while somebody watches. */
   onFrame: (jpeg: Buffer) => void
-  onNewTabRequest: (url: string) => void
+  /** Resolves when the tab is there, or can't be had. */
+  onNewTabRequest: (url: string) => Promise<void>
   log: (message: string) => void
 }
 
@@ -65,7 +66,7 @@ export class EmbeddedBrowserSession {
   #isWatched = false
   #isDestroyed = false
   #controlMode: BrowserControlMode = 'agent'
-  #lastPopup = { url: '', at: 0 }
+  #lastPopup = { url: '', at: 0, opened: Promise.resolve() }
   /** The accessibility tree of the page can't be had. */
   #readsWithoutTree = false
   /** Where something is being done that the user has just allowed. */
@@ -171,8 +172,7 @@ export class EmbeddedBrowserSession {
     if (!url || /^(?:about:blank|javascript:)/.test(url)) return
     const now = Date.now()
     if (url === this.#lastPopup.url && now - this.#lastPopup.at < POPUP_REPEAT_MS) return
-    this.#lastPopup = { url, at: now }
-    this.#options.onNewTabRequest(url)
+    this.#lastPopup = { url, at: now, opened: this.#options.onNewTabRequest(url) }
   }
 
   // ---- who watches and who drives
@@ -311,15 +311,15 @@ export class EmbeddedBrowserSession {
   // ---- what the agent does in the page
 
   click(id: string, judgedIn?: string): Promise<BrowserToolResult> {
-    return this.#act((work) => click(work, id, judgedIn))
+    return this.#actAndFollow((work) => click(work, id, judgedIn))
   }
 
   type(id: string, text: string, options?: Parameters<typeof type>[3]): Promise<BrowserToolResult> {
-    return this.#act((work) => type(work, id, text, options))
+    return this.#actAndFollow((work) => type(work, id, text, options))
   }
 
   press(key: string, judgedIn?: string): Promise<BrowserToolResult> {
-    return this.#act((work) => press(work, key, judgedIn))
+    return this.#actAndFollow((work) => press(work, key, judgedIn))
   }
 
   scroll(direction: string, amount?: number): Promise<BrowserToolResult> {
@@ -542,6 +542,23 @@ export class EmbeddedBrowserSession {
       return await run(await this.#startWork())
     } catch (error) {
       return fail(reasonOf(error), { error: errorMessage(error) })
+    }
+  }
+
+  /** What is done in a page may open another in a new tab. The agent is told, or it would think that nothing has happened. */
+  async #actAndFollow(run: (work: PageWork) => Promise<BrowserToolResult>): Promise<BrowserToolResult> {
+    const earlier = this.#lastPopup
+    const result = await this.#act(run)
+    const { url, opened } = this.#lastPopup
+    if (this.#lastPopup === earlier || !result.success) return result
+    await opened
+    const { observed_change: change } = result
+    return {
+      ...result,
+      data: `${result.data} (opened ${url} in a new tab, which is now the active one)`,
+      pageTitle: this.activeTab?.title ?? '',
+      pageUrl: url,
+      ...(change && { observed_change: { ...change, url_changed: true, new_url: url } }),
     }
   }
 

@@ -17,7 +17,7 @@ import { EmbeddedBrowserManager } from './embedded-browser-manager.ts'
 import type { PageStateSnapshot } from './page-snapshot.ts'
 
 const PAGES: Record<string, string> = {
-  '/': '<title>Start</title><p>Start',
+  '/': '<title>Start</title><a href="/sent" target="_blank">Elsewhere</a>',
   '/form': `<title>Form</title><form action="/sent"><input name="q" aria-label="Search" value="old text"></form>
     <select aria-label="Size"><option value="s">Small</option><option value="l">Large</option></select>
     <input aria-label="Code" oninput="this.value = this.value.toUpperCase()">`,
@@ -175,6 +175,14 @@ test('an element is found again in a list that was drawn anew, or not at all', a
   assert.equal(await evaluate('document.title'), 'Read 2')
   assert.equal((await act('click', first)).success, false)
   assert.equal(await evaluate('document.title'), 'Read 2')
+})
+
+test('what opens a tab is told, as the agent goes on there', async () => {
+  await open('/')
+  const opened = await act('click', await indexOf('Elsewhere'))
+  assert.deepEqual([opened.pageUrl, opened.observed_change?.url_changed], [`${site}/sent`, true])
+  assert.equal(browsers.getSession('ada')!.activeTabId, 'eb-tab-2')
+  succeeded(await act('close_tab'))
 })
 
 test('a page that hangs can be left, and what the other tabs do says nothing of this one', async () => {
