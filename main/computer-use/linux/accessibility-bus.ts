@@ -34,6 +34,7 @@ const READ_CHARACTERS = 200
 const POINTS_OF_SCREEN = 0
 /** A program that has stopped would never tell its name. */
 const NAME_TIMEOUT_MS = 500
+const FIELD_ROLES = new Set(['entry', 'text', 'text box'])
 const PASSWORD_ROLE = 40
 const LABELLED_BY = 2
 /** Stands in a text where it holds an element, which is told by itself. */
@@ -178,9 +179,9 @@ export class AccessibilityBus {
 
   async readRole(element: ElementAddress): Promise<string> {
     const role = String(await this.#ask(element, 'GetRoleName'))
-    // It gives fields for passwords the name of all others, and would tell what is in them.
-    const isChecked = role === 'text box' && (await this.isOfGtk4(element.program))
-    return isChecked && (await this.#ask(element, 'GetRole')) === PASSWORD_ROLE ? 'password text' : role
+    // GTK 4 and Qt give fields for passwords the name of all others, and the first tells what is in them.
+    const isPassword = FIELD_ROLES.has(role) && (await this.#ask(element, 'GetRole')) === PASSWORD_ROLE
+    return isPassword ? 'password text' : role
   }
 
   async readStates(element: ElementAddress): Promise<Set<ElementState>> {

@@ -75,7 +75,7 @@ export async function readElementTree(
   const waiting = [top]
   let isCut = false
   while (waiting.length && !isCut) {
-    const some = waiting.splice(0, READ_AT_ONCE)
+    const some = waiting.splice(0, Math.min(READ_AT_ONCE, MAX_ELEMENTS - addresses.size))
     for (const { id, element } of some) addresses.set(id, element)
     const reading = Promise.all(some.map((branch) => readBranch(bus, branch, x11).catch(() => {}))) // it may be gone by now
     isCut = (await Promise.race([reading, isOver])) === true || addresses.size >= MAX_ELEMENTS
