@@ -1,4 +1,5 @@
 /** What the services have in common for the rest of the daemon. */
+import type { MarkedAttachment } from '../../window-bridge/attachment-markers.ts'
 
 export type InboundFile = {
   kind: 'image' | 'audio' | 'video' | 'doc'
@@ -23,6 +24,14 @@ export type InboundMessage = {
   files: InboundFile[]
 }
 
+/** A file that belongs to an answer. */
+export type OutgoingFile = {
+  kind: MarkedAttachment['kind']
+  name: string
+  caption: string
+  bytes: Uint8Array<ArrayBuffer>
+}
+
 /** What a connector reports while it serves an account. */
 export type ConnectorHost = {
   /** Connected, as this bot or account. */
@@ -42,6 +51,7 @@ export interface Connector {
    */
   run(host: ConnectorHost, signal: AbortSignal): Promise<void>
   send(threadKey: string, text: string): Promise<void>
+  sendFile(threadKey: string, file: OutgoingFile): Promise<void>
   /** Where nobody else reads it. */
   sendToPerson(personId: string, text: string): Promise<void>
   download(reference: string): Promise<Uint8Array>

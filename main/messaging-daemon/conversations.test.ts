@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -121,6 +121,25 @@ test('a blocked workspace is silent for everybody in it', async (t) => {
   assert.deepEqual(phone.questions, ['1'])
 })
 
+test('files that an answer names are sent after it, and what is missing is told', async (t) => {
+  const phone = createPhone(t, {
+    ask: async () => ({
+      ok: true,
+      text: `Two files:\n[tarvio-attach: "${import.meta.filename}" filename="Plan.ts"]\n[tarvio-attach: /nowhere/a.png]`,
+      model: null,
+    }),
+  })
+  phone.pair('ada')
+  phone.write('ada', 'Send me the plan')
+  await phone.sent(3)
+  const size = statSync(import.meta.filename).size
+  assert.deepEqual(phone.texts, [
+    'ada: Two files:',
+    `ada: document Plan.ts of ${size} bytes`,
+    'ada: The file a.png could not be sent here.',
+  ])
+})
+
 test('in a group, a paired person is heard once the group is paired too, and nobody else', async (t) => {
   const phone = createPhone(t)
   phone.pair('ada')
@@ -168,6 +187,9 @@ function createPhone(
       if (failsToSend-- > 0) throw new Error('no network')
       texts.push(`${threadKey}: ${text}`)
       await delivery
+    },
+    async sendFile(threadKey, { kind, name, bytes }) {
+      texts.push(`${threadKey}: ${kind} ${name} of ${bytes.length} bytes`)
     },
     sendToPerson: (person, text) => connector.send(person, text),
     download: async () => new Uint8Array(),

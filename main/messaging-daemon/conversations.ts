@@ -3,6 +3,7 @@
  * stored before the service hears that it has arrived, and an answer before it is sent.
  */
 import { randomUUID } from 'node:crypto'
+import { type MarkedAttachment, parseAttachmentMarkers } from '../../window-bridge/attachment-markers.ts'
 import { errorMessage, type Result } from '../../window-bridge/result.ts'
 import type {
   ExternalChannelAccount,
@@ -15,6 +16,7 @@ import type { Accounts } from './accounts.ts'
 import type { BridgeClient } from './bridge-client.ts'
 import { BusyError, type Connector, FinalError, type InboundFile, type InboundMessage } from './connector.ts'
 import type { Downloads } from './downloads.ts'
+import { nameOfFile, readOutgoingFile } from './outgoing-file.ts'
 import { createRetryTimes, pause } from './pause.ts'
 import type { Admission, Peers } from './peers.ts'
 import { splitText } from './split-text.ts'
@@ -27,6 +29,7 @@ const LAST_SEND_TIMEOUT_MS = 1_000
 const UNREACHABLE = 'Tarvio is not running on your computer right now, so please send this again once it is open.'
 const INTERRUPTED = 'I was interrupted before I could answer, so please send your message again.'
 const FAILED = 'I could not answer that. Please have a look at Tarvio on your computer.'
+const unsentText = (file: string) => `The file ${file} could not be sent here.`
 const invitationText = (code: string) =>
   `To talk to Tarvio, type the code ${code} into Tarvio on the computer, under Settings → Connections. It is valid for one hour.`
 
@@ -177,24 +180,27 @@ export class Conversations {
     { accountId, threadKey, peerId, brainRunId }: ExternalChannelMessage,
     replyToSourceId: string | null,
   ): ExternalChannelMessage[] {
-    const base = { peerId, direction: 'out', mediaJson: '[]', replyToSourceId, brainRunId }
-    return splitText(text, MAX_TEXT_LENGTHS[accountId.split(':', 1)[0]!] ?? 4_000).map((piece) => ({
+    const { cleanText, attachments } = parseAttachmentMarkers(text)
+    const create = (piece: string | null, files: MarkedAttachment[]): ExternalChannelMessage => ({
       ...newMessage(accountId, threadKey, randomUUID(), this.#dependencies.now()),
-      ...base,
-      text: piece,
-    }))
+      ...{ peerId, direction: 'out', replyToSourceId, brainRunId, text: piece, mediaJson: JSON.stringify(files) },
+    })
+    return [
+      ...splitText(cleanText, MAX_TEXT_LENGTHS[accountId.split(':', 1)[0]!] ?? 4_000).map((piece) => create(piece, [])),
+      ...attachments.map((attachment) => create(null, [attachment])),
+    ]
   }
 
   async #send(message: ExternalChannelMessage) {
     const { store, peers, accounts, log } = this.#dependencies
-    const { id, accountId, threadKey, peerId, text } = message
+    const { id, accountId, threadKey, peerId } = message
     const { signal } = this.#ending
     const retryTimes = createRetryTimes()
     while (!this.#sentIds.has(id)) {
       const connector = await accounts().whenConnected(accountId)
       if (signal.aborted) return
       if (!peers.mayTalk(accountId, peerId, threadKey)) break
-      const sending = connector.send(threadKey, text ?? '')
+      const sending = this.#deliver(connector, message)
       this.#sending.add(sending)
       try {
         await sending
@@ -209,6 +215,18 @@ export class Conversations {
     }
     store.closeMessage(id, sessionOf(message))
     this.#sentIds.delete(id)
+  }
+
+  async #deliver(connector: Connector, { accountId, threadKey, text, mediaJson }: ExternalChannelMessage) {
+    const [attachment] = JSON.parse(mediaJson) as MarkedAttachment[]
+    if (!attachment) return connector.send(threadKey, text ?? '')
+    try {
+      await connector.sendFile(threadKey, await readOutgoingFile(attachment))
+    } catch (error) {
+      if (!(error instanceof FinalError)) throw error
+      this.#dependencies.log(`[${accountId}] a file was not sent: ${errorMessage(error)}`)
+      await connector.send(threadKey, unsentText(nameOfFile(attachment)))
+    }
   }
 }
 

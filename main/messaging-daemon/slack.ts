@@ -53,6 +53,11 @@ export class SlackConnector implements Connector {
     throw new Error('Slack does not hand out files to this bot')
   }
 
+  /** Nor does it send any, for the same reason. */
+  async sendFile(): Promise<void> {
+    throw new FinalError('Slack takes no files from this bot')
+  }
+
   async #call(method: string, token: string, body: object, stop?: AbortSignal): Promise<Record<string, unknown>> {
     const timeout = AbortSignal.timeout(REQUEST_TIMEOUT_MS)
     const response = await fetch(outsideAddress(`${API}/${method}`), {

@@ -3,10 +3,11 @@
  * confirms what came before.
  */
 import { isBoolean, isNumber, isRecord, isText, listOf, recordOf } from '../../window-bridge/shapes.ts'
+import { cutText } from '../cut-text.ts'
 import { describeFetchFailure } from '../fetch-failure.ts'
 import { outsideAddress } from '../outside-address.ts'
 import { parseJson } from '../parse-json.ts'
-import { BusyError, type Connector, type ConnectorHost, FinalError } from './connector.ts'
+import { BusyError, type Connector, type ConnectorHost, FinalError, type OutgoingFile } from './connector.ts'
 import { readFileBytes } from './downloads.ts'
 import { pause } from './pause.ts'
 import { albumOf, readTelegramMessages, type TelegramBot } from './telegram-message.ts'
@@ -17,7 +18,15 @@ const POLL_SECONDS = 50
 /** The pictures of an album arrive one by one. */
 const ALBUM_PAUSE_MS = 500
 const REQUEST_TIMEOUT_MS = 20_000
-const DOWNLOAD_TIMEOUT_MS = 300_000
+const FILE_TIMEOUT_MS = 300_000
+/** By which request a kind of file is sent, and as which field of it. */
+const FILE_REQUESTS = {
+  image: ['sendPhoto', 'photo'],
+  video: ['sendVideo', 'video'],
+  audio: ['sendAudio', 'audio'],
+  document: ['sendDocument', 'document'],
+} as const
+const MAX_CAPTION_LENGTH = 1_024
 
 const isListOfUpdates = listOf(
   recordOf<{ update_id: number; message: unknown }>({
@@ -67,6 +76,24 @@ export class TelegramConnector implements Connector {
     await this.#call('sendMessage', { chat_id: chatId, text, ...(topicId && { message_thread_id: Number(topicId) }) })
   }
 
+  async sendFile(threadKey: string, file: OutgoingFile): Promise<void> {
+    const { kind, name, caption, bytes } = file
+    const [chatId = '', topicId] = threadKey.split(':')
+    const [method, field] = FILE_REQUESTS[kind]
+    const form = new FormData()
+    form.set('chat_id', chatId)
+    if (topicId) form.set('message_thread_id', topicId)
+    if (caption) form.set('caption', cutText(caption, MAX_CAPTION_LENGTH))
+    form.set(field, new Blob([bytes]), name)
+    try {
+      await this.#call(method, form, undefined, FILE_TIMEOUT_MS)
+    } catch (error) {
+      // Pictures that are too large or of a strange form still pass as documents.
+      if (!(error instanceof FinalError) || kind === 'document') throw error
+      await this.sendFile(threadKey, { ...file, kind: 'document' })
+    }
+  }
+
   sendToPerson(personId: string, text: string): Promise<void> {
     return this.send(personId, text)
   }
@@ -77,7 +104,7 @@ export class TelegramConnector implements Connector {
     const path = file.file_path.split('/').map(encodeURIComponent).join('/')
     const response = await fetch(outsideAddress(`${API}/file/bot${this.#token}/${path}`), {
       redirect: 'error',
-      signal: AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS),
+      signal: AbortSignal.timeout(FILE_TIMEOUT_MS),
     })
     return readFileBytes(response)
   }
@@ -87,8 +114,9 @@ export class TelegramConnector implements Connector {
     // What `fetch` throws may name the address, and the token is part of it.
     const { status, text } = await fetch(outsideAddress(`${API}/bot${this.#token}/${method}`), {
       method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify(body),
+      ...(body instanceof FormData
+        ? { body }
+        : { headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }),
       redirect: 'error',
       signal: stop ? AbortSignal.any([stop, timeout]) : timeout,
     })
@@ -113,6 +141,6 @@ function failureOf(method: string, status: number, answer: Record<string, unknow
     return new FinalError(`Telegram does not accept the bot's token: ${reason}`)
   }
   // The person has blocked the bot, or the group is gone.
-  const isRefused = method === 'sendMessage' && [400, 403, 404].includes(status)
+  const isRefused = method.startsWith('send') && [400, 403, 404, 413].includes(status)
   return new (isRefused ? FinalError : Error)(`Telegram refused: ${reason}`)
 }

@@ -3,6 +3,7 @@
  * of all other chats nothing is read, stored or answered.
  */
 import {
+  type AnyMessageContent,
   type AuthenticationCreds,
   type ConnectionState,
   DisconnectReason,
@@ -19,7 +20,14 @@ import {
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { CredStore } from '../messaging/credential-store.ts'
 import { outsideAddress } from '../outside-address.ts'
-import { type Connector, type ConnectorHost, FinalError, type InboundFile, type InboundMessage } from './connector.ts'
+import {
+  type Connector,
+  type ConnectorHost,
+  FinalError,
+  type InboundFile,
+  type InboundMessage,
+  type OutgoingFile,
+} from './connector.ts'
 import { MAX_FILE_BYTES } from './downloads.ts'
 import { readWhatsAppCredentials, saveWhatsAppCredentials, WhatsAppKeys } from './whatsapp-keys.ts'
 
@@ -94,11 +102,19 @@ export class WhatsAppConnector implements Connector {
     }
   }
 
-  async send(threadKey: string, text: string): Promise<void> {
+  send(threadKey: string, text: string): Promise<void> {
+    return this.#sendContent(threadKey, { text, linkPreview: null })
+  }
+
+  async sendFile(threadKey: string, { kind, name, caption, bytes }: OutgoingFile): Promise<void> {
+    const data = Buffer.from(bytes)
+    const document = { document: data, fileName: name, mimetype: 'application/octet-stream', caption }
+    const content = kind === 'image' ? { image: data, caption } : kind === 'video' ? { video: data, caption } : document
     if (!this.#socket) throw new Error('WhatsApp is not connected')
-    const messageId = `3EB0${crypto.randomUUID().replaceAll('-', '').slice(0, 18).toUpperCase()}`
-    this.#sentIds.add(messageId)
-    await this.#socket.sendMessage(threadKey, { text, linkPreview: null }, { messageId })
+    // What the upload fails with does not tell whether another try would help, and the next answers wait.
+    await this.#sendContent(threadKey, content).catch((error) => {
+      throw new FinalError(errorMessage(error))
+    })
   }
 
   sendToPerson(personId: string, text: string): Promise<void> {
@@ -108,6 +124,13 @@ export class WhatsAppConnector implements Connector {
   async download(reference: string): Promise<Uint8Array> {
     const message = proto.Message.decode(Buffer.from(reference, 'base64'))
     return downloadMediaMessage({ key: {}, message }, 'buffer', {})
+  }
+
+  async #sendContent(threadKey: string, content: AnyMessageContent) {
+    if (!this.#socket) throw new Error('WhatsApp is not connected')
+    const messageId = `3EB0${crypto.randomUUID().replaceAll('-', '').slice(0, 18).toUpperCase()}`
+    this.#sentIds.add(messageId)
+    await this.#socket.sendMessage(threadKey, content, { messageId })
   }
 
   #receive(message: WAMessage, creds: AuthenticationCreds, host: ConnectorHost) {

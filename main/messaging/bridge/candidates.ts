@@ -3,6 +3,7 @@ import { publicTextRules, sanitizePublicAssistantText } from '../../../window-br
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { type ExternalContext, SMALL_MODEL_BLOCKLIST } from '../../engine/index.ts'
 import type { ExternalMessageEnvelope } from '../daemon-contract.ts'
+import { answerTextOf } from './answer-text.ts'
 import type { ExternalBridgeDependencies } from './external-bridge-server.ts'
 import type { PreparedExternalMedia } from './external-media.ts'
 import { buildExternalChannelContext, buildExternalMessageText, looksLikeDesktopControl } from './external-message.ts'
@@ -11,7 +12,6 @@ const BRIDGE_CANDIDATE_TIMEOUT_MS = 480_000
 const BRIDGE_DESKTOP_CANDIDATE_TIMEOUT_MS = 180_000
 const CLI_MODELS = ['claude-code', 'codex', 'gemini-cli']
 
-const DONE = '✓ Done. (Tools executed without text reply.)'
 const BROKE_OFF = 'I started on this but could not finish. Please check what is done before you ask again.'
 
 export type BridgeReply = { status: number } & Record<string, unknown>
@@ -99,7 +99,7 @@ function cliCandidate(
     async ask() {
       const answer = await cliDispatcher.send(model, prompt, tabId, externalContext)
       if (answer?.brokeOff) return { text: BROKE_OFF }
-      return answer && { text: answer.text.trim() || DONE }
+      return answer && { text: answerTextOf(answer.text) }
     },
     stop: () => cliDispatcher.abort(model, tabId),
   }
@@ -126,7 +126,7 @@ function engineCandidate(
           hasUsedTools = true
         },
       })
-      if (answer) return { text: answer.result.trim() || DONE }
+      if (answer) return { text: answerTextOf(answer.result) }
       return hasUsedTools ? { text: BROKE_OFF } : null
     },
     stop: () => engine.abort(tabId),

@@ -38,7 +38,7 @@ test('the bridge answers only the daemon of the mounted account, and only what i
 const runs: { rule: string; clis: (CliAnswer | null)[]; engine?: 'answers' | 'breaks off'; reply: object }[] = [
   {
     rule: 'the next one is asked when nothing was done',
-    clis: [null, { text: 'Done' }],
+    clis: [null, { text: '<think>Hm</think>Done\n<suggestions>\nAnd now?\n</suggestions>' }],
     reply: { text: 'Done', via: 'cli' },
   },
   { rule: 'a CLI that has only used tools has answered', clis: [{ text: '' }], reply: { text: /^✓ Done/ } },

@@ -1,9 +1,9 @@
 import { memo, type ReactNode, useMemo, useState } from 'react'
+import { parseAttachmentMarkers } from '../../../window-bridge/attachment-markers.ts'
 import {
   AttachmentPreviews,
   InlineWidget,
   MentioningText,
-  parseAttachmentMarkers,
   stripMentionsTrailer,
   TextWithMentions,
 } from '../../chat/conversation/index.ts'

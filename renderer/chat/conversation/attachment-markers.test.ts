@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { parseAttachmentMarkers } from '../../../window-bridge/attachment-markers.ts'
 import { repairModelText } from '../../kit/markdown/repair-model-text.ts'
-import { parseAttachmentMarkers } from './attachment-markers.ts'
 
 const markers = [
   {

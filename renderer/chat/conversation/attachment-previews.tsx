@@ -1,8 +1,8 @@
 import { use, useEffect, useState } from 'react'
+import type { MarkedAttachment } from '../../../window-bridge/attachment-markers.ts'
 import { type Result, settle } from '../../../window-bridge/result.ts'
 import { OneLine } from '../../kit/index.ts'
 import { TurnMedia } from './answer-picture.tsx'
-import type { MarkedAttachment } from './attachment-markers.ts'
 import { findNamedMedia } from './named-media.ts'
 import './attachment-previews.css'
 

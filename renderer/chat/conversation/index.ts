@@ -1,7 +1,6 @@
 /** What other views show as the conversation does. */
 
 export { AssistantMessage, AssistantMessage2 } from './assistant-message.tsx'
-export { parseAttachmentMarkers } from './attachment-markers.ts'
 export { AttachmentPreviews } from './attachment-previews.tsx'
 export { ConversationView } from './conversation-view.tsx'
 export { InlineWidget } from './inline-widget.tsx'

@@ -2,8 +2,9 @@
  * Models show a picture that a tool has just made by its place on the disk: `![Sales](/home/ada/sales.png)`, or with the
  * marker of an attachment.
  */
+
+import { parseAttachmentMarkers } from '../../../window-bridge/attachment-markers.ts'
 import type { ToolMedia } from '../../state/session-tab.ts'
-import { parseAttachmentMarkers } from './attachment-markers.ts'
 
 const SHOWN_IN_TEXT = /!\[[^\]]*\]\(<?([^)>\s]+)/g
 

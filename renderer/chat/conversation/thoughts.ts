@@ -1,5 +1,5 @@
 /** What is said and done on the way to an answer, and the line under which it is folded away. */
-import { parseAttachmentMarkers } from './attachment-markers.ts'
+import { parseAttachmentMarkers } from '../../../window-bridge/attachment-markers.ts'
 import type { TurnSegment } from './display-items.ts'
 import { parseThinking } from './parse-thinking.ts'
 
