@@ -9,6 +9,7 @@ const MAX_TEXT_LENGTH = 3_000
 const PROCESS_LIST_TIMEOUT_MS = 2_000
 const LOGGED_CHARACTERS = 80
 
+type Program = { name: string; pid: number }
 type Dependencies = {
   programs: LocalPrograms
   windows: Pick<DesktopWindows, 'listVisibleWindows'>
@@ -25,32 +26,31 @@ export class WindowTexts {
   /** The elements of the program's front window, or a sentence that says why there are none. "frontmost" is the one in front. */
   async extractAccessibilityTree(appName: string, pid?: number, longestText = MAX_TEXT_LENGTH): Promise<string> {
     const { log } = this.#dependencies
-    const id = pid || (await this.#findPidByWindow(appName)) || (await this.#findPidByProcessName(appName))
-    log(`[a11y] Extracting for "${appName}" pid=${id}`)
-    if (!id) return `[Process "${appName}" not found]`
-    const read = await this.#readWindow(appName, id)
+    const program = pid ? { name: appName, pid } : await this.#findProgram(appName)
+    log(`[a11y] Extracting for "${appName}" pid=${program?.pid}`)
+    if (!program) return `[Process "${appName}" not found]`
+    const read = await this.#readWindow(program)
     const text = read.length > longestText ? `${read.slice(0, longestText)}\n[truncated]` : read
     log(`[a11y] Result: ${text.slice(0, LOGGED_CHARACTERS)}...`)
     return text
   }
 
-  #readWindow(appName: string, pid: number): Promise<string> {
+  #readWindow({ name, pid }: Program): Promise<string> {
     const { programs, log } = this.#dependencies
-    const mac = { programs, log }
-    return process.platform === 'darwin' ? readMacWindow(appName, pid, mac) : readLinuxWindow(appName, pid, log)
+    return process.platform === 'darwin' ? readMacWindow(name, pid, { programs, log }) : readLinuxWindow(name, pid, log)
   }
 
-  async #findPidByWindow(name: string): Promise<number | undefined> {
+  /** By one of its windows, or else by what its process is called. */
+  async #findProgram(name: string): Promise<Program | undefined> {
     const { activeWindow, visibleWindows } = await this.#dependencies.windows.listVisibleWindows()
-    const wanted = name.toLowerCase()
-    if (wanted === FRONTMOST) return activeWindow?.ownerPID
-    return visibleWindows.find(({ ownerName }) => ownerName.toLowerCase() === wanted)?.ownerPID
-  }
-
-  async #findPidByProcessName(name: string): Promise<number | undefined> {
-    const list = await this.#dependencies.programs.run('/bin/ps', ['-eo', 'pid,comm'], PROCESS_LIST_TIMEOUT_MS)
     const wanted = name.toLowerCase() // once: a page may send a name of megabytes
+    const isInFront = wanted === FRONTMOST
+    const window = isInFront ? activeWindow : visibleWindows.find(({ ownerName }) => ownerName.toLowerCase() === wanted)
+    if (window) return { name: window.ownerName, pid: window.ownerPID }
+    if (isInFront) return undefined
+    const list = await this.#dependencies.programs.run('/bin/ps', ['-eo', 'pid,comm'], PROCESS_LIST_TIMEOUT_MS)
     const lines = list.output.split('\n').filter((line) => line.toLowerCase().includes(wanted))
-    return lines.map((line) => Number.parseInt(line, 10)).find((pid) => pid > 0)
+    const pid = lines.map((line) => Number.parseInt(line, 10)).find((id) => id > 0)
+    return pid === undefined ? undefined : { name, pid }
   }
 }
