@@ -122,10 +122,11 @@ async function findInTree(
   fits: (node: ElementNode) => boolean,
   takesInnermost = false,
 ): Promise<Found | string> {
-  const { tree, addresses } = await readElementTree(bus, program, await connecting)
+  const { tree, addresses, isCut } = await readElementTree(bus, program, await connecting)
   const nodes = listNodes(tree).filter(fits)
   if (!nodes.length) return 'no element fits'
   if (nodes.length > 1 && !takesInnermost) return `${nodes.length} elements fit`
+  if (isCut && !takesInnermost) return 'others may fit too: there are more than can be read'
   const node = nodes.at(-1)!
   const element = addresses.get(node.id)!
   return { element, node, role: await bus.readRole(element) }

@@ -73,16 +73,16 @@ export async function readElementTree(
   const addresses = new Map<string, ElementAddress>()
   const top: Branch = { element: program, id: '', depth: 0, parentRole: '', children: [] }
   const waiting = [top]
-  let isCut = false
-  while (waiting.length && !isCut) {
+  let isLate = false
+  while (waiting.length && addresses.size < MAX_ELEMENTS && !isLate) {
     const some = waiting.splice(0, Math.min(READ_AT_ONCE, MAX_ELEMENTS - addresses.size))
     for (const { id, element } of some) addresses.set(id, element)
     const reading = Promise.all(some.map((branch) => readBranch(bus, branch, x11).catch(() => {}))) // it may be gone by now
-    isCut = (await Promise.race([reading, isOver])) === true || addresses.size >= MAX_ELEMENTS
+    isLate = (await Promise.race([reading, isOver])) === true
     for (const { children } of some) waiting.push(...children)
   }
   over.abort()
-  return { tree: top.children.flatMap(toNodes), addresses, isCut: isCut && waiting.length > 0 }
+  return { tree: top.children.flatMap(toNodes), addresses, isCut: isLate || waiting.length > 0 }
 }
 
 /** In the order in which they are told. */

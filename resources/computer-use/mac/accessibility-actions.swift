@@ -68,6 +68,7 @@ func findByAttributes(in application: AXUIElement, _ request: Request) throws ->
   }
   guard let first = found.first else { throw Refusal(reason: "no element fits") }
   guard found.count == 1 else { throw Refusal(reason: "\(found.count) elements fit") }
+  guard next == waiting.count else { throw Refusal(reason: "others may fit too: there are more than can be read") }
   return first
 }
 
