@@ -26,7 +26,7 @@ test('what an agent does stands folded between what is said', () => {
     { role: 'user', content: 'x'.repeat(501), timestamp: 90_001 },
   ])
   const events = live([
-    { type: 'tool_call', toolName: 'browse_web', content: 'open', timestamp: 10 },
+    { type: 'tool_call', toolName: 'browse_web', content: '[recent_actions] open', timestamp: 10 },
     { type: 'tool_call', toolName: 'browse_web', content: '{"raw":1}', timestamp: 11 },
     { type: 'thought', content: 'I look', timestamp: 30_010 },
     { type: 'tool_call', toolName: 'browse_web', content: 'click', timestamp: 60_011 },

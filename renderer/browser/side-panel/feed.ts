@@ -13,6 +13,8 @@ const MAX_LIVE_EVENTS = 100
 /** After a longer pause something new begins. */
 const THOUGHT_GROUP_GAP_MS = 30_000
 
+/** JSON, but not a text that begins with a mark in brackets, such as what a browser tells of its latest actions. */
+const RAW_RESULT = /^(?:[{[]\s*(?:["{}[\]\d-]|true|false|null|$)|hook\b)/i
 /** What coding CLIs say of themselves. */
 const CLI_NOISE = [
   /SessionEnd hook|CLAUDE_PLUGIN|hook.*claude|codex_core::session|failed to record rollout items|thread [0-9a-f-]+ not found/is,
@@ -93,7 +95,7 @@ export function makeReplyPreview(text: string): string {
 export function toLiveEvent(event: AgentActivityEvent, number: number): LiveEvent | null {
   if (event.type !== 'tool_call' && event.type !== 'thought' && event.type !== 'error') return null
   const { type, content = '', timestamp = Date.now() } = event
-  if (type === 'tool_call' && /^(?:[{[]|hook\b)/i.test(content)) return null
+  if (type === 'tool_call' && RAW_RESULT.test(content)) return null
   if (type === 'error' && CLI_NOISE.some((noise) => noise.test(content))) return null
   const id = `live-${number}-${timestamp}`
   if (type !== 'tool_call') {
