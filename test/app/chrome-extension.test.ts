@@ -7,7 +7,7 @@ import { test } from 'node:test'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import { type Answer, type ChatStep, chat, startOutside } from '../fakes/outside.ts'
 import { expectAccessible } from './accessibility.ts'
-import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
+import { DEVTOOLS_PORT, findWindow, pushToPage } from './app-window.ts'
 import { Device } from './device.ts'
 import { startUsersBrowser } from './users-browser.ts'
 
@@ -89,7 +89,18 @@ test("the tabs of the user's own browser are there for a prompt, and the chat wo
   await page.getByRole('button', { name: 'Thought' }).click()
   await page.getByRole('button', { name: 'Replay trace' }).click()
   await page.getByText('Step 1 / 4').waitFor()
+  const run = {
+    agentId: 'mcp-agent',
+    runId: 'run',
+    status: 'active',
+    actionCount: 1,
+    pageUrl: 'https://www.example.com/',
+  }
+  await pushToPage(page, 'tarvio:browser-activity-update', { ...run, startedAt: Date.now(), latestAt: Date.now() })
+  await page.getByText('navigate → example.com').waitFor()
   await expectAccessible(page)
+  await page.getByRole('button', { name: 'Dismiss' }).click()
+  await page.getByText('navigate → example.com').waitFor({ state: 'hidden' })
   await page.getByRole('button', { name: 'Hide replay' }).click()
   assert(visited.includes('/found?q=red+roses'))
   assert.match(JSON.stringify(outside.calls), /All of them red/, 'the shared tab goes with the question')

@@ -9,7 +9,7 @@ const SIDEPANEL_NARRATION_SIGNALS =
 /** Fewer don't stand in the way. */
 const MIN_FOLDED = 3
 
-export function splitSidePanelParagraphs(text: string): string[] {
+function splitSidePanelParagraphs(text: string): string[] {
   return text
     .split(/\n{2,}/)
     .map((paragraph) => paragraph.trim())
