@@ -14,7 +14,10 @@ export const OTHER_SYSTEM = 'Tarvio can control the desktop on macOS and Linux o
 const COMPILING_TIMEOUT_MS = 30_000
 const RETRY_DELAY_MS = 60_000
 
-/** What each is for stands at the head of its source, in `linux/` and in `resources/computer-use/mac/`. */
+/**
+ * What each is for stands at the head of its source, in `linux/` and in `resources/computer-use/mac/`. Only macOS needs a
+ * `window-list`: X11 tells the app itself.
+ */
 export type HelperProgram =
   'input-daemon' | 'window-list' | 'accessibility-reader' | 'accessibility-actions' | 'escape-monitor'
 

@@ -35,7 +35,14 @@ export class InputDaemon {
     clearTimeout(this.#idle)
     this.#idle = setTimeout(() => this.stopInputDaemon(), IDLE_MS).unref()
     const daemon = await this.#start()
-    return daemon.send(command)
+    try {
+      return await daemon.send(command)
+    } catch (error) {
+      // It may have left a button down. A successor puts that right when it starts.
+      const needsSuccessor = daemon.wasKilled && !this.#running && command.action !== 'cursor_position'
+      if (needsSuccessor) this.sendCommand({ action: 'cursor_position' }).catch(() => {})
+      throw error
+    }
   }
 
   stopInputDaemon(): void {
@@ -76,6 +83,7 @@ class RunningDaemon {
   readonly #onGone: () => void
   readonly #pending: Pending[] = []
   readonly #lines = new ByteLines()
+  #wasKilled = false
 
   constructor(child: ChildProcess, onGone: () => void) {
     this.#child = child
@@ -86,6 +94,10 @@ class RunningDaemon {
     child.stdin!.on('error', () => {}) // the exit tells more
     child.once('exit', (code, signal) => this.#fail(new Error(`daemon exited (code=${code}, signal=${signal})`)))
     child.once('error', (error) => this.#fail(error))
+  }
+
+  get wasKilled(): boolean {
+    return this.#wasKilled
   }
 
   send(command: InputDaemonCommand): Promise<InputDaemonReply> {
@@ -116,6 +128,7 @@ class RunningDaemon {
     const index = this.#pending.indexOf(pending)
     if (index !== -1) this.#pending.splice(index, 1)
     pending.reject(new Error(reason))
+    this.#wasKilled = true
     this.stop('SIGKILL')
   }
 

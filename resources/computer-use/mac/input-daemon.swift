@@ -54,14 +54,15 @@ func post(_ type: CGEventType, at point: CGPoint, button: CGMouseButton = .left,
   event?.post(tap: .cghidEventTap)
 }
 
-func move(to point: CGPoint) {
+func move(to point: CGPoint) throws {
   post(.mouseMoved, at: point, clicks: 0)
   usleep(settleTime)
+  if hasEnded { throw Failure(reason: "It was stopped.") }
 }
 
 func click(_ command: Command) throws {
   let point = try pointOf(command.x, command.y)
-  move(to: point)
+  try move(to: point)
   switch command.clickType {
   case "right":
     post(.rightMouseDown, at: point, button: .right)
@@ -81,7 +82,7 @@ func click(_ command: Command) throws {
 let wheels: [String: (Int32, Int32)] = ["up": (1, 0), "down": (-1, 0), "left": (0, 1), "right": (0, -1)]
 
 func scroll(_ command: Command) throws {
-  move(to: try pointOf(command.x, command.y))
+  try move(to: pointOf(command.x, command.y))
   let lines = Int32(min(max(1, (command.amount ?? 3).rounded()), maxScrollLines))
   guard let (vertical, horizontal) = wheels[command.direction ?? ""] else {
     throw Failure(reason: "Nothing scrolls in this direction.")
@@ -96,7 +97,7 @@ func scroll(_ command: Command) throws {
 func drag(_ command: Command) throws {
   let from = try pointOf(command.x, command.y)
   let to = try pointOf(command.toX, command.toY)
-  move(to: from)
+  try move(to: from)
   post(.leftMouseDown, at: from)
   usleep(settleTime)
   for frame in 1...dragFrames where !hasEnded {
