@@ -105,6 +105,8 @@ export class PartitionBrowser {
       await process.ended
       throw new Error(`The browser did not start: ${process.errorOutput.trim()}`)
     })
+    // Every page could fill the user's folder for downloads, and nobody would see it.
+    await browser.send('Browser.setDownloadBehavior', { behavior: 'deny' })
   }
 
   #forgetPage(targetId: string) {

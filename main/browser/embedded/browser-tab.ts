@@ -22,6 +22,8 @@ const AX_TREE_DEPTH = 15
 export class PageTimeoutError extends Error {}
 /** Another page has come; what was meant for the one before would hit a stranger in it. */
 export class PageLeftError extends Error {}
+/** The address leads to a file, and the page stays where it was. */
+export class DownloadError extends Error {}
 
 type Frame = { id: string; parentId?: string; loaderId: string }
 type HistoryEntry = { id: number; url: string; title: string }
@@ -239,12 +241,13 @@ export class BrowserTab {
     await this.#makeFreeToLeave()
     const giveUpAt = performance.now() + NAVIGATION_TIMEOUT_MS
     const timeout = () => new PageTimeoutError('Navigation timed out after 30s')
-    let answer: { errorText?: string }
+    let answer: { errorText?: string; isDownload?: boolean }
     try {
       answer = await this.call('Page.navigate', { url }, NAVIGATION_TIMEOUT_MS)
     } catch (error) {
       throw error instanceof PageTimeoutError ? timeout() : error
     }
+    if (answer.isDownload) throw new DownloadError(`${url} is a file to download, which is refused here.`)
     const wasReplaced = answer.errorText?.includes('ERR_ABORTED') ?? false
     if (answer.errorText && !wasReplaced) throw new Error(`${answer.errorText} loading '${url}'`)
     const isLoaded = await this.waitForLoad(giveUpAt - performance.now())

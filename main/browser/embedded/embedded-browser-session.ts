@@ -12,7 +12,7 @@ import type {
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { outsideAddress } from '../../outside-address.ts'
 import { type BrowserToolResult, type FailureReason, fail, ok } from './action-result.ts'
-import { BrowserTab, PageLeftError, PageTimeoutError, type TabEvents } from './browser-tab.ts'
+import { BrowserTab, DownloadError, PageLeftError, PageTimeoutError, type TabEvents } from './browser-tab.ts'
 import { click, type PageWork, press, scroll, type } from './element-actions.ts'
 import { type ConfirmationTarget, describeFocusedTarget, ElementTargets } from './element-targets.ts'
 import { evaluateCode } from './evaluate-code.ts'
@@ -341,6 +341,7 @@ export class EmbeddedBrowserSession {
   getState(includeScreenshot = false, numbering: Numbering = 'new'): Promise<BrowserToolResult> {
     return this.#act(async (work) => {
       const { tab } = work
+      const { documentId } = tab
       const showPage = async () => {
         if (!includeScreenshot) return undefined
         const picture = await captureTab(tab)
@@ -357,7 +358,7 @@ export class EmbeddedBrowserSession {
           this.#options.log(
             `getState AX path failed (${errorMessage(error)}); falling back to legacy extractor until the page is left`,
           )
-          this.#readsWithoutTree = true
+          this.#readsWithoutTree = tab.documentId === documentId // another page may have come meanwhile
         }
       }
       const state = await readLegacyState(tab)
@@ -607,5 +608,6 @@ export class EmbeddedBrowserSession {
 
 function reasonOf(error: unknown): FailureReason {
   if (error instanceof PageLeftError) return 'stale_target'
+  if (error instanceof DownloadError) return 'unexpected_download'
   return error instanceof PageTimeoutError ? 'timeout' : 'internal_error'
 }

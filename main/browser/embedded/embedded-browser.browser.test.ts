@@ -44,6 +44,7 @@ const requests: string[] = []
 const server = createServer((request, response) => {
   requests.push(request.method === 'POST' ? `POST ${request.url}` : request.url!)
   response.setHeader('content-type', 'text/html')
+  if (request.url === '/file') response.setHeader('content-disposition', 'attachment')
   response.end(PAGES[request.url!.split('?')[0]!] ?? PAGES['/'])
 })
 const folder = mkdtempSync(join(tmpdir(), 'embedded-browsers-'))
@@ -175,6 +176,16 @@ test('an element is found again in a list that was drawn anew, or not at all', a
   assert.equal(await evaluate('document.title'), 'Read 2')
   assert.equal((await act('click', first)).success, false)
   assert.equal(await evaluate('document.title'), 'Read 2')
+})
+
+test('no page writes into the folder for downloads, and the agent is told', async () => {
+  assert.equal((await open('/file')).reason, 'unexpected_download')
+  const states: string[] = []
+  const off = browsers.getSession('ada')!.activeTab!.on('Page.downloadProgress', ({ state }) => states.push(state))
+  await evaluate(`void (location = '${site}/file')`)
+  for (let tries = 0; tries < 100 && !states.includes('canceled'); tries++) await wait(50)
+  off()
+  assert.deepEqual([...new Set(states)], ['inProgress', 'canceled'])
 })
 
 test('what opens a tab is told, as the agent goes on there', async () => {

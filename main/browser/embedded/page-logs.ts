@@ -128,6 +128,7 @@ export class PageLogs {
     tab.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text, url, lineNumber } }) =>
       add('error', exception?.description ? `Uncaught ${exception.description}` : text, { url, lineNumber }),
     )
+    tab.on('Page.downloadWillBegin', ({ url }) => add('warning', `Refused to download ${url}`))
     tab.on('Log.entryAdded', ({ entry: { level, text, url, lineNumber } }) => add(level, text, { url, lineNumber }))
   }
 
