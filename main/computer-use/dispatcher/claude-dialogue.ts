@@ -2,11 +2,12 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import {
+  countTasks,
   findFailure,
   findResponse,
+  hasAnswered,
   hasInputField,
   hasPermissionMenu,
-  hasTakenTask,
   isAskingUser,
   isWaitingForTask,
   isWorking,
@@ -26,8 +27,13 @@ const CAPTURE_FAILURE = /SWIFT TASK CONTINUATION MISUSE:\s*captureScreenWithExcl
 const CAPTURE_FAILURE_MESSAGE =
   'Claude Code computer-use screenshot capture failed: Swift continuation leak in captureScreenWithExclusion. This is inside Claude Code built-in computer-use, not Tarvio routing.'
 
-/** Without an error it was a good one. */
-export type Ending = { error?: string; isTimedOut?: true }
+export type Ending = {
+  /** Absent after a good one. */
+  error?: string
+  isTimedOut?: true
+  /** The lines that the program has answered by then, as they stand on its screen. */
+  response: string[]
+}
 
 export async function waitForStartupReady(program: TerminalProgram): Promise<void> {
   const deadline = Date.now() + STARTUP_TIMEOUT_MS
@@ -52,41 +58,48 @@ export async function waitForStartupReady(program: TerminalProgram): Promise<voi
   throw new Error(`[pty-claude] timed out waiting for startup signal. Buffer tail: ${tail}`)
 }
 
-/** Never rejects. `text` is the task as `toTypedText` gives it. */
+/** Never rejects. */
 export async function carryOutTask(
   program: TerminalProgram,
-  text: string,
+  task: string,
   { timeoutMs, log }: { timeoutMs: number; log: (message: string) => void },
 ): Promise<Ending> {
   const { screen } = program
   const captures = new CaptureFailures()
   const unwatch = screen.onDrawn((output) => captures.read(output))
+  const earlierTasks = countTasks(screen.allLines)
+  let isTaken = false
+  const readResponse = () => {
+    const lines = screen.allLines
+    isTaken ||= countTasks(lines) > earlierTasks
+    return isTaken ? findResponse(lines) : []
+  }
   try {
-    await type(program, `${text}\r`)
+    await type(program, `${toTypedText(task)}\r`)
     const sentAt = Date.now()
-    let hasBegun = false
     while (Date.now() - sentAt < timeoutMs) {
       await wait(LOOK_INTERVAL_MS)
       throwIfEnded(program)
       if (captures.hasFailed) throw new Error(CAPTURE_FAILURE_MESSAGE)
       const lines = screen.visibleLines
-      hasBegun ||= isWorking(lines) || hasTakenTask(lines, text)
+      isTaken ||= isWorking(lines)
       const quietMs = Date.now() - Math.max(screen.changedAt, sentAt)
-      const isWaiting = isWaitingForTask(lines)
-      if (quietMs >= PROMPT_CONFIRMATION_MS && isWaiting && hasBegun) {
-        const failure = findFailure(findResponse(screen.allLines, text))
-        return failure ? { error: failure } : {}
+      if (quietMs < PROMPT_CONFIRMATION_MS || isWorking(lines)) continue
+      const response = readResponse()
+      if (isWaitingForTask(lines) && hasAnswered(response)) {
+        const failure = findFailure(response)
+        return { response, ...(failure && { error: failure }) }
       }
-      if (quietMs < IDLE_TIMEOUT_MS || isWorking(lines) || hasPermissionMenu(lines)) continue
-      if (isAskingUser(lines)) throw new Error(`Claude Code asks: ${toOneLine(findResponse(lines, text))}`)
-      if (isWaiting) throw new Error('Claude Code did not take the task')
+      if (quietMs < IDLE_TIMEOUT_MS || hasPermissionMenu(lines)) continue
+      if (isAskingUser(lines)) throw new Error(`Claude Code asks: ${toOneLine(response)}`)
+      if (!isTaken) throw new Error('Claude Code did not take the task')
       log('idle timeout — declaring task done')
-      return {}
+      return { response }
     }
     log('task timed out')
-    return { error: `Task timed out after ${timeoutMs}ms`, isTimedOut: true }
+    return { error: `Task timed out after ${timeoutMs}ms`, isTimedOut: true, response: readResponse() }
   } catch (error) {
-    return { error: errorMessage(error) }
+    return { error: errorMessage(error), response: readResponse() }
   } finally {
     unwatch()
   }
@@ -120,7 +133,7 @@ class CaptureFailures {
 }
 
 /** A Return would send the first line alone, and some first characters mean a command to the program itself. */
-export function toTypedText(task: string): string {
+function toTypedText(task: string): string {
   const text = task
     .replace(/\r\n?/g, '\n')
     .replaceAll('\t', ' ')

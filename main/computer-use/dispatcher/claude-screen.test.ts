@@ -3,16 +3,16 @@ import { readFileSync } from 'node:fs'
 import { test } from 'node:test'
 import {
   cleanPtyScreenText,
+  countTasks,
   findFailure,
   findResponse,
-  hasTakenTask,
+  hasAnswered,
   isWaitingForTask,
   isWorking,
 } from './claude-screen.ts'
 import { TerminalScreen } from './terminal-program.ts'
 
 const RECORDING = new URL('../../../test/fakes/cli-recordings/claude/terminal-task.jsonl', import.meta.url)
-const TASK = 'Open Maps\nrun: echo ok'
 
 test('a whole task is followed on the screen, to the answer with its spaces', async () => {
   const screen = new TerminalScreen()
@@ -20,13 +20,17 @@ test('a whole task is followed on the screen, to the answer with its spaces', as
   for (const output of readFileSync(RECORDING, 'utf8').trim().split('\n')) {
     await screen.draw(JSON.parse(output))
     const lines = screen.visibleLines
-    const isTaken = hasTakenTask(lines, TASK)
-    const phase = isWorking(lines) ? 'works' : isWaitingForTask(lines) ? `waits, ${isTaken ? 'answered' : 'new'}` : ''
+    const isAnswered = countTasks(lines) > 0 && hasAnswered(findResponse(lines))
+    const phase = isWorking(lines)
+      ? 'works'
+      : isWaitingForTask(lines)
+        ? `waits, ${isAnswered ? 'answered' : 'new'}`
+        : ''
     if (phase && phase !== phases.at(-1)) phases.push(phase)
   }
   assert.deepEqual(phases, ['waits, new', 'works', 'waits, answered'])
   assert.equal(
-    cleanPtyScreenText(findResponse(screen.allLines, TASK).join('\n')),
+    cleanPtyScreenText(findResponse(screen.allLines).join('\n')),
     'First I run the command.\n\nThe address was copied.\n\nIt reads:\n- 12 Main Street\n- Springfield',
   )
 })
@@ -76,7 +80,8 @@ const ends = [
 ]
 
 test('what stopped the program is no answer', () => {
-  for (const { said, failure } of ends) assert.equal(findFailure([...said, ...FIELD]), failure)
+  for (const { said, failure } of ends)
+    assert.equal(findFailure(findResponse(['❯ Look', '', ...said, ...FIELD])), failure)
 })
 
 const footers = [

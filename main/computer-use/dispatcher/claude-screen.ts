@@ -20,8 +20,6 @@ const TOOL_RESULT = '⎿'
 const NOTICE = /^\s*[⎿∷]\s*/
 const WORK_IS_DONE = /^[✢✻✽✶✳·] \S+ for \d/
 const MAX_REPLIES = 6
-/** A long line is broken. */
-const COMPARED_LENGTH = 40
 
 const INPUT_MARK = /^[❯>›]/
 const INPUT_FRAME = '────'
@@ -39,12 +37,8 @@ export function isPtyPromptLine(line: string): boolean {
 
 /** Below the last answer stand the input field and a line that tells the mode. */
 function footerOf(lines: string[]): string[] {
-  return lines.slice(
-    Math.max(
-      lines.findLastIndex((line) => INPUT_MARK.test(line)),
-      0,
-    ),
-  )
+  const field = lines.findLastIndex((line) => INPUT_MARK.test(line))
+  return lines.slice(Math.max(field, 0))
 }
 
 export function isWorking(lines: string[]): boolean {
@@ -69,35 +63,37 @@ export function hasInputField(lines: string[]): boolean {
   return lines.some((line) => line.includes(INPUT_FRAME)) && lines.some((line) => line.includes('❯'))
 }
 
-/** Above the input field the program repeats a task that it has taken. */
-export function hasTakenTask(lines: string[], task: string): boolean {
-  const inputs = lines.filter((line) => INPUT_MARK.test(line))
-  const field = inputs.pop()
-  return field !== undefined && !holdsTask(field, task) && inputs.some((line) => holdsTask(line, task))
+/** Above its input field the program repeats each task that it has taken. */
+export function countTasks(lines: string[]): number {
+  return lines.filter((_, index) => isTask(lines, index)).length
 }
 
-/** What stands below the task. */
-export function findResponse(lines: string[], task: string): string[] {
-  return lines.slice(lines.findLastIndex((line) => holdsTask(line, task)) + 1)
+/** What stands between the last of them and the input field. */
+export function findResponse(lines: string[]): string[] {
+  const task = lines.findLastIndex((_, index) => isTask(lines, index))
+  const field = lines.findLastIndex((line) => INPUT_MARK.test(line))
+  return lines.slice(task + 1, field > task ? field : undefined)
+}
+
+/** The input field begins with the same mark, but has a frame. */
+function isTask(lines: string[], index: number): boolean {
+  return INPUT_MARK.test(lines[index]!) && !lines[index - 1]?.includes(INPUT_FRAME)
+}
+
+/** Not while only the task itself stands there. */
+export function hasAnswered(response: string[]): boolean {
+  return response.some(beginsStatement)
 }
 
 /** What has stopped the program, such as a missing sign-in. It ends other work with a line that tells how long it took. */
 export function findFailure(response: string[]): string | null {
-  const field = response.findLastIndex((line) => INPUT_MARK.test(line))
-  const said = response.slice(0, field).filter((line) => line && !isFrame(line))
-  const last = said.findLastIndex((line) => /^\S|^\s*⎿/.test(line))
-  if (!NOTICE.test(said[last] ?? '') || said.some((line) => WORK_IS_DONE.test(line))) return null
-  return toOneLine(said.slice(last)).replace(NOTICE, '')
+  const last = response.findLastIndex(beginsStatement)
+  if (!NOTICE.test(response[last] ?? '') || response.some((line) => WORK_IS_DONE.test(line))) return null
+  return toOneLine(response.slice(last)).replace(NOTICE, '')
 }
 
-function holdsTask(line: string, task: string): boolean {
-  const start = lettersOf(task.split('\n', 1)[0]!.slice(0, COMPARED_LENGTH))
-  return INPUT_MARK.test(line) && lettersOf(line).startsWith(start)
-}
-
-/** Of some symbols terminals don't agree how wide they are. */
-function lettersOf(text: string): string {
-  return text.replace(/[^\p{L}\p{N}]/gu, '')
+function beginsStatement(line: string): boolean {
+  return /^\S|^\s*⎿/.test(line) && !isFrame(line)
 }
 
 /** The answer in what stands on the screen. */

@@ -6,8 +6,8 @@ import { mkdirSync, realpathSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
-import { carryOutTask, type Ending, toTypedText, waitForStartupReady } from './claude-dialogue.ts'
-import { cleanPtyScreenText, findResponse } from './claude-screen.ts'
+import { carryOutTask, type Ending, waitForStartupReady } from './claude-dialogue.ts'
+import { cleanPtyScreenText } from './claude-screen.ts'
 import { PermissionMenuHandler, type PermissionMenuOptions } from './permission-menu-handler.ts'
 import { preTrustClaudeProject } from './pre-trust-claude-project.ts'
 import { TerminalProgram } from './terminal-program.ts'
@@ -92,10 +92,9 @@ export class PtyClaudeSession {
     }
     this.#setState('running')
     this.#log(`running task: ${task.slice(0, LOGGED_LENGTH)}…`)
-    const text = toTypedText(task)
-    const ending = await carryOutTask(program, text, { timeoutMs, log: (message) => this.#log(message) })
+    const ending = await carryOutTask(program, task, { timeoutMs, log: (message) => this.#log(message) })
 
-    const response = findResponse(program.screen.allLines, text).join('\n')
+    const response = ending.response.join('\n')
     const finalText = cleanPtyScreenText(response)
     if (finalText.length < MAX_SHORT_ANSWER) this.#noteShortAnswer({ task, ending, finalText, response })
     if (this.state === 'running') this.#setState('ready')
