@@ -12,6 +12,7 @@ import {
   buildPathSignature,
   type ElementFingerprint,
   fingerprintKey,
+  hasProperty,
   indexNodes,
   walkNodes,
 } from './fingerprint.ts'
@@ -237,8 +238,9 @@ export async function describeFocusedTarget(tab: BrowserTab): Promise<Confirmati
     while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement
     return (${TARGET_DESCRIPTOR_SCRIPT})(focused)
   })()`
-  const descriptor = (await tab.evaluate(script, { userGesture: true }).catch(() => null)) as TargetDescriptor | null
-  if (!descriptor) return null
+  const seen = (await tab.evaluate(script, { userGesture: true }).catch(() => null)) as TargetDescriptor | null
+  if (!seen) return null
+  const descriptor = (seen.tagName.includes('-') && (await describeFocusWithin(tab))) || seen
   const { tagName, inputType, buttonType, accessibleName, text } = descriptor
   const key = ['focused', tab.url, tagName, inputType, buttonType, accessibleName, text].join('|')
   return {
@@ -249,6 +251,13 @@ export async function describeFocusedTarget(tab: BrowserTab): Promise<Confirmati
     targetFingerprint: key.slice(0, MAX_FOCUSED_KEY_LENGTH),
     documentId,
   }
+}
+
+/** Scripts don't see what has the focus within a closed component. */
+async function describeFocusWithin(tab: BrowserTab): Promise<TargetDescriptor | null> {
+  const nodes = await tab.getAxTree().catch(() => [])
+  const focused = nodes.find((node) => axText(node.role) !== 'RootWebArea' && hasProperty(node, 'focused'))
+  return focused?.backendDOMNodeId ? describeElement(tab, focused.backendDOMNodeId) : null
 }
 
 async function describeElement(tab: BrowserTab, backendNodeId: number): Promise<TargetDescriptor | null> {

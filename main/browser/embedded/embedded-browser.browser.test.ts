@@ -29,6 +29,9 @@ const PAGES: Record<string, string> = {
       target.value = ''
     }</script>`,
   '/shop': `<title>Shop</title><button onclick="if (confirm('Sure?')) location.href = '/bought'">Buy now</button>`,
+  '/closed': `<title>Closed</title><x-shop></x-shop><script>customElements.define('x-shop', class extends HTMLElement {
+    connectedCallback() { this.attachShadow({ mode: 'closed' }).innerHTML = '<button>Buy now</button>' }
+  })</script>`,
   '/bought': '<title>Bought</title><p>Yours',
   '/mail': '<title>Mail</title><button>Read message 0</button>',
   '/accounts': '<title>Accounts</title><button onclick="document.title = `deleted`">Delete account 1</button>',
@@ -139,6 +142,9 @@ test('a purchase waits until the user allows it, and each permission is good for
   assert.equal(bought.pageTitle, 'Bought')
   await open('/shop')
   assert.equal((await act('click', await indexOf('Buy now'))).reason, 'awaiting_confirmation')
+  await open('/closed')
+  await act('press', { key: 'Tab' })
+  assert.equal((await act('press')).reason, 'awaiting_confirmation', 'also within a closed component')
 })
 
 test('a page that came after a payment is loaded anew without paying again', async () => {

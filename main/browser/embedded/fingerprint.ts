@@ -41,6 +41,10 @@ export function axText(value: AxValue | undefined): string {
   return text === undefined || text === null ? '' : String(text)
 }
 
+export function hasProperty({ properties = [] }: AxNode, wanted: string): boolean {
+  return properties.some(({ name, value }) => name === wanted && value.value === true)
+}
+
 export function axName(node: AxNode): string {
   return cutText(axText(node.name), MAX_NAME_LENGTH)
 }

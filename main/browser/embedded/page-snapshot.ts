@@ -9,6 +9,7 @@ import {
   axText,
   type ElementFingerprint,
   fingerprintFromAxNode,
+  hasProperty,
   indexNodes,
   walkNodes,
 } from './fingerprint.ts'
@@ -135,10 +136,6 @@ function chooseInView(candidates: Candidate[], viewport: Viewport): Candidate[] 
 
 function isInView({ x, y, w, h }: Box, { vw, vh }: Viewport): boolean {
   return w > 0 && h > 0 && x + w > 0 && x < vw && y + h > 0 && y < vh
-}
-
-function hasProperty({ properties = [] }: AxNode, wanted: string): boolean {
-  return properties.some(({ name, value }) => name === wanted && value.value === true)
 }
 
 /** Can be read, but nothing in it can be used. */
