@@ -26,6 +26,7 @@ struct Refusal: Error {
 }
 
 let maxSearched = 5_000
+let searchTime = 2.0
 let fieldRoles: Set = ["AXTextField", "AXTextArea", "AXComboBox", "AXSearchField"]
 // A map or drawing would take a press for a click somewhere else in it.
 let pressedAnywhere: Set = [
@@ -54,7 +55,8 @@ func findByAttributes(in application: AXUIElement, _ request: Request) throws ->
   var found: [AXUIElement] = []
   var waiting = [(source: application, role: "AXApplication")]
   var next = 0
-  while next < waiting.count && next < maxSearched {
+  let end = Date().addingTimeInterval(searchTime)
+  while next < waiting.count && next < maxSearched && Date() < end {
     let (source, role) = waiting[next]
     next += 1
     for child in children(of: source, role: role) {
