@@ -1,4 +1,5 @@
 import { motion } from 'motion/react'
+import { useState } from 'react'
 import {
   appearances,
   Badge,
@@ -19,11 +20,15 @@ export function ConfirmationModal() {
   const { waiting, isBusy, answer } = useBrowserConfirmations()
   const [current, ...others] = waiting
   const isReadable = useReadingTime(current && keyOf(current))
-  if (!current) return null
-  const { agentName, actionType, confidence, reason, targetLabel, pageUrl, signals } = current
+  const [asked, setAsked] = useState(current) // still shown while the dialog fades
+  if (current && current !== asked) setAsked(current)
+  const request = current ?? asked
+  if (!request) return null
+  const { agentName, actionType, confidence, reason, targetLabel, pageUrl, signals } = request
   const canAnswer = isReadable && !isBusy
   return (
     <Modal
+      open={current !== undefined}
       level="browserConfirmation"
       tone="permission"
       takesFocus={false}
@@ -50,7 +55,7 @@ export function ConfirmationModal() {
       }
     >
       {/* Comes in anew with each question, or the next one would look like an answer that was not taken. */}
-      <motion.div key={keyOf(current)} className="browser-confirmation" {...appearances.dialog}>
+      <motion.div key={keyOf(request)} className="browser-confirmation" {...appearances.dialog}>
         <p>
           <code>{actionType}</code> {confidence} confidence
         </p>
