@@ -26,7 +26,7 @@ const INPUT_FRAME = '────'
 const READY_MODES = ['auto mode on', 'bypass permissions on']
 const WORKING = 'esc to interrupt'
 const READY_TEXTS = ['Type a message', '⏎ to send', 'Send message', 'weekly limit', 'claude.ai connector']
-export const PERMISSION_MENU = 'Computer Use needs macOS permissions'
+export const PERMISSION_MENU = /computer use needs macos permissions/i
 const QUESTION = /enter to confirm|esc to cancel/i
 
 /** Whether the line stands there only while the program waits for its user. */
@@ -56,7 +56,7 @@ export function isAskingUser(lines: string[]): boolean {
 
 /** Waits for what only the user can do, in the settings of the system. */
 export function hasPermissionMenu(lines: string[]): boolean {
-  return lines.some((line) => line.includes(PERMISSION_MENU))
+  return lines.some((line) => PERMISSION_MENU.test(line))
 }
 
 export function hasInputField(lines: string[]): boolean {

@@ -57,3 +57,14 @@ test('the control of programs is confirmed, once a second at most', (t) => {
   show(`${question}\n ❯ Allow for this session`)
   assert.deepEqual(takeHappened(), ['\r', 'per-task-approval-confirmed'])
 })
+
+test('of the options the one that lets Claude Code go on is taken, wherever the mark stands', (t) => {
+  const { show, wait, takeHappened } = watchMenus(t)
+  const question = 'Claude wants to use these apps\n   Maps'
+  const deny = 'Deny, and tell Claude what to do differently'
+  show(`${question}\n   Allow for this session\n     Maps only\n ❯ ${deny}\n enter to confirm`)
+  assert.deepEqual(takeHappened(), ['\x1b[A\r', 'per-task-approval-confirmed'])
+  show(`${menu('✔', '✔')}\n ❯ Try again\n   Cancel`)
+  wait(5_000)
+  assert.deepEqual(takeHappened(), ['\r', 'permission-blocked'])
+})
