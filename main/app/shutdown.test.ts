@@ -53,6 +53,7 @@ test('a quit waits until what the agents learned is saved', async () => {
   const { shell, shutdown, calls, flush } = appWithUnsavedWork()
   shell.app.quit()
   assert.deepEqual([shell.app.ended, shutdown.isQuitting], [null, true])
+  assert.ok(calls.includes('desktopSafety.stopAllAutomation'))
   flush.reject(new Error('disk full'))
   await nextTurn()
   assert.equal(shell.app.ended, 0)

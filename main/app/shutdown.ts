@@ -122,8 +122,10 @@ export class Shutdown {
   }
 
   #stopBackgroundWork() {
-    const { externalChannelWatcher, cliProcesses, dailyMemory } = this.#dependencies.services()
+    const { externalChannelWatcher, cliProcesses, dailyMemory, desktopSafety } = this.#dependencies.services()
     const { attempt } = this.#dependencies
+    // Nobody types for the user any more, and the windows that were hidden meanwhile have the time to come back.
+    attempt('[quit] automations did not stop', () => desktopSafety.stopAllAutomation('The app is quitting'))
     attempt('[quit] external channels did not stop', () => externalChannelWatcher.stopExternalChannelWatcher())
     attempt('[quit] coding CLIs did not stop', () => cliProcesses.cleanupAll())
     attempt('[quit] orphan sweep did not stop', () => cliProcesses.stopOrphanReaper())

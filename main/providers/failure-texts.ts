@@ -147,7 +147,8 @@ export function diagnoseUnavailable(model: string, serving: ProviderEntry[], now
     // The user's own server may be down while the internet is there.
     const isOwnServer = limited.every(({ id, baseURL }) => isCustomEndpoint(id) && isOnPrivateHost(baseURL))
     const message = hasOllama(limited) ? OLLAMA_OFFLINE_TEXT : unreachableText(names(limited), isOwnServer)
-    return { kind: 'none', message }
+    const retryAt = Math.min(...limited.map((entry) => entry.rateLimitedUntil ?? now))
+    return { kind: 'none', message, retryAtIso: new Date(retryAt).toISOString() }
   }
   if (limited.length > 0 && limited.every((entry) => entry.creditSpent)) {
     return { kind: 'rate_limited', message: spentCreditText(names(limited)) }

@@ -49,7 +49,7 @@ type Dependencies = ReturnType<typeof createAgentServices> &
   Pick<ReturnType<typeof createCliServices>, 'windowTexts'> &
   Pick<ReturnType<typeof createCliChatServices>, 'screenClis'> &
   OrganisationServices &
-  Pick<ModelServices, 'media' | 'creditTracker'> & { frame: Frame }
+  Pick<ModelServices, 'media' | 'creditTracker' | 'providerManager'> & { frame: Frame }
 
 export function createAgentTools({ frame, ...dependencies }: Dependencies): AgentToolList {
   const { system } = frame.shell

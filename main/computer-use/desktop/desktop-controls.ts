@@ -12,7 +12,7 @@ const MAX_CHARACTERS_PER_COMMAND = 200
 type PointerCommand = Extract<InputCommand, { action: 'click' | 'scroll' | 'drag' }>
 
 type Dependencies = {
-  daemon: Pick<InputDaemon, 'sendCommand' | 'stopInputDaemon'>
+  daemon: Pick<InputDaemon, 'sendCommand'>
   system: Pick<DesktopSystem, 'pasteText'>
   appWindows: Pick<WindowHost, 'all'>
 }
@@ -104,19 +104,14 @@ export class DesktopControls implements DesktopInput {
 
   /** Ends in the middle of a text, too, and before a key that the daemon has not come to yet. */
   async #send(command: InputCommand): Promise<void> {
-    const { daemon } = this.#dependencies
-    const stop = () => daemon.stopInputDaemon()
     this.#signal?.throwIfAborted()
-    this.#signal?.addEventListener('abort', stop, { once: true })
     try {
-      const { ok, error } = await daemon.sendCommand(command)
+      const { ok, error } = await this.#dependencies.daemon.sendCommand(command, this.#signal)
       if (!ok) throw new Error(error || 'The desktop did not take the input.')
       this.#signal?.throwIfAborted() // it was done in part
     } catch (error) {
       this.#signal?.throwIfAborted()
       throw error
-    } finally {
-      this.#signal?.removeEventListener('abort', stop)
     }
   }
 }

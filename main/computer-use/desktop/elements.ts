@@ -13,7 +13,7 @@ export type ElementNode = {
   states?: string[]
   /** What the user has typed or set. */
   value?: string
-  /** For a password: its value is never read, and what is typed there never shown. */
+  /** For a password: only its length is read, and what is typed there never shown. */
   isSecure?: true
   bbox?: ElementBox
   children?: ElementNode[]

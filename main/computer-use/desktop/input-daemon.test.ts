@@ -53,3 +53,13 @@ test('the end of a daemon fails what it was told, and nothing that its successor
   assert.equal(await send('next'), 'next')
   await lost
 })
+
+test('a command that is given up while the daemon starts leaves it to the next one', async (t) => {
+  const { send, daemon, pids } = startDaemon(t)
+  const caller = new AbortController()
+  const givenUp = assert.rejects(daemon.sendCommand({ action: 'type', text: 'one' }, caller.signal), /too late/)
+  caller.abort(new Error('too late'))
+  await givenUp
+  assert.equal(await send('next'), 'next')
+  assert.equal(pids.length, 1)
+})

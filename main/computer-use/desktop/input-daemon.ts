@@ -31,10 +31,14 @@ export class InputDaemon {
     this.#dependencies = dependencies
   }
 
-  async sendCommand(command: InputDaemonCommand): Promise<InputDaemonReply> {
+  /** The signal stops the daemon in the middle of the command. One that is still starting goes on, for the next command. */
+  async sendCommand(command: InputDaemonCommand, signal?: AbortSignal): Promise<InputDaemonReply> {
     clearTimeout(this.#idle)
     this.#idle = setTimeout(() => this.stopInputDaemon(), IDLE_MS).unref()
     const daemon = await this.#start()
+    signal?.throwIfAborted()
+    const stop = () => this.stopInputDaemon()
+    signal?.addEventListener('abort', stop, { once: true })
     try {
       return await daemon.send(command)
     } catch (error) {
@@ -42,6 +46,8 @@ export class InputDaemon {
       const needsSuccessor = daemon.wasKilled && !this.#running && command.action !== 'cursor_position'
       if (needsSuccessor) this.sendCommand({ action: 'cursor_position' }).catch(() => {})
       throw error
+    } finally {
+      signal?.removeEventListener('abort', stop)
     }
   }
 
@@ -67,7 +73,9 @@ export class InputDaemon {
       const { command, args, env } = await launch()
       const child = spawnWithApp(command, args, { env: { ...environment, ...env }, stdio: ['pipe', 'pipe', 'ignore'] })
       if (child.pid) recordDaemonPid(child.pid)
-      return new RunningDaemon(child, onGone)
+      const daemon = new RunningDaemon(child, onGone)
+      await daemon.send({ action: 'cursor_position' }) // it answers once it is ready
+      return daemon
     } catch (error) {
       onGone()
       throw error

@@ -72,7 +72,7 @@ test('a form is read, filled and sent; no password is read, and nothing is touch
   assert.equal(secret.state?.value, undefined)
   const filled = await reader.readAccessibilityTree()
   assert.equal(find(filled.tree!, ({ id }) => id === name.id)?.value, 'Ada B')
-  assert.equal(find(filled.tree!, ({ id }) => id === password.id)?.value, undefined)
+  assert.equal(find(filled.tree!, ({ id }) => id === password.id)?.value, '*****')
 
   assert.equal((await bridge.focus(password.id, pid)).success, true)
   assert.equal((await bridge.getFocusedState(pid)).state?.isSecure, true)

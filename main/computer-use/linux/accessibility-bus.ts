@@ -235,6 +235,12 @@ export class AccessibilityBus {
     return interfaces.includes('Value') ? this.#readProperty(element, 'Value', 'CurrentValue') : ''
   }
 
+  /** An asterisk for each character: whoever has typed a password sees that it is there. */
+  async readHiddenValue(element: ElementAddress): Promise<string> {
+    const count = Number(await this.#readProperty(element, 'Text', 'CharacterCount'))
+    return '*'.repeat(Math.min(Math.max(count, 0), READ_CHARACTERS))
+  }
+
   /** False where it can't be written to. */
   async writeValue(element: ElementAddress, value: string): Promise<boolean> {
     const interfaces = await this.#listInterfaces(element)

@@ -146,7 +146,7 @@ export async function readElement(
     readElementName(bus, element, role),
     bus.readIdentifier(element),
     bus.readBox(element).catch((): ElementBox => [0, 0, 0, 0]),
-    isSecure ? '' : readShownValue(bus, element, axRole),
+    isSecure ? bus.readHiddenValue(element).catch(() => '') : readShownValue(bus, element, axRole),
   ])
   // Such as on a page that nobody has turned to: it counts as shown there.
   if (parentRole && !(box[2] > 0 && box[3] > 0) && (await bus.isOfGtk4(element.program))) return null

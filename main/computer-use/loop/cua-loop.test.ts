@@ -19,9 +19,9 @@ const PICTURE =
 /** An editor in which each click changes the screen, and a model that answers as told. */
 async function runTask(
   turns: Turn[],
-  options: Partial<CuaSessionOptions> & { plan?: string[]; windows?: WindowInfo[] } = {},
+  options: Partial<CuaSessionOptions> & { plan?: string[]; windows?: WindowInfo[]; limitedUntil?: number } = {},
 ) {
-  const { plan, windows, ...sessionOptions } = options
+  const { plan, windows, limitedUntil = 0, ...sessionOptions } = options
   const desktop = createFakeDesktop({
     ...(windows && { windows }),
     bridge: { click: { success: true }, getState: { success: true } },
@@ -48,12 +48,17 @@ async function runTask(
     createTurnObserver: (run: Parameters<typeof TurnObserver.create>[1]) =>
       TurnObserver.create(observing as never, run),
     patterns: { listPatternLines: () => ['- Editor: click gently'], saveObservation() {} },
-    providerManager: { getClient: () => ({ model: 'm' }), getAvailableModels: () => [] },
+    providerManager: {
+      getClient: () => ({ model: 'm' }),
+      getAvailableModels: () => [],
+      diagnoseUnavailable: () => ({ retryAtIso: new Date(limitedUntil).toISOString() }),
+    },
     platform: 'linux',
     log: () => {},
     completionTransport: {
       async resilientCompletion({ messages, feature }: { messages: CuaMessage[]; feature: string }) {
         const reply = (message: object) => ({ response: { choices: [{ message }] } })
+        if (Date.now() < limitedUntil) throw new Error('Rate limit reached')
         if (feature === 'cua-planner') return reply({ content: JSON.stringify(plan) })
         assert.equal(findHistoryFault({ messages: messages as never }), null)
         told.push(structuredClone(messages))
@@ -125,6 +130,11 @@ test('a subtask learns what has failed before it, and so does whoever reads the 
   assert.match(textsOf(told[1]), failure)
   assert.equal(result.success, true)
   assert.match(result.summary!, failure)
+})
+
+test('a service that takes no request for a moment does not cost the run', async () => {
+  const { result } = await runTask([[click, ['done']]], { limitedUntil: Date.now() + 500 })
+  assert.equal(result.success, true)
 })
 
 test('a run goes on without pictures when its model refuses them, and ends when nothing moves', async () => {

@@ -36,7 +36,7 @@ export type LoopDependencies = {
   createTurnObserver: CreateTurnObserver
   patterns: AppPatternMemory
   completionTransport: Pick<CompletionTransport, 'resilientCompletion'>
-  providerManager: Pick<ProviderManager, 'getClient' | 'getAvailableModels'>
+  providerManager: Pick<ProviderManager, 'getClient' | 'getAvailableModels' | 'diagnoseUnavailable'>
   platform: NodeJS.Platform
   log: (message: string) => void
 }
@@ -129,18 +129,19 @@ async function carryOutPlan(
       const end = await conversation.carryOut()
       if (end.kind === 'out-of-steps') break
       const isLast = at === subtasks.length - 1
+      const summary = [end.text, ...describeFailures(run)].join('\n').trimEnd()
       if (end.kind === 'failed') run.failedSubtasks.push(`"${subtask}": ${end.text}`)
       if (!isLast) continue
       if (end.kind === 'done') {
         summarizeTierReliability({ patterns, log }, conversation.appName, run.steps, run.history)
       }
-      const summary = end.kind === 'done' ? [end.text, ...describeFailures(run)].join('\n') : end.text
       return { success: end.kind === 'done', summary, finalScreenshot: run.lastScreenshot }
     } finally {
       await observer.restoreHiddenApps()
     }
   }
-  return { success: false, summary: `Max steps (${maxSteps}) reached.`, finalScreenshot: run.lastScreenshot }
+  const summary = [`Max steps (${maxSteps}) reached.`, ...describeFailures(run)].join('\n').trimEnd()
+  return { success: false, summary, finalScreenshot: run.lastScreenshot }
 }
 
 function describePurpose({ goal, parentTask }: CuaSessionOptions): string[] {

@@ -1,6 +1,6 @@
 /** Lets a model work on the user's desktop: alone, within reach of Escape, and with everything put back at the end. */
 import { randomUUID } from 'node:crypto'
-import type { DesktopScreen } from '../desktop/desktop.ts'
+import type { DesktopInput, DesktopScreen } from '../desktop/desktop.ts'
 import type { AutomationSafety } from '../safety/automation-safety.ts'
 import type { DesktopGate, GatePass } from '../safety/desktop-gate.ts'
 import type { CuaSessionLock } from '../safety/session-lock.ts'
@@ -10,6 +10,7 @@ import type { CuaSessionOptions, RunCuaSession } from './cua-session.ts'
 
 type Dependencies = LoopDependencies & {
   screen: DesktopScreen
+  input: Pick<DesktopInput, 'getCursorPosition'>
   desktopGate: DesktopGate
   sessionLock: Pick<CuaSessionLock, 'acquireCuaLock' | 'releaseCuaLock'>
   safety: AutomationSafety
@@ -42,7 +43,7 @@ export class CuaSessions {
   }
 
   async #runLocked(options: CuaSessionOptions, pass: GatePass) {
-    const { screen, safety, stopInputDaemon } = this.#dependencies
+    const { screen, input, safety, stopInputDaemon } = this.#dependencies
     const { signal: caller, onLock, onUnlock, onAbort } = options
     const controller = new AbortController()
     const ended = new AbortController()
@@ -59,7 +60,8 @@ export class CuaSessions {
       screen.cacheTargetDisplay()
       if (caller?.aborted) abort()
       caller?.addEventListener('abort', abort, { signal: ended.signal })
-      await safety.startEscapeMonitor(controller)
+      // The first key must not wait for the program that presses it: it has a second.
+      await Promise.all([safety.startEscapeMonitor(controller), input.getCursorPosition().catch(() => {})])
       safety.startSleepGuard()
       return await runCuaLoop(this.#dependencies, options, AbortSignal.any([controller.signal, ended.signal]))
     } finally {

@@ -123,6 +123,7 @@ export class CuaSubtask {
       run.steps.push(step)
       onStep?.(step)
       this.#tell({ text: `API error: ${message}. Retry.` })
+      await models.waitForService(signal)
       return null
     }
   }

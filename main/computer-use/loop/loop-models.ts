@@ -1,11 +1,17 @@
 /** Which model a run asks: its own, for a while the planner after failures, or any other one that may see more. */
+import { setTimeout as wait } from 'node:timers/promises'
 import { classifyModelKind } from '../../../window-bridge/models/model-kinds.ts'
 import type { ProviderManager } from '../../providers/provider-manager.ts'
 
 const FAILURES_UNTIL_PLANNER = 2
 const PLANNER_TURNS = 2
+/** Of a whole run. */
+const MAX_WAITING_MS = 3 * 60_000
 
-type Dependencies = { providerManager: Pick<ProviderManager, 'getAvailableModels'>; log: (message: string) => void }
+type Dependencies = {
+  providerManager: Pick<ProviderManager, 'getAvailableModels' | 'diagnoseUnavailable'>
+  log: (message: string) => void
+}
 
 export class LoopModels {
   readonly #dependencies: Dependencies
@@ -13,6 +19,7 @@ export class LoopModels {
   readonly #planner: string
   #inUse: string
   #plannerTurnsLeft = 0
+  #waitedMs = 0
 
   constructor(dependencies: Dependencies, action: string, planner: string) {
     this.#dependencies = dependencies
@@ -35,6 +42,17 @@ export class LoopModels {
       log(`[model] Switching to planner model for recovery: ${this.#planner}`)
     }
     return this.#inUse
+  }
+
+  /** Where the service takes no request for a while, as it would refuse all steps that are left within a moment. */
+  async waitForService(signal: AbortSignal): Promise<void> {
+    const { providerManager, log } = this.#dependencies
+    const { retryAtIso } = providerManager.diagnoseUnavailable(this.#inUse)
+    const ms = retryAtIso ? Date.parse(retryAtIso) - Date.now() : 0
+    if (ms <= 0 || this.#waitedMs + ms > MAX_WAITING_MS) return
+    this.#waitedMs += ms
+    log(`[model] ${this.#inUse} can't be asked for ${Math.ceil(ms / 1_000)}s`)
+    await wait(ms, undefined, { signal })
   }
 
   /** To the first other one that can talk. */

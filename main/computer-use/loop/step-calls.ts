@@ -1,7 +1,7 @@
 /** Carries out what a model has called in one answer: first what only looks, then one action after the other. */
 import { setTimeout as wait } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
-import { isText } from '../../../window-bridge/shapes.ts'
+import { isNumber, isText } from '../../../window-bridge/shapes.ts'
 import type { CuaAction, CuaActionResult, CuaToolCall, ExecuteTieredAction } from '../actions/cua-action.ts'
 import { findElementById } from '../actions/element-lookup.ts'
 import { focusWindowTargetApp } from '../actions/window-tools.ts'
@@ -232,5 +232,5 @@ export class StepCalls {
 
 /** What is typed may be a password. */
 function hideTexts(name: string, value: unknown): unknown {
-  return name === 'text' && isText(value) ? '*'.repeat(value.length) : value
+  return name === 'text' && (isText(value) || isNumber(value)) ? '*'.repeat(String(value).length) : value
 }

@@ -51,7 +51,9 @@ func describe(_ element: AXUIElement, id: String) -> Element {
   let role = known["AXRole"] as? String ?? "AXUnknown"
   let isSecure = known["AXSubrole"] as? String == "AXSecureTextField"
   let value = valueRoles.contains(role) && !isSecure ? readAttribute(element, "AXValue") : nil
-  let shownValue = value.map { toOneLine(textOf($0)) } ?? ""
+  // Whoever has typed a password sees that it is there.
+  let hiddenLength = isSecure ? readAttribute(element, "AXNumberOfCharacters") as? Int ?? 0 : 0
+  let shownValue = value.map { toOneLine(textOf($0)) } ?? String(repeating: "*", count: min(max(hiddenLength, 0), 200))
   var name = toOneLine(known["AXTitle"] as? String ?? "")
   if name.isEmpty { name = toOneLine(known["AXDescription"] as? String ?? "") }
   if name.isEmpty && role == "AXStaticText" { name = shownValue }

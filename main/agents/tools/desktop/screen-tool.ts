@@ -8,6 +8,8 @@ import { formatAutomationToolResult, formatCuaActionLog } from '../../../compute
 import type { AutomationTraces } from '../../../computer-use/traces/automation-traces.ts'
 import { saveTrace } from '../../../computer-use/traces/save-trace.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
+import { pickServedModel } from '../../../providers/agent-models.ts'
+import type { ProviderManager } from '../../../providers/provider-manager.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import type { AgentToolExecutors, ToolAnswer } from '../agent-tool-executor.ts'
@@ -21,6 +23,7 @@ type Dependencies = {
   screenClis: ScreenCli[]
   automationTraces: AutomationTraces
   extractAccessibilityTree: (appName: string) => Promise<string>
+  providerManager: Pick<ProviderManager, 'getClient'>
   log: (message: string) => void
 }
 
@@ -59,13 +62,13 @@ async function handOff(dependencies: Dependencies, instruction: string, setting:
 }
 
 async function runTask(
-  { runCuaSession, automationTraces, log }: Dependencies,
+  { runCuaSession, automationTraces, providerManager, log }: Dependencies,
   instruction: string,
   maxSteps: number,
   setting: ToolSetting,
 ): Promise<ToolAnswer> {
   const { agent, reports } = setting.parts
-  const { model } = agent.config
+  const model = pickServedModel(agent.config.model, providerManager) ?? agent.config.model
   const onStep = ({ stepNumber, actions, error }: CuaStepRecord) => {
     const done = actions.map(({ type }) => type).join(', ')
     const content = `Step ${stepNumber}: ${done}${error ? ` (${error})` : ''}`
