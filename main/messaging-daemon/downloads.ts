@@ -10,11 +10,14 @@ import type { Connector, InboundFile } from './connector.ts'
 export const MAX_FILE_BYTES = 50 * 1024 * 1024
 
 const ENDINGS: Record<InboundFile['kind'], string> = { image: '.jpg', audio: '.ogg', video: '.mp4', doc: '.bin' }
-/** For documents without a name. */
+/** For files without a name, as recordings and pictures mostly are. */
 const ENDINGS_BY_TYPE: Record<string, string> = {
   'application/pdf': '.pdf',
   'application/vnd.openxmlformats-officedocument.wordprocessingml.document': '.docx',
   'text/plain': '.txt',
+  'audio/mp4': '.m4a',
+  'audio/mpeg': '.mp3',
+  'image/png': '.png',
 }
 
 type Dependencies = { folder: string; log: (message: string) => void }
