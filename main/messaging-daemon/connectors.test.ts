@@ -44,6 +44,16 @@ test('pictures that are sent to a Telegram bot together are one message', async 
   )
 })
 
+test('a picture that Telegram does not take as one is sent as a document', async (t) => {
+  const outside = await openOutside(t)
+  const api = 'POST api.telegram.org/bot123:abc'
+  outside.on(`${api}/sendPhoto`, json({ ok: false, description: 'PHOTO_INVALID_DIMENSIONS' }, 400))
+  outside.on(`${api}/sendDocument`, json({ ok: true, result: {} }))
+  const file = { kind: 'image', name: 'map.png', caption: 'The garden', bytes: new Uint8Array(3) } as const
+  await new TelegramConnector('123:abc').sendFile('7', file)
+  assert.match(`${outside.calls.at(-1)!.body}`, /The garden[^]*name="document"; filename="map\.png"/)
+})
+
 const faults = [
   { fault: 'a wrong token', answer: json({ ok: false, description: 'Unauthorized' }, 401), status: 'disconnected' },
   { fault: 'a page of HTML', answer: json('<html>', 502), status: 'reconnecting' },
