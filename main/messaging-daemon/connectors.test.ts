@@ -51,7 +51,7 @@ test('a picture that Telegram does not take as one is sent as a document', async
   outside.on(`${api}/sendDocument`, json({ ok: true, result: {} }))
   const file = { kind: 'image', name: 'map.png', caption: 'The garden', bytes: new Uint8Array(3) } as const
   await new TelegramConnector('123:abc').sendFile('7', file)
-  assert.match(`${outside.calls.at(-1)!.body}`, /The garden[^]*name="document"; filename="map\.png"/)
+  assert.match(`${outside.calls.at(-1)!.body}`, /The garden[\s\S]*name="document"; filename="map\.png"/)
 })
 
 const faults = [
