@@ -1,5 +1,6 @@
 import { type ComponentType, type ReactNode, useState } from 'react'
-import { icons, ScrollArea, SettingsRow, Switch, Tabs } from '../../kit/index.ts'
+import { AddModels } from '../../chat/models/add-models.tsx'
+import { Button, icons, ScrollArea, SettingsRow, Switch, Tabs } from '../../kit/index.ts'
 import { useThemeStore } from '../../state/theme.ts'
 import { AutoLaunchToggle } from '../auto-launch-toggle.tsx'
 import { ConnectionsPanel, MessagingBridgesCard } from '../messaging/index.ts'
@@ -13,6 +14,7 @@ import './settings.css'
 const NAV_ITEMS: { id: string; label: string; Pane: ComponentType }[] = [
   { id: 'general', label: 'General', Pane: GeneralPane },
   { id: 'account', label: 'Account', Pane: AccountPane },
+  { id: 'providers', label: 'AI Providers', Pane: ProvidersPane },
   { id: 'memory', label: 'Memory', Pane: MemoryPane },
   { id: 'connections', label: 'Connections', Pane: ConnectionsPane },
 ]
@@ -104,6 +106,21 @@ function AccountPane() {
   return (
     <Section title="Account">
       <AccountHeader />
+    </Section>
+  )
+}
+
+/** Here the messages about missing and refused keys send the user. */
+function ProvidersPane() {
+  const [isAddingApi, setAddingApi] = useState(false)
+  return (
+    <Section title="AI Providers">
+      <SettingsRow
+        label="API keys"
+        description="Connect another provider, or paste a new key for one that refuses the old one."
+        control={<Button onClick={() => setAddingApi(true)}>Add API</Button>}
+      />
+      <AddModels open={isAddingApi} onClose={() => setAddingApi(false)} />
     </Section>
   )
 }

@@ -118,15 +118,15 @@ const REFUSALS: Record<CliRoute, string> = {
   claude: 'Failed to send message to Claude.',
   codex: 'Failed to send message to ChatGPT.',
   gemini:
-    'Failed to send message to Gemini. Sign in with Google in Settings > Account, or add a Google API key in Settings > AI Providers.',
+    'Failed to send message to Gemini. Sign in with Google in Settings > Connections, or add a Google API key in Settings > AI Providers.',
 }
 const CODEX_REFUSALS = {
   /** It is at work in this tab already, and its events go on. */
   busy: undefined,
   not_installed:
-    'ChatGPT is not available. Sign in with ChatGPT in Settings > Account, or add an OpenAI API key in Settings > AI Providers.',
+    'ChatGPT is not available. Sign in with ChatGPT in Settings > Connections, or add an OpenAI API key in Settings > AI Providers.',
   no_auth:
-    'ChatGPT is not authenticated. Sign in with ChatGPT in Settings > Account, or add an OpenAI API key in Settings > AI Providers.',
+    'ChatGPT is not authenticated. Sign in with ChatGPT in Settings > Connections, or add an OpenAI API key in Settings > AI Providers.',
 }
 
 function problemText(problem: CliProblem): string | undefined {
