@@ -15,7 +15,11 @@ test('the user sees what Claude Code does on their desktop, and ends it; the nex
   device.signIn()
   const programs = new FakePrograms(device.home)
   programs.install('claude', `[ "$1" = auth ] || exec '${process.execPath}' '${CLAUDE}'`)
-  device.launch([], { TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}`, PATH: `${programs.folder}:${process.env.PATH}` })
+  device.launch([], {
+    TMPDIR: device.home,
+    TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}`,
+    PATH: `${programs.folder}:${process.env.PATH}`,
+  })
   const page = await findWindow(t, '/')
   const controlComputer = (task: string) =>
     callMainProcess(join(device.home, '.tarvio'), 'control_computer', { task }, new AbortController().signal)

@@ -27,6 +27,7 @@ async function startApp(t: TestContext, answered: object, apiKey?: string) {
   const models = await startScriptedModels()
   t.after(() => models.close())
   device.launch(['--tarvio-headless'], {
+    TMPDIR: device.home,
     PATH: `${programsFolder}:${process.env.PATH}`,
     ANTHROPIC_BASE_URL: `http://127.0.0.1:${models.port}`,
     ANTHROPIC_API_KEY: apiKey,
