@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import sharp from 'sharp'
+import { findInstalledBrowser } from '../../../desktop/chromium/installed-browser.ts'
 import { FakeDesktopShell } from '../../../test/fakes/desktop-shell.ts'
 import { startLinuxDesktop } from '../../../test/fakes/linux-desktop.ts'
 import { ClipboardOwner, textContent } from '../linux/clipboard-owner.ts'
@@ -20,10 +21,9 @@ async function until(isSo: () => Promise<unknown> | unknown): Promise<void> {
   while (!(await isSo())) await wait(20)
 }
 
-async function openEditor(t: TestContext) {
+async function startDesktop(t: TestContext) {
   const linux = await startLinuxDesktop()
   const { environment } = linux
-  const file = join(environment['HOME']!, 'note.txt')
   const x11 = await connectToX11(environment)
   const scripts = join(import.meta.dirname, '..', 'linux')
   const desktop = createUserDesktop({
@@ -40,6 +40,12 @@ async function openEditor(t: TestContext) {
     x11.close()
     await linux.stop()
   })
+  return { linux, desktop, x11, home: environment['HOME']! }
+}
+
+async function openEditor(t: TestContext) {
+  const { linux, desktop, x11, home } = await startDesktop(t)
+  const file = join(home, 'note.txt')
   writeFileSync(file, '')
   linux.run('mousepad', [file])
   await until(async () => (await desktop.apps.getFrontmostApp()) === 'Mousepad')
@@ -111,6 +117,20 @@ test('long texts are pasted, and what the user had copied stays, also after the 
   await desktop.input.typeTextFast('\na typed line')
   assert.equal(user.isOwner, true)
   assert.equal(await save(), 'a pasted line\ncopied by the user\na typed line')
+})
+
+test('a browser, which asks for a pasted text many times, gets it each time', { skip }, async (t) => {
+  const { linux, desktop, x11, home } = await startDesktop(t)
+  const page = 'data:text/html,<title>empty</title><textarea autofocus oninput="document.title=value"></textarea>'
+  linux.run(findInstalledBrowser()!, ['--no-sandbox', '--no-first-run', `--user-data-dir=${home}`, page])
+  const titleIs = (title: string) => async () => (await desktop.windows.getActiveWindow())?.title.startsWith(title)
+  await until(titleIs('empty'))
+  const user = await ClipboardOwner.open(x11)
+  await user.offer(textContent(Buffer.from('copied by the user')))
+  await desktop.input.keyPress('x') // once the field has the keyboard
+  await until(titleIs('x'))
+  for (const text of [' one line', ' and more', ' and an end']) await desktop.input.typeTextFast(text)
+  await until(titleIs('x one line and more and an end'))
 })
 
 test('a stop in the middle of a long text ends it there', { skip }, async (t) => {

@@ -7,9 +7,9 @@ import { type ClipboardContent, ClipboardOwner, MAX_CLIPBOARD_BYTES, textContent
 import type { X11Connection } from './x11-connection.ts'
 
 const READING_TIMEOUT_MS = 500
-const FETCHING_TIMEOUT_MS = 1_000
-/** Some ask more than once. */
-const LAST_QUESTION_MS = 100
+/** A busy program that asked later would get the old text. */
+const TAKING_TIMEOUT_MS = 2_500
+const QUIET_MS = 300
 /** Programs that keep a history of the clipboard read it as soon as it changes. */
 const HISTORY_MS = 20
 const HANDING_OVER_TIMEOUT_MS = 20_000
@@ -23,7 +23,8 @@ export class Clipboard {
   readonly #x11: X11Connection
   readonly #owner: ClipboardOwner
   /** What the user had copied, while this program offers it. */
-  #restored: ClipboardContent | null = null
+  #kept: ClipboardContent | null = null
+  #restoring: Promise<void> = Promise.resolve()
 
   static async open(x11: X11Connection): Promise<Clipboard> {
     return new Clipboard(x11, await ClipboardOwner.open(x11))
@@ -34,51 +35,60 @@ export class Clipboard {
     this.#owner = owner
   }
 
+  /** Resolves when the clipboard holds again what it held before the last text. */
+  get restored(): Promise<void> {
+    return this.#restoring
+  }
+
   /** Answers false, and does nothing, when the clipboard holds what could not be put back. */
   async paste(text: string, pressPaste: () => Promise<void>): Promise<boolean> {
+    await this.restored
     const data = Buffer.from(text)
-    const saved = this.#restored ?? (await this.#read())
+    const saved = this.#kept ?? (await this.#read())
     if (!saved || data.length > MAX_CLIPBOARD_BYTES) return false
-    const focus = await this.#x11.ask<{ focus: number }>((answer) => this.#x11.client.GetInputFocus(answer))
-    const fetched = Promise.withResolvers<boolean>()
-    let isPressed = false
-    let isLost = false
-    let hasOtherFetched = false
+    const { focus } = await this.#x11.ask<{ focus: number }>((answer) => this.#x11.client.GetInputFocus(answer))
+    const taken = Promise.withResolvers<boolean>()
+    const state = { isPressed: false, isLost: false, wasTakenByOther: false, lastAskedAt: 0 }
     const content = { ...textContent(data), 'x-kde-passwordManagerHint': Buffer.from('secret') } // for no history
     await this.#owner.offer(content, {
       lost: () => {
-        isLost = true
+        state.isLost = true
       },
-      fetched: (requestor) => {
-        if (!isPressed) return
-        if (this.#isOfSameProgram(requestor, focus.focus)) fetched.resolve(true)
-        else hasOtherFetched = true
+      asked: (requestor, gotContent) => {
+        state.lastAskedAt = performance.now()
+        if (!state.isPressed || !gotContent) return
+        if (this.#isOfSameProgram(requestor, focus)) taken.resolve(true)
+        else state.wasTakenByOther = true
       },
     })
     try {
       await wait(HISTORY_MS)
-      isPressed = true
+      state.isPressed = true
       await pressPaste()
-      const giveUp = wait(FETCHING_TIMEOUT_MS).then(() => hasOtherFetched || isLost)
-      if (!(await Promise.race([fetched.promise, giveUp]))) {
-        throw new Error('The window in front did not take the text. Does a text field have the focus?')
-      }
-      await wait(LAST_QUESTION_MS)
-      return true
+      const giveUp = wait(TAKING_TIMEOUT_MS).then(() => state.wasTakenByOther || state.isLost)
+      if (await Promise.race([taken.promise, giveUp])) return true
+      throw new Error('The window in front did not take the text. Does a text field have the focus?')
     } finally {
-      // Another program may have taken the text over, to give it out itself. All else was copied by the user meanwhile.
-      const isOurs = !isLost || (await this.#read())?.['UTF8_STRING']?.equals(data)
-      if (isOurs) await this.#restore(saved)
-      else this.#restored = null
+      this.#restoring = this.#restoreWhenQuiet(saved, data, state).catch(() => {})
     }
+  }
+
+  /** Chromium, for one, asks many times before it has pasted a text. */
+  async #restoreWhenQuiet(saved: ClipboardContent, data: Buffer, state: { isLost: boolean; lastAskedAt: number }) {
+    while (performance.now() - state.lastAskedAt < QUIET_MS) await wait(QUIET_MS / 10)
+    // Another program may have taken the text over, to give it out itself. All else was copied by the user meanwhile.
+    const isOurs = !state.isLost || (await this.#read())?.['UTF8_STRING']?.equals(data)
+    if (isOurs) await this.#restore(saved)
+    else this.#kept = null
   }
 
   /** The content would end with this process, so another one keeps it until something else is copied. */
   async close(): Promise<void> {
-    if (!this.#restored) return
+    await this.restored
+    if (!this.#kept) return
     const handedOver = Promise.withResolvers<void>()
-    const content = Object.entries(this.#restored).map(([kind, data]) => [kind, data.toString('base64')])
-    await this.#owner.offer(this.#restored, { lost: handedOver.resolve })
+    const content = Object.entries(this.#kept).map(([kind, data]) => [kind, data.toString('base64')])
+    await this.#owner.offer(this.#kept, { lost: handedOver.resolve })
     const args = [...process.execArgv, join(import.meta.dirname, 'clipboard-keeper.ts')]
     const keeper = spawn(process.execPath, args, { detached: true, stdio: ['pipe', 'ignore', 'ignore'] })
     keeper.on('error', () => handedOver.resolve())
@@ -86,14 +96,15 @@ export class Clipboard {
     keeper.stdin.end(JSON.stringify({ from: this.#owner.window, content: Object.fromEntries(content) }))
     keeper.unref()
     await Promise.race([handedOver.promise, wait(HANDING_OVER_TIMEOUT_MS)])
+    await wait(QUIET_MS) // who asked just before still waits for an answer
   }
 
   async #restore(saved: ClipboardContent) {
     if (Object.keys(saved).length === 0) return this.#owner.clear()
-    this.#restored = saved
+    this.#kept = saved
     await this.#owner.offer(saved, {
       lost: () => {
-        this.#restored = null
+        this.#kept = null
       },
     })
   }

@@ -48,7 +48,7 @@ async function carryOut(desktop: Desktop, command: InputDaemonCommand): Promise<
       return isPasted ? 'pasted' : 'not pasted'
     }
     case 'key_press':
-      await windows.leaveOwnWindow()
+      await Promise.all([windows.leaveOwnWindow(), clipboard.restored]) // the keys may be for pasting
       return void (await keyboard.pressTogether(command.keys))
     case 'scroll':
       return void (await pointer.scroll(pointOf(command.x, command.y), command.direction, command.amount, ended.signal))
