@@ -23,12 +23,12 @@ const RULES: { matches: (text: string) => boolean; message: (causes: Causes) => 
       /AuthRequired|invalid[_ ]token|Missing or invalid access token|Bearer realm=/i.test(text) ||
       (/rmcp::transport/i.test(text) && /unauthorized|401|invalid/i.test(text)),
     message: ({ cli, service }) =>
-      `${cli} couldn't reach ${service ? `your ${service} connection` : 'one of your MCP connectors'} — the access token is missing or expired. Reconnect it in Settings → Connectors and try again.`,
+      `${cli} couldn't reach ${service ? `your ${service} connection` : 'one of your MCP connectors'} — the access token is missing or expired. Reconnect it in the list of connectors below the chat and try again.`,
   },
   {
     matches: (text) => /rmcp::transport|worker quit with fatal|Transport channel closed/i.test(text),
     message: ({ cli, service }) =>
-      `${cli} lost its connection to ${service ? `the ${service} MCP server` : 'an MCP server'}. The connector dropped — restart it from Settings → Connectors.`,
+      `${cli} lost its connection to ${service ? `the ${service} MCP server` : 'an MCP server'}. The connector dropped — restart it from the list of connectors below the chat.`,
   },
   {
     matches: (text) =>

@@ -44,7 +44,7 @@ function classifyFailure(failure: string, hasToken: boolean): GitHubFetchError {
       'rate-limit',
       hasToken
         ? 'GitHub rate limit exceeded even with a token. Wait a moment and retry.'
-        : 'GitHub anonymous rate limit exceeded (60/hr). Add a GitHub personal access token in Settings to bump to 5000/hr.',
+        : 'GitHub anonymous rate limit exceeded (60/hr). Add a GitHub personal access token where you import agents to bump to 5000/hr.',
     )
   }
   if (status === '404') {
@@ -52,7 +52,7 @@ function classifyFailure(failure: string, hasToken: boolean): GitHubFetchError {
       'not-found',
       hasToken
         ? 'Repo not found, or your token lacks read access.'
-        : 'Repo not found. If this is a private repo, add a GitHub personal access token in Settings.',
+        : 'Repo not found. If this is a private repo, add a GitHub personal access token where you import agents.',
     )
   }
   if (status === '401') {

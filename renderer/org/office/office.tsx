@@ -94,7 +94,7 @@ export function Office() {
       </div>
       <Menu {...popUp} label="Departments" place={{ side: 'below', align: 'start', gap: 6 }}>
         {departments.length === 0 ? (
-          <p className="office-none">No divisions — create one in Settings</p>
+          <p className="office-none">No divisions — create one on the Org Chart</p>
         ) : (
           <>
             <MenuRow label={ALL} checked={!department} onChoose={() => choose('')} />
