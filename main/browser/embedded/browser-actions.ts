@@ -239,12 +239,11 @@ export class BrowserActions {
     const isButton = target?.role === 'button' || target?.tagName === 'button' || target?.isSubmitControl === true
     if (pressed === 'space' && !isButton) return { result: await press() }
     const action = { session, action: 'press', params, target }
-    const result = await this.#silentFailures.watch(action, async () => {
+    return this.#silentFailures.watch(action, async () => {
       const answer = this.#dependencies.gate.ask(session, 'press_enter', target)
-      if (answer.refusal) return answer.refusal
-      return answer.isAllowed ? session.whileAllowed(press) : press()
+      if (answer.refusal) return { result: answer.refusal }
+      return { result: await (answer.isAllowed ? session.whileAllowed(press) : press()) }
     })
-    return { result }
   }
 
   async #runBatch({ agentId, agentName, params }: AgentAction, session: EmbeddedBrowserSession | null) {

@@ -22,6 +22,7 @@ import {
   type SubmitIntent,
 } from './submissions.ts'
 import { isSwitchedOn } from './switches.ts'
+import type { ActionOutcome } from './targeted-actions.ts'
 
 const CAPTURE_MS = 8_000
 const MAX_CAPTURES = 10
@@ -60,13 +61,13 @@ export class SilentFailures {
   }
 
   /** Carries the action out, and listens if it sends something. */
-  async watch<Value>(action: WatchedAction, run: () => Promise<Value>): Promise<Value> {
+  async watch(action: WatchedAction, run: () => Promise<ActionOutcome>): Promise<ActionOutcome> {
     const capture = isSwitchedOn('TARVIO_ENABLE_SILENT_FAILURE_DETECTOR') ? await this.#beginCapture(action) : null
-    try {
-      return await run()
-    } finally {
-      capture?.finishLater()
-    }
+    const outcome = await run()
+    // What the user has yet to allow was not sent; the next try is a submission of its own.
+    if (outcome.result.reason === 'awaiting_confirmation') capture?.drop()
+    else capture?.finishLater()
+    return outcome
   }
 
   noteSuccessfulOutcome({ agentId, ...claim }: Claim & { agentId: string }): void {
@@ -103,6 +104,13 @@ export class SilentFailures {
       this.#judge(agentId)
     }
     return {
+      drop: () => {
+        stopListening()
+        this.#captures.set(
+          agentId,
+          (this.#captures.get(agentId) ?? []).filter((known) => known !== capture),
+        )
+      },
       finishLater() {
         capture.settleCompleteTs = Date.now()
         setTimeout(finish, CAPTURE_MS).unref()
