@@ -55,6 +55,7 @@ export class BrowserTab {
   #history: { currentIndex: number; entries: HistoryEntry[] } = { currentIndex: 0, entries: [] }
   #accessibility: Promise<unknown> | undefined
   #isGivenUp = false
+  #hasCrashed = false
   /** Documents that came as the answer to a form. */
   readonly #formAnswers = new Set<string>()
   /** Node ids are only good within one document. */
@@ -82,6 +83,7 @@ export class BrowserTab {
     page.on('popup', (url) => this.#events.popup(url))
     page.on('crashed', (reason) => {
       this.#events.log(`Tab ${this.id} renderer crashed: ${reason}`)
+      this.#hasCrashed = true
       this.#setLoading(false)
     })
     page.on('closed', () => this.#setLoading(false))
@@ -96,6 +98,7 @@ export class BrowserTab {
       if (frame.parentId) return
       this.#mainFrameId = frame.id
       this.documentId = frame.loaderId
+      this.#hasCrashed = false
       this.#noteNavigation()
     })
     this.on('Network.requestWillBeSent', ({ requestId, loaderId, frameId, request }) => {
@@ -120,6 +123,16 @@ export class BrowserTab {
   /** Its page went with the browser, or hung for good; the address is still known. */
   get isGone(): boolean {
     return this.#page.gone || this.#isGivenUp
+  }
+
+  /** As many pages do after a login or a payment. To open it again could do the same once more. */
+  get hasClosedItself(): boolean {
+    return this.#page.gone && !this.#hasCrashed && !this.#isGivenUp
+  }
+
+  forgetAddress(): void {
+    this.#wantedUrl = ''
+    this.#history = { currentIndex: 0, entries: [] }
   }
 
   /** Throws when the page that something was meant for has been left. */

@@ -225,6 +225,7 @@ export class EmbeddedBrowserSession {
   // ---- what it is like
 
   async getSessionState(): Promise<Omit<EmbeddedBrowserState, 'visible'>> {
+    this.#dropClosedTabs()
     // A page may have changed its title since.
     await Promise.all([...this.#tabs.values()].map((tab) => tab.refresh().catch(() => {})))
     const { agentId, agentName } = this
@@ -563,7 +564,19 @@ export class EmbeddedBrowserSession {
     }
   }
 
+  /** Where no other tab is left, it stays as an empty one. */
+  #dropClosedTabs() {
+    const tabs = [...this.#tabs.values()]
+    const closed = tabs.filter(({ hasClosedItself }) => hasClosedItself)
+    const other = tabs.find(({ isGone }) => !isGone)
+    if (!other && tabs.length === 1) closed[0]?.forgetAddress()
+    if (!other) return // the browser itself has ended
+    for (const { id } of closed) this.#tabs.delete(id)
+    if (!this.#tabs.has(this.#activeTabId)) this.#activate(other.id)
+  }
+
   async #startWork(): Promise<PageWork> {
+    this.#dropClosedTabs()
     if (this.#tabs.get(this.#activeTabId)?.isGone) {
       this.#reopening ??= this.#reopenTabs().finally(() => {
         this.#reopening = null

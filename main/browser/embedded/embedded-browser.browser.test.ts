@@ -17,7 +17,8 @@ import { EmbeddedBrowserManager } from './embedded-browser-manager.ts'
 import type { PageStateSnapshot } from './page-snapshot.ts'
 
 const PAGES: Record<string, string> = {
-  '/': '<title>Start</title><a href="/sent" target="_blank">Elsewhere</a>',
+  '/': '<title>Start</title><a href="/sent" target="_blank">Elsewhere</a> <a href="/done" target="_blank">Sign in</a>',
+  '/done': '<title>Done</title><script>setInterval(close, 50)</script>',
   '/form': `<title>Form</title><form action="/sent"><input name="q" aria-label="Search" value="old text"></form>
     <select aria-label="Size"><option value="s">Small</option><option value="l">Large</option></select>
     <input aria-label="Code" oninput="this.value = this.value.toUpperCase()">`,
@@ -200,6 +201,12 @@ test('what opens a tab is told, as the agent goes on there', async () => {
   assert.deepEqual([opened.pageUrl, opened.observed_change?.url_changed], [`${site}/sent`, true])
   assert.equal(browsers.getSession('ada')!.activeTabId, 'eb-tab-2')
   succeeded(await act('close_tab'))
+
+  await act('click', await indexOf('Sign in'))
+  const countTabs = async () => String((await act('list_tabs')).data).split('\n').length
+  while ((await countTabs()) > 1) await wait(50)
+  assert.equal((await readState()).title, 'Start', 'the new tab has closed itself, and is not opened again')
+  assert.equal(requests.filter((path) => path === '/done').length, 1)
 })
 
 test('a page that hangs can be left, and what the other tabs do says nothing of this one', async () => {
