@@ -124,8 +124,9 @@ test('on a bare Mac each tool is installed once what it needs is there', async (
     `[ "$1" = install ] && ${adds('node')} && cp '${programs.folder}/npm-of-brew' '${programs.folder}/npm'`,
   )
   mock.timers.tick(2_000)
-  await until(() => jobOf(runner, 'install-gemini').status === 'completed')
-  assert.equal(jobOf(runner, 'install-codex').status, 'completed')
+  for (const id of ['install-codex', 'install-gemini'] as const) {
+    await until(() => jobOf(runner, id).status === 'completed')
+  }
   assert.equal(jobOf(runner, 'install-ollama').status, 'queued') // only when the user asks for it
 })
 
