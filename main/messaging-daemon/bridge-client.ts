@@ -27,9 +27,9 @@ export class BridgeClient {
   }
 
   /** Whether the app takes this token. */
-  async isAlive(): Promise<boolean> {
+  async isAlive(timeoutMs = STATUS_TIMEOUT_MS): Promise<boolean> {
     try {
-      return (await this.#send('GET', '/alive', undefined, STATUS_TIMEOUT_MS)).status === 404
+      return (await this.#send('GET', '/alive', undefined, timeoutMs)).status === 404
     } catch {
       return false
     }
@@ -38,7 +38,7 @@ export class BridgeClient {
   /** Answers whether there is an app to hand a message to. */
   async waitUntilAlive(): Promise<boolean> {
     const deadline = performance.now() + START_TIMEOUT_MS
-    while (!(await this.isAlive())) {
+    while (!(await this.isAlive(START_TIMEOUT_MS))) {
       if (performance.now() > deadline) return false
       await pause(RETRY_MS)
     }
