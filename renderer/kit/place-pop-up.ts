@@ -18,7 +18,7 @@ type Edges = { left: number; top: number; right: number; bottom: number }
 type Position = { left: number; maxHeight: number; width?: number } & ({ top: number } | { bottom: number })
 
 const MARGIN = 8
-const LEAST_WIDTH = 180
+const MIN_WIDTH = 180
 /** Between a menu and its flyout. */
 export const FLYOUT_GAP = 4
 
@@ -64,7 +64,7 @@ function besideTrigger({ align, gap, shift = 0 }: Place, trigger: Edges, popUp: 
   const roomRight = window.width - MARGIN - trigger.right - gap
   const roomLeft = trigger.left - gap - MARGIN
   const goesRight = roomRight >= popUp.width || (roomLeft < popUp.width && roomRight >= roomLeft)
-  const width = Math.min(popUp.width, Math.max(goesRight ? roomRight : roomLeft, LEAST_WIDTH))
+  const width = Math.min(popUp.width, Math.max(goesRight ? roomRight : roomLeft, MIN_WIDTH))
   const beside = goesRight ? trigger.right + gap : trigger.left - gap - width
   const left = within(MARGIN, beside, window.width - MARGIN - width)
 

@@ -9,7 +9,7 @@ import type { Scene } from './scene.ts'
 /** Of more nodes nobody can see more than dots. */
 const MAX_SHAPES = 2_500
 /** Smaller or more labels nobody can read. */
-const LEAST_FONT_SIZE = 10
+const MIN_FONT_SIZE = 10
 const MAX_LABELS = 300
 const MAX_LABEL_LENGTH = 60
 /** Links that neither begin nor end in the picture are hardly more than a hint. */
@@ -189,7 +189,7 @@ function paintLabels(
     .filter((node) => degree[node]! >= leastDegree || scene.focus?.[node])
     .sort((a, b) => degree[b]! - degree[a]!)
     .slice(0, MAX_LABELS)
-  const size = Math.max(LEAST_FONT_SIZE, k * Math.min(9, Math.max(6, 7 / Math.sqrt(k))))
+  const size = Math.max(MIN_FONT_SIZE, k * Math.min(9, Math.max(6, 7 / Math.sqrt(k))))
   canvas.save()
   canvas.font = `${size}px ${getComputedStyle(canvas.canvas).fontFamily}`
   canvas.textAlign = 'center'
