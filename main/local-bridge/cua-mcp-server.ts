@@ -74,7 +74,7 @@ export async function runTarvioCuaMcpServer({
       if (!tool) {
         log(`Tool call: ${name}`) // the arguments may hold a password
         desktopTools ??= createDesktopTools()
-        return (await desktopTools).handleCuaToolCall(name, args)
+        return (await desktopTools).handleCuaToolCall(name, args, signal)
       }
       requireSameAccount()
       const { method, caller } = tool

@@ -2,6 +2,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isNumber, isText } from '../../../window-bridge/shapes.ts'
+import { plainTextOf } from '../actions/action-arguments.ts'
 import type {
   ClickType,
   DesktopApps,
@@ -43,14 +44,23 @@ export class DesktopMcpTools {
     this.#dependencies = dependencies
   }
 
-  /** Never fails. One after the other: there is one pointer and one clipboard. */
-  handleCuaToolCall(name: string, args: Arguments): Promise<DesktopToolResult> {
-    const call = this.#last.then(() => this.#call(name, args))
+  /** Never fails. One after the other: there is one pointer and one clipboard. The signal fires when the call is taken back. */
+  handleCuaToolCall(name: string, args: Arguments, signal: AbortSignal): Promise<DesktopToolResult> {
+    const input = this.#dependencies.input.until(signal)
+    const call = this.#last.then(() => new ToolCall({ ...this.#dependencies, input }).run(name, args, signal))
     this.#last = call
     return call
   }
+}
 
-  async #call(name: string, args: Arguments): Promise<DesktopToolResult> {
+class ToolCall {
+  readonly #dependencies: Dependencies
+
+  constructor(dependencies: Dependencies) {
+    this.#dependencies = dependencies
+  }
+
+  async run(name: string, args: Arguments, signal: AbortSignal): Promise<DesktopToolResult> {
     const tools: Record<string, (args: Arguments) => Promise<DesktopToolResult>> = {
       cua_screenshot: this.#takeScreenshot,
       cua_list_displays: this.#listDisplays,
@@ -66,6 +76,7 @@ export class DesktopMcpTools {
       cua_list_windows: this.#listWindows,
     }
     try {
+      signal.throwIfAborted()
       const run = Object.hasOwn(tools, name) ? tools[name] : undefined
       if (!run) throw new Refusal(`Unknown tool: ${name}`)
       return await run(args)
@@ -174,7 +185,7 @@ export class DesktopMcpTools {
 
   readonly #pressKeys = async (args: Arguments) => {
     const { input } = this.#dependencies
-    const keys = Array.isArray(args.keys) ? args.keys.filter(isText) : []
+    const keys = Array.isArray(args.keys) ? args.keys.map(plainTextOf).filter(Boolean) : []
     const [key] = keys
     if (!key) throw new Refusal('Missing keys')
     const isCombo = keys.length > 1
