@@ -71,7 +71,9 @@ export class ProfileSwitch {
     this.#stepAtOnce('Codex daemon stop', () => services.codexDaemon.stop())
     this.#stepAtOnce('Gemini daemon stop', () => services.geminiDaemon.stop())
     this.#stepAtOnce('automations stop', () => services.desktopSafety.stopAllAutomation('The account is changing'))
-    this.#stepAtOnce('driven browser close', () => services.drivenBrowser.close())
+    this.#stepAtOnce('driven browser close', () => {
+      void services.drivenBrowser.close()
+    })
     this.#stepAtOnce('desktop controller stop', () => {
       void services.desktopController.getComputerUseDispatcher()?.endSession()
     })

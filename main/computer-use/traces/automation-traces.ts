@@ -82,6 +82,7 @@ export class AutomationTraces {
   /** Notes a run of a coding CLI from its events. */
   begin(request: AutomationTraceRequest, runner: AutomationRunner): AutomationRecording {
     const recorder = new SessionAutomationTraceRecorder(request)
+    const { folder } = this
     return {
       record: (event) => recorder.record(event),
       get isEmpty() {
@@ -91,14 +92,20 @@ export class AutomationTraces {
         const result = recorder.buildResult(answer)
         const { source, instruction, model, assistantMode, requestId, ownerKind, agentId, agentName, tabId } = request
         const owner = { requestId, ownerKind, agentId, agentName, tabId }
-        const { id, path } = this.save(result, { source, runner, instruction, model, assistantMode, ...owner })
+        const labels = { source, runner, instruction, model, assistantMode, ...owner }
+        const { id, path } = this.save(result, labels, folder)
         return { type: 'automation_trace', source, traceId: id, tracePath: path, summary: result.summary ?? '' }
       },
     }
   }
 
+  /** Where a run that begins now is to be kept, whoever is signed in at its end. */
+  get folder(): string {
+    return this.#dependencies.traceStore.folder
+  }
+
   /** Keeps a run that was noted by whoever did it. */
-  save(run: CuaRunResult, labels: RunLabels): { id: string; path: string } {
-    return this.#dependencies.traceStore.save(run, labels)
+  save(run: CuaRunResult, labels: RunLabels, folder?: string): { id: string; path: string } {
+    return this.#dependencies.traceStore.save(run, labels, folder)
   }
 }

@@ -30,11 +30,16 @@ export class CuaTraceStore {
     this.#dependencies = dependencies
   }
 
-  save(result: CuaRunResult, labels: RunLabels): { id: string; path: string } {
+  /** Of the account that is signed in now. When a run ends that was begun here, it may be another one. */
+  get folder(): string {
+    return this.#dependencies.locateFolder()
+  }
+
+  save(result: CuaRunResult, labels: RunLabels, folder = this.folder): { id: string; path: string } {
     const createdAt = this.#dependencies.now()
     const random = Array.from(randomBytes(6), (byte) => (byte % 36).toString(36)).join('')
     const id = `cua-${createdAt}-${random}`
-    const path = join(this.#dependencies.locateFolder(), id + ENDING)
+    const path = join(folder, id + ENDING)
     const record: CuaRunRecord = {
       id,
       createdAt,
@@ -65,12 +70,12 @@ export class CuaTraceStore {
   }
 
   read(id: string): CuaRunRecord | null {
-    return isFileName(id) ? readRecord(join(this.#dependencies.locateFolder(), id + ENDING)) : null
+    return isFileName(id) ? readRecord(join(this.folder, id + ENDING)) : null
   }
 
   /** Newest first. Names tell when a run was, so of thousands only the newest are opened. */
   list(limit = 50): CuaRunSummary[] {
-    const files = readableNames(this.#dependencies.locateFolder()).map((name) => ({ name, time: timeInName(name) }))
+    const files = readableNames(this.folder).map((name) => ({ name, time: timeInName(name) }))
     const facts = this.#factsIn(files.filter(({ time }) => time === 0).map(({ name }) => name))
     const enough = facts.length + limit
     for (const { name } of files.filter(({ time }) => time > 0).sort((one, other) => other.time - one.time)) {
@@ -94,9 +99,7 @@ export class CuaTraceStore {
 
   /** Whether a file is one of the account's records. */
   holds(path: string): boolean {
-    return readableNames(this.#dependencies.locateFolder()).some(
-      (name) => join(this.#dependencies.locateFolder(), name) === path,
-    )
+    return readableNames(this.folder).some((name) => join(this.folder, name) === path)
   }
 
   #factsOf(agentId: string): RunFacts[] {
@@ -104,12 +107,12 @@ export class CuaTraceStore {
   }
 
   #allFacts(): RunFacts[] {
-    return this.#factsIn(readableNames(this.#dependencies.locateFolder()))
+    return this.#factsIn(readableNames(this.folder))
   }
 
   #factsIn(names: string[]): RunFacts[] {
     return names.flatMap((name) => {
-      const path = join(this.#dependencies.locateFolder(), name)
+      const path = join(this.folder, name)
       const file = statSync(path, { throwIfNoEntry: false })
       if (!file) return []
       const stamp = `${file.size} ${file.mtimeMs}`

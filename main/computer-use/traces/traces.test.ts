@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
 import { AutomationTraces } from './automation-traces.ts'
@@ -11,8 +11,10 @@ function openStore(t: TestContext) {
   const folder = mkdtempSync(join(tmpdir(), 'tarvio-traces-'))
   t.after(() => rmSync(folder, { recursive: true }))
   let now = 1_000
-  const traceStore = new CuaTraceStore({ locateFolder: () => folder, now: () => now++, log: () => {} })
-  return { folder, traceStore, traces: new AutomationTraces({ traceStore, listWindows: () => Promise.reject() }) }
+  const account = { folder }
+  const traceStore = new CuaTraceStore({ locateFolder: () => account.folder, now: () => now++, log: () => {} })
+  const traces = new AutomationTraces({ traceStore, listWindows: () => Promise.reject() })
+  return { folder, account, traceStore, traces }
 }
 
 const call = (index: number, toolName: string): NormalizedEvent => ({
@@ -49,6 +51,15 @@ test('a run of a coding CLI becomes steps; what an error has cut off is told as 
     metrics: { failureKinds: { permission_prompt: 1 }, verificationRate: 1 / 3 },
   })
   assert.equal(record.interactionTrace[0]!.modalWindow?.title, 'Save As')
+})
+
+test('a run is kept for the user who has begun it, also when another one is signed in by its end', (t) => {
+  const { folder, account, traces, traceStore } = openStore(t)
+  const request = { source: 'control_screen', instruction: 'Tidy up', model: 'claude', assistantMode: 'agent' } as const
+  const recording = traces.begin(request, 'codex')
+  account.folder = join(folder, 'bob')
+  assert.equal(dirname(recording.save('Done').tracePath), folder)
+  assert.deepEqual(traceStore.list(), [])
 })
 
 test('the lists hold what can be read, the newest first, and each agent its own', (t) => {

@@ -52,7 +52,7 @@ test('a task stands although its trace cannot be saved; keys in errors do not re
   const save = () => {
     throw new Error('ENOSPC')
   }
-  const { answer, logged } = await typeText({}, { automationTraces: { save } })
+  const { answer, logged } = await typeText({}, { automationTraces: { save, folder: '' } })
   assert.partialDeepStrictEqual(answer, { success: true, trace_id: null, trace_path: null })
   assert.match(logged, /ENOSPC/)
   const key = 'a'.repeat(39)

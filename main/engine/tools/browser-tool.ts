@@ -21,7 +21,7 @@ type Dependencies = {
   completionTransport: Pick<CompletionTransport, 'resilientCompletion'>
   safety: Pick<AutomationSafety, 'registerActiveAutomation'>
   chatModels: Pick<ChatModels, 'pickAutomationModel'>
-  automationTraces: Pick<AutomationTraces, 'save'>
+  automationTraces: Pick<AutomationTraces, 'save' | 'folder'>
   /** Where the user finds the extension to load it. */
   getExtensionFolder: () => string
   log: (message: string) => void
@@ -51,6 +51,7 @@ export function createBrowserTool(dependencies: Dependencies) {
       }
 
       const { tabId } = session
+      const { folder } = automationTraces
       try {
         const result = await runBrowserTask(dependencies, {
           instruction,
@@ -69,7 +70,7 @@ export function createBrowserTool(dependencies: Dependencies) {
           plannerModel: model,
           maxSteps,
         }
-        const trace = saveTrace(automationTraces, result, labels, log)
+        const trace = saveTrace(automationTraces, result, labels, folder, log)
         const summary = result.summary || 'Browser task completed in Chrome.'
         return describeRun({ ...result, summary }, describeSteps(result.steps), trace)
       } catch (error) {

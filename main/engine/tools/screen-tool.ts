@@ -101,6 +101,7 @@ async function runTask(
   runner: 'claude_code' | 'native_cua',
 ) {
   const { session, signal } = turn
+  const { folder } = automationTraces
   const result = await runCuaSession({
     ...models,
     instruction: describeDone(session.messages) + instruction,
@@ -119,7 +120,7 @@ async function runTask(
     plannerModel,
     maxSteps,
   }
-  const trace = saveTrace(automationTraces, result, labels, log)
+  const trace = saveTrace(automationTraces, result, labels, folder, log)
   return describeRun(result, formatCuaActionLog(result.steps), trace)
 }
 

@@ -74,6 +74,7 @@ async function runTask(
     const content = `Step ${stepNumber}: ${done}${error ? ` (${error})` : ''}`
     reports.sendActivity({ type: 'tool_call', toolName: 'control_screen', content })
   }
+  const { folder } = automationTraces
   try {
     const { signal } = setting.run
     const result = await runCuaSession({ instruction, model, plannerModel: model, maxSteps, signal, onStep })
@@ -87,7 +88,7 @@ async function runTask(
       maxSteps,
       assistantMode: 'agent',
     }
-    const { id, path } = saveTrace(automationTraces, result, labels, log)
+    const { id, path } = saveTrace(automationTraces, result, labels, folder, log)
     const { summary, steps, metrics } = result
     return formatAutomationToolResult({
       summary,
