@@ -181,10 +181,10 @@ const cases: Case[] = [
     done: ['expect escape', 'keyPress "escape"'],
   },
   {
-    rule: 'but not of a combination',
+    rule: 'also with other keys, which would else end its own run',
     call: ['press_key', { keys: 'cmd + escape' }],
     message: /^Pressed/,
-    done: ['keyCombo ["cmd","escape"]'],
+    done: ['expect escape', 'keyCombo ["cmd","escape"]'],
   },
   {
     rule: 'a plus at the end is the key',

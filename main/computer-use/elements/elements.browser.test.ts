@@ -113,8 +113,7 @@ test("the user's Escape stops the automation and reaches no program, unless the 
   const safety = new DesktopSafety({ helpers, environment, platform: 'linux', log() {} } as never)
   const x11 = await connectToX11(environment)
   const keyboard = await Keyboard.open(x11)
-  for (const lock of ['', 'capslock', 'capslock']) {
-    if (lock) await keyboard.pressTogether([lock])
+  const stopWithEscape = async () => {
     const automation = new AbortController()
     assert.equal(await safety.startEscapeMonitor(automation), true)
     const stopped = once(automation.signal, 'abort')
@@ -122,6 +121,18 @@ test("the user's Escape stops the automation and reaches no program, unless the 
     await stopped
     assert.equal(automation.signal.reason, 'User pressed escape')
   }
+  await stopWithEscape()
+  for (const lock of ['capslock', 'capslock']) {
+    await keyboard.pressTogether([lock])
+    await stopWithEscape()
+  }
+  const editor = desktop.run('mousepad')
+  await readUntil(({ appPid, llmText }) => appPid === editor.pid && llmText.includes('"File"'))
+  await bridge.clickByAttributes({ role: 'AXMenuBarItem', title: 'File' }, editor.pid!)
+  await readUntil(({ llmText }) => llmText.includes('"Save As..."'))
+  await stopWithEscape() // an open menu has the keyboard for itself
+  editor.kill()
+  await once(editor, 'exit')
   assert.equal(dialog.exitCode, null)
   const automation = new AbortController()
   await safety.startEscapeMonitor(automation)

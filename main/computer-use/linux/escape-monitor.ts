@@ -4,10 +4,12 @@
  */
 import { createInterface } from 'node:readline'
 import { setTimeout as wait } from 'node:timers/promises'
-import x11, { type XClient } from 'x11'
+import x11 from 'x11'
 import { connectToX11, type X11Connection } from './x11-connection.ts'
 
 const EXPECTED_FOR_MS = 200
+/** An open menu keeps all keys for itself, and window managers some that go with others: such an Escape can only be heard. */
+const HEARD_ONLY_MS = 50
 /** What was announced just before the key may still be on its way. */
 const ANNOUNCEMENT_MS = 15
 /** The monitor of the run before may only be ending. */
@@ -45,9 +47,18 @@ async function listen(connection: X11Connection): Promise<void> {
   const { client, root } = connection
   connection.onEnd(() => process.exit(1))
   const codes = await findKeys(connection, 'XK_Escape')
-  client.on('event', ({ name, keycode, time }) => {
-    if (name === 'KeyPress' && codes.includes(keycode!)) void judge(client, time)
+  let heard: NodeJS.Timeout | undefined
+  client.on('event', ({ name, keycode, detail, time }) => {
+    if (name === 'XIRawKeyPress' && codes.includes(detail!)) {
+      clearTimeout(heard)
+      heard = setTimeout(judge, HEARD_ONLY_MS)
+    } else if (name === 'KeyPress' && codes.includes(keycode!)) {
+      clearTimeout(heard)
+      void judge().then((isExpected) => client.AllowEvents(isExpected ? HAND_ON : SWALLOW, time))
+    }
   })
+  const devices = await connection.extension('xinput').catch(() => undefined)
+  devices?.XISelectEvents(root, { deviceId: devices.AllMasterDevices, mask: ['RawKeyPress'] })
   const locks = await listLocks(connection)
   let wasRefused = false
   client.on('error', () => {
@@ -66,13 +77,14 @@ async function listen(connection: X11Connection): Promise<void> {
   throw new Error('Another program keeps the Escape key for itself.')
 }
 
-async function judge(client: XClient, time: number): Promise<void> {
+/** Answers whether the automation has pressed it. */
+async function judge(): Promise<boolean> {
   if (!expected) await wait(ANNOUNCEMENT_MS)
   const isExpected = expected !== undefined
   clearTimeout(expected)
   expected = undefined
-  client.AllowEvents(isExpected ? HAND_ON : SWALLOW, time)
   if (!isExpected) console.log('ESCAPE_PRESSED')
+  return isExpected
 }
 
 /** Each state that Caps Lock and Num Lock can be in. */

@@ -17,6 +17,8 @@ declare module 'x11' {
     state?: number
     time: number
     keycode?: number
+    /** The key of `XIRawKeyPress`. */
+    detail?: number
     owner?: number
     requestor?: number
     selection?: number
@@ -106,6 +108,10 @@ declare module 'x11' {
 
   export interface Extensions {
     xtest: { FakeInput(type: number, detail: number, delay: number, root: number, x: number, y: number): void }
+    xinput: {
+      AllMasterDevices: number
+      XISelectEvents(window: number, events: { deviceId: number; mask: 'RawKeyPress'[] }): void
+    }
     shape: {
       Rectangles(op: 0, kind: 2, window: number, x: number, y: number, rectangles: number[][]): void
       Mask(op: 0, kind: 2, window: number, x: number, y: number, bitmap: number): void
