@@ -57,6 +57,7 @@ export class BrowserActions {
   readonly #silentFailures: SilentFailures
   readonly #ledgers = new Map<string, EscalationLedger>()
   readonly #lastDomains = new Map<string, string | undefined>()
+  readonly #queues = new Map<string, { last: Promise<unknown> }>()
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -83,24 +84,35 @@ export class BrowserActions {
     learnDomainPatterns(memoryService, { orgId: orgId || DEFAULT_ORG_ID, task, taskId, entries: ledger.entriesOfRun })
   }
 
+  /** What it still waits for is refused: the agent may be deleted, or its account be left. */
   forgetAgent(agentId: string): void {
+    this.#queues.delete(agentId)
     this.#ledgers.delete(agentId)
     this.#lastDomains.delete(agentId)
   }
 
   // ---- one action
 
-  async executeToolAction(
-    agentId: string,
-    agentName: string,
-    action: string,
-    params: Params,
-  ): Promise<BrowserToolResult> {
+  /** One after the other: models ask for several at once, and what is typed would end up in each other's fields. */
+  executeToolAction(agentId: string, agentName: string, action: string, params: Params): Promise<BrowserToolResult> {
+    const queue = this.#queues.get(agentId) ?? { last: Promise.resolve() }
+    this.#queues.set(agentId, queue)
+    const result = queue.last.then(() =>
+      this.#queues.get(agentId) === queue
+        ? this.#execute({ agentId, agentName, action, params })
+        : fail('internal_error', { error: 'The browser was closed meanwhile.' }),
+    )
+    queue.last = result.catch(() => {}) // whoever asked for it is told
+    return result
+  }
+
+  async #execute(agentAction: AgentAction): Promise<BrowserToolResult> {
+    const { agentId, action, params } = agentAction
     const { browsers, recordings } = this.#dependencies
     const isTakenOver = () => browsers.getSession(agentId)?.controlMode === 'user' && !LOOKING.includes(action)
     if (isTakenOver()) return fail('internal_error', { error: browsers.getSession(agentId)!.describeTakeover() })
     const start = performance.now()
-    const done = await this.#run({ agentId, agentName, action, params })
+    const done = await this.#run(agentAction)
     const { result, legacy_warning, target = null } = done
     if (isTakenOver() && !result.success) return result // no failure of the element
     if (!isSwitchedOn('TARVIO_DISABLE_TIMING')) {
@@ -247,7 +259,7 @@ export class BrowserActions {
   }
 
   async #runBatch({ agentId, agentName, params }: AgentAction, session: EmbeddedBrowserSession | null) {
-    const act = (action: string, step: Params) => this.executeToolAction(agentId, agentName, action, step)
+    const act = (action: string, step: Params) => this.#execute({ agentId, agentName, action, params: step })
     return runBatch(params['actions'], session, noBrowser(agentId), act)
   }
 

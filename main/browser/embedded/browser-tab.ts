@@ -263,9 +263,7 @@ export class BrowserTab {
     if (answer.isDownload) throw new DownloadError(`${url} is a file to download, which is refused here.`)
     const wasReplaced = answer.errorText?.includes('ERR_ABORTED') ?? false
     if (answer.errorText && !wasReplaced) throw new Error(`${answer.errorText} loading '${url}'`)
-    const isLoaded = await this.waitForLoad(giveUpAt - performance.now())
-    if (this.isGone) throw new Error('The tab was closed meanwhile.')
-    if (isLoaded) return { wasReplaced }
+    if (await this.waitForLoad(giveUpAt - performance.now())) return { wasReplaced }
     this.#makeFreeToLeave().catch(() => {}) // the next action will find it open or gone
     throw timeout()
   }
