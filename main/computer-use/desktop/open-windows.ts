@@ -2,8 +2,8 @@ import { cutText } from '../../cut-text.ts'
 import type { DesktopApps, DesktopWindows, WindowInfo } from './desktop.ts'
 import type { DesktopSystem } from './desktop-system.ts'
 
-/** A web page chooses its own, and models read them. */
-const MAX_TITLE_LENGTH = 200
+/** Programs and web pages choose their own, and models read them. */
+const MAX_NAME_LENGTH = 200
 
 type Dependencies = {
   system: Omit<DesktopSystem, 'open' | 'close' | 'listDisplays' | 'pasteText' | keyof DesktopApps>
@@ -21,7 +21,11 @@ export class OpenWindows implements DesktopWindows {
     const windows = await this.#dependencies.system.listWindows()
     return windows
       .filter(({ ownerPID }) => exceptOwnerPID === undefined || ownerPID !== exceptOwnerPID)
-      .map((window) => ({ ...window, title: cutText(window.title, MAX_TITLE_LENGTH) }))
+      .map((window) => ({
+        ...window,
+        ownerName: cutText(window.ownerName, MAX_NAME_LENGTH),
+        title: cutText(window.title, MAX_NAME_LENGTH),
+      }))
   }
 
   async getActiveWindow(): Promise<WindowInfo | null> {

@@ -40,7 +40,7 @@ process.exit()
 async function readFrontProgram(x11: X11Connection) {
   const front = (await new X11Windows(x11).listOfApplications()).find(({ isOwn, isOnScreen }) => !isOwn && isOnScreen)
   if (!front) return { error: 'no window is open' }
-  const name = front.className || front.title
+  const name = toOneLine(front.className || front.title)
   const program = await bus.findProgram(front.pid, name)
   if (!program) return { app: { pid: front.pid, name }, tree: [], isCut: false }
   const [pid, { tree, isCut }] = await Promise.all([bus.readPid(program), readElementTree(bus, program, x11)])

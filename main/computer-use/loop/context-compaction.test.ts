@@ -8,14 +8,14 @@ import { joinUserMessages } from './sent-messages.ts'
 const PICTURE = 'data:image/jpeg;base64,/9j/'
 const WINDOW = 10_000
 
-/** Each turn calls three tools, and is then shown the screen. */
-function conversation(turns: number, tokensOfScreen: number): CuaMessage[] {
+/** Each turn calls some tools, and is then shown the screen. */
+function conversation(turns: number, tokensOfScreen: number, calls = 3): CuaMessage[] {
   const messages: CuaMessage[] = [
     { role: 'system', content: 'Rules' },
     { role: 'user', content: 'Task' },
   ]
   for (let turn = 0; turn < turns; turn++) {
-    const ids = [0, 1, 2].map((at) => `call_${turn}_${at}`)
+    const ids = Array.from({ length: calls }, (_, at) => `call_${turn}_${at}`)
     const called = { name: 'press_key', arguments: '{}' }
     messages.push(
       { role: 'assistant', content: null, tool_calls: ids.map((id) => ({ id, type: 'function', function: called })) },
@@ -60,6 +60,12 @@ test('a conversation that fills most of the window is summed up, and no result s
   const { summary } = compact(messages, steps(15))
   assert.match(`${summary}`, /^Steps 1-10: 10 key, 3 failed\.\nRecent:\n11\. key.*\nContinuing task: Write a letter$/s)
   assert.equal(messages.length, 8, 'two results of a call that is gone are left out')
+})
+
+test('the instructions stay at the beginning when little is left after the summary', () => {
+  const messages = conversation(3, 9_000, 9)
+  compact(messages, steps(15))
+  assert.equal(messages.filter(({ role }) => role === 'system').length, 1)
 })
 
 test('what is still too large begins anew with the newest turns, and at last with the task alone', () => {

@@ -143,7 +143,7 @@ export function hardResetCuaContext(
 
 /** Model services refuse the result of a call that they are not shown, so results whose calls go are left out too. */
 function keepNewest(messages: CuaMessage[], count: number, summary: string) {
-  const newest = messages.slice(-count)
+  const newest = messages.slice(1).slice(-count) // few are left when the steps were just summed up
   const begin = newest.findIndex(({ role }) => role !== 'tool')
   messages.splice(1, Infinity, { role: 'user', content: summary }, ...(begin < 0 ? [] : newest.slice(begin)))
 }
