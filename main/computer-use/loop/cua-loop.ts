@@ -129,7 +129,7 @@ async function carryOutPlan(
       const end = await conversation.carryOut()
       if (end.kind === 'out-of-steps') break
       const isLast = at === subtasks.length - 1
-      const summary = [end.text, ...describeFailures(run)].join('\n').trimEnd()
+      const summary = summarize(end.text, run)
       if (end.kind === 'failed') run.failedSubtasks.push(`"${subtask}": ${end.text}`)
       if (!isLast) continue
       if (end.kind === 'done') {
@@ -140,7 +140,7 @@ async function carryOutPlan(
       await observer.restoreHiddenApps()
     }
   }
-  const summary = [`Max steps (${maxSteps}) reached.`, ...describeFailures(run)].join('\n').trimEnd()
+  const summary = summarize(`Max steps (${maxSteps}) reached.`, run)
   return { success: false, summary, finalScreenshot: run.lastScreenshot }
 }
 
@@ -157,6 +157,12 @@ function describePurpose({ goal, parentTask }: CuaSessionOptions): string[] {
 /** A later subtask, such as sending a mail, must not go on as if its attachment was there. */
 function describeFailures({ failedSubtasks }: RunState): string[] {
   return failedSubtasks.length > 0 ? [`These earlier steps have failed: ${failedSubtasks.join('; ')}`, ''] : []
+}
+
+/** In one paragraph, as the pages show it. */
+function summarize(end: string, run: RunState): string {
+  const [failures] = describeFailures(run)
+  return failures ? `${end.replace(/[^.!?]$/, '$&.')} ${failures}` : end
 }
 
 function buildPatternMemoryMessage({ patterns, log }: LoopDependencies): string | null {
