@@ -67,20 +67,12 @@ export async function reach(run: ActionRun, target: ElementTarget, refusal = '')
     }
     if (now.state?.enabled === false) return { ok: false, reason: 'it is disabled' }
     bbox = now.state?.bbox ?? bbox
-  } else if (bbox && !isInTree(run, target)) {
-    return { ok: false, reason: 'stale: it was on the screen earlier' }
   }
   if (!bbox) return { ok: true, point: null }
   const point = bboxCenter(bbox)
   const covering = await uncover(run, point, await findFrame(run, target))
   if (!covering) return { ok: true, point }
   return { ok: false, reason: `the window "${covering.title}" of ${covering.ownerName} lies over it` }
-}
-
-/** The numbers are those that the model was told last; it may have been shown only pictures since then. */
-function isInTree({ context }: ActionRun, { id, role, name }: ElementTarget): boolean {
-  const node = context.tree ? findElementById(context.tree, id) : undefined
-  return node?.role === role && (node.name ?? '') === name
 }
 
 /** Of its window, which may have been moved. */

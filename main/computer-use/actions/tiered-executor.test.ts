@@ -72,14 +72,6 @@ const cases: Case[] = [
     success: false,
   },
   {
-    rule: 'nor is a number from an earlier screen, of a program that tells nothing more',
-    call: ['click_element', { element_id: '3' }],
-    context: { appPid: null, tree: null, numberedElements: new Map([[3, DELETE]]) },
-    message: /stale/,
-    done: [],
-    success: false,
-  },
-  {
     rule: 'a right click is none that presses',
     call: ['click_element', { element_id: '0.2', click_type: 'right' }],
     desktop: { bridge: { click: OK, clickAtPosition: OK, getState: OK } },

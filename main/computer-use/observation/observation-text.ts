@@ -22,7 +22,7 @@ export type ObservationTextInput = {
   observation: CuaObservation
   screenshotOnly: boolean
   frontmostApp: string | null
-  /** Is filled anew with the numbers that the text tells. */
+  /** Is filled anew with the numbers that stand in the text, or only in the picture. */
   numberedElements: Map<number, NumberedElement>
   traceSummary?: string | undefined
   recoveryNote?: string | undefined
@@ -31,6 +31,7 @@ export type ObservationTextInput = {
 export function buildObservationText(input: ObservationTextInput, isMac = process.platform === 'darwin'): string {
   const { header, reading, observation, screenshotOnly, traceSummary, recoveryNote } = input
   const hasBrowser = observation.browser?.available === true
+  numberElements(input)
   const blocks = [
     header,
     buildModePrompt(screenshotOnly, reading.llmText, hasBrowser, isMac),
@@ -57,16 +58,19 @@ function describeCurrentApp({ reading, frontmostApp }: ObservationTextInput, isM
   return `${sentences.filter(Boolean).join(' ')}\n\n`
 }
 
+/** By an older number another element would be clicked than the one that the model sees. */
+function numberElements({ reading, numberedElements }: ObservationTextInput): void {
+  numberedElements.clear()
+  for (const element of numberInteractiveElements(reading.tree ?? [])) numberedElements.set(element.num, element)
+}
+
 function describeTree({ reading, numberedElements }: ObservationTextInput): string {
-  const { llmText, tree, nodeCount, appName } = reading
+  const { llmText, nodeCount, appName } = reading
   const text = shortenTree(llmText) || NO_TREE
   const app = appName ? `, app: ${oneLine(appName)}` : ''
   const title = `Accessibility Tree (${nodeCount} elements${app}):\n${text}`
-  numberedElements.clear()
-  const elements = tree ? numberInteractiveElements(tree) : []
-  if (elements.length === 0) return title
-  for (const element of elements) numberedElements.set(element.num, element)
-  const lines = elements.map(({ num, role, name, bbox: [x, y, width, height] }) => {
+  if (numberedElements.size === 0) return title
+  const lines = Array.from(numberedElements.values(), ({ num, role, name, bbox: [x, y, width, height] }) => {
     return `  [${num}] ${role}${name ? ` "${oneLine(name)}"` : ''} (${width}x${height} @${x},${y})`
   })
   const list = shortenElementList(lines.join('\n'))

@@ -81,9 +81,9 @@ Interactive Elements (use these numbers with click_element):
   assert.ok(text.includes(`## Visible Windows\n${windows}`))
   assert.equal(numberedElements.get(1)?.id, '0.0')
 
-  const withPicture = buildObservationText({ ...seen, screenshotOnly: true }, true)
+  const withPicture = buildObservationText({ ...seen, reading: { ...READING, tree: null }, screenshotOnly: true }, true)
   assert.match(withPicture, /\n\nAccessibility tree is unreliable in this context\./)
-  assert.equal(numberedElements.size, 1, 'the numbers that the model knows stay')
+  assert.equal(numberedElements.size, 0, 'the numbers of an earlier screen lead nowhere')
 })
 
 test('of a page with thousands of elements a model is told what it can still read', () => {
