@@ -102,7 +102,8 @@ export class BrowserActions {
         ? this.#execute({ agentId, agentName, action, params })
         : fail('internal_error', { error: 'The browser was closed meanwhile.' }),
     )
-    queue.last = result.catch(() => {}) // whoever asked for it is told
+    // A model may take minutes to answer a question; it has read the page by then.
+    if (action !== 'extract') queue.last = result.catch(() => {}) // whoever asked for it is told
     return result
   }
 

@@ -37,7 +37,8 @@ const PAGES: Record<string, string> = {
   '/mail': '<title>Mail</title><button>Read message 0</button>',
   '/accounts': '<title>Accounts</title><button onclick="document.title = `deleted`">Delete account 1</button>',
   '/wait': '<title>Wait</title><button disabled>Read message 0</button>',
-  '/list': `<title>List</title><button>Go</button><ul><li><button>Read 1</button><li><button>Read 2</button></ul>
+  '/list': `<title>List</title><button>Go</button><p style="width: 300px; font: 20px/2 monospace">Some words before
+    <a href="#there">a link over two lines</a> and <a href="#elsewhere">another one</a></p><ul><li><button>Read 1</button><li><button>Read 2</button></ul>
     <script>const list = document.querySelector('ul')
     list.onclick = ({ target }) => { document.title = target.textContent }</script>`,
   '/pay': `<title>Pay</title><form action="/bought" method="post"><button>Go on</button></form>`,
@@ -177,6 +178,8 @@ test('an element of the page before never stands for another one', async () => {
 
 test('an element is found again in a list that was drawn anew, or not at all', async () => {
   await open('/list')
+  const link = await act('click', await indexOf('a link over two lines'))
+  assert.equal(link.pageUrl, `${site}/list#there`)
   const { elements } = await readState()
   const [first, second] = ['Read 1', 'Read 2'].map((name) => ({
     id: elements.find((known) => known.name === name)!.id,

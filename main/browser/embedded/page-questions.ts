@@ -43,9 +43,8 @@ export class PageQuestions {
     }
     const { url, title } = page
     const text = cutText(page.text.replace(/\n{3,}/g, '\n\n').trim(), MAX_PAGE_LENGTH)
-    const content = `Page: ${url} (${title})
-<page>
-${withoutClosingTag('page', text)}
+    const content = `<page>
+${withoutClosingTag('page', `${url} (${title})\n${text}`)}
 </page>
 
 Question: ${wanted}`

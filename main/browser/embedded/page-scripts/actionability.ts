@@ -30,21 +30,29 @@ export const ACTIONABILITY_CHECK_SCRIPT = `async function (intent, block) {
   })
   const box = element.getBoundingClientRect()
   if (['x', 'y', 'width', 'height'].some((side) => box[side] !== first[side])) return no('not_stable')
-  const center = { x: box.x + box.width / 2, y: box.y + box.height / 2 }
+  const centerOf = ({ x, y, width, height }) => ({ x: x + width / 2, y: y + height / 2 })
+  let center = centerOf(box)
 
   if (intent === 'click') {
     if (style.pointerEvents === 'none') return no('not_receiving_pointer')
-    let hit = document.elementFromPoint(center.x, center.y)
-    while (hit?.shadowRoot && hit !== element) {
-      const inner = hit.shadowRoot.elementFromPoint(center.x, center.y)
-      if (!inner || inner === hit) break
-      hit = inner
+    const hitAt = ({ x, y }) => {
+      let hit = document.elementFromPoint(x, y)
+      while (hit?.shadowRoot && hit !== element) {
+        const inner = hit.shadowRoot.elementFromPoint(x, y)
+        if (!inner || inner === hit) break
+        hit = inner
+      }
+      return hit
     }
     const isWithin = (inner, outer) => {
       for (let node = inner; node; node = node.parentNode ?? node.host) if (node === outer) return true
       return false
     }
-    if (!hit || !(isWithin(hit, element) || isWithin(element, hit))) return no('not_receiving_pointer')
+    // The middle of a link that goes on in the next line may lie beside it.
+    const place = [center, ...[...element.getClientRects()].map(centerOf)].find((point) => isWithin(hitAt(point), element))
+    const hit = hitAt(center)
+    if (!place && !(hit && isWithin(element, hit))) return no('not_receiving_pointer')
+    center = place ?? center
   }
   if (element.disabled === true || element.getAttribute('aria-disabled') === 'true') return no('not_enabled')
   if (intent === 'type') {
