@@ -33,7 +33,8 @@ export class IdempotencyStore {
   }
 
   #prune(now: number) {
-    const expired = [...this.#seen].filter(([, rememberedAt]) => now - rememberedAt >= RETENTION_MS)
+    // A time to come is from a clock that was wrong: the key would be remembered until then.
+    const expired = [...this.#seen].filter(([, rememberedAt]) => Math.abs(now - rememberedAt) >= RETENTION_MS)
     for (const [key] of expired) this.#seen.delete(key)
     if (expired.length > 0) this.#save()
   }

@@ -107,4 +107,7 @@ test('a key is remembered for less than 15 minutes', () => {
   now++
   assert.equal(restarted.has('mail-1'), false)
   assert.deepEqual(stored('idempotency.json'), { seen: {} })
+
+  restarted.remember('mail-2', now + 86_400_000) // the clock was a day ahead
+  assert.equal(restarted.has('mail-2'), false)
 })
