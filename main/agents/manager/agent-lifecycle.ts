@@ -105,7 +105,9 @@ export class AgentLifecycle {
     pipeline.waitsForKeys = false
     this.#withTriggers((triggers) => triggers.runCatchUpTasks())
     for (const agent of agents) {
-      if (!rests(agent) && agent.hasRuns && agent.queue.getQueuedCount() > 0) pipeline.processRunQueue(agent)
+      // One that was paused after failures would fail with all of it again.
+      const isHeld = rests(agent) || !agent.hasRuns || agent.refreshStatus() === 'paused'
+      if (!isHeld && agent.queue.getQueuedCount() > 0) pipeline.processRunQueue(agent)
     }
   }
 

@@ -123,3 +123,17 @@ test('a run waits until the keys of the user can be read, or it would only say t
   keys.resolve()
   assert.equal((await run).output, 'Done')
 })
+
+test('an agent that was paused after failures does not begin with all that waits for it when the app starts', async (t) => {
+  const office = createTestManager(t, () => ({ output: 'Done' }))
+  const jobs = ['one', 'two'].map((task, enqueuedAt) => ({ id: task, task, enqueuedAt, source: 'webhook' }))
+  office.store({ id: 'ann', status: 'paused' }, { 'run-queue.json': { jobs } })
+  office.store({ id: 'bob' }, { 'run-queue.json': { jobs } })
+  await office.manager.loadAll()
+  while (office.runs.length < 2) await nextTurn()
+  await office.manager.executeAgent('ann', 'three')
+  assert.deepEqual(
+    office.runs.map(({ agentId, task }) => `${agentId} ${task}`),
+    ['bob one', 'bob two', 'ann one', 'ann two', 'ann three'],
+  )
+})
