@@ -75,6 +75,6 @@ function decide(
   { deliveryId, actorAgentId, feedback }: UserReview,
   dependencies: Dependencies,
 ): ReviewOutcome {
-  const review = { deliveryId, decision, actorAgentId, ...(decision === 'reject' && { feedback }) }
+  const review = { deliveryId, decision, actorAgentId, isByUser: true, ...(decision === 'reject' && { feedback }) }
   return reviewDeliveryAndDispatch(review, dependencies)
 }

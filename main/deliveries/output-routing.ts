@@ -87,9 +87,13 @@ export class OutputRouting implements AgentDeliveries {
     return this.#dependencies.deliveryStore.list({ agentId, limit }).map(({ content }) => content)
   }
 
-  /** In a run in which the agent has delivered its work itself, its last words are no second delivery. */
+  /** In a run in which the agent has delivered its work itself, its last words are neither a second delivery nor other news. */
   notePublishedByAgent(agentId: string): void {
     this.#publishedAt.set(agentId, this.#dependencies.now())
+  }
+
+  #hasPublishedInRun(agentId: string): boolean {
+    return (this.#publishedAt.get(agentId) ?? -1) >= this.#dependencies.getRunStart(agentId)
   }
 
   ensureReviewRequestMadeDecision(agentId: string, job: RunJob, result: AgentRunResult): Promise<void> {
@@ -110,6 +114,7 @@ export class OutputRouting implements AgentDeliveries {
       return
     }
     if (source === 'agent_message' || source === 'peer_message') return
+    if (this.#hasPublishedInRun(config.id)) return
     const isAutomated = AUTOMATED.includes(source)
     if (!text || text === CLI_BANNER || isNoOp(text) || looksLikeNoUpdateRunOutput(text)) {
       if (isAutomated) this.#tellNoUpdate(config, source, noUpdateDetail(text))
@@ -120,7 +125,6 @@ export class OutputRouting implements AgentDeliveries {
       ? pickBestAssistantText(join(this.#dependencies.locateAgentsFolder(), config.id), text, isTrivialAckOutput)
       : text
     if (publishDelivery || isAutomated) {
-      if ((this.#publishedAt.get(config.id) ?? -1) >= this.#dependencies.getRunStart(config.id)) return
       if (sanitizeDeliveryContent(chosen) === null) this.#tellNoUpdate(config, source, NOT_PUBLISHABLE)
       else this.publishDelivery(config.id, chosen, { activityIcons, routeForReview: true })
       return

@@ -9,6 +9,9 @@ import type { ExternalContext } from '../engine/index.ts'
 import type { DeliveryStore } from './delivery-store.ts'
 
 const MAX_REVIEW_CONTENT_LENGTH = 12_000
+/** No budget ends the runs of coding CLIs: an author and a reviewer that disagree would go on for ever. */
+const MAX_REJECTIONS_PER_DAY = 5
+const DAY_MS = 24 * 60 * 60_000
 const CUT = '[review content truncated for prompt size; do not reject solely because the preview is incomplete]'
 
 type WakeOptions = {
@@ -25,7 +28,7 @@ type Dependencies = {
   deliveryStore: DeliveryStore
   getOrgGraph: () => OrgGraphSnapshot
   /** Tells the pages what has become of a delivery. */
-  tellActivity: (authorId: string, type: 'delivery', content: string) => void
+  tellActivity: (authorId: string, type: 'delivery' | 'error', content: string) => void
   now: () => number
 }
 
@@ -34,6 +37,8 @@ export type ReviewDecision = {
   decision: ReviewChainEntry['decision']
   feedback?: string
   actorAgentId: string
+  /** The user decides in the reviewer's place. */
+  isByUser?: boolean
 }
 export type ReviewAnswer = { ok: true; record: DeliveryRecord; finalized: boolean } | { ok: false; error: string }
 
@@ -82,7 +87,7 @@ export class ReviewChain {
 
     const feedback = review.feedback?.trim()
     const entry = { reviewerAgentId: actorAgentId, role, decision, ...(feedback && { feedback }), ts: now() }
-    if (decision === 'reject') return this.#reject(record, entry, hooks)
+    if (decision === 'reject') return this.#reject(record, entry, hooks, review.isByUser)
     const next = findNextReviewer(record.agentId, role, graph)
     const updated = deliveryStore.updateReviewState(deliveryId, {
       reviewState: next ? 'pending' : 'approved',
@@ -97,7 +102,7 @@ export class ReviewChain {
     return { ok: true, record: updated, finalized: !next }
   }
 
-  #reject(record: DeliveryRecord, entry: ReviewChainEntry, hooks: ReviewHooks): ReviewAnswer {
+  #reject(record: DeliveryRecord, entry: ReviewChainEntry, hooks: ReviewHooks, isByUser = false): ReviewAnswer {
     const { id, title, agentId } = record
     const updated = this.#dependencies.deliveryStore.updateReviewState(id, {
       reviewState: 'rejected',
@@ -106,7 +111,17 @@ export class ReviewChain {
       nextRoleInChain: null,
     })
     if (!updated) return { ok: false, error: 'Delivery vanished during update.' }
-    const { feedback } = entry
+    const isQuarrel = !isByUser && this.#isQuarrel(agentId)
+    if (!isQuarrel) this.#askForCorrection(updated, entry, hooks)
+    const { tellActivity } = this.#dependencies
+    tellActivity(agentId, 'delivery', `Submission rejected: ${title}`)
+    if (isQuarrel) {
+      tellActivity(agentId, 'error', `Rejected ${MAX_REJECTIONS_PER_DAY} times in a row, so I stopped trying: ${title}`)
+    }
+    return { ok: true, record: updated, finalized: false }
+  }
+
+  #askForCorrection({ id, title, agentId }: DeliveryRecord, { feedback }: ReviewChainEntry, hooks: ReviewHooks) {
     const reason = feedback ? ` with feedback: ${feedback}` : '. Re-run with corrections.'
     // The corrected text comes back through review, also when the author only writes it down.
     const metadata = { reviewDeliveryId: id, decision: 'reject', ...(feedback && { feedback }), publishDelivery: true }
@@ -115,8 +130,16 @@ export class ReviewChain {
       metadata,
       ...(hooks.externalContext && { externalContext: hooks.externalContext }),
     })
-    this.#dependencies.tellActivity(agentId, 'delivery', `Submission rejected: ${title}`)
-    return { ok: true, record: updated, finalized: false }
+  }
+
+  /** All that the author has written lately was sent back. */
+  #isQuarrel(authorId: string): boolean {
+    const { deliveryStore, now } = this.#dependencies
+    const latest = deliveryStore.list({ agentId: authorId, limit: MAX_REJECTIONS_PER_DAY })
+    const rejected = latest.filter(
+      ({ reviewState, timestamp }) => reviewState === 'rejected' && timestamp > now() - DAY_MS,
+    )
+    return rejected.length === MAX_REJECTIONS_PER_DAY
   }
 
   #wake({ wakeAgent, externalContext }: ReviewHooks, reviewerId: string, record: DeliveryRecord, decided: object) {

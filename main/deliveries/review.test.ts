@@ -18,6 +18,7 @@ async function openOffice(t: TestContext, decide: (reviewerId: string, deliveryI
   const locate = (folder = '') => join(office.account.folder, folder)
   const organisation = createOrganisation({ ...common, locate, channelSeeder: () => ({}) as never })
   const posts: string[] = []
+  const told: string[] = []
   const deliveries = createDeliveries({
     ...common,
     ...organisation,
@@ -25,7 +26,7 @@ async function openOffice(t: TestContext, decide: (reviewerId: string, deliveryI
     locateFile: () => locate('deliveries.jsonl'),
     locateAgentsFolder: () => locate('agents'),
     locateAttachmentsFolder: () => locate('attachments'),
-    subscriptions: () => null,
+    subscriptions: () => ({ hasActiveSubscription: () => true, dispatch: async ({ title }) => void told.push(title) }),
     channels: () => ({
       channelStore: { listMessages: () => [] },
       agentChannelPosting: { postFromAgent: (...[, , body]) => ({ ok: posts.push(body) > 0, message: {} }) as never },
@@ -59,7 +60,7 @@ async function openOffice(t: TestContext, decide: (reviewerId: string, deliveryI
   const settle = async () => {
     for (let turn = 0; turn < 50; turn++) await nextTurn()
   }
-  return { ...organisation, ...deliveries, office, worker, boss, owner, run, settle, posts }
+  return { ...organisation, ...deliveries, office, worker, boss, owner, run, settle, posts, told }
 }
 
 test('a scheduled report is approved by manager and owner, and arrives as it was written', async (t) => {
@@ -119,7 +120,7 @@ test('a reviewer who says nothing is asked once more; when it is gone, the user 
 })
 
 test('answers to a channel are posted there, and a report that the agent has handed in itself comes once', async (t) => {
-  const { agentDeliveries, worker, posts, deliveryStore, office, run } = await openOffice(t)
+  const { agentDeliveries, worker, posts, told, deliveryStore, office, run } = await openOffice(t)
   const channelContext = { channelId: 'main', channelName: 'main', messageId: 'm' }
   const route = (output: string, options: object) =>
     agentDeliveries.routeCompletedAgentOutput(worker, '', output, options)
@@ -130,11 +131,42 @@ test('answers to a channel are posted there, and a report that the agent has han
   assert.deepEqual([posts, deliveryStore.list()], [['Here you are'], []])
 
   office.manager.agents.get(worker.id)!.queue // opened, as for a run
-  agentDeliveries.notePublishedByAgent(worker.id)
-  await route(REPORT, { source: 'cron' })
-  assert.equal(deliveryStore.list().length, 0)
   await nextTurn()
+  assert.deepEqual(told.splice(0), ['Worker finished a scheduled run.'])
+  agentDeliveries.notePublishedByAgent(worker.id)
+  for (const output of [REPORT, 'Done', '']) await route(output, { source: 'cron' })
+  await route(REPORT, { source: 'task_checkin' })
+  await nextTurn()
+  assert.deepEqual([deliveryStore.list(), told], [[], []])
   await new Promise((done) => setTimeout(done, 2))
   await run()
   assert.equal(deliveryStore.list().length, 1)
+})
+
+test('an author whose work is always sent back gives up, unless the user asks for more or it is paused', async (t) => {
+  const company = await openOffice(t, (actorAgentId, deliveryId) => reject(deliveryId, actorAgentId))
+  const { office, worker, boss, run, settle, deliveryStore, reviewChain, reviewRouting } = company
+  const reject = (deliveryId: string, actorAgentId: string, isByUser = false) =>
+    reviewChain.decideReview(
+      { deliveryId, decision: 'reject', feedback: 'No', actorAgentId, isByUser },
+      reviewRouting.hooksFor(worker.id),
+    )
+  await run()
+  for (let round = 0; round < 10; round++) await settle()
+  const countRuns = () => office.runs.filter(({ agentId }) => agentId === worker.id).length
+  assert.equal(countRuns(), 5)
+
+  const submit = () => {
+    const { id } = deliveryStore.append({ agentId: worker.id, agentName: 'Worker', content: REPORT })
+    deliveryStore.updateReviewState(id, { reviewState: 'pending' })
+    return id
+  }
+  office.manager.agents.require(worker.id).config.status = 'paused'
+  reject(submit(), boss.id, true)
+  await settle()
+  assert.equal(countRuns(), 5)
+  office.manager.agents.require(worker.id).config.status = 'idle'
+  reject(submit(), boss.id, true)
+  await settle()
+  assert.equal(countRuns(), 6)
 })

@@ -28,6 +28,7 @@ import { AgentWakes } from './pipeline/agent-wakes.ts'
 import { executeParallel, type ParallelTask } from './pipeline/parallel-dispatch.ts'
 import type { RunLedgerEntry } from './pipeline/run-ledger.ts'
 import { RunPipeline } from './pipeline/run-pipeline.ts'
+import { isLeftAlone } from './pipeline/run-rules.ts'
 import { RunTasks } from './pipeline/run-tasks.ts'
 import { UpstreamRuns } from './pipeline/upstream-runs.ts'
 import { dispatchWakeOnCompletion } from './pipeline/wake-on-completion.ts'
@@ -196,8 +197,8 @@ export class AgentManager {
     task: string,
     { source, externalContext, metadata }: Pick<RunJobOptions, 'source' | 'externalContext' | 'metadata'>,
   ): void => {
-    const status = this.agents.get(agentId)?.config.status
-    if (!status || ((status === 'stopped' || status === 'failed') && source !== 'review_request')) return
+    const agent = this.agents.get(agentId)
+    if (!agent || isLeftAlone(agent.refreshStatus(), source)) return
     const context = externalContext ?? this.upstreamRuns.getMostRecentExternalContext(agentId)
     const origin = context ? { externalContext: context } : {}
     this.executeAgent(agentId, task, { source, ...origin, metadata: { ...metadata, ...origin } }).catch((error) =>

@@ -5,6 +5,7 @@ import type { WakeOptions } from '../../runtime/run/runtime-hooks.ts'
 import { listUnreadInbox } from '../../runtime/tasks/inbox.ts'
 import type { LoadedAgent, LoadedAgents } from '../loaded-agents.ts'
 import type { RunJobOptions } from '../queue/run-job.ts'
+import { isLeftAlone } from './run-rules.ts'
 import type { UpstreamRuns } from './upstream-runs.ts'
 
 const SAME_WAKE_MS = 5_000
@@ -36,8 +37,7 @@ export class AgentWakes {
     if (!target) return
     const isRepeated = this.#wasJustAskedFor(`${agentId}|${source}|${subjectOf(options)}`)
     if (isRepeated && !(source === 'agent_message' && hasMissedWork(target))) return
-    const { status } = target.config
-    if ((status === 'stopped' || status === 'failed') && source !== 'review_request') return
+    if (isLeftAlone(target.refreshStatus(), source)) return
     const externalContext =
       options.externalContext ??
       this.#sender.runtime?.getCurrentRunExternalContext() ??

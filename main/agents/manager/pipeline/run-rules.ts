@@ -1,5 +1,6 @@
 /** How a run is treated, by who asked for it. */
 import { createHash } from 'node:crypto'
+import type { AgentStatus } from '../../agent-config.ts'
 import type { RunSource } from '../../runtime/run-source.ts'
 import type { RunJobOptions } from '../queue/run-job.ts'
 
@@ -51,6 +52,15 @@ export function isAskedByUser({ source, requestedBy }: RunJobOptions): boolean {
 /** Whether the run also reaches an agent that is paused, stopped or has failed. */
 export function wakesAgent(options: RunJobOptions): boolean {
   return isAskedByUser(options) || rulesOf(options.source).wakes
+}
+
+/**
+ * Whether the wakes that agents send each other pass this one by. A request to review reaches it all the same; work that was
+ * sent back to a paused author waits, or the two would quarrel on at the user's cost.
+ */
+export function isLeftAlone(status: AgentStatus, source: RunSource | undefined): boolean {
+  if (source === 'review_request') return false
+  return status === 'stopped' || status === 'failed' || (status === 'paused' && source === 'direct')
 }
 
 export function shouldRetryRun(source: RunSource, attemptCount: number, error: string): boolean {
