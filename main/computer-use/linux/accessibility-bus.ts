@@ -227,12 +227,14 @@ export class AccessibilityBus {
   /** What the user has typed or set. */
   async readValue(element: ElementAddress, characters = READ_CHARACTERS): Promise<string> {
     const interfaces = await this.#listInterfaces(element)
-    if (interfaces.includes('Text')) {
+    const hasNumber = interfaces.includes('Value')
+    // In a page sliders have a text too, which is empty.
+    if (interfaces.includes('Text') && !(hasNumber && (await this.readRole(element)) !== 'spin button')) {
       const range = { interface: 'org.a11y.atspi.Text', signature: 'ii', body: [0, characters] }
       const text = String(await this.#call({ ...element, ...range, member: 'GetText' }))
       return text.replaceAll(ELEMENT_WITHIN, '')
     }
-    return interfaces.includes('Value') ? this.#readProperty(element, 'Value', 'CurrentValue') : ''
+    return hasNumber ? this.#readProperty(element, 'Value', 'CurrentValue') : ''
   }
 
   /** An asterisk for each character: whoever has typed a password sees that it is there. */

@@ -22,6 +22,7 @@ const HAVE_VALUES = new Set([
   'AXSearchField',
   'AXComboBox',
   'AXSlider',
+  'AXLevelIndicator',
   'AXProgressIndicator',
 ])
 /** Nobody expects to use them, so only the others are told to be enabled. */

@@ -22,7 +22,7 @@ let attributes = [
 ]
 let valueRoles: Set = [
   "AXTextField", "AXTextArea", "AXComboBox", "AXSearchField", "AXPopUpButton", "AXSlider", "AXIncrementor",
-  "AXProgressIndicator", "AXStaticText", "AXCheckBox", "AXRadioButton", "AXSwitch",
+  "AXLevelIndicator", "AXProgressIndicator", "AXStaticText", "AXCheckBox", "AXRadioButton", "AXSwitch",
 ]
 let checkableRoles: Set = ["AXCheckBox", "AXRadioButton", "AXSwitch"]
 let quietRoles: Set = [
