@@ -53,7 +53,7 @@ export type AxBridgeReply = {
 
 /** Rejects while the helper program is not there; pointer and keys then do the same. */
 export interface AxBridge {
-  /** The same, but each command first throws the signal's reason once it is aborted. */
+  /** The same, but once the signal is aborted each command throws its reason, also one that is being carried out. */
   until(signal: AbortSignal): AxBridge
   initialize(): Promise<void>
   isAvailable(): boolean

@@ -73,6 +73,7 @@ export class AccessibilityBridge implements AxBridge {
   async #send(request: ActionRequest): Promise<AxBridgeReply> {
     this.#signal?.throwIfAborted()
     const element = 'elementId' in request ? request.elementId : undefined
-    return (await this.#helper.ask(request, `AX command timeout: ${request.action} on ${element}`)) as AxBridgeReply
+    const timeoutMessage = `AX command timeout: ${request.action} on ${element}`
+    return (await this.#helper.ask(request, timeoutMessage, this.#signal)) as AxBridgeReply
   }
 }

@@ -44,17 +44,24 @@ test('an answer that never comes is not taken from the next request, nor does an
   await helper.start()
   assert.deepEqual(await helper.ask({ at: 3 }, ''), { at: 3 })
 
+  const user = new AbortController()
+  const pressing = helper.ask({ isSilent: true }, '', user.signal)
+  user.abort(new Error('User pressed escape'))
+  await assert.rejects(pressing, /escape/)
+  assert.equal(helper.isReady, false, 'it would press the button all the same')
+  await helper.start()
+
   await assert.rejects(helper.ask({ ends: true }, ''), /AX bridge process crashed/)
   t.mock.timers.tick(500)
   await helper.start()
   assert.deepEqual(await helper.ask({ at: 4 }, ''), { at: 4 })
-  assert.equal(countStarts(), 3)
+  assert.equal(countStarts(), 4)
 
   const last = assert.rejects(helper.ask({ isSilent: true }, ''), /AX bridge shutting down/)
   helper.close()
   await last
   await helper.start()
-  assert.equal(countStarts(), 3)
+  assert.equal(countStarts(), 4)
 })
 
 test('a program that can not stay is started three times more, and then left alone', async (t) => {

@@ -15,7 +15,7 @@ const RESTART_DELAY_MS = 500
 const LOGGED_CHARACTERS = 100
 
 export type HelperAnswer = Record<string, unknown>
-type Waiting = { resolve: (answer: HelperAnswer) => void; reject: (error: Error) => void; timer: NodeJS.Timeout }
+type Waiting = { resolve: (answer: HelperAnswer) => void; reject: (error: Error) => void }
 type Helper = { child: ChildProcess; waiting: Waiting[]; isReady: boolean; hasStarted: PromiseWithResolvers<void> }
 
 export type HelperConversationDependencies = {
@@ -52,19 +52,25 @@ export class HelperConversation {
     await this.#starting
   }
 
-  /** `timeoutMessage` is the error when no answer comes. */
-  ask(request: object, timeoutMessage: string): Promise<HelperAnswer> {
+  /** `timeoutMessage` is the error when no answer comes. Once the signal is aborted, the program does nothing more of it. */
+  ask(request: object, timeoutMessage: string, signal?: AbortSignal): Promise<HelperAnswer> {
     const helper = this.#helper
     if (!helper) return Promise.reject(new Error(`${this.#dependencies.name} not running`))
-    return new Promise((resolve, reject) => {
-      const timer = setTimeout(() => {
-        reject(new Error(timeoutMessage))
-        // Its answer would still come, and be taken for that of the next request.
-        this.#end(helper)
-        this.start().catch((error) => this.#log(`Restart failed: ${error.message}`))
-      }, ANSWER_TIMEOUT_MS)
-      helper.waiting.push({ resolve, reject, timer })
-      helper.child.stdin!.write(`${JSON.stringify(request)}\n`)
+    const { promise, resolve, reject } = Promise.withResolvers<HelperAnswer>()
+    const giveUp = (error: unknown) => {
+      reject(error)
+      // Its answer would still come, and be taken for that of the next request.
+      this.#end(helper)
+      this.start().catch((failure) => this.#log(`Restart failed: ${failure.message}`))
+    }
+    const abort = () => giveUp(signal!.reason)
+    const timer = setTimeout(() => giveUp(new Error(timeoutMessage)), ANSWER_TIMEOUT_MS)
+    signal?.addEventListener('abort', abort)
+    helper.waiting.push({ resolve, reject })
+    helper.child.stdin!.write(`${JSON.stringify(request)}\n`)
+    return promise.finally(() => {
+      clearTimeout(timer)
+      signal?.removeEventListener('abort', abort)
     })
   }
 
@@ -112,7 +118,6 @@ export class HelperConversation {
     else {
       const waiting = helper.waiting.shift()
       if (!waiting) this.#log(`Response with no pending request: ${start}`)
-      clearTimeout(waiting?.timer)
       waiting?.resolve(answer)
     }
   }
@@ -126,10 +131,7 @@ export class HelperConversation {
 
   #end(helper: Helper, reason = 'process crashed'): void {
     if (this.#helper === helper) this.#helper = undefined
-    for (const { reject, timer } of helper.waiting.splice(0)) {
-      clearTimeout(timer)
-      reject(new Error(`${this.#dependencies.name} ${reason}`))
-    }
+    for (const { reject } of helper.waiting.splice(0)) reject(new Error(`${this.#dependencies.name} ${reason}`))
     helper.hasStarted.resolve()
     helper.child.stdin?.end()
     helper.child.kill()
