@@ -21,7 +21,9 @@ import { buildSessionContext, noteOpenApp } from './session-context.ts'
 import { buildCuaSystemPrompt } from './system-prompt.ts'
 import { planCuaSubtasks } from './task-planner.ts'
 
-const MAX_STEPS = 30
+const USUAL_STEPS = 30
+/** Whatever the model asks for that gives the task. */
+const MAX_STEPS = 500
 const CONTEXT_WINDOW_TOKENS = 128_000
 const PATTERNS_TOLD = 20
 const BROWSER_WORDS = /\b(?:browser|website|web|url|https?:\/\/|chrome|safari|firefox|edge|arc)\b|https?:\/\//i
@@ -72,7 +74,8 @@ async function carryOutPlan(
 ): Promise<Outcome> {
   const { apps, bridge, createTurnObserver, providerManager, completionTransport, patterns, platform, log } =
     dependencies
-  const { instruction, goal, parentTask, modelAdapter, maxSteps = MAX_STEPS } = options
+  const { instruction, goal, parentTask, modelAdapter } = options
+  const maxSteps = Math.min(options.maxSteps ?? USUAL_STEPS, MAX_STEPS)
   const actionModel = modelAdapter ? options.model : providerManager.getClient(options.model)?.model
   if (!actionModel) return { success: false, summary: 'No AI provider available.' }
   const plannerModel = options.plannerModel || actionModel

@@ -1,6 +1,7 @@
 /** One subtask is one conversation: the model sees the screen, acts, and sees what has become of it. */
 import { setTimeout as wait } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { isText } from '../../../window-bridge/shapes.ts'
 import type { CuaToolCall } from '../actions/cua-action.ts'
 import { getPostActionDelay } from '../desktop/post-action-delays.ts'
 import { buildSituationAdvice } from '../judgement/situation-advice.ts'
@@ -27,6 +28,7 @@ const MAX_FAILURES_WITHOUT_CALLS = 3
 const MAX_STUCK = 5
 const STUCK_REASON = 'UI unchanged after persistent retries.'
 const UNRELIABLE = 0.3
+const API_ERROR = 'API error: '
 
 export type SubtaskEnd = { kind: 'done' | 'failed'; text: string } | { kind: 'out-of-steps' }
 
@@ -122,7 +124,9 @@ export class CuaSubtask {
       const step: CuaStepRecord = { stepNumber: run.stepNumber, actions: [], success: false, error: message }
       run.steps.push(step)
       onStep?.(step)
-      this.#tell({ text: `API error: ${message}. Retry.` })
+      const last = this.#messages.at(-1)?.content
+      if (isText(last) && last.startsWith(API_ERROR)) this.#messages.pop() // they would pile up
+      this.#tell({ text: `${API_ERROR}${message}. Retry.` })
       await models.waitForService(signal)
       return null
     }
