@@ -155,6 +155,7 @@ export class AgentManager {
   unloadForProfileSwitch(): void {
     this.#lifecycle.unloadForProfileSwitch()
     this.userInbox.clear()
+    this.userMessages.clear()
     this.#tracer = undefined
   }
 

@@ -47,6 +47,11 @@ export class UserMessages {
     return replyTo ? this.#answerInThread(agentId, replyTo, run) : this.#answerInChat(agentId, run)
   }
 
+  /** The account is left, and its runs answer nobody any more. */
+  clear(): void {
+    this.#chatReplies.clear()
+  }
+
   /** What it thinks on the way is then not shown beside its answer. */
   isChatReplyAgent(agentId: string): boolean {
     return this.#chatReplies.has(agentId)

@@ -8,10 +8,9 @@ import type { LoadedAgent } from '../loaded-agents.ts'
 import type { AgentDeliveries } from '../organisation.ts'
 import type { OutputVerification } from '../verification/output-verification.ts'
 import type { AgentDreams } from './agent-dreams.ts'
-import { RunClock } from './run-clock.ts'
 import type { RunTaskOptions } from './run-task-options.ts'
+import { workWithinTime } from './work-within-time.ts'
 
-const RUN_TIMEOUT_MS = 5 * 60_000
 const NO_ANSWER = "I processed your message but couldn't generate a response. Try again or rephrase."
 const OVER_BUDGET = 'Daily token budget exceeded.'
 
@@ -76,7 +75,10 @@ export class RunTasks {
     const { config } = agent
     if (config.budget.tokensUsedToday >= config.budget.perDayTokens) return this.#pause(agent)
 
-    const result = await this.#runWithinTime(agent, task, { ...options, runSpan: span })
+    const runtime = this.#dependencies.ensureRuntime(agent)
+    const result = await workWithinTime(agent, runtime, this.#dependencies.log, () =>
+      runtime.run(task, { ...options, runSpan: span }),
+    )
     if (result.error !== undefined || result.wasStopped || agent.isClosed) return result
     const isChat = isUserChatEvent(options.source ?? 'direct', options.requestedBy)
     // Why there is no answer is told to who waits for it, and is no work to deliver.
@@ -91,21 +93,6 @@ export class RunTasks {
       dreams.maybeDream(agent, span)
     }
     return { ...result, output }
-  }
-
-  async #runWithinTime(agent: LoadedAgent, task: string, options: RunTaskOptions): Promise<AgentRunResult> {
-    const runtime = this.#dependencies.ensureRuntime(agent)
-    const error = `Agent "${agent.config.name}" timed out after 5 minutes`
-    agent.clock = new RunClock(RUN_TIMEOUT_MS, () => {
-      this.#dependencies.log(`[STABILITY] ${error}`)
-      runtime.endRun(error)
-    })
-    try {
-      return await runtime.run(task, options)
-    } finally {
-      agent.clock.stop()
-      agent.clock = null
-    }
   }
 
   #pause(agent: LoadedAgent): AgentRunResult {

@@ -51,6 +51,34 @@ for (const { rule, verdicts, kept, failsAt } of runs) {
   })
 }
 
+test('a correction that finds no end is ended, and what there was stays', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  const verdicts = [fail, pass]
+  const verification = new OutputVerification({
+    providerManager: { getClient: () => null },
+    verifierCli: { ask: assert.fail },
+    completionTransport: {
+      resilientCompletion: async () =>
+        ({ response: { choices: [{ message: { content: verdicts.shift() } }] } }) as never,
+    },
+    log() {},
+  })
+  const correction = Promise.withResolvers<{ output: string }>()
+  const asked = Promise.withResolvers<void>()
+  const runtime = {
+    sendMessage() {
+      asked.resolve()
+      return correction.promise
+    },
+    endRun: () => correction.resolve({ output: 'v1' }),
+  }
+  const agent = { config: createTestConfig({ verificationPrompt: 'Long' }), runtime } as unknown as LoadedAgent
+  const verified = verification.verifyRunOutput(agent, 'v1', NOOP_SPAN)
+  await asked.promise
+  t.mock.timers.tick(5 * 60_000)
+  assert.equal(await verified, 'v1')
+})
+
 test('the first CLI that the user has signed in to judges, and is looked for again after half a minute', async (t) => {
   const homeFolder = mkdtempSync(join(tmpdir(), 'verifier-'))
   t.after(() => rmSync(homeFolder, { recursive: true }))

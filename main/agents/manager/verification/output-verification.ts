@@ -10,6 +10,7 @@ import type { ProviderManager } from '../../../providers/provider-manager.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import { recordVerificationEvent, type TraceSpan } from '../../runtime/tracing/trace-span.ts'
 import type { LoadedAgent } from '../loaded-agents.ts'
+import { workWithinTime } from '../pipeline/work-within-time.ts'
 import type { VerifierCli } from './verifier-cli.ts'
 
 const MAX_CHECKS = 3
@@ -45,7 +46,9 @@ export class OutputVerification {
         recordVerificationEvent(span, check, verdict.status, verdict.reason)
         if (verdict.status !== 'fail' || check === MAX_CHECKS || !runtime) break
         if (agent.isClosed || config.status === 'stopped') break
-        const reply = await runtime.sendMessage(describeFailure(verdict))
+        const reply = await workWithinTime(agent, runtime, this.#dependencies.log, () =>
+          runtime.sendMessage(describeFailure(verdict)),
+        )
         if (reply.error !== undefined) throw new Error(reply.error)
         current = reply.output || current
       }
