@@ -8,7 +8,7 @@ import x11 from 'x11'
 import { connectToX11, type X11Connection } from './x11-connection.ts'
 
 const EXPECTED_FOR_MS = 200
-/** An open menu keeps all keys for itself, and window managers some that go with others: such an Escape can only be heard. */
+/** Other programs may have the key for themselves, such as one with an open menu. Then it can only be heard. */
 const HEARD_ONLY_MS = 50
 /** What was announced just before the key may still be on its way. */
 const ANNOUNCEMENT_MS = 15
@@ -74,7 +74,7 @@ async function listen(connection: X11Connection): Promise<void> {
     await connection.settle()
     if (!wasRefused) return
   }
-  throw new Error('Another program keeps the Escape key for itself.')
+  if (!devices) throw new Error('Another program keeps the Escape key for itself.')
 }
 
 /** Answers whether the automation has pressed it. */
