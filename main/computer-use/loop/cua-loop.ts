@@ -94,7 +94,7 @@ async function carryOutPlan(
 
   const isMac = platform === 'darwin'
   const told = await noteOpenApp(instruction, apps, log)
-  const subtasks = await planCuaSubtasks({ completionTransport, isMac, log }, told, plannerModel)
+  const subtasks = await planCuaSubtasks({ completionTransport, isMac, log }, told, plannerModel, signal)
   log(`Plan: ${subtasks.map((subtask, at) => `${at + 1}. ${subtask}`).join(' | ')}`)
 
   const services: LoopServices = {

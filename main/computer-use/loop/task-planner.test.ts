@@ -11,7 +11,8 @@ async function plan(instruction: string, answer: () => string) {
       ({ response: { choices: [{ message: { content: answer() } }] }, model: 'm', providerId: 'p' }) as never,
   }
   const log = (line: string) => logged.push(line)
-  const subtasks = await planCuaSubtasks({ completionTransport, isMac: true, log }, instruction, 'gpt-4o')
+  const { signal } = new AbortController()
+  const subtasks = await planCuaSubtasks({ completionTransport, isMac: true, log }, instruction, 'gpt-4o', signal)
   return { subtasks, logged }
 }
 
@@ -28,4 +29,14 @@ test('a task stays whole when it is one action, and when no plan can be read', a
   const failed = await plan(TASK, () => 'First I open it')
   assert.deepEqual(failed.subtasks, [TASK])
   assert.match(failed.logged[0]!, /^Planner failed: /)
+})
+
+test('no plan is waited for once the user has stopped the task', async () => {
+  const user = new AbortController()
+  const resilientCompletion = ({ signal }: { signal: AbortSignal }) =>
+    new Promise<never>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)))
+  const services = { completionTransport: { resilientCompletion } as never, isMac: true, log() {} }
+  const planning = planCuaSubtasks(services, TASK, 'gpt-4o', user.signal)
+  user.abort(new Error('User pressed escape'))
+  assert.deepEqual(await planning, [TASK])
 })

@@ -30,11 +30,12 @@ type Dependencies = {
   log: (message: string) => void
 }
 
-/** The task itself where it is short, and where no plan can be had. */
+/** The task itself where it is short, and where no plan can be had, as after the user has stopped it. */
 export async function planCuaSubtasks(
   { completionTransport, isMac, log }: Dependencies,
   instruction: string,
   model: string,
+  signal: AbortSignal,
 ): Promise<string[]> {
   const isLong = instruction.length >= MIN_PLANNED_LENGTH && !ONE_ACTION.test(instruction)
   if (!isLong && !TWO_ACTIONS.test(instruction)) return [instruction]
@@ -47,6 +48,7 @@ export async function planCuaSubtasks(
       ],
       ...shortAnswer(model, PLAN_TOKENS, 0),
       feature: 'cua-planner',
+      signal,
     })
     const plan = parseJsonReply(response.choices[0]?.message?.content || '[]')
     if (plan === undefined) throw new Error('the plan is no JSON')
