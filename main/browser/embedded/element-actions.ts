@@ -221,7 +221,7 @@ async function findTarget(
   expectControl()
   action.note({ actionability_duration_ms: verdict.duration_ms })
   if (verdict.ok) return { ok: true, entry, point: verdict.center }
-  if (verdict.reason === 'not_editable' && EDITOR_ROLES.includes(entry.role.toLowerCase())) {
+  if (verdict.reason === 'not_editable' && !verdict.isField && EDITOR_ROLES.includes(entry.role.toLowerCase())) {
     log(`type actionability continuing for custom editor role=${entry.role} axId=${id}`)
     return { ok: true, entry, point: boxCenter }
   }

@@ -24,7 +24,8 @@ const EDITING_COMMANDS: Record<string, string> = {
 
 /** `name` as in a keyboard event, such as "ArrowDown". */
 export function keyRecord(name: string): KeyRecord {
-  const key = name.toLowerCase() === 'enter' ? 'Enter' : name
+  const pressed = pressesFocused(name)
+  const key = pressed ? { enter: 'Enter', space: ' ' }[pressed] : name
   const command = EDITING_COMMANDS[key]
   return {
     key,

@@ -19,7 +19,8 @@ const READY_TIMEOUT_MS = 500
 const READY_POLL_MS = 50
 
 export type Point = { x: number; y: number }
-type Verdict = { ok: true; center: Point } | { ok: false; reason: ActionabilityReason }
+/** `isField`: what can't be typed into is a field of the browser's, not an editor that the page has built. */
+type Verdict = { ok: true; center: Point } | { ok: false; reason: ActionabilityReason; isField?: boolean }
 export type Actionability = { duration_ms: number } & Verdict
 
 /** Tries again until the element can be clicked or typed into, each time scrolled to another place. */
@@ -30,16 +31,16 @@ export async function waitForActionability(
 ): Promise<Actionability> {
   const start = performance.now()
   const elapsed = () => Math.round(performance.now() - start)
-  let reason: ActionabilityReason = 'timeout'
+  let failure: Extract<Verdict, { ok: false }> = { ok: false, reason: 'timeout' }
   for (let attempt = 0; elapsed() < ACTIONABILITY_BUDGET_MS; attempt++) {
     await wait(BACKOFF_MS[attempt] ?? BACKOFF_MS.at(-1))
     if (elapsed() >= ACTIONABILITY_BUDGET_MS) break
     const verdict = await check(tab, backendNodeId, intent, SCROLL_ALIGNMENTS[attempt % 3]!)
     tab.expectDocument(documentId)
     if (verdict?.ok) return { ...verdict, duration_ms: elapsed() }
-    if (verdict) reason = verdict.reason
+    if (verdict) failure = verdict
   }
-  return { ok: false, reason, duration_ms: elapsed() }
+  return { ...failure, duration_ms: elapsed() }
 }
 
 /** null when the page gave no usable answer. */

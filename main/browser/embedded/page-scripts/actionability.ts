@@ -65,7 +65,8 @@ export const ACTIONABILITY_CHECK_SCRIPT = `async function (intent, block) {
       canType ||= element.matches(editable) || holdsEditor(element) ||
         Boolean(element.shadowRoot && element.shadowRoot.querySelector(editable))
     } catch {}
-    if (!canType) return no('not_editable')
+    // Other elements may be editors of the page's own.
+    if (!canType) return { ...no('not_editable'), isField: element.matches('input, textarea') }
   }
   return { ok: true, center }
 }`
