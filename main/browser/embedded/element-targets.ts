@@ -235,7 +235,8 @@ export async function describeFocusedTarget(tab: BrowserTab): Promise<Confirmati
   const { documentId } = tab
   const script = `(() => {
     let focused = document.activeElement
-    while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement
+    const within = () => (focused?.shadowRoot ?? focused?.contentDocument)?.activeElement
+    while (within()) focused = within()
     return (${TARGET_DESCRIPTOR_SCRIPT})(focused)
   })()`
   const seen = (await tab.evaluate(script, { userGesture: true }).catch(() => null)) as TargetDescriptor | null
