@@ -15,6 +15,10 @@ const TRIALS: Record<string, { proves: string; load: () => Promise<{ run: (trial
     proves: 'of two accounts on one computer, neither ever sees anything of the other',
     load: () => import('./accounts.ts'),
   },
+  phones: {
+    proves: 'whatever ends in the middle, each message from a phone is answered, and none is carried out twice',
+    load: () => import('./phones.ts'),
+  },
   'hostile-input': {
     proves: 'no page, web site or program can harm the app with what it sends',
     load: () => import('./hostile-input.ts'),

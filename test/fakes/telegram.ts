@@ -38,6 +38,10 @@ export function startTelegram(outside: Outside, token = '123:abc') {
 
   return {
     sent,
+    /** Whether the bot has confirmed all that was written. */
+    get isRead() {
+      return updates.length === 0
+    },
     idOf: (person: string) => String(idOf(person)),
     /** Once a bot that starts now listens. */
     async connected() {
