@@ -16,7 +16,7 @@ import type { RunState } from './loop-state.ts'
 import { adviseOnDialog, describeRepeats, isTaskEnd, NO_TOOL_CALLED, TALKED_WITHOUT_ACTING } from './loop-texts.ts'
 import type { CuaAnswer } from './model-answer.ts'
 import { StepCalls, type StepOutcome } from './step-calls.ts'
-import { describeStep } from './step-line.ts'
+import { describeStep, describeStepForLog } from './step-line.ts'
 import { type Sight, SubtaskSight } from './subtask-sight.ts'
 
 /** A program may take so long to close a dialog. A model that hears of a failure would press Enter again, somewhere else. */
@@ -174,9 +174,8 @@ export class CuaSubtask {
   #note({ actions, error }: StepOutcome) {
     const { log } = this.#services
     const { history, stepNumber } = this.#run
-    const line = describeStep(actions)
-    log(`Step ${stepNumber}: ${line}${error ? ` ERR: ${error}` : ''}`)
-    history.push(`${stepNumber}. ${line}${error ? ' [FAILED]' : ''}`)
+    log(`Step ${stepNumber}: ${describeStepForLog(actions)}${error ? ` ERR: ${error}` : ''}`)
+    history.push(`${stepNumber}. ${describeStep(actions)}${error ? ' [FAILED]' : ''}`)
     const { key, count } = this.#lastCall
     if (count < MIN_REPEATS_TOLD) return
     const toolName = key.slice(0, key.indexOf('|'))

@@ -1,11 +1,18 @@
 /** What a step did, in a line for the log and for the model's memory. */
 import type { CuaAction } from '../actions/cua-action.ts'
+import { withoutSecret } from '../actions/keyboard.ts'
+import { oneLine } from '../observation/one-line.ts'
 
 const TEXT_SHOWN = 20
 const REASON_SHOWN = 30
 
 export function describeStep(actions: CuaAction[]): string {
-  return actions.map(describeAction).join(' → ')
+  return oneLine(actions.map(describeAction).join(' → '))
+}
+
+/** The log gets no typed text: nothing tells of a terminal that it asks for a password. */
+export function describeStepForLog(actions: CuaAction[]): string {
+  return describeStep(actions.map((action) => ({ ...action, text: withoutSecret(action.text ?? '', true) })))
 }
 
 function describeAction({ type, elementId, tier, x, y, ...action }: CuaAction): string {
