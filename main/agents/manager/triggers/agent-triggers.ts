@@ -22,6 +22,7 @@ import { answerWebhookRequest, WEBHOOK_PORT } from './webhook-requests.ts'
 
 const MINUTE_MS = 60_000
 const USUAL_COLOR = '#9c9a92'
+const TIME_ZONE = new Intl.DateTimeFormat().resolvedOptions().timeZone
 
 type Dependencies = {
   agentManager: Pick<AgentManager, 'agents' | 'executeAgent' | 'wakeAgentFromIpc' | 'whenLoaded'>
@@ -72,8 +73,11 @@ export class AgentTriggers {
   /** Also tells the computer when to be awake. With an expression that is not valid, the agent only works when asked. */
   startCron(agentId: string, expression: string): void {
     const { log, wakeSchedule } = this.#dependencies
-    if (this.#schedules.set(agentId, expression)) wakeSchedule.update()
-    else log(`[cron] Invalid expression "${expression}" for agent ${agentId}`)
+    if (!this.#schedules.set(agentId, expression)) {
+      return log(`[cron] Invalid expression "${expression}" for agent ${agentId}`)
+    }
+    log(`[cron] Scheduled agent "${agentId}" with "${expression}" (tz: ${TIME_ZONE})`)
+    wakeSchedule.update()
   }
 
   cancelCron(agentId: string): void {
