@@ -11,6 +11,7 @@ import { isAgentId } from './record/agent-ids.ts'
 import type { AgentRecords } from './record/agent-records.ts'
 import { loadAgents } from './record/load-agents.ts'
 import type { StatusRows } from './status-rows.ts'
+import { forgetMissedRuns } from './triggers/last-run-time.ts'
 
 const STOPPED = 'Agent stopped by user.'
 const SHUTDOWN = 'Application shutdown interrupted the run.'
@@ -115,6 +116,7 @@ export class AgentLifecycle {
   startTriggers(agent: LoadedAgent): void {
     const { id } = agent.config
     if (!this.#ownsRuns || rests(agent)) return
+    forgetMissedRuns(agent, this.#dependencies.services)
     this.#startSchedule(agent)
     this.#withTriggers((triggers) => triggers.scheduleTaskCheckinsForAgent(id), id)
   }
@@ -132,6 +134,8 @@ export class AgentLifecycle {
 
   changeSchedule({ id, schedule }: AgentConfig): void {
     if (!this.#ownsRuns) return
+    const { agents, services } = this.#dependencies
+    forgetMissedRuns(agents.require(id), services)
     this.#withTriggers((triggers) => {
       triggers.cancelCron(id)
       if (schedule) triggers.startCron(id, schedule)

@@ -91,14 +91,15 @@ test('a schedule holds when the clock of the computer is put right', (t) => {
 test('what was missed is caught up one after the other, unless it was done meanwhile', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: NOON })
   const schedule = '0 10 * * *'
-  const names = ['ann', 'bob', 'cat', 'dan', 'eve']
+  const names = ['ann', 'bob', 'cat', 'dan', 'eve', 'fay']
   const { triggers, office, manager } = await openOffice(
     t,
     names.map((id) => ({ id, schedule })),
   )
   const day = 24 * 60 * MINUTE
-  const lastRuns = { ann: NOON - day, bob: NOON - day, cat: NOON - 60 * MINUTE, dan: NOON - day }
+  const lastRuns = { ann: NOON - day, bob: NOON - day, cat: NOON - 60 * MINUTE, dan: NOON - day, fay: NOON - day }
   for (const [id, time] of Object.entries(lastRuns)) writeFileSync(office.locate(id, 'last-run.txt'), String(time))
+  manager.records.updateAgent('fay', { schedule: '0 11 * * *' })
   triggers.runCatchUpTasks()
   await pass(t, 5_000)
   assert.deepEqual(

@@ -74,7 +74,8 @@ export class AgentTriggers {
   startCron(agentId: string, expression: string): void {
     const { log, wakeSchedule } = this.#dependencies
     if (!this.#schedules.set(agentId, expression)) {
-      return log(`[cron] Invalid expression "${expression}" for agent ${agentId}`)
+      log(`[cron] Invalid expression "${expression}" for agent ${agentId}`)
+      return
     }
     log(`[cron] Scheduled agent "${agentId}" with "${expression}" (tz: ${TIME_ZONE})`)
     wakeSchedule.update()

@@ -1,4 +1,4 @@
-/** When an agent last began to work by its schedule: `last-run.txt` in its folder. */
+/** When an agent last began to work by its schedule, or its schedule began: `last-run.txt` in its folder. */
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { errorMessage } from '../../../../window-bridge/result.ts'
@@ -13,11 +13,15 @@ export function getLastRunTime({ agentDir }: LoadedAgent): number | null {
   }
 }
 
+type Services = { now: () => number; log: (message: string) => void }
+
+/** It has a new schedule, or was stopped until now: the times of it that have passed are none that it has missed. */
+export function forgetMissedRuns(agent: LoadedAgent, services: Services): void {
+  if (getLastRunTime(agent) !== null) noteLastRun(agent, services)
+}
+
 /** The run takes place although it can't be noted. */
-export function noteLastRun(
-  { config, agentDir }: LoadedAgent,
-  { now, log }: { now: () => number; log: (message: string) => void },
-): void {
+export function noteLastRun({ config, agentDir }: LoadedAgent, { now, log }: Services): void {
   try {
     writeFileAtomically(join(agentDir, 'last-run.txt'), String(now()))
   } catch (error) {
