@@ -144,3 +144,21 @@ test('a stop in the middle of a long text ends it there', { skip }, async (t) =>
   assert.ok(typed.length > 0 && typed.length < 200, `${typed.length} characters were typed`)
   await assert.rejects(desktop.input.until(run.signal).clickAt(1, 1), /Cancelled/)
 })
+
+test('programs that were hidden come back, also when the app ends before it shows them', { skip }, async (t) => {
+  const { linux, desktop } = await startDesktop(t)
+  for (const program of ['mousepad', 'xterm']) linux.run(program)
+  const shown = async () => {
+    const { visibleWindows } = await desktop.windows.listVisibleWindows()
+    return visibleWindows.map(({ ownerName }) => ownerName).sort()
+  }
+  await until(async () => (await shown()).length === 2)
+  assert.deepEqual(await desktop.windows.hideOtherApps('XTerm'), ['Mousepad'])
+  await until(async () => (await shown()).length === 1)
+  await desktop.windows.restoreHiddenApps(['Mousepad'])
+  await until(async () => (await shown()).length === 2)
+  await desktop.windows.hideOtherApps('XTerm')
+  await until(async () => (await shown()).length === 1)
+  desktop.close()
+  await until(async () => (await shown()).length === 2)
+})

@@ -111,9 +111,9 @@ export class LinuxDesktop implements DesktopSystem {
     }
   }
 
-  /** Their windows are minimised. */
+  /** Their windows are minimised. When the app ends before it shows them again, however it ends, the X server does. */
   async hideOtherApps(targetApp: string): Promise<string[]> {
-    const { windows } = await this.#connect()
+    const { x11, windows } = await this.#connect()
     const all = await this.#listApplications()
     const target = findWindow(all, targetApp)?.className ?? targetApp
     const others = all.filter(
@@ -122,6 +122,7 @@ export class LinuxDesktop implements DesktopSystem {
     )
     for (const { id, className } of others) {
       this.#hidden.set(className, [...(this.#hidden.get(className) ?? []), id])
+      x11.client.ChangeSaveSet(true, id)
       await windows.minimise(id)
     }
     return [...new Set(others.map(({ className }) => className))]
@@ -131,7 +132,10 @@ export class LinuxDesktop implements DesktopSystem {
     const { x11, windows } = await this.#connect()
     const active = await windows.getActive()
     for (const name of names) {
-      for (const id of this.#hidden.get(name) ?? []) x11.client.MapWindow(id)
+      for (const id of this.#hidden.get(name) ?? []) {
+        x11.client.MapWindow(id)
+        x11.client.ChangeSaveSet(false, id)
+      }
       this.#hidden.delete(name)
     }
     if (active) await windows.activate(active)

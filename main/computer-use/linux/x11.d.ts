@@ -48,6 +48,8 @@ declare module 'x11' {
     ): void
     ChangeProperty(mode: 0, window: number, name: number, type: number, format: 8 | 32, data: Buffer | number[]): void
     DeleteProperty(window: number, name: number): void
+    /** The server shows the windows in it when the connection ends. */
+    ChangeSaveSet(isAdded: boolean, window: number): void
     TranslateCoordinates(
       from: number,
       to: number,
