@@ -14,7 +14,7 @@ const NAVIGATION_TIMEOUT_MS = 30_000
 const CLOSE_TIMEOUT_MS = 1_000
 /** A page that is silent for so long hangs, or is too busy to be worth waiting for when it is left. */
 const ANSWER_TIMEOUT_MS = 1_000
-const FREE_TIMEOUT_MS = 5_000
+const LEAVE_TIMEOUT_MS = 5_000
 /** Deeper ones are seldom needed and make large pages slow. */
 const AX_TREE_DEPTH = 15
 
@@ -123,6 +123,10 @@ export class BrowserTab {
   /** Its page went with the browser, or hung for good; the address is still known. */
   get isGone(): boolean {
     return this.#page.gone || this.#isGivenUp
+  }
+
+  get isUsable(): boolean {
+    return !this.isGone && !this.#hasCrashed
   }
 
   /** As many pages do after a login or a payment. To open it again could do the same once more. */
@@ -264,7 +268,9 @@ export class BrowserTab {
     const wasReplaced = answer.errorText?.includes('ERR_ABORTED') ?? false
     if (answer.errorText && !wasReplaced) throw new Error(`${answer.errorText} loading '${url}'`)
     if (await this.waitForLoad(giveUpAt - performance.now())) return { wasReplaced }
-    this.#makeFreeToLeave().catch(() => {}) // the next action will find it open or gone
+    void this.#answers(ANSWER_TIMEOUT_MS).then(async (answers) => {
+      if (!answers) await this.#freePage()
+    })
     throw timeout()
   }
 
@@ -347,17 +353,17 @@ export class BrowserTab {
   /** Once a page that hangs is asked to go elsewhere, nothing can free it any more. */
   async #makeFreeToLeave() {
     if (await this.#answers(ANSWER_TIMEOUT_MS)) return
-    await this.#freePage()
+    await this.#freePage(LEAVE_TIMEOUT_MS)
     if (!this.#isGivenUp) return
     this.#history = { currentIndex: 0, entries: [] } // it opens again where it was to go
     throw new PageTimeoutError('The page before did not let go and was closed. Try again.')
   }
 
   /** Ends a script that never ends. A page that hangs even then is given up: the next action opens its tab again. */
-  async #freePage() {
+  async #freePage(patienceMs = CALL_TIMEOUT_MS) {
     this.#page.devtools.send('Runtime.terminateExecution').catch(() => {})
     // Where no script runs, the next one would be ended in its place, so that is an empty one.
-    if (await this.#answers(FREE_TIMEOUT_MS)) return
+    if (await this.#answers(patienceMs)) return
     this.#isGivenUp = true
     this.#events.log(`Tab ${this.id} hangs and is closed`)
     this.#page.close()

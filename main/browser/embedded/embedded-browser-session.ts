@@ -301,7 +301,7 @@ export class EmbeddedBrowserSession {
     const { duration_ms } = await waitForPageSettle(tab)
     await epoch.sample(tab)
     await tab.refresh()
-    if (tab.isGone) return fail('internal_error', { error: 'The tab was closed meanwhile.' })
+    if (!tab.isUsable) return fail('internal_error', { error: 'The page has crashed, or was closed meanwhile.' })
     return ok({
       ...tell(tab),
       ...this.#whereItIs(tab),
