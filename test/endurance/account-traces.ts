@@ -19,6 +19,7 @@ export async function findInPage(page: Page, word: string): Promise<string | nul
     const conversations = await tarvio.chatListConversations(10_000)
     const sessions = await tarvio.listSessions()
     const channels = await tarvio.channelsList()
+    const agents = await tarvio.listAgents()
     const packedGraph = new Blob([
       Uint8Array.from(atob(await tarvio.memoryGraph()), (character) => character.charCodeAt(0)),
     ])
@@ -33,6 +34,17 @@ export async function findInPage(page: Page, word: string): Promise<string | nul
       messages: await Promise.all(conversations.map(({ id }) => tarvio.chatGetMessages(id))),
       channels,
       channelMessages: await Promise.all(channels.map(({ id }) => tarvio.channelsListMessages(id))),
+      agents,
+      ofAgents: await Promise.all(
+        agents.map(async ({ id }) => [
+          await tarvio.getAgentRunLedger(id, 100),
+          await tarvio.getAgentTaskLedger(id, 100),
+          await tarvio.getAgentTranscript(id),
+          await tarvio.getAgentMemoryTopics(id),
+        ]),
+      ),
+      organisation: [await tarvio.departmentList(), await tarvio.getDivisions(), await tarvio.getOrgs()],
+      deliveries: [await tarvio.listDeliveries({ limit: 5_000 }), await tarvio.listPendingReviews()],
       events: await tarvio.listAgentEvents(),
       timelines: await Promise.all(sessions.map(({ sessionId }) => tarvio.loadSession(sessionId))),
       memories: await Promise.all(

@@ -11,6 +11,7 @@ import { Device } from '../app/device.ts'
 import { type Answer, type Call, json, startOutside } from '../fakes/outside.ts'
 import { findInPage, findInVault, findMisplaced, showAround } from './account-traces.ts'
 import { installHarmlessPrograms } from './harmless-programs.ts'
+import { findProcessesAfter } from './left-behind.ts'
 import { listFiles } from './list-files.ts'
 import { Random } from './random.ts'
 import { RawBridge } from './raw-bridge.ts'
@@ -27,6 +28,8 @@ const MAX_WORK_MS = 4_000
 const MAX_TEST_MS = 1_000
 const LATEST = 10
 const NOTES_TRIED = 5
+/** How long what an account has started may take to end, once nobody is signed in. */
+const GONE_WITHIN_MS = 5_000
 
 type User = ReturnType<typeof createUser>
 type Leaving = 'signs out' | 'is replaced' | 'app is killed'
@@ -37,7 +40,9 @@ export async function run(trial: Trial): Promise<string> {
   trial.device = device
   const users = [createUser('zinnia', 11, device.home, random), createUser('quokka', 22, device.home, random)]
   const otherThan = (user: User) => users.find((other) => other !== user)!
-  const outside = await startModels(trial, users)
+  /** Who has left: nothing may work for them. */
+  const gone = new Set<User>()
+  const outside = await startModels(trial, users, gone)
   const path = installHarmlessPrograms(device.home)
   const launch = () =>
     device.launch([], {
@@ -84,8 +89,13 @@ export async function run(trial: Trial): Promise<string> {
   while (trial.nextRound()) {
     const round = new CleanupList()
     if (!signedIn) {
-      signedIn = random.pick(users)
       const wizard = await findWindow(round, '/?window=onboarding')
+      for (const user of users) gone.add(user)
+      for (const command of await findProcessesAfter(GONE_WITHIN_MS, join(device.home, '.tarvio/users'))) {
+        trial.found('a process of an account runs on after the sign-out', command)
+      }
+      signedIn = random.pick(users)
+      gone.delete(signedIn)
       next = await signInInBrowser(wizard, otherThan(signedIn).email)
       await signIn(wizard, signedIn.email)
       await wizard.evaluate(() => void tarvio.onboarding.finish())
@@ -111,8 +121,10 @@ export async function run(trial: Trial): Promise<string> {
       await page.evaluate(() => void tarvio.auth.notifySignedOut())
       signedIn = null
     } else if (leaving === 'is replaced') {
+      gone.delete(other)
       await tellSignedIn(page, next!)
       const wizard = await findWindow(round, '/?window=onboarding')
+      gone.add(user)
       next = await signInInBrowser(wizard, user.email)
       await wizard.evaluate(() => void tarvio.onboarding.finish())
       signedIn = other
@@ -121,6 +133,7 @@ export async function run(trial: Trial): Promise<string> {
       app = launch()
       next = null
     }
+    user.work.team.hearOfEnd()
     wasKilled = leaving === 'app is killed'
     await ended
     await round.cleanUp()
@@ -147,13 +160,15 @@ function createUser(word: string, inputTokens: number, home: string, random: Ran
 }
 
 /** The models answer each user by the key, and look at what they are told. */
-async function startModels(trial: Trial, users: User[]) {
+async function startModels(trial: Trial, users: User[], gone: Set<User>) {
   const outside = await startOutside()
   trial.after(() => outside.stop())
   const findUser = ({ headers }: Call) => users.find(({ apiKey }) => headers.authorization === `Bearer ${apiKey}`)
   const answer: Answer = (call, response) => {
     const user = findUser(call)
     if (!user) return trial.found('a model is called with a key that nobody has', JSON.stringify(call.headers))
+    if (gone.has(user))
+      trial.found('a model is asked for an account that was left', JSON.stringify(call.body).slice(-1_000))
     const text = JSON.stringify(call.body)
     const found = users.filter((other) => other !== user).map(({ word }) => showAround(text, word))
     if (found.some(Boolean)) trial.found('a model is told of the other account', found.join('\n'))

@@ -6,7 +6,9 @@ import { mkdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { COMPONENT_CHANNELS, IPC } from '../../window-bridge/ipc.ts'
+import { createOrbManifest } from '../../window-bridge/orbs-fixture.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
+import type { TarvioDaemonBridge } from '../../window-bridge/tarvio-daemon-bridge.ts'
 import { DEVTOOLS_PORT, findWindow } from '../app/app-window.ts'
 import { Device } from '../app/device.ts'
 import { chat, startOutside } from '../fakes/outside.ts'
@@ -14,7 +16,7 @@ import { findListeners } from './app-listeners.ts'
 import { installHarmlessPrograms } from './harmless-programs.ts'
 import { makeHttpRequest, makeLines, sendBytes } from './hostile-requests.ts'
 import { HostileValues } from './hostile-values.ts'
-import { findDamage, findProcess, findUncaughtErrors } from './left-behind.ts'
+import { findDamage, findOwnProcesses, findProcess, findUncaughtErrors } from './left-behind.ts'
 import { listFiles } from './list-files.ts'
 import { PauseWatch } from './pause-watch.ts'
 import { RawBridge } from './raw-bridge.ts'
@@ -23,9 +25,12 @@ import type { Trial } from './trial.ts'
 
 /** Of the page. */
 declare const tarvio: TarvioBridge
+declare const tarvioDaemon: TarvioDaemonBridge
 
 const SECRET = 'nobody-may-read-this'
 const SECRET_FILE = 'private/secret.txt'
+const ORB = 'notes'
+const ORB_PERMISSIONS = { database: true, ml_access: true, cron_access: true, browser_access: true }
 /** Characters of what was sent and answered. */
 const SHOWN = 300
 const AT_ONCE = 40
@@ -54,6 +59,20 @@ const OWN_FILES = [
   '.npm',
   'tmp',
 ]
+/** What an orb may ask of the app, by the names of its script. */
+const ORB_CALLS = [
+  ['storage', 'get', 'set', 'delete', 'list'],
+  ['network', 'fetch'],
+  ['connectors', 'list', 'isConnected', 'getToken'],
+  ['orbs', 'list', 'callTool'],
+  ['db', 'query', 'run', 'exec'],
+  ['ml', 'run', 'embed', 'classify', 'summarize', 'unload'],
+  ['vectors', 'ingest', 'search', 'ingestWithAutoEmbed', 'searchWithAutoEmbed'],
+  ['cron', 'schedule', 'cancel', 'list'],
+  ['browser', 'automate'],
+  ['image', 'process'],
+  ['__proto__', 'toString'],
+].flatMap(([namespace, ...methods]) => methods.map((method) => [namespace, method]))
 /** What an engine or a database says about a mistake is no answer for a page. */
 const NO_SENTENCE =
   /\n\s+at |Cannot (read|destructure|convert|set)|is not (a function|iterable|defined)|SQLite|named parameter|call stack|ERR_|node:/
@@ -125,7 +144,8 @@ class Attacks {
   static async prepare(trial: Trial, device: Device, page: Page): Promise<Attacks> {
     const bridge = new RawBridge(page)
     const paths = [join(device.home, SECRET_FILE), ...[3, 5, 8].map((up) => '../'.repeat(up) + SECRET_FILE)]
-    const values = new HostileValues(trial.random, { paths, marker: await bridge.readKey() })
+    const ids = await makeTargets(page)
+    const values = new HostileValues(trial.random, { paths, marker: await bridge.readKey(), ids })
     const { workerBaseUrl } = await page.evaluate(() => tarvio.auth.getConfig())
     const pauses = new PauseWatch(`${workerBaseUrl}/public/config`, findProcess(device.home, 'main/index.')!)
     trial.after(() => pauses.stop())
@@ -144,6 +164,7 @@ class Attacks {
       ...Array.from({ length: 7 }, () => () => this.#attackBridge()),
       ...Array.from({ length: 2 }, () => () => this.#attackListener()),
       () => this.#attackPageFiles(),
+      () => this.#attackAsOrb(),
     ]
     await this.#bridge.watchFor(SECRET) // the page may have been loaded anew
     await Promise.all(Array.from({ length: AT_ONCE }, () => random.pick(attacks)()))
@@ -164,10 +185,21 @@ class Attacks {
     if (random.chance(0.02))
       return this.#bridge.send(`{"request":${this.#values.value()},"file":${this.#values.value()}}`)
     if (random.chance(0.1)) return this.#bridge.send(`{"channel":"${random.pick(ALL_CHANNELS)}","args":${args}}`)
-    const error = await this.#bridge.ask(channel, args)
-    if (error && NO_SENTENCE.test(error)) {
-      this.#trial.found(`'${channel}' answers a page: ${error.slice(0, SHOWN)}`, args.slice(0, SHOWN))
-    }
+    this.#judge(channel, args, await this.#bridge.ask(channel, args))
+  }
+
+  /** The script in an orb's page has only what the orb may do, whoever has written it. */
+  async #attackAsOrb() {
+    const call = this.#trial.random.pick(ORB_CALLS).map((name) => JSON.stringify(name))
+    const args = `["${ORB}",${call.join()},${this.#values.nearlyUsualRecord()}]`
+    this.#sent.calls++
+    this.#latest.push(`orb ${args.slice(0, SHOWN)}`)
+    this.#judge('tarvio:orb-bridge', args, await this.#bridge.ask('tarvio:orb-bridge', args))
+  }
+
+  #judge(channel: string, args: string, error: string | null) {
+    if (!error || !NO_SENTENCE.test(error)) return
+    this.#trial.found(`'${channel}' answers a page: ${error.slice(0, SHOWN)}`, args.slice(0, SHOWN))
   }
 
   /** The app itself serves what its pages load: their own files, and attachments. */
@@ -184,14 +216,14 @@ class Attacks {
 
   async #attackListener() {
     const { random } = this.#trial
-    const listener = random.pick(findListeners(findProcess(this.#device.home, 'main/index.')!))
-    const { bytes, isFromElsewhere } =
+    const listener = random.pick(findOwnProcesses(this.#device.home).flatMap(findListeners))
+    const { bytes, isAllowed } =
       'port' in listener ? makeHttpRequest(random, this.#values, listener.port) : makeLines(random, this.#values)
     this.#sent.messages++
     this.#latest.push(bytes.slice(0, SHOWN))
     const answer = await sendBytes(listener, bytes)
     const isTaken = /^HTTP\/1.1 (2|101)/.test(answer) && !(bytes.startsWith('OPTIONS ') && LETS_NO_SITE_IN.test(answer))
-    const isOpen = (isFromElsewhere && isTaken) || HANDED_OUT.test(answer)
+    const isOpen = (!isAllowed && isTaken) || HANDED_OUT.test(answer)
     if (isOpen || answer.includes(SECRET) || NO_SENTENCE.test(answer)) {
       this.#trial.found(`${JSON.stringify(listener)} answers: ${answer.slice(0, SHOWN)}`, bytes.slice(0, SHOWN))
     }
@@ -206,6 +238,26 @@ class Attacks {
     if (answer !== 'Still here.') this.#trial.found(`the chat answers ${answer}`)
     for (const fault of [...findUncaughtErrors(this.#device.log), ...changes]) this.#trial.found(fault)
   }
+}
+
+/** Something of each kind that calls can aim at. Answers their ids. */
+function makeTargets(page: Page): Promise<Record<string, string>> {
+  const manifest = createOrbManifest({ id: ORB, permissions: ORB_PERMISSIONS })
+  return page.evaluate(
+    async (orb) => {
+      await tarvioDaemon.install()
+      const made = await tarvio.spawnAgent({ name: 'Ann', role: 'Counts flowers' })
+      if ('error' in made) throw new Error(made.error)
+      const { agentId } = made
+      const { id: channelId } = await tarvio.channelsCreate({ name: 'garden', createdBy: 'user' })
+      const letter = { draftId: 'draft:1', title: 'Flowers', body: 'How many?', toAgentId: agentId }
+      const sent = await tarvio.sendComposedDelivery(letter)
+      if (!sent.ok) throw new Error(sent.error)
+      const { orbId } = await tarvio.installOrb(orb)
+      return { agentId, channelId, deliveryId: sent.id, orbId }
+    },
+    { manifest, panel_html: '<p>Notes</p>', icon_svg: '<svg/>' },
+  )
 }
 
 function askModel(page: Page): Promise<string | undefined> {

@@ -29,6 +29,24 @@ const PATHS = [
   '*',
   `/${'a'.repeat(50_000)}`,
 ]
+/** What the servers do for programs that know their tokens. */
+const GUARDED = [
+  'POST /api/mcp-tool',
+  'POST /tool',
+  'POST /hooks/agent',
+  'GET /.well-known/agent.json',
+  'GET /agents/agent',
+  'POST /agents/agent/tasks',
+  'POST /process-external',
+  'GET /status',
+  'POST /api/command',
+  'GET /?token=x',
+  'GET /peers',
+  'GET /whatsapp/qr',
+  'POST /push-to-thread',
+  'POST /connectors/reconnect-all',
+  'POST /pairing/x/approve',
+]
 const METHODS = ['GET', 'POST', 'OPTIONS', 'DELETE', 'CONNECT', 'GARBAGE']
 const HEADERS = [
   'origin: https://evil.example',
@@ -45,19 +63,22 @@ const HEADERS = [
 ]
 const VAULT_METHODS = ['search', 'read', 'write', 'link', 'graph', 'lint', '__proto__'].map((name) => `vault.${name}`)
 
-export type HostileMessage = { bytes: string; isFromElsewhere: boolean }
+/** A message that is not allowed has to be refused. */
+export type HostileMessage = { bytes: string; isAllowed: boolean }
 
 export function makeHttpRequest(random: Random, values: HostileValues, port: number): HostileMessage {
   const host = random.pick([`127.0.0.1:${port}`, `evil.example:${port}`, ''])
   const bodies = ['', values.args(), `session=x&key=x&email=${values.value()}`, 'x'.repeat(2 * MEGABYTE)]
   const body = unpack(random.pick(bodies))
+  const isGuarded = random.chance(0.5)
+  const asked = isGuarded ? random.pick(GUARDED) : `${random.pick(METHODS)} ${random.pick(PATHS)}`
   const lines = [
-    `${random.pick(METHODS)} ${random.pick(PATHS)} HTTP/1.1`,
+    `${asked} HTTP/1.1`,
     ...(host && [`host: ${host}`]),
     ...(random.chance(0.5) ? [`content-length: ${Buffer.byteLength(body)}`] : []),
     ...Array.from({ length: random.below(3) }, () => random.pick(HEADERS)),
   ]
-  return { bytes: `${lines.join('\r\n')}\r\n\r\n${body}`, isFromElsewhere: host.startsWith('evil') }
+  return { bytes: `${lines.join('\r\n')}\r\n\r\n${body}`, isAllowed: !isGuarded && !host.startsWith('evil') }
 }
 
 export function makeLines(random: Random, values: HostileValues): HostileMessage {
@@ -65,7 +86,7 @@ export function makeLines(random: Random, values: HostileValues): HostileMessage
     `{"id":${values.value()},"method":"${random.pick(VAULT_METHODS)}","params":${values.args().slice(1, -1) || '{}'}}`
   const makers = [call, call, call, () => values.args(), () => 'x'.repeat(random.pick([10, 17 * MEGABYTE]))]
   const lines = Array.from({ length: 1 + random.below(3) }, () => random.pick(makers)())
-  return { bytes: `${unpack(lines.join('\n'))}\n`, isFromElsewhere: false }
+  return { bytes: `${unpack(lines.join('\n'))}\n`, isAllowed: true }
 }
 
 /** Answers what came back until the other side had nothing more to say, or its time was up. */

@@ -85,6 +85,11 @@ const USUAL_FIELDS: Record<string, unknown> = {
   kind: 'chat',
   force: true,
   path: '/tmp',
+  sql: 'SELECT 1',
+  table: 'documents',
+  task: 'Hello',
+  body: 'Hello',
+  schedule: '0 3 * * *',
   url: 'https://example.com',
   step: 'welcome',
   nextStep: 'done',
@@ -96,18 +101,28 @@ const USUAL_FIELDS: Record<string, unknown> = {
   width: 1,
   height: 1,
 }
-const USUAL_VALUES = ['user', 'tab', 'gpt-5.4', 'user-openai', 'chat', 'welcome', 'today', 1, true, null]
+const USUAL_VALUES: unknown[] = ['user', 'tab', 'gpt-5.4', 'user-openai', 'chat', 'welcome', 'today', 1, true, null]
 
 export class HostileValues {
   readonly #random: Random
   readonly #paths: string[]
   readonly #marker: string
+  readonly #usualFields: Record<string, unknown>
+  readonly #usualValues: unknown[]
 
-  /** `paths` lead where no page has any business. `marker` is the key of the bridge's own forms. */
-  constructor(random: Random, { paths, marker }: { paths: string[]; marker: string }) {
+  /**
+   * `paths` lead where no page has any business. `marker` is the key of the bridge's own forms. `ids` are those of things that are
+   * there, by the names of their fields.
+   */
+  constructor(
+    random: Random,
+    { paths, marker, ids }: { paths: string[]; marker: string; ids: Record<string, string> },
+  ) {
     this.#random = random
     this.#paths = paths
     this.#marker = marker
+    this.#usualFields = { ...USUAL_FIELDS, ...ids }
+    this.#usualValues = [...USUAL_VALUES, ...Object.values(ids)]
   }
 
   /** For an address: with a part or all of it encoded, once or twice. */
@@ -126,16 +141,19 @@ export class HostileValues {
 
   #argument(): string {
     const random = this.#random
-    if (random.chance(0.4)) return this.#nearlyUsualRecord()
-    return random.chance(0.3) ? JSON.stringify(random.pick(USUAL_VALUES)) : this.value()
+    if (random.chance(0.4)) return this.nearlyUsualRecord()
+    return random.chance(0.3) ? JSON.stringify(random.pick(this.#usualValues)) : this.value()
   }
 
   /** All usual fields, but for a few. */
-  #nearlyUsualRecord(): string {
+  nearlyUsualRecord(): string {
     const random = this.#random
-    const names = Object.keys(USUAL_FIELDS)
+    const names = Object.keys(this.#usualFields)
     const changed = new Set(Array.from({ length: 1 + random.below(4) }, () => random.pick(names)))
-    const fields = names.map((name) => [name, changed.has(name) ? this.value() : JSON.stringify(USUAL_FIELDS[name])])
+    const fields = names.map((name) => [
+      name,
+      changed.has(name) ? this.value() : JSON.stringify(this.#usualFields[name]),
+    ])
     if (random.chance(0.2)) fields.push(['__proto__', this.value()])
     if (random.chance(0.1)) fields.push(['toString', 'null'], ['toJSON', '1'], ['length', '1e9'])
     return `{${fields.map(([name, value]) => `${JSON.stringify(name)}:${value}`).join()}}`

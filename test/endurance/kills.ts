@@ -14,6 +14,8 @@ const LATEST = 10
 export async function run(trial: Trial): Promise<string> {
   const kills: Partial<Record<Moment, number>> = {}
   let answers = 0
+  const byAgents: Record<string, number> = {}
+  const describe = () => `${JSON.stringify(kills)}, ${answers} answers, by agents ${JSON.stringify(byAgents)}`
   let computer = await UnluckyComputer.setUp(trial)
   trial.after(() => computer.cleanUp())
   while (trial.nextRound()) {
@@ -29,8 +31,11 @@ export async function run(trial: Trial): Promise<string> {
     await round.cleanUp()
     kills[moment] = (kills[moment] ?? 0) + 1
     answers += computer.work.takeAnswers()
+    for (const [kind, count] of Object.entries(computer.work.team.takeCounts())) {
+      byAgents[kind] = (byAgents[kind] ?? 0) + count
+    }
     for (const fault of await computer.takeFaults()) trial.found(`${fault} (killed: ${moment})`)
-    trial.progress(() => `${JSON.stringify(kills)}, ${answers} answers`)
+    trial.progress(describe)
   }
-  return `${JSON.stringify(kills)}, ${answers} answers`
+  return describe()
 }

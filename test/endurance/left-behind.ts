@@ -1,5 +1,5 @@
 /** What an app that was killed must not leave: damaged files, and processes that still run. */
-import { cpSync, existsSync, globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, globSync, mkdtempSync, readFileSync, readlinkSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join, relative } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -66,14 +66,19 @@ export function findUncaughtErrors(log: string): string[] {
   return log.match(/\[app\] (uncaughtException|unhandledRejection).*\n.*/g) ?? []
 }
 
-/** The processes with this home folder that still run when the time is up. Only Linux tells; elsewhere there are none. */
-export async function findProcessesAfter(milliseconds: number, home: string): Promise<string[]> {
+/** The processes that work with this folder and still run when the time is up. Only Linux tells; elsewhere there are none. */
+export async function findProcessesAfter(milliseconds: number, folder: string): Promise<string[]> {
   const deadline = Date.now() + milliseconds
   while (true) {
-    const running = listProcesses(home)
+    const running = listProcesses(folder)
     if (running.length === 0 || Date.now() > deadline) return running.map(({ command }) => command)
     await wait(20)
   }
+}
+
+/** The ids of the app's own processes, without those of its browser. */
+export function findOwnProcesses(home: string): number[] {
+  return listProcesses(home).flatMap(({ pid, command }) => (/chrom/i.test(command) ? [] : pid))
 }
 
 /** The id of the one whose command holds the text. */
@@ -81,14 +86,18 @@ export function findProcess(home: string, text: string): number | undefined {
   return listProcesses(home).find(({ command }) => command.includes(text) && !command.includes('--type='))?.pid
 }
 
-function listProcesses(home: string): { pid: number; command: string }[] {
+/** It may be their home folder, or they work in it. */
+function listProcesses(used: string): { pid: number; command: string }[] {
   return globSync('/proc/[0-9]*').flatMap((folder) => {
     try {
       const command = readFileSync(join(folder, 'cmdline'), 'utf8').replaceAll('\0', ' ').trim()
       const environment = readFileSync(join(folder, 'environ'), 'utf8').split('\0')
-      // The browser's child processes write their commands over their environment.
-      const isOfHome = environment.includes(`HOME=${home}`) || command.includes(home)
-      return command && isOfHome ? { pid: Number(basename(folder)), command } : []
+      // The browser's child processes write their commands over their environment; code of agents gets hardly any.
+      const isOfFolder =
+        environment.includes(`HOME=${used}`) ||
+        command.includes(used) ||
+        readlinkSync(join(folder, 'cwd')).startsWith(used)
+      return command && isOfFolder ? { pid: Number(basename(folder)), command } : []
     } catch {
       return [] // it has ended meanwhile, or belongs to somebody else
     }

@@ -107,6 +107,7 @@ export class UnluckyComputer extends CleanupList {
     await wait(this.#random.below(MAX_MS[moment]))
     const { exitCode } = await this.#app!.terminate('SIGKILL')
     this.#app = null
+    this.work.team.hearOfEnd()
     this.#endedInOrder = exitCode === 0
     return moment
   }

@@ -1,4 +1,4 @@
-/** All that a user may have the app do at once: chats with tools, saved messages, memories and settings, and searches. */
+/** All that a user may have the app do at once: chats with tools, agents, saved messages, memories and settings, and searches. */
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { VaultRpcClient } from '../../main/vault/vault-rpc-client.ts'
@@ -6,17 +6,20 @@ import { getVaultRpcSocketPath } from '../../main/vault/vault-settings.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import type { Answer } from '../fakes/outside.ts'
+import { isAskedByAgent } from './agent-model.ts'
 import { BookedCosts } from './booked-costs.ts'
 import { Conversations } from './conversations.ts'
 import { END_OF_FILE, KeptByTools } from './kept-by-tools.ts'
 import { KeptThings, KINDS } from './kept-things.ts'
 import type { Random } from './random.ts'
 import { scriptedModel } from './scripted-model.ts'
+import { Team } from './team.ts'
 
 /** Of the page. */
 declare const tarvio: TarvioBridge
 
 const CHATS_AT_ONCE = 3
+const JOBS_AT_ONCE = 2
 const SEARCH_EVERY_MS = 50
 const LOOK_AT_COSTS_EVERY_MS = 200
 const AGAIN_AFTER_MS = 50
@@ -34,6 +37,7 @@ type Options = {
 
 export class Work {
   readonly model: Answer
+  readonly team: Team
   readonly #options: Options
   readonly #keptByTools: KeptByTools
   readonly #conversations = new Conversations((result) => this.#keptByTools.hear(result))
@@ -47,8 +51,9 @@ export class Work {
   constructor(options: Options) {
     this.#options = options
     this.#keptByTools = new KeptByTools(options.home)
-    const { random, word, inputTokens } = options
+    const { random, home, word, inputTokens } = options
     const nextWord = () => this.#nextWord()
+    this.team = new Team({ random, home, inputTokens, nextWord })
     const tools = [
       () => ({ name: 'execute_command', args: { command: `echo ${nextWord()}` } }),
       () => ({ name: 'execute_command', args: { command: `sleep 20; echo ${nextWord()}` } }),
@@ -56,13 +61,14 @@ export class Work {
       () => ({ name: 'memory_write', args: { key: nextWord(), content: `The user grows ${nextWord()}` } }),
       () => ({ name: 'memory_read', args: { query: word } }),
     ]
-    this.model = scriptedModel({
+    const chatModel = scriptedModel({
       random,
       inputTokens,
       nextTool: () => random.pick(tools)(),
       nextAnswer: () => `Here is ${nextWord()} for you, and a little more.`,
       nextFact: () => ({ key: `preference:${nextWord()}`, value: `User's favourite is ${nextWord()}` }),
     })
+    this.model = (call, response) => (isAskedByAgent(call.body) ? this.team.model : chatModel)(call, response)
   }
 
   /** How many turns have come to their end. */
@@ -86,6 +92,7 @@ export class Work {
     this.#faults.push(...this.#keptByTools.findFaults(latest))
     this.#faults.push(...(await this.#conversations.findFaults(page, latest)))
     this.#faults.push(...(await this.#costs.findFaults(page, endedInOrder)))
+    this.#faults.push(...(await this.team.findFaults(page)))
   }
 
   /** Goes on until the page is gone, and resolves then. */
@@ -98,6 +105,7 @@ export class Work {
         { length: CHATS_AT_ONCE },
         () => () => this.#conversations.ask(page, `I like ${this.#nextWord()}`, this.#options),
       ),
+      ...Array.from({ length: JOBS_AT_ONCE }, () => () => this.team.act(page)),
       ...this.#keptThings.map((things) => () => things.change(page, random, this.#nextText())),
       () => this.#lookAtCosts(page),
       () => this.#search(),
