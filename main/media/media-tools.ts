@@ -11,7 +11,7 @@ import type { MediaServices } from './media-services.ts'
 
 type Dependencies = {
   media: MediaServices
-  creditTracker: Pick<CreditTracker, 'record'>
+  creditTracker: Pick<CreditTracker, 'beginCall'>
   log: (message: string) => void
 }
 
@@ -24,6 +24,7 @@ export function createMediaTools({ media, creditTracker, log }: Dependencies) {
     work: Promise<MediaResult<Success>>,
     describe: (made: Success) => { output: ToolOutput; told: string },
   ): Promise<ToolOutput> {
+    const record = creditTracker.beginCall()
     const made = await work
     if (isMediaFailure(made)) {
       log(`${tool} error (${made.code}): ${made.error}`)
@@ -32,7 +33,7 @@ export function createMediaTools({ media, creditTracker, log }: Dependencies) {
     const { model, providerId, costUsd = 0, promptTokens } = made
     try {
       const tokens = promptTokens !== undefined && { inputTokens: promptTokens }
-      creditTracker.record({ feature, model, providerId, costUsdOverride: costUsd, ...tokens })
+      record({ feature, model, providerId, costUsdOverride: costUsd, ...tokens })
     } catch (error) {
       log(`${tool}: credit-tracker record failed: ${errorMessage(error)}`)
     }

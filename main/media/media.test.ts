@@ -46,7 +46,7 @@ async function openStudio(t: TestContext, providers: ProviderEntry[]) {
   })
   const recorded: object[] = []
   const record = (entry: object) => recorded.push(entry)
-  const tools = createMediaTools({ media, creditTracker: { record }, log: () => {} })
+  const tools = createMediaTools({ media, creditTracker: { beginCall: () => record }, log: () => {} })
   const write = (path: string, text = 'file') => {
     mkdirSync(dirname(join(homeFolder, path)), { recursive: true })
     writeFileSync(join(homeFolder, path), text)

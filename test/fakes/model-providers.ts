@@ -34,10 +34,11 @@ export function createCreditTracker(
     now = Date.now,
     log = () => {},
     isCustomApiModel = () => false,
-  }: Options & { isCustomApiModel?: (model: string) => boolean } = {},
+    locateFile = () => join(folder, 'usage.json'),
+  }: Options & { isCustomApiModel?: (model: string) => boolean; locateFile?: () => string } = {},
 ) {
   return new CreditTracker({
-    locateFile: () => join(folder, 'usage.json'),
+    locateFile,
     pricing: new ModelPricing({ locateFile: () => join(folder, 'pricing-config.json'), log }),
     isCustomApiModel,
     now,

@@ -54,6 +54,7 @@ export class CompletionTransport {
       const { model, providerId } = provider
       const client = await provider.client()
       const release = await this.waitForTurn(provider, signal)
+      const record = this.#dependencies.creditTracker.beginCall()
       try {
         const response = await client.chat.completions.create(
           {
@@ -64,7 +65,7 @@ export class CompletionTransport {
           },
           { signal },
         )
-        this.#recordUsage(request, provider, response?.usage)
+        recordUsage(record, request, provider, response?.usage)
         if (!Array.isArray(response?.choices)) throw new Error(NO_ANSWER_TEXT)
         return { response, model, providerId }
       } finally {
@@ -80,6 +81,7 @@ export class CompletionTransport {
       const { model, providerId } = provider
       const client = await provider.client()
       const release = await this.waitForTurn(provider, signal)
+      const record = this.#dependencies.creditTracker.beginCall()
       try {
         const body = { ...commonBody(request, provider, extras), stream: true as const, stream_options }
         this.#logShipping(provider, body)
@@ -90,7 +92,7 @@ export class CompletionTransport {
           onEnd: ({ usage, isTold }) => {
             release()
             if (isTold) this.#tellTheirEnd.add(nameOf(provider))
-            this.#recordUsage(request, provider, usage)
+            recordUsage(record, request, provider, usage)
           },
         })
         return { stream, model, providerId }
@@ -209,22 +211,6 @@ export class CompletionTransport {
     }
   }
 
-  #recordUsage(request: CompletionRequest, { model, providerId }: ProviderClient, usage?: CompletionUsage) {
-    if (!usage) return
-    const costUsd = this.#dependencies.creditTracker.record({
-      feature: request.feature ?? 'chat',
-      model,
-      priceListName: nameInPriceList(model),
-      providerId,
-      inputTokens: usage.prompt_tokens,
-      outputTokens: usage.completion_tokens,
-      cachedTokens: usage.prompt_tokens_details?.cached_tokens,
-      agentId: request.agentId,
-      taskKey: request.taskKey,
-    })
-    request.onCost?.(costUsd)
-  }
-
   #logShipping({ providerId, model }: ProviderClient, { messages, tools }: ReturnType<typeof commonBody>) {
     const { log } = this.#dependencies
     const images = messages.map(countUserImages).filter((count) => count > 0)
@@ -237,6 +223,27 @@ export class CompletionTransport {
     log(`[DEBUG-TOOLS] count=${tools?.length ?? 0}`)
     log(`[DEBUG-TOOLS] names=${tools?.map((tool) => tool.function.name).join(', ') ?? ''}`)
   }
+}
+
+function recordUsage(
+  record: ReturnType<CreditTracker['beginCall']>,
+  request: CompletionRequest,
+  { model, providerId }: ProviderClient,
+  usage?: CompletionUsage,
+) {
+  if (!usage) return
+  const costUsd = record({
+    feature: request.feature ?? 'chat',
+    model,
+    priceListName: nameInPriceList(model),
+    providerId,
+    inputTokens: usage.prompt_tokens,
+    outputTokens: usage.completion_tokens,
+    cachedTokens: usage.prompt_tokens_details?.cached_tokens,
+    agentId: request.agentId,
+    taskKey: request.taskKey,
+  })
+  request.onCost?.(costUsd)
 }
 
 function commonBody({ messages }: CompletionRequest, { model, providerId }: ProviderClient, { tools }: Extras) {

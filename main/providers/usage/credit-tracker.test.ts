@@ -168,6 +168,18 @@ test('the ledger survives a restart and keeps thirty days', () => {
   assert.equal(createTracker().getSummary().totalCostUsd, 2)
 })
 
+test('a call is booked with the account that has made it, also when another is signed in at its end', () => {
+  let account = 'ada'
+  const tracker = createCreditTracker(folder, { locateFile: () => join(folder, `${account}.json`) })
+  const record = tracker.beginCall()
+  tracker.destroy()
+  account = 'bob'
+  record(call({ costUsdOverride: 2 }))
+  assert.equal(tracker.getSummary().totalCostUsd, 0)
+  tracker.flush()
+  assert.equal(JSON.parse(readFileSync(join(folder, 'ada.json'), 'utf8')).entries.length, 1)
+})
+
 test('two runs of the app on one account book in the same ledger, each with a session of its own', () => {
   const desktop = createTracker()
   const headless = createTracker()

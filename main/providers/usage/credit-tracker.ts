@@ -63,13 +63,23 @@ export class CreditTracker {
   /** Saves what is new. The next call opens the ledger of whichever account is signed in by then. */
   destroy(): void {
     clearInterval(this.#flushTimer)
-    this.#ledger.close()
+    for (const ledger of this.#ledgers.values()) ledger.close()
   }
 
   // ---- the ledger
 
   /** Answers what the call has cost, in US dollars. */
   record(input: UsageRecordInput): number {
+    return this.#book(input, this.#ledger)
+  }
+
+  /** Records a call that begins now. Whoever makes it pays for it, also when another account is signed in at its end. */
+  beginCall(): (input: UsageRecordInput) => number {
+    const ledger = this.#ledger
+    return (input) => this.#book(input, ledger)
+  }
+
+  #book(input: UsageRecordInput, ledger: UsageLedger): number {
     const { costUsdOverride, priceListName: _, ...labels } = input
     const tokens = {
       inputTokens: tokenCount(input.inputTokens),
@@ -80,7 +90,7 @@ export class CreditTracker {
       ? roundUsd(Math.max(0, costUsdOverride!))
       : this.#price(input, tokens)
     const totalTokens = tokens.inputTokens + tokens.outputTokens
-    this.#ledger.add({ timestamp: this.#dependencies.now(), ...labels, ...tokens, totalTokens, costUsd })
+    ledger.add({ timestamp: this.#dependencies.now(), ...labels, ...tokens, totalTokens, costUsd })
     return costUsd
   }
 
@@ -107,7 +117,7 @@ export class CreditTracker {
   }
 
   flush(): void {
-    this.#ledger.save()
+    for (const ledger of this.#ledgers.values()) ledger.save()
   }
 
   // ---- the budget

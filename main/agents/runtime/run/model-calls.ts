@@ -17,7 +17,7 @@ import { OLLAMA_PROVIDER_ID } from '../../../providers/provider-entry.ts'
 import { providerFetch } from '../../../providers/provider-fetch.ts'
 import type { ProviderManager } from '../../../providers/provider-manager.ts'
 import { BudgetExceededError } from '../../../providers/usage/budget.ts'
-import type { CreditTracker } from '../../../providers/usage/credit-tracker.ts'
+import type { CreditTracker, UsageRecordInput } from '../../../providers/usage/credit-tracker.ts'
 import { nameInPriceList } from '../../../providers/usage/model-pricing.ts'
 import type { AgentRun } from './agent-run.ts'
 
@@ -36,7 +36,7 @@ type Dependencies = {
     ProviderManager,
     'findOwnEndpoint' | 'getApiKeyForType' | 'listProviders' | 'diagnoseUnavailable'
   >
-  creditTracker: Pick<CreditTracker, 'checkBudget' | 'record'>
+  creditTracker: Pick<CreditTracker, 'checkBudget' | 'beginCall'>
   completionTransport: Pick<CompletionTransport, 'waitForTurn'>
 }
 
@@ -92,6 +92,7 @@ export class ModelCalls {
       const { streamSimple } = await import('@earendil-works/pi-ai/api/openai-completions')
       const endTurn = await completionTransport.waitForTurn({ providerId, model: model.id }, run.signal)
       const send = providerId === OLLAMA_PROVIDER_ID ? ollamaFetch : fetch
+      const record = creditTracker.beginCall()
       try {
         const answer = streamSimple(model, context, {
           ...options,
@@ -104,7 +105,8 @@ export class ModelCalls {
         })
         void answer.result().then((message) => {
           endTurn()
-          this.#record(agent.id, providerId, message)
+          const usage = describeUsage(agent.id, providerId, message)
+          if (usage) record(usage)
         })
         return answer
       } catch (error) {
@@ -138,20 +140,25 @@ export class ModelCalls {
       getApiKey: () => providerManager.getApiKeyForType(family),
     }
   }
+}
 
-  #record(agentId: string, providerId: string, { model, usage }: AssistantMessage) {
-    const inputTokens = usage.input + usage.cacheRead + usage.cacheWrite
-    if (inputTokens + usage.output === 0) return
-    this.#dependencies.creditTracker.record({
-      feature: 'agent',
-      model,
-      priceListName: nameInPriceList(model),
-      providerId,
-      inputTokens,
-      outputTokens: usage.output,
-      cachedTokens: usage.cacheRead,
-      agentId,
-    })
+/** null when the service has told nothing of it. */
+function describeUsage(
+  agentId: string,
+  providerId: string,
+  { model, usage }: AssistantMessage,
+): UsageRecordInput | null {
+  const inputTokens = usage.input + usage.cacheRead + usage.cacheWrite
+  if (inputTokens + usage.output === 0) return null
+  return {
+    feature: 'agent',
+    model,
+    priceListName: nameInPriceList(model),
+    providerId,
+    inputTokens,
+    outputTokens: usage.output,
+    cachedTokens: usage.cacheRead,
+    agentId,
   }
 }
 

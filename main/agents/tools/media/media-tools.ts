@@ -8,7 +8,7 @@ import type { CreditTracker } from '../../../providers/usage/credit-tracker.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { AgentToolExecutors, ToolAnswer } from '../agent-tool-executor.ts'
 
-type Dependencies = { media: MediaServices; creditTracker: Pick<CreditTracker, 'record'> }
+type Dependencies = { media: MediaServices; creditTracker: Pick<CreditTracker, 'beginCall'> }
 type Made = { model: string; providerId: string; costUsd?: number; promptTokens?: number }
 
 export function createMediaTools({ media, creditTracker }: Dependencies) {
@@ -17,12 +17,13 @@ export function createMediaTools({ media, creditTracker }: Dependencies) {
     work: Promise<MediaResult<Success>>,
     describe: (made: Success) => string,
   ): Promise<ToolAnswer> {
+    const record = creditTracker.beginCall()
     const made = await work
     if (isMediaFailure(made)) return toolErrorResult(made.error)
     const { model, providerId, costUsd = 0, promptTokens } = made
     try {
       const tokens = promptTokens !== undefined && { inputTokens: promptTokens }
-      creditTracker.record({ feature, model, providerId, costUsdOverride: costUsd, ...tokens })
+      record({ feature, model, providerId, costUsdOverride: costUsd, ...tokens })
     } catch {
       // What was made counts more than its price.
     }
