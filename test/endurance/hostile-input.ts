@@ -53,6 +53,12 @@ const OWN_FILES = [
   '.tarvio/main-process-', // where programs beside the app find its tools
   '.config/Tarvio/chromium',
   '.config/autostart/tarvio.desktop',
+  '.config/Tarvio/chrome-extension',
+  '.tarvio/chrome-extension',
+  '.tarvio/embedded-browser-', // as well
+  '.config/google-chrome/NativeMessagingHosts',
+  '.config/microsoft-edge/NativeMessagingHosts',
+  '.config/BraveSoftware/Brave-Browser/NativeMessagingHosts',
   '.tarvio-debug.log',
   '.config/chromium',
   '.cache',

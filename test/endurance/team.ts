@@ -12,7 +12,9 @@ import type { Random } from './random.ts'
 declare const tarvio: TarvioBridge
 
 const AGENTS = 4
-const JOB = /Job (\w+)\./g
+const SHOWN_OF_TASK = 1_000
+/** What a run is about stands at the end; before it, notes of earlier ones. */
+const JOB = /Job (\w+)\. Look after the garden\.$/
 
 /** What the user has asked of an agent. */
 type Job = {
@@ -119,11 +121,11 @@ export class Team {
   }
 
   #hearTask(task: string) {
-    const name = [...task.matchAll(JOB)].at(-1)?.[1]
+    const name = JOB.exec(task)?.[1]
     const job = name && this.#jobs.get(name)
     if (!job) return
-    if (job.isDone) this.#faults.push(`job ${name} was done, and is done once more`)
-    else if (job.isUnderWay) this.#faults.push(`job ${name} is done twice at once`)
+    const fault = job.isDone ? 'was done, and is done once more' : job.isUnderWay ? 'is done twice at once' : null
+    if (fault) this.#faults.push(`job ${name} ${fault}: ${task.slice(-SHOWN_OF_TASK)}`)
     Object.assign(job, { hasBegun: true, isUnderWay: true })
   }
 
