@@ -34,7 +34,9 @@ export class ElementReader implements AccessibilityReader {
     this.#helper ??= new HelperConversation({ ...this.#dependencies, name: 'accessibility reader' })
     try {
       await this.#helper.start()
-      return toReading(await this.#helper.ask({}, 'the accessibility reader has not answered in time'))
+      const answer = await this.#helper.ask({}, 'the accessibility reader has not answered in time')
+      if (answer['error'] !== undefined) throw new Error(String(answer['error']))
+      return toReading(answer)
     } catch (error) {
       this.#dependencies.log(`[a11y] Extraction failed: ${errorMessage(error)}`)
       return NOTHING
@@ -49,7 +51,7 @@ export class ElementReader implements AccessibilityReader {
   }
 }
 
-function toReading({ app, tree, isCut, error }: Record<string, unknown>): AccessibilityReading {
+function toReading({ app, tree, isCut }: Record<string, unknown>): AccessibilityReading {
   const { pid, name } = isRecord(app) ? app : {}
   const nodes = Array.isArray(tree) ? tidyTree(tree as ElementNode[]) : null
   const text = nodes ? describeTree(nodes) : ''
@@ -59,7 +61,7 @@ function toReading({ app, tree, isCut, error }: Record<string, unknown>): Access
     nodeCount: nodes ? countNodes(nodes) : 0,
     appPid: isNumber(pid) ? pid : null,
     appName: isText(name) ? name : null,
-    parseOk: error === undefined,
+    parseOk: true,
   }
 }
 
