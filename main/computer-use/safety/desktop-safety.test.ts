@@ -1,14 +1,18 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { Launch } from '../../../desktop/desktop-shell.ts'
 import { DesktopSafety } from './desktop-safety.ts'
 
-function createSafety(frontmostApp = 'Notes') {
+function createSafety({
+  frontmostApp = 'Notes',
+  launch = () => Promise.reject<Launch>(new Error('no keyboard')),
+} = {}) {
   const lines: string[] = []
   const safety = new DesktopSafety({
     desktop: { open: async () => {}, getFrontmostApp: async () => frontmostApp },
     system: { countCapturableScreens: async () => 0 },
     programs: { runAppleScript: async () => ({ ok: false, reason: 'not-started', error: '', output: '' }) },
-    helpers: { launch: () => Promise.reject(new Error('no keyboard')) },
+    helpers: { launch },
     environment: {},
     platform: 'linux',
     log: (line) => lines.push(line),
@@ -30,6 +34,19 @@ test('one stop ends everything that works for the user, each once, also where Es
   assert.equal(session.signal.reason, 'User pressed stop button')
   assert.equal(safety.stopAllAutomation('again'), 0)
   assert.ok(lines.includes('[safety] stopEscapeMonitor deferred — 1 automation(s) still active'))
+})
+
+test('a program that has heard Escape is started again when it ends by itself', async () => {
+  const { promise: isStartedAgain, resolve } = Promise.withResolvers<void>()
+  let starts = 0
+  const launch = async () => {
+    if (++starts === 2) resolve()
+    return { command: process.execPath, args: ['-e', 'console.log("TAP_READY")'], env: {} }
+  }
+  const { safety } = createSafety({ launch })
+  assert.equal(await safety.startEscapeMonitor(new AbortController()), true)
+  await isStartedAgain
+  safety.close()
 })
 
 const allowlist = [

@@ -80,7 +80,10 @@ export class EscapeMonitor {
     })
     child.once('exit', (code) => {
       if (code) log(`[safety] Escape monitor exited with code ${code}`)
+      const isNeeded = this.#monitor === monitor
       this.#forget(monitor)
+      // One that has worked will do so again. The user relies on it.
+      if (isNeeded) void monitor.isHeard.promise.then((wasHeard) => wasHeard && this.start())
     })
   }
 
