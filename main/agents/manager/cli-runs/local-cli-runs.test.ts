@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import fs, { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -151,6 +152,26 @@ test('the CLI is told who the agent is and what lies in its inbox, and goes on w
     completedRunCount: 2,
     failCount: 0,
   })
+})
+
+test('a task that cannot be marked as read is not done again and again', async (t) => {
+  const { office, programs, run, agentDir } = await hire(t)
+  programs.replay('claude', HELLO, HELLO, HELLO)
+  const message = { from: 'bob', fromName: 'Bob', to: 'ann', type: 'task_delegation', content: 'Plant a tree' } as const
+  appendInboxMessage(agentDir, makeInboxMessage(message, 1))
+  const { renameSync } = fs
+  const full = t.mock.method(fs, 'renameSync', (from: string, to: string) => {
+    if (to.endsWith('inbox.json')) throw new Error('The disk is full')
+    renameSync(from, to)
+  })
+  syncBuiltinESMExports()
+  t.after(() => {
+    full.mock.restore()
+    syncBuiltinESMExports()
+  })
+  await run('Water the garden', { source: 'cron' })
+  assert.deepEqual(office.manager.agents.require('ann').queue.listOpen(), [])
+  assert.equal(listUnreadInbox(agentDir).length, 1)
 })
 
 test('a failure is nobody’s delivery; only the user who waits reads it', async (t) => {

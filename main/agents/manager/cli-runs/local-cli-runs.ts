@@ -343,14 +343,18 @@ export class LocalCliRuns {
 
   // ---- the inbox
 
-  /** False while no model has seen what stands there. */
+  /** False when it still holds what this run was shown. */
   #markInboxRead(run: Run, { success, events }: LocalAdapterResult): boolean {
     const { agent, prompt } = run
     if (!success && !events.some(({ type }) => type === 'text_chunk' || type === 'tool_call')) return false
-    this.#try('the inbox was not marked as read', run, () => {
+    try {
       if (prompt.shownInboxIds.length > 0) markInboxRead(agent.agentDir, prompt.shownInboxIds)
-    })
-    return true
+      return true
+    } catch (error) {
+      // With a full disk, each run would ask for the next one to do the same.
+      this.#dependencies.log(`the inbox was not marked as read for ${agent.config.id}: ${errorMessage(error)}`)
+      return false
+    }
   }
 
   /** A task that came while the agent was running would lie there until somebody wakes it again. */
