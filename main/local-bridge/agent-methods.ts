@@ -4,6 +4,7 @@ import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import type { AgentConfig } from '../agents/agent-config.ts'
 import { mayDeleteAgent, withoutDeletion } from '../agents/agent-permissions.ts'
 import type { AgentManager } from '../agents/manager/agent-manager.ts'
+import { CHAIN_TOO_DEEP, MAX_CHAIN_DEPTH } from '../agents/manager/messaging/peer-messages.ts'
 import { createPlannedAgent, readCreationRequest, readUpdateRequest } from '../agents/manager/record/loose-requests.ts'
 import { planAgentCreation } from '../agents/manager/record/plan-agent-creation.ts'
 import type { ApprovalSubject } from '../agents/runtime/run/approvals.ts'
@@ -143,12 +144,16 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
       if (![agent_id, agent_name, message].every((value) => isText(value) && value !== '')) {
         return { error: 'agent_id, agent_name, and message are required.' }
       }
+      // Agents that answer each other's answers would never end.
+      const run = agentManager.agents.get(agent_id as string)?.queue.getActiveRun()
+      const chainDepth = run?.source === 'peer_message' ? (run.messageChainDepth ?? 0) + 1 : 0
+      if (chainDepth > MAX_CHAIN_DEPTH) return { reply: CHAIN_TOO_DEEP, message: 'Message delivered.' }
       const reply = await agentManager.peerMessages.deliverPeerMessage({
         senderId: agent_id as string,
         recipientName: agent_name as string,
         text: message as string,
         waitForReply: wait_for_reply !== false,
-        chainDepth: 0,
+        chainDepth,
       })
       return { reply, message: 'Message delivered.' }
     }),

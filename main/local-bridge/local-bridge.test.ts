@@ -96,6 +96,17 @@ test('agents are made and changed from outside, and deleted only by who may or w
   await assert.rejects(call(worker.id, 'list_my_channels'))
 })
 
+test('agents that answer the answers of each other come to an end', async (t) => {
+  const { worker, boss, call, agentManager } = await openOffice(t)
+  const write = () => call(worker.id, 'tarvio_message_teammate', { agent_name: boss.name, message: 'And you?' })
+  const { queue } = agentManager.agents.require(worker.id)
+  const { job } = queue.enqueue('Fine, thanks', { source: 'peer_message', messageChainDepth: 3 })
+  queue.markRunning(job.id)
+  assert.match((await write()).reply, /^Message chain too deep/)
+  queue.markCompleted(job.id, { output: '', tokensUsed: 0 })
+  assert.doesNotMatch((await write()).reply, /too deep/)
+})
+
 test('who asks from a phone gets the news there, and who asks at the desktop here', async (t) => {
   const { worker, openCli, accountSubscriptions, accounts } = await openOffice(t)
   accountSubscriptions.initSubscriptionService('test')

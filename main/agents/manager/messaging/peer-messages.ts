@@ -4,8 +4,13 @@ import type { AgentConfig } from '../../agent-config.ts'
 import type { AgentRunResult } from '../../runtime/run/run-options.ts'
 import type { LoadedAgents } from '../loaded-agents.ts'
 import type { AgentWaits } from '../pipeline/agent-waits.ts'
+import { wakeChainOf } from '../pipeline/wake-on-completion.ts'
 import type { RunJobOptions } from '../queue/run-job.ts'
 import { isSameOrg, type TeamDirectory } from './team-directory.ts'
+
+/** A run that so many messages between agents have led to writes no further one. */
+export const MAX_CHAIN_DEPTH = 3
+export const CHAIN_TOO_DEEP = 'Message chain too deep. Summarize what you need and ask your manager to coordinate.'
 
 const REPLY_TIMEOUT_MS = 5 * 60_000
 
@@ -57,6 +62,7 @@ export class PeerMessages {
         source: 'peer_message',
         requestedByAgentId: senderId,
         messageChainDepth: chainDepth,
+        ...wakeChainOf(agents.get(senderId)),
       })
     if (!waitForReply) {
       startRun().catch((error) =>

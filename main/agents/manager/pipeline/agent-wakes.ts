@@ -7,6 +7,7 @@ import type { LoadedAgent, LoadedAgents } from '../loaded-agents.ts'
 import type { RunJobOptions } from '../queue/run-job.ts'
 import { isLeftAlone } from './run-rules.ts'
 import type { UpstreamRuns } from './upstream-runs.ts'
+import { wakeChainOf } from './wake-on-completion.ts'
 
 const SAME_WAKE_MS = 5_000
 
@@ -48,8 +49,9 @@ export class AgentWakes {
       ...(externalContext && { externalContext }),
       ...metadata,
     }
-    executeAgent(agentId, text, { source, ...(externalContext && { externalContext }), metadata: details }).catch(
-      (error) => log(`[agent-wake] Failed to wake agent ${agentId}: ${errorMessage(error)}`),
+    const origin = { ...wakeChainOf(this.#sender), ...(externalContext && { externalContext }) }
+    executeAgent(agentId, text, { source, ...origin, metadata: details }).catch((error) =>
+      log(`[agent-wake] Failed to wake agent ${agentId}: ${errorMessage(error)}`),
     )
   }
 

@@ -137,3 +137,19 @@ test('an agent that was paused after failures does not begin with all that waits
     ['bob one', 'bob two', 'ann one', 'ann two', 'ann three'],
   )
 })
+
+test('an agent that works after another and then writes to it does not keep both at work for ever', async (t) => {
+  const office = createTestManager(t, async ({ agentId }) => {
+    const message = { senderId: 'bob', recipientName: 'ann', text: 'Better', waitForReply: false, chainDepth: 1 }
+    if (agentId === 'bob') await manager.peerMessages.deliverPeerMessage(message)
+    return { output: 'Done' }
+  })
+  const config = { upstreamAgentIds: ['ann'] }
+  office.store({ id: 'ann' })
+  office.store({ id: 'bob', triggers: [{ id: 't', type: 'agent_completion', enabled: true, config }] })
+  const { manager } = office
+  await manager.loadAll()
+  await manager.executeAgent('ann', 'Write')
+  for (let turn = 0; turn < 500; turn++) await nextTurn()
+  assert.equal(office.runs.length, 11)
+})

@@ -50,6 +50,15 @@ export function dispatchWakeOnCompletion(event: RunEndedEvent, { agents, execute
   }
 }
 
+/**
+ * For a run that an agent asks of another. One that was woken when the other had finished, and writes to it, would otherwise be
+ * woken again by the answer, without end.
+ */
+export function wakeChainOf(sender: LoadedAgent | undefined): Pick<RunJobOptions, 'wakeChainDepth'> {
+  const wakeChainDepth = sender?.queue.getActiveRun()?.wakeChainDepth
+  return wakeChainDepth ? { wakeChainDepth } : {}
+}
+
 function waitsFor(agent: LoadedAgent, upstreamId: string): boolean {
   const { triggers } = agent.config
   if (!triggers.some((trigger) => isWokenBy(trigger, upstreamId))) return false

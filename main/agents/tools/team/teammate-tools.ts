@@ -2,6 +2,7 @@
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
 import type { AgentManager } from '../../manager/agent-manager.ts'
+import { CHAIN_TOO_DEEP, MAX_CHAIN_DEPTH } from '../../manager/messaging/peer-messages.ts'
 import type { SubAgentSpec } from '../../manager/messaging/sub-agents.ts'
 import { isSameOrg } from '../../manager/messaging/team-directory.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
@@ -11,7 +12,6 @@ import { checkNewAgent } from '../organisation/agent-fields.ts'
 import { tellingFailures } from '../telling-failures.ts'
 
 const MAX_PEER_MESSAGES = 5
-const MAX_CHAIN_DEPTH = 3
 
 type Dependencies = { agentManager: AgentManager }
 
@@ -47,9 +47,7 @@ export function createTeammateTools({ agentManager }: Dependencies) {
         return `Peer message limit reached (${MAX_PEER_MESSAGES} per run). Summarize your findings and complete the task with available information.`
       }
       run.peerMessageCount++
-      if (run.chainDepth >= MAX_CHAIN_DEPTH) {
-        return 'Message chain too deep. Summarize what you need and ask your manager to coordinate.'
-      }
+      if (run.chainDepth >= MAX_CHAIN_DEPTH) return CHAIN_TOO_DEEP
       return peerMessages.deliverPeerMessage({
         senderId: parts.agent.config.id,
         recipientName: textOf(agentName),
