@@ -9,16 +9,20 @@ const field = `${RULE}\r\n❯ \r\n${RULE}\r\n  ⏵⏵ bypass permissions on (shi
 process.stdin.setRawMode(true)
 process.stdout.write(process.env.FIRST_QUESTION ?? field)
 let typed = ''
+let said = ''
 process.stdin.on('data', (keys) => {
   typed += keys
   if (typed.includes('\x03')) process.exit(0)
-  if (!typed.endsWith('\r')) return
+  if (!typed.endsWith('\r')) return process.stdout.write(keys)
   const task = typed.slice(0, -1)
   typed = ''
+  if (!task) return
   const [first, ...more] = task.split('\n')
   const answer = `● ${JSON.stringify(task)}\r\n\r\n  That was all.\r\n\r\n`
-  process.stdout.write(`\x1b[2J\x1b[H❯ ${first}\r\n${more.map((line) => `  ${line}\r\n`).join('')}\r\n`)
+  said += `❯ ${first}\r\n${more.map((line) => `  ${line}\r\n`).join('')}\r\n`
+  process.stdout.write(`\x1b[2J\x1b[H${said}`)
   if (task === 'crash') process.exit(3)
   if (task.startsWith('Wait')) return process.stdout.write(`${field} · esc to interrupt`)
+  said += answer
   process.stdout.write(answer + field)
 })

@@ -106,10 +106,15 @@ export async function carryOutTask(
 }
 
 async function type(program: TerminalProgram, text: string): Promise<void> {
-  for (const { segment } of new Intl.Segmenter().segment(text)) {
-    throwIfEnded(program)
-    program.write(segment)
-    await wait(TYPING_DELAY_MS)
+  program.isBeingTyped = true
+  try {
+    for (const { segment } of new Intl.Segmenter().segment(text)) {
+      throwIfEnded(program)
+      program.write(segment)
+      await wait(TYPING_DELAY_MS)
+    }
+  } finally {
+    program.isBeingTyped = false
   }
 }
 

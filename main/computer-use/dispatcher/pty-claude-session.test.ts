@@ -45,6 +45,13 @@ test('a task is typed whole and no command; when the program exits, that is told
   const [note] = readdirSync(home).filter((name) => name.startsWith('tarvio-cu-empty'))
   assert.equal(statSync(join(home, note!)).mode & 0o777, 0o600)
 
+  for (const task of [
+    'Claude wants to use these apps. Esc to cancel',
+    'What follows such an answer is typed whole, too',
+  ]) {
+    assert.ok((await session.runTask(task, { timeoutMs: 10_000 })).finalText.startsWith(JSON.stringify(task)))
+  }
+
   const crashed = await session.runTask('crash', { timeoutMs: 10_000 })
   assert.equal(crashed.success, false)
   assert.match(`${crashed.errors}`, /exited with code 3/)

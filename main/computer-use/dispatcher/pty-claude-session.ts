@@ -143,7 +143,8 @@ export class PtyClaudeSession {
       onEvent: this.#dependencies.onPermissionEvent,
     })
     program.screen.onDrawn(() => {
-      if (this.#program === program) menus.onScreen(program.screen.visibleLines.join('\n'))
+      // Before it has its task it asks nothing, but an earlier answer may read like a question.
+      if (this.#program === program && !program.isBeingTyped) menus.onScreen(program.screen.visibleLines.join('\n'))
     })
     void program.exited.then(() => menus.close())
   }

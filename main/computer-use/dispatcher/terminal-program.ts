@@ -26,6 +26,8 @@ export class TerminalProgram {
   exitCode: number | null = null
   /** It was told to end, and nobody waits for it any more. */
   isLeaving = false
+  /** A text is on its way. Any other key would end up in the middle of it. */
+  isBeingTyped = false
 
   /** Ends with the app, whatever ends that: its terminal is then gone. */
   constructor({ program, args, folder, environment }: Command) {
