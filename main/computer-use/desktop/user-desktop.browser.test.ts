@@ -1,5 +1,6 @@
 /** With real programs on a desktop of the test's own. */
 import assert from 'node:assert/strict'
+import { once } from 'node:events'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -15,6 +16,7 @@ import { createUserDesktop } from './user-desktop.ts'
 const USER_POSITION = 1
 const ATOMS = { WM_CLASS: 67, STRING: 31, WM_NORMAL_HINTS: 40, WM_SIZE_HINTS: 41 }
 const RED = 0xff0000
+const [KEY_PRESS, KEY_RELEASE, CAPS_LOCK] = [2, 3, 66]
 const skip = process.platform !== 'linux'
 
 async function until(isSo: () => Promise<unknown> | unknown): Promise<void> {
@@ -58,7 +60,7 @@ async function openEditor(t: TestContext) {
     await until(async () => !(await isChanged()))
     return readFileSync(file, 'utf8')
   }
-  return { desktop, x11, middle, isChanged, save }
+  return { linux, desktop, x11, middle, isChanged, save }
 }
 
 /** A red one that looks to the desktop like the app's chat. */
@@ -100,6 +102,21 @@ test('the app is not in the picture, and what is done there reaches the program 
   const text = 'Hello, World! {a|b} é ß 你好 € "q" @#~ 😀'
   await desktop.input.typeText(text)
   assert.equal(await save(), text)
+})
+
+test('each keyboard layout of the user gives the same text', { skip }, async (t) => {
+  const { linux, desktop, x11, save } = await openEditor(t)
+  const layouts = ['-layout', 'us,ru,fr', '-option', 'grp:caps_toggle']
+  await once(linux.run('setxkbmap', layouts), 'exit')
+  const { FakeInput } = await x11.extension('xtest')
+  const text = 'Az, Яю 1!'
+  for (const _ of [1, 2, 3]) {
+    await desktop.input.keyCombo(['cmd', 'a'])
+    await desktop.input.typeText(text)
+    assert.equal(await save(), text)
+    for (const type of [KEY_PRESS, KEY_RELEASE]) FakeInput(type, CAPS_LOCK, 0, 0, 0, 0)
+    await x11.settle()
+  }
 })
 
 test('long texts are pasted, and what the user had copied stays, also after the end of the run', {

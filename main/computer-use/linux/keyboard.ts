@@ -9,6 +9,9 @@ const KEY_PRESS = 2
 const KEY_RELEASE = 3
 const CHARACTER_MS = 8
 const LOCK_MASK = 2
+const LAST_OF_LATIN = 0xff
+const FIRST_FUNCTION = 0xfe00
+const FIRST_OF_UNICODE = 0x0100_0000
 /** More may follow. */
 const KEPT_AFTER_TYPING_MS = 1_000
 
@@ -157,12 +160,12 @@ export class Keyboard {
       this.#x11.ask<number[][]>((answer) => client.GetKeyboardMapping(first, display.max_keycode - first + 1, answer)),
       this.#x11.ask<{ keyMask: number }>((answer) => client.QueryPointer(root, answer)),
     ])
-    const isSecondLayout = ((keyMask >> 13) & 3) === 1
+    const layout = (keyMask >> 13) & 3
     const keys = new Map<number, Key>()
     const free: number[] = []
     for (const [index, symbols] of mapping.entries()) {
       const code = first + index
-      const [plain, shifted] = isSecondLayout && symbols[2] ? symbols.slice(2) : symbols
+      const [plain, shifted] = readLayout(symbols, layout).map((symbol) => IN_UNICODE.get(symbol) ?? symbol)
       if (plain && !keys.has(plain)) keys.set(plain, { code, isShifted: false })
       if (shifted && !keys.has(shifted)) keys.set(shifted, { code, isShifted: true })
       if (!symbols.some(Boolean)) free.push(code)
@@ -192,11 +195,27 @@ export class Keyboard {
   }
 }
 
+/** What the key means in the layout that the user has chosen, alone and with Shift. */
+function readLayout(symbols: number[], layout: number): number[] {
+  if (layout === 0 || !symbols[2]) return symbols
+  if (layout === 1) return symbols.slice(2)
+  // Where those of further layouts stand differs from key to key. Keys without a character mean the same in all.
+  return symbols.slice(0, 1).filter((symbol) => symbol >= FIRST_FUNCTION && symbol < FIRST_OF_UNICODE)
+}
+
 function isCommand(name: string): boolean {
   return name === 'cmd' || name === 'command'
 }
 
 const SHIFT = keySymbol('Shift_L')
+
+/** Keyboards name many letters, such as the Russian ones, as it was done before Unicode. */
+const IN_UNICODE = new Map(
+  Object.values(x11.keySyms).flatMap(({ code, description }): [number, number][] => {
+    const character = /^\((.)\)/u.exec(description ?? '')?.[1]
+    return character && code > LAST_OF_LATIN && code < FIRST_FUNCTION ? [[code, symbolOf(character)!]] : []
+  }),
+)
 
 function symbolOfKey(name: string): number {
   const key = name.trim().toLowerCase() || name
@@ -217,5 +236,5 @@ function symbolOf(character: string): number | undefined {
   if (character === '\t') return keySymbol('Tab')
   const point = character.codePointAt(0)!
   if (point < 0x20 || (point >= 0x7f && point < 0xa0)) return undefined
-  return point <= 0xff ? point : 0x0100_0000 + point
+  return point <= LAST_OF_LATIN ? point : FIRST_OF_UNICODE + point
 }

@@ -175,7 +175,7 @@ declare module 'x11' {
       options: { display: string; bufferRequests: true },
       connected: (error: unknown, display: Display) => void,
     ): XClient
-    keySyms: Record<string, { code: number }>
+    keySyms: Record<string, { code: number; description?: string | null }>
     eventMask: Record<string, number>
   }
   export default x11
