@@ -193,7 +193,7 @@ export class X11Windows {
         this.readClassName(id),
         x11.property(id, '_NET_WM_NAME'),
         x11.property(id, 'WM_NAME'),
-        this.#findPid(id),
+        this.findPid(id),
         x11.numbers(id, '_NET_WM_WINDOW_TYPE'),
         x11.numbers(id, '_NET_WM_STATE'),
         x11.numbers(id, '_NET_WM_DESKTOP'),
@@ -217,7 +217,7 @@ export class X11Windows {
   }
 
   /** What the window itself tells is a number of its own world where the program runs in one, as those of Flatpak do. */
-  async #findPid(id: number): Promise<number> {
+  async findPid(id: number): Promise<number> {
     try {
       const { QueryClientIds } = await this.#x11.extension('res')
       const [found] = await this.#x11.ask<{ value: number[] }[]>((answer) =>
