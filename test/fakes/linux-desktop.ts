@@ -1,10 +1,11 @@
 /** A desktop of X11 with a window manager and the accessibility service, on which a test can start real programs. */
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
+import { setTimeout as wait } from 'node:timers/promises'
 
 export type LinuxDesktop = {
   /** For every program that is to see this desktop. */
@@ -48,7 +49,10 @@ export async function startLinuxDesktop({ size = '1280x800' } = {}): Promise<Lin
   environment.DISPLAY = `:${display}`
   const bus = ['--session', '--nofork', '--nopidfile', '--print-address=3']
   environment.DBUS_SESSION_BUS_ADDRESS = await runUntilReady('dbus-daemon', bus)
-  run('openbox')
+  // A window that opens while it starts would never be shown.
+  const isManaged = join(home, '.openbox-is-there')
+  run('openbox', ['--startup', `touch ${isManaged}`])
+  while (!existsSync(isManaged)) await wait(10)
   return {
     environment,
     run,
