@@ -31,6 +31,7 @@ const ON_LINUX: [onMac: string, onLinux: string][] = [
     "Do NOT try to click dialog buttons with click_element or click_coordinate — use press_key('enter') or press_key('escape').",
     "Use click_element for any other button, such as Don't Save.",
   ],
+  ['System Settings and macOS preference panes', 'System Settings'],
   ['this macOS desktop task', 'this Linux desktop task'],
   [
     "press_key('cmd+space'), type_text(text='[App]') without element_id, press_key('enter'), wait for app to load",
