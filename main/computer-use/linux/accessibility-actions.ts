@@ -85,7 +85,7 @@ async function carryOut(request: ActionRequest): Promise<AxBridgeReply> {
 /** Answers why there is none. */
 function findElement(program: ElementAddress, request: ActionRequest): Promise<Found | string> {
   if (request.action === 'clickAtPosition') return findAtPosition(program, request.appPid, request.x, request.y)
-  if (request.action === 'getFocusedState') return findInTree(program, (node) => node.states!.includes('focused'), true)
+  if (request.action === 'getFocusedState') return findFocused(program)
   if (request.elementId !== undefined) return findById(program, request.elementId, request)
   const { role, title, identifier }: ElementQuery = request
   return findInTree(program, (node) => {
@@ -117,17 +117,24 @@ async function findById(program: ElementAddress, id: string, seen: SeenElement):
   return { element, ...read }
 }
 
-async function findInTree(
-  program: ElementAddress,
-  fits: (node: ElementNode) => boolean,
-  takesInnermost = false,
-): Promise<Found | string> {
+async function findInTree(program: ElementAddress, fits: (node: ElementNode) => boolean): Promise<Found | string> {
   const { tree, addresses, isCut } = await readElementTree(bus, program, await connecting)
-  const nodes = listNodes(tree).filter(fits)
-  if (!nodes.length) return 'no element fits'
-  if (nodes.length > 1 && !takesInnermost) return `${nodes.length} elements fit`
-  if (isCut && !takesInnermost) return 'others may fit too: there are more than can be read'
-  const node = nodes.at(-1)!
+  const [node, ...others] = listNodes(tree).filter(fits)
+  if (!node) return 'no element fits'
+  if (others.length) return `${others.length + 1} elements fit`
+  if (isCut) return 'others may fit too: there are more than can be read'
+  return toFound(node, addresses)
+}
+
+/** Browsers tell of one in each of their windows. Where any is for a password, nothing typed may be taken for harmless. */
+async function findFocused(program: ElementAddress): Promise<Found | string> {
+  const { tree, addresses } = await readElementTree(bus, program, await connecting)
+  const focused = listNodes(tree).filter(({ states }) => states!.includes('focused'))
+  const node = focused.find(({ isSecure }) => isSecure) ?? focused.at(-1)
+  return node ? toFound(node, addresses) : 'no element fits'
+}
+
+async function toFound(node: ElementNode, addresses: Map<string, ElementAddress>): Promise<Found> {
   const element = addresses.get(node.id)!
   return { element, node, role: await bus.readRole(element) }
 }
