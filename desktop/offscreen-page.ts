@@ -11,7 +11,7 @@ const ANSWERED_AFTER_CRASH = [
 ]
 const CAPTURE = 'Page.captureScreenshot'
 /** Some that are begun during a navigation are never answered. */
-const MAX_CAPTURE_MS = 1_000
+const MAX_CAPTURE_MS = 3_000
 const SWAP_RETRY_MS = 10
 const MAX_SWAP_MS = 2_000
 
@@ -111,13 +111,17 @@ export class OffscreenPage implements AgentPage {
     return (await this.#capture(options)).data
   }
 
-  /** One after the other: while a smaller picture is taken, the page itself is smaller. */
+  /** One after the other: while a smaller picture is taken, the page itself is smaller, and would stay so. */
   async #capture(options?: object) {
     const earlier = this.#lastCapture
     const { promise, resolve } = Promise.withResolvers<void>()
     this.#lastCapture = promise
-    await Promise.race([earlier, wait(MAX_CAPTURE_MS, undefined, { ref: false })])
-    return this.#send(CAPTURE, options).finally(resolve)
+    await earlier
+    const timer = setTimeout(resolve, MAX_CAPTURE_MS).unref()
+    return this.#send(CAPTURE, options).finally(() => {
+      clearTimeout(timer)
+      resolve()
+    })
   }
 
   async #send(method: string, params?: object) {
