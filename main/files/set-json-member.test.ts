@@ -20,7 +20,7 @@ const edits = [
     before: '{ // mine\n  "a": {"b": 2, "c": 3},\n}',
     after: '{ // mine\n  "a": {"b": 1, "c": 3},\n}',
   },
-  { file: 'something else in the way', before: '{"a": null}', after: '{"a": {\n    "b": 1\n  }}' },
+  { file: 'an empty place', before: '{"a": null}', after: '{"a": {\n    "b": 1\n  }}' },
 ]
 for (const { file, before, after } of edits) {
   test(`one member is set in ${file}, and the rest stays`, () => {
@@ -31,9 +31,9 @@ for (const { file, before, after } of edits) {
 }
 
 test('a damaged file is left alone and named', () => {
-  for (const text of ['{"a": ', '[1]']) {
+  for (const text of ['{"a": ', '[1]', '{"a": [2]}']) {
     writeFileSync(path, text)
-    assert.throws(() => setJsonMember(path, ['a', 'b'], 1), /settings\.json is not valid JSON/)
+    assert.throws(() => setJsonMember(path, ['a', 'b'], 1), /settings\.json is not/)
     assert.equal(readFileSync(path, 'utf8'), text)
   }
 })

@@ -21,6 +21,8 @@ export function setJsonMember(path: string, member: string[], value: unknown): v
     depth++
   }
   const missing = member.slice(depth + 1)
+  const inTheWay = missing.length > 0 && parent[member[depth]!]
+  if (inTheWay) throw new Error(`"${member[depth]}" in ${path} is not an object. Please correct it first.`)
   if (missing.length === 0 && isDeepStrictEqual(parent[member[depth]!], value)) return
   const inserted = missing.reduceRight((inner, key) => ({ [key]: inner }), value)
   const { applyEdits, modify } = loadJsonParser()
