@@ -48,8 +48,9 @@ export class DesktopControls implements DesktopInput {
     await this.#send({ action: 'key_press', keys: [key] })
   }
 
+  /** Shift is named where it is meant: who writes Cmd+C doesn't want it. */
   async keyCombo(keys: string[]): Promise<void> {
-    if (keys.length) await this.#send({ action: 'key_press', keys })
+    if (keys.length) await this.#send({ action: 'key_press', keys: keys.map((key) => key.toLowerCase()) })
   }
 
   clickAt(x: number, y: number): Promise<void> {

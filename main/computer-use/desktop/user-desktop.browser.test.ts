@@ -56,7 +56,7 @@ async function openEditor(t: TestContext) {
   const isChanged = async () => (await desktop.windows.getActiveWindow())!.title.startsWith('*')
   const save = async () => {
     await until(isChanged)
-    await desktop.input.keyCombo(['cmd', 's'])
+    await desktop.input.keyCombo(['Cmd', 'S'])
     await until(async () => !(await isChanged()))
     return readFileSync(file, 'utf8')
   }
