@@ -12,6 +12,9 @@ const EXPECTED_FOR_MS = 200
 const HEARD_ONLY_MS = 50
 /** What was announced just before the key may still be on its way. */
 const ANNOUNCEMENT_MS = 15
+/** Somebody may have put a book on the keyboard. */
+const MAX_HELD_MS = 5_000
+const HELD_INTERVAL_MS = 30
 /** The monitor of the run before may only be ending. */
 const GRAB_ATTEMPTS = 10
 const GRAB_INTERVAL_MS = 100
@@ -22,16 +25,19 @@ const SWALLOW = 3
 const HAND_ON = 5
 
 let expected: NodeJS.Timeout | undefined
+let isLeaving = false
+let isHeldDown = async () => false
 const input = createInterface({ input: process.stdin })
 input.on('line', (line) => {
-  if (line === 'QUIT') process.exit()
+  if (line === 'QUIT') void leave()
   if (line !== 'EXPECT_ESCAPE') return
   clearTimeout(expected)
   expected = setTimeout(() => {
     expected = undefined
   }, EXPECTED_FOR_MS)
 })
-input.once('close', () => process.exit())
+input.once('close', leave)
+process.on('SIGTERM', leave)
 
 try {
   await listen(await connectToX11())
@@ -43,10 +49,23 @@ try {
   input.close()
 }
 
+/** A key that is held down repeats, and would then reach the program in front. */
+async function leave(): Promise<void> {
+  isLeaving = true
+  for (let heldMs = 0; heldMs < MAX_HELD_MS && (await isHeldDown().catch(() => false)); heldMs += HELD_INTERVAL_MS) {
+    await wait(HELD_INTERVAL_MS)
+  }
+  process.exit()
+}
+
 async function listen(connection: X11Connection): Promise<void> {
   const { client, root } = connection
   connection.onEnd(() => process.exit(1))
   const codes = await findKeys(connection, 'XK_Escape')
+  isHeldDown = async () => {
+    const down = await connection.ask<Buffer>((answer) => client.QueryKeymap(answer))
+    return codes.some((code) => down[code >> 3]! & (1 << (code & 7)))
+  }
   let heard: NodeJS.Timeout | undefined
   client.on('event', ({ name, keycode, detail, time }) => {
     if (name === 'XIRawKeyPress' && codes.includes(detail!)) {
@@ -83,7 +102,7 @@ async function judge(): Promise<boolean> {
   const isExpected = expected !== undefined
   clearTimeout(expected)
   expected = undefined
-  if (!isExpected) console.log('ESCAPE_PRESSED')
+  if (!isExpected && !isLeaving) console.log('ESCAPE_PRESSED')
   return isExpected
 }
 
