@@ -39,10 +39,12 @@ const PRESSED_ANYWHERE = new Set([
   'AXSwitch',
   'AXTab',
 ])
+const FIELDS = new Set(['AXComboBox', 'AXSearchField', 'AXTextArea', 'AXTextField'])
 const PRESS_TIMEOUT_MS = 1_000
 const WHOLE_TEXT = -1
 const MAX_DEPTH = 200
 
+type ElementRequest = Exclude<ActionRequest, { action: 'getFocusedState' }>
 type Found = { element: ElementAddress; node: ElementNode; role: string }
 
 const bus = new AccessibilityBus()
@@ -60,6 +62,7 @@ process.exit()
 async function carryOut(request: ActionRequest): Promise<AxBridgeReply> {
   const program = await bus.findProgram(request.appPid)
   if (!program) return refuse('its program tells nothing of its elements')
+  if (request.action === 'getFocusedState') return describeFocused(program)
   const found = await findElement(program, request)
   if (typeof found === 'string') return refuse(found)
   const { element, node } = found
@@ -73,19 +76,30 @@ async function carryOut(request: ActionRequest): Promise<AxBridgeReply> {
     case 'setValue':
       return (await bus.writeValue(element, request.value)) ? { success: true } : refuse('it takes no value')
     case 'getState':
-    case 'getFocusedState': {
-      const { isSecure = false, bbox } = node
-      const value = isSecure ? undefined : await bus.readValue(element, WHOLE_TEXT)
-      const isFocused = node.states!.includes('focused')
-      return { success: true, state: { value, enabled: isEnabled(node), isFocused, isSecure, bbox } }
-    }
+      return describeState(element, node)
   }
 }
 
+async function describeState(element: ElementAddress, node: ElementNode): Promise<AxBridgeReply> {
+  const { isSecure = false, bbox } = node
+  const value = isSecure ? undefined : await bus.readValue(element, WHOLE_TEXT)
+  const isFocused = node.states!.includes('focused')
+  return { success: true, state: { value, enabled: isEnabled(node), isFocused, isSecure, bbox } }
+}
+
+/** Browsers tell of one in each of their windows. Where any is for a password, nothing typed may be taken for harmless. */
+async function describeFocused(program: ElementAddress): Promise<AxBridgeReply> {
+  const { tree, addresses, isCut } = await readElementTree(bus, program, await connecting)
+  const focused = listNodes(tree).filter(({ states }) => states!.includes('focused'))
+  const node = focused.find(({ isSecure }) => isSecure) ?? focused.at(-1)
+  const isFieldFound = node !== undefined && FIELDS.has(node.role)
+  if (isCut && !isFieldFound) return { ...refuse('it is among those that were not read'), state: { isSecure: true } }
+  return node ? describeState(addresses.get(node.id)!, node) : refuse('no element fits')
+}
+
 /** Answers why there is none. */
-function findElement(program: ElementAddress, request: ActionRequest): Promise<Found | string> {
+function findElement(program: ElementAddress, request: ElementRequest): Promise<Found | string> {
   if (request.action === 'clickAtPosition') return findAtPosition(program, request.appPid, request.x, request.y)
-  if (request.action === 'getFocusedState') return findFocused(program)
   if (request.elementId !== undefined) return findById(program, request.elementId, request)
   const { role, title, identifier }: ElementQuery = request
   return findInTree(program, (node) => {
@@ -123,18 +137,6 @@ async function findInTree(program: ElementAddress, fits: (node: ElementNode) => 
   if (!node) return 'no element fits'
   if (others.length) return `${others.length + 1} elements fit`
   if (isCut) return 'others may fit too: there are more than can be read'
-  return toFound(node, addresses)
-}
-
-/** Browsers tell of one in each of their windows. Where any is for a password, nothing typed may be taken for harmless. */
-async function findFocused(program: ElementAddress): Promise<Found | string> {
-  const { tree, addresses } = await readElementTree(bus, program, await connecting)
-  const focused = listNodes(tree).filter(({ states }) => states!.includes('focused'))
-  const node = focused.find(({ isSecure }) => isSecure) ?? focused.at(-1)
-  return node ? toFound(node, addresses) : 'no element fits'
-}
-
-async function toFound(node: ElementNode, addresses: Map<string, ElementAddress>): Promise<Found> {
   const element = addresses.get(node.id)!
   return { element, node, role: await bus.readRole(element) }
 }
