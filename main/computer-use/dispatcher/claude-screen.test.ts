@@ -87,6 +87,7 @@ test('what stopped the program is no answer', () => {
 const footers = [
   { line: '⏵⏵ auto mode on · esc to interrupt', isWaiting: false },
   { line: '⏵⏵ auto mode on', isWaiting: true },
+  { line: '⏸ plan mode on (shift+tab to cycle)', isWaiting: true },
   { line: 'esc to interrupt · 90% of your weekly limit used', isWaiting: false },
   { line: 'enter to confirm · esc to cancel', isWaiting: false },
 ]

@@ -23,7 +23,7 @@ const MAX_REPLIES = 6
 
 const INPUT_MARK = /^[❯>›]/
 const INPUT_FRAME = '────'
-const READY_MODES = ['auto mode on', 'bypass permissions on']
+const READY_MODES = ['auto mode on', 'bypass permissions on', 'plan mode on', 'accept edits on']
 const WORKING = 'esc to interrupt'
 const READY_TEXTS = ['Type a message', '⏎ to send', 'Send message', 'weekly limit', 'claude.ai connector']
 export const PERMISSION_MENU = /computer use needs macos permissions/i
