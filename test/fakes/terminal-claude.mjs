@@ -13,8 +13,8 @@ let said = ''
 process.stdin.on('data', (keys) => {
   typed += keys
   if (typed.includes('\x03')) process.exit(0)
-  if (!typed.endsWith('\r')) return process.stdout.write(keys)
-  const task = typed.slice(0, -1)
+  if (!typed.endsWith('\r') || typed.endsWith('\\\r')) return process.stdout.write(keys) // or it is the next line
+  const task = typed.trim()
   typed = ''
   if (!task) return
   const [first, ...more] = task.split('\n')

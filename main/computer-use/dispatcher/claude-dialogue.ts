@@ -137,13 +137,15 @@ class CaptureFailures {
   }
 }
 
-/** A Return would send the first line alone, and some first characters mean a command to the program itself. */
+/**
+ * A Return would send the first line alone, and some beginnings mean a command to the program itself. After the space no menu offers
+ * to complete the last word, which the Return would accept in place of sending.
+ */
 function toTypedText(task: string): string {
   const text = task
     .replace(/\r\n?/g, '\n')
     .replaceAll('\t', ' ')
     .replace(/[^\P{Cc}\n]/gu, '')
     .trim()
-  const whole = /^[!/#?]/.test(text) ? `Task: ${text}` : text
-  return whole.endsWith('\\') ? `${whole} ` : whole // a Return would take its place
+  return /^(?:[!/#?:]|(?:exit|quit)$)/i.test(text) ? `Task: ${text} ` : `${text} `
 }

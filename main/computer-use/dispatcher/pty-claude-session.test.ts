@@ -40,7 +40,7 @@ test('a task is typed whole and no command; when the program exits, that is told
 
   const answer = await session.runTask(' !ls\r\nb\x1b[2J\tc\\', { timeoutMs: 10_000 })
   assert.partialDeepStrictEqual(answer, { success: true, errors: [] })
-  assert.equal(answer.finalText, `${JSON.stringify('Task: !ls\nb[2J c\\ ')}\n\nThat was all.`)
+  assert.equal(answer.finalText, `${JSON.stringify('Task: !ls\nb[2J c\\')}\n\nThat was all.`)
 
   const [note] = readdirSync(home).filter((name) => name.startsWith('tarvio-cu-empty'))
   assert.equal(statSync(join(home, note!)).mode & 0o777, 0o600)
