@@ -1,10 +1,12 @@
 /** With real programs on a desktop of the test's own. */
 import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
 import sharp from 'sharp'
 import { findInstalledBrowser } from '../../../desktop/chromium/installed-browser.ts'
 import { FakeDesktopShell } from '../../../test/fakes/desktop-shell.ts'
@@ -178,4 +180,19 @@ test('programs that were hidden come back, also when the app ends before it show
   await until(async () => (await shown()).length === 1)
   desktop.close()
   await until(async () => (await shown()).length === 2)
+})
+
+test('keys that were lent for a text are given back, also when the app is killed in the middle of it', {
+  skip,
+}, async (t) => {
+  const { linux, x11 } = await startDesktop(t)
+  const readKeys = () => x11.ask<number[][]>((answer) => x11.client.GetKeyboardMapping(8, 248, answer))
+  const before = await readKeys()
+  const script = join(import.meta.dirname, '../linux/input-daemon.ts')
+  const daemon = spawn(process.execPath, [script], { env: linux.environment })
+  daemon.stdin.write(`${JSON.stringify({ action: 'type', text: '你好'.repeat(100) })}\n`)
+  await until(async () => !isDeepStrictEqual(await readKeys(), before))
+  for (const stream of [daemon.stdout, daemon.stdin]) stream.destroy()
+  await once(daemon, 'exit')
+  assert.deepEqual(await readKeys(), before)
 })

@@ -118,4 +118,5 @@ async function end() {
   process.exit()
 }
 process.stdin.on('end', end)
+process.stdout.on('error', () => {}) // when the app was killed there is still to be put back what was lent
 process.once('SIGTERM', end)
