@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { pathToFileURL } from 'node:url'
 import type { BrowserToolResult } from '../../../browser/embedded/action-result.ts'
 import { createTestSetting } from '../tool-fixture.ts'
 import { createBrowserTool } from './browser-tool.ts'
@@ -83,4 +84,23 @@ test('an agent browses in its own browser, and each step is traced', async (t) =
   embedded = { success: false, error: 'No browser session' }
   isStopped = true
   assert.match(textOf(await browse_web({ action: 'open' }, setting)), /^Error: Browser error: The browser was closed/)
+})
+
+test('an agent opens the files of its own folders, and no others', async (t) => {
+  const { setting, textOf } = createTestSetting(t)
+  const { browse_web } = createBrowserTool({
+    embeddedBrowserManager: {
+      createBrowser: async () => ({}) as never,
+      executeToolAction: async () => ({ success: true, data: 'opened' }),
+    },
+    log: () => {},
+  })
+  const open = async (url: string) => textOf(await browse_web({ action: 'open', url }, setting))
+  const refused = 'Error: Path traversal denied'
+  for (const url of ['file:///etc/passwd', ' FILE:/etc/passwd', 'view-source:file:///etc/passwd', 'file://host/a']) {
+    assert.equal(await open(url), refused, url)
+  }
+  const own = pathToFileURL(setting.currentCwd).href
+  assert.equal(await open(`${own}/../../a`), refused)
+  for (const url of [`${own}/page.html`, 'https://example.com/']) assert.notEqual(await open(url), refused, url)
 })
