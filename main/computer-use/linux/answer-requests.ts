@@ -5,6 +5,7 @@ import { errorMessage } from '../../../window-bridge/result.ts'
 /** One request after the other. Resolves when the app has no more of them. */
 export async function answerRequests(answer: (request: Record<string, unknown>) => Promise<object>): Promise<void> {
   const print = (reply: object) => process.stdout.write(`${JSON.stringify(reply)}\n`)
+  process.stdout.on('error', () => {}) // when the app was killed the program still has to clear up
   print({ ready: true })
   let answered = Promise.resolve()
   const lines = createInterface({ input: process.stdin })
