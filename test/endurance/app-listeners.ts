@@ -1,6 +1,5 @@
 /** The servers and sockets on which the app listens, whatever they are for. Only Linux tells. */
 import { globSync, readFileSync, readlinkSync } from 'node:fs'
-import { join } from 'node:path'
 
 export type Listener = { port: number } | { path: string }
 
@@ -28,6 +27,10 @@ function readInode(descriptor: string): string | undefined {
 }
 
 function readTable(path: string): string[][] {
-  const lines = readFileSync(join(path), 'utf8').trim().split('\n').slice(1)
-  return lines.map((line) => line.trim().split(/\s+/))
+  try {
+    const lines = readFileSync(path, 'utf8').trim().split('\n').slice(1)
+    return lines.map((line) => line.trim().split(/\s+/))
+  } catch {
+    return [] // the process has ended
+  }
 }
