@@ -25,8 +25,9 @@ test('the diagnostics hold the end of the log, however long it is, and nothing o
   assert.equal(report(logPath).recentLogs, lines.slice(-100).join('\n'))
   assert.equal(report(join(folder, 'missing')).recentLogs, '')
 
-  const ownLines = ['[main] [profiles] switching profile (clerk sign-in) -> signed-in', 'line of this account']
-  writeFileSync(logPath, `${['line of another account', ...ownLines].join('\n')}\n`)
+  const otherLines = ['[main] [profiles] switching profile (clerk sign-in) -> signed-in', '[agent] "Ann" has ended']
+  const ownLines = ['[main] [profiles] mounted user_B', 'line of this account']
+  writeFileSync(logPath, `${[...otherLines, ...ownLines].join('\n')}\n`)
   assert.equal(report(logPath).recentLogs, ownLines.join('\n'))
 })
 

@@ -2,13 +2,13 @@ import { closeSync, fstatSync, openSync, readSync } from 'node:fs'
 import type { AppHost } from '../../desktop/desktop-shell.ts'
 import type { DiagnosticsReport } from '../../window-bridge/desktop-services.ts'
 import type { TarvioEngine } from '../engine/index.ts'
-import { PROFILE_SWITCH_NOTE } from './accounts/account-profile.ts'
+import { PROFILE_NOTES } from './accounts/account-profile.ts'
 
 const LOG_LINES = 100
 /** The log grows for as long as the app is used; its last lines lie well within this. */
 const LOG_END_BYTES = 262_144
 
-const isProfileSwitch = (line: string) => line.includes(PROFILE_SWITCH_NOTE)
+const isProfileSwitch = (line: string) => Object.values(PROFILE_NOTES).some((note) => line.includes(note))
 
 type Dependencies = { app: AppHost; tarvioEngine: Pick<TarvioEngine, 'getHealth'>; logPath: string }
 

@@ -33,8 +33,12 @@ export function sanitizeProfileId(userId: string): string {
   return `${readable || 'user'}-${hash.slice(0, 12)}`
 }
 
-/** Begins the line of the log with which the work on another account begins. */
-export const PROFILE_SWITCH_NOTE = '[profiles] switching profile'
+/** Begin the lines of the log after which nothing is written of the account before. Its agents still end their runs until then. */
+export const PROFILE_NOTES = {
+  mounted: '[profiles] mounted',
+  cleared: '[profiles] cleared signed-in profile',
+  failed: '[profiles] profile could not be mounted',
+} as const
 
 /**
  * Signs a user in, or out with null; one switch runs after the other. Rejects when the account's profile could not be

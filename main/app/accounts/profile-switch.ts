@@ -6,7 +6,7 @@ import { errorMessage } from '../../../window-bridge/result.ts'
 import type { Services } from '../../services.ts'
 import type { Attempt } from '../attempt.ts'
 import { backfillChannels } from '../channel-backfill.ts'
-import { PROFILE_SWITCH_NOTE, type QueueProfileSwitch } from './account-profile.ts'
+import { PROFILE_NOTES, type QueueProfileSwitch } from './account-profile.ts'
 import type { AccountProfiles } from './account-profiles.ts'
 
 type Dependencies = {
@@ -39,7 +39,7 @@ export class ProfileSwitch {
     }
     if (!userId && !mounted) return log(`[profiles] signed-out profile already active (${reason})`)
 
-    log(`${PROFILE_SWITCH_NOTE} (${reason}) -> ${userId ? 'signed-in' : 'signed-out'}`)
+    log(`[profiles] switching profile (${reason}) -> ${userId ? 'signed-in' : 'signed-out'}`)
     await this.#stopWork(reason)
     // In one run without a pause: whoever asked a service in between would open the old account's files again, or save
     // what is still loaded of it into the new account's.
@@ -99,14 +99,14 @@ export class ProfileSwitch {
   #mount(userId: string | null): { ok: true } | { ok: false; error: unknown } {
     const { accounts, log } = this.#dependencies
     try {
-      if (userId) log(`[profiles] mounted ${accounts.activateProfile(userId).profileId}`)
+      if (userId) log(`${PROFILE_NOTES.mounted} ${accounts.activateProfile(userId).profileId}`)
       else {
         accounts.deactivateProfile()
-        log('[profiles] cleared signed-in profile')
+        log(PROFILE_NOTES.cleared)
       }
       return { ok: true }
     } catch (error) {
-      log(`[profiles] profile could not be mounted, nobody is signed in: ${errorMessage(error)}`)
+      log(`${PROFILE_NOTES.failed}, nobody is signed in: ${errorMessage(error)}`)
       accounts.deactivateProfile()
       return { ok: false, error }
     }
