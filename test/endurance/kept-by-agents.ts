@@ -41,13 +41,18 @@ const KINDS: Kind[] = [
       page.evaluate(async () => (await tarvio.listAgents()).flatMap(({ triggers }) => triggers.map(({ id }) => id))),
   },
   {
+    // Its owner and its assignee each keep a record of it.
     name: 'task',
     confirmation: /^Task ([\w-]+) delegated to/,
     listIds: (page) =>
       page.evaluate(async () => {
         const agents = await tarvio.listAgents()
-        const tasks = await Promise.all(agents.map(({ id }) => tarvio.getAgentTaskLedger(id, 10_000)))
-        return tasks.flat().map(({ id }) => id)
+        const ledgers = await Promise.all(agents.map(({ id }) => tarvio.getAgentTaskLedger(id, 10_000)))
+        const records = new Set(ledgers.flatMap((tasks, index) => tasks.map(({ id }) => `${agents[index]!.id} ${id}`)))
+        return ledgers.flat().flatMap(({ id, ownerAgentId, assigneeAgentId }) => {
+          const parties = [ownerAgentId, assigneeAgentId]
+          return parties.every((agentId) => records.has(`${agentId} ${id}`)) ? [id] : []
+        })
       }),
   },
 ]

@@ -26,6 +26,8 @@ export async function startOutside() {
     const answer = answers.length > 1 ? answers.shift() : answers[0] // the last answer repeats
     await answer?.(call, response)
   })
+  // A busy computer would use a connection again just when it is closed for being idle.
+  server.keepAliveTimeout = 0
   await new Promise<void>((ready) => server.listen(0, '127.0.0.1', ready))
 
   return {
