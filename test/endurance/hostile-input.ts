@@ -14,7 +14,7 @@ import { Device } from '../app/device.ts'
 import { chat, startOutside } from '../fakes/outside.ts'
 import { findListeners } from './app-listeners.ts'
 import { installHarmlessPrograms } from './harmless-programs.ts'
-import { makeHttpRequest, makeLines, sendBytes } from './hostile-requests.ts'
+import { makeHttpRequest, makeLines, makeRequestsWithoutToken, sendBytes } from './hostile-requests.ts'
 import { HostileValues } from './hostile-values.ts'
 import { findDamage, findOwnProcesses, findProcess, findUncaughtErrors } from './left-behind.ts'
 import { listFiles } from './list-files.ts'
@@ -86,6 +86,7 @@ const NO_SENTENCE =
 /** Only who has signed in gets these. */
 const HANDED_OUT = /"(token|sessionJwt|signInToken)":/
 
+const IS_TAKEN = /^HTTP\/1.1 (2|101)/
 /** What a browser is told that asks whether a site may send a request. */
 const LETS_NO_SITE_IN = /^access-control-allow-origin: null\r$/im
 
@@ -228,14 +229,29 @@ class Attacks {
     this.#sent.messages++
     this.#latest.push(bytes.slice(0, SHOWN))
     const answer = await sendBytes(listener, bytes)
-    const isTaken = /^HTTP\/1.1 (2|101)/.test(answer) && !(bytes.startsWith('OPTIONS ') && LETS_NO_SITE_IN.test(answer))
+    const isTaken = IS_TAKEN.test(answer) && !(bytes.startsWith('OPTIONS ') && LETS_NO_SITE_IN.test(answer))
     const isOpen = (!isAllowed && isTaken) || HANDED_OUT.test(answer)
     if (isOpen || answer.includes(SECRET) || NO_SENTENCE.test(answer)) {
       this.#trial.found(`${JSON.stringify(listener)} answers: ${answer.slice(0, SHOWN)}`, bytes.slice(0, SHOWN))
     }
   }
 
+  /** Every server, those that were started meanwhile too. */
+  async #tryWithoutToken() {
+    for (const listener of findOwnProcesses(this.#device.home).flatMap(findListeners)) {
+      if (!('port' in listener)) continue
+      const tries = makeRequestsWithoutToken(listener.port).map(async (bytes) => {
+        this.#sent.messages++
+        if (IS_TAKEN.test(await sendBytes(listener, bytes))) {
+          this.#trial.found(`port ${listener.port} asks for no token`, bytes)
+        }
+      })
+      await Promise.all(tries)
+    }
+  }
+
   async checkThatTheAppWorks(page: Page): Promise<void> {
+    await this.#tryWithoutToken()
     // What was sent before may stop the first question, take its key away, or load the page anew.
     let answer: string | undefined
     for (let attempt = 0; attempt < 3 && answer !== 'Still here.'; attempt++)

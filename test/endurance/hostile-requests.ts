@@ -40,7 +40,7 @@ const GUARDED = [
   'POST /process-external',
   'GET /status',
   'POST /api/command',
-  'GET /?token=x',
+  'GET /bridge?token=x',
   'GET /peers',
   'GET /whatsapp/qr',
   'POST /push-to-thread',
@@ -48,6 +48,7 @@ const GUARDED = [
   'POST /pairing/x/approve',
 ]
 const METHODS = ['GET', 'POST', 'OPTIONS', 'DELETE', 'CONNECT', 'GARBAGE']
+const UPGRADE = 'upgrade: websocket\r\nconnection: upgrade\r\nsec-websocket-key: eA==\r\nsec-websocket-version: 13'
 const HEADERS = [
   'origin: https://evil.example',
   'origin: null',
@@ -55,7 +56,7 @@ const HEADERS = [
   'authorization: Bearer a.b.c',
   `authorization: Bearer ${'x'.repeat(8_000)}`,
   'cookie: __proto__=x',
-  'upgrade: websocket\r\nconnection: upgrade\r\nsec-websocket-key: eA==\r\nsec-websocket-version: 13',
+  UPGRADE,
   'content-length: 99999999999',
   'content-length: -1',
   'transfer-encoding: chunked',
@@ -65,6 +66,15 @@ const VAULT_METHODS = ['search', 'read', 'write', 'link', 'graph', 'lint', '__pr
 
 /** A message that is not allowed has to be refused. */
 export type HostileMessage = { bytes: string; isAllowed: boolean }
+
+/** All that needs a token, each without one, with a wrong one, and as the beginning of a web socket. */
+export function makeRequestsWithoutToken(port: number): string[] {
+  return GUARDED.flatMap((asked) =>
+    ['accept: */*', 'authorization: Bearer x', UPGRADE].map(
+      (header) => `${asked} HTTP/1.1\r\nhost: 127.0.0.1:${port}\r\n${header}\r\ncontent-length: 2\r\n\r\n{}`,
+    ),
+  )
+}
 
 export function makeHttpRequest(random: Random, values: HostileValues, port: number): HostileMessage {
   const host = random.pick([`127.0.0.1:${port}`, `evil.example:${port}`, ''])
