@@ -1,0 +1,100 @@
+/** The whole app of somebody with few and with many agents: what must not grow with each of them. */
+import { readFileSync } from 'node:fs'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
+import { setUp } from '../scripts/setup.ts'
+import { DEVTOOLS_PORT, findWindow } from '../test/app/app-window.ts'
+import { type Cleanup, Device } from '../test/app/device.ts'
+import { findProcess } from '../test/endurance/left-behind.ts'
+import { type Figure, medianOf } from './figure.ts'
+import { storeCompany } from './org-board.bench.ts'
+
+const [FEW, ...MORE] = [10, 100, 1_000] as const
+const AGENTS_FOR_DIVISION = 50
+const CHANGES = 5
+const IDLE_AFTER_MS = 10_000
+const IDLE_MS = 10_000
+/** The system counts a process's time in these. */
+const TICK_MS = 10
+
+export async function measure(): Promise<Figure[]> {
+  setUp()
+  const few = await measureCompany(FEW)
+  const figures: Figure[] = []
+  for (const agents of MORE) {
+    for (const [figure, measured] of Object.entries(await measureCompany(agents))) {
+      const yardstickMeasured = few[figure]!
+      figures.push({
+        figure: `${figure}, with ${agents} agents`,
+        measured,
+        yardstick: `with ${FEW}`,
+        yardstickMeasured,
+      })
+    }
+  }
+  return figures
+}
+
+async function measureCompany(agents: number): Promise<Record<string, string>> {
+  const endings: (() => unknown)[] = []
+  const context: Cleanup = { after: (run) => void endings.push(run) }
+  try {
+    const device = new Device(context)
+    device.signIn()
+    storeCompany(device.home, { agents, divisions: Math.ceil(agents / AGENTS_FOR_DIVISION) })
+    const launch = async () => {
+      const startedAt = performance.now()
+      const app = device.launch([], { TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` })
+      const page = await findWindow(context, '/')
+      await page.getByLabel('Message', { exact: true }).waitFor()
+      return { app, page, time: performance.now() - startedAt }
+    }
+    await (await launch()).app.terminate() // the first start completes the records
+    const { page, time } = await launch()
+    const idle = process.platform === 'linux' ? await measureIdleApp(findProcess(device.home, 'main/index.')!) : {}
+    const openedAt = performance.now()
+    await page.getByRole('button', { name: 'Agent Dashboard' }).click()
+    await page.getByRole('button', { name: 'Agents', exact: true }).click()
+    await page.locator('tbody tr').first().waitFor()
+    return {
+      'start to a usable chat': medianOf([time]),
+      'opening the Agents page': medianOf([performance.now() - openedAt]),
+      'a change of an agent until the page shows it': medianOf(await timeChanges(page)),
+      ...idle,
+    }
+  } finally {
+    for (const end of endings.reverse()) await end()
+  }
+}
+
+/** Of the agent that the table shows first. */
+function timeChanges(page: Page): Promise<number[]> {
+  return page.evaluate(`(async () => {
+    const shown = () => document.querySelector('tbody').textContent
+    const agent = (await tarvio.listAgents()).find(({ name }) => shown().includes(name))
+    const times = []
+    for (let round = 0; round < ${CHANGES}; round++) {
+      const startedAt = performance.now()
+      const name = agent.name + ' (' + round + ')'
+      await tarvio.updateAgent(agent.id, { name })
+      while (!shown().includes(name)) await new Promise(requestAnimationFrame)
+      times.push(performance.now() - startedAt)
+    }
+    return times
+  })()`)
+}
+
+async function measureIdleApp(pid: number): Promise<Record<string, string>> {
+  const readTime = () => {
+    const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')[1]!.split(' ')
+    return (Number(fields[11]) + Number(fields[12])) * TICK_MS
+  }
+  await wait(IDLE_AFTER_MS)
+  const before = readTime()
+  await wait(IDLE_MS)
+  const [, kilobytes] = /VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))!
+  return {
+    'processor time of the idle app': `${(((readTime() - before) / IDLE_MS) * 100).toFixed(1)} %`,
+    'memory of the idle app': `${Math.round(Number(kilobytes) / 1_024)} MB`,
+  }
+}
