@@ -3,7 +3,7 @@ import { classifyModelKind, isChatPickerKind } from '../../../window-bridge/mode
 import type { ProviderModel } from '../../../window-bridge/providers.ts'
 import { Button, EmptyState, icons } from '../../kit/index.ts'
 import { answerOf } from '../../state/session/bridge-answer.ts'
-import { activeTab } from '../../state/session-selectors.ts'
+import { activeTab, openPanel } from '../../state/session-selectors.ts'
 import { modelChoice, useAvailableModels, useCliAccounts, useSessionStore } from '../../stores.ts'
 import { AddModels } from './add-models.tsx'
 import { cliOfMode } from './coding-clis.ts'
@@ -33,10 +33,12 @@ export function FirstModel() {
     )
   }, [models, status, preferredModel])
   const isMissing = missing !== undefined && areClisKnown && !isCliChosen
+  const isPanelOpen = useSessionStore((state) => openPanel(state) !== null)
   useEffect(() => {
+    if (isPanelOpen) return // opening the card would close it, and the user is at work there
     const { isExpanded, toggleExpanded } = useSessionStore.getState()
     if (isMissing && !isExpanded) toggleExpanded()
-  }, [isMissing])
+  }, [isMissing, isPanelOpen])
   /** A prompt that failed for want of a model or a key is answered after all. */
   const goOn = () => {
     modelChoice.dropUnserved()
