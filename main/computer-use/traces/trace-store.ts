@@ -8,6 +8,7 @@ import type {
   CuaRunSummary,
   CuaTraceAnalytics,
   RunLabels,
+  TraceStep,
 } from '../../../window-bridge/automation-traces.ts'
 import { isFileName } from '../../files/is-file-name.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
@@ -61,7 +62,7 @@ export class CuaTraceStore {
       maxSteps: labels.maxSteps,
       success: result.success,
       summary: result.summary,
-      steps: result.steps,
+      steps: result.steps.map(withoutPicture),
       interactionTrace: result.interactionTrace,
       metrics: result.metrics,
     }
@@ -130,6 +131,11 @@ export class CuaTraceStore {
     if (record) return describeRun(record)
     this.#dependencies.log(`[traces] ${path} cannot be read and is left out`)
   }
+}
+
+/** What was on the user's screen is nobody's business later. */
+function withoutPicture({ screenshot: _, ...step }: TraceStep & { screenshot?: string }): TraceStep {
+  return step
 }
 
 function readableNames(folder: string): string[] {

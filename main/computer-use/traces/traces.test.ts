@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -60,6 +60,14 @@ test('a run is kept for the user who has begun it, also when another one is sign
   account.folder = join(folder, 'bob')
   assert.equal(dirname(recording.save('Done').tracePath), folder)
   assert.deepEqual(traceStore.list(), [])
+})
+
+test('no picture of the screen is kept with a run', (t) => {
+  const { traces } = openStore(t)
+  const step = { stepNumber: 1, actions: [], success: true, screenshot: 'data:image/png;base64,AAAA' }
+  const run = { success: true, steps: [step], interactionTrace: [], metrics: {} }
+  const { path } = traces.save(run as never, { instruction: 'Look' })
+  assert.doesNotMatch(readFileSync(path, 'utf8'), /AAAA/)
 })
 
 test('the lists hold what can be read, the newest first, and each agent its own', (t) => {
