@@ -2,7 +2,8 @@
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 
-const OF_SIGN_IN = ['account.json', 'auth']
+/** Of the sign-in, and what no account takes over. */
+const LEFT_OUT = ['account.json', 'auth', 'logs']
 
 /** Only while the app does not run. Without anybody signed in, nothing changes. */
 export function makeDataOlder(home: string): void {
@@ -16,7 +17,7 @@ export function makeDataOlder(home: string): void {
   ] as const) {
     const ofAccount = join(folder, accounts, profileId)
     for (const name of readdirSync(ofAccount)) {
-      if (!OF_SIGN_IN.includes(name)) renameSync(join(ofAccount, name), join(folder, name))
+      if (!LEFT_OUT.includes(name)) renameSync(join(ofAccount, name), join(folder, name))
     }
     rmSync(ofAccount, { recursive: true })
   }
