@@ -101,7 +101,7 @@ export function createChatTools(dependencies: ChatToolDependencies): BuiltinTool
       isClaudeActive: () => dependencies.claudeCodeManager.isActive(),
       otherClis: dependencies.screenClis.filter(({ model }) => model !== 'claude-code'),
       extractAccessibilityTree: (appName) => windowTexts.extractAccessibilityTree(appName),
-      captureScreen,
+      captureScreen: async () => ({ dataUrl: await desktop.screen.captureScreenshot() }),
       log,
     }),
     ...createMemoryTools(chatMemory),
