@@ -576,6 +576,15 @@ export const COMPONENT_CHANNELS = [
   'worker:composio-connect',
   'worker:composio-complete',
   'worker:user-external-id',
+  'eb-chrome:back',
+  'eb-chrome:forward',
+  'eb-chrome:reload',
+  'eb-chrome:hide',
+  'eb-chrome:navigate',
+  'eb-chrome:toggle-control',
+  'eb-chrome:switch-tab',
+  'eb-chrome:close-tab',
+  'eb-chrome:state-update',
   'external-channel-updated',
 ] as const
 

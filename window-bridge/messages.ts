@@ -3,7 +3,6 @@
  * one-way messages and pushes in a file of its own; they are joined here. A channel without a type, which only one side
  * knows, takes and answers `unknown`.
  */
-
 import type { AccountPushes, AccountRequests } from './account.ts'
 import type { AgentActivityPushes } from './agent-activity.ts'
 import type { AgentCatalogRequests } from './agent-catalog.ts'

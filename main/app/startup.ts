@@ -2,7 +2,6 @@
  * Brings the app up, in an order in which each step finds what it needs. A step that fails is logged and the next one runs:
  * whatever is broken, the user gets a window. Steps without `await` go on while the sequence does.
  */
-
 import type { ComputerUseDispatcher } from '../computer-use/dispatcher/computer-use-dispatcher.ts'
 import { type AppControl, createServices, type Services } from '../services.ts'
 import { ProfileSwitch } from './accounts/profile-switch.ts'
