@@ -12,7 +12,6 @@ import type { RunChannelContext, RuntimeRunOptions, UpstreamRun } from './run-op
 const SHOWN_OF_PROMPT = 120
 
 export type RunContext = { source: RunSource; requestedBy?: string; displayMode: RunVisibility } & UpstreamRun
-/** As the service of the model wants it written. */
 
 /** Why a run was ended from outside. */
 export type RunEnd = { isFailure: false } | { isFailure: true; error: string }
