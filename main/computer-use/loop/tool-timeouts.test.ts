@@ -16,6 +16,7 @@ function startTool(name: string, args = {}) {
 const limits = [
   { name: 'press_key', args: {}, timeoutMs: 1_000 },
   { name: 'type_text', args: { text: 'x'.repeat(1_000) }, timeoutMs: 15_000 },
+  { name: 'browser_type', args: { text: 'x'.repeat(1_000) }, timeoutMs: 25_000 },
   { name: 'toString', args: {}, timeoutMs: 5_000 },
 ]
 for (const { name, args, timeoutMs } of limits) {

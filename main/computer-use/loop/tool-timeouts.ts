@@ -33,8 +33,11 @@ export const CUA_TOOL_TIMEOUTS: Record<string, ToolLimits> = {
   fail: { interruptBehavior: 'block', timeoutMs: 1_000 },
 }
 const OTHER_TOOLS: ToolLimits = { interruptBehavior: 'cancel', timeoutMs: 5_000 }
-/** A text that can't be pasted is typed key by key. */
-const TYPING_MS_PER_CHARACTER = 10
+/** A text that can't be pasted is typed key by key, and so is any for a page, which answers each key. */
+const TYPING_MS_PER_CHARACTER = new Map([
+  ['type_text', 10],
+  ['browser_type', 20],
+])
 
 /** They only look, so they may run at the same time. */
 export const CUA_OBSERVATION_TOOLS: ReadonlySet<string> = new Set([
@@ -76,6 +79,7 @@ export async function runToolWithTimeout<Result>(
 
 function limitsOf({ name, args }: Pick<CuaToolCall, 'name' | 'args'>): ToolLimits {
   const limits = Object.hasOwn(CUA_TOOL_TIMEOUTS, name) ? CUA_TOOL_TIMEOUTS[name]! : OTHER_TOOLS
-  if (name !== 'type_text' || !isText(args.text)) return limits
-  return { ...limits, timeoutMs: limits.timeoutMs + TYPING_MS_PER_CHARACTER * args.text.length }
+  const typingMs = TYPING_MS_PER_CHARACTER.get(name)
+  if (!typingMs || !isText(args.text)) return limits
+  return { ...limits, timeoutMs: limits.timeoutMs + typingMs * args.text.length }
 }
