@@ -1,4 +1,5 @@
 /** Works with the pointer at points that a model reads off the picture, which count from the corner of the target display. */
+import { errorMessage } from '../../../window-bridge/result.ts'
 import type { ScrollDirection } from '../desktop/desktop.ts'
 import { getCorrectedScreenSize } from '../observation/screen-size.ts'
 import { type ActionArguments, numberOf, plainTextOf } from './action-arguments.ts'
@@ -86,7 +87,7 @@ export async function zoomRegion(run: ActionRun, args: ActionArguments): Promise
     const message = `Captured ${width}x${height} region at (${x},${y}) ${run.took}. Image attached.`
     return { ...succeeded(message, NO_ACTION), picture }
   } catch (error) {
-    return failed(`zoom_region failed: ${error instanceof Error ? error.message : error}`, NO_ACTION)
+    return failed(`zoom_region failed: ${errorMessage(error)}`, NO_ACTION)
   }
 }
 

@@ -2,7 +2,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isNumber, isText } from '../../../window-bridge/shapes.ts'
-import { plainTextOf } from '../actions/action-arguments.ts'
+import { numberOf, plainTextOf } from '../actions/action-arguments.ts'
 import type {
   ClickType,
   DesktopApps,
@@ -285,12 +285,9 @@ function unknownDisplay(id: string): Refusal {
 }
 
 function readNumbers(args: Arguments, ...names: string[]): number[] {
-  const numbers = names.map((name) => {
-    const value = args[name]
-    return isText(value) && value.trim() ? Number(value) : value
-  })
-  if (!numbers.every((value) => isNumber(value) && !Number.isNaN(value))) throw new Refusal('Invalid coordinates')
-  return numbers as number[]
+  const numbers = names.map((name) => numberOf(args[name])).filter((number) => number !== null)
+  if (numbers.length < names.length) throw new Refusal('Invalid coordinates')
+  return numbers
 }
 
 function textOf(value: unknown): string {
