@@ -5,7 +5,9 @@
 import type { ChildProcess } from 'node:child_process'
 import type { Writable } from 'node:stream'
 import type { Launch } from '../../../desktop/desktop-shell.ts'
+import { isRecord } from '../../../window-bridge/shapes.ts'
 import { ByteLines } from '../../byte-lines.ts'
+import { parseJson } from '../../parse-json.ts'
 import { spawnWithApp } from '../../programs/spawn-with-app.ts'
 import type { InputDaemonCommand, InputDaemonReply } from './input-command.ts'
 
@@ -150,11 +152,8 @@ class RunningDaemon {
 }
 
 function parseReply(line: string): InputDaemonReply {
-  try {
-    const reply: unknown = JSON.parse(line)
-    if (typeof reply === 'object' && reply !== null && 'ok' in reply) return reply as InputDaemonReply
-  } catch {
-    // answered below
-  }
-  return { ok: false, error: 'invalid daemon response' }
+  const reply = parseJson(line)
+  return isRecord(reply) && 'ok' in reply
+    ? (reply as InputDaemonReply)
+    : { ok: false, error: 'invalid daemon response' }
 }

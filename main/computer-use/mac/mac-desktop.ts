@@ -4,6 +4,7 @@ import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
+import { parseJson } from '../../parse-json.ts'
 import type { DesktopInput, DisplayGeometry, WindowInfo } from '../desktop/desktop.ts'
 import type { DesktopSystem, DesktopSystemDependencies } from '../desktop/desktop-system.ts'
 import { displayGeometry } from '../desktop/displays.ts'
@@ -146,10 +147,6 @@ function splitNames(text: string, separator: string): string[] {
 }
 
 function parseWindowList(text: string): WindowInfo[] {
-  try {
-    const windows: unknown = JSON.parse(text)
-    return Array.isArray(windows) ? windows : []
-  } catch {
-    return []
-  }
+  const windows = parseJson(text)
+  return Array.isArray(windows) ? windows : []
 }
