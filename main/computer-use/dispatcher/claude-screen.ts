@@ -30,7 +30,7 @@ export const PERMISSION_MENU = /computer use needs macos permissions/i
 const QUESTION = /enter to confirm|esc to cancel/i
 
 /** Whether the line stands there only while the program waits for its user. */
-export function isPtyPromptLine(line: string): boolean {
+function isPtyPromptLine(line: string): boolean {
   if (READY_MODES.some((mode) => line.includes(mode)) && !line.includes(WORKING)) return true
   return READY_TEXTS.some((text) => line.includes(text))
 }

@@ -161,7 +161,7 @@ function toRgb(pixels: Buffer): Buffer {
   return colours
 }
 
-export function intersect(one: Rectangle, other: Rectangle): Rectangle | null {
+function intersect(one: Rectangle, other: Rectangle): Rectangle | null {
   const x = Math.max(one.x, other.x)
   const y = Math.max(one.y, other.y)
   const width = Math.min(one.x + one.width, other.x + other.width) - x

@@ -1,7 +1,7 @@
 /** A connection to the X server of the user's desktop, whose requests answer promises. */
 import x11, { type Display, type Extensions, type XClient } from 'x11'
 
-export const WAYLAND_SESSION = 'Tarvio can control the desktop of X11 sessions only.'
+const WAYLAND_SESSION = 'Tarvio can control the desktop of X11 sessions only.'
 
 const CONNECTING_TIMEOUT_MS = 3_000
 /** Of a property that is no longer than any text or picture should be. */
@@ -51,10 +51,6 @@ export class X11Connection {
       this.#hasEnded = true
       for (const reject of this.#waiting) reject(new Error('The connection to the desktop has ended.'))
     })
-  }
-
-  get hasEnded(): boolean {
-    return this.#hasEnded
   }
 
   onEnd(run: () => void): void {

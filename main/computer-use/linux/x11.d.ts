@@ -47,7 +47,6 @@ declare module 'x11' {
       answer: Answer<Property>,
     ): void
     ChangeProperty(mode: 0, window: number, name: number, type: number, format: 8 | 32, data: Buffer | number[]): void
-    DeleteProperty(window: number, name: number): void
     /** The server shows the windows in it when the connection ends. */
     ChangeSaveSet(isAdded: boolean, window: number): void
     TranslateCoordinates(
@@ -78,7 +77,6 @@ declare module 'x11' {
       values: { eventMask?: number; backgroundPixel?: number },
     ): void
     ChangeWindowAttributes(window: number, values: { eventMask: number }): void
-    DestroyWindow(window: number): void
     SendClientMessage(destination: number, window: number, type: number, format: 32, data: number[]): void
     SendEvent(destination: number, propagate: 0 | 1, eventMask: number, event: object): void
     SetSelectionOwner(owner: number, selection: number): void
@@ -119,13 +117,9 @@ declare module 'x11' {
       Mask(op: 0, kind: 2, window: number, x: number, y: number, bitmap: number): void
       GetRectangles(window: number, kind: 0 | 2, answer: Answer<{ rectangles: number[][] }>): void
     }
-    composite: {
-      RedirectSubwindows(window: number, update: 0): void
-      NameWindowPixmap(window: number, pixmap: number): void
-    }
+    composite: { RedirectSubwindows(window: number, update: 0): void }
     render: {
       rgb24: number
-      rgba32: number
       findVisualFormat(visual: number): number | undefined
       /** In parts of 1, red first. */
       FillRectangles(operation: number, picture: number, color: number[], rectangles: number[]): void
@@ -176,7 +170,6 @@ declare module 'x11' {
       connected: (error: unknown, display: Display) => void,
     ): XClient
     keySyms: Record<string, { code: number; description?: string | null }>
-    eventMask: Record<string, number>
   }
   export default x11
 }
