@@ -3,6 +3,9 @@ import { isNumber, isText } from '../../../window-bridge/shapes.ts'
 
 export type ActionArguments = Record<string, unknown>
 
+/** Answers are short, and of a call that is cut off in the middle no argument is left. To type nothing would look like success. */
+export const TEXT_MISSING = 'text is missing. A long one may have been cut off: type it in several parts.'
+
 /** null for what is no number. */
 export function numberOf(value: unknown): number | null {
   const number = isText(value) && value.trim() ? Number(value) : value

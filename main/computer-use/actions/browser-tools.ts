@@ -2,7 +2,7 @@
 import { cutText } from '../../cut-text.ts'
 import type { BrowserResult } from '../browser/browser-session.ts'
 import { oneLine } from '../observation/one-line.ts'
-import { type ActionArguments, numberOf, plainTextOf } from './action-arguments.ts'
+import { type ActionArguments, numberOf, plainTextOf, TEXT_MISSING } from './action-arguments.ts'
 import { type ActionRun, failed, succeeded } from './action-run.ts'
 import type { CuaAction, CuaActionResult } from './cua-action.ts'
 import { withoutSecret } from './keyboard.ts'
@@ -49,6 +49,7 @@ export async function browserType({ desktop, context }: ActionRun, args: ActionA
   const { browser } = desktop
   const { signal } = context
   const selector = plainTextOf(args['selector']) || undefined
+  if (args['text'] == null) return failed(`browser_type failed: ${TEXT_MISSING}`, { type: 'browser_type', selector })
   const text = plainTextOf(args['text'])
   const result = selector
     ? await browser.browserTypeInto(selector, text, args['clear'] === true, signal)

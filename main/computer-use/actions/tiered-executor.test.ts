@@ -160,6 +160,13 @@ const cases: Case[] = [
     done: ['clickAt 60 20', 'keyCombo ["cmd","a"]', 'typeTextFast "new"'],
   },
   {
+    rule: 'a call whose text was cut off on its way has not typed anything',
+    call: ['type_text', {}],
+    message: /type it in several parts/,
+    done: [],
+    success: false,
+  },
+  {
     rule: "the app's own chat gets no text",
     call: ['type_text', { text: 'hello' }],
     desktop: { isOwnWindowInFront: true },

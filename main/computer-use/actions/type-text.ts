@@ -1,6 +1,6 @@
 /** Types into an element of the accessibility tree, or into whatever has the keyboard. */
 import { cutText } from '../../cut-text.ts'
-import { type ActionArguments, plainTextOf } from './action-arguments.ts'
+import { type ActionArguments, plainTextOf, TEXT_MISSING } from './action-arguments.ts'
 import { type ActionRun, failed, type ReachableElements, succeeded } from './action-run.ts'
 import type { CuaActionResult } from './cua-action.ts'
 import {
@@ -19,6 +19,7 @@ const MAX_SHOWN_LENGTH = 50
 const MAX_LOGGED_LENGTH = 30
 
 export async function typeText(run: ActionRun, args: ActionArguments): Promise<CuaActionResult> {
+  if (args['text'] == null) return failed(`type_text failed: ${TEXT_MISSING}`, { type: 'type' })
   const text = plainTextOf(args['text'])
   const clear = args['clear_first'] === true
   const elementId = plainTextOf(args['element_id']).trim()
