@@ -24,11 +24,15 @@ export function useTabOrder(ids: string[], onReorder: ((ids: string[]) => void) 
     'data-dragged': id === draggedId,
     onPointerDown(event: PointerEvent) {
       wasDragged.current = false
-      if (event.button === 0) drag.current = { id, startX: event.clientX, order: order ?? ids, hasMoved: false }
+      const isOnTab = event.target instanceof Element && event.target.closest('[role="tab"]') // not its close button
+      if (event.button === 0 && isOnTab) {
+        drag.current = { id, startX: event.clientX, order: order ?? ids, hasMoved: false }
+      }
     },
     onPointerMove(event: PointerEvent<HTMLElement>) {
       const moved = drag.current
       if (!moved || moved.id !== id) return
+      if (event.buttons === 0) return end() // it was let go of beside the tab
       if (!moved.hasMoved) {
         if (Math.abs(event.clientX - moved.startX) < MIN_DRAG_PX) return
         moved.hasMoved = true

@@ -79,6 +79,12 @@ test('an agent buys only what the user allows, and the user watches its browser 
   const [first, second] = [(await tabs.nth(0).boundingBox())!, (await tabs.nth(1).boundingBox())!]
   await page.mouse.move(first.x + 10, first.y + 10)
   await page.mouse.down()
+  await page.mouse.move(first.x + 10, first.y + 200)
+  await page.mouse.up()
+  await page.mouse.move(first.x + 10, first.y + 10)
+  await page.mouse.move(first.x + 20, first.y + 10)
+  assert.equal(await page.locator('[data-dragged="true"]').count(), 0, 'dragged without a press')
+  await page.mouse.down()
   await page.mouse.move(first.x + 30, first.y + 10)
   await page.mouse.move(second.x + second.width - 5, first.y + 10, { steps: 4 })
   await page.mouse.up()
