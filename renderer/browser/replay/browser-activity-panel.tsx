@@ -44,7 +44,8 @@ function BrowserReplayTimeline({ agentId }: { agentId: string }) {
 
   if (open) {
     const { entries, step } = open
-    return <RunPlayer entries={entries} firstStep={step} source={source} onClose={() => setOpen(null)} />
+    const runId = entries[0]?.runId // a run that was asked for may open while another one is
+    return <RunPlayer key={runId} entries={entries} firstStep={step} source={source} onClose={() => setOpen(null)} />
   }
   if (runs?.length === 0) return <EmptyState icon={icons.browserWindow} title="No browser activity yet" />
   return <RunList runs={runs ?? []} source={source} onOpen={openRun} />
