@@ -121,7 +121,7 @@ export function buildFeed(said: Said[], events: LiveEvent[]): SidePanelFeedEntry
 }
 
 /** Each stretch of work becomes one entry, with the tools and what was said on the way. */
-export function collapseThoughtRuns(items: (Said | LiveEvent)[]): SidePanelFeedEntry[] {
+function collapseThoughtRuns(items: (Said | LiveEvent)[]): SidePanelFeedEntry[] {
   const feed: SidePanelFeedEntry[] = []
   let lastEventAt = 0
   for (const item of items) {

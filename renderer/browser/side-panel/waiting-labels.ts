@@ -1,5 +1,5 @@
 /** What is said while the user waits for an agent's answer. */
-import type { SidePanelFeedEntry } from './feed.ts'
+import type { SidePanelFeedEntry, ThoughtSegment } from './feed.ts'
 
 /** What began earlier says little of what is done now. */
 const HINT_FRESH_MS = 4_000
@@ -32,7 +32,7 @@ export function waitingLabel(last: SidePanelFeedEntry | undefined, startedAt: nu
   return waited < STILL_AFTER_MS ? 'Thinking' : waited < LONG_AFTER_MS ? 'Still thinking' : 'Working on it'
 }
 
-function hintOf(segment: Extract<SidePanelFeedEntry, { kind: 'thought' }>['segments'][number] | undefined): string {
+function hintOf(segment: ThoughtSegment | undefined): string {
   if (segment?.type === 'tools') return toolVerb(segment.messages.at(-1)?.toolName ?? '')
   return segment?.message.content.trim().slice(0, MAX_HINT_LENGTH) ?? ''
 }
