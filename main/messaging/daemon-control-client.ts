@@ -108,7 +108,9 @@ export class DaemonControlClient {
   }
 
   async #read<Answer>(path: string): Promise<Answer> {
-    return (await (await this.daemonFetch(path)).json()) as Answer
+    const response = await this.daemonFetch(path)
+    if (response.ok) return (await response.json()) as Answer
+    throw new Error(await readRefusal(response, path))
   }
 }
 
