@@ -1,6 +1,6 @@
 /** The user's accounts with the services, and which of them are connected. */
 import type { DaemonAccountState } from '../../window-bridge/messaging-daemon.ts'
-import type { Result } from '../../window-bridge/result.ts'
+import { errorMessage, type Result } from '../../window-bridge/result.ts'
 import type { ExternalChannelAccount, ExternalChannelStore } from '../channels/external/external-channel-store.ts'
 import { AccountSession, type SessionState } from './account-session.ts'
 import type { Connector, InboundMessage } from './connector.ts'
@@ -96,9 +96,14 @@ export class Accounts {
 
   /** `lastSeenAt` is when it last worked, so that a paired account is still known as one after a restart. */
   #keep(id: string, connector: Connector, { status, lastError, displayName, lastSuccessAt }: SessionState) {
-    const { store } = this.#dependencies
-    const account = store.getAccount(id)
-    if (account) store.upsertAccount({ ...account, status, lastError, displayName, lastSeenAt: lastSuccessAt })
+    const { store, log } = this.#dependencies
+    try {
+      const account = store.getAccount(id)
+      if (account) store.upsertAccount({ ...account, status, lastError, displayName, lastSeenAt: lastSuccessAt })
+    } catch (error) {
+      // A full disk must not end the account's connection for good.
+      log(`[${id}] its state could not be stored: ${errorMessage(error)}`)
+    }
     if (status !== 'connected') return
     this.#waiting.get(id)?.resolve(connector)
     this.#waiting.delete(id)
