@@ -60,10 +60,6 @@ async function start() {
     log,
   })
   controlServer.serve({ token, accounts, peers, conversations, bridge, log })
-  conversations.resume()
-  await accounts.connectAll()
-  log('connected what can be connected')
-
   const stop = async () => {
     controlServer.close()
     await conversations.close()
@@ -72,6 +68,10 @@ async function start() {
     process.exit(0)
   }
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.once(signal, () => void stop())
+
+  conversations.resume()
+  await accounts.connectAll()
+  log('connected what can be connected')
 }
 
 /** What a service needs is loaded only once the user has an account there. */
