@@ -3,6 +3,7 @@ import type { AgentActivityEvent } from '../../../window-bridge/agent-activity.t
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import type { Channel } from '../../../window-bridge/channels.ts'
 import type { DeliveryRecord } from '../../../window-bridge/deliveries.ts'
+import { isRunning } from '../../agents/agent-health.ts'
 import { stripMd } from '../../deliveries/plain-text.ts'
 import { humanizeFailure, summarize } from './texts.ts'
 
@@ -64,10 +65,9 @@ export function buildQueue(sources: Sources, now: number): Record<QueueItem['kin
 }
 
 /** Most rest after a failure as after any run; only several in a row change their status. */
-function needsRetry({ status, runState, lastRunStatus }: AgentStatusRow): boolean {
-  if (status === 'failed') return true
-  const isAtWork = status === 'running' || ['running', 'queued', 'waiting', 'retrying'].includes(runState ?? '')
-  return lastRunStatus === 'failed' && status !== 'stopped' && !isAtWork
+function needsRetry(agent: AgentStatusRow): boolean {
+  const { status, lastRunStatus } = agent
+  return status === 'failed' || (lastRunStatus === 'failed' && status !== 'stopped' && !isRunning(agent))
 }
 
 /** Some agents begin their report with a line that only divides. */
