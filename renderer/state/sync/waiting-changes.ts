@@ -80,9 +80,8 @@ export class WaitingChanges {
   /** Somebody else has changed it since. Were it changed back there, that would be news. */
   forgetAgent(row: AgentSyncRow): void {
     const { agent_id: id } = row
-    if (!this.outdates(row)) this.#agents.delete(id)
-    this.#sent.delete(id)
-    this.#write()
+    const wasWaiting = !this.outdates(row) && this.#agents.delete(id)
+    if (this.#sent.delete(id) || wasWaiting) this.#write()
   }
 
   get settings(): SyncSettingsRecord | null {
