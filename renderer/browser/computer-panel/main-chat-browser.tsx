@@ -3,10 +3,11 @@ import { useChatStore } from '../../stores.ts'
 import { TarvioComputerPanel } from './tarvio-computer-panel.tsx'
 import { mainChatCard } from './use-browser-cards.ts'
 
-/** Below the main chat, once it uses a browser. The user can dismiss each run. */
-export function MainChatBrowser() {
+/** Below the main chat, once it uses a browser. The user can dismiss each run. Pictures come only while it is in sight. */
+export function MainChatBrowser({ isInSight }: { isInSight: boolean }) {
   const card = useChatStore(mainChatCard)
   const [dismissed, setDismissed] = useState<readonly string[]>([])
   if (!card || dismissed.includes(card.runId)) return null
-  return <TarvioComputerPanel card={card} onClose={() => setDismissed([...dismissed, card.runId])} />
+  const dismiss = () => setDismissed([...dismissed, card.runId])
+  return <TarvioComputerPanel card={card} isInSight={isInSight} onClose={dismiss} />
 }

@@ -12,14 +12,15 @@ const MAX_ZOOM_HEIGHT = 360
 type TarvioComputerPanelProps = {
   /** A run of the browser that the main chat drives. */
   card: BrowserActivityUpdate
+  isInSight: boolean
   onClose: () => void
 }
 
 /** What the main chat does in its browser, in one line with a small picture, which a press enlarges. */
-export function TarvioComputerPanel({ card, onClose }: TarvioComputerPanelProps) {
+export function TarvioComputerPanel({ card, isInSight, onClose }: TarvioComputerPanelProps) {
   const { status, actionCount, currentActionLabel, pageTitle, pageUrl } = card
   const isActive = status === 'active'
-  const picture = useBrowserPicture(card, true, PICTURE_WIDTH)
+  const picture = useBrowserPicture(card, isInSight, PICTURE_WIDTH)
   const bar = useRef<HTMLElement>(null)
   const zoom = usePopUp('dialog')
   const host = hostnameOf(pageUrl ?? '')

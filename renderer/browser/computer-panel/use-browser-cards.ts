@@ -1,4 +1,4 @@
-/** Keeps what browsers do for agents and the main chat, run by run, while something shows it. */
+/** Keeps what browsers do for agents and the main chat, run by run. The chat card, which is always there, sees to it. */
 import { useEffect } from 'react'
 import { isText } from '../../../window-bridge/shapes.ts'
 import type { BrowserCard, ChatState } from '../../channels/chat-store.ts'

@@ -23,7 +23,7 @@ export function MessageArea() {
   return (
     <>
       <NoMessages>Select a conversation</NoMessages>
-      <MainChatBrowser />
+      <MainChatBrowser isInSight />
     </>
   )
 }

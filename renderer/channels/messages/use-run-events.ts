@@ -2,13 +2,11 @@
 import { useEffect } from 'react'
 import type { AgentActivityEvent } from '../../../window-bridge/agent-activity.ts'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
-import { useBrowserCards } from '../../browser/computer-panel/use-browser-cards.ts'
 import { useChatStore } from '../../stores.ts'
 
 const WORKING = ['running', 'working']
 
 export function useRunEvents() {
-  useBrowserCards()
   useEffect(() => {
     const { completeBrowserCardsForAgent } = useChatStore.getState()
     const leave = [

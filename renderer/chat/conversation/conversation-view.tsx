@@ -21,6 +21,7 @@ import './conversation-view.css'
  */
 export function ConversationView() {
   const tab = useSessionStore(activeTab)
+  const isExpanded = useSessionStore((state) => state.isExpanded)
   useBrowserCards()
   if (!tab) return null
   return (
@@ -32,7 +33,7 @@ export function ConversationView() {
           <FirstModel />
         </div>
       )}
-      <MainChatBrowser />
+      <MainChatBrowser isInSight={isExpanded} />
     </>
   )
 }
