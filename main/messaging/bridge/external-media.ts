@@ -1,6 +1,6 @@
 /** Makes of the files of a message what models can take in: pictures, transcripts and the text of documents. */
 import { readFile } from 'node:fs/promises'
-import { basename, extname, sep } from 'node:path'
+import { basename, extname, resolve, sep } from 'node:path'
 import type { ChatDocumentAttachment, ChatImageAttachment } from '../../../window-bridge/chat.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { PickedPaths } from '../../app/picked-paths.ts'
@@ -27,7 +27,7 @@ export type PreparedExternalMedia = {
 }
 
 type Dependencies = {
-  media: Pick<MediaServices, 'canMake' | 'transcription'>
+  media: Pick<MediaServices, 'canMake'> & { transcription: Pick<MediaServices['transcription'], 'transcribeAudio'> }
   documentTexts: Pick<DocumentTexts, 'extractFileText'>
   pickedPaths: Pick<PickedPaths, 'grantPickedPath'>
   /** Where the messaging daemon puts what it downloads. */
@@ -49,7 +49,8 @@ export async function prepareExternalMedia(
     transcripts: new Map(),
   }
   const folder = `${dependencies.locateDownloads()}${sep}`
-  const isReadable = (item: ExternalMediaItem): item is ReadableItem => item.filePath?.startsWith(folder) === true
+  const isReadable = (item: ExternalMediaItem): item is ReadableItem =>
+    item.filePath !== undefined && resolve(item.filePath).startsWith(folder)
   const canTranscribe = media.length > 0 && dependencies.media.canMake('transcription')
   for (const item of media.filter(isReadable)) {
     try {
