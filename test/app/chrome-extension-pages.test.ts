@@ -20,6 +20,7 @@ const BUTTONS = `<ul><li>Ada <button>Delete</button><li>Bob <button onclick="don
   <fieldset disabled><button>Off</button></fieldset><button style="display:none">Hidden</button>
   <a href="/linked" target="_blank">Link</a><button onclick="window.open('/opened')">Window</button>
   <button onclick="for(;;);">Hang</button><form><input name=id><input name=children></form><iframe src="/frame"></iframe><my-part></my-part>
+  <svg role=button aria-label=Drawn width=20 height=20 onclick="done('Drawing')"></svg>
   <script>
     function done(what) { document.title = what }
     const part = document.querySelector('my-part').attachShadow({ mode: 'open' })
@@ -111,6 +112,7 @@ test('a click hits what was meant or nothing, and stays in its tab', async () =>
     ['Hidden', /not found/],
     ['Inside', /^Part$/],
     ['Framed', /^Frame$/],
+    ['Drawn', /^Drawing$/],
     ['Link', /linked$/],
     ['Window', /opened$/],
   ]

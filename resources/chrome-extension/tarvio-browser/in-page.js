@@ -145,7 +145,8 @@
   const press = (element) => {
     stayInTab(element.closest('a,area'))
     stayInTab(element.form)
-    element.click()
+    if (element.click) element.click()
+    else element.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, composed: true })) // a drawing
   }
 
   const putCaret = (field, clear) => {
