@@ -1,7 +1,7 @@
 /** The browsers of all agents. Each agent has at most one; its tabs are kept and come back after a restart. */
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
-import type { AppWindow, BrowserHost } from '../../../desktop/desktop-shell.ts'
+import type { AppWindow, BrowserHost, Off } from '../../../desktop/desktop-shell.ts'
 import type { BrowserControlMode, EmbeddedBrowserState } from '../../../window-bridge/browser.ts'
 import type { PushToPages } from '../../../window-bridge/messages.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
@@ -50,7 +50,8 @@ const isSavedBrowser = recordOf<Pick<SavedBrowser, 'tabs' | 'activeTabIndex'>>({
 export class EmbeddedBrowserManager {
   readonly #dependencies: Dependencies
   readonly #open = new Map<string, OpenBrowser>()
-  readonly #watchers = new Map<string, Set<AppWindow>>()
+  /** By agent; each window with what ends the wait for its closing. */
+  readonly #watchers = new Map<string, Map<AppWindow, Off>>()
   readonly #actions: BrowserActions
   readonly #toolService: ToolService
   readonly confirmations: Confirmations
@@ -233,16 +234,20 @@ export class EmbeddedBrowserManager {
   // ---- pictures for those who watch
 
   watch(agentId: string, window: AppWindow): void {
-    const watchers = this.#watchers.get(agentId) ?? new Set()
+    const watchers = this.#watchers.get(agentId) ?? new Map<AppWindow, Off>()
     this.#watchers.set(agentId, watchers)
     if (watchers.has(window)) return
-    watchers.add(window)
-    window.on('closed', () => this.unwatch(agentId, window))
+    watchers.set(
+      window,
+      window.on('closed', () => this.unwatch(agentId, window)),
+    )
     this.getSession(agentId)?.setWatched(true)
   }
 
   unwatch(agentId: string, window: AppWindow): void {
-    this.#watchers.get(agentId)?.delete(window)
+    const watchers = this.#watchers.get(agentId)
+    watchers?.get(window)?.()
+    watchers?.delete(window)
     if (this.#isWatched(agentId)) return
     this.#watchers.delete(agentId)
     this.getSession(agentId)?.setWatched(false)
@@ -256,7 +261,7 @@ export class EmbeddedBrowserManager {
     const watchers = this.#watchers.get(agentId)
     if (!watchers?.size) return
     const dataUrl = toDataUrl(jpeg)
-    for (const window of watchers) window.push('tarvio:eb-frame-update', { agentId, dataUrl })
+    for (const window of watchers.keys()) window.push('tarvio:eb-frame-update', { agentId, dataUrl })
   }
 
   /** What the active tab looks like now; null when there is none. */
