@@ -12,7 +12,7 @@ beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), 'tarvio-log-'))
   writer = new LogWriter(home)
 })
-afterEach(() => rmSync(home, { recursive: true }))
+afterEach(() => rmSync(home, { recursive: true, maxRetries: 5 })) // an append on its way may still create the file
 
 const loggedMessages = () =>
   readFileSync(writer.path, 'utf8')
