@@ -326,7 +326,10 @@ test('a deleted agent is gone at once, also in the middle of a run, and its call
 })
 
 test('the later change wins between this device and the cloud, and the agent works with it at once', async (t) => {
-  const office = createTestManager(t, ({ config }) => ({ output: config.role }))
+  const inChannels: string[] = []
+  const channelSeeder = { onAgentCreated: (id: string) => void inChannels.push(id), onAgentDeleted() {} }
+  const work = ({ config }: ScriptedRun) => ({ output: config.role })
+  const office = createTestManager(t, work, {}, () => ({ channelSeeder }))
   office.store({ id: 'ann', updatedAt: 5 })
   const { manager } = office
   await manager.loadAll()
@@ -342,6 +345,7 @@ test('the later change wins between this device and the cloud, and the agent wor
   assert.equal(records.applyAgentFromCloud({ agent_id: 'new', role: 'Sings', updated_at: 1 }).applied, true)
   assert.equal((await manager.executeAgent('new', 'x')).output, 'Sings')
   assert.equal(office.read('new', 'config.json').budget.perDayTokens, 200_000)
+  assert.deepEqual(inChannels, ['new'])
   records.applyAgentFromCloud({ agent_id: 'new', deleted_at: 9 })
   records.applyAgentFromCloud({ agent_id: 'gone', deleted_at: 9 })
   assert.deepEqual(

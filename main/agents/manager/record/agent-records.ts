@@ -86,9 +86,7 @@ export class AgentRecords {
     agentSections.placeAgent(config)
     agent.save() // with its department and organisation
     config.updatedAt = config.createdAt
-    this.#try('[channel-seeder] onAgentCreated failed', () =>
-      services.others().channelSeeder.onAgentCreated(id, config.orgId, config.divisionId),
-    )
+    this.#joinChannels(config)
     start(agent)
     services.agentSprites.assignSprite(id)
     this.broadcastAgentSyncPush(config, 'create')
@@ -307,6 +305,14 @@ export class AgentRecords {
     agents.add(agent)
     this.#place(config)
     agent.save()
+    this.#joinChannels(config)
+  }
+
+  /** Those of its organisation and its division. */
+  #joinChannels({ id, orgId, divisionId }: AgentConfig) {
+    this.#try('[channel-seeder] onAgentCreated failed', () =>
+      this.#dependencies.services.others().channelSeeder.onAgentCreated(id, orgId, divisionId),
+    )
   }
 
   // ---- places
