@@ -17,6 +17,8 @@ export type MemorySearchOptions = {
   limit?: number
   /** Each must occur within the tags of a hit. */
   tags?: string[]
+  /** None of them may. */
+  withoutTags?: string[]
 }
 
 /** The time for a search grows with their square: a pasted article would hold up the app for minutes. */
@@ -34,7 +36,7 @@ const MEANING_WEIGHT = 0.7
 /** A memory file as the search needs it. The vectors are read at the first search by meaning. */
 export type SearchedFile = { db: DatabaseSync; vectors: StoredVectors }
 
-type Filter = { tags?: string[]; limit: number; now: number }
+type Filter = Pick<MemorySearchOptions, 'tags' | 'withoutTags'> & { limit: number; now: number }
 type TextHit = MemorySearchResult & {
   row: number
   file: SearchedFile
@@ -135,11 +137,13 @@ function nearestFindable(db: DatabaseSync, vectors: StoredVectors, vector: Float
   }
 }
 
-function findable({ tags, now }: Filter): { condition: string; values: (string | number)[] } {
-  const live = '(memories.expires_at IS NULL OR memories.expires_at > ?)'
-  if (tags?.length) {
-    return { condition: [live, ...tags.map(() => 'instr(memories.tags, ?) > 0')].join(' AND '), values: [now, ...tags] }
-  }
-  const hidden = SEARCH_EXCLUDED_TAGS.map(() => 'instr(memories.tags, ?) > 0').join(' OR ')
-  return { condition: `${live} AND (memories.tags IS NULL OR NOT (${hidden}))`, values: [now, ...SEARCH_EXCLUDED_TAGS] }
+/** Who asks for tags also finds what is hidden otherwise. */
+function findable({ tags = [], withoutTags = [], now }: Filter): { condition: string; values: (string | number)[] } {
+  const hidden = tags.length > 0 ? withoutTags : [...SEARCH_EXCLUDED_TAGS, ...withoutTags]
+  const conditions = [
+    '(memories.expires_at IS NULL OR memories.expires_at > ?)',
+    ...tags.map(() => 'instr(memories.tags, ?) > 0'),
+    ...hidden.map(() => "instr(ifnull(memories.tags, ''), ?) = 0"),
+  ]
+  return { condition: conditions.join(' AND '), values: [now, ...tags, ...hidden] }
 }

@@ -132,11 +132,12 @@ export class MemoryService {
   list(
     scope: MemoryScope,
     scopeId: string,
-    { prefix = '', limit = 100 }: { prefix?: string; limit?: number } = {},
+    { prefix = '', limit = 100, withoutTags = [] }: { prefix?: string; limit?: number; withoutTags?: string[] } = {},
   ): MemoryEntry[] {
     // With a prefix, the small index of the keys is searched, and not the whole file for the few memories that have it.
     const condition = prefix ? 'rowid IN (SELECT rowid FROM memories WHERE key LIKE ?)' : 'key LIKE ?'
-    return this.#listLike(scope, scopeId, condition, `${prefix}%`, limit)
+    const untagged = withoutTags.map(() => " AND instr(ifnull(tags, ''), ?) = 0").join('')
+    return this.#listWhere(scope, scopeId, condition + untagged, [`${prefix}%`, ...withoutTags], limit)
   }
 
   /** A part of a tag is enough. */
@@ -146,16 +147,16 @@ export class MemoryService {
     tag: string,
     { limit = 1_000 }: { limit?: number } = {},
   ): MemoryEntry[] {
-    return this.#listLike(scope, scopeId, 'tags LIKE ?', `%${tag}%`, limit)
+    return this.#listWhere(scope, scopeId, 'tags LIKE ?', [`%${tag}%`], limit)
   }
 
-  #listLike(scope: MemoryScope, scopeId: string, condition: string, pattern: string, limit: number) {
+  #listWhere(scope: MemoryScope, scopeId: string, condition: string, values: string[], limit: number) {
     const rows = this.getDb(scope, scopeId)
       .prepare(
         `SELECT ${ENTRY_COLUMNS} FROM memories WHERE ${condition} AND (expires_at IS NULL OR expires_at > ?)
          ORDER BY created_at DESC, rowid DESC LIMIT ?`,
       )
-      .all(pattern, this.now(), limit)
+      .all(...values, this.now(), limit)
     return rows.map((row) => rowToEntry(row as MemoryRow))
   }
 
@@ -264,8 +265,8 @@ export class MemoryService {
     return [...new Set(scopes.map((instance) => this.#file(instance.scope, instance.scopeId)))]
   }
 
-  #filter({ tags, limit = DEFAULT_SEARCH_LIMIT }: MemorySearchOptions) {
-    return { tags, limit, now: this.now() }
+  #filter({ tags, withoutTags, limit = DEFAULT_SEARCH_LIMIT }: MemorySearchOptions) {
+    return { tags, withoutTags, limit, now: this.now() }
   }
 
   // ---- what a recall leaves behind, written once the caller has its answer

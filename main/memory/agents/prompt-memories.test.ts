@@ -15,6 +15,8 @@ test('an agent is given the memories that match its task or what it is', (t) => 
   service.set('department', 'sales', 'follow-up', 'Call on Mondays', by)
   service.set('agent', 'bob', 'taxes', 'of another agent', by)
   service.set('global', 'global', 'погода', 'дождь', by)
+  // The prompt tells of earlier runs elsewhere.
+  service.set('agent', 'ann-1', 'continuity-ledger:1', 'taxes', { ...by, tags: ['continuity-ledger', 'run-history'] })
   const search = (text: string, role = '') => searchWikiMemory(service, { ...agent, role, departmentId: 'sales' }, text)
   assert.equal(
     search('Taxes and TAXES'),

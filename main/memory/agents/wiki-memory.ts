@@ -2,6 +2,7 @@
 import type { MemoryEntry } from '../../../window-bridge/memory.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { MemoryService } from '../memory-service.ts'
+import { LEDGER_TAGS } from '../memory-tags.ts'
 import { type AgentDescription, accessibleScopes } from './agent-description.ts'
 import { fold, opening, shorten } from './shortened.ts'
 
@@ -28,7 +29,8 @@ export function searchWikiMemory(memories: MemoryService, agent: AgentDescriptio
   if (terms.length === 0) return ''
   const query = terms.map((term) => `"${term}"`).join(' OR ')
   try {
-    const hits = memories.search(query, { accessibleScopes: accessibleScopes(agent), limit: MAX_MEMORIES })
+    const options = { accessibleScopes: accessibleScopes(agent), withoutTags: LEDGER_TAGS, limit: MAX_MEMORIES }
+    const hits = memories.search(query, options)
     return buildWikiMemoryBlock(
       hits.map(({ entry }) => entry),
       heading,
