@@ -31,6 +31,8 @@ const RUNS_SHOWN = 10
 const URLS_SHOWN = 48
 const ARTIFACTS_SHOWN = 24
 const ENTRIES_SHOWN = 16
+/** What was said last is worth more than a list of files. */
+const MIN_ENTRIES_SHOWN = 5
 const MAX_SECTION_LENGTH = 7_500
 
 export type ContinuityEntry = {
@@ -93,7 +95,8 @@ export function buildContinuityMemorySection(agentDir: string, task: string): st
       shownRuns.length > 0 ? `### Recent Continuity Runs\n${shownRuns.join('\n\n')}` : describeFiles(said),
     ])
   // A run names its own addresses and files. How the latest one ended must not make room for those of others.
-  while (buildSection(runs.slice(0, 1)).length > MAX_SECTION_LENGTH && (urls.pop() ?? artifacts.pop())) {}
+  const makeRoom = () => (said.length > MIN_ENTRIES_SHOWN ? said.shift() : (urls.pop() ?? artifacts.pop()))
+  while (buildSection(runs.slice(0, 1)).length > MAX_SECTION_LENGTH && makeRoom()) {}
   return shortenBlock(buildSection(runs), MAX_SECTION_LENGTH)
 }
 

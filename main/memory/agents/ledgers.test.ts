@@ -150,6 +150,14 @@ test('before there is a ledger, the files of an agent tell of its runs', (t) => 
   assert.ok(
     continuity.includes(`### Recent Files / Artifacts\n- ${report}\n\n### Referenced URLs\n- https://file.example\n\n`),
   )
+  writeFile(
+    'transcript.jsonl',
+    Array.from({ length: 16 }, (_, number) => entry(number, { content: `${number} `.repeat(300) })),
+  )
+  const long = buildContinuityMemorySection(agentDir, '')
+  assert.ok(long.includes(report))
+  assert.match(long, /: 15 [15 ]+\.\.\.\[truncated\]$/, 'the latest words remain')
+  writeFile('transcript.jsonl', [entry(0, { content: 'Feedback: say "why"\nhttps://tool.example' })])
   const research = buildResearchMemorySection(agentDir, '')
   assert.match(
     research,
