@@ -154,6 +154,19 @@ test('a long history is read in parts that a model can take', async (t) => {
   assert.equal(Number(cursor()), readFileSync(transcript).length)
 })
 
+test('another transcript is read from its beginning, however long it has grown until there is a note', async (t) => {
+  const answers: unknown[] = [NOTE, NOTHING, NOTE]
+  const { say, lookLater, asked, transcript } = createAgent(t, { answer: () => answers.shift() })
+  say(...talk, ...talk)
+  await lookLater()
+  writeFileSync(transcript, '')
+  say(...talk)
+  await lookLater()
+  say(line('x'.repeat(500)))
+  await lookLater()
+  assert.equal(asked[2]!.split('\n').length, 4)
+})
+
 test('a model that cannot be reached costs nothing that was said', async (t) => {
   const answers: Answer[] = [() => Promise.reject(new Error('no network')), () => NOTE]
   const { say, lookLater, logged, agent, notes } = createAgent(t, { answer: (prompt) => answers.shift()!(prompt) })

@@ -20,7 +20,9 @@ export class TranscriptCursor {
     const [fruitlessSize, resumeAt = 0] = readNumbers(this.#fruitless)
     const start = Math.max(readNumbers(this.#cursor)[0] ?? 0, resumeAt)
     if (size === fruitlessSize || size === start) return null
-    return start > size ? 0 : start // a shorter transcript is another one
+    if (start <= size) return start
+    this.advance(0) // a shorter transcript is another one
+    return 0
   }
 
   /** A note was made of what stands before this place. */
