@@ -28,6 +28,8 @@ type Dreamer = {
   userFolder: string
   minGapMs: number
   timer: NodeJS.Timeout
+  /** Fires when the gap after the last cycle is over. */
+  gapTimer?: NodeJS.Timeout
   isDreaming: boolean
 }
 
@@ -61,6 +63,7 @@ export class DreamScheduler {
   stopDreamScheduler(): void {
     if (!this.#dreamer) return
     clearInterval(this.#dreamer.timer)
+    clearTimeout(this.#dreamer.gapTimer)
     this.#dreamer = null
     this.#log('stopped')
   }
@@ -79,13 +82,17 @@ export class DreamScheduler {
     dreamer.isDreaming = false
   }
 
-  async #dream({ memories, userFolder, minGapMs }: Dreamer) {
+  async #dream(dreamer: Dreamer) {
+    const { memories, userFolder, minGapMs } = dreamer
     const { now } = this.#dependencies
     const lockPath = join(userFolder, '.dream-cycle-lock')
     const lock = new WorkLock(lockPath)
     const sinceLast = Math.abs(now() - lock.readLastDoneAt()) // the clock may have been wrong
     const hasEnded = existsSync(lockPath) && readFileSync(lockPath, 'utf8').trim() === ''
     if (hasEnded && sinceLast < minGapMs) {
+      // A day after a cycle began, less than a day has passed since its end: every second night would go without one.
+      clearTimeout(dreamer.gapTimer)
+      dreamer.gapTimer = setTimeout(() => this.tick(), Math.min(minGapMs - sinceLast, MAX_TIMER_MS)).unref()
       return this.#log(`tick skipped — last tick ${seconds(sinceLast)}s ago (minGap ${seconds(minGapMs)}s)`)
     }
     mkdirSync(userFolder, { recursive: true })

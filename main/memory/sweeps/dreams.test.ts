@@ -220,6 +220,18 @@ test('a day lies between two cycles, also when the app was restarted or crashed'
   assert.equal(readFileSync(lock, 'utf8'), '')
 })
 
+test('a cycle that comes too early, because the last one took some time, comes when the gap is over', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] })
+  const { scheduler, clock, logged, file } = createDreamer(t)
+  mkdirSync(file('.'))
+  writeFileSync(file('.dream-cycle-lock'), '')
+  utimesSync(file('.dream-cycle-lock'), clock.now / 1_000, (clock.now - DAY_MS + 60_000) / 1_000)
+  await scheduler.tick()
+  clock.now += 60_000
+  t.mock.timers.tick(60_000)
+  while (!logged.at(-1)!.includes('status=ran')) await new Promise(setImmediate)
+})
+
 test('a cycle ends with the account that it began for', async (t) => {
   const answer = Promise.withResolvers<unknown>()
   const { memories, note, dream, asked, logged, file } = createDreamer(t, { rem: () => answer.promise })
