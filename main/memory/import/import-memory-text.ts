@@ -6,6 +6,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { MemoryScope } from '../../../window-bridge/memory.ts'
 import type { MemoryService } from '../memory-service.ts'
+import { withTag } from '../memory-tags.ts'
 import type { FileMemory } from '../notes/file-memory.ts'
 import { type MemoryImportTopic, parseMemoryImportText } from './memory-topics.ts'
 
@@ -44,11 +45,12 @@ export async function importTopicsToMemoryService(options: TopicsImport): Promis
   const { memoryService, topics, scope, scopeId, runRelationLLM, onComplete } = options
   const before = new Map<string, string>()
   for (const { title, body } of topics) {
-    const known = memoryService.get(scope, scopeId, title)?.value
-    if (!body && known !== undefined) continue // a heading alone must not empty a memory
-    if (!before.has(title)) before.set(title, known ?? '')
+    const known = memoryService.get(scope, scopeId, title)
+    if (!body && known) continue // a heading alone must not empty a memory
+    if (!before.has(title)) before.set(title, known?.value ?? '')
     const value = withNewLines(before.get(title)!, body)
-    memoryService.set(scope, scopeId, title, value, { createdBy: 'memory-import', tags: ['imported'] })
+    const tags = withTag(known?.tags ?? [], 'imported')
+    memoryService.set(scope, scopeId, title, value, { createdBy: 'memory-import', tags, keepLearnedLinks: true })
     await nextTurn()
     if (memoryService.closed) return // another account is in use by now
   }
