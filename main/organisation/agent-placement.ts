@@ -10,7 +10,7 @@ import type { Chart } from './chart/apply-org-template.ts'
 import { migrateOrgChart } from './chart/migrate-org-chart.ts'
 import { emptySeatsOf, isAgentInAnyManagerSeat } from './chart/seats.ts'
 import { migrateOrgBoardTemplate } from './chart/seed-org-template.ts'
-import type { ChartServices } from './chart-services.ts'
+import type { ChartAgent, ChartServices } from './chart-services.ts'
 import { GENERAL_SECTION_ID } from './sections.ts'
 
 const GENERAL_DEPARTMENT_ID = 'general'
@@ -53,26 +53,32 @@ export class AgentPlacement implements AgentSections {
     const workers = new Set(chart.departments.flatMap(({ agentIds }) => agentIds ?? []))
     let hasChanged = false
     for (const agent of agents) {
-      const { config } = agent
-      const section = sections.getSection(config.sectionId) ?? sections.ensureGeneralSection()
-      if (config.sectionId !== section.id) {
-        config.sectionId = section.id
-        agent.save()
-      }
-      if (!section.agentIds.includes(config.id)) section.agentIds.push(config.id)
-      if (!workers.has(config.id) && !isAgentInAnyManagerSeat(config.id, chart)) {
-        const department = this.#findOwnDepartment(config, chart)
-        if (department && enterWorkerList(chart.departments, config.id, department)) {
-          hasChanged = true
-          this.#noteDepartment(config, department)
-          agent.save()
-          sections.listAgentIn(config.id, [section.id, department.id])
-        }
-      }
-      this.#enterRegistry(config)
+      const hasPlace = workers.has(agent.config.id) || isAgentInAnyManagerSeat(agent.config.id, chart)
+      if (this.#settle(agent, chart, hasPlace)) hasChanged = true
     }
     if (hasChanged) orgFiles.write('departments.json', chart.departments)
     sections.saveSections()
+  }
+
+  /** Answers whether it has got a department. */
+  #settle(agent: ChartAgent, chart: Chart, hasPlace: boolean): boolean {
+    const { sections } = this.#services
+    const { config } = agent
+    const section = sections.getSection(config.sectionId) ?? sections.ensureGeneralSection()
+    if (config.sectionId !== section.id) {
+      config.sectionId = section.id
+      agent.save()
+    }
+    if (!section.agentIds.includes(config.id)) section.agentIds.push(config.id)
+    const department = hasPlace ? undefined : this.#findOwnDepartment(config, chart)
+    const hasEntered = department !== undefined && enterWorkerList(chart.departments, config.id, department)
+    if (hasEntered) {
+      this.#noteDepartment(config, department)
+      agent.save()
+      sections.listAgentIn(config.id, [section.id, department.id])
+    }
+    this.#enterRegistry(config)
+    return hasEntered
   }
 
   // ---- sections
@@ -176,6 +182,14 @@ export class AgentPlacement implements AgentSections {
     this.#noteDepartment(agent.config, department)
     if (agent.config.cronPaused) agent.config.cronPaused = false
     agent.save()
+  }
+
+  /** It has lost its seat, and works in a department of its own organisation again. */
+  leaveSeat(agent: ChartAgent): void {
+    const { sections, orgFiles } = this.#services
+    const chart = this.requireChart()
+    if (this.#settle(agent, chart, false)) orgFiles.write('departments.json', chart.departments)
+    sections.saveSections()
   }
 
   /** Its section is gone. Department and seat, if it has one, stay. */

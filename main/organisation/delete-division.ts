@@ -38,12 +38,7 @@ export function deleteDivision(
   }
   const deletedDepartmentIds = doomed.map(({ id }) => id)
   removeRecords(dependencies, divisionId, deletedDepartmentIds, fallback)
-  const chief = agentManager().agents.get(division.managerId ?? '')
-  if (chief && !placement.isAgentInAnyManagerSeat(chief.config.id)) {
-    managerSeats.resumeAfterSeat(chief.config.id)
-    placement.placeAgent(chief.config) // or no board would show it until the next start
-    chief.save()
-  }
+  if (division.managerId) managerSeats.resumeAfterSeat(division.managerId)
 
   try {
     channelSeeder().onDivisionDeleted(divisionId)

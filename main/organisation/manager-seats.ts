@@ -2,7 +2,7 @@
 import { DEFAULT_ORG_ID, type DepartmentRecord } from '../../window-bridge/organisation.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { AgentPlacement } from './agent-placement.ts'
-import { assignSeat, findOrgOfSeat, findSeatHolder, isAgentInAnyManagerSeat, type Seat } from './chart/seats.ts'
+import { assignSeat, findOrgOfSeat, findSeatHolder, type Seat } from './chart/seats.ts'
 import type { ChartServices } from './chart-services.ts'
 
 type Dependencies = ChartServices & { placement: AgentPlacement }
@@ -27,9 +27,13 @@ export class ManagerSeats {
     return this.#assign({ scope: 'lead', scopeId: leadId, orgId }, agentId)
   }
 
-  /** The schedule of somebody who has left a seat runs again, unless another seat is left. */
+  /** Unless another seat is left to it, the agent has a place among the workers again, and its schedule runs. */
   resumeAfterSeat(agentId: string): void {
-    if (!this.#dependencies.placement.isAgentInAnyManagerSeat(agentId)) this.setAgentCronPaused(agentId, false)
+    const { placement, agentManager } = this.#dependencies
+    const agent = agentManager().agents.get(agentId)
+    if (!agent || placement.isAgentInAnyManagerSeat(agentId)) return
+    this.setAgentCronPaused(agentId, false)
+    placement.leaveSeat(agent)
   }
 
   setAgentCronPaused(agentId: string, paused: boolean): void {
@@ -96,7 +100,7 @@ export class ManagerSeats {
       const schedule = agent?.config.schedule
       this.setAgentCronPaused(agentId, !schedule?.trim())
     }
-    if (previous && !isAgentInAnyManagerSeat(previous, chart)) this.setAgentCronPaused(previous, false)
+    if (previous) this.resumeAfterSeat(previous)
     agentManager().broadcastStatus()
     return { success: true, clearedSeats, agentsRemovedFromWorkerLists }
   }

@@ -44,25 +44,31 @@ function answerChartRequests(answer: AnswerRequest, dependencies: Dependencies) 
   const logged =
     (what: string) =>
     (message: string): void =>
-      log(`[ipc] ${what}: ${message}`)
+      log(`[ipc] ${what} ${message}`)
 
-  answer('dori:get-divisions', () => orgFiles.readDivisions())
+  answer('dori:get-divisions', () => {
+    const divisions = orError(() => orgFiles.requireDivisions(), logged('GET_DIVISIONS failed:'))
+    return 'error' in divisions ? [] : divisions
+  })
   answer('dori:create-division', (name, orgId, options) =>
-    outcome(() => ({ division: chart.createDivision(name, orgId, options) }), logged(`CREATE_DIVISION failed ${name}`)),
+    outcome(
+      () => ({ division: chart.createDivision(name, orgId, options) }),
+      logged(`CREATE_DIVISION failed: name=${quote(name)} orgId=${quote(orgId)} ->`),
+    ),
   )
   answer('dori:rename-division', (id, name) =>
-    outcome(() => ({ division: chart.renameDivision(id, name) }), logged(`RENAME_DIVISION failed id=${id}`)),
+    outcome(() => ({ division: chart.renameDivision(id, name) }), logged(`RENAME_DIVISION failed: id=${quote(id)} ->`)),
   )
   answer('dori:delete-division', (id, options) =>
     outcome(
       () => chart.deleteDivision(id, { force: options?.force === true }),
-      logged(`DELETE_DIVISION failed id=${id}`),
+      logged(`DELETE_DIVISION failed: id=${quote(id)} force=${options?.force === true} ->`),
     ),
   )
   answer('dori:create-department-in-division', (name, divisionId) =>
     outcome(
       () => ({ department: chart.createDepartmentInDivision(name, divisionId) }),
-      logged(`CREATE_DEPARTMENT_IN_DIVISION failed ${name}`),
+      logged(`CREATE_DEPARTMENT_IN_DIVISION failed: name=${quote(name)} divisionId=${quote(divisionId)} ->`),
     ),
   )
   answer('dori:move-department-to-division', (id, divisionId) =>
@@ -79,38 +85,46 @@ function answerChartRequests(answer: AnswerRequest, dependencies: Dependencies) 
         }
         return seats.assignManagerForLead(orgId, scopeId, agentId)
       },
-      logged(`ORG_BOARD_ASSIGN_MANAGER failed scope=${scope} scopeId=${scopeId} agent=${agentId}`),
+      logged(`ORG_BOARD_ASSIGN_MANAGER failed scope=${scope} scopeId=${scopeId} agent=${agentId}:`),
     ),
   )
   answer('dori:orgboard-reorder-dept-workers', (id, agentIds) =>
-    outcome(() => seats.reorderDeptWorkers(id, agentIds), logged(`ORG_BOARD_REORDER_DEPT_WORKERS failed dept=${id}`)),
+    outcome(() => seats.reorderDeptWorkers(id, agentIds), logged(`ORG_BOARD_REORDER_DEPT_WORKERS failed dept=${id}:`)),
   )
   answer('dori:orgboard-set-dept-worker-layout', (id, layout) =>
-    outcome(() => seats.setDeptWorkerLayout(id, layout), logged(`ORG_BOARD_SET_DEPT_WORKER_LAYOUT failed dept=${id}`)),
+    outcome(
+      () => seats.setDeptWorkerLayout(id, layout),
+      logged(`ORG_BOARD_SET_DEPT_WORKER_LAYOUT failed dept=${id} layout=${layout}:`),
+    ),
   )
 
   answer('dori:get-orgs', () => orgFiles.listOrgs())
   answer('dori:create-org', (name, templateId) => outcome(() => ({ org: chart.createOrg(name, templateId) })))
   answer('dori:rename-org', (id, name) =>
-    outcome(() => ({ org: chart.renameOrg(id, name) }), logged(`RENAME_ORG failed: id=${id}`)),
+    outcome(() => ({ org: chart.renameOrg(id, name) }), logged(`RENAME_ORG failed: id=${quote(id)} ->`)),
   )
-  answer('dori:delete-org', (id) => outcome(() => chart.deleteOrg(id), logged(`DELETE_ORG failed: id=${id}`)))
+  answer('dori:delete-org', (id) => outcome(() => chart.deleteOrg(id), logged(`DELETE_ORG failed: id=${quote(id)} ->`)))
   answer('dori:move-agent-to-org', (agentId, orgId) =>
     outcome(
       () => chart.moveAgentToOrg(agentId, orgId),
-      logged(`MOVE_AGENT_TO_ORG failed: agent=${agentId} -> org=${orgId}`),
+      logged(`MOVE_AGENT_TO_ORG failed: agent=${agentId} -> org=${orgId}:`),
     ),
   )
   answer('dori:set-brain-active-org', (orgId) => {
-    log(`[ipc] SET_BRAIN_ACTIVE_ORG -> ${JSON.stringify(orgId ?? null)}`)
+    log(`[ipc] SET_BRAIN_ACTIVE_ORG -> ${quote(orgId)}`)
     tarvioEngine.setActiveOrgIdHint(orgId ?? null)
     organisationMemories.setActiveOrgIdHint(orgId || DEFAULT_ORG_ID)
     return { success: true as const }
   })
 }
 
-function answerRegistryRequests(answer: AnswerRequest, { orgFiles, departmentRegistry: registry }: Dependencies) {
-  answer('dori:department-list', () => orError(() => orgFiles.requireDepartments()))
+function answerRegistryRequests(answer: AnswerRequest, { orgFiles, departmentRegistry: registry, log }: Dependencies) {
+  answer('dori:department-list', () =>
+    orError(
+      () => orgFiles.requireDepartments(),
+      (message) => log(`[ipc] DEPARTMENT_LIST failed: ${message}`),
+    ),
+  )
   answer('dori:department-create', (department) => orError(() => registry.createDepartment(department)))
   answer('dori:department-update', (id, patch) => orError(() => registry.updateDepartment(id, patch)))
   answer('dori:department-delete', (id) => outcome(() => void registry.deleteDepartment(id)))
@@ -124,6 +138,8 @@ function answerRegistryRequests(answer: AnswerRequest, { orgFiles, departmentReg
   answer('dori:department-get-for-agent', (agentId) => orError(() => registry.getDepartmentForAgent(agentId)))
 }
 
+const quote = (value: string | null | undefined) => JSON.stringify(value ?? null)
+
 // biome-ignore lint/suspicious/noConfusingVoidType: most changes have nothing to tell.
 function outcome<Value extends object>(work: () => Value | void, report?: (message: string) => void) {
   try {
@@ -134,10 +150,11 @@ function outcome<Value extends object>(work: () => Value | void, report?: (messa
   }
 }
 
-function orError<Value>(work: () => Value): Value | { error: string } {
+function orError<Value>(work: () => Value, report?: (message: string) => void): Value | { error: string } {
   try {
     return work()
   } catch (error) {
+    report?.(errorMessage(error))
     return { error: errorMessage(error) }
   }
 }

@@ -69,6 +69,10 @@ test('who gets a seat leaves every other place, and who is moved leaves the seat
   agentSections.moveAgentToSection(ada.id, division('Quality').id)
   assert.equal(department('Income').managerId, null)
   assert.deepEqual([department('Review').agentIds, ada.cronPaused], [[ada.id], false])
+
+  const bob = await hire('Bob')
+  for (const { id } of [ada, bob]) managerSeats.assignManager('department', department('Income').id, id)
+  assert.deepEqual(department('Review').agentIds, [ada.id]) // whose seat somebody else has taken
 })
 
 test('a deleted division leaves its people in their own organisation, and their schedules run', async (t) => {
