@@ -37,8 +37,11 @@ export class AgentLoop {
     this.#dependencies = dependencies
   }
 
-  /** Rejects when the model could not be called or has failed, and when the run was ended from outside. */
-  async prompt({ run, agent, instructions, tools, recall }: LoopSetting, text: string): Promise<void> {
+  /**
+   * `said` is the part of the text that later runs are told of. Rejects when the model could not be called or has failed, and
+   * when the run was ended from outside.
+   */
+  async prompt({ run, agent, instructions, tools, recall }: LoopSetting, text: string, said = text): Promise<void> {
     const { conversation, modelCalls, onCall, onTurnEnd } = this.#dependencies
     const { runAgentLoop } = await import('@earendil-works/pi-agent-core')
     const { createInitialSystemMessage, toToolDeclaration } = await import('@earendil-works/pi-ai')
@@ -64,7 +67,9 @@ export class AgentLoop {
           },
         },
         (event) => {
-          if (event.type === 'message_end' && event.message.role !== 'system') conversation.add(event.message)
+          if (event.type === 'message_end' && event.message.role !== 'system') {
+            conversation.add(event.message, event.message.role === 'user' ? said : undefined)
+          }
           if (event.type !== 'turn_end' || event.message.role !== 'assistant') return
           lastMessage = event.message
           onTurnEnd({ message: event.message, toolResults: event.toolResults }, run)

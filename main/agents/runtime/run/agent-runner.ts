@@ -85,7 +85,7 @@ export class AgentRunner {
     const modelLabel = services.modelCalls.getLoopModel(agent.model).id
     const prompt = await unlessEnded(run, this.#preparation.buildPrompt(run))
     try {
-      await this.#loop.prompt(setting, prompt)
+      await this.#loop.prompt(setting, prompt, buildTaskText(run))
     } catch (error) {
       if (run.end || !run.isUserChatReply) throw error
       const failure = errorMessage(error)

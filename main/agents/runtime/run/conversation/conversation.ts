@@ -33,6 +33,8 @@ export class Conversation {
   #viewStart = 0
   /** How the messages before the view begin, the latest last. */
   #summedUp: string[] = []
+  /** What is quoted of prompts that begin with notes. */
+  readonly #withoutNotes = new WeakMap<Message, Message>()
 
   /** `onOutOfView` is told once of each message that the model no longer sees. */
   constructor(onOutOfView: (message: Message) => void) {
@@ -53,7 +55,11 @@ export class Conversation {
     this.#runPrompts = []
   }
 
-  add(message: Message): void {
+  /** `said` is what was asked, where notes stand before it in the message. */
+  add(message: Message, said?: string): void {
+    if (said !== undefined) {
+      this.#withoutNotes.set(message, { role: 'user', content: said, timestamp: message.timestamp })
+    }
     if (message.role === 'user')
       this.#runPrompts.push({ index: this.#messages.length, text: textsOf(message).join('\n') })
     this.#messages.push(message)
@@ -88,7 +94,8 @@ export class Conversation {
     // Services refuse a tool's result without the call before it.
     while (start > this.#viewStart && this.#messages[start]?.role === 'toolResult') start--
     for (; this.#viewStart < start; this.#viewStart++) {
-      const message = this.#messages[this.#viewStart]!
+      const stored = this.#messages[this.#viewStart]!
+      const message = this.#withoutNotes.get(stored) ?? stored
       this.#onOutOfView(message)
       const quote = quoteMessage(message, SHOWN_OF_SUMMED_UP)
       if (quote !== null) this.#summedUp.push(quote)
