@@ -40,6 +40,9 @@ export type AgentRuntimeServices = RunServices & {
 
 export type CreateAgentRuntime = (agent: RuntimeAgent) => AgentRuntime
 
+/** Such as where the agent's folder can't be written. */
+type FailedStart = { output: string; tokensUsed: 0; error: string }
+
 const USER_MESSAGE: RuntimeRunOptions = { source: 'agent_message', requestedBy: 'user' }
 
 export class AgentRuntime {
@@ -199,7 +202,7 @@ export class AgentRuntime {
     run: AgentRun,
     work: (runner: AgentRunner) => Promise<Result>,
     unbegun: Result,
-  ): Promise<Result> {
+  ): Promise<Result | FailedStart> {
     const before = this.#allBefore
     const turn = Promise.withResolvers<void>()
     this.#allBefore = turn.promise
@@ -207,8 +210,9 @@ export class AgentRuntime {
     try {
       return run.end || this.#closing.signal.aborted ? unbegun : await work(this.#getRunner())
     } catch (error) {
-      this.#log(`could not run: ${errorMessage(error)}`)
-      return { ...unbegun, output: `Error: ${errorMessage(error)}`, error: errorMessage(error) }
+      const message = errorMessage(error)
+      this.#log(`could not run: ${message}`)
+      return { output: `Error: ${message}`, tokensUsed: 0, error: message }
     } finally {
       this.#runs.delete(run)
       turn.resolve()

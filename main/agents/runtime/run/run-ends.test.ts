@@ -1,6 +1,6 @@
 /** How runs end when somebody ends them. */
 import assert from 'node:assert/strict'
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { test } from 'node:test'
 import { chat } from '../../../../test/fakes/outside.ts'
 import { createTestRuntime, createTestTool } from './runtime-fixture.ts'
@@ -110,6 +110,15 @@ test('an answer counts that was complete when the time was up', async (t) => {
   const result = await runtime.run('Dig')
   assert.deepEqual([result.output, result.error], ['Ready.', undefined])
   assert.equal(requests().length, 2)
+})
+
+test('a run that cannot begin has failed, and was not stopped', async (t) => {
+  const { runtime, agentDir } = await createTestRuntime(t)
+  rmSync(agentDir, { recursive: true })
+  writeFileSync(agentDir, '')
+  const { output, error, wasStopped } = await runtime.run('Dig')
+  assert.match(error!, /^ENOTDIR/)
+  assert.deepEqual([output, wasStopped], [`Error: ${error}`, undefined])
 })
 
 test('an agent that is deleted in the middle of a run does not come back', async (t) => {
