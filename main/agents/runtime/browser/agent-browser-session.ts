@@ -178,7 +178,7 @@ export class AgentBrowserSession {
   }
 
   extractText(): Promise<string> {
-    return this.#withPage(async (page) => cutText(await page.innerText('body'), MAX_TEXT_LENGTH))
+    return this.#withPage(async (page) => cutText(await page.innerText(':root'), MAX_TEXT_LENGTH))
   }
 
   extractLinks(): Promise<string> {

@@ -29,7 +29,8 @@ export function buildPlaybookEntry(run: EndedRun, now: number): PlaybookEntry {
   const toolsUsed = collectToolNames(run.messages)
   const tools = toolsUsed.join(', ') || 'no tools'
   const taskSummary = clip(run.task.trim(), MAX_SUMMARY_LENGTH)
-  const end = clip((run.success ? run.output || 'completed' : run.errorMessage || 'failed').trim(), MAX_OUTCOME_LENGTH)
+  const said = (run.success ? run.output : run.errorMessage)?.trim()
+  const end = clip(said || (run.success ? 'completed' : 'failed'), MAX_OUTCOME_LENGTH)
   const told = run.success ? `used [${tools}] → ${end}` : `attempted [${tools}] → failed: ${end}`
   return {
     id: `learn_${now.toString(36)}_${randomInt(36 ** 6).toString(36)}`,
