@@ -28,6 +28,8 @@ import type { ReviewRouting, TellActivity } from './review-routing.ts'
 import type { SubscriptionService } from './subscriptions/subscription-service.ts'
 
 const RECENT_POST_MS = 60_000
+/** Many agents may post at the same time. */
+const MAX_RECENT_POSTS = 50
 const MAX_SHOWN_LENGTH = 2_000
 const MAX_TRIVIAL_LENGTH = 120
 const CLI_BANNER = 'YOLO mode is enabled. All tool calls will be automatically approved.'
@@ -188,7 +190,7 @@ export class OutputRouting implements AgentDeliveries {
       log(`[${tag}] suppressing CLI-error auto-post for ${name}: ${text.slice(0, 100)}`)
       return
     }
-    if (this.#hasAnsweredInChannel(agentId, context)) {
+    if (this.#hasPostedInRun(agentId, context)) {
       log(`[${tag}] skipping auto-post — ${name} already posted to ${channelName}`)
       return
     }
@@ -213,18 +215,16 @@ export class OutputRouting implements AgentDeliveries {
     }
   }
 
-  /** Since the message that woke it: what it said before answered something else. */
-  #hasAnsweredInChannel(agentId: string, { channelId, messageId }: RunChannelContext): boolean {
-    const { channels, now } = this.#dependencies
+  /** By itself, in this run: what it said before answered something else. */
+  #hasPostedInRun(agentId: string, { channelId }: RunChannelContext): boolean {
+    const { channels, getRunStart, now } = this.#dependencies
+    const since = Math.max(getRunStart(agentId), now() - RECENT_POST_MS)
     try {
-      const newest = channels().channelStore.listMessages(channelId, { limit: 5, newestFirst: true })
-      const woken = newest.findIndex(({ id }) => id === messageId)
-      return newest
-        .slice(0, woken < 0 ? undefined : woken)
-        .some(
-          ({ authorKind, authorId, createdAt }) =>
-            authorKind === 'agent' && authorId === agentId && createdAt >= now() - RECENT_POST_MS,
-        )
+      return channels()
+        .channelStore.listMessages(channelId, { limit: MAX_RECENT_POSTS, newestFirst: true })
+        .some(({ authorKind, authorId, createdAt }) => {
+          return authorKind === 'agent' && authorId === agentId && createdAt >= since
+        })
     } catch {
       return false
     }

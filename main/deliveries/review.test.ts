@@ -18,6 +18,8 @@ async function openOffice(t: TestContext, decide: (reviewerId: string, deliveryI
   const locate = (folder = '') => join(office.account.folder, folder)
   const organisation = createOrganisation({ ...common, locate, channelSeeder: () => ({}) as never })
   const posts: string[] = []
+  /** Of the channel. */
+  const messages: object[] = []
   const told: string[] = []
   const deliveries = createDeliveries({
     ...common,
@@ -28,7 +30,7 @@ async function openOffice(t: TestContext, decide: (reviewerId: string, deliveryI
     locateAttachmentsFolder: () => locate('attachments'),
     subscriptions: () => ({ hasActiveSubscription: () => true, dispatch: async ({ title }) => void told.push(title) }),
     channels: () => ({
-      channelStore: { listMessages: () => [] },
+      channelStore: { listMessages: () => messages as never },
       agentChannelPosting: { postFromAgent: (...[, , body]) => ({ ok: posts.push(body) > 0, message: {} }) as never },
       channelDeliberationEngine: { recordPositionFromAgent: () => assert.fail() },
     }),
@@ -60,7 +62,7 @@ async function openOffice(t: TestContext, decide: (reviewerId: string, deliveryI
   const settle = async () => {
     for (let turn = 0; turn < 50; turn++) await nextTurn()
   }
-  return { ...organisation, ...deliveries, office, worker, boss, owner, run, settle, posts, told }
+  return { ...organisation, ...deliveries, office, worker, boss, owner, run, settle, posts, messages, told }
 }
 
 test('a scheduled report is approved by manager and owner, and arrives as it was written', async (t) => {
@@ -141,6 +143,20 @@ test('answers to a channel are posted there, and a report that the agent has han
   await new Promise((done) => setTimeout(done, 2))
   await run()
   assert.equal(deliveryStore.list().length, 1)
+})
+
+test('the last words of a run are posted unless the agent has posted in it, whatever it said in earlier ones', async (t) => {
+  const { worker, posts, messages, office } = await openOffice(t)
+  const channelContext = { channelId: 'main', channelName: 'main', messageId: 'm' }
+  const deliberate = () =>
+    office.manager.executeAgent(worker.id, 'Join', { source: 'channel_deliberation', metadata: { channelContext } })
+  const post = { authorKind: 'agent', authorId: worker.id }
+  messages.push({ ...post, createdAt: Date.now() - 1 })
+  await deliberate()
+  assert.deepEqual(posts, [REPORT])
+  messages.push({ ...post, createdAt: Date.now() + 60_000 })
+  await deliberate()
+  assert.deepEqual(posts, [REPORT])
 })
 
 test('an author whose work is always sent back gives up, unless the user asks for more or it is paused', async (t) => {
