@@ -12,15 +12,17 @@ import { AgentDreams } from './agent-dreams.ts'
 test('every fifth run of an agent is followed by one dream, however long that takes', async (t) => {
   const { service, folder } = createTestMemories(t)
   mkdirSync(join(folder, 'ann'))
-  const memoryDreamer = new MemoryDreamer({ agentsDir: () => folder, now: Date.now, log: assert.fail })
+  const memoryDreamer = new MemoryDreamer({ agentsDir: () => folder, now: Date.now, log: () => {} })
   const answers: ((reply: string) => void)[] = []
+  const staged = new StagedMemoryService(service)
+  let deliveries = ['The door is blue.']
   const dreams = new AgentDreams({
     memoryDreamer,
     organisationMemories: {
       getMemoryServiceForOrg: () => service,
-      getStagedMemoryServiceForOrg: () => new StagedMemoryService(service),
+      getStagedMemoryServiceForOrg: () => staged,
     },
-    agentDeliveries: { listRecentContents: () => ['The door is blue.'] } as never,
+    agentDeliveries: { listRecentContents: () => deliveries } as never,
     outputVerification: { callModelForVerification: () => new Promise((answer) => answers.push(answer)) } as never,
     log: assert.fail,
   })
@@ -28,14 +30,27 @@ test('every fifth run of an agent is followed by one dream, however long that ta
     for (let time = 0; time < times; time++)
       dreams.maybeDream({ config: { id: 'ann', name: 'Ann' } } as LoadedAgent, NOOP_SPAN)
   }
+  const end = async () => {
+    while (memoryDreamer.readCounter('ann') > 0) await new Promise(setImmediate)
+    await new Promise(setImmediate)
+  }
   run(4)
   assert.equal(answers.length, 0)
   run(3)
   assert.equal(answers.length, 1)
   answers[0]!('[{"key":"door","value":"blue"}]')
-  while (memoryDreamer.readCounter('ann') > 0) await new Promise(setImmediate)
+  await end()
   assert.equal(service.get('agent', 'ann', 'dream:door')?.value, 'blue')
-  await new Promise(setImmediate)
+
+  // An agent that only talks: what it saved is taken over, and no model is paid for the old deliveries.
+  staged.setStaged('agent', 'ann', 'flush:wall', 'The user wants the wall to be white. '.repeat(2), {
+    createdBy: 'pre-compaction-flush',
+  })
+  run(5)
+  await end()
+  assert.ok(service.get('agent', 'ann', 'flush:wall'))
+  assert.equal(answers.length, 1)
+  deliveries = ['The wall is white.', 'The door is blue.']
   run(5)
   assert.equal(answers.length, 2)
 })

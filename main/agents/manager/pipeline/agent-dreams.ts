@@ -1,6 +1,6 @@
 /** After some runs, an agent turns what it has delivered into lasting facts. */
 import { errorMessage } from '../../../../window-bridge/result.ts'
-import type { OrganisationMemories } from '../../../memory/index.ts'
+import { type OrganisationMemories, shortHash } from '../../../memory/index.ts'
 import type { MemoryDreamer } from '../../../memory/sweeps/memory-dreamer.ts'
 import { recordDreamEvent, type TraceSpan } from '../../runtime/tracing/trace-span.ts'
 import type { LoadedAgent } from '../loaded-agents.ts'
@@ -21,6 +21,8 @@ export class AgentDreams {
   readonly #dependencies: Dependencies
   /** Another dream of theirs would be paid for what this one learns. */
   readonly #dreaming = new Set<string>()
+  /** What an agent had delivered at its last dream, as a hash: it would lead to the same facts again. */
+  readonly #known = new Map<string, string>()
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -45,14 +47,16 @@ export class AgentDreams {
   async #dream({ config }: LoadedAgent, span: TraceSpan) {
     const { memoryDreamer, organisationMemories, agentDeliveries, outputVerification } = this.#dependencies
     const outputs = agentDeliveries.listRecentContents(config.id, DELIVERIES_PER_DREAM).filter(Boolean)
-    if (outputs.length === 0) return
+    const delivered = shortHash(outputs.join('\n'), 40)
     const { promoted, skipped } = await memoryDreamer.dream(
       config.id,
-      outputs,
+      // Without news no model is asked, and only what waits among the agent's staged memories is looked at.
+      delivered === this.#known.get(config.id) ? [] : outputs,
       (prompt) => outputVerification.callModelForVerification(config, prompt),
       organisationMemories.getMemoryServiceForOrg(config.orgId),
       organisationMemories.getStagedMemoryServiceForOrg(config.orgId),
     )
+    if (!memoryDreamer.shouldDream(config.id)) this.#known.set(config.id, delivered)
     recordDreamEvent(span, promoted, skipped)
   }
 }
