@@ -1,12 +1,16 @@
 /** Once a day the links between memories fade a little, and what the user's memories say is kept as lasting facts. */
+import { join } from 'node:path'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { OrganisationMemories } from '../organisation-memories.ts'
+import { WorkLock } from '../work-lock.ts'
 import { runDecaySweep } from './edge-decay.ts'
 import type { MemoryDreamer } from './memory-dreamer.ts'
 import type { DistillModelClient } from './model-client.ts'
 
 const DAILY_MEMORY_FIRST_DELAY_MS = 30_000
 const DAILY_MEMORY_INTERVAL_MS = 86_400_000
+/** Somewhat less than a day, or who starts the app a little earlier each morning would miss every second one. */
+const MIN_TIME_BETWEEN_MS = 20 * 3_600_000
 const MEMORIES_READ = 50
 /** Names the dream where an agent's stands otherwise. */
 const DREAM_OF_USER = 'user-main'
@@ -29,13 +33,25 @@ export class DailyMemory {
   startDailyMemoryTimers(): void {
     this.stopDailyMemoryTimers()
     this.#timer = setTimeout(() => {
-      this.#timer = setInterval(() => this.runDailyMemoryTick(), DAILY_MEMORY_INTERVAL_MS).unref()
-      this.runDailyMemoryTick()
+      this.#timer = setInterval(() => this.#runIfDue(), DAILY_MEMORY_INTERVAL_MS).unref()
+      this.#runIfDue()
     }, DAILY_MEMORY_FIRST_DELAY_MS).unref()
   }
 
   stopDailyMemoryTimers(): void {
     clearTimeout(this.#timer)
+  }
+
+  /** Some start the app ten times a day. Each time the links would fade, and a model be paid for the same memories. */
+  async #runIfDue() {
+    await this.#attempt('[daily-memory] tick error', async () => {
+      const { baseDir, now } = this.#dependencies.organisationMemories.memoryService
+      const lock = new WorkLock(join(baseDir, '.daily-memory-lock'))
+      const sinceLast = Math.abs(now() - lock.readLastDoneAt()) // the clock may have been wrong
+      if (sinceLast < MIN_TIME_BETWEEN_MS || !lock.tryAcquire()) return
+      await this.runDailyMemoryTick()
+      lock.release()
+    })
   }
 
   /** Never fails; the dream comes whatever became of the links. */

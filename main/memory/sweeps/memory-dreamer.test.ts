@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { createTestMemories } from '../memory-fixture.ts'
 import { StagedMemoryService } from '../staged-memory-service.ts'
 import { DailyMemory } from './daily-memory.ts'
@@ -32,7 +33,7 @@ function createDreamer(t: TestContext) {
       service,
       staged,
     )
-  return { service, staged, folder, agentFolder, logged, log, dreamer, dream, prompts }
+  return { service, staged, clock, folder, agentFolder, logged, log, dreamer, dream, prompts }
 }
 
 test('every fifth run of an agent ends with a dream, and again when the model did not help', async (t) => {
@@ -150,4 +151,26 @@ test('once a day the links fade and the newest memories of the user are read', a
     '[daily-edge-decay] processed 1 scopes, 0 errors',
     '[daily-dream] user-scope dream tick completed',
   ])
+})
+
+test('the day of the memories begins once, however often the app starts', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] })
+  const { service, staged, dreamer, clock, logged, log } = createDreamer(t)
+  const ends = () => logged.filter((line) => line.startsWith('[daily-dream]')).length
+  const start = (hoursLater: number) => {
+    clock.now = Date.now() + hoursLater * 3_600_000
+    const organisationMemories = { memoryService: service, stagedMemoryService: staged }
+    const model = { complete: async () => '[]' }
+    const daily = new DailyMemory({ organisationMemories, memoryDreamer: dreamer, model, log })
+    daily.startDailyMemoryTimers()
+    t.mock.timers.tick(30_000)
+    daily.stopDailyMemoryTimers()
+  }
+  start(0)
+  while (ends() === 0) await nextTurn()
+  await nextTurn()
+  start(5)
+  start(23)
+  while (ends() === 1) await nextTurn()
+  assert.equal(ends(), 2)
 })
