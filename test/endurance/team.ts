@@ -82,7 +82,7 @@ export class Team {
     this.#jobsDone++
   }
 
-  /** The app was killed, or the account left: what was cut off may begin once more. */
+  /** The app has ended, or the account was left: what was cut off may begin once more. */
   hearOfEnd(): void {
     for (const job of this.#jobs.values()) job.isUnderWay = false
   }

@@ -69,7 +69,10 @@ export class UnluckyComputer extends CleanupList {
   async workUntilKilled(round: CleanupList, latest: number): Promise<Moment> {
     const random = this.#random
     if (!this.#app && random.chance(CHANCE_OF_OLDER_DATA)) makeDataOlder(this.#device.home)
-    this.#app ??= this.#device.launch([], this.#environment)
+    if (!this.#app) {
+      this.work.team.hearOfEnd() // not earlier: the model may hear a question of the last moment only now
+      this.#app = this.#device.launch([], this.#environment)
+    }
     if (random.chance(0.15)) return this.#killWhile('starting')
 
     const firstPage = await findWindow(round, '/', WIZARD)
@@ -107,7 +110,6 @@ export class UnluckyComputer extends CleanupList {
     await wait(this.#random.below(MAX_MS[moment]))
     const { exitCode } = await this.#app!.terminate('SIGKILL')
     this.#app = null
-    this.work.team.hearOfEnd()
     this.#endedInOrder = exitCode === 0
     return moment
   }
