@@ -84,9 +84,9 @@ test('Stop ends the run, keeps the agent stopped and answers those who wait', as
   const callers = ['long', 'next', 'last'].map((task) => manager.executeAgent('ann', task))
   await settled(() => office.runs.length === 1)
   manager.stopAgent('ann')
-  const outputs = (await Promise.all(callers)).map(({ output }) => output)
-  const stopped = 'Agent stopped by user.'
-  assert.deepEqual(outputs, ['Agent was stopped during execution.', stopped, stopped])
+  const results = (await Promise.all(callers)).map(({ output, wasStopped }) => [output, wasStopped])
+  const stopped = ['Agent stopped by user.', true]
+  assert.deepEqual(results, [['Agent was stopped during execution.', true], stopped, stopped])
   assert.equal(office.read('ann', 'config.json').status, 'stopped')
   assert.deepEqual(
     office.ledger('ann').map(({ status }) => status),
