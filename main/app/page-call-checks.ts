@@ -490,7 +490,6 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
 
   // Deliveries
   'dori:list-deliveries': [optional(isDeliveryFilter)],
-  'dori:delivery-list-thread': [isText],
   'dori:list-pending-reviews': [optional(isRecord)],
   'dori:archive-delivery': [isText],
   'dori:unarchive-delivery': [isText],
@@ -501,7 +500,6 @@ const CHECKS: { [Channel in keyof (Requests & Messages)]?: ArgumentCheck[] } = {
   'dori:mark-all-deliveries-read-for-agent': [isText],
   'dori:mark-delivery-agent-read': [isText],
   'dori:dismiss-delivery': [isText],
-  'dori:dismiss-deliveries-by-thread': [isText],
   'dori:delete-delivery': [isText],
   'dori:review-delivery-approve': [isUserReview],
   'dori:review-delivery-reject': [isUserReview],

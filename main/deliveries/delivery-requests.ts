@@ -2,6 +2,7 @@
 import type { DeliveryRecord } from '../../window-bridge/deliveries.ts'
 import type { DeliveryReadStateChange, ReviewOutcome, UserReview } from '../../window-bridge/delivery-requests.ts'
 import type { PushToPages } from '../../window-bridge/messages.ts'
+import { isText } from '../../window-bridge/shapes.ts'
 import type { AnswerRequest } from '../app/page-calls.ts'
 import type { TarvioEngine } from '../engine/index.ts'
 import type { createDeliveries } from './create-deliveries.ts'
@@ -28,7 +29,7 @@ export function answerDeliveryRequests(answer: AnswerRequest, dependencies: Depe
     const orgId = filter?.orgId ?? tarvioEngine.getActiveOrgIdHint() ?? undefined
     return store.list({ ...Object.fromEntries(given), orgId }).filter(isInInbox)
   })
-  answer('dori:delivery-list-thread', (threadId) => (threadId.trim() ? store.listByThreadId(threadId) : []))
+  answer('dori:delivery-list-thread', (threadId) => (isThreadId(threadId) ? store.listByThreadId(threadId) : []))
   answer('dori:list-pending-reviews', (filter) =>
     store
       .list({ archived: false, limit: WHOLE_INBOX, orgId: filter?.orgId ?? undefined })
@@ -56,7 +57,7 @@ export function answerDeliveryRequests(answer: AnswerRequest, dependencies: Depe
   answer('dori:mark-delivery-agent-read', (id) => store.markAgentRead(id))
   answer('dori:dismiss-delivery', (id) => store.userDismiss(id))
   answer('dori:dismiss-deliveries-by-thread', (threadId) =>
-    threadId.trim()
+    isThreadId(threadId)
       ? { ok: true, count: store.dismissMany(store.listByThreadId(threadId).map(({ id }) => id)) }
       : { ok: false, count: 0 },
   )
@@ -66,6 +67,9 @@ export function answerDeliveryRequests(answer: AnswerRequest, dependencies: Depe
   answer('dori:review-delivery-reject', (review) => decide('reject', review, dependencies))
   answer('dori:review-delivery-pass-through', (review) => decide('pass_through', review, dependencies))
 }
+
+/** A delivery without a thread gives its page nothing to ask for. */
+const isThreadId = (value: unknown) => isText(value) && value.trim() !== ''
 
 /** What still waits for a reviewer, or was rejected, is none of the user's mail. */
 const isInInbox = ({ reviewState }: DeliveryRecord) => reviewState === undefined || reviewState === 'approved'
