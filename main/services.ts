@@ -117,6 +117,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     signIns,
     ...memories,
     ...organisation,
+    ...computerUse,
     frame,
     programs,
     models,

@@ -1,4 +1,5 @@
 import type { AgentDataRequests } from './agent-data.ts'
+import type { AgentAutomationSummary } from './automation-traces.ts'
 
 /** An agent, as the pages list it. What is optional is absent where it does not apply. */
 export type AgentStatusRow = {
@@ -7,6 +8,7 @@ export type AgentStatusRow = {
   status: 'created' | 'idle' | 'running' | 'paused' | 'stopped' | 'failed' | 'pending_approval'
   unreadInboxCount: number
   taskSummary: AgentTaskSummary
+  automationSummary?: AgentAutomationSummary
   /** Of its own browser, while that is open. */
   browserSession?: object
   runState?: 'idle' | 'queued' | 'running' | 'waiting' | 'retrying' | 'completed' | 'failed' | 'blocked'

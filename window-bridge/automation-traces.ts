@@ -159,6 +159,23 @@ export type RunnerTotals = {
   avgVerificationRate: number
   recoveryEvents: number
 }
+/** What an agent has done with the desktop and with browsers. */
+export type AgentAutomationSummary = Pick<
+  CuaTraceAnalytics,
+  | 'totalRuns'
+  | 'avgVerificationRate'
+  | 'handoffRuns'
+  | 'stalledHandoffRuns'
+  | 'sameBrowserTabRuns'
+  | 'sameAppSplitRuns'
+  | 'backgroundDriftRuns'
+  | 'returnLoopRuns'
+  | 'deepBackgroundRuns'
+> & {
+  successRate: number
+  recoveryEvents: number
+  topFailureKind?: string
+}
 export type CuaTraceAnalytics = {
   totalRuns: number
   successfulRuns: number

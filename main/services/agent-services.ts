@@ -37,6 +37,7 @@ type Dependencies = Pick<
   | 'deliveryThreads'
   | 'orgChart'
   | 'embedText'
+  | 'traceStore'
   | 'others'
   | 'broadcastToWindows'
 > & {

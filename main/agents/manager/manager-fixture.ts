@@ -59,6 +59,7 @@ export function createTestManager(
       embedText: undefined,
       outputVerification: NO_VERIFICATION,
       agentSprites: { assignSprite() {} },
+      traceStore: { automationSummaryByAgent: () => new Map() },
       others: () => ({
         createAgentRuntime,
         agentTriggers: idle('agentTriggers'),

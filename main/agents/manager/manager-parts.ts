@@ -2,6 +2,7 @@
 import type { PushToPages } from '../../../window-bridge/messages.ts'
 import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
 import type { AgentActiveTaskStore, ChannelDeliberationEngine, ChannelSeeder } from '../../channels/index.ts'
+import type { CuaTraceStore } from '../../computer-use/traces/trace-store.ts'
 import type { EmbedText, OrganisationMemories } from '../../memory/index.ts'
 import type { ProviderManager } from '../../providers/provider-manager.ts'
 import type { CreateAgentRuntime } from '../runtime/run/agent-runtime.ts'
@@ -23,6 +24,7 @@ export type ManagerServices = {
   embedText: EmbedText | undefined
   outputVerification: OutputVerification
   agentSprites: Pick<AgentSprites, 'assignSprite'>
+  traceStore: Pick<CuaTraceStore, 'automationSummaryByAgent'>
   /** Those that need the manager in turn. */
   others: () => {
     createAgentRuntime: CreateAgentRuntime

@@ -2,8 +2,10 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
+import type { AgentAutomationSummary } from '../../../window-bridge/automation-traces.ts'
 import type { PushToPages } from '../../../window-bridge/messages.ts'
 import { isRecord } from '../../../window-bridge/shapes.ts'
+import type { CuaTraceStore } from '../../computer-use/traces/trace-store.ts'
 import type { AgentConfig } from '../agent-config.ts'
 import { inferAgentRole } from '../agent-roles.ts'
 import { OpenWork } from '../runtime/tasks/open-work.ts'
@@ -16,10 +18,14 @@ const SHOWN_OUTPUT = 200
 const MAX_SHARE_OF_TIME = 1 / 20
 const BURST_MS = 1_000
 
+/** Looked up for each listing. */
+type Counted = 'unreadInboxCount' | 'taskSummary' | 'automationSummary'
+
 type Dependencies = {
   agents: LoadedAgents
   agentSections: Pick<AgentSections, 'getSectionForAgent'>
   agentDeliveries: Pick<AgentDeliveries, 'countByAgent'>
+  traceStore: Pick<CuaTraceStore, 'automationSummaryByAgent'>
   others: () => { agentTriggers: Pick<AgentTriggers, 'hasCron'> }
   broadcastToWindows: PushToPages
 }
@@ -36,7 +42,9 @@ export class StatusRows {
   }
 
   listAgents(): AgentStatusRow[] {
-    return Array.from(this.#dependencies.agents, (agent) => this.#getRow(agent))
+    const { agents, traceStore } = this.#dependencies
+    const automation = traceStore.automationSummaryByAgent()
+    return Array.from(agents, (agent) => this.#getRow(agent, automation.get(agent.config.id)))
   }
 
   /** For a change that the pages see when they next ask, or are told of another. */
@@ -65,7 +73,7 @@ export class StatusRows {
     this.#paidUntil = Math.max(this.#paidUntil, startedAt) + cost / MAX_SHARE_OF_TIME
   }
 
-  #getRow(agent: LoadedAgent): AgentStatusRow {
+  #getRow(agent: LoadedAgent, automationSummary: AgentAutomationSummary | undefined): AgentStatusRow {
     const { config, agentDir } = agent
     const unreadInboxCount = this.#openWork.countUnreadInbox(agentDir)
     const taskSummary = this.#openWork.getTaskSummary(config.id, agentDir)
@@ -73,11 +81,17 @@ export class StatusRows {
     const isCurrent =
       known?.unreadInboxCount === unreadInboxCount &&
       known.taskSummary === taskSummary &&
+      known.automationSummary === automationSummary &&
       config.status !== 'running' && // what it uses and says changes without a word
       known.status === config.status &&
       this.#isAtPlace(known, config) // the organisation is changed without a word too
     if (isCurrent) return known
-    const row = { ...this.#createRow(agent), unreadInboxCount, taskSummary }
+    const row = {
+      ...this.#createRow(agent),
+      unreadInboxCount,
+      taskSummary,
+      ...(automationSummary && { automationSummary }),
+    }
     this.#rows.set(agent, row)
     return row
   }
@@ -92,7 +106,7 @@ export class StatusRows {
     )
   }
 
-  #createRow(agent: LoadedAgent): Omit<AgentStatusRow, 'unreadInboxCount' | 'taskSummary'> {
+  #createRow(agent: LoadedAgent): Omit<AgentStatusRow, Counted> {
     const { config, agentDir, runtime } = agent
     const { agentSections, agentDeliveries, others } = this.#dependencies
     const section = agentSections.getSectionForAgent(config.id)
@@ -142,7 +156,7 @@ export class StatusRows {
       frequencyMode: config.frequencyMode,
     }
     return Object.fromEntries(Object.entries(row).filter(([, value]) => value !== undefined)) as typeof row &
-      Omit<AgentStatusRow, 'unreadInboxCount' | 'taskSummary'>
+      Omit<AgentStatusRow, Counted>
   }
 }
 

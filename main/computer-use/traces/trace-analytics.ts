@@ -1,5 +1,6 @@
 /** Figures over many runs. */
 import type {
+  AgentAutomationSummary,
   CuaRunSummary,
   CuaTraceAnalytics,
   RunnerTotals,
@@ -46,6 +47,31 @@ export function computeTraceAnalytics(runs: RunFacts[], limit: number): CuaTrace
       limit,
     ),
     topWorkspaceGraphs: top(({ workspaceGraphKind }) => workspaceGraphKind),
+  }
+}
+
+/** By agent. */
+export function summarizeAutomation(runs: RunFacts[]): Map<string, AgentAutomationSummary> {
+  const byAgent = Map.groupBy(runs, ({ summary }) => summary.agentId ?? '')
+  byAgent.delete('')
+  return new Map(Array.from(byAgent, ([agentId, own]) => [agentId, summarizeAgent(computeTraceAnalytics(own, 1))]))
+}
+
+function summarizeAgent(analytics: CuaTraceAnalytics): AgentAutomationSummary {
+  const [topFailure] = analytics.topFailureKinds
+  return {
+    totalRuns: analytics.totalRuns,
+    successRate: analytics.successfulRuns / analytics.totalRuns,
+    avgVerificationRate: analytics.avgVerificationRate,
+    recoveryEvents: analytics.totalRecoveryEvents,
+    handoffRuns: analytics.handoffRuns,
+    stalledHandoffRuns: analytics.stalledHandoffRuns,
+    sameBrowserTabRuns: analytics.sameBrowserTabRuns,
+    sameAppSplitRuns: analytics.sameAppSplitRuns,
+    backgroundDriftRuns: analytics.backgroundDriftRuns,
+    returnLoopRuns: analytics.returnLoopRuns,
+    deepBackgroundRuns: analytics.deepBackgroundRuns,
+    ...(topFailure && { topFailureKind: topFailure.label }),
   }
 }
 

@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type {
+  AgentAutomationSummary,
   CuaRunRecord,
   CuaRunResult,
   CuaRunSummary,
@@ -13,7 +14,7 @@ import type {
 import { isFileName } from '../../files/is-file-name.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import { ownerKindOf, readRecord } from './stored-records.ts'
-import { computeTraceAnalytics } from './trace-analytics.ts'
+import { computeTraceAnalytics, summarizeAutomation } from './trace-analytics.ts'
 import { describeRun, inferRunAppFamily, inferRunner, type RunFacts } from './trace-summary.ts'
 
 const ENDING = '.json'
@@ -26,6 +27,7 @@ export class CuaTraceStore {
   readonly #dependencies: Dependencies
   /** By path. */
   readonly #known = new Map<string, KnownFile>()
+  #byAgent = { stamp: '', summaries: new Map<string, AgentAutomationSummary>() }
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -67,6 +69,7 @@ export class CuaTraceStore {
       metrics: result.metrics,
     }
     writeFileAtomically(path, JSON.stringify(record, null, 2), 0o600)
+    this.#byAgent.stamp = '' // the folder's time may be the same as before
     return { id, path }
   }
 
@@ -96,6 +99,14 @@ export class CuaTraceStore {
 
   analyticsByAgent(agentId: string, limit = 5): CuaTraceAnalytics {
     return computeTraceAnalytics(agentId ? this.#factsOf(agentId) : [], limit)
+  }
+
+  /** Asked for with every change of an agent, so the answer stays the same until there is another run. */
+  automationSummaryByAgent(): ReadonlyMap<string, AgentAutomationSummary> {
+    const { folder } = this
+    const stamp = `${folder} ${statSync(folder, { throwIfNoEntry: false })?.mtimeMs}`
+    if (this.#byAgent.stamp !== stamp) this.#byAgent = { stamp, summaries: summarizeAutomation(this.#allFacts()) }
+    return this.#byAgent.summaries
   }
 
   /** Whether a file is one of the account's records. */

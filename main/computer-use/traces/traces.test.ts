@@ -98,6 +98,17 @@ test('the lists hold what can be read, the newest first, and each agent its own'
     topFailureKinds: [{ label: 'auth_wall', count: 2 }],
     topAgents: [{ label: 'Ada', count: 1 }],
   })
+  const summaries = () => [...traceStore.automationSummaryByAgent()]
+  const ofAda = {
+    totalRuns: 1,
+    successRate: 1,
+    avgVerificationRate: 0.5,
+    recoveryEvents: 1,
+    topFailureKind: 'auth_wall',
+  }
+  assert.partialDeepStrictEqual(summaries(), [['ada', ofAda]])
+  traces.save({ ...run, metrics, success: false } as never, { instruction: 'Again', agentId: 'ada' })
+  assert.partialDeepStrictEqual(summaries(), [['ada', { totalRuns: 2, successRate: 0.5 }]])
   assert.equal(traceStore.read(`../${id}`), null)
   assert.deepEqual([traceStore.holds(path), traceStore.holds('/etc/hosts')], [true, false])
 })
