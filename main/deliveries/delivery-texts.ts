@@ -23,7 +23,7 @@ const PLANS =
 const PROGRESS =
   /^(Writing|Creating|Checking|Reading|Verifying|Validating|Quick validation pass|Doing a quick|Choosing|Pulling|Narrowing|Selecting|Looking for|Picking|Inspecting|Saving|Opening|Browsing|Searching|Drafting|Preparing|Finalizing)\b/i
 /** "Opening balance: EUR 1,240.50" is a result, an address or a time is none. */
-const FIGURE = /:[*_]*\s.*\d/
+const FIGURE = /^(?:(?!:[*_]*\s).)*:[*_]*\s.*\d/
 
 export function splitDeliveryTitle(text: string | undefined): { title: string; body: string } {
   const trimmed = text?.trim() ?? ''
