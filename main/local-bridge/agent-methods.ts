@@ -8,6 +8,7 @@ import { CHAIN_TOO_DEEP, MAX_CHAIN_DEPTH } from '../agents/manager/messaging/pee
 import { createPlannedAgent, readCreationRequest, readUpdateRequest } from '../agents/manager/record/loose-requests.ts'
 import { planAgentCreation } from '../agents/manager/record/plan-agent-creation.ts'
 import type { ApprovalSubject } from '../agents/runtime/run/approvals.ts'
+import { cutText } from '../cut-text.ts'
 import { AgentLookup } from '../engine/tools/index.ts'
 import type { createOrganisation } from '../organisation/create-organisation.ts'
 import { GENERAL_SECTION_ID } from '../organisation/sections.ts'
@@ -16,10 +17,7 @@ import { type BridgeMethod, bridgeMethod } from './bridge-method.ts'
 const SHOWN_OUTPUT = 200
 const NOT_FOUND = 'Agent not found. Provide a valid agent_name or agent_id.'
 
-export type AgentMethodDependencies = Pick<
-  ReturnType<typeof createOrganisation>,
-  'sections' | 'agentSections' | 'orgBoard'
-> & {
+export type AgentMethodDependencies = Pick<ReturnType<typeof createOrganisation>, 'agentSections' | 'orgBoard'> & {
   agentManager: AgentManager
   /** The organisation that the user is looking at. */
   getActiveOrgId: () => string | null
@@ -29,8 +27,14 @@ export type AgentMethodDependencies = Pick<
 type Params = Record<string, unknown>
 
 export function createAgentMethods(dependencies: AgentMethodDependencies) {
-  const { agentManager, sections, agentSections, orgBoard, getActiveOrgId, log } = dependencies
-  const lookup = new AgentLookup(dependencies)
+  const { agentManager, agentSections, orgBoard, getActiveOrgId, log } = dependencies
+
+  /** An agent works in its own organisation, whatever the user is looking at. */
+  const getOrgId = (params: Params): string | null => {
+    const caller = findCaller(params, agentManager)
+    return caller ? caller.orgId || DEFAULT_ORG_ID : getActiveOrgId()
+  }
+  const lookUp = (params: Params) => new AgentLookup({ agentManager, getActiveOrgId: () => getOrgId(params) })
 
   /** What the work throws is a sentence for the model. */
   const method =
@@ -48,7 +52,8 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
     const text = (name: string) => (isText(params[name]) ? params[name] : '')
     const name = text('agent_name') || text('agentName')
     const agent =
-      agentManager.getAgentConfig(text('agent_id') || text('agentId')) ?? (name ? lookup.findByName(name) : undefined)
+      agentManager.getAgentConfig(text('agent_id') || text('agentId')) ??
+      (name ? lookUp(params).findByName(name) : undefined)
     if (!agent) throw new Error(NOT_FOUND)
     return agent
   }
@@ -56,16 +61,14 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
   return {
     agent_spawn: method(async (params) => {
       const reference = String(params['parentAgentId'] || '')
-      const parent = reference ? lookup.findByIdOrName(reference) : undefined
+      const parent = reference ? lookUp(params).findByIdOrName(reference) : undefined
       if (reference && !parent) return { error: `Parent agent "${reference}" not found.` }
       const answer = planAgentCreation(readCreationRequest(params, parent?.id))
       if (!answer.ok) return { error: answer.errors.join(' '), missingConnectors: answer.missingConnectors }
 
       const { plan } = answer
-      if (agentManager.getAgentConfig(String(params['caller_agent_id']))) {
-        plan.permissions = withoutDeletion(plan.permissions)
-      }
-      const orgId = getActiveOrgId()
+      if (findCaller(params, agentManager)) plan.permissions = withoutDeletion(plan.permissions)
+      const orgId = getOrgId(params)
       const [hint, wanted] = [JSON.stringify(orgId), JSON.stringify(plan.departmentName)]
       log(`[bridge] agent_spawn: activeOrgIdHint=${hint} departmentName=${wanted}`)
       const place = orgBoard.findPlaceForNewAgent(plan.departmentName, orgId)
@@ -82,23 +85,22 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
       return { success: true, agentId, name, adapterType, model, schedule, department, permissions, message }
     }),
 
-    agent_list: method(() => {
-      const orgId = getActiveOrgId()
+    agent_list: method((params) => {
+      const orgId = getOrgId(params)
       const agents = agentManager
         .listAgents()
         .filter((agent) => !orgId || (agent.orgId ?? DEFAULT_ORG_ID) === orgId)
         .map((agent) => {
-          const section = sections.findSectionListing(agent.id)
           const { id, name, status, model, adapterType, deliveryCount, tokensToday, tokenBudget, failCount } = agent
           return {
             ...{ id, name, status, model, adapterType, schedule: agent.schedule ?? null },
-            department: section?.id === GENERAL_SECTION_ID ? 'Unassigned' : (section?.name ?? null),
+            department: agent.sectionId === GENERAL_SECTION_ID ? 'Unassigned' : (agent.departmentName ?? null),
             isManager: agent.isManager ?? false,
             parentAgentId: agent.parentAgentId ?? null,
             goal: agent.goal ?? null,
             createdAt: agent.createdAt ?? null,
             ...{ deliveryCount, tokensToday, tokenBudget, failCount },
-            lastOutput: agent.lastOutput?.slice(0, SHOWN_OUTPUT) ?? null,
+            lastOutput: agent.lastOutput ? cutText(agent.lastOutput, SHOWN_OUTPUT) : null,
           }
         })
       return agents.length > 0 ? { count: agents.length, agents } : { agents, summary: 'No agents in this org yet.' }
@@ -121,14 +123,13 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
     agent_update: method((params) => {
       const { id, orgId = DEFAULT_ORG_ID } = requireAgent(params)
       const patch = readUpdateRequest(params, {
-        findAgent: (reference) => lookup.findByIdOrName(reference)?.id,
+        findAgent: (reference) => lookUp(params).findByIdOrName(reference)?.id,
         ensureSection: (name) => agentSections.ensureSection(name, orgId).id,
       })
       if (Object.keys(patch).length === 0) {
         return { error: 'No updates provided. Specify at least one field to change.' }
       }
-      const caller = agentManager.getAgentConfig(String(params['caller_agent_id']))
-      const changed = agentManager.records.updateAgent(id, patch, caller)
+      const changed = agentManager.records.updateAgent(id, patch, findCaller(params, agentManager))
       if (changed.length === 0) return { success: true, message: 'No changes needed.' }
       return { success: true, changed, message: `Updated ${changed.join(', ')}.` }
     }),
@@ -158,6 +159,11 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
       return { reply, message: 'Message delivered.' }
     }),
   }
+}
+
+/** Undefined for the main chat in a coding CLI. */
+function findCaller({ caller_agent_id: id }: Params, { agents }: AgentManager): AgentConfig | undefined {
+  return isText(id) ? agents.get(id)?.config : undefined
 }
 
 /** The main chat in a coding CLI is the user's own, and asks nobody. */

@@ -70,9 +70,15 @@ export const CUA_TOOLS: Record<string, CuaTool> = {
   },
   tarvio_list_agents: {
     method: 'agent_list',
-    description: 'Lists the agents of the active organization with their status, department, goal and last output.',
+    caller: { id: 'caller_agent_id' },
+    description: 'Lists the agents of the organization with their status, department, goal and last output.',
   },
-  tarvio_stop_agent: { method: 'agent_stop', description: 'Stops an agent.', parameters: target },
+  tarvio_stop_agent: {
+    method: 'agent_stop',
+    caller: { id: 'caller_agent_id' },
+    description: 'Stops an agent.',
+    parameters: target,
+  },
   tarvio_delete_agent: {
     method: 'agent_delete',
     caller: { id: 'caller_agent_id' },

@@ -70,7 +70,7 @@ test('work is handed in and judged by those for whom the CLIs work, whatever the
 })
 
 test('agents are made and changed from outside, and deleted only by who may or with the consent of the user', async (t) => {
-  const { worker, boss, call, agentManager, pushed, until, app } = await openOffice(t)
+  const { worker, boss, call, agentManager, pushed, until, app, orgChartOperations, hire } = await openOffice(t)
   const made = await call('mcp-agent', 'tarvio_spawn_agent', { name: 'Eve', role: 'Writes', department: 'Promotion' })
   assert.partialDeepStrictEqual(made, { success: true, department: 'Promotion', schedule: 'one-time' })
   const changed = await call(boss.id, 'tarvio_update_agent', { agent_name: 'eve', goal: 'Sell', schedule: 'hourly' })
@@ -91,6 +91,14 @@ test('agents are made and changed from outside, and deleted only by who may or w
   assert.equal(agentManager.agents.size, 2)
   const { permissions } = await call(worker.id, 'tarvio_spawn_agent', { name: 'CEO', role: 'Leads' })
   assert.equal(permissions.canDeleteAgents, false)
+
+  const { id: orgId } = orgChartOperations.createOrg('Second')
+  const far = await hire('Far', { orgId })
+  const { agentId } = await call(far.id, 'tarvio_spawn_agent', { name: 'Worker', role: 'Helps' })
+  assert.equal(agentManager.getAgentConfig(agentId)?.orgId, orgId)
+  assert.equal((await call(far.id, 'tarvio_list_agents')).count, 2)
+  await call(far.id, 'tarvio_stop_agent', { agent_name: 'worker' })
+  assert.equal(agentManager.getAgentConfig(agentId)?.status, 'stopped')
 
   await app.close()
   await assert.rejects(call(worker.id, 'list_my_channels'))

@@ -1,5 +1,6 @@
 /** Teaches agents procedures. They are the same files that the agent's own tools and the pages write. */
 import type { AgentSkillStore } from '../../../agents/runtime/skills/agent-skill-store.ts'
+import { cutText } from '../../../cut-text.ts'
 import { nameOf, textOf } from '../argument-values.ts'
 import type { ToolExecutors } from '../define-tools.ts'
 import type { AgentToolKit } from './agent-tool-kit.ts'
@@ -15,7 +16,7 @@ export function createAgentSkillTools(kit: AgentToolKit, agentSkillStore: AgentS
       const skills = stored.map(({ name, size, content }) => ({
         name,
         size,
-        preview: content.slice(0, MAX_PREVIEW_LENGTH),
+        preview: cutText(content, MAX_PREVIEW_LENGTH),
       }))
       return { success: true, count: skills.length, skills }
     }),
@@ -28,7 +29,9 @@ export function createAgentSkillTools(kit: AgentToolKit, agentSkillStore: AgentS
         `No agent named "${wanted}" exists. Do NOT silently install this skill on a different agent. Tell the user the agent doesn't exist and ask which one they meant. Available agents: ${names.join(', ') || '(none)'}.`,
       )
       const skillName = nameOf(args['skill_name']).trim()
-      const description = textOf(args['description']).trim().replace(/\n+/g, ' ')
+      const description = textOf(args['description'])
+        .trim()
+        .replace(/[\r\n]+/g, ' ')
       const instructions = textOf(args['instructions']).trim()
       if (!skillName) return { error: 'skill_name is required.' }
       if (!description) {

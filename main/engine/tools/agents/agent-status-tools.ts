@@ -1,5 +1,6 @@
 /** Who there is, and how they are doing. */
 import type { AgentStatusRow } from '../../../../window-bridge/agents.ts'
+import { cutText } from '../../../cut-text.ts'
 import type { ToolExecutors } from '../define-tools.ts'
 import type { AgentToolKit } from './agent-tool-kit.ts'
 
@@ -15,15 +16,14 @@ const STATUSES: Partial<Record<AgentStatusRow['status'], [icon: string, text: st
 }
 
 export function createAgentStatusTools(kit: AgentToolKit) {
-  const { agentManager, sections, getActiveOrgId } = kit.services
-  const departmentOf = (agentId: string) => sections.findSectionListing(agentId)?.name
+  const { agentManager, getActiveOrgId } = kit.services
 
   return {
     list_agents: kit.tool(() => {
       const orgId = getActiveOrgId()
       const agents = agentManager.listAgents().filter((agent) => !orgId || agent.orgId === orgId)
       if (agents.length === 0) return { summary: 'No agents created yet.' }
-      const lines = agents.flatMap((agent) => [...describeAgent(agent, departmentOf(agent.id), agents), ''])
+      const lines = agents.flatMap((agent) => [...describeAgent(agent, agents), ''])
       return { summary: lines.join('\n').trim(), count: agents.length }
     }),
 
@@ -37,7 +37,7 @@ export function createAgentStatusTools(kit: AgentToolKit) {
       const crons = triggers.filter(({ type }) => type === 'cron').map(({ expression }) => expression)
       const others = triggers.filter(({ type }) => type !== 'cron').map(describeTrigger)
       return {
-        ...{ id, name, status, role, goal: goal || 'No goal set', department: departmentOf(id) ?? 'Unassigned' },
+        ...{ id, name, status, role, goal: goal || 'No goal set', department: row.departmentName ?? 'Unassigned' },
         ...{ isManager, model, schedule: schedule || 'none', tokensToday, tokenBudget, failCount },
         lastOutput: row.lastOutput || 'No output yet',
         cronSchedules: crons.length > 0 ? crons : 'none',
@@ -48,7 +48,7 @@ export function createAgentStatusTools(kit: AgentToolKit) {
   } satisfies ToolExecutors
 }
 
-function describeAgent(agent: AgentStatusRow, department: string | undefined, agents: AgentStatusRow[]): string[] {
+function describeAgent(agent: AgentStatusRow, agents: AgentStatusRow[]): string[] {
   const { id, model, adapterType, isManager, agentRole, goal, schedule, parentAgentId, lastOutput } = agent
   const { runState, queuedJobs = 0, blockedReason, tokensToday, tokenBudget } = agent
   const hasFailedOften = agent.failCount >= MAX_FAILURES
@@ -58,7 +58,7 @@ function describeAgent(agent: AgentStatusRow, department: string | undefined, ag
   const isQueued = runState === 'queued' && queuedJobs > 0
   const details = [
     `id: ${id}`,
-    department && `department: ${department}`,
+    agent.departmentName && `department: ${agent.departmentName}`,
     `model: ${model}`,
     adapterType !== 'openai_inprocess' && `adapter: ${adapterType}`,
     isManager && 'MANAGER',
@@ -72,7 +72,7 @@ function describeAgent(agent: AgentStatusRow, department: string | undefined, ag
     queuedJobs > 0 && `Queue: ${queuedJobs} pending run(s)`,
     isBlocked && blockedReason && `Blocked: ${blockedReason}`,
     `Tokens today: ${shorten(tokensToday)} / ${shorten(tokenBudget)}`,
-    lastOutput && `Last output: ${lastOutput.slice(0, SHOWN_OUTPUT)}`,
+    lastOutput && `Last output: ${cutText(lastOutput, SHOWN_OUTPUT)}`,
   ].filter(Boolean)
   const waiting = isQueued ? ` (${queuedJobs} queued)` : isBlocked && blockedReason ? ' (blocked)' : ''
   const head = `${hasFailedOften ? '⚠️' : icon} ${agent.name} — ${state}${waiting} (${details.join(', ')})`

@@ -143,7 +143,10 @@ test('the chart is arranged in words, and what is refused is told as the tools t
   }
   assert.deepEqual(await call('list_agents'), { summary: 'No agents created yet.' })
   screen.orgId = null
-  assert.match((await call('list_agents')).summary, /^🟡 Boss — Created \(id: boss-\w+, model: [\s\S]*\n\n🟡 Ada — /)
+  assert.match(
+    (await call('list_agents')).summary,
+    /^🟡 Boss — Created \(id: boss-\w+, department: Promotion, [\s\S]*\n\n🟡 Ada — /,
+  )
   await call('delete_agent', { agent_name: 'Ada' })
   assert.match((await call('delete_agent', { agent_name: 'Bossy' })).error, /^Agent not found/)
   assert.equal(office.manager.agents.size, 1)

@@ -3,6 +3,7 @@
 import type { Channel, ChannelMessage } from '../../../../window-bridge/channels.ts'
 import { isNumber, isText } from '../../../../window-bridge/shapes.ts'
 import type { ChannelStore } from '../../../channels/index.ts'
+import { cutText } from '../../../cut-text.ts'
 import { nameOf } from '../argument-values.ts'
 import type { ToolExecutors } from '../define-tools.ts'
 import type { AgentToolKit } from './agent-tool-kit.ts'
@@ -57,7 +58,7 @@ export function createConversationTools(kit: AgentToolKit, channelStore: Channel
         )
         .slice(-readLimit(args['limit'], 20))
         .map(({ role, content = '', timestamp }) => {
-          const text = content.length > MAX_MESSAGE_LENGTH ? `${content.slice(0, MAX_MESSAGE_LENGTH)}…` : content
+          const text = content.length > MAX_MESSAGE_LENGTH ? `${cutText(content, MAX_MESSAGE_LENGTH)}…` : content
           return `[${timestamp}] ${role === 'user' ? 'User' : agent}: ${text}`
         })
       if (lines.length === 0) return { agent, count: 0, messages: '(no direct chat history with this agent yet)' }

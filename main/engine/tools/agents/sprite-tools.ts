@@ -37,8 +37,8 @@ export function createSpriteTools(kit: AgentToolKit, { agentSprites, environment
 
   return {
     generate_character: kit.tool(async (args, { signal }) => {
-      const { id } = kit.requireAgent(args)
-      const agent = textOf(args['agent_name'])
+      const { id, name } = kit.requireAgent(args)
+      const agent = textOf(args['agent_name']) || name
       const appearance = textOf(args['appearance']).trim()
       const sprite = await generate(id, appearance, signal)
       const message = `Generated character for "${agent}" with appearance: ${appearance}`
@@ -46,8 +46,8 @@ export function createSpriteTools(kit: AgentToolKit, { agentSprites, environment
     }),
 
     edit_character: kit.tool(async (args, { signal }) => {
-      const { id } = kit.requireAgent(args)
-      const agent = textOf(args['agent_name'])
+      const { id, name } = kit.requireAgent(args)
+      const agent = textOf(args['agent_name']) || name
       const [stock, appearance] = [textOf(args['sprite']).trim(), textOf(args['appearance']).trim()]
       if (appearance) {
         const sprite = await generate(id, appearance, signal)
