@@ -2,8 +2,10 @@ import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
 import { Keyboard } from '../../main/computer-use/linux/keyboard.ts'
 import { connectToX11 } from '../../main/computer-use/linux/x11-connection.ts'
+import { X11Windows } from '../../main/computer-use/linux/x11-windows.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import { startLinuxDesktop } from '../fakes/linux-desktop.ts'
 import { type Answer, chat, startOutside } from '../fakes/outside.ts'
@@ -19,6 +21,8 @@ const MODEL = 'POST api.openai.com/v1/chat/completions'
 test('the chat writes a letter in a program of the user, whose Escape ends it', async (t) => {
   const desktop = await startLinuxDesktop()
   t.after(() => desktop.stop())
+  const x11 = await connectToX11(desktop.environment)
+  t.after(() => x11.close())
   const outside = await startOutside()
   t.after(() => outside.stop())
   const device = new Device(t)
@@ -42,13 +46,26 @@ test('the chat writes a letter in a program of the user, whose Escape ends it', 
     await page.keyboard.press('Enter')
   }
 
+  const windows = new X11Windows(x11)
+  /** A model would look again until the program is that far. */
+  const onceShown = (title: string, answer: Answer): Answer => {
+    const isShown = async () => {
+      const active = await windows.getActive()
+      return (await windows.list()).some((window) => window.id === active && window.title.includes(title))
+    }
+    return async (call, response) => {
+      while (!(await isShown())) await wait(20)
+      return answer(call, response)
+    }
+  }
+
   const file = join(device.home, 'hello.txt')
   steps!.push(
     chat([{ name: 'focus_window', args: { owner_name: 'mousepad' } }]),
-    chat([type('Good morning, Ada! ☀')]),
+    onceShown('Untitled 1', chat([type('Good morning, Ada! ☀')])),
     chat([press('cmd+s')]),
-    chat([type(file), press('enter')]),
-    chat([{ name: 'done', args: { summary: 'The letter is kept.' } }]),
+    onceShown('Save As', chat([type(file), press('enter')])),
+    onceShown('hello.txt', chat([{ name: 'done', args: { summary: 'The letter is kept.' } }])),
   )
   await ask('Write to Ada', 'You find it in hello.txt')
   await page.getByText('You find it in hello.txt').waitFor({ timeout: MAX_WAIT_MS })
@@ -62,10 +79,8 @@ test('the chat writes a letter in a program of the user, whose Escape ends it', 
   steps!.push(chat([{ name: 'computer_batch', args: { actions: words } }]))
   await ask('Write more', 'I have stopped')
   await device.waitForLog('[hook:audit] computer_batch')
-  const connection = await connectToX11(desktop.environment)
-  const keyboard = await Keyboard.open(connection)
+  const keyboard = await Keyboard.open(x11)
   await keyboard.pressTogether(['escape'])
-  connection.close()
   await page.getByText('I have stopped').waitFor({ timeout: MAX_WAIT_MS })
   const [stopped] = await page.evaluate(() => tarvio.listCuaTraces())
   assert.partialDeepStrictEqual(stopped, { success: false, summary: 'Cancelled.' })
