@@ -21,8 +21,10 @@ export function BrowserLiveCard({ card, onToggleCollapsed, onOpenReplay }: Brows
   const picture = useBrowserPicture(card, !collapsed, PICTURE_WIDTH)
   const elapsed = useElapsed(card)
   const page = pageTitle || (pageUrl && hostnameOf(pageUrl)) || 'Browser activity'
+  // The same in both forms, so that it keeps the focus.
   const toggle = (
     <IconButton
+      key="toggle"
       place="row"
       icon={collapsed ? icons.folded : icons.opened}
       label={collapsed ? 'Expand' : 'Collapse'}
@@ -53,8 +55,8 @@ export function BrowserLiveCard({ card, onToggleCollapsed, onOpenReplay }: Brows
       <header>
         <icons.browserWindow size={14} />
         <b>Agent's Browser</b>
-        {toggle}
       </header>
+      {toggle}
       <p role="status">
         {isActive ? <Spinner size={11} /> : <StatusDot state="unknown" />}
         <OneLine>
