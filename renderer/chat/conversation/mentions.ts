@@ -3,7 +3,7 @@
 /** A mention stands at the start of a text or after a blank or an opening bracket. */
 const MENTION = /(?<=^|[\s([])[@#][A-Za-z][\w.-]*/g
 /** Tells the engine who is meant; the composer writes it below a prompt. */
-const TRAILER = /(?<!\n)\n*\[TARVIO_MENTIONS:[^\]]*\]\s*$/
+const TRAILER = '[TARVIO_MENTIONS:'
 
 export type MentionPart = { text: string; isMention: boolean }
 
@@ -19,6 +19,10 @@ export function splitMentions(text: string): MentionPart[] {
   return parts
 }
 
+/** A regular expression would take seconds over odd texts. */
 export function stripMentionsTrailer(text: string): string {
-  return text.replace(TRAILER, '').trimEnd()
+  const prompt = text.trimEnd()
+  const afterLastBracket = prompt.lastIndexOf(']', prompt.length - 2) + 1
+  const start = prompt.endsWith(']') ? prompt.indexOf(TRAILER, afterLastBracket) : -1
+  return start === -1 ? prompt : prompt.slice(0, start).trimEnd()
 }
