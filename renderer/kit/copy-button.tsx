@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { Button, type ButtonProps } from './button.tsx'
-import { IconButton } from './icon-button.tsx'
+import { IconButton, type IconButtonProps } from './icon-button.tsx'
 import * as icons from './icons.ts'
 import './copy-button.css'
 
@@ -12,9 +12,12 @@ type CopyButtonProps = {
   label?: string
   /** Of the button with words. */
   kind?: ButtonProps['kind']
+  /** Of the button without words. */
+  name?: string
+  place?: IconButtonProps['place']
 }
 
-export function CopyButton({ text, label, kind }: CopyButtonProps) {
+export function CopyButton({ text, label, kind, name = 'Copy', place = 'header' }: CopyButtonProps) {
   const [copiedAt, setCopiedAt] = useState(0)
   useEffect(() => {
     if (copiedAt === 0) return
@@ -36,7 +39,7 @@ export function CopyButton({ text, label, kind }: CopyButtonProps) {
           {isCopied ? 'Copied' : label}
         </Button>
       ) : (
-        <IconButton place="header" icon={icon} label={isCopied ? 'Copied!' : 'Copy'} onClick={copy} />
+        <IconButton place={place} icon={icon} label={isCopied ? 'Copied!' : name} onClick={copy} />
       )}
     </span>
   )

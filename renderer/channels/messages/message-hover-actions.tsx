@@ -41,7 +41,7 @@ export function MessageHoverActions({ text, userHasThumbsUp, onReact, onReply }:
         </div>
       </Popover>
       <IconButton place="row" icon={icons.reply} label="Reply" onClick={onReply} />
-      <CopyButton text={text} />
+      <CopyButton text={text} name="Copy message" place="row" />
       <IconButton place="row" icon={icons.more} label="More" disabled />
     </div>
   )
