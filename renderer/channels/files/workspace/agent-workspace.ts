@@ -171,6 +171,7 @@ export function createAgentWorkspace(bridge: AgentFilesBridge, agentId: string) 
       },
 
       async create(kind, name) {
+        set({ notice: '' })
         const target = targetFolder()
         const path = joinPath(target, name)
         const listed = await settle(bridge.agentFsListDir(agentId, target))
@@ -191,6 +192,7 @@ export function createAgentWorkspace(bridge: AgentFilesBridge, agentId: string) 
         return true
       },
       async rename(path, name) {
+        set({ notice: '' })
         const parent = parentOf(path)
         const listed = await settle(bridge.agentFsListDir(agentId, parent))
         const problem = listed.ok ? nameProblem(name, listed.value) : listed.error
@@ -205,6 +207,11 @@ export function createAgentWorkspace(bridge: AgentFilesBridge, agentId: string) 
           return false
         }
         set(moved(get(), path, newPath))
+        const { selection, preview } = get()
+        // Its old name told that it is no text, and it was never read.
+        if (selection?.path === newPath && !selection.entry.isDirectory && preview.state === 'none') {
+          void openFile(newPath, selection.entry)
+        }
         await listFolder(parent)
         return true
       },
@@ -225,6 +232,7 @@ export function createAgentWorkspace(bridge: AgentFilesBridge, agentId: string) 
       },
 
       async upload() {
+        set({ notice: '' })
         const target = targetFolder()
         const picked = await settle(bridge.agentFsPickAndCopy(agentId, target))
         if (!picked.ok || !picked.value.success) set({ notice: 'Upload failed' })

@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { EmptyState, IconButton, icons } from '../../../kit/index.ts'
 import { extOf, isBinaryExt, isImageExt } from '../file-kinds.ts'
 import { binaryFacts, FileCard, FileEditor, FileHead, SaveButton } from '../file-preview.tsx'
@@ -54,15 +55,9 @@ function Body({
   const { name, size, isDirectory } = entry
   const ext = extOf(path)
   if (isDirectory) return <EmptyState icon={icons.folder} title="Pick a file inside the folder to preview." />
-  if (preview.state === 'image') {
-    return (
-      <div className="file-picture">
-        <img src={preview.url} alt={name} />
-      </div>
-    )
-  }
+  if (preview.state === 'image') return <Picture key={preview.url} url={preview.url} name={name} />
   if (preview.state === 'loading') return <EmptyState icon={icons.file} title="Loading…" />
-  if (isImageExt(ext)) return <EmptyState icon={icons.image} title="Image unavailable" />
+  if (isImageExt(ext)) return <NoPicture />
   if (isBinaryExt(ext)) {
     return <FileCard name={name} facts={binaryFacts(ext, size)} hint="Binary file — open externally to view" />
   }
@@ -78,3 +73,15 @@ function Body({
   if (ext === JSONL_EXT) return <JsonLines text={preview.edited.text} />
   return <FileEditor name={name} edited={preview.edited} onEdit={onEdit} />
 }
+
+function Picture({ url, name }: { url: string; name: string }) {
+  const [isBroken, setBroken] = useState(false)
+  if (isBroken) return <NoPicture />
+  return (
+    <div className="file-picture">
+      <img src={url} alt={name} onError={() => setBroken(true)} />
+    </div>
+  )
+}
+
+const NoPicture = () => <EmptyState icon={icons.image} title="Image unavailable" />
