@@ -312,6 +312,11 @@ function toPush({ id, name, topic, icon, orgId, divisionId, createdAt }: Channel
   return { id: `channel:${id}`, kind: 'channel', title: name, metadata, createdAt, updatedAt }
 }
 
+/** The list also holds what was shown before the user went to another organisation. */
+export function channelsOfOrg(channels: Channel[], orgId: string | null): Channel[] {
+  return orgId ? channels.filter((channel) => channel.orgId === orgId) : channels
+}
+
 const TIERS = { main: 0, division: 1 }
 const names = new Intl.Collator(undefined, { sensitivity: 'base' })
 

@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { create } from 'zustand'
 import type { AgentTranscriptLine } from '../../window-bridge/agent-data.ts'
 import type { Channel } from '../../window-bridge/channels.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
+import { followChannels } from '../shell/follow-channels.ts'
 import type { MessageToPush } from '../state/sync/cloud-push.ts'
 import { createChannelStore, sortChannels } from './channel-store.ts'
 import { createChatStore } from './chat-store.ts'
@@ -39,6 +41,7 @@ function openChannels(answers: Record<string, unknown> = {}) {
     pushMessage: ({ id }: MessageToPush) => void pushed.push(id),
   }
   return {
+    bridge,
     calls,
     answers,
     pushed,
@@ -163,6 +166,20 @@ test('the list of channels holds what is stored, whoever has changed it', async 
   await removeMember('main', 'ada')
   assert.equal(channels.getState().membersByChannel.main?.length, 1)
   assert.match(channels.getState().error ?? '', /protected/)
+})
+
+test('whoever goes to another organisation leaves the conversation', () => {
+  const { bridge, channels, chat } = openChannels({ channelsList: [] })
+  const departments = create(() => ({ activeOrgId: 'ours' }))
+  followChannels({ tarvio: bridge, channels, chat, departments: departments as never })
+  const { selectAgent, selectChannel } = chat.getState()
+  const opened = { theirs: () => selectAgent('ada', 'Ada'), ours: () => selectChannel('garden') }
+  for (const [activeOrgId, open] of Object.entries(opened)) {
+    open()
+    departments.setState({ activeOrgId })
+    const { selectedAgentId, selectedChannelId, chatTarget } = chat.getState()
+    assert.deepEqual([selectedAgentId, selectedChannelId, chatTarget], [null, null, null])
+  }
 })
 
 test('a reaction that could not be taken back is shown again', async () => {

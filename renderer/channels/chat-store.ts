@@ -74,6 +74,8 @@ type ChatActions = {
   restoreChatTarget(agents: { id: string; name: string }[]): void
   clearChatTarget(): void
   clearChannelSelection(): void
+  /** Nothing is open after it. */
+  closeConversation(): void
   setActiveTab(tab: ChatTab): void
   setSidebarSearch(text: string): void
 
@@ -241,6 +243,10 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
           liveRun: keepRunningLiveRun(get().liveRun),
         }),
       clearChannelSelection: () => set({ selectedChannelId: null, liveRun: keepRunningLiveRun(get().liveRun) }),
+      closeConversation() {
+        get().clearChatTarget()
+        set({ selectedChannelId: null, selectedAgentId: null, activeTab: 'chat' })
+      },
       setActiveTab: (activeTab) => set({ activeTab }),
       setSidebarSearch: (sidebarSearch) => set({ sidebarSearch }),
 

@@ -10,7 +10,10 @@ export function followChannels({ tarvio, channels, chat, departments }: Surround
   const { loadChannels, putChannels, dropChannel } = channels.getState()
   void loadChannels()
   departments.subscribe((now, before) => {
-    if (now.activeOrgId !== before.activeOrgId) void loadChannels()
+    if (now.activeOrgId === before.activeOrgId) return
+    // Whoever the user talked with belongs to the organisation that they left.
+    if (before.activeOrgId) chat.getState().closeConversation()
+    void loadChannels()
   })
   tarvio.onChannelCreated((channel) => putChannels([channel]))
   tarvio.onChannelUpdated((channel) => putChannels([channel]))

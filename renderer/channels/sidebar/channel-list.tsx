@@ -1,5 +1,6 @@
 import { IconButton, icons, SectionHeading } from '../../kit/index.ts'
 import { useChannelStore, useChatStore, useDepartmentStore } from '../../stores.ts'
+import { channelsOfOrg } from '../channel-store.ts'
 import { matchesSearch } from './chat-sidebar.tsx'
 import { ConversationRow } from './conversation-row.tsx'
 
@@ -7,9 +8,7 @@ export function ChannelList({ search }: { search: string }) {
   const channels = useChannelStore((state) => state.channels)
   const activeOrgId = useDepartmentStore((state) => state.activeOrgId)
   const { selectedChannelId, channelLastMessageAt, channelReadAt, selectChannel } = useChatStore()
-  const shown = channels.filter(
-    (channel) => (!activeOrgId || channel.orgId === activeOrgId) && matchesSearch(channel, search),
-  )
+  const shown = channelsOfOrg(channels, activeOrgId).filter((channel) => matchesSearch(channel, search))
   return (
     <section>
       <SectionHeading

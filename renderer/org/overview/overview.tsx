@@ -2,10 +2,11 @@ import { type ReactNode, useEffect, useMemo, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import { settle } from '../../../window-bridge/result.ts'
+import { channelsOfOrg } from '../../channels/channel-store.ts'
 import { markDeliveryReadPersistently } from '../../deliveries/read-state.ts'
 import { Button, ListRow, OneLine, ScrollArea } from '../../kit/index.ts'
 import { TarvioLogoMark } from '../../logos/index.ts'
-import { useChannelStore, useChatStore, useNavigationStore } from '../../stores.ts'
+import { useChannelStore, useChatStore, useDepartmentStore, useNavigationStore } from '../../stores.ts'
 import { AgentAvatar, useTarvioAgents } from '../index.ts'
 import { buildQueue, type QueueItem } from './queue.ts'
 import { summarizeRunningStatus, timeAgoCompact } from './texts.ts'
@@ -26,7 +27,9 @@ const GROUPS: { kind: QueueItem['kind']; label: string; action: string }[] = [
 /** The dashboard's first page: what needs the user now. */
 export function Overview() {
   const { agents, agentInbox, deliveries: delivered, dismissInboxItem } = useTarvioAgents()
-  const channels = useChannelStore((state) => state.channels)
+  const activeOrgId = useDepartmentStore((state) => state.activeOrgId)
+  const known = useChannelStore((state) => state.channels)
+  const channels = useMemo(() => channelsOfOrg(known, activeOrgId), [known, activeOrgId])
   const times = useChatStore(
     useShallow(({ dmReadAt, channelLastMessageAt, channelReadAt }) => ({
       dmReadAt,
