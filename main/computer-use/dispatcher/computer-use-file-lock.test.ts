@@ -28,3 +28,15 @@ test('one copy of the app holds the lock, for as long as it needs; that of a cra
   taken.release()
   assert.equal(existsSync(lock.lockPath), false)
 })
+
+test('who slept for long leaves the lock to the copy that took it over', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'tarvio-lock-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  const lock = new ComputerUseFileLock({ environment: { TARVIO_USER_DATA_PATH: folder }, log: () => {} })
+  const sleeper = await lock.acquire(0)
+  assert.ok(sleeper.ok)
+  rmSync(lock.lockPath, { recursive: true })
+  mkdirSync(lock.lockPath)
+  sleeper.release()
+  assert.ok(existsSync(lock.lockPath))
+})

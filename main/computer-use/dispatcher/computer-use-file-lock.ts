@@ -55,8 +55,8 @@ export class ComputerUseFileLock {
 
 /** Answers what lets go of it. After a long sleep of the computer it may be that of another. */
 function hold(path: string): () => void {
-  const { ino } = statSync(path)
-  const isOwn = () => statSync(path, { throwIfNoEntry: false })?.ino === ino
+  const own = readIdentity(path)
+  const isOwn = () => readIdentity(path) === own
   const renew = () => {
     try {
       const now = new Date()
@@ -73,6 +73,12 @@ function hold(path: string): () => void {
   }
   process.once('exit', release) // or the next start of the app would wait for it
   return release
+}
+
+/** With the time of its creation, as the next folder may get the number of a removed one. */
+function readIdentity(path: string): string | null {
+  const folder = statSync(path, { bigint: true, throwIfNoEntry: false })
+  return folder ? `${folder.ino} ${folder.birthtimeNs}` : null
 }
 
 function remove(path: string) {

@@ -13,10 +13,12 @@ function startTool(name: string, args = {}) {
   return { result: runToolWithTimeout(work, { name, args }, user.signal), user, isStopped: () => signal?.aborted }
 }
 
+const twoTexts = ['type_text', 'browser_type'].map((tool) => ({ tool, args: { text: 'x'.repeat(1_000) } }))
 const limits = [
   { name: 'press_key', args: {}, timeoutMs: 1_000 },
   { name: 'type_text', args: { text: 'x'.repeat(1_000) }, timeoutMs: 15_000 },
   { name: 'browser_type', args: { text: 'x'.repeat(1_000) }, timeoutMs: 25_000 },
+  { name: 'computer_batch', args: { actions: [...twoTexts, null] }, timeoutMs: 60_000 },
   { name: 'toString', args: {}, timeoutMs: 5_000 },
 ]
 for (const { name, args, timeoutMs } of limits) {

@@ -1,5 +1,5 @@
 /** How long each call of a tool may take, and that nothing of it goes on afterwards. */
-import { isText } from '../../../window-bridge/shapes.ts'
+import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import type { CuaToolCall } from '../actions/cua-action.ts'
 
 /** What blocks ends by itself when the user stops the run: half a text or a drag is worse than its end. */
@@ -79,7 +79,15 @@ export async function runToolWithTimeout<Result>(
 
 function limitsOf({ name, args }: Pick<CuaToolCall, 'name' | 'args'>): ToolLimits {
   const limits = Object.hasOwn(CUA_TOOL_TIMEOUTS, name) ? CUA_TOOL_TIMEOUTS[name]! : OTHER_TOOLS
-  const typingMs = TYPING_MS_PER_CHARACTER.get(name)
-  if (!typingMs || !isText(args.text)) return limits
-  return { ...limits, timeoutMs: limits.timeoutMs + typingMs * args.text.length }
+  return { ...limits, timeoutMs: limits.timeoutMs + typingMsOf(name, args) }
+}
+
+/** Of all texts of a batch together. */
+function typingMsOf(name: unknown, args: unknown): number {
+  if (!isText(name) || !isRecord(args)) return 0
+  if (name === 'computer_batch' && Array.isArray(args['actions'])) {
+    const actions = args['actions'].filter(isRecord)
+    return actions.reduce((ms, action) => ms + typingMsOf(action['tool'], action['args']), 0)
+  }
+  return isText(args['text']) ? (TYPING_MS_PER_CHARACTER.get(name) ?? 0) * args['text'].length : 0
 }
