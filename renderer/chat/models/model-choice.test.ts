@@ -107,6 +107,17 @@ test('the choice that a user makes during the start stays', async () => {
   assert.equal(chosen(), 'glm-5:cloud')
 })
 
+test('an orb that the user orders during the start is still built', async () => {
+  const { choice, sessions, chosen } = start({ ready: ['codex'] })
+  const starting = choice.chooseDefault(new AbortController().signal)
+  sessions.getState().setChatMode('build')
+  await starting
+  assert.equal(sessions.getState().chatMode, 'build')
+  sessions.getState().setChatMode('chat')
+  await choice.chooseDefault(new AbortController().signal)
+  assert.equal(chosen(), 'codex')
+})
+
 test('a model that nobody serves makes way for the first that the user connects', async () => {
   const { choice, chosen } = start({ models: [own('m')] })
   choice.pick({ chatMode: 'chat', modelId: 'glm-5:cloud' })

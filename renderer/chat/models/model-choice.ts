@@ -81,8 +81,9 @@ export function createModelChoice({ bridge, sessions, models, cliAccounts, witho
   }
 }
 
+/** Orbs are designed by a model of their own, and a coding CLI in its place would end their mode. */
 export function isBackendChosen({ chatMode, preferredModel }: Pick<SessionState, 'chatMode' | 'preferredModel'>) {
-  return preferredModel !== null || cliOfMode(chatMode) !== undefined
+  return preferredModel !== null || cliOfMode(chatMode) !== undefined || chatMode === 'build'
 }
 
 export function isReady({ account }: CodingCli, { accounts }: Pick<CliAccountsState, 'accounts'>): boolean {

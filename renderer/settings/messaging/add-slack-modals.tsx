@@ -89,9 +89,11 @@ export function AddSlackModalOAuth({ onClose, onUseManual }: { onClose: () => vo
       isOpen.current = false
     }
   }, [])
+  const attempts = useRef(0)
   const isWaiting = phase === 'waiting'
 
   const install = async () => {
+    const attempt = ++attempts.current
     setPhase('waiting')
     setError(null)
     try {
@@ -105,7 +107,7 @@ export function AddSlackModalOAuth({ onClose, onUseManual }: { onClose: () => vo
       await tarvioDaemon.startConnector('slack:default')
       if (isOpen.current) onClose()
     } catch (failure) {
-      if (!isOpen.current) return
+      if (!isOpen.current || attempt !== attempts.current) return // the user has tried again meanwhile
       setPhase('error')
       setError(errorMessage(failure))
     }

@@ -271,3 +271,14 @@ test('a prompt that comes before the default is found goes where the picker says
   assert.equal(sentOn('dori:claude-code-send').length, 1)
   assert.deepEqual(sentOn('tarvio:prompt'), [])
 })
+
+test('a prompt that is stopped before the default is found goes nowhere', async () => {
+  const choice = Promise.withResolvers<void>()
+  const { store, tab, link } = openOverlay({ 'tarvio:stop-tab': true }, () => choice.promise)
+  const sending = store.getState().sendMessage('Hello')
+  store.getState().stopTab(tab().id)
+  const sentBefore = link.sent.length
+  choice.resolve()
+  await sending
+  assert.equal(link.sent.length, sentBefore)
+})

@@ -65,6 +65,7 @@ export function createSendMessage(
     const choice = whenBackendChosen()
     if (choice) {
       await choice // or the prompt would go elsewhere than the picker says
+      if (!isStillWanted(access, { before, message })) return
       const { chatMode, preferredModel } = access.getState()
       chosen = { ...chosen, chatMode, preferredModel }
     }
