@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { tellCoveredTexts } from './one-line.tsx'
 import './card.css'
 
 type CardProps = {
@@ -26,6 +27,7 @@ export function Card({ onOpen, label, selected, expanded, dimmed = false, busy =
           aria-label={label}
           aria-pressed={selected ?? expanded}
           onClick={onOpen}
+          onPointerEnter={tellCoveredTexts}
         />
       )}
       {children}

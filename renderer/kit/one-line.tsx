@@ -11,5 +11,16 @@ export function OneLine({ children }: { children: ReactNode }) {
 }
 
 function tellWholeText({ currentTarget: line }: PointerEvent<HTMLElement>) {
-  line.title = line.scrollWidth > line.clientWidth ? line.textContent : ''
+  line.title = isCut(line) ? line.textContent : ''
 }
+
+/** For a button that covers the lines beside it, so that the pointer never gets to them. */
+export function tellCoveredTexts({ currentTarget: cover }: PointerEvent<HTMLElement>) {
+  const lines = [...cover.parentElement!.querySelectorAll<HTMLElement>('.kit-one-line')]
+  cover.title = lines
+    .filter(isCut)
+    .map((line) => line.textContent)
+    .join('\n')
+}
+
+const isCut = (line: HTMLElement) => line.scrollWidth > line.clientWidth

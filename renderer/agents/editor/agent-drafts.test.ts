@@ -73,6 +73,9 @@ test('what is saved does not overwrite what others change later, and what was ty
   editor.change({ name: 'Cleo' })
   await editor.save()
   assert.deepEqual(editor.sent.at(-1), { promptToFollow: 'Write even more' })
+  editor.edit({ name: 'Cleo' }) // typed and taken back
+  await editor.save()
+  assert.deepEqual([editor.draft(), editor.sent.length], [{}, 2])
 })
 
 test('a schedule that waited for hours takes no trigger away that was added meanwhile', async () => {

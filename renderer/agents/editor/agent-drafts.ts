@@ -90,7 +90,10 @@ export function createAgentDrafts({ bridge, findAgent, refreshAgents }: Dependen
         const draft = get().drafts[agentId] ?? {}
         const patch = changesOf(agent, draft)
         tellError(agentId, '')
-        if (Object.keys(patch).length === 0) return tellSaved(agentId)
+        if (Object.keys(patch).length === 0) {
+          dropSaved(agentId, draft)
+          return tellSaved(agentId)
+        }
         set({ savingAgents: new Set(get().savingAgents).add(agentId) })
         const call = await settle(bridge.updateAgent(agentId, patch))
         set({ savingAgents: without(get().savingAgents, agentId) })

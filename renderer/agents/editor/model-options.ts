@@ -18,10 +18,7 @@ type ModelGroup = { label: string; models: readonly ModelOption[] }
 export const SHOWN_WITHOUT_MODEL = 'gemini-2.5-flash'
 
 export function groupModels(localModels: readonly LocalModel[], customApis: readonly CustomApi[]): ModelGroup[] {
-  const local = localModels.map(({ name }) => ({
-    id: name,
-    label: RECOMMENDED_LOCAL_MODELS.find(({ id }) => id === name)?.label ?? name,
-  }))
+  const local = localModels.map(({ name }) => ({ id: name, label: localLabel(name) ?? name }))
   const custom = customApis
     .filter(({ modelId }) => isChatPickerKind(classifyModelKind(modelId)))
     .map(({ name, modelId }) => ({ id: modelId, label: `${name} — ${prettifyModelLabel(modelId)}` }))
@@ -39,8 +36,10 @@ export function groupModels(localModels: readonly LocalModel[], customApis: read
 /** The agent's own model, where no group has it: a list that lacked it would show another one. */
 export function findUnlisted(groups: ModelGroup[], modelId: string): ModelOption | null {
   const isListed = groups.some(({ models }) => models.some(({ id }) => id === modelId))
-  return isListed ? null : { id: modelId, label: brandModel(modelId) }
+  return isListed ? null : { id: modelId, label: localLabel(modelId) ?? brandModel(modelId) }
 }
+
+const localLabel = (modelId: string) => RECOMMENDED_LOCAL_MODELS.find(({ id }) => id === modelId)?.label
 
 /** Which coding CLI runs the model; undefined leaves the agent with the one that it has. */
 export function adapterOf(modelId: string): string | undefined {

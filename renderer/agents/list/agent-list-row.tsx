@@ -1,4 +1,4 @@
-import { memo } from 'react'
+import { memo, useId } from 'react'
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import { icons, OneLine } from '../../kit/index.ts'
 import { AgentAvatar } from '../../org/index.ts'
@@ -14,6 +14,7 @@ type AgentListRowProps = { agent: AgentStatusRow; departmentName: string }
 
 export const AgentListRow = memo(({ agent, departmentName }: AgentListRowProps) => {
   const { id, name, isManager } = agent
+  const [nameId, detailsId] = [useId(), useId()]
   const { useList } = useAgentsPage()
   const isOpen = useList(({ expandedAgent }) => expandedAgent === id)
   const isStarting = useList(({ triggeringAgents }) => triggeringAgents.has(id))
@@ -30,15 +31,24 @@ export const AgentListRow = memo(({ agent, departmentName }: AgentListRowProps) 
       <td>
         <AgentAvatar agentId={id} agentName={name} size={28} />
       </td>
-      <td className="agent-row-name">
-        <div>
-          <button type="button" aria-haspopup="dialog" onClick={() => toggleDrawer(id)}>
+      <td>
+        <button
+          type="button"
+          className="agent-row-opener"
+          aria-haspopup="dialog"
+          aria-labelledby={nameId}
+          aria-describedby={detailsId}
+          onClick={() => toggleDrawer(id)}
+        >
+          <span id={nameId}>
             <OneLine>{name}</OneLine>
-          </button>
-          {isManager && <icons.manager size={12} weight="fill" />}
-          <AgentProviderInline agent={agent} />
-        </div>
-        <OneLine>{departmentName}</OneLine>
+          </span>
+          <span id={detailsId}>
+            {isManager && <icons.manager size={12} weight="fill" />}
+            <AgentProviderInline agent={agent} />
+            <OneLine>{departmentName}</OneLine>
+          </span>
+        </button>
       </td>
       <td>
         <RunTimeline agent={agent} />
