@@ -14,12 +14,14 @@ export function stripMd(text: string): string {
 /** Each stretch is looked at once, whatever brackets a text is full of. */
 const LINK = /\[([^[\]]+)\]\([^()]+\)/g
 
+const LETTER = /[\p{L}\p{N}_]/u
+
 const PAIRS: { mark: string; within?: RegExp }[] = [
   { mark: '**' },
   { mark: '*' },
   // An underscore between letters belongs to a name, such as that of a file.
-  { mark: '__', within: /\w/ },
-  { mark: '_', within: /\w/ },
+  { mark: '__', within: LETTER },
+  { mark: '_', within: LETTER },
   { mark: '`' },
 ]
 

@@ -35,7 +35,7 @@ test('an agent is run, woken by another, taught, exported and moved on its page'
   const page = await findWindow(t, '/')
   const press = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).last().click()
   const row = (name: string) => page.getByRole('row').filter({ hasText: name })
-  const open = (name: string) => row(name).getByRole('button', { name, exact: true }).click()
+  const open = (name: string) => row(name).getByRole('button', { name }).click()
   const see = (text: string) => page.getByText(text).first().waitFor()
 
   await page.evaluate(() => tarvio.addProviderKey('user-openai', 'sk-test'))

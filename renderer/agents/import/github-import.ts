@@ -93,11 +93,14 @@ export function createGitHubImport({ bridge, refreshAgents, tell }: Dependencies
       const imported = await settle(bridge.importAgentFromGitHub(url, access))
       if (!imported.ok) show({ state: 'error', message: imported.error, code: 'unknown' })
       else {
-        const { needsConfirmation, conflicts, ok } = imported.value
+        const answer = imported.value
+        const { needsConfirmation, conflicts } = answer
         if (needsConfirmation && conflicts?.length) {
           console.warn('[github-import] dormant skill conflicts surfaced (no second-pass IPC in v1):', conflicts)
         }
-        if (ok) await refreshAgents()
+        const isTold = get().progress.at(-1)?.state === 'error'
+        if (answer.ok) await refreshAgents()
+        else if (!isTold) show({ state: 'error', message: answer.error, code: 'unknown' })
       }
       unsubscribe()
       if (run === current) set({ busy: false })

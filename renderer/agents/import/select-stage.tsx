@@ -129,7 +129,11 @@ function AgentRow({ agent, usePicker, showFolderChip }: AgentRowProps) {
             <span>
               <span>
                 <strong>{name}</strong>
-                {showFolderChip && folder && <Badge>{folder}</Badge>}
+                {showFolderChip && folder && (
+                  <Badge>
+                    <OneLine>{folder}</OneLine>
+                  </Badge>
+                )}
                 {skills.length > 0 && <Badge>{counted(skills.length, 'skill')}</Badge>}
               </span>
               {shown && <small>{shown}</small>}

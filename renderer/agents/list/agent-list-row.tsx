@@ -1,4 +1,4 @@
-import { memo, useId } from 'react'
+import { memo } from 'react'
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import { icons, OneLine } from '../../kit/index.ts'
 import { AgentAvatar } from '../../org/index.ts'
@@ -14,7 +14,6 @@ type AgentListRowProps = { agent: AgentStatusRow; departmentName: string }
 
 export const AgentListRow = memo(({ agent, departmentName }: AgentListRowProps) => {
   const { id, name, isManager } = agent
-  const [nameId, detailsId] = [useId(), useId()]
   const { useList } = useAgentsPage()
   const isOpen = useList(({ expandedAgent }) => expandedAgent === id)
   const isStarting = useList(({ triggeringAgents }) => triggeringAgents.has(id))
@@ -32,22 +31,11 @@ export const AgentListRow = memo(({ agent, departmentName }: AgentListRowProps) 
         <AgentAvatar agentId={id} agentName={name} size={28} />
       </td>
       <td>
-        <button
-          type="button"
-          className="agent-row-opener"
-          aria-haspopup="dialog"
-          aria-labelledby={nameId}
-          aria-describedby={detailsId}
-          onClick={() => toggleDrawer(id)}
-        >
-          <span id={nameId}>
-            <OneLine>{name}</OneLine>
-          </span>
-          <span id={detailsId}>
-            {isManager && <icons.manager size={12} weight="fill" />}
-            <AgentProviderInline agent={agent} />
-            <OneLine>{departmentName}</OneLine>
-          </span>
+        <button type="button" className="agent-row-opener" aria-haspopup="dialog" onClick={() => toggleDrawer(id)}>
+          <OneLine>{name}</OneLine>
+          {isManager && <icons.manager size={12} weight="fill" />}
+          <AgentProviderInline agent={agent} />
+          <OneLine>{departmentName}</OneLine>
         </button>
       </td>
       <td>

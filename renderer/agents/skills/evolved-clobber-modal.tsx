@@ -1,4 +1,4 @@
-import { Badge, Button, icons, Modal } from '../../kit/index.ts'
+import { Badge, Button, icons, Modal, Note } from '../../kit/index.ts'
 import { useAgentsPage } from '../agents-page-context.ts'
 import { evolvedAgo } from './change-ages.ts'
 
@@ -7,6 +7,7 @@ export function EvolvedClobberModal() {
   const { useSkills, recentChangesPanel } = useAgentsPage()
   const clobber = useSkills((state) => state.evolvedClobber)
   const isSaving = useSkills((state) => state.isSaving)
+  const error = useSkills((state) => state.dialogError)
   if (!clobber) return null
   const { skillName, evolvedAt, existingVersion } = clobber
   const { keepEvolved, takeUpstream } = useSkills.getState()
@@ -42,6 +43,7 @@ export function EvolvedClobberModal() {
           <Badge>evolved version: {existingVersion}</Badge>
         </p>
       )}
+      {error && <Note tone="warn">{error}</Note>}
     </Modal>
   )
 }

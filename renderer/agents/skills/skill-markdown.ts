@@ -12,9 +12,12 @@ const BLOCK_MARK = /^[>|][-+]?$/
 
 /** Nothing is quoted: the store reads such a header as it was meant. */
 export function buildSkillMarkdown({ name, description, body }: SkillFields): string {
-  const oneLine = description.trim().replace(/\n+/g, ' ')
-  return ['---', `name: ${name.trim()}`, `description: ${oneLine}`, '---', '', body.trim(), ''].join('\n')
+  return ['---', `name: ${oneLine(name)}`, `description: ${oneLine(description)}`, '---', '', body.trim(), ''].join(
+    '\n',
+  )
 }
+
+const oneLine = (text: string) => text.trim().replace(/[\r\n]+/g, ' ')
 
 /** Of a file without a header, the first heading and the first line of text say what it is. */
 export function parseUploadedSkill(text: string): SkillFields {
@@ -27,18 +30,22 @@ export function parseUploadedSkill(text: string): SkillFields {
   const firstText = lines.findIndex((line) => line && !line.startsWith('#'))
   const above = firstText < 0 ? lines : lines.slice(0, firstText)
   const heading = above.find((line) => line.startsWith('#')) ?? ''
-  const name = heading
-    .replace(/^#+\s*/, '')
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, '-')
-  return { name, description: lines[firstText] ?? '', body: text }
+  return { name: nameOfHeading(heading), description: lines[firstText] ?? '', body: text }
+}
+
+/** Letters of other scripts stay: the store tells names apart by them. Empty for a heading without any word. */
+function nameOfHeading(heading: string): string {
+  const title = heading.replace(/^#+\s*/, '').toLowerCase()
+  if (/[\p{L}--[a-z]]/v.test(title)) return title
+  return title.replace(/[^a-z0-9]+/g, '-').replace(/^-$/, '')
 }
 
 /** What the user changes of a stored skill. One that has no description or procedure of its own is read once more. */
 export function editableFields({ name, content, ...stored }: AgentSkillRecord): SkillFields {
   const parts = stored.description && stored.body ? null : splitHeader(content)
   const description = stored.description || (parts && readHeader(parts.header).description) || firstLineOf(content)
-  return { name, description, body: stored.body || parts?.body || content }
+  const body = stored.body || parts?.body || content
+  return { name, description, body: body.replace(/^\s*\n/, '') } // the header ends with an empty line
 }
 
 function splitHeader(text: string): { header: string; body: string } | null {

@@ -26,6 +26,8 @@ const files = [
       body: '## Gmail triage rules\n\nSort them.\n# Later',
     },
   },
+  { text: '# Правила почты\nДа.', reads: { name: 'правила почты', description: 'Да.', body: '# Правила почты\nДа.' } },
+  { text: '# 🎉\nYes.', reads: { name: '', description: 'Yes.', body: '# 🎉\nYes.' } },
   { text: '# Only\n## headings', reads: { name: 'only', description: '', body: '# Only\n## headings' } },
 ]
 
@@ -41,6 +43,7 @@ const stored = (fields: Partial<AgentSkillRecord>) =>
 test('a skill without a procedure opens with all that stands in its file', () => {
   const content = '---\ndescription: Weekly\n---\n'
   assert.equal(editableFields(stored({ body: '', content })).body, content)
+  assert.equal(editableFields(stored({ body: '\n  Write.\n' })).body, '  Write.\n')
   assert.equal(editableFields(stored({ description: '', content: `# A\n${'x'.repeat(201)}` })).description.length, 200)
 })
 

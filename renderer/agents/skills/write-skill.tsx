@@ -44,14 +44,16 @@ export function WriteSkill({ dialog }: { dialog: Extract<SkillDialog, { kind: 'w
           value={fields.description}
           onChange={(event) => setFields({ ...fields, description: event.target.value })}
         />
-        <TextArea
-          label="Instructions"
-          hint="The full procedure. Loaded into the agent's context only when the skill is triggered."
-          placeholder="Summarize my recent work in three sections: wins, blockers, and next steps. Keep the tone professional but not stiff..."
-          rows={12}
-          value={fields.body}
-          onChange={(event) => setFields({ ...fields, body: event.target.value })}
-        />
+        <div className="skill-procedure">
+          <TextArea
+            label="Instructions"
+            hint="The full procedure. Loaded into the agent's context only when the skill is triggered."
+            placeholder="Summarize my recent work in three sections: wins, blockers, and next steps. Keep the tone professional but not stiff..."
+            rows={12}
+            value={fields.body}
+            onChange={(event) => setFields({ ...fields, body: event.target.value })}
+          />
+        </div>
         {error && <Note tone="warn">{error}</Note>}
       </div>
     </Modal>
