@@ -8,6 +8,7 @@ import {
   publicTextRules,
   sanitizePublicAssistantText,
 } from '../../window-bridge/public-text.ts'
+import { oneLine } from '../model-text/one-line.ts'
 import { quoted } from '../model-text/quoted.ts'
 
 const UNTITLED = 'Task completed'
@@ -100,8 +101,6 @@ function describeAttachments(attachments: DeliveryAttachment[] = []): string[] {
   const files = attachments.map(({ name, mimeType, storagePath }) => `- ${oneLine(name)} (${mimeType}): ${storagePath}`)
   return ['Attached files:', ...files]
 }
-
-const oneLine = (text: string) => text.replace(/\s+/g, ' ')
 
 type ThreadPrompt = { thread: ThreadRecord[]; current: DeliveryRecord; userBody: string; isReply: boolean }
 

@@ -9,6 +9,7 @@ import {
   slugify,
   UNTITLED,
 } from '../memory/index.ts'
+import { withoutLineBreaks } from '../model-text/one-line.ts'
 import { VAULT_RPC_ERROR_CODES, VaultRpcError } from './rpc-errors.ts'
 import { invalid, readScope, readText, readWriteScope, type VaultParams } from './vault-parameters.ts'
 import type { VaultRpcServer } from './vault-rpc-server.ts'
@@ -44,7 +45,7 @@ function vaultWrite(memories: MemoryService, params: VaultParams, log: Log): Wri
   const { updatedAt } = memories.set(scope, scopeId, key, value, { createdBy, tags })
   resolveDanglingEdges(memories.getDb(scope, scopeId))
   const target = `scope=${scope} scopeId=${scopeId} key=${key}`
-  log(`[vault-mcp] write source=external-mcp ${target} client=${oneLine(client)} created=${created}`)
+  log(`[vault-mcp] write source=external-mcp ${target} client=${withoutLineBreaks(client)} created=${created}`)
   return { id: `${scope}:${scopeId}:${key}`, key, scope, scopeId, updatedAt, created }
 }
 
@@ -62,7 +63,7 @@ function chooseKey(params: VaultParams, value: string, read: (key: string) => st
  */
 function withTitle({ key, title }: VaultParams, value: string): string {
   const isLost = !key && typeof title === 'string' && /[\p{L}--\p{ASCII}]/v.test(title) && !value.includes(title.trim())
-  return isLost && !isJsonData(value) ? `${oneLine(title.trim())}\n\n${value}` : value
+  return isLost && !isJsonData(value) ? `${withoutLineBreaks(title.trim())}\n\n${value}` : value
 }
 
 function isJsonData(text: string): boolean {
@@ -105,7 +106,7 @@ function vaultLink(memories: MemoryService, params: VaultParams, log: Log): Link
     const message = `source memory not found: ${scope}:${scopeId}:${sourceKey}`
     throw new VaultRpcError(VAULT_RPC_ERROR_CODES.NOT_FOUND, message)
   }
-  const names = `scope=${scope} scopeId=${scopeId} sourceKey=${oneLine(sourceKey)} target=${oneLine(targetTitle)}`
+  const names = `scope=${scope} scopeId=${scopeId} sourceKey=${withoutLineBreaks(sourceKey)} target=${withoutLineBreaks(targetTitle)}`
   if (linksTo(source.value, targetTitle)) {
     log(`[vault-mcp] link source=external-mcp ${names} appended=false`)
     return { updated: source, appended: false }
@@ -117,7 +118,7 @@ function vaultLink(memories: MemoryService, params: VaultParams, log: Log): Link
     keepLearnedLinks: true,
   })
   resolveDanglingEdges(memories.getDb(scope, scopeId))
-  log(`[vault-mcp] link source=external-mcp ${names} appended=true client=${oneLine(client)}`)
+  log(`[vault-mcp] link source=external-mcp ${names} appended=true client=${withoutLineBreaks(client)}`)
   return { updated, appended: true }
 }
 
@@ -137,9 +138,4 @@ function linksTo(text: string, title: string): boolean {
 
 function readClient({ client }: VaultParams): string {
   return typeof client === 'string' && client ? client : 'mcp:vault'
-}
-
-/** Else a caller could write log entries of its own. */
-function oneLine(text: string): string {
-  return text.replace(/[\r\n\u2028\u2029]+/g, ' ')
 }

@@ -1,5 +1,6 @@
 /** What a model is told that works in the user's own browser. */
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
+import { withoutLineBreaks } from '../../model-text/one-line.ts'
 
 const ELEMENTS_SHOWN = 30
 const ELEMENT_TEXT_SHOWN = 60
@@ -46,13 +47,13 @@ export function buildBrowserTaskMessage(instruction: string, observation: Observ
   const { tabs, url, title, workspaceSummary, elements, text } = observation ?? {}
   const lines = [`Task: ${instruction}`, '', 'Workspace tabs:', formatWorkspaceTabs(tabs)]
   if (isText(url) && url) lines.push('', `Current URL: ${url}`)
-  if (isText(title) && title) lines.push(oneLine(`Current title: ${title}`))
+  if (isText(title) && title) lines.push(withoutLineBreaks(`Current title: ${title}`))
   if (isText(workspaceSummary) && workspaceSummary) lines.push(`Workspace: ${workspaceSummary}`)
   const actionable = Array.isArray(elements) ? elements.filter(isRecord).filter(isActionable) : []
   if (actionable.length > 0) {
     const shown = actionable.slice(0, ELEMENTS_SHOWN)
     const describe = (element: Record<string, unknown>) =>
-      oneLine(`- ${element.tag}: "${`${element.text}`.slice(0, ELEMENT_TEXT_SHOWN)}" | ${element.selector}`)
+      withoutLineBreaks(`- ${element.tag}: "${`${element.text}`.slice(0, ELEMENT_TEXT_SHOWN)}" | ${element.selector}`)
     lines.push('', 'Actionable elements:', ...shown.map(describe))
   }
   if (isText(text) && text) lines.push('', 'Page text (truncated):', text.slice(0, PAGE_TEXT_SHOWN))
@@ -69,11 +70,6 @@ export function formatWorkspaceTabs(tabs: unknown): string {
   const known = Array.isArray(tabs) ? tabs.filter(isRecord) : []
   if (known.length === 0) return 'No workspace tabs.'
   const describe = ({ active, id, title, url }: Record<string, unknown>) =>
-    oneLine(`${active ? '*' : '-'} ${id}: ${title || '[untitled]'} — ${url || 'about:blank'}`)
+    withoutLineBreaks(`${active ? '*' : '-'} ${id}: ${title || '[untitled]'} — ${url || 'about:blank'}`)
   return known.map(describe).join('\n')
-}
-
-/** A page could forge further lines by the name of a thing. */
-function oneLine(text: string): string {
-  return text.replace(/[\r\n\u2028\u2029]+/g, ' ')
 }

@@ -1,7 +1,7 @@
 /** Works in the page of the browser that the app drives. */
 import { cutText } from '../../cut-text.ts'
+import { oneLine } from '../../model-text/one-line.ts'
 import type { BrowserResult } from '../browser/browser-session.ts'
-import { oneLine } from '../observation/one-line.ts'
 import { type ActionArguments, numberOf, plainTextOf, TEXT_MISSING } from './action-arguments.ts'
 import { type ActionRun, failed, succeeded } from './action-run.ts'
 import type { CuaAction, CuaActionResult } from './cua-action.ts'

@@ -1,6 +1,7 @@
 /** By which means a model had better reach its target, the best one first. */
+
+import { oneLine } from '../../model-text/one-line.ts'
 import type { CuaObservation, WorkspaceSnapshot } from '../observation/observation.ts'
-import { oneLine } from '../observation/one-line.ts'
 
 export type PerceptionHint = {
   kind: 'window_control' | 'browser_dom' | 'a11y' | 'coordinates' | 'pixels'

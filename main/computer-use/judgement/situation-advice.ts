@@ -1,8 +1,8 @@
 /** What a model is told to do differently when a step has failed or changed nothing. */
 
+import { oneLine } from '../../model-text/one-line.ts'
 import { wordForDesktop } from '../loop/desktop-wording.ts'
 import type { CuaObservation } from '../observation/observation.ts'
-import { oneLine } from '../observation/one-line.ts'
 import { appFamilyGuidance, observedAppFamily } from './app-guidance.ts'
 import type { CuaFailureKind, StepOutcome } from './step-outcome.ts'
 

@@ -1,7 +1,8 @@
 /** Why a step has failed, or changed nothing. */
+
+import { oneLine } from '../../model-text/one-line.ts'
 import type { CuaAction } from '../actions/cua-action.ts'
 import type { CuaObservation } from '../observation/observation.ts'
-import { oneLine } from '../observation/one-line.ts'
 import { findBlockingSurfaces } from './blocking-surfaces.ts'
 import type { StateVerification } from './verify-state-change.ts'
 

@@ -1,12 +1,12 @@
 /** Words an observation for the model that works with the desktop. */
 
+import { oneLine } from '../../model-text/one-line.ts'
 import type { AccessibilityReading, NumberedElement } from '../desktop/elements.ts'
 import { numberInteractiveElements } from '../desktop/numbered-elements.ts'
 import { buildActionLadder } from '../judgement/perception-hints.ts'
 import { wordForDesktop } from '../loop/desktop-wording.ts'
 import { buildModePrompt } from '../loop/mode-prompt.ts'
 import type { CuaObservation } from './observation.ts'
-import { oneLine } from './one-line.ts'
 import { buildDomPromptBlock, buildWorkspacePromptBlock } from './prompt-blocks.ts'
 import { shortenElementList, shortenTree } from './told-elements.ts'
 

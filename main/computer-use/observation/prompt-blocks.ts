@@ -1,7 +1,7 @@
 /** How a model is told of the windows and of the page that it works with. */
 import { cutText } from '../../cut-text.ts'
+import { oneLine } from '../../model-text/one-line.ts'
 import type { CuaObservation } from './observation.ts'
-import { oneLine } from './one-line.ts'
 
 const BACKGROUND_TOLD = 3
 const ELEMENTS_TOLD = 12

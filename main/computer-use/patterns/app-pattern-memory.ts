@@ -5,7 +5,7 @@ import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
 import { readJsonFile } from '../../files/read-json-file.ts'
 import { FileMemory, type MemorySync, tellingHash } from '../../memory/index.ts'
-import { oneLine } from '../observation/one-line.ts'
+import { oneLine } from '../../model-text/one-line.ts'
 
 const MAX_OBSERVATIONS = 20
 const MAX_SLUG_LENGTH = 40
