@@ -60,6 +60,7 @@ export type { Place } from './place-pop-up.ts'
 export { Popover } from './popover.tsx'
 export { usePopUp } from './use-pop-up.ts'
 export { useReadingTime } from './use-reading-time.ts'
+export { useRequest } from './use-request.ts'
 
 // What tells something
 

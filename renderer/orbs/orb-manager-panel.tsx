@@ -11,8 +11,8 @@ import {
   ScrollArea,
   SearchField,
   SectionHeading,
+  useRequest,
 } from '../kit/index.ts'
-import { useRequest } from '../org/use-request.ts'
 import { OrbIcon } from '../shell/toolbar-icons.tsx'
 import type { InstalledOrb } from '../state/session-store-types.ts'
 import { useSessionStore } from '../stores.ts'

@@ -1,9 +1,8 @@
 import { useEffect, useState } from 'react'
 import type { OrgRecord } from '../../../window-bridge/organisation.ts'
-import { Button, IconButton, icons, ListRow, PickerButton, Popover, usePopUp } from '../../kit/index.ts'
+import { Button, IconButton, icons, ListRow, PickerButton, Popover, usePopUp, useRequest } from '../../kit/index.ts'
 import { useDepartmentStore } from '../../stores.ts'
 import { NameForm } from '../name-form.tsx'
-import { useRequest } from '../use-request.ts'
 import { DeleteForm } from './delete-form.tsx'
 import './org-switcher.css'
 

@@ -1,7 +1,6 @@
 import { type FormEvent, useState } from 'react'
-import { Button, Field, Modal, Note } from '../../../kit/index.ts'
+import { Button, Field, Modal, Note, useRequest } from '../../../kit/index.ts'
 import { useDepartmentStore } from '../../../stores.ts'
-import { useRequest } from '../../use-request.ts'
 
 export function AddDivisionDialog({ onClose }: { onClose: () => void }) {
   const [name, setName] = useState('')

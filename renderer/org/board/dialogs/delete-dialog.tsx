@@ -1,7 +1,6 @@
 import { type ReactNode, useState } from 'react'
-import { Button, Modal, Note } from '../../../kit/index.ts'
+import { Button, Modal, Note, useRequest } from '../../../kit/index.ts'
 import type { ChartOutcome } from '../../department-store.ts'
-import { useRequest } from '../../use-request.ts'
 import './board-dialogs.css'
 
 type DeleteDialogProps = {

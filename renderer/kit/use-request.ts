@@ -1,13 +1,14 @@
 import { useRef, useState } from 'react'
 import { errorMessage } from '../../window-bridge/result.ts'
-import type { ChartOutcome } from './department-store.ts'
+
+type Outcome = { success: true } | { success: false; error: string }
 
 /** A change that a form asks for: one at a time, and why the last one failed. */
 export function useRequest(fallbackError: string) {
   const isRunning = useRef(false)
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState('')
-  const run = async (change: () => Promise<ChartOutcome>, onDone: () => void) => {
+  const run = async (change: () => Promise<Outcome>, onDone: () => void) => {
     if (isRunning.current) return
     isRunning.current = true
     setBusy(true)
