@@ -34,6 +34,7 @@ export async function measure(): Promise<Figure[]> {
     orgId: null,
     browsers,
     clipboard: { read: async () => '', write: async () => {} },
+    mayShowFile: () => true,
     onFrame() {},
     onNewTabRequest: async () => {},
     log() {},

@@ -2,6 +2,7 @@
 import { join } from 'node:path'
 import type { PushToPages } from '../../window-bridge/messages.ts'
 import type { AgentManager } from '../agents/manager/agent-manager.ts'
+import { mayBrowse } from '../agents/runtime/browser/own-files.ts'
 import type { Frame } from '../app/frame.ts'
 import { answerBrowserRequests } from '../browser/embedded/browser-requests.ts'
 import { EmbeddedBrowserManager } from '../browser/embedded/embedded-browser-manager.ts'
@@ -19,6 +20,7 @@ type Dependencies = Pick<ReturnType<typeof createMemoryServices>, 'organisationM
 
 export function createBrowserServices({ frame, models, agentManager, ...dependencies }: Dependencies) {
   const { shell, accounts } = frame
+  const log = (message: string) => frame.log('embedded-browser', message)
   const embeddedBrowserManager = new EmbeddedBrowserManager({
     ...dependencies,
     completionTransport: models.completionTransport,
@@ -30,8 +32,12 @@ export function createBrowserServices({ frame, models, agentManager, ...dependen
     locateAgents: () => join(accounts.getAccountTarvioRoot(), 'agents'),
     deviceFolder: accounts.getTarvioHome(),
     getAgentConfig: (agentId) => agentManager.getAgentConfig(agentId),
+    mayShowFile: (agentId, url) => {
+      const agent = agentManager.agents.get(agentId)
+      return !agent || mayBrowse(url, agent, log) // the main chat is none
+    },
     now: Date.now,
-    log: (message) => frame.log('embedded-browser', message),
+    log,
   })
   return { embeddedBrowserManager }
 }

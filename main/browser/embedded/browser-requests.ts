@@ -26,11 +26,21 @@ export function answerBrowserRequests({ answer, answerWindow }: Pages, browsers:
     return browsers.broadcastState(agentId)
   }
   const onlyShown = { saves: false }
-  answer('tarvio:eb-navigate-url', (agentId, url) => change(agentId, (session) => session.navigate(url)))
+  answer('tarvio:eb-navigate-url', (agentId, url) =>
+    change(agentId, (session) => {
+      session.allowForUser(url)
+      return session.navigate(url)
+    }),
+  )
   answer('tarvio:eb-go-back', (agentId) => change(agentId, (session) => session.goBack(), onlyShown))
   answer('tarvio:eb-go-forward', (agentId) => change(agentId, (session) => session.goForward(), onlyShown))
   answer('tarvio:eb-do-reload', (agentId) => change(agentId, (session) => session.reload(), onlyShown))
-  answer('tarvio:eb-new-tab', (agentId, url) => change(agentId, (session) => session.createTab(url)))
+  answer('tarvio:eb-new-tab', (agentId, url) =>
+    change(agentId, (session) => {
+      if (url) session.allowForUser(url)
+      return session.createTab(url)
+    }),
+  )
   answer('tarvio:eb-switch-tab', (agentId, tabId) => change(agentId, (session) => session.switchTab(tabId)))
   answer('tarvio:eb-close-tab', (agentId, tabId) => change(agentId, (session) => session.closeTab(tabId)))
   answer('tarvio:eb-reorder-tabs', (agentId, tabIds) => change(agentId, (session) => session.reorderTabs(tabIds)))

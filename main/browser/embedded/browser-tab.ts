@@ -5,6 +5,7 @@
 import type { AgentBrowser, AgentPage, Off } from '../../../desktop/desktop-shell.ts'
 import type { BrowserTabInfo } from '../../../window-bridge/browser.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { canLeadToFiles } from '../file-address.ts'
 import type { AxNode } from './fingerprint.ts'
 
 export const PAGE_WIDTH = 1_280
@@ -26,6 +27,7 @@ export class PageLeftError extends Error {}
 export class DownloadError extends Error {}
 
 type Frame = { id: string; parentId?: string; loaderId: string }
+type PausedRequest = { requestId: string; request: { url: string } }
 type HistoryEntry = { id: number; url: string; title: string }
 type Dialog = { type: 'alert' | 'confirm' | 'prompt' | 'beforeunload'; message: string }
 type CallResult = {
@@ -42,6 +44,8 @@ export type TabEvents = {
   dialog: (tab: BrowserTab, dialog: Dialog) => void
   /** Whether the user has just allowed what the page asks to confirm. */
   mayConfirm: (tab: BrowserTab) => boolean
+  /** Whether a page, or a frame in one, may be the file at this address. */
+  mayShowFile: (url: string) => boolean
   log: (message: string) => void
 }
 
@@ -54,6 +58,7 @@ export class BrowserTab {
   #wantedUrl = ''
   #history: { currentIndex: number; entries: HistoryEntry[] } = { currentIndex: 0, entries: [] }
   #accessibility: Promise<unknown> | undefined
+  #fileGuard: Promise<unknown> | undefined
   #isGivenUp = false
   #hasCrashed = false
   /** Documents that came as the answer to a form. */
@@ -88,6 +93,7 @@ export class BrowserTab {
     })
     page.on('closed', () => this.#setLoading(false))
     this.on('Page.javascriptDialogOpening', (dialog: Dialog) => this.#answerDialog(dialog))
+    this.on('Fetch.requestPaused', (request: PausedRequest) => this.#answerFileRequest(request))
     this.on('Page.frameStartedLoading', ({ frameId }: { frameId: string }) => {
       if (frameId === this.#mainFrameId) this.#setLoading(true)
     })
@@ -256,6 +262,7 @@ export class BrowserTab {
   async load(url: string): Promise<{ wasReplaced: boolean }> {
     this.#wantedUrl = url
     await this.#makeFreeToLeave()
+    if (canLeadToFiles(url)) await this.#guardFiles()
     const giveUpAt = performance.now() + NAVIGATION_TIMEOUT_MS
     const timeout = () => new PageTimeoutError('Navigation timed out after 30s')
     let answer: { errorText?: string; isDownload?: boolean }
@@ -272,6 +279,24 @@ export class BrowserTab {
       if (!answers) await this.#freePage()
     })
     throw timeout()
+  }
+
+  /** Links, scripts and redirections lead there, and frames show what lies there. */
+  async #guardFiles() {
+    this.#fileGuard ??= this.call('Fetch.enable', {
+      patterns: [{ urlPattern: 'file://*', resourceType: 'Document' }],
+    }).catch((error) => {
+      this.#fileGuard = undefined
+      throw error
+    })
+    await this.#fileGuard
+  }
+
+  #answerFileRequest({ requestId, request }: PausedRequest) {
+    const [method, answer] = this.#events.mayShowFile(request.url)
+      ? ['Fetch.continueRequest', {}]
+      : ['Fetch.failRequest', { errorReason: 'AccessDenied' }]
+    this.#page.devtools.send(method, { requestId, ...answer }).catch(() => {}) // it was left meanwhile
   }
 
   /** `step` is -1 for back and 1 for forward. Answers false where nothing lies there. */

@@ -31,6 +31,8 @@ type Dependencies = {
   deviceFolder: string
   /** Undefined for the main chat, which is no agent. */
   getAgentConfig: (agentId: string) => BrowsingAgent | undefined
+  /** Whether the browser of the agent may show the file at this address. */
+  mayShowFile: (agentId: string, url: string) => boolean
   organisationMemories: Pick<OrganisationMemories, 'memoryService'>
   completionTransport: Pick<CompletionTransport, 'resilientCompletion'>
   broadcastToWindows: PushToPages
@@ -107,7 +109,7 @@ export class EmbeddedBrowserManager {
   }
 
   #openBrowser(agentId: string, agentName: string): OpenBrowser {
-    const { getAgentConfig, log } = this.#dependencies
+    const { getAgentConfig, mayShowFile, log } = this.#dependencies
     const folder = this.#locateAgentDir(agentId)
     const session = new EmbeddedBrowserSession({
       ...this.#dependencies,
@@ -116,6 +118,7 @@ export class EmbeddedBrowserManager {
       orgId: getAgentConfig(agentId)?.orgId ?? null,
       onFrame: (jpeg) => this.#sendFrame(agentId, jpeg),
       onNewTabRequest: (url) => this.#openRequestedTab(session, url),
+      mayShowFile: (url) => mayShowFile(agentId, url),
     })
     const openTabs = async () => {
       const saved = readJsonFile(join(folder, 'browser-state.json'))

@@ -11,6 +11,7 @@ import type {
 } from '../../../window-bridge/browser.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { outsideAddress } from '../../outside-address.ts'
+import { fileAddressOf } from '../file-address.ts'
 import { type BrowserToolResult, type FailureReason, fail, ok } from './action-result.ts'
 import { BrowserTab, DownloadError, PageLeftError, PageTimeoutError, type TabEvents } from './browser-tab.ts'
 import { click, type PageWork, press, scroll, type } from './element-actions.ts'
@@ -51,6 +52,8 @@ type Options = {
   onFrame: (jpeg: Buffer) => void
   /** Resolves when the tab is there, or can't be had. */
   onNewTabRequest: (url: string) => Promise<void>
+  /** Whether the file at this address may be seen in it. */
+  mayShowFile: (url: string) => boolean
   log: (message: string) => void
 }
 
@@ -72,6 +75,7 @@ export class EmbeddedBrowserSession {
   /** Where something is being done that the user has just allowed. */
   #confirmingTabId = ''
   #reopening: Promise<void> | null = null
+  readonly #filesOfUser = new Set<string | null>()
   readonly #targets: ElementTargets
   readonly #epoch = new PageEpoch()
   readonly #logs = new PageLogs()
@@ -96,6 +100,7 @@ export class EmbeddedBrowserSession {
       },
       dialog: (tab, { type, message }) => this.#logs.addMessage(tab, 'info', `[${type}] ${message}`),
       mayConfirm: ({ id }) => id === this.#confirmingTabId,
+      mayShowFile: (url) => this.#filesOfUser.has(fileAddressOf(url)) || options.mayShowFile(url),
       log,
     }
   }
@@ -261,6 +266,11 @@ export class EmbeddedBrowserSession {
   }
 
   // ---- navigation
+
+  /** Says that the user opens the address here: any file may be shown then, but not what it leads to. */
+  allowForUser(url: string): void {
+    this.#filesOfUser.add(fileAddressOf(url))
+  }
 
   navigate(url: string): Promise<BrowserToolResult> {
     return this.#act(async (work) => {

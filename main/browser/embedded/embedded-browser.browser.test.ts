@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
+import { pathToFileURL } from 'node:url'
 import { AgentBrowsers } from '../../../desktop/chromium/agent-browsers/index.ts'
 import { findInstalledBrowser } from '../../../desktop/chromium/installed-browser.ts'
 import type { BrowserConfirmationRequest } from '../../../window-bridge/browser.ts'
@@ -65,6 +66,7 @@ function createManager() {
     locateAgents: () => join(folder, 'agents'),
     deviceFolder: folder,
     getAgentConfig: () => undefined,
+    mayShowFile: (_agentId, url) => url.includes('/own/'),
     organisationMemories: {} as never,
     completionTransport: {} as never,
     broadcastToWindows: (channel, ...args) => {
@@ -298,4 +300,40 @@ test('programs beside the app work in the browser, and its tabs come back after 
   assert.ok(earlier.actionCount > 5 && earlier.firstScreenshot)
   assert.equal((await act('close')).data, 'Browser closed.')
   assert.ok(!existsSync(join(folder, 'agents', 'ada', 'browser-state.json')))
+})
+
+test("a page among the agent's files leads to its others, and to no file elsewhere", async () => {
+  const locate = (path: string) => pathToFileURL(join(folder, path)).href
+  mkdirSync(join(folder, 'own'))
+  writeFileSync(join(folder, 'secret.html'), '<title>Secret</title>The key')
+  writeFileSync(join(folder, 'own', 'next.html'), '<title>Next</title>')
+  const page = `<title>Own</title><a href="next.html">Next</a><a href="next.html" target="_blank">Tab</a>
+    <a href="../secret.html">Out</a><a href="../secret.html" target="_blank">Out by a tab</a>
+    <iframe src="../secret.html"></iframe><object data="../secret.html"></object>`
+  writeFileSync(join(folder, 'own', 'index.html'), page)
+  const openPage = async () => succeeded(await act('navigate', { url: locate('own/index.html') }))
+  for (const [link, title] of [
+    ['Next', 'Next'],
+    ['Tab', 'Next'],
+    ['Out', 'secret'],
+    ['Out by a tab', 'secret'],
+  ] as const) {
+    await openPage()
+    assert.doesNotMatch(JSON.stringify(await browsers.getSession('ada')!.activeTab!.getAxTree()), /The key/)
+    succeeded(await act('click', await indexOf(link)))
+    const tab = browsers.getSession('ada')!.activeTab!
+    await tab.waitForLoad()
+    const { text } = await browsers.getSession('ada')!.readText()
+    assert.doesNotMatch(text, /The key/, link)
+    assert.match(tab.url, new RegExp(title, 'i'), link)
+  }
+  await openPage()
+  await evaluateInPage('void location.replace("../secret.html")')
+  while (!browsers.getSession('ada')!.activeTab!.url.endsWith('secret.html')) await wait(10)
+  assert.doesNotMatch((await browsers.getSession('ada')!.readText()).text, /The key/)
+  assert.match((await act('navigate', { url: `view-source:${locate('secret.html')}` })).error!, /ACCESS_DENIED/)
+
+  browsers.getSession('ada')!.allowForUser(locate('secret.html'))
+  succeeded(await act('navigate', { url: locate('secret.html') }))
+  assert.match((await browsers.getSession('ada')!.readText()).text, /The key/)
 })

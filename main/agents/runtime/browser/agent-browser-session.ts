@@ -7,6 +7,7 @@ import { stripVTControlCharacters } from 'node:util'
 import type { BrowserContext, Page } from 'playwright-core'
 import { isHeadless } from '../../../../desktop/chromium/headless.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
+import { canLeadToFiles } from '../../../browser/file-address.ts'
 import { cutText } from '../../../cut-text.ts'
 import { launchChrome } from './launch-chrome.ts'
 
@@ -39,6 +40,8 @@ type Options = {
   agentId: string
   agentName: string
   agentDir: string
+  /** Whether a page, or a frame in one, may be what lies at this address. */
+  mayBrowse: (url: string) => boolean
   /** Without windows, as where there is no display. */
   headless?: boolean
   /** 0 keeps Chrome open. */
@@ -63,6 +66,7 @@ export class AgentBrowserSession {
   readonly #crashed = new WeakSet<Page>()
   /** The last text that was typed where everybody may read it. */
   #plainText: string | null = null
+  readonly #guarded = new WeakSet<BrowserContext>()
 
   constructor({ headless = isHeadless(), idleTimeoutMs = IDLE_TIMEOUT_MS, ...options }: Options) {
     this.#options = { headless, idleTimeoutMs, ...options }
@@ -302,8 +306,19 @@ Current: ${title} — ${url}`
   }
 
   async #load(page: Page, url: string) {
+    if (canLeadToFiles(url)) await this.#guardFiles(page.context())
     await page.goto(url, { waitUntil: 'domcontentloaded', timeout: LOAD_TIMEOUT_MS })
     await this.#refreshSnapshot()
+  }
+
+  async #guardFiles(chrome: BrowserContext) {
+    if (this.#guarded.has(chrome)) return
+    this.#guarded.add(chrome)
+    await chrome.route('file://**', (route, request) =>
+      request.isNavigationRequest() && !this.#options.mayBrowse(request.url())
+        ? route.abort('accessdenied')
+        : route.continue(),
+    )
   }
 
   async #refreshSnapshot(): Promise<AgentBrowserSnapshot> {

@@ -7,6 +7,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, afterEach, before, beforeEach, test } from 'node:test'
+import { pathToFileURL } from 'node:url'
 import { AgentBrowserSession } from './agent-browser-session.ts'
 import { BrowserTrace } from './browser-trace.ts'
 
@@ -38,7 +39,14 @@ after(() => {
   server.closeAllConnections()
 })
 
-const openSession = () => new AgentBrowserSession({ agentId: 'ann', agentName: 'Ann', agentDir, headless: true })
+const openSession = () =>
+  new AgentBrowserSession({
+    agentId: 'ann',
+    agentName: 'Ann',
+    agentDir,
+    mayBrowse: (url) => url.endsWith('/own.html'),
+    headless: true,
+  })
 
 test('an agent works in tabs of its own, and stays signed in when its browser starts again', async () => {
   assert.equal(session.getSessionSnapshot(), null)
@@ -73,6 +81,15 @@ test('whatever waits for the browser ends with it, and the next action starts an
   assert.match(await session.open(site), /^Opened/)
   await session.end()
   await assert.rejects(session.open(site), /closed/)
+})
+
+test('a page among the files of the agent leads to no file elsewhere', async () => {
+  writeFileSync(join(agentDir, 'own.html'), '<a href="secret.html">Out</a>')
+  writeFileSync(join(agentDir, 'secret.html'), 'The key')
+  await session.open(pathToFileURL(join(agentDir, 'own.html')).href)
+  const untilLeft = 'document.querySelector("a").click(); new Promise(() => {})'
+  await assert.rejects(session.evaluate(untilLeft), /context was destroyed/)
+  assert.doesNotMatch(await session.extractText(), /The key/)
 })
 
 test("the user's own profile is never taken", async () => {

@@ -2,6 +2,7 @@ import { errorMessage } from '../../../../window-bridge/result.ts'
 import type { AutomationTraces } from '../../../computer-use/traces/automation-traces.ts'
 import { AgentBrowserSession } from '../browser/agent-browser-session.ts'
 import { BrowserTrace } from '../browser/browser-trace.ts'
+import { mayBrowse } from '../browser/own-files.ts'
 import type { RuntimeAgent } from './agent-runtime.ts'
 
 export type BrowserSessionInfo = {
@@ -41,8 +42,14 @@ export class OwnBrowser {
 
   getSession(): AgentBrowserSession {
     if (this.#isClosed) throw new Error('The browser was closed.')
-    const { config, agentDir } = this.#dependencies.agent
-    this.#session ??= new AgentBrowserSession({ agentId: config.id, agentName: config.name, agentDir })
+    const { agent, log } = this.#dependencies
+    const { config, agentDir } = agent
+    this.#session ??= new AgentBrowserSession({
+      agentId: config.id,
+      agentName: config.name,
+      agentDir,
+      mayBrowse: (url) => mayBrowse(url, agent, log),
+    })
     return this.#session
   }
 

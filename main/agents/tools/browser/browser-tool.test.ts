@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import { pathToFileURL } from 'node:url'
 import type { BrowserToolResult } from '../../../browser/embedded/action-result.ts'
@@ -87,7 +88,7 @@ test('an agent browses in its own browser, and each step is traced', async (t) =
 })
 
 test('an agent opens the files of its own folders, and no others', async (t) => {
-  const { setting, textOf } = createTestSetting(t)
+  const { folder, setting, textOf } = createTestSetting(t)
   const { browse_web } = createBrowserTool({
     embeddedBrowserManager: {
       createBrowser: async () => ({}) as never,
@@ -97,10 +98,11 @@ test('an agent opens the files of its own folders, and no others', async (t) => 
   })
   const open = async (url: string) => textOf(await browse_web({ action: 'open', url }, setting))
   const refused = 'Error: Path traversal denied'
-  for (const url of ['file:///etc/passwd', ' FILE:/etc/passwd', 'view-source:file:///etc/passwd', 'file://host/a']) {
+  const strangers = ['file:///etc/passwd', ' FILE:/etc/passwd', 'view-\nsource:file:///etc/passwd', 'file://host/a']
+  for (const url of strangers) {
     assert.equal(await open(url), refused, url)
   }
-  const own = pathToFileURL(setting.currentCwd).href
-  assert.equal(await open(`${own}/../../a`), refused)
+  const own = pathToFileURL(join(folder, 'workspace')).href
+  assert.equal(await open(`${own}/../a`), refused)
   for (const url of [`${own}/page.html`, 'https://example.com/']) assert.notEqual(await open(url), refused, url)
 })

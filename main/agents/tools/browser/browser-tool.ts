@@ -1,16 +1,15 @@
 /**
  * Lets an agent browse: in the browser that the user can watch, and where that can't serve it, in a Chrome of its own.
  */
-import { fileURLToPath } from 'node:url'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import type { EmbeddedBrowserManager } from '../../../browser/embedded/embedded-browser-manager.ts'
 import { describeResult, recentActions } from '../../../browser/embedded/result-content.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
 import type { AgentBrowserSession } from '../../runtime/browser/agent-browser-session.ts'
+import { mayBrowse } from '../../runtime/browser/own-files.ts'
 import type { OwnBrowser } from '../../runtime/run/own-browser.ts'
 import { type AgentToolResult, toolErrorResult, toolTextResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
-import { isPathInside } from '../files/path-inside.ts'
 
 const USUAL_WAIT_MS = 1_000
 const USUAL_SCROLL = 500
@@ -83,9 +82,7 @@ export function createBrowserTool({ embeddedBrowserManager, log }: Dependencies)
     async browse_web(params, setting) {
       const { browser, agent } = setting.parts
       const action = textOf(params['action'])
-      if (isForbiddenFile(textOf(params['url']), [setting.workspaceDir, setting.currentCwd])) {
-        return toolErrorResult('Path traversal denied')
-      }
+      if (!mayBrowse(textOf(params['url']), agent, log)) return toolErrorResult('Path traversal denied')
       const answer = await browseEmbedded(embeddedBrowserManager, agent.config, action, params).catch((error) => {
         log(`"${agent.config.name}" browses in a Chrome of its own: ${errorMessage(error)}`)
         return null
@@ -99,18 +96,6 @@ export function createBrowserTool({ embeddedBrowserManager, log }: Dependencies)
       return browse(action, params, browser)
     },
   } satisfies AgentToolExecutors
-}
-
-/** Its browser must not show the agent what `file_read` refuses. */
-function isForbiddenFile(url: string, folders: string[]): boolean {
-  const address = URL.parse(url.trim().replace(/^(?:view-source:)+/i, ''))
-  if (address?.protocol !== 'file:') return false
-  try {
-    const path = fileURLToPath(address)
-    return !folders.some((folder) => isPathInside(folder, path))
-  } catch {
-    return true // of another computer
-  }
 }
 
 /** null when the agent has no such browser. */
