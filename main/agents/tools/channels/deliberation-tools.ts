@@ -54,6 +54,7 @@ export function createDeliberationTools(dependencies: DeliberationToolDependenci
   } satisfies AgentToolExecutors
 }
 
+/** Some models send an empty text for what they leave out. */
 function findSessionId(params: Record<string, unknown>, { run }: ToolSetting): string {
-  return textOf(params['sessionId'] ?? run.channelContext?.deliberationSessionId).trim()
+  return textOf(params['sessionId']).trim() || (run.channelContext?.deliberationSessionId ?? '')
 }

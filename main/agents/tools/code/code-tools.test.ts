@@ -59,6 +59,7 @@ const queries: [sql: string, answer: string | RegExp][] = [
   [" insert into roses values ('a;b', 9007199254740993); -- done", '{"changes":1,"lastInsertRowid":"1"}'],
   ['select * from roses', '[\n  {\n    "name": "a;b",\n    "cut": 9007199254740993\n  }\n]'],
   ['INSERT INTO roses VALUES (1, 1); DROP TABLE roses', 'Error: Only one statement at a time can be run'],
+  ['-- all of them\nSELECT count(*) AS n FROM roses', '[\n  {\n    "n": 1\n  }\n]'],
   ['SELECT count(*) AS n FROM roses', '[\n  {\n    "n": 1\n  }\n]'],
   ['WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT i FROM n', /^\[\n {2}\{\n[^$]{5000,}$/],
   ["ATTACH 'chats.db' AS chats", 'Error: not authorized'],
@@ -101,6 +102,7 @@ test('a tool that an agent writes is there from the next turn on, and one that d
     chat([{ name: 'a--b', args: {} }]),
     chat([{ name: 'refine_tool', args: { name: 'none', code: '' } }]),
     chat([{ name: 'create_tool', args: { ...tool, name: 'A_', code: '' } }]),
+    chat([{ name: 'create_tool', args: { ...tool, name: 'reflect', code: '' } }]),
     chat(['Done.']),
   )
   await agent.runtime.run('Write a tool', { source: 'agent_message', requestedBy: 'user' })
@@ -113,6 +115,7 @@ test('a tool that an agent writes is there from the next turn on, and one that d
     '[1,2]',
     'Error: Tool "none" not found. Use create_tool first.',
     'Error: Tool name must be at least 2 characters and only contain a-z, 0-9, hyphens',
+    'Error: Tool "reflect" is saved at tools/reflect.js but not available: another tool has its name, or you have too many tools.',
   ])
   const offered = agent.requests().map(({ tools: list = [] }) => list.map(({ function: { name } }) => name))
   assert.deepEqual([offered[0]!.includes('dd-p'), offered[1]!.includes('dd-p')], [false, true])

@@ -8,6 +8,7 @@ import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import type { AgentToolExecutors, ToolAnswer } from '../agent-tool-executor.ts'
 import { tellingFailures } from '../telling-failures.ts'
+import { isAgentToolName } from '../tool-table.ts'
 import { type AgentCustomTools, locateCustomTools, readToolFile } from './custom-tools.ts'
 import { describeEnd, type NodeProcesses, RUN_CODE, RUN_QUERY, SANDBOX_FLAGS } from './node-process.ts'
 import { formatToolFile, readToolHeader } from './tool-file.ts'
@@ -44,7 +45,9 @@ export function createCodeTools({ processes, customTools }: Dependencies) {
       }
       writeFileAtomically(path, text)
       await setting.tools.refresh()
-      return `Tool "${name}" created at tools/${name}.js and available now.`
+      return isOffered(name, setting)
+        ? `Tool "${name}" created at tools/${name}.js and available now.`
+        : refuseToOffer(name)
     }),
 
     refine_tool: tellingFailures(async (params, setting) => {
@@ -59,7 +62,7 @@ export function createCodeTools({ processes, customTools }: Dependencies) {
       if (error !== undefined) return toolErrorResult(`Updated code has a syntax error: ${error}`)
       if (!isFunction) return toolErrorResult('Updated code did not export a function.')
       await setting.tools.refresh()
-      return `Tool "${name}" refined and available now.`
+      return isOffered(name, setting) ? `Tool "${name}" refined and available now.` : refuseToOffer(name)
     }),
 
     execute_code: tellingFailures(async ({ code, timeout }, setting) => {
@@ -108,6 +111,17 @@ function cleanName(name: unknown): string {
 
 function refuseName() {
   return toolErrorResult('Tool name must be at least 2 characters and only contain a-z, 0-9, hyphens')
+}
+
+/** Not where another tool has the name, nor where there are too many. */
+function isOffered(name: string, { tools }: ToolSetting): boolean {
+  return tools.list.some((tool) => tool.name === name && !isAgentToolName(name))
+}
+
+function refuseToOffer(name: string) {
+  return toolErrorResult(
+    `Tool "${name}" is saved at tools/${name}.js but not available: another tool has its name, or you have too many tools.`,
+  )
 }
 
 function locateTool(name: string, setting: ToolSetting): string {

@@ -36,7 +36,8 @@ function answer({ path, sql, maxLength }) {
 function runStatement(database, sql, maxLength) {
   const statement = prepareOnlyStatement(database, sql)
   statement.setReadBigInts(true)
-  if (!/^(select|pragma|with)/i.test(sql)) {
+  // A query may begin with a comment, and a change may return rows.
+  if (!/^(select|pragma|with)/i.test(sql) && statement.columns().length === 0) {
     const { changes, lastInsertRowid } = statement.run()
     return JSON.stringify({ changes: Number(changes), lastInsertRowid: String(lastInsertRowid) })
   }

@@ -6,12 +6,12 @@ import {
   type Pipedream,
   type TokenFetchDependencies,
 } from '../../../connectors/index.ts'
-import { cutText } from '../../../cut-text.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
 import { describeFetchFailure } from '../../../fetch-failure.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import { connectorsMatch } from '../../runtime/run/tools/connector-names.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
+import { readAnswerStart } from '../files/file-tools.ts'
 import { tellingFailures } from '../telling-failures.ts'
 
 const MAX_ANSWER_LENGTH = 5_120
@@ -35,7 +35,7 @@ export function createConnectorTools({ connectedApps, pipedream, ...tokens }: De
       if (fault) return fault
       const request = readRequest(params)
       const answer = await fetchWithToken(id, request.url, { ...request, signal: run.signal }, tokens)
-      if (answer) return cutText(await answer.response.text(), MAX_ANSWER_LENGTH)
+      if (answer) return readAnswerStart(answer.response, MAX_ANSWER_LENGTH)
 
       const appSlug = findConnector(withoutPrefix(id))?.pipedreamSlug ?? withoutPrefix(id)
       const { ok, status, body } = await pipedream.pipedreamProxyRequest({ ...request, appSlug })

@@ -40,7 +40,7 @@ export function createFileTools({ fetch, environment, platform, ...dependencies 
       const signal = AbortSignal.any([run.signal, AbortSignal.timeout(FETCH_TIMEOUT_MS)])
       const sent = body ? { body: textOf(body), headers: { 'Content-Type': 'application/json' } } : {}
       const response = await fetch(textOf(url), { method: textOf(method), signal, ...sent })
-      return readStart(response.body?.pipeThrough(new TextDecoderStream()) ?? [], MAX_ANSWER_LENGTH)
+      return readAnswerStart(response, MAX_ANSWER_LENGTH)
     }, describeFetchFailure),
 
     file_read: tellingFailures(async ({ path }, setting) => {
@@ -99,6 +99,11 @@ function requestApproval(command: string, setting: ToolSetting): Promise<boolean
     toolDescription: `Run shell command: ${cutText(command, SHOWN_OF_COMMAND)}`,
     parameters: { command },
   })
+}
+
+/** Of an answer that may be a film, or never end. */
+export function readAnswerStart({ body }: Response, length: number): Promise<string> {
+  return readStart(body?.pipeThrough(new TextDecoderStream()) ?? [], length)
 }
 
 /** What follows, perhaps without an end, is not waited for. */
