@@ -8,7 +8,7 @@ const SHOWN_OF_LONG = 400
 /** What a picture takes, as if it were text. */
 const PICTURE_SIZE = 2_500
 const LEFT_OUT = '[...left out to make room]'
-const TOO_LONG = /\b413\b|too (long|large)|context.{0,20}(length|window|size)/i
+const TOO_LONG = /\b413\b|(?<!took )too (long|large)|context.{0,20}(length|window|size)/i
 
 export class MessageRoom {
   #share = 1

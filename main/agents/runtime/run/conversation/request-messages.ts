@@ -44,7 +44,7 @@ function toSentAnswer(message: AssistantMessage, callIds: Set<string>): Assistan
   const isCutOff = stopReason === 'error' || stopReason === 'aborted'
   if (
     isCutOff ||
-    content.every((block) => block.type !== 'toolCall' && !(block.type === 'text' && block.text.trim()))
+    content.every((block) => block.type !== 'toolCall' && !(block.type === 'text' && says(block.text)))
   ) {
     return { ...message, content: [NO_ANSWER], stopReason: 'stop' }
   }
@@ -53,6 +53,11 @@ function toSentAnswer(message: AssistantMessage, callIds: Set<string>): Assistan
     return { ...block, id: uniqueCallId(block.id, callIds), name: acceptedToolName(block.name) }
   }
   return { ...message, content: content.map(toSentBlock) }
+}
+
+/** Half an emoji is left out on the way. */
+function says(text: string): boolean {
+  return text.replace(/\p{Surrogate}/gu, '').trim() !== ''
 }
 
 /** The results come in the order of the calls. */
