@@ -112,7 +112,9 @@ function isOffered(name: AgentToolName, { offered }: ToolRow, offering: Offering
 
 function keepForRun(tools: AgentTool[], { setting, isCoordinator }: Offering): AgentTool[] {
   const isSlackRun = setting.run.externalContext?.connector === 'slack'
+  const isReview = setting.run.context.source === 'review_request'
   const kept = tools.filter(({ name }) => {
+    if (isReview && name === 'review_delivery') return true // whoever is asked for a decision can take it
     const { kept } = isAgentToolName(name) ? (TOOL_TABLE[name] as ToolRow) : {}
     return (!isSlackRun || kept?.inSlackRuns) && (!isCoordinator || kept?.forCoordinators)
   })

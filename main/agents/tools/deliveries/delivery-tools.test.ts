@@ -6,11 +6,13 @@ import { openTestOffice } from '../office-fixture.ts'
 const REPORT = { title: 'Week 12', summary: "I'll check the servers\n| db-1 | 40% |\n| db-2 | 50% |" }
 const CONTENT = 'Week 12\n| db-1 | 40% |\n| db-2 | 50% |'
 
-async function openDepartment(t: TestContext) {
+type Office = Awaited<ReturnType<typeof openTestOffice>>
+
+async function openDepartment(t: TestContext, bossRecord: Parameters<Office['hire']>[1] = {}) {
   const office = await openTestOffice(t)
   const { id } = office.orgFiles.readOrgDepartments().find(({ name }) => name === 'Promotion')!
   const worker = await office.hire('Worker', { sectionId: id })
-  const boss = await office.hire('Boss', { sectionId: id })
+  const boss = await office.hire('Boss', { sectionId: id, ...bossRecord })
   office.managerSeats.assignManager('department', id, boss.id)
   return { ...office, worker, boss }
 }
@@ -30,6 +32,15 @@ test('a scheduled report is reviewed once and arrives once, whatever its author 
     deliveryStore.list().map(({ content, reviewState }) => [content, reviewState]),
     [[CONTENT, 'approved']],
   )
+})
+
+test('a reviewer who leads others and does no work itself can decide, too', async (t) => {
+  const office = await openDepartment(t, { isManager: true, agentRole: 'cto' })
+  const { worker, boss, deliveryStore } = office
+  await office.call(worker, 'submit_for_review', REPORT)
+  const review = { deliveryId: deliveryStore.list()[0]!.id, decision: 'approve' }
+  const asked = { source: 'review_request' } as const
+  assert.match(await office.call(boss, 'review_delivery', review, asked), /approved up the entire chain/)
 })
 
 test('an author hears what is wrong, and one who asks for it or has a seat passes the review by', async (t) => {

@@ -42,10 +42,7 @@ function toRounds(messages: Message[]): Message[] {
 function toSentAnswer(message: AssistantMessage, callIds: Set<string>): AssistantMessage {
   const { content, stopReason } = message
   const isCutOff = stopReason === 'error' || stopReason === 'aborted'
-  if (
-    isCutOff ||
-    content.every((block) => block.type !== 'toolCall' && !(block.type === 'text' && says(block.text)))
-  ) {
+  if (isCutOff || content.every((block) => block.type !== 'toolCall' && !(block.type === 'text' && says(block.text)))) {
     return { ...message, content: [NO_ANSWER], stopReason: 'stop' }
   }
   const toSentBlock = (block: (typeof content)[number]) => {

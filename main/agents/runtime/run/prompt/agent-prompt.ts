@@ -26,6 +26,7 @@ import type { SopManager } from '../../sops/sop-manager.ts'
 import { buildAgentSopsManifest, buildSopPromptSection } from '../../sops/sop-prompts.ts'
 import type { AgentTasks } from '../../tasks/agent-tasks.ts'
 import { buildCoordinatorSystemPrompt } from '../../tasks/coordinator-prompt.ts'
+import { COORDINATOR_TOOL_NAMES } from '../../tasks/coordinator-tools.ts'
 import { listInboxForRun } from '../../tasks/inbox.ts'
 import { formatRecentRuns } from '../../transcripts/recent-runs.ts'
 import type { AgentRun } from '../agent-run.ts'
@@ -159,7 +160,9 @@ ${knowledge}`
   #buildCoordinatorBody(subject: PromptSubject, knowledge: string): string {
     const { config, hooks } = this.#dependencies.agent
     const roster = hooks.getTeamRoster()
-    return `${buildCoordinatorSystemPrompt({ agentName: config.name, workerTools: subject.workerTools })}
+    const ownTools = subject.toolNames.filter((name) => !COORDINATOR_TOOL_NAMES.includes(name)) // for this run alone
+    const workerTools = subject.workerTools.filter((name) => !ownTools.includes(name))
+    return `${buildCoordinatorSystemPrompt({ agentName: config.name, workerTools })}
 
 ${this.#buildRole()}${this.#buildWork(subject)}
 
