@@ -76,9 +76,11 @@ export class OutputRouting implements AgentDeliveries {
   readonly #dependencies: Dependencies
   /** When an agent has last handed something in by itself. */
   readonly #publishedAt = new Map<string, number>()
+  readonly #openedAt: number
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
+    this.#openedAt = dependencies.now()
   }
 
   countByAgent(agentId: string): number {
@@ -95,7 +97,16 @@ export class OutputRouting implements AgentDeliveries {
   }
 
   #hasPublishedInRun(agentId: string): boolean {
-    return (this.#publishedAt.get(agentId) ?? -1) >= this.#dependencies.getRunStart(agentId)
+    const { deliveryStore, getRunStart } = this.#dependencies
+    const runStart = getRunStart(agentId)
+    if ((this.#publishedAt.get(agentId) ?? -1) >= runStart) return true
+    const [latest] = this.#isResumed(runStart) ? deliveryStore.list({ agentId, limit: 1 }) : []
+    return latest !== undefined && latest.timestamp >= runStart
+  }
+
+  /** The app has ended in the middle of the run: what the agent has done before, only the stores know. */
+  #isResumed(runStart: number): boolean {
+    return runStart > 0 && runStart < this.#openedAt
   }
 
   ensureReviewRequestMadeDecision(agentId: string, job: RunJob, result: AgentRunResult): Promise<void> {
@@ -218,7 +229,8 @@ export class OutputRouting implements AgentDeliveries {
   /** By itself, in this run: what it said before answered something else. */
   #hasPostedInRun(agentId: string, { channelId }: RunChannelContext): boolean {
     const { channels, getRunStart, now } = this.#dependencies
-    const since = Math.max(getRunStart(agentId), now() - RECENT_POST_MS)
+    const runStart = getRunStart(agentId)
+    const since = this.#isResumed(runStart) ? runStart : Math.max(runStart, now() - RECENT_POST_MS)
     try {
       return channels()
         .channelStore.listMessages(channelId, { limit: MAX_RECENT_POSTS, newestFirst: true })

@@ -252,6 +252,32 @@ test('an account that is left gets nothing of the next one, and its run starts a
   assert.equal(office.runs[1]?.task, 'first')
 })
 
+test('an answer that was there when the app ended is delivered at the next start, and not worked out again', async (t) => {
+  const routed: string[] = []
+  const learnForEver = ({ options }: ScriptedRun) => {
+    options.onAnswered?.({ output: 'Watered.', tokensUsed: 5 })
+    return never()
+  }
+  const office = createTestManager(t, learnForEver, {
+    agentDeliveries: {
+      countByAgent: () => 0,
+      routeCompletedAgentOutput: async (_config, _task, output) => void routed.push(output),
+      ensureReviewRequestMadeDecision: async () => {},
+    } as Partial<ManagerServices['agentDeliveries']> as ManagerServices['agentDeliveries'],
+  })
+  office.store({ id: 'ann' })
+  const { manager } = office
+  await manager.loadAll()
+  manager.executeAgent('ann', 'water')
+  await settled(() => office.runs.length === 1)
+  const startedAt = manager.agents.get('ann')?.queue.getActiveRun()?.startedAt
+  manager.unloadForProfileSwitch()
+  await manager.reloadForCurrentProfile()
+  await settled(() => office.ledger('ann').length === 1)
+  assert.deepEqual([office.runs.length, routed], [1, ['Watered.']])
+  assert.partialDeepStrictEqual(office.ledger('ann'), [{ status: 'completed', outputPreview: 'Watered.', startedAt }])
+})
+
 test('after a crash, agents rest, and a second instance beside the first leaves all as it is', async (t) => {
   const office = createTestManager(t, () => ({ output: 'ok' }))
   const job = { id: 'run-1', task: 'x', source: 'cron', status: 'running', enqueuedAt: 1, attemptCount: 1 }

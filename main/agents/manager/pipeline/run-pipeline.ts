@@ -25,7 +25,13 @@ const ALREADY_READ = 'Its messages were read in the run before.'
 
 type Dependencies = {
   agents: LoadedAgents
-  runAgentTask: (agent: LoadedAgent, task: string, options: RunTaskOptions) => Promise<AgentRunResult>
+  /** `answered`: what a run that was cut off had answered by then. Only the rest is done. */
+  runAgentTask: (
+    agent: LoadedAgent,
+    task: string,
+    options: RunTaskOptions,
+    answered?: AgentRunResult,
+  ) => Promise<AgentRunResult>
   /** Starts again what a load would start. */
   startTriggers: (agent: LoadedAgent) => void
   /** Sees to it that who was asked to review a delivery has decided on it. */
@@ -181,7 +187,7 @@ export class RunPipeline {
       return { status: 'blocked', reason: OVERTAKEN, result: { output: OVERTAKEN, tokensUsed: 0 } }
     }
     const others = isInboxRun(job) ? agent.queue.listOpen().filter(isInboxRun) : null
-    const result = await runAgentTask(agent, job.task, options).catch(
+    const result = await runAgentTask(agent, job.task, options, job.result).catch(
       (error): AgentRunResult => ({ output: '', tokensUsed: 0, error: errorMessage(error) }),
     )
     const { status } = agent.config

@@ -39,13 +39,14 @@ export class RunTasks {
     agent: LoadedAgent,
     task: string,
     options: RunTaskOptions,
+    answered?: AgentRunResult,
   ): Promise<AgentRunResult> => {
     const { id, name, model, adapterType = 'openai_inprocess' } = agent.config
     const span = this.#dependencies.getTracer().startRun(id, name, model, adapterType)
     this.#resetDailyBudgetIfNeeded(agent)
-    if (adapterType !== 'openai_inprocess') return await this.#runLocalCli(agent, task, options, span)
+    if (adapterType !== 'openai_inprocess' && !answered) return await this.#runLocalCli(agent, task, options, span)
     try {
-      const result = await this.#runInProcess(agent, task, options, span)
+      const result = await this.#runInProcess(agent, task, options, span, answered)
       const success = result.error === undefined && !result.wasStopped
       span.setAttributes({ 'gen_ai.usage.input_tokens': result.tokensUsed, 'tarvio.run.success': success })
       span.end(success ? 'OK' : 'ERROR')
@@ -71,14 +72,13 @@ export class RunTasks {
     task: string,
     options: RunTaskOptions,
     span: TraceSpan,
+    answered: AgentRunResult | undefined,
   ): Promise<AgentRunResult> {
     const { config } = agent
-    if (config.budget.tokensUsedToday >= config.budget.perDayTokens) return this.#pause(agent)
+    const isOverBudget = config.budget.tokensUsedToday >= config.budget.perDayTokens
+    if (isOverBudget && !answered) return this.#pause(agent)
 
-    const runtime = this.#dependencies.ensureRuntime(agent)
-    const result = await workWithinTime(agent, runtime, this.#dependencies.log, () =>
-      runtime.run(task, { ...options, runSpan: span }),
-    )
+    const result = answered ?? (await this.#answer(agent, task, options, span))
     if (result.error !== undefined || result.wasStopped || agent.isClosed) return result
     const isChat = isUserChatEvent(options.source ?? 'direct', options.requestedBy)
     // Why there is no answer is told to who waits for it, and is no work to deliver.
@@ -93,6 +93,16 @@ export class RunTasks {
       dreams.maybeDream(agent, span)
     }
     return { ...result, output }
+  }
+
+  #answer(agent: LoadedAgent, task: string, options: RunTaskOptions, runSpan: TraceSpan): Promise<AgentRunResult> {
+    const runtime = this.#dependencies.ensureRuntime(agent)
+    const onAnswered = (result: AgentRunResult) => {
+      if (!agent.isClosed) agent.queue.noteAnswer(result)
+    }
+    return workWithinTime(agent, runtime, this.#dependencies.log, () =>
+      runtime.run(task, { ...options, runSpan, onAnswered }),
+    )
   }
 
   #pause(agent: LoadedAgent): AgentRunResult {

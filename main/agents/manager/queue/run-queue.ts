@@ -92,11 +92,18 @@ export class RunQueue {
     return this.#jobs.filter(({ status }) => status === 'queued').length
   }
 
+  /** One that was cut off after its answer goes on where it was. */
   markRunning(id: string, at = this.#now()): RunJob | undefined {
     return this.#change(id, (job) => {
       job.attemptCount++
-      Object.assign(job, { status: 'running', startedAt: at, error: undefined })
+      Object.assign(job, { status: 'running', startedAt: job.startedAt ?? at, error: undefined })
     })
+  }
+
+  /** Of the run in progress. Should the app end before that has come to its end, the same work is not done again. */
+  noteAnswer(result: AgentRunResult): void {
+    const job = this.#jobs.find(({ status }) => status === 'running')
+    if (job) this.#finish(job.id, { result: storedResult(result) })
   }
 
   markCompleted(id: string, result: AgentRunResult, at = this.#now()): RunJob | undefined {
@@ -137,7 +144,8 @@ export class RunQueue {
   #recoverInterruptedRuns() {
     const interrupted = this.#jobs.filter(({ status }) => status === 'running')
     for (const job of interrupted) {
-      Object.assign(job, { status: 'queued', startedAt: undefined, finishedAt: undefined, error: INTERRUPTED })
+      const startedAt = job.result && job.startedAt
+      Object.assign(job, { status: 'queued', startedAt, finishedAt: undefined, error: INTERRUPTED })
     }
     if (interrupted.length > 0) this.#save()
   }

@@ -7,7 +7,7 @@ import type { ExternalContext } from '../../../engine/index.ts'
 import { classifyEventVisibility, isUserChatEvent, type RunSource, type RunVisibility } from '../run-source.ts'
 import { NOOP_SPAN, type TraceSpan } from '../tracing/trace-span.ts'
 import { type ActivityIcon, iconsForTool, mergeActivityIcons } from './activity-icons.ts'
-import type { RunChannelContext, RuntimeRunOptions, UpstreamRun } from './run-options.ts'
+import type { AgentRunResult, RunChannelContext, RuntimeRunOptions, UpstreamRun } from './run-options.ts'
 
 const SHOWN_OF_PROMPT = 120
 
@@ -38,6 +38,7 @@ export class AgentRun {
   readonly taskCheckin: RuntimeRunOptions['taskCheckin'] | null
   readonly externalContext: ExternalContext | null
   readonly span: TraceSpan
+  readonly tellAnswer: (result: AgentRunResult) => void
 
   // ---- counted by the tools that may be used only so often in a run
   peerMessageCount = 0
@@ -74,6 +75,7 @@ export class AgentRun {
     this.taskCheckin = options.taskCheckin ?? null
     this.externalContext = options.externalContext ?? null
     this.span = options.runSpan ?? NOOP_SPAN
+    this.tellAnswer = options.onAnswered ?? (() => {})
   }
 
   /** How the user's message begins. */

@@ -184,6 +184,7 @@ export class AgentRunner {
     standing.endRunning(reply)
     const output = run.isUserChatReply ? reports.endChatTurn(run, reply) : reply
     const outcome: RunOutcome = failure ? { status: 'failed', output: failure } : { status: 'success', output }
+    if (!failure) run.tellAnswer(this.#resultOf(run, output))
     this.#emitEnd(run, outcome)
     if (!run.isUserChatReply) this.#aftermath.recordLearning(run, outcome)
     browser.saveTrace()

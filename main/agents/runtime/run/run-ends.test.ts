@@ -107,9 +107,10 @@ test('a run that takes too long has failed, and the next one begins when it has 
 test('an answer counts that was complete when the time was up', async (t) => {
   const { runtime, modelAnswers, requests } = await createTestRuntime(t, { tools: [createTestTool('reflect')] })
   modelAnswers(chat(['Ready.']), (_call, _response) => runtime.endRun('timed out'))
-  const result = await runtime.run('Dig')
+  const requestsBefore: number[] = []
+  const result = await runtime.run('Dig', { onAnswered: () => requestsBefore.push(requests().length) })
   assert.deepEqual([result.output, result.error], ['Ready.', undefined])
-  assert.equal(requests().length, 2)
+  assert.deepEqual([requestsBefore, requests().length], [[1], 2])
 })
 
 test('a run that cannot begin has failed, and was not stopped', async (t) => {

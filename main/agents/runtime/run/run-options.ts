@@ -18,6 +18,8 @@ export type RuntimeRunOptions = {
   /** The active task that the run looks after. */
   taskCheckin?: { taskId: string; channelId: string; channelName: string; description: string }
   runSpan?: TraceSpan
+  /** Called once there is an answer. The run goes on: the agent still learns from it. */
+  onAnswered?: (result: AgentRunResult) => void
   externalContext?: ExternalContext
 } & UpstreamRun
 
