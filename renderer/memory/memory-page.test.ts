@@ -29,6 +29,8 @@ const TABLE: MemoryGraphTable = {
   },
 }
 
+const PACKED = gzipSync(JSON.stringify(TABLE)).toString('base64')
+
 /** The page with the memories "home" and "work", which both link to the missing "Project Atlas". */
 async function openPage(t: TestContext) {
   const stored = new Map(['home', 'work'].map((key) => [key, `Text of ${key}`]))
@@ -42,7 +44,7 @@ async function openPage(t: TestContext) {
       return { send: (task) => void work.take(structuredClone(task)), end: () => {} }
     },
     bridge: {
-      memoryGraph: async () => gzipSync(JSON.stringify(TABLE)).toString('base64'),
+      memoryGraph: async () => PACKED,
       memoryGraphNode: async ({ key }) => (stored.has(key) ? entry(key) : null),
       memoryUpdate: async ({ key, value }) => {
         await writing.may
@@ -181,6 +183,16 @@ test('a missing page that is created takes over the links that named it, and its
   assert.deepEqual([nodes.id[2], nodes.degree[2]], ['user:user:project-atlas', 2])
   assert.deepEqual([...links.resolved], [1, 1, 1])
   assert.deepEqual(map.placed!.positions, positions)
+})
+
+test('a page that is created while the graph comes again is on the new one, too', async (t) => {
+  const { page, act, until } = await openPage(t)
+  const { graph, map } = page.getState()
+  const graphs = new Set([graph])
+  map!.load(PACKED)
+  await act.handleCreateFrontier('Project Atlas')
+  await until(() => graphs.add(page.getState().graph).size === 3)
+  assert.ok(page.getState().graph!.nodes.id.includes('user:user:project-atlas'))
 })
 
 test('nodes keep their places when the graph comes again', async (t) => {

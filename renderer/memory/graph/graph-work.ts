@@ -60,13 +60,21 @@ export class GraphWork {
   #dimensions: Dimensions = 2
   #timer: ReturnType<typeof setTimeout> | undefined
   #stepMs = 0
+  #lastTask: Promise<void> = Promise.resolve()
 
   constructor(tell: (news: GraphNews) => void, now: () => number) {
     this.#tell = tell
     this.#now = now
   }
 
-  async take(task: GraphTask): Promise<void> {
+  /** One after the other: a page that is created while the graph comes again has its place on the new one. */
+  take(task: GraphTask): Promise<void> {
+    const taken = this.#lastTask.then(() => this.#take(task))
+    this.#lastTask = taken.catch(() => {})
+    return taken
+  }
+
+  async #take(task: GraphTask) {
     if (task.task === 'load') this.#table = await unpack(task.packed)
     if (task.task === 'add' && this.#table && addPage(this.#table, task.page)) {
       // It stands where its title stood.
