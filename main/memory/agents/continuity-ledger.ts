@@ -16,6 +16,7 @@ const LEDGER: Ledger = {
 - Use the most recent explicit user answer as canonical until the user changes it.
 - If the missing context was never answered, do not invent a random target. Ask once or wait.
 - Carry forward unfinished work, open questions, files, reviewer feedback, and prior outcomes.`,
+  rule: 'Next-run continuity rule: use the latest explicit user clarification above as canonical. Do not ask again for a company/project/target that the user already specified.',
   maxRuns: 40,
   dash: '-',
   createdBy: 'agent-continuity-ledger',
@@ -67,7 +68,6 @@ export function writeContinuityLedger(run: LedgerRun): ContinuityEntry {
     urls.length > 0 && `Referenced URLs:\n${listLines(urls)}`,
     tools.length > 0 && `Tools used:\n${listLines(tools.map(([name, count]) => `${name}=${count}`))}`,
     `Outcome:\n${shortenBlock(output, 1_200) || '[no output captured]'}`,
-    'Next-run continuity rule: use the latest explicit user clarification above as canonical. Do not ask again for a company/project/target that the user already specified.',
   ]
   const tags = [openQuestions.length > 0 && 'open-question', requestedBy === 'user' && 'user-context']
   const wrote = enterRun(

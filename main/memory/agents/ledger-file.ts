@@ -44,6 +44,8 @@ export type Ledger = {
   name: string
   description: string
   introduction: string
+  /** Ends each run. Its words are in no memory, or whoever searches for a company would find every run. */
+  rule: string
   maxRuns: number
   /** Stands between time and name in a run's heading. */
   dash: '—' | '-'
@@ -70,26 +72,26 @@ export function readRuns(agentDir: string, ledger: Ledger): string[] {
 export function enterRun(ledger: Ledger, run: LedgerRun, parts: (string | false)[], tags: string[]): boolean {
   const { agentDir, agentId, agentName, runId, memoryService, memorySync, now } = run
   if (!existsSync(agentDir) || memoryService?.closed) return false
-  const { key, name, description, introduction, maxRuns, dash, createdBy, subject } = ledger
+  const { key, name, description, introduction, rule, maxRuns, dash, createdBy, subject } = ledger
 
   const completedAt = new Date(run.completedAt ?? now()).toISOString()
   const body = joinParts([`Run: ${runId}`, ...parts])
     .split(RUN_HEADING)
     .join(' ') // a quoted heading begins no run
-  const block = `### ${completedAt} ${dash} ${fold(agentName)}\n\n${body}`
+  const account = `### ${completedAt} ${dash} ${fold(agentName)}\n\n${body}`
   const path = ledgerPath(agentDir, ledger)
   // One that is there but can't be read is not replaced: the earlier runs would be lost.
   const isThere = statSync(path, { throwIfNoEntry: false })
   if (isThere && !isThere.isFile()) throw new Error(`${path} is not a regular file`)
   const earlier = isThere ? splitRuns(readFileSync(path, 'utf8')) : []
-  const runs = [block, ...earlier.filter((other) => runIdOf(other) !== runId)].slice(0, maxRuns)
+  const runs = [joinParts([account, rule]), ...earlier.filter((other) => runIdOf(other) !== runId)].slice(0, maxRuns)
   const content = `${introduction}\n\n## Runs\n${runs.join('\n\n')}\n`
   const notes = new StructuredMemory({ dir: join(agentDir, 'memory'), memorySync, now })
   notes.save({ filename: basename(path), name, description, type: 'project', content })
 
   try {
     const allTags = [key, subject, `agent:${agentId}`, ...tags]
-    memoryService?.set('agent', agentId, `${key}:${runId}`, block, { createdBy, tags: allTags })
+    memoryService?.set('agent', agentId, `${key}:${runId}`, account, { createdBy, tags: allTags })
   } catch (error) {
     memoryService?.log(`[memory] ${key} of ${agentId} not stored as a memory: ${errorMessage(error)}`)
   }

@@ -47,6 +47,7 @@ test('a run tells the next one how it ended, what it asked and what it made', (t
   const memory = service.get('agent', 'ann-1', 'continuity-ledger:run-1')
   assert.deepEqual(memory?.tags, ['continuity-ledger', 'run-history', 'agent:ann-1', 'open-question', 'user-context'])
   assert.ok(section.includes(memory.value))
+  assert.doesNotMatch(memory.value, /continuity rule/) // or every search for a company would find it
 
   // However much the runs have read, the end of the latest remains in sight.
   clock.now += 1

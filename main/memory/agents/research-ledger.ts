@@ -23,6 +23,7 @@ const LEDGER: Ledger = {
 - Prefer new primary sources when the topic overlaps a prior run.
 - Re-open prior URLs only for freshness checks, changed facts, or citation verification.
 - Address the latest review feedback before resubmitting work.`,
+  rule: 'Next-run guardrail: consult this ledger before browsing; avoid repeating prior URLs unless checking freshness, and address any review feedback before submitting.',
   maxRuns: 30,
   dash: '—',
   createdBy: 'research-memory-ledger',
@@ -68,7 +69,6 @@ export function writeResearchLedger(run: LedgerRun): ResearchEntry {
     artifacts.length > 0 && `Artifacts:\n${listLines(artifacts)}`,
     actions.length > 0 && `Browser actions: ${countActions(actions)}`,
     `Outcome:\n${shortenBlock(output, 1_200) || '[no output captured]'}`,
-    'Next-run guardrail: consult this ledger before browsing; avoid repeating prior URLs unless checking freshness, and address any review feedback before submitting.',
   ]
   const wrote = enterRun(LEDGER, run, parts, feedback.length > 0 ? ['review-feedback'] : [])
   return { wrote, ...(!wrote && { reason: 'agent_closed' }), ...found }
