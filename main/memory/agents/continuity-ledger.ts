@@ -1,13 +1,13 @@
 /** How an agent's runs went, so that the next one goes on where they ended and asks nothing twice. */
 import { listWorkspaceFiles, readTextFiles, readTranscriptEnd, type TranscriptEntry } from './agent-files.ts'
-import { enterRun, type Ledger, type LedgerRun, readRuns } from './ledger-file.ts'
+import { enterRun, type Ledger, type LedgerRun, NOTES_OF_RUNS, readRuns } from './ledger-file.ts'
 import { findArtifactPaths, findOpenQuestions, findUrls } from './run-traces.ts'
 import { cleanLine, firstDistinct, joinParts, listLines, opening, shorten, shortenBlock } from './shortened.ts'
 import { readToolUse } from './tool-use.ts'
 
 const LEDGER: Ledger = {
   key: 'continuity-ledger',
-  name: 'Continuity Ledger',
+  name: NOTES_OF_RUNS.continuity,
   description: 'Persistent task context, user clarifications, outcomes, and open questions',
   introduction: `Managed by Tarvio. This ledger preserves each agent's task continuity across refreshed model sessions.
 

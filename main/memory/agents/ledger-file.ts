@@ -14,6 +14,13 @@ import { StructuredMemory } from '../notes/structured-memory.ts'
 import type { AgentDescription } from './agent-description.ts'
 import { fold, joinParts } from './shortened.ts'
 
+/** What the notes are called that the app writes of an agent's runs. The agent's prompt shows what stands in them. */
+export const NOTES_OF_RUNS = {
+  continuity: 'Continuity Ledger',
+  research: 'Research Ledger',
+  recent: 'Recent Runs',
+} as const
+
 /** A run that has ended, as the writers of the ledgers are told of it. */
 export type LedgerRun = {
   agentDir: string

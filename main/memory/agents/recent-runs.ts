@@ -8,6 +8,7 @@ import { cutText } from '../../cut-text.ts'
 import type { MemorySync } from '../notes/memory-sync.ts'
 import { StructuredMemory } from '../notes/structured-memory.ts'
 import { WorkLock } from '../work-lock.ts'
+import { NOTES_OF_RUNS } from './ledger-file.ts'
 import { listLines } from './shortened.ts'
 
 const MEMORY_FILE = 'recent-runs.md'
@@ -53,7 +54,7 @@ export async function writeRecentRunsMemory(options: Options): Promise<Consolida
     }
     new StructuredMemory({ dir: memoryDir, memorySync, now }).save({
       filename: MEMORY_FILE,
-      name: 'Recent Runs',
+      name: NOTES_OF_RUNS.recent,
       description: 'Consolidated summary of recent agent sessions',
       type: 'project',
       content,

@@ -7,14 +7,14 @@ import {
   readTextFiles,
   readTranscriptEnd,
 } from './agent-files.ts'
-import { enterRun, type Ledger, type LedgerRun, readRuns } from './ledger-file.ts'
+import { enterRun, type Ledger, type LedgerRun, NOTES_OF_RUNS, readRuns } from './ledger-file.ts'
 import { findArtifactPaths, findReviewFeedback, findUrls } from './run-traces.ts'
 import { firstDistinct, fold, joinParts, listLines, opening, shorten, shortenBlock } from './shortened.ts'
 import { readToolUse } from './tool-use.ts'
 
 const LEDGER: Ledger = {
   key: 'research-ledger',
-  name: 'Research Ledger',
+  name: NOTES_OF_RUNS.research,
   description: 'Persistent source history, research outputs, and review feedback',
   introduction: `Managed by Tarvio. This ledger preserves source coverage and review feedback across runs.
 

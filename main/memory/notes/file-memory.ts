@@ -148,10 +148,10 @@ export class FileMemory {
 
   /**
    * Notes that speak of the same as the query, for a model to read; empty without any. What it has before it already is left
-   * out: the exchanges that began with `earlierMessages`.
+   * out: the notes of these names, and the exchanges that began with these messages.
    */
-  buildRecallContext(query: string, limit = 3, earlierMessages: string[] = []): string {
-    const hits = this.#notes.recall(query, limit, new Set(earlierMessages.map(nameFor)))
+  buildRecallContext(query: string, limit = 3, known: readonly string[] = []): string {
+    const hits = this.#notes.recall(query, limit, new Set(known.map(nameFor)))
     if (hits.length === 0) return ''
     const blocks = hits.map(({ header, excerpt }) => `- ${header.filename} | ${header.description}\n${excerpt}`)
     return `[Structured memory]\n${blocks.join('\n\n')}`

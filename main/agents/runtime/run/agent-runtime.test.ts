@@ -5,6 +5,7 @@ import { test } from 'node:test'
 import type { AppWindow } from '../../../../desktop/desktop-shell.ts'
 import { chat, json } from '../../../../test/fakes/outside.ts'
 import type { ApprovalRequest } from '../../../../window-bridge/agents.ts'
+import { FileMemory } from '../../../memory/index.ts'
 import { AgentTracer } from '../tracing/agent-tracer.ts'
 import { createTestRuntime, createTestTool } from './runtime-fixture.ts'
 
@@ -130,3 +131,20 @@ test('of two risky commands in one answer, only the one that the user allows run
 async function until(isTrue: () => boolean) {
   while (!isTrue()) await new Promise((resolve) => setTimeout(resolve, 2))
 }
+
+test('an agent is reminded of its own notes, not of those that the app writes of its runs', async (t) => {
+  const agent = await createTestRuntime(t, { config: { role: 'Research' } })
+  const { memorySync } = agent.services.agentRuntimeServices
+  const notes = new FileMemory({ dir: join(agent.agentDir, 'memory'), memorySync, now: Date.now })
+  notes.saveNamedNote('Roses', 'The user waters the roses at night.')
+  agent.modelAnswers(chat(['They bloom.']))
+  await agent.runtime.run('How are the roses?', FROM_USER)
+  await agent.runtime.run('And how are the roses today?', FROM_USER)
+  assert.deepEqual(
+    agent
+      .requests()
+      .at(-1)!
+      .messages[1]!.content.match(/^- .*\.md/gm),
+    ['- roses.md'],
+  )
+})

@@ -1,6 +1,6 @@
 /** Puts together what an agent's model works with in a run: instructions, tools, and what is known that may help. */
 import { errorMessage } from '../../../../window-bridge/result.ts'
-import { retrieveUserMemory, searchWikiMemory } from '../../../memory/agents/index.ts'
+import { NOTES_OF_RUNS, retrieveUserMemory, searchWikiMemory } from '../../../memory/agents/index.ts'
 import type { MemoryService } from '../../../memory/index.ts'
 import { quoted } from '../../../model-text/quoted.ts'
 import { isCoordinatorModeAgent } from '../../agent-roles.ts'
@@ -43,7 +43,9 @@ export class RunPreparation {
       agent: { id, model },
       instructions: instructions.text,
       tools: setting.tools,
-      recall: this.#recall(() => stores.notes.buildRecallContext(run.task, RECALLED_NOTES)),
+      recall: this.#recall(() =>
+        stores.notes.buildRecallContext(run.task, RECALLED_NOTES, Object.values(NOTES_OF_RUNS)),
+      ),
     }
   }
 

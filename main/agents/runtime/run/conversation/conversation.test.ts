@@ -36,12 +36,16 @@ test('twenty messages are shown whole, and of more only the last, with the task 
   assert.equal(gone.length, 11, 'each is told of once')
 })
 
-test('of a prompt that begins with notes, what was asked is summed up', () => {
+test('of a prompt that begins with notes, later runs see what was asked, and that is summed up', () => {
   const { conversation, gone, look } = talk([])
+  conversation.add(user('A note. Rake'), 'Rake')
+  assert.equal(look()[0]!.content, 'A note. Rake')
+  conversation.beginRun()
+  assert.equal(look()[0]!.content, 'Rake')
   conversation.add(user(`${'A long note. '.repeat(40)}Dig`), 'Dig')
   for (const message of rounds(15)) conversation.add(message)
-  assert.match(String(look()[0]!.content), /<earlier_conversation>\nuser: Dig\nassistant/)
-  assert.equal(gone[0]!.content, 'Dig')
+  assert.match(String(look()[0]!.content), /<earlier_conversation>\nuser: Rake\nuser: Dig\nassistant/)
+  assert.equal(gone[1]!.content, 'Dig')
 })
 
 test('a summary is made of the newest lines that fit, and cannot end its quotation', () => {

@@ -33,7 +33,7 @@ export class Conversation {
   #viewStart = 0
   /** How the messages before the view begin, the latest last. */
   #summedUp: string[] = []
-  /** What is quoted of prompts that begin with notes. */
+  /** What is quoted of prompts that begin with notes, and what later runs see of them. */
   readonly #withoutNotes = new WeakMap<Message, Message>()
 
   /** `onOutOfView` is told once of each message that the model no longer sees. */
@@ -49,6 +49,8 @@ export class Conversation {
   beginRun(): void {
     this.#moveView()
     this.#messages.splice(0, this.#viewStart)
+    // Each prompt brings the notes that help with it. Those of earlier ones would be paid for again with each call.
+    this.#messages = this.#messages.map((message) => this.#withoutNotes.get(message) ?? message)
     this.#droppedCount += this.#viewStart
     this.#viewStart = 0
     this.#runStart = this.#messages.length
