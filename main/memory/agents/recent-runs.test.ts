@@ -19,6 +19,7 @@ test('once a day, and when there is enough to tell, the latest runs are summed u
   writeFile('transcripts/1.jsonl', [
     ...Array.from({ length: 20 }, (_, number) => said('user', ` task ${number} `)),
     said('assistant', 'All is well'),
+    said('assistant', 'All is well'),
     said('assistant', 'The deployment failed'),
     said('tool', 'read the file'),
     said('tool', `No such file: ERROR ${'x'.repeat(300)}`),

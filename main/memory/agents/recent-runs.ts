@@ -121,7 +121,9 @@ function noteLine(line: string, { tasks, outcomes, issues }: Digest) {
   const text = isRecord(entry) && isText(entry.content) ? cutText(entry.content.trim(), MAX_LINE_LENGTH) : ''
   if (!isRecord(entry) || !text) return
   const { role } = entry
-  if (role === 'user') tasks.push(text)
-  else if (role === 'assistant') (/^error:|failed|exception|blocked/i.test(text) ? issues : outcomes).push(text)
-  else if (role === 'tool' && /error|failed/i.test(text)) issues.push(text)
+  // An answer stands there as the model gave it, and once more as the user saw it.
+  const add = (lines: string[]) => lines.at(-1) !== text && lines.push(text)
+  if (role === 'user') add(tasks)
+  else if (role === 'assistant') add(/^error:|failed|exception|blocked/i.test(text) ? issues : outcomes)
+  else if (role === 'tool' && /error|failed/i.test(text)) add(issues)
 }

@@ -60,6 +60,7 @@ test('what an agent talked about becomes one note, and only what is new is read 
   const { say, lookLater, notes, asked, agent, cursor, transcript, logged } = createAgent(t)
   say(
     ...talk,
+    talk[2]!, // again
     line('', 'assistant'),
     '{"content":"nobody"}',
     'null',

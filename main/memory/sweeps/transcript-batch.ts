@@ -25,15 +25,18 @@ export async function readTranscriptSince(path: string, offset: number): Promise
   const texts: string[] = []
   const batch = { lineCount: 0, contentLength: 0, cursorEnd: offset, isFull: false }
   let room = MAX_TEXT_LENGTH
+  let last = ''
   for await (const line of readLines(path, offset)) {
     const record = parseRecord(line.bytes)
     if (!record && !line.isWhole) break // somebody may still be writing it
-    const text = record ? writeRecord(record) : ''
+    const said = record ? writeRecord(record) : ''
+    const text = said === last ? '' : said // an answer stands there as the model gave it, and once more as the user saw it
     if (text.length > room && texts.length > 0) {
       batch.isFull = true
       break
     }
     if (text) {
+      last = text
       texts.push(cutText(text, room))
       room -= text.length + 1
     }
