@@ -76,6 +76,27 @@ const cases: Case[] = [
     has: ['skill_manage', 'file_read', 'mine'],
     hasNot: TEAM_TOOLS,
   },
+  {
+    rule: 'a coordinator has a say in a deliberation',
+    config: CTO,
+    run: { source: 'channel_deliberation' },
+    has: ['post_to_channel', 'record_deliberation_position'],
+    hasNot: ['file_read'],
+  },
+  {
+    rule: 'it looks into the run that has woken it',
+    config: CTO,
+    run: { source: 'agent_completion' },
+    has: ['view_upstream_run'],
+  },
+  {
+    rule: 'whoever is asked for a review decides, also where few tools are left',
+    config: CTO,
+    run: { source: 'review_request', ...fromPhone('slack') },
+    role: 'manager',
+    has: ['review_delivery'],
+    hasNot: ['file_read'],
+  },
   { rule: 'a manager of lower rank is none', config: { isManager: true, agentRole: 'pm' }, hasNot: TEAM_TOOLS },
   { rule: 'who has ever hired may hire', config: { hireCount: 0 }, has: ['hire_agent', 'fire_agent'] },
   { rule: 'five runs do not count', config: { completedRunCount: 5 }, hasNot: ['hire_agent'] },
@@ -119,6 +140,7 @@ function createSeat(t: TestContext, run?: RuntimeRunOptions, role: OrgRole = 'ag
   const desktopController = { getComputerUseDispatcher: () => null }
   Object.assign(setting, { reviews: { deriveSelfRole: () => role } })
   Object.assign(setting.parts, {
+    tasks: { hasTaskToReport: () => false },
     closing: new AbortController().signal,
     services: { organisationMemories, desktopController },
   })

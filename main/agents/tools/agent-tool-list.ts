@@ -24,6 +24,8 @@ const CLI_TOOLS: Partial<Record<string, AgentToolName>> = {
   WebSearch: 'network_fetch',
 }
 
+const DELIBERATION_TOOLS = ['post_to_channel', 'record_deliberation_position', 'propose_deliberation_conclusion']
+
 /** Tools that the agent has written stand before this one. */
 const FIRST_AFTER_CUSTOM_TOOLS: AgentToolName = 'memory_read'
 
@@ -114,9 +116,22 @@ function keepForRun(tools: AgentTool[], { setting, isCoordinator }: Offering): A
   const isSlackRun = setting.run.externalContext?.connector === 'slack'
   const isReview = setting.run.context.source === 'review_request'
   const kept = tools.filter(({ name }) => {
-    if (isReview && name === 'review_delivery') return true // whoever is asked for a decision can take it
+    if (isReview && name === 'review_delivery') return true // without it the delivery would wait for good
     const { kept } = isAgentToolName(name) ? (TOOL_TABLE[name] as ToolRow) : {}
-    return (!isSlackRun || kept?.inSlackRuns) && (!isCoordinator || kept?.forCoordinators)
+    const isForCoordinators = kept?.forCoordinators || isAskedFor(name, setting)
+    return (!isSlackRun || kept?.inSlackRuns) && (!isCoordinator || isForCoordinators)
   })
   return isSlackRun ? kept.map((tool) => (tool.name === 'browse_web' ? restrictBrowsing(tool) : tool)) : kept
+}
+
+/** What a run is told to use, because others wait for it. */
+function isAskedFor(name: string, { run, parts }: ToolSetting): boolean {
+  switch (run.context.source) {
+    case 'channel_deliberation':
+      return DELIBERATION_TOOLS.includes(name)
+    case 'agent_completion':
+      return name === 'view_upstream_run'
+    default:
+      return name === 'report_task_status' && parts.tasks.hasTaskToReport()
+  }
 }

@@ -1,5 +1,10 @@
 /** What one agent does with the tasks that it has handed out or was given. */
-import type { DelegatedTask, EscalationType, TaskSource } from '../../../../window-bridge/agent-tasks.ts'
+import type {
+  DelegatedTask,
+  DelegatedTaskStatus,
+  EscalationType,
+  TaskSource,
+} from '../../../../window-bridge/agent-tasks.ts'
 import { cutText } from '../../../cut-text.ts'
 import { FileMemo } from '../../../files/file-memo.ts'
 import { TaskCoordinator, type TaskParty } from './task-coordinator.ts'
@@ -11,6 +16,7 @@ const SHOWN_OF_TASK = 140
 /** Ids and summaries come from others, and too long a prompt would end each run. */
 const MAX_LINE_LENGTH = 3_000
 const USUAL_TASKS = 50
+const UNFINISHED: DelegatedTaskStatus[] = ['delegated', 'in_progress', 'rejected', 'reopened']
 
 type NewDelegation = {
   task: string
@@ -75,6 +81,14 @@ export class AgentTasks {
     if (!task) return { success: false, error: `Task "${taskId}" not found` }
     this.#coordinator.reviewTask(this.#agent, task, decision, feedback)
     return { success: true }
+  }
+
+  /** Whether another agent waits for what becomes of a task. */
+  hasTaskToReport(): boolean {
+    return this.getTaskLedgerEntries().some(({ source, status, ownerAgentId, assigneeAgentId }) => {
+      const isGiven = assigneeAgentId === this.#agent.id && ownerAgentId !== this.#agent.id && source !== 'escalation'
+      return isGiven && UNFINISHED.includes(status)
+    })
   }
 
   /** The folders of the tasks that changed last. */

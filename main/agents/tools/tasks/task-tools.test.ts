@@ -50,6 +50,14 @@ test('a coordinator hands out two tasks, reads both reports and accepts one', as
   assert.deepEqual(offered.map((tool) => tool.function.name).sort(), COORDINATOR_TOOL_NAMES.toSorted())
 })
 
+test('an agent that leads others reports on what it was handed itself', async (t) => {
+  const { call, hire, lead, sectionId } = await openTeam(t)
+  const chief = await hire('Chief', { sectionId, isManager: true, agentRole: 'ceo' })
+  const [, taskId] = /task (task-\S+)/.exec(await call(chief, 'execute_agent', { agentName: 'Lead', task: 'Plan' }))!
+  const report = { agentName: 'Chief', taskId, status: 'completed', summary: 'Planned', result: 'plan.md' }
+  assert.equal(await call(lead, 'report_task_status', report), `Reported completed for task ${taskId} to Chief.`)
+})
+
 test('a second task begins as well, however soon it comes after the end of the first', async (t) => {
   const office = await openTeam(t)
   const { ann, bob } = office
