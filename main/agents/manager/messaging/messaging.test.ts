@@ -186,3 +186,12 @@ test('in the thread of a delivery an agent answers once', async (t) => {
   )
   assert.partialDeepStrictEqual(office.runs[0]?.options, { replyToDelivery: { id: 'd1' }, requestedBy: 'user' })
 })
+
+test('an emoji on the user’s message is answer enough, and silence is told', async (t) => {
+  let hasReacted = true
+  const { manager } = await openOffice(t, [{ name: 'Ann' }], () => ({ output: '', ...(hasReacted && { hasReacted }) }))
+  const thank = () => manager.userMessages.messageAgent('ann', 'Thanks!')
+  assert.deepEqual(await thank(), { output: '' })
+  hasReacted = false
+  assert.match((await thank()).output, /couldn't generate a response/)
+})

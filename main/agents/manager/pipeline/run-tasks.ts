@@ -83,6 +83,7 @@ export class RunTasks {
     const isChat = isUserChatEvent(options.source ?? 'direct', options.requestedBy)
     // Why there is no answer is told to who waits for it, and is no work to deliver.
     if (result.unanswered !== undefined && !isChat && !options.channelContext) return result
+    if (result.hasReacted && !result.output.trim()) return result
     const answer = result.output.trim() ? result.output : isChat ? NO_ANSWER : ''
     const { agentDeliveries, outputVerification, dreams } = this.#dependencies
     const output = config.verificationPrompt ? await outputVerification.verifyRunOutput(agent, answer, span) : answer

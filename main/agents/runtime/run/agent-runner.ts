@@ -246,7 +246,8 @@ export class AgentRunner {
   }
 
   #resultOf(run: AgentRun, output: string): AgentRunResult {
-    return { output, tokensUsed: run.tokensUsed, activityIcons: run.getRunActivityIcons() }
+    const { tokensUsed, hasReacted } = run
+    return { output, tokensUsed, activityIcons: run.getRunActivityIcons(), ...(hasReacted && { hasReacted }) }
   }
 
   #emitEnd({ id }: AgentRun, { status, output }: RunOutcome) {

@@ -50,6 +50,8 @@ export type AgentRunResult = {
   error?: string
   /** Why there is no answer, where the output explains it to the user who waits. Nothing tries such a run again. */
   unanswered?: string
+  /** An emoji on the user's message is the answer. There may be no other. */
+  hasReacted?: true
   /** The user has stopped it before there was an answer. */
   wasStopped?: true
 }
