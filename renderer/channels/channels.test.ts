@@ -132,6 +132,16 @@ test('a message to an agent is shown at once, and its answer in the chat that it
   }
 })
 
+test("an agent's question is in sight while the user answers it, and the agent learns which one was meant", async () => {
+  const { chat, calls } = openChannels({ messageAgent: 'Fine' })
+  const { selectAgent, answerMessage, sendAgentMessage } = chat.getState()
+  selectAgent('ada', 'Ada')
+  answerMessage({ content: 'Roses:\nwhich ones?', timestamp: 5 })
+  assert.partialDeepStrictEqual(chat.getState().lastAgentReply, { content: 'Roses:\nwhich ones?', timestamp: 5 })
+  await sendAgentMessage('Red')
+  assert.deepEqual(calls.at(-2), ['messageAgent', 'ada', '> Replying to Ada: Roses: which ones?\n\nRed'])
+})
+
 test('the list of channels holds what is stored, whoever has changed it', async () => {
   const { channels, answers, pushed } = openChannels()
   const names = () => channels.getState().channels.map(({ id }) => id)

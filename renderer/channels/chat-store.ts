@@ -84,6 +84,8 @@ type ChatActions = {
   clearLastReply(): void
   clearOptimisticMsg(): void
   setReplyingTo(reply: ReplyRef): void
+  /** One of the open agent that its transcript may not have, such as a notification. */
+  answerMessage(message: { content: string; timestamp: number }): void
   clearReplyingTo(): void
 
   toggleReaction(messageId: string, emoji: string, reactor: string): void
@@ -123,6 +125,7 @@ export type ChatStore = ReturnType<typeof createChatStore>
 const REACTION_COUNTS_MS = 4_000
 /** The reaction of an agent may come a moment after its empty answer. */
 const REACTION_GRACE_MS = 250
+const MAX_PREVIEW_CHARS = 120
 const NO_ANSWER = 'No response generated. Try rephrasing your message.'
 
 export function createChatStore({ bridge, cloud }: Dependencies) {
@@ -291,6 +294,13 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
       clearLastReply: () => set({ lastAgentReply: null }),
       clearOptimisticMsg: () => set({ optimisticUserMsg: null }),
       setReplyingTo: (replyingTo) => set({ replyingTo }),
+      answerMessage({ content, timestamp }) {
+        const { chatTarget } = get()
+        const message = cleanReply(content) // as it reads where the transcript has it
+        if (!chatTarget || !message) return
+        const lastAgentReply = { ...fromAgent(chatTarget.agentName, message), timestamp }
+        set({ lastAgentReply, replyingTo: referTo(lastAgentReply) })
+      },
       clearReplyingTo: () => set({ replyingTo: null }),
 
       toggleReaction(messageId, emoji, reactor) {
@@ -381,6 +391,10 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
       setChatReadState: ({ channels, dms }) => set({ channelReadAt: { ...channels }, dmReadAt: { ...dms } }),
     }
   })
+}
+
+export function referTo({ id, senderName, content }: ChatPageMessage): ReplyRef {
+  return { messageId: id, senderName, preview: content.replace(/\s+/g, ' ').trim().slice(0, MAX_PREVIEW_CHARS) }
 }
 
 /** A run that is over belongs to the chat that the user leaves. */

@@ -22,8 +22,12 @@ export function useReadMarks() {
   const pending = agents.find(({ id }) => id === pendingId)
   useEffect(() => {
     if (!pending) return
-    useChatStore.getState().selectAgent(pending.id, pending.name)
-    useNavigationStore.getState().setPendingAgentChatId(null)
+    const { pendingAgentChatFocus: message, ...navigation } = useNavigationStore.getState()
+    const { selectAgent, answerMessage } = useChatStore.getState()
+    selectAgent(pending.id, pending.name)
+    if (message?.agentId === pending.id) answerMessage(message)
+    navigation.setPendingAgentChatFocus(null)
+    navigation.setPendingAgentChatId(null)
   }, [pending])
 
   const selectedAgentId = useChatStore((state) => state.selectedAgentId)

@@ -1,6 +1,7 @@
 import { OneLine } from '../../kit/index.ts'
 import { AgentAvatar, RoleBadge } from '../../org/index.ts'
 import { useChatStore } from '../../stores.ts'
+import { referTo } from '../chat-store.ts'
 import { formatTime } from '../texts.ts'
 import type { ChatPageMessage } from '../transcript-messages.ts'
 import { ChatMessage } from './chat-message.tsx'
@@ -8,8 +9,6 @@ import { CURRENT_REACTOR, MessageHoverActions, QUICK_REACTION } from './message-
 import { ReactionRow } from './reaction-row.tsx'
 import { ReplyPreview } from './reply-preview.tsx'
 import { UserMessageAvatar } from './user-message-avatar.tsx'
-
-const MAX_PREVIEW_CHARS = 120
 
 export type MessageGroupProps = {
   messages: ChatPageMessage[]
@@ -24,9 +23,8 @@ export function MessageGroup({ messages, agentId, agentName }: MessageGroupProps
   const sender = first.isUser ? null : { id: agentId ?? first.senderId, name: agentName ?? first.senderName }
   const agent = agentId && agentName ? { id: agentId, name: agentName } : sender
   const reply = () => {
-    const preview = first.content.replace(/\s+/g, ' ').trim().slice(0, MAX_PREVIEW_CHARS)
     const senderName = sender?.name ?? first.senderName
-    useChatStore.getState().setReplyingTo({ messageId: first.id, senderName, preview })
+    useChatStore.getState().setReplyingTo(referTo({ ...first, senderName }))
   }
   return (
     <article

@@ -45,14 +45,15 @@ export function Overview() {
   const { retrying, retry } = useRetries(agents)
 
   const act = (item: QueueItem) => {
-    const { setActivePage, setPendingAgentChatId, setDeliveryAgentFilter, setPendingDeliveryFocusId } =
-      useNavigationStore.getState()
+    const { setActivePage, setPendingAgentChatId, setPendingAgentChatFocus } = useNavigationStore.getState()
+    const { setDeliveryAgentFilter, setPendingDeliveryFocusId } = useNavigationStore.getState()
     switch (item.kind) {
       case 'failure':
         return retry(item.agentId)
       case 'question':
         useChatStore.getState().markDmRead(item.agentId, Math.max(Date.now(), item.messageTime))
         dismissInboxItem(item.agentId, item.messageTime)
+        setPendingAgentChatFocus({ agentId: item.agentId, timestamp: item.messageTime, content: item.content })
         setPendingAgentChatId(item.agentId)
         return setActivePage('agent-chat')
       case 'channel':

@@ -13,7 +13,7 @@ type Row = { key: string; name: string; summary: string; timestamp: number }
 export type QueueItem = Row &
   (
     | { kind: 'failure'; agentId: string }
-    | { kind: 'question'; agentId: string; messageTime: number }
+    | { kind: 'question'; agentId: string; messageTime: number; content: string }
     | { kind: 'channel'; channelId: string }
     | { kind: 'delivery'; agentId: string; deliveryId: string }
   )
@@ -40,9 +40,10 @@ export function buildQueue(sources: Sources, now: number): Record<QueueItem['kin
     .slice(0, MAX_MESSAGES)
     .map((message): QueueItem => {
       const { agentId, agentName, timestamp } = message
-      const summary = summarize('content' in message ? message.content : '')
+      const content = ('content' in message && message.content) || ''
       const key = `question-${agentId}-${timestamp}`
-      return { kind: 'question', key, agentId, messageTime: timestamp, name: agentName, summary, timestamp }
+      const row = { key, name: agentName, summary: summarize(content), timestamp }
+      return { kind: 'question', agentId, messageTime: timestamp, content, ...row }
     })
   const unread = channels
     .filter(({ id }) => (channelLastMessageAt[id] ?? 0) > (channelReadAt[id] ?? 0))
