@@ -78,3 +78,8 @@ test('a first sentence that is left out leaves nothing in front of the answer', 
   })
   assert.deepEqual(shown, ['', '', 'Your table is booked.'])
 })
+
+test('a model that writes dots without end holds nobody up', () => {
+  const answer = `The daemon waits${'.'.repeat(300_000)}x. Done.`
+  assert.equal(sanitizePublicAssistantText(answer, publicTextRules(anyUser)), 'Done.')
+})

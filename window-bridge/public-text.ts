@@ -141,6 +141,8 @@ const LINE_MARK = /^\s*(?:>\s*)*(?:(?:[-*+]|\d+[.)])\s+(?:\[[ xX]\]\s+)?|#{1,6}\
 const CODE_SPAN = /(`+)[^`]*(?:\1|$)/g
 const CODE = '\u0000'
 const TABLE_CELL = /(?:\\.|[^|\\])+/g
+/** Looked for only where the dots begin: a model may write endless ones. */
+const SENTENCE_END = /(?<![.!?])[.!?]+["'”’)\]*_]*(?=\s|$)\s*/g
 
 /** A sentence with code in it stays, because code is never cut. A row of a table only loses words, or the table would end. */
 function withoutDisclosures(line: string, disclosure: RegExp): string | undefined {
@@ -154,10 +156,15 @@ function withoutDisclosures(line: string, disclosure: RegExp): string | undefine
   const prose = rest.replace(CODE_SPAN, (code) => CODE.repeat(code.length))
   let kept = ''
   let at = mark.length
-  for (const [sentence] of prose.matchAll(/[\s\S]+?(?:[.!?]+["'”’)\]*_]*(?=\s|$)|$)\s*/g)) {
+  for (const sentence of sentencesOf(prose)) {
     if (sentence.includes(CODE) || !disclosure.test(sentence)) kept += line.slice(at, at + sentence.length)
     at += sentence.length
   }
   if (kept.length === prose.length) return line
   return kept ? mark + kept.trimEnd() : undefined
+}
+
+function sentencesOf(text: string): string[] {
+  const ends = Array.from(text.matchAll(SENTENCE_END), ({ index, 0: end }) => index + end.length)
+  return [0, ...ends].map((start, index) => text.slice(start, ends[index])).filter(Boolean)
 }
