@@ -21,7 +21,12 @@ import type { AgentRunResult, RunChannelContext } from '../agents/runtime/run/ru
 import type { RunSource } from '../agents/runtime/run-source.ts'
 import { parseStanceLine } from '../agents/runtime/stance-line.ts'
 import { TaskLedger } from '../agents/runtime/tasks/task-ledger.ts'
-import type { AgentChannelPosting, ChannelDeliberationEngine, ChannelStore } from '../channels/index.ts'
+import type {
+  AgentActiveTaskStore,
+  AgentChannelPosting,
+  ChannelDeliberationEngine,
+  ChannelStore,
+} from '../channels/index.ts'
 import type { DeliveryStore } from './delivery-store.ts'
 import { sanitizeDeliveryContent, splitDeliveryTitle } from './delivery-texts.ts'
 import type { ReviewRouting, TellActivity } from './review-routing.ts'
@@ -60,6 +65,7 @@ type Dependencies = {
   subscriptions: () => Pick<SubscriptionService, 'hasActiveSubscription' | 'dispatch'> | null
   channels: () => {
     channelStore: Pick<ChannelStore, 'listMessages'>
+    agentActiveTaskStore: Pick<AgentActiveTaskStore, 'listActiveTasksForAgent'>
     agentChannelPosting: Pick<AgentChannelPosting, 'postFromAgent'>
     channelDeliberationEngine: Pick<ChannelDeliberationEngine, 'recordPositionFromAgent'>
   }
@@ -226,16 +232,26 @@ export class OutputRouting implements AgentDeliveries {
     }
   }
 
-  /** By itself, in this run: what it said before answered something else. */
+  /**
+   * By itself, in this run: what it said before answered something else. That it takes on the work is not yet the answer
+   * either.
+   */
   #hasPostedInRun(agentId: string, { channelId }: RunChannelContext): boolean {
     const { channels, getRunStart, now } = this.#dependencies
     const runStart = getRunStart(agentId)
     const since = this.#isResumed(runStart) ? runStart : Math.max(runStart, now() - RECENT_POST_MS)
     try {
-      return channels()
-        .channelStore.listMessages(channelId, { limit: MAX_RECENT_POSTS, newestFirst: true })
-        .some(({ authorKind, authorId, createdAt }) => {
-          return authorKind === 'agent' && authorId === agentId && createdAt >= since
+      const { channelStore, agentActiveTaskStore } = channels()
+      const tasks = agentActiveTaskStore.listActiveTasksForAgent(agentId, {
+        channelId,
+        includeCompleted: true,
+        limit: 10,
+      })
+      const claims = new Set(tasks.map(({ claimMessage }) => claimMessage))
+      return channelStore
+        .listMessages(channelId, { limit: MAX_RECENT_POSTS, newestFirst: true })
+        .some(({ authorKind, authorId, createdAt, body }) => {
+          return authorKind === 'agent' && authorId === agentId && createdAt >= since && !claims.has(body)
         })
     } catch {
       return false

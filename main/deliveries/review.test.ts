@@ -31,6 +31,7 @@ async function openOffice(t: TestContext, decide: (reviewerId: string, deliveryI
     subscriptions: () => ({ hasActiveSubscription: () => true, dispatch: async ({ title }) => void told.push(title) }),
     channels: () => ({
       channelStore: { listMessages: () => messages as never },
+      agentActiveTaskStore: { listActiveTasksForAgent: () => [{ claimMessage: 'I am on it' }] as never },
       agentChannelPosting: { postFromAgent: (...[, , body]) => ({ ok: posts.push(body) > 0, message: {} }) as never },
       channelDeliberationEngine: { recordPositionFromAgent: () => assert.fail() },
     }),
@@ -145,16 +146,17 @@ test('answers to a channel are posted there, and a report that the agent has han
   assert.equal(deliveryStore.list().length, 1)
 })
 
-test('the last words of a run are posted unless the agent has posted in it, whatever it said in earlier ones', async (t) => {
+test('the last words of a run are posted unless the agent has posted in it, whatever it said before its work', async (t) => {
   const { worker, posts, messages, office } = await openOffice(t)
   const channelContext = { channelId: 'main', channelName: 'main', messageId: 'm' }
   const deliberate = () =>
     office.manager.executeAgent(worker.id, 'Join', { source: 'channel_deliberation', metadata: { channelContext } })
   const post = { authorKind: 'agent', authorId: worker.id }
-  messages.push({ ...post, createdAt: Date.now() - 1 })
+  const during = Date.now() + 60_000
+  messages.push({ ...post, createdAt: Date.now() - 1 }, { ...post, createdAt: during, body: 'I am on it' })
   await deliberate()
   assert.deepEqual(posts, [REPORT])
-  messages.push({ ...post, createdAt: Date.now() + 60_000 })
+  messages.push({ ...post, createdAt: during, body: 'It is done' })
   await deliberate()
   assert.deepEqual(posts, [REPORT])
 })
