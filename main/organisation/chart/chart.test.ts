@@ -73,6 +73,15 @@ test('a migration that was cut off keeps the chart on which the user has worked 
   assert.partialDeepStrictEqual(read('agents/ada/config.json'), { divisionId: 'lab', departmentId: 'x' })
 })
 
+test('a chart of which only a part could be written is made anew', () => {
+  write('agents/sections.json', [{ id: 'sales', name: 'Sales' }])
+  mkdirSync(join(accountFolder, 'org/departments.json'), { recursive: true })
+  assert.throws(() => migrateOrgChart(migration()))
+  rmSync(join(accountFolder, 'org/departments.json'), { recursive: true })
+  migrateOrgChart(migration())
+  assert.deepEqual([orgFiles.listDivisions()[0]?.id, orgFiles.readOrgDepartments()[0]?.id], ['sales', 'sales-general'])
+})
+
 test('a chart that has faults is filled all the same, and one that is still to come later', () => {
   write('agents/sections.json', '[')
   assert.throws(() => migrateOrgChart(migration()))

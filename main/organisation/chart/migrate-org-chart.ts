@@ -99,12 +99,13 @@ function writeFirstChart(orgFiles: OrgFiles, sections: OldSection[], now: number
     powerups: isRecord(powerups) ? powerups : {},
     createdAt: isNumber(createdAt) ? createdAt : now,
   }))
-  orgFiles.write('orgs.json', [{ id: DEFAULT_ORG_ID, name: 'My Organization', createdAt: now, isDefault: true }])
   orgFiles.write('divisions.json', divisions)
   orgFiles.write(
     'departments.json',
     divisions.map((division) => createGeneralDepartment(division, now)),
   )
+  // The last one, since the next start takes a chart with this organisation for whole.
+  orgFiles.write('orgs.json', [{ id: DEFAULT_ORG_ID, name: 'My Organization', createdAt: now, isDefault: true }])
 }
 
 /** An agent that has a valid place keeps it. A record that can't be written is logged, and does not hold up the others. */
