@@ -135,10 +135,11 @@ export class AgentPlacement implements AgentSections {
     const section = sections.getSection(config.sectionId) ?? sections.ensureGeneralSection()
     const chart = this.#readWholeChart()
     const current = chart.departments.find(({ agentIds }) => agentIds?.includes(config.id))
-    // The catch-all section lies in the default organisation, and takes nobody away from another one.
-    const isForeign = section.id === GENERAL_SECTION_ID && (config.orgId || DEFAULT_ORG_ID) !== DEFAULT_ORG_ID
-    const wanted = isForeign ? undefined : findDepartmentOfSection(section.id, chart.departments)
     const isSeated = isAgentInAnyManagerSeat(config.id, chart)
+    const found = findDepartmentOfSection(section.id, chart.departments)
+    const isForeign = found && (found.orgId ?? DEFAULT_ORG_ID) !== (config.orgId || DEFAULT_ORG_ID)
+    // A seat keeps its holder in its organisation, and the catch-all section takes nobody away from theirs.
+    const wanted = isForeign && (isSeated || section.id === GENERAL_SECTION_ID) ? undefined : found
     const department = wanted ?? current ?? (isSeated ? undefined : this.#findOwnDepartment(config, chart))
     if (department) {
       if (!isSeated && enterWorkerList(chart.departments, config.id, department)) {
@@ -184,8 +185,8 @@ export class AgentPlacement implements AgentSections {
     agent.save()
   }
 
-  /** It has lost its seat, and works in a department of its own organisation again. */
-  leaveSeat(agent: ChartAgent): void {
+  /** It has lost its seat or department, and works in another one of its own organisation. */
+  settleAgent(agent: ChartAgent): void {
     const { sections, orgFiles } = this.#services
     const chart = this.requireChart()
     if (this.#settle(agent, chart, false)) orgFiles.write('departments.json', chart.departments)
@@ -261,7 +262,8 @@ export class AgentPlacement implements AgentSections {
     return (
       findDepartmentOfSection(config.sectionId, own) ??
       own.find(({ id }) => id === config.departmentId) ??
-      (general && findDepartmentOfSection(general.id, own))
+      (general && findDepartmentOfSection(general.id, own)) ??
+      own[0]
     )
   }
 

@@ -30,10 +30,12 @@ export function deleteDivision(
   if (!division) throw new Error(`Division "${divisionId}" not found`)
   const doomed = chart.departments.filter((department) => belongsTo(department, divisionId))
   const fallback = chooseFallback(division, chart)
-  const people = doomed.flatMap(({ agentIds, managerId }) => [...(agentIds ?? []), managerId])
+  const { agents } = agentManager()
+  const people = doomed.flatMap(({ agentIds = [], managerId }) => [...agentIds, managerId ?? ''])
 
   const migratedAgentIds: string[] = []
-  for (const agentId of new Set(people.filter((id): id is string => Boolean(id)))) {
+  for (const agentId of new Set(people.filter((id) => agents.get(id)))) {
+    // a deleted one may still have a seat
     if (movePerson(dependencies, agentId, fallback, forced)) migratedAgentIds.push(agentId)
   }
   const deletedDepartmentIds = doomed.map(({ id }) => id)
@@ -128,7 +130,8 @@ function removeRecords(
   }
   const leftBehind = sectionsBefore.filter(({ id }) => doomed.has(id)).flatMap(({ agentIds }) => agentIds)
   sections.removeSections(doomed)
-  const refuge = (fallback && sections.getSection(fallback.id)) ?? sections.ensureGeneralSection()
+  const general = sections.ensureGeneralSection() // which may have stood for the division
+  const refuge = (fallback && sections.getSection(fallback.id)) ?? general
   for (const agentId of leftBehind) {
     if (!sections.findSectionListing(agentId)) sections.listAgentIn(agentId, [refuge.id])
   }

@@ -33,7 +33,7 @@ export class ManagerSeats {
     const agent = agentManager().agents.get(agentId)
     if (!agent || placement.isAgentInAnyManagerSeat(agentId)) return
     this.setAgentCronPaused(agentId, false)
-    placement.leaveSeat(agent)
+    placement.settleAgent(agent)
   }
 
   setAgentCronPaused(agentId: string, paused: boolean): void {

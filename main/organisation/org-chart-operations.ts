@@ -290,13 +290,14 @@ export class OrgChartOperations {
   #giveNewPlace(agentId: string) {
     const { placement, agentManager, log } = this.#dependencies
     const agent = agentManager().agents.get(agentId)
-    const entrance = agent && this.#findEntrance(agent.config.orgId || DEFAULT_ORG_ID)
+    if (!agent) return
+    const entrance = this.#findEntrance(agent.config.orgId || DEFAULT_ORG_ID)
     try {
       if (entrance) return placement.moveAgent(agentId, entrance.id)
     } catch (error) {
       log(`[deleteSection] no new department for ${agentId}: ${errorMessage(error)}`)
     }
-    placement.leaveSection(agentId)
+    placement.settleAgent(agent)
   }
 
   // ----

@@ -76,7 +76,7 @@ test('who gets a seat leaves every other place, and who is moved leaves the seat
 })
 
 test('a deleted division leaves its people in their own organisation, and their schedules run', async (t) => {
-  const { orgChartOperations, managerSeats, department, division, hire, told } = await openCompany(t)
+  const { orgChartOperations, managerSeats, department, division, hire, told, office } = await openCompany(t)
   const { id: orgId, templateId } = orgChartOperations.createOrg('Second', 'standard_agent_org')
   assert.equal(templateId, 'standard_agent_org')
   const place = { orgId, sectionId: department('Promotion', orgId).id }
@@ -90,6 +90,22 @@ test('a deleted division leaves its people in their own organisation, and their 
   assert.deepEqual([chief.cronPaused, department('General', orgId).agentIds], [false, [chief.id]])
   assert.ok(told.includes('deleted'))
   assert.equal(division('Marketing').name, 'Marketing')
+
+  // A section of another organisation takes nobody away who has a seat here.
+  managerSeats.assignManager('division', division('Finance', orgId).id, chief.id)
+  office.manager.records.updateAgent(chief.id, { sectionId: division('Finance').id })
+  assert.equal(chief.orgId, orgId)
+})
+
+test('an agent finds work also where the usual place for it is gone or empty', async (t) => {
+  const { orgChartOperations, orgFiles, department, division, hire, sections } = await openCompany(t)
+  orgChartOperations.deleteDivision('general')
+  assert.ok(sections.getSection('general'))
+  for (const name of ['Vision', 'Office of Owner', 'Coordination']) {
+    orgChartOperations.moveDepartmentToDivision(department(name).id, division('Quality').id)
+  }
+  const ada = await hire('Ada')
+  assert.ok(orgFiles.readOrgDepartments().some(({ agentIds }) => agentIds?.includes(ada.id)))
 })
 
 test('departments move with their people, and names choose within one organisation', async (t) => {
