@@ -226,6 +226,7 @@ export class LocalCliRuns {
     this.#endRunning(agent)
 
     const activityIcons = iconsForCliEvents(result.events)
+    if (!wasStopped && result.success) agent.queue.noteAnswer({ output: result.output, tokensUsed, activityIcons })
     // What went wrong is no result for anybody but the user who waits for it.
     if (!wasStopped && (result.success || isChat)) {
       await agentDeliveries.routeCompletedAgentOutput(config, prompt.text, result.output, options, activityIcons)
