@@ -322,7 +322,7 @@ test('only what changes is written at a start; damaged folders, copies and stran
     mkdirSync(office.locate(id))
     writeFileSync(office.locate(id, 'config.json'), text)
   }
-  writeFileSync(office.locate('sections.json'), '[]')
+  for (const file of ['sections.json', 'notes']) writeFileSync(office.locate(file), '[]')
   const manager = await office.restart()
   assert.deepEqual(manager.listAgentsLite(), [{ id: 'ann', name: 'ann' }])
   assert.equal(statSync(office.locate('ann', 'config.json')).mtimeMs, mtimeMs)
@@ -356,7 +356,7 @@ test('the later change wins between this device and the cloud, and the agent wor
   const channelSeeder = { onAgentCreated: (id: string) => void inChannels.push(id), onAgentDeleted() {} }
   const work = ({ config }: ScriptedRun) => ({ output: config.role })
   const office = createTestManager(t, work, {}, () => ({ channelSeeder }))
-  office.store({ id: 'ann', updatedAt: 5 })
+  office.store({ id: 'ann', goal: 'Eats', updatedAt: 5 })
   const { manager } = office
   await manager.loadAll()
   const { records } = manager
@@ -364,7 +364,7 @@ test('the later change wins between this device and the cloud, and the agent wor
   assert.deepEqual(records.applyAgentFromCloud(row), { ok: true, applied: false })
   assert.notEqual(manager.listAgents()[0]?.role, 'Cooks')
   assert.deepEqual(records.applyAgentFromCloud({ ...row, updated_at: 6 }), { ok: true, applied: true })
-  assert.equal(manager.listAgents()[0]?.role, 'Cooks')
+  assert.partialDeepStrictEqual(manager.listAgents(), [{ role: 'Cooks', goal: '' }])
   assert.equal((await manager.executeAgent('ann', 'x')).output, 'Cooks')
   manager.getAgentConfig('ann')!.updatedAt = Date.now() + 1e9 // the clock was wrong
   assert.equal(records.applyAgentFromCloud({ ...row, updated_at: 7 }).applied, true)

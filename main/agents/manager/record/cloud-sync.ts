@@ -33,6 +33,17 @@ const SYNCED_FIELDS = [
 ] as const satisfies (keyof AgentConfig)[]
 const PLACE_FIELDS = ['orgId', 'divisionId', 'departmentId', 'sectionId']
 const FLAGS = ['isManager', 'cronPaused']
+/** What an agent may be without. In a row, null takes it away. */
+const OPTIONAL_TEXTS = [
+  'parentAgentId',
+  'promptToFollow',
+  'goal',
+  'description',
+  'author',
+  'version',
+  'importedFromUrl',
+  'specialty',
+]
 /** Where the user has taken these away, the row says so: other devices keep what is absent, and would send it back. */
 const CLEARABLE = ['schedule', 'parentAgentId'] as const
 
@@ -134,7 +145,7 @@ export function applySyncRow(
   const hasPlace = isPlaceHere(details)
   for (const field of SYNCED_FIELDS) {
     if (PLACE_FIELDS.includes(field) && !hasPlace) continue
-    const { [field]: value } = details
+    const value = details[field] === null && OPTIONAL_TEXTS.includes(field) ? '' : details[field]
     const isUsable = field === 'triggers' ? isTriggerList : FLAGS.includes(field) ? isBoolean : isText
     if (isUsable(value)) Object.assign(config, { [field]: value })
   }

@@ -1,5 +1,5 @@
 /** Reads all agents of the account. In one go while that is quick; with thousands of them, the windows get their turn. */
-import { mkdirSync, readdirSync } from 'node:fs'
+import { mkdirSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { errorMessage } from '../../../../window-bridge/result.ts'
@@ -56,7 +56,7 @@ function loadAgent(agentsDir: string, entry: string, dependencies: Dependencies)
   const { agents, generalSectionId, openAgent, ownsRuns, onLoaded, now, log } = dependencies
   const file = readJsonFile(join(agentsDir, entry, 'config.json'))
   if (!file.ok) {
-    if (file.reason === 'missing' || entry.endsWith('.json')) return // no agent's folder
+    if (file.reason === 'missing' || !statSync(join(agentsDir, entry)).isDirectory()) return // no agent's folder
     throw new Error(file.error)
   }
   const stored = JSON.stringify(file.value)
