@@ -41,6 +41,13 @@ test('a request is answered once, and leaves when the main process no longer wai
   assert.equal(countDown(get().waiting[1]!, Date.now()).text, '1:00', 'it waited behind another')
   mock.timers.tick(3 * MINUTE_MS)
   assert.deepEqual([waiting(), link.sent.length], [[], 1])
+
+  ask('fourth')
+  const tellStatus = (status: string) => link.push('tarvio:agent-status-update', [{ id: 'a', status }])
+  tellStatus('pending_approval')
+  assert.deepEqual(waiting(), ['fourth'])
+  tellStatus('stopped')
+  assert.deepEqual(waiting(), [])
 })
 
 test('a long value is cut short, but the user can see all of it', () => {

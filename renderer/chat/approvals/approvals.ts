@@ -16,7 +16,7 @@ type Approvals = {
 }
 
 type Dependencies = {
-  bridge: Pick<AgentsBridge, 'onApprovalRequest' | 'respondToApproval'>
+  bridge: Pick<AgentsBridge, 'onApprovalRequest' | 'respondToApproval' | 'onAgentStatusUpdate'>
   /** In milliseconds since any moment. */
   now: () => number
 }
@@ -41,6 +41,13 @@ export function createApprovals({ bridge, now }: Dependencies) {
     const approval = { ...request, expiresAt: now() + timeout }
     useApprovals.setState(({ waiting }) => ({ waiting: [...waiting, approval] }))
     setTimeout(() => drop(approval), timeout)
+  })
+  // An agent that was stopped or deleted does not wait any more, and no answer would reach it.
+  bridge.onAgentStatusUpdate((agents) => {
+    const { waiting } = useApprovals.getState()
+    const isOver = ({ agentId }: WaitingApproval) =>
+      !agents.some(({ id, status }) => id === agentId && status === 'pending_approval')
+    if (waiting.some(isOver)) useApprovals.setState({ waiting: waiting.filter((approval) => !isOver(approval)) })
   })
   return useApprovals
 }
