@@ -6,6 +6,7 @@ import {
   MAX_TASKS_PER_CHANNEL,
 } from '../../../channels/index.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
+import { toolRefusal } from '../../runtime/run/tools/agent-tool.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
 
 export type ActiveTaskToolDependencies = {
@@ -17,7 +18,7 @@ export function createActiveTaskTools({ activeTasks, agentActiveTaskStore }: Act
   return {
     set_active_task(params, { parts }) {
       const channelId = textOf(params['channelId'])
-      if (!channelId) return 'set_active_task: channelId is required.'
+      if (!channelId) return toolRefusal('set_active_task: channelId is required.')
       const claim = activeTasks.claim({
         agentId: parts.agent.config.id,
         channelId,
@@ -34,13 +35,15 @@ export function createActiveTaskTools({ activeTasks, agentActiveTaskStore }: Act
       }
       switch (claim.reason) {
         case 'no_description':
-          return 'set_active_task: description is required (non-empty after trim).'
+          return toolRefusal('set_active_task: description is required (non-empty after trim).')
         case 'channel_not_found':
-          return `Channel "${channelId}" not found.`
+          return toolRefusal(`Channel "${channelId}" not found.`)
         case 'not_a_member':
-          return 'You are not a member of that channel.'
+          return toolRefusal('You are not a member of that channel.')
         case 'too_many_tasks':
-          return `You already have ${MAX_TASKS_PER_CHANNEL} active tasks in this channel (the cap). Clear one with clear_active_task before claiming another.`
+          return toolRefusal(
+            `You already have ${MAX_TASKS_PER_CHANNEL} active tasks in this channel (the cap). Clear one with clear_active_task before claiming another.`,
+          )
       }
     },
 
@@ -58,7 +61,7 @@ export function createActiveTaskTools({ activeTasks, agentActiveTaskStore }: Act
 
     clear_active_task(params, { parts }) {
       const taskId = textOf(params['taskId'])
-      if (!taskId) return 'clear_active_task: taskId is required.'
+      if (!taskId) return toolRefusal('clear_active_task: taskId is required.')
       const result = activeTasks.finish(parts.agent.config.id, taskId, textOf(params['completionMessage']))
       if (result.ok) {
         return joinSentences(
@@ -68,22 +71,21 @@ export function createActiveTaskTools({ activeTasks, agentActiveTaskStore }: Act
       }
       switch (result.reason) {
         case 'task_not_found':
-          return `Task "${taskId}" not found.`
+          return toolRefusal(`Task "${taskId}" not found.`)
         case 'not_task_owner':
-          return 'Only the agent that created a task can clear it.'
+          return toolRefusal('Only the agent that created a task can clear it.')
         case 'already_completed':
-          return `Task "${taskId}" was already completed.`
+          return toolRefusal(`Task "${taskId}" was already completed.`)
       }
     },
 
     update_task_activity(params, { parts }) {
       const taskId = textOf(params['taskId'])
-      if (!taskId) return 'update_task_activity: taskId is required.'
+      if (!taskId) return toolRefusal('update_task_activity: taskId is required.')
       const result = activeTasks.noteActivity(parts.agent.config.id, taskId, numberOf(params['ts']))
       if (result.ok) return `Task activity bumped (id: ${taskId}, ts: ${result.task.lastActivityAt}).`
-      return result.reason === 'task_not_found'
-        ? `Task "${taskId}" not found.`
-        : 'Only the agent that owns a task can bump it.'
+      const isUnknown = result.reason === 'task_not_found'
+      return toolRefusal(isUnknown ? `Task "${taskId}" not found.` : 'Only the agent that owns a task can bump it.')
     },
   } satisfies AgentToolExecutors
 }

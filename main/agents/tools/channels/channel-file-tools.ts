@@ -1,6 +1,7 @@
 /** The files of the channels that an agent is a member of. What is refused is answered as the files say it. */
 import type { ChannelFileBridge } from '../../../channels/index.ts'
 import { contentOf, textOf } from '../../../engine/tools/argument-values.ts'
+import { toolRefusal } from '../../runtime/run/tools/agent-tool.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
 
@@ -13,7 +14,7 @@ export function createChannelFileTools({ channelFileBridge }: ChannelFileToolDep
   return {
     async list_channel_files(params, setting) {
       const result = await channelFileBridge.listFiles(memberOf(params, setting))
-      if (!result.ok) return result.error
+      if (!result.ok) return toolRefusal(result.error)
       if (result.files.length === 0) return '(no channel files)'
       const lines = result.files.map(
         ({ name, id, mode, size }, index) => `[${index + 1}] ${name} — id: ${id}, mode: ${mode}, size: ${size}B`,
@@ -23,13 +24,13 @@ export function createChannelFileTools({ channelFileBridge }: ChannelFileToolDep
 
     async read_channel_file(params, setting) {
       const target = readTarget(params)
-      if (typeof target === 'string') return target
+      if (typeof target === 'string') return toolRefusal(target)
       const { maxBytes } = params
       const input = { ...memberOf(params, setting), ...(typeof maxBytes === 'number' && { maxBytes }) }
       const result = await ('fileId' in target
         ? channelFileBridge.readFile({ ...input, ...target })
         : channelFileBridge.readFolderEntry({ ...input, ...target }))
-      if (!result.ok) return result.error
+      if (!result.ok) return toolRefusal(result.error)
       const { content, truncated, size } = result
       return truncated
         ? `(truncated — file is ${size}B, returning first ${content.length} chars)\n---\n${content}`
@@ -38,14 +39,14 @@ export function createChannelFileTools({ channelFileBridge }: ChannelFileToolDep
 
     async write_channel_file(params, setting) {
       const target = readTarget(params)
-      if (typeof target === 'string') return target
+      if (typeof target === 'string') return toolRefusal(target)
       const input = { ...memberOf(params, setting), content: contentOf(params['content']) }
       if ('folderId' in target) {
         const result = await channelFileBridge.writeFolderEntry({ ...input, ...target })
-        return result.ok ? `Wrote ${result.size}B to ${result.absPath}. End your turn.` : result.error
+        return result.ok ? `Wrote ${result.size}B to ${result.absPath}. End your turn.` : toolRefusal(result.error)
       }
       const result = await channelFileBridge.writeFile({ ...input, ...target })
-      if (!result.ok) return result.error
+      if (!result.ok) return toolRefusal(result.error)
       const { id, name, size } = result.file
       return `Wrote ${size}B to ${name} (id: ${id}). End your turn.`
     },
@@ -54,7 +55,7 @@ export function createChannelFileTools({ channelFileBridge }: ChannelFileToolDep
       const subPath = textOf(params['subPath'])
       const folder = { ...memberOf(params, setting), folderId: textOf(params['folderId']), subPath }
       const result = await channelFileBridge.listFolderEntries(folder)
-      if (!result.ok) return result.error
+      if (!result.ok) return toolRefusal(result.error)
       const { entries, truncated, totalCount } = result
       const lines = entries.map(({ name, isDirectory, size }) =>
         isDirectory ? `[dir] ${name}` : `      ${name} — ${size}B`,
@@ -67,7 +68,7 @@ export function createChannelFileTools({ channelFileBridge }: ChannelFileToolDep
     async attach_channel_file(params, setting) {
       const file = { ...memberOf(params, setting), name: textOf(params['name']), content: contentOf(params['content']) }
       const result = await channelFileBridge.attachFile(file)
-      if (!result.ok) return result.error
+      if (!result.ok) return toolRefusal(result.error)
       const { name, id, size } = result.file
       return `Attached "${name}" to channel (id: ${id}, size: ${size}B).`
     },
@@ -75,7 +76,7 @@ export function createChannelFileTools({ channelFileBridge }: ChannelFileToolDep
     async unlink_channel_file(params, setting) {
       const file = { ...memberOf(params, setting), fileId: textOf(params['fileId']) }
       const result = await channelFileBridge.unlinkFile(file)
-      if (!result.ok) return result.error
+      if (!result.ok) return toolRefusal(result.error)
       const { name, id, mode } = result.file
       return `Unlinked "${name}" (id: ${id}, mode: ${mode}).`
     },

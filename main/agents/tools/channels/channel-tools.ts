@@ -12,6 +12,7 @@ import {
   isAgentInChannel,
 } from '../../../channels/index.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
+import { toolRefusal } from '../../runtime/run/tools/agent-tool.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import { parseStanceLine, type Stance } from '../../runtime/stance-line.ts'
 import type { AgentToolExecutor, AgentToolExecutors } from '../agent-tool-executor.ts'
@@ -35,7 +36,9 @@ export function createChannelTools(dependencies: ChannelToolDependencies) {
     (execute: AgentToolExecutor): AgentToolExecutor =>
     (params, setting) => {
       const { id } = setting.parts.agent.config
-      return isAgentInChannel(channelStore, textOf(params['channelId']), id) ? execute(params, setting) : NOT_A_MEMBER
+      return isAgentInChannel(channelStore, textOf(params['channelId']), id)
+        ? execute(params, setting)
+        : toolRefusal(NOT_A_MEMBER)
     }
 
   /** What was posted stands whether or not the stance is recorded. */
@@ -71,7 +74,7 @@ export function createChannelTools(dependencies: ChannelToolDependencies) {
       const posted = agentChannelPosting.postFromAgent(parts.agent.config.id, channelId, body)
       if (!posted.ok) {
         const refusal = describePostRefusal(posted, { noun: 'post', failure: 'Channel post failed' })
-        return posted.reason === 'rate_limited' ? `${refusal} End your turn now.` : refusal
+        return toolRefusal(posted.reason === 'rate_limited' ? `${refusal} End your turn now.` : refusal)
       }
       const { id } = posted.message
       if (sessionId) recordStance(sessionId, stance, id, setting)
@@ -79,17 +82,19 @@ export function createChannelTools(dependencies: ChannelToolDependencies) {
     },
 
     reply_in_channel_thread({ channelId, parentMessageId, body }, { parts }) {
-      if (!textOf(parentMessageId).trim()) return 'Invalid reply: empty parentMessageId'
+      if (!textOf(parentMessageId).trim()) return toolRefusal('Invalid reply: empty parentMessageId')
       const place = [textOf(channelId), textOf(body), textOf(parentMessageId)] as const
       const posted = agentChannelPosting.postFromAgent(parts.agent.config.id, ...place)
-      if (!posted.ok) return describePostRefusal(posted, { noun: 'reply', failure: 'Thread reply failed' })
+      if (!posted.ok) {
+        return toolRefusal(describePostRefusal(posted, { noun: 'reply', failure: 'Thread reply failed' }))
+      }
       return `Replied in thread (messageId: ${posted.message.id}). DO NOT produce any additional text output — end your turn.`
     },
 
     react_to_channel_message({ channelId, messageId, emoji }, { parts }) {
       const reaction = [textOf(channelId), textOf(messageId), textOf(emoji)] as const
       const result = agentChannelPosting.reactFromAgent(parts.agent.config.id, ...reaction)
-      if (!result.ok) return describeReactionRefusal(result)
+      if (!result.ok) return toolRefusal(describeReactionRefusal(result))
       return `Reaction ${result.reaction.emoji} placed on channel message. DO NOT produce any additional text output — end your turn.`
     },
 
@@ -159,7 +164,7 @@ function orTell(failure: string, execute: AgentToolExecutor): AgentToolExecutor 
     try {
       return await execute(params, setting)
     } catch (error) {
-      return `${failure}: ${errorMessage(error)}`
+      return toolRefusal(`${failure}: ${errorMessage(error)}`)
     }
   }
 }

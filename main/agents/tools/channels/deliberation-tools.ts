@@ -3,6 +3,7 @@ import { errorMessage } from '../../../../window-bridge/result.ts'
 import { oneOf } from '../../../../window-bridge/shapes.ts'
 import type { AgentChannelPosting, ChannelDeliberationEngine } from '../../../channels/index.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
+import { toolRefusal } from '../../runtime/run/tools/agent-tool.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
 
@@ -21,15 +22,15 @@ export function createDeliberationTools(dependencies: DeliberationToolDependenci
       const sessionId = findSessionId(params, setting)
       const { position } = params
       const blockingIssue = textOf(params['blockingIssue']).trim() || null
-      if (!sessionId) return NO_SESSION
-      if (!isPosition(position)) return 'Invalid position. Use support, block, stand_aside, or open.'
-      if (position === 'block' && !blockingIssue) return 'A block requires a concise blockingIssue.'
+      if (!sessionId) return toolRefusal(NO_SESSION)
+      if (!isPosition(position)) return toolRefusal('Invalid position. Use support, block, stand_aside, or open.')
+      if (position === 'block' && !blockingIssue) return toolRefusal('A block requires a concise blockingIssue.')
       const stance = { agentId: setting.parts.agent.config.id, position, blockingIssue }
       try {
         const { id } = channelDeliberationEngine.recordPositionFromAgent({ sessionId, ...stance })
         return `Recorded ${position} for deliberation ${id}.`
       } catch (error) {
-        return `Failed to record deliberation position: ${errorMessage(error)}`
+        return toolRefusal(`Failed to record deliberation position: ${errorMessage(error)}`)
       }
     },
 
@@ -38,16 +39,18 @@ export function createDeliberationTools(dependencies: DeliberationToolDependenci
       const { channelContext } = setting.run
       const sessionId = findSessionId(params, setting)
       const body = textOf(params['body']).trim()
-      if (!sessionId) return NO_SESSION
-      if (!channelContext) return 'No current channel context is available.'
-      if (!body) return 'Conclusion body is required.'
+      if (!sessionId) return toolRefusal(NO_SESSION)
+      if (!channelContext) return toolRefusal('No current channel context is available.')
+      if (!body) return toolRefusal('Conclusion body is required.')
       const posted = agentChannelPosting.postFromAgent(agentId, channelContext.channelId, body)
-      if (!posted.ok) return `Conclusion was not posted: ${posted.reason}.`
+      if (!posted.ok) return toolRefusal(`Conclusion was not posted: ${posted.reason}.`)
       const { id: messageId } = posted.message
       try {
         channelDeliberationEngine.markConclusionPosted(sessionId, agentId, messageId)
       } catch (error) {
-        return `Conclusion posted (messageId: ${messageId}) but session update failed: ${errorMessage(error)}`
+        return toolRefusal(
+          `Conclusion posted (messageId: ${messageId}) but session update failed: ${errorMessage(error)}`,
+        )
       }
       return `Conclusion posted and deliberation ${sessionId} marked concluded. End your turn.`
     },

@@ -5,8 +5,8 @@ import type { AgentManager } from '../../manager/agent-manager.ts'
 import { CHAIN_TOO_DEEP, MAX_CHAIN_DEPTH } from '../../manager/messaging/peer-messages.ts'
 import type { SubAgentSpec } from '../../manager/messaging/sub-agents.ts'
 import { isSameOrg } from '../../manager/messaging/team-directory.ts'
-import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
-import type { AgentToolExecutors } from '../agent-tool-executor.ts'
+import { toolErrorResult, toolRefusal } from '../../runtime/run/tools/agent-tool.ts'
+import type { AgentToolExecutors, ToolAnswer } from '../agent-tool-executor.ts'
 import { needingText } from '../needing-text.ts'
 import { checkNewAgent } from '../organisation/agent-fields.ts'
 import { tellingFailures } from '../telling-failures.ts'
@@ -35,19 +35,22 @@ export function createTeammateTools({ agentManager }: Dependencies) {
       (error) => `Failed to spawn agent: ${errorMessage(error)}`,
     ),
 
-    hire_agent: tellingFailures((params, { parts }) => {
+    hire_agent: tellingFailures(async (params, { parts }) => {
       checkNewAgent(params)
-      return subAgents.hireSubAgent(parts.agent.config.id, params as SubAgentSpec)
+      return markRefusal(await subAgents.hireSubAgent(parts.agent.config.id, params as SubAgentSpec))
     }),
 
-    fire_agent: ({ agentName }, { parts }) => subAgents.fireSubAgent(parts.agent.config.id, textOf(agentName)),
+    fire_agent: ({ agentName }, { parts }) =>
+      markRefusal(subAgents.fireSubAgent(parts.agent.config.id, textOf(agentName))),
 
     message_teammate: needingText('message', ({ agentName, message, waitForReply }, { run, parts }) => {
       if (run.peerMessageCount >= MAX_PEER_MESSAGES) {
-        return `Peer message limit reached (${MAX_PEER_MESSAGES} per run). Summarize your findings and complete the task with available information.`
+        return toolRefusal(
+          `Peer message limit reached (${MAX_PEER_MESSAGES} per run). Summarize your findings and complete the task with available information.`,
+        )
       }
       run.peerMessageCount++
-      if (run.chainDepth >= MAX_CHAIN_DEPTH) return CHAIN_TOO_DEEP
+      if (run.chainDepth >= MAX_CHAIN_DEPTH) return toolRefusal(CHAIN_TOO_DEEP)
       return peerMessages.deliverPeerMessage({
         senderId: parts.agent.config.id,
         recipientName: textOf(agentName),
@@ -88,4 +91,8 @@ export function createTeammateTools({ agentManager }: Dependencies) {
       return record ? JSON.stringify(record) : toolErrorResult(`No completed run found for agent ${id}`)
     },
   } satisfies AgentToolExecutors
+}
+
+function markRefusal(answer: string): ToolAnswer {
+  return answer.startsWith('Error: ') ? toolRefusal(answer) : answer
 }

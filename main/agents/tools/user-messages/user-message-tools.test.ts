@@ -5,6 +5,7 @@ import { chat } from '../../../../test/fakes/outside.ts'
 import type { AgentActivityEvent } from '../../../../window-bridge/agent-activity.ts'
 import { UserInbox } from '../../manager/messaging/user-inbox.ts'
 import { createTestRuntime, createTestTool } from '../../runtime/run/runtime-fixture.ts'
+import { toolRefusal, toolTextResult } from '../../runtime/run/tools/agent-tool.ts'
 import { createTestToolbox } from '../toolbox-fixture.ts'
 import { createUserMessageTools } from './user-message-tools.ts'
 
@@ -50,9 +51,9 @@ test('a reaction to the user is the whole answer', async (t) => {
   const { runtime, modelAnswers, requests, pushed } = await createTestRuntime(t, {
     tools: (setting) => [
       createTestTool('react', async () => {
-        const text = react_to_message({ emoji: ' 🎉 ' }, setting) as string
-        answers.push(text)
-        return { content: [{ type: 'text', text }] }
+        const answer = react_to_message({ emoji: ' 🎉 ' }, setting)
+        answers.push(answer)
+        return typeof answer === 'string' ? toolTextResult(answer) : answer
       }),
     ],
   })
@@ -62,6 +63,9 @@ test('a reaction to the user is the whole answer', async (t) => {
   assert.partialDeepStrictEqual(pushed('tarvio:agent-reaction'), [{ emoji: '🎉', targetPromptSnippet: 'Thanks!' }])
   modelAnswers(chat([{ name: 'react', args: {} }]), chat(['Done']))
   await runtime.run('Work', { source: 'cron' })
-  assert.match(`${answers[1]}`, /only available when responding to a user chat message/)
+  assert.deepEqual(
+    answers[1],
+    toolRefusal('react_to_message is only available when responding to a user chat message.'),
+  )
   assert.equal(pushed('tarvio:agent-reaction').length, 1)
 })

@@ -1,7 +1,7 @@
 /** How an agent turns to the user outside of its answers. */
 import { cutText } from '../../../cut-text.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
-import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
+import { toolErrorResult, toolRefusal } from '../../runtime/run/tools/agent-tool.ts'
 import type { AgentToolExecutor, AgentToolExecutors } from '../agent-tool-executor.ts'
 
 const MAX_MESSAGE_LENGTH = 500
@@ -35,10 +35,10 @@ export function createUserMessageTools() {
 
     react_to_message(params, { run, parts }) {
       if (!run.isUserChatReply) {
-        return 'react_to_message is only available when responding to a user chat message.'
+        return toolRefusal('react_to_message is only available when responding to a user chat message.')
       }
       const emoji = textOf(params['emoji']).trim()
-      if (!emoji) return 'No emoji provided. Call react_to_message with a single emoji character.'
+      if (!emoji) return toolRefusal('No emoji provided. Call react_to_message with a single emoji character.')
       parts.reports.react(run, emoji)
       return `Reaction ${emoji} delivered to the user's message. The user can see the emoji pill under their bubble — that IS your response. DO NOT produce any text reply this turn. End your turn now with no further output.`
     },

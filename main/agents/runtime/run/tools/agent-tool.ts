@@ -24,5 +24,10 @@ export function toolTextResult(text: string): AgentToolResult {
 }
 
 export function toolErrorResult(text: string): AgentToolResult {
-  return { ...toolTextResult(`Error: ${text}`), isError: true }
+  return toolRefusal(`Error: ${text}`)
+}
+
+/** For a tool that says in plain words why nothing was done, and what to do now. */
+export function toolRefusal(text: string): AgentToolResult {
+  return { ...toolTextResult(text), isError: true }
 }
