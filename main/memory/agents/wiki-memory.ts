@@ -21,20 +21,28 @@ const STOP_WORDS = new Set(
   ),
 )
 
-/** For a prompt; empty when nothing matches. `text` is the task at hand, or empty for what the agent is in general. */
-export function searchWikiMemory(memories: MemoryService, agent: AgentDescription, text: string, heading?: string) {
+/**
+ * For a prompt; empty when nothing matches. `text` is the task at hand, or empty for what the agent is in general. The memories
+ * of the user with the keys `told` stand in the prompt already.
+ */
+export function searchWikiMemory(
+  memories: MemoryService,
+  agent: AgentDescription,
+  text: string,
+  heading?: string,
+  told: string[] = [],
+): string {
   const { name, role, goal, promptToFollow, description, systemPrompt } = agent
   const texts = [text, name, role, goal, promptToFollow, description, systemPrompt].map((part) => part?.trim())
   const terms = findTerms(fold(opening(texts.filter(Boolean).join('\n'))).slice(0, MAX_SEARCH_TEXT_LENGTH))
   if (terms.length === 0) return ''
   const query = terms.map((term) => `"${term}"`).join(' OR ')
   try {
-    const options = { accessibleScopes: accessibleScopes(agent), withoutTags: LEDGER_TAGS, limit: MAX_MEMORIES }
-    const hits = memories.search(query, options)
-    return buildWikiMemoryBlock(
-      hits.map(({ entry }) => entry),
-      heading,
-    )
+    const limit = MAX_MEMORIES + told.length
+    const options = { accessibleScopes: accessibleScopes(agent), withoutTags: LEDGER_TAGS, limit }
+    const entries = memories.search(query, options).map(({ entry }) => entry)
+    const news = entries.filter(({ scope, key }) => scope !== 'user' || !told.includes(key))
+    return buildWikiMemoryBlock(news.slice(0, MAX_MEMORIES), heading)
   } catch (error) {
     memories.log(`[memory] no memories found for ${agent.id}: ${errorMessage(error)}`)
     return ''

@@ -53,12 +53,14 @@ export class RunPreparation {
     const { config } = this.#parts.agent
     const memories = openMemories(this.#parts)
     if (!memories) return buildPromptText(run, [])
-    const userMemory = await this.#retrieveUserMemory(run, memories)
-    const wikiMemory = searchWikiMemory(memories, config, buildTaskText(run), 'Relevant Wiki Memory For This Task')
-    return buildPromptText(run, [quoted('user_memory', userMemory), quoted('wiki_memory', wikiMemory)])
+    const { block, ids } = await this.#retrieveUserMemory(run, memories)
+    const heading = 'Relevant Wiki Memory For This Task'
+    const wikiMemory = searchWikiMemory(memories, config, buildTaskText(run), heading, ids)
+    return buildPromptText(run, [quoted('user_memory', block), quoted('wiki_memory', wikiMemory)])
   }
 
-  async #retrieveUserMemory(run: AgentRun, memoryService: MemoryService): Promise<string> {
+  /** `ids` are the keys of the notes in the block. */
+  async #retrieveUserMemory(run: AgentRun, memoryService: MemoryService): Promise<{ block: string; ids: string[] }> {
     const { agent, services } = this.#parts
     const { id: agentId, name, orgId } = agent.config
     const log = (line: string) => services.log(`[${name}] ${line}`)
@@ -74,11 +76,12 @@ export class RunPreparation {
         env: services.environment,
         log,
       })
-      if (metrics.ids.length >= MIN_RELATED_MEMORIES) engagement.recordBatch(agentId, 'user', 'user', metrics.ids)
-      return block
+      const { ids } = metrics
+      if (ids.length >= MIN_RELATED_MEMORIES) engagement.recordBatch(agentId, 'user', 'user', ids)
+      return { block, ids }
     } catch (error) {
       log(`retriever: error ${errorMessage(error)}`)
-      return ''
+      return { block: '', ids: [] }
     }
   }
 
