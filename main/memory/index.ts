@@ -20,7 +20,6 @@ export {
 export type { MemoryImportTopic } from './import/memory-topics.ts'
 export type { MemorySearchOptions, MemorySearchResult } from './memory-search.ts'
 export { MemoryService } from './memory-service.ts'
-export { LEDGER_TAGS } from './memory-tags.ts'
 export { FileMemory, type MemoryNoteEntry } from './notes/file-memory.ts'
 export { splitFrontmatter } from './notes/front-matter.ts'
 export { MemorySync } from './notes/memory-sync.ts'

@@ -55,3 +55,12 @@ export function splitTags(tags: string | null): string[] | null {
 export function joinTags(tags: readonly string[] | null | undefined): string | null {
   return tags?.length ? tags.join(',') : null
 }
+
+/** For a condition that no memory meets whose key begins so. The index of the keys tells which, without a look at their rows. */
+export function exceptKeys(beginnings: readonly string[], rowid = 'rowid'): { condition: string; values: string[] } {
+  const ranges = beginnings.map(() => 'SELECT rowid FROM memories WHERE key >= ? AND key < ?')
+  return {
+    condition: ranges.length > 0 ? `${rowid} NOT IN (${ranges.join(' UNION ALL ')})` : 'TRUE',
+    values: beginnings.flatMap((beginning) => [beginning, `${beginning}\u{10FFFF}`]),
+  }
+}

@@ -3,7 +3,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import type { MemoryEntry, MemoryScope, ScopeInstance } from '../../window-bridge/memory.ts'
 import type { StoredVectors } from './embedding/stored-vectors.ts'
 import type { Match } from './embedding/vector-table.ts'
-import { ENTRY_COLUMNS, type MemoryRow, rowToEntry } from './memory-rows.ts'
+import { ENTRY_COLUMNS, exceptKeys, type MemoryRow, rowToEntry } from './memory-rows.ts'
 import { SEARCH_EXCLUDED_TAGS } from './memory-tags.ts'
 
 /** A lower rank is the better hit, in both kinds of search. */
@@ -17,8 +17,8 @@ export type MemorySearchOptions = {
   limit?: number
   /** Each must occur within the tags of a hit. */
   tags?: string[]
-  /** None of them may. */
-  withoutTags?: string[]
+  /** Leaves out the memories whose keys begin so. */
+  withoutKeys?: string[]
 }
 
 /** The time for a search grows with their square: a pasted article would hold up the app for minutes. */
@@ -36,7 +36,7 @@ const MEANING_WEIGHT = 0.7
 /** A memory file as the search needs it. The vectors are read at the first search by meaning. */
 export type SearchedFile = { db: DatabaseSync; vectors: StoredVectors }
 
-type Filter = Pick<MemorySearchOptions, 'tags' | 'withoutTags'> & { limit: number; now: number }
+type Filter = Pick<MemorySearchOptions, 'tags' | 'withoutKeys'> & { limit: number; now: number }
 type TextHit = MemorySearchResult & {
   row: number
   file: SearchedFile
@@ -85,7 +85,7 @@ function searchExpression(...search: Parameters<typeof searchWords>): TextHit[] 
 }
 
 function findMatches(files: SearchedFile[], expression: string, filter: Filter): TextHit[] {
-  const { condition, values } = findable(filter)
+  const { condition, values } = findable(filter, 'memories_fts.rowid')
   const hits = files.flatMap((file) => {
     const rows = file.db
       .prepare(
@@ -137,13 +137,15 @@ function nearestFindable(db: DatabaseSync, vectors: StoredVectors, vector: Float
   }
 }
 
-/** Who asks for tags also finds what is hidden otherwise. */
-function findable({ tags = [], withoutTags = [], now }: Filter): { condition: string; values: (string | number)[] } {
-  const hidden = tags.length > 0 ? withoutTags : [...SEARCH_EXCLUDED_TAGS, ...withoutTags]
+/** `rowid` is where that number is known first, so that no more rows are looked at than needed. */
+function findable({ tags = [], withoutKeys = [], now }: Filter, rowid = 'memories.rowid') {
+  const others = exceptKeys(withoutKeys, rowid)
+  const hidden = tags.length > 0 ? [] : SEARCH_EXCLUDED_TAGS // who asks for tags also finds these
   const conditions = [
+    others.condition,
     '(memories.expires_at IS NULL OR memories.expires_at > ?)',
     ...tags.map(() => 'instr(memories.tags, ?) > 0'),
     ...hidden.map(() => "instr(ifnull(memories.tags, ''), ?) = 0"),
   ]
-  return { condition: conditions.join(' AND '), values: [now, ...tags, ...hidden] }
+  return { condition: conditions.join(' AND '), values: [...others.values, now, ...tags, ...hidden] }
 }

@@ -17,7 +17,7 @@ import { MissingEmbeddings } from './embedding/missing-embeddings.ts'
 import { StoredVectors } from './embedding/stored-vectors.ts'
 import { decodeVector, encodeVector } from './embedding/vectors.ts'
 import { queryMemoryGraph } from './memory-graph.ts'
-import { ENTRY_COLUMNS, insertEntry, type MemoryRow, rowToEntry } from './memory-rows.ts'
+import { ENTRY_COLUMNS, exceptKeys, insertEntry, type MemoryRow, rowToEntry } from './memory-rows.ts'
 import {
   type MemorySearchOptions,
   type MemorySearchResult,
@@ -132,12 +132,13 @@ export class MemoryService {
   list(
     scope: MemoryScope,
     scopeId: string,
-    { prefix = '', limit = 100, withoutTags = [] }: { prefix?: string; limit?: number; withoutTags?: string[] } = {},
+    { prefix = '', limit = 100, withoutKeys = [] }: { prefix?: string; limit?: number; withoutKeys?: string[] } = {},
   ): MemoryEntry[] {
     // With a prefix, the small index of the keys is searched, and not the whole file for the few memories that have it.
     const condition = prefix ? 'rowid IN (SELECT rowid FROM memories WHERE key LIKE ?)' : 'key LIKE ?'
-    const untagged = withoutTags.map(() => " AND instr(ifnull(tags, ''), ?) = 0").join('')
-    return this.#listWhere(scope, scopeId, condition + untagged, [`${prefix}%`, ...withoutTags], limit)
+    const others = exceptKeys(withoutKeys)
+    const values = [`${prefix}%`, ...others.values]
+    return this.#listWhere(scope, scopeId, `${condition} AND ${others.condition}`, values, limit)
   }
 
   /** A part of a tag is enough. */
@@ -265,8 +266,8 @@ export class MemoryService {
     return [...new Set(scopes.map((instance) => this.#file(instance.scope, instance.scopeId)))]
   }
 
-  #filter({ tags, withoutTags, limit = DEFAULT_SEARCH_LIMIT }: MemorySearchOptions) {
-    return { tags, withoutTags, limit, now: this.now() }
+  #filter({ tags, withoutKeys, limit = DEFAULT_SEARCH_LIMIT }: MemorySearchOptions) {
+    return { tags, withoutKeys, limit, now: this.now() }
   }
 
   // ---- what a recall leaves behind, written once the caller has its answer

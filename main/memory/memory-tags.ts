@@ -12,8 +12,6 @@ export const STAGED_THEME_TAG = 'dream:staged'
 export const PROMOTED_THEME_TAG = 'dream:promoted'
 /** On the notes that a theme was made of. */
 export const THEME_SOURCE_TAG = 'rem:source'
-/** On what an agent's ledgers say of a run. There are two for each run, and the agent's prompt shows the ledgers anyway. */
-export const LEDGER_TAGS = ['research-ledger', 'continuity-ledger']
 /** Memories whose tags hold one of these are found only by those who ask for it. */
 export const SEARCH_EXCLUDED_TAGS = [STAGED_THEME_TAG, ARCHIVED_TAG]
 

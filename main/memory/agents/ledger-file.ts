@@ -21,6 +21,9 @@ export const NOTES_OF_RUNS = {
   recent: 'Recent Runs',
 } as const
 
+/** What the keys begin with under which the ledgers' runs are stored as memories, too. */
+export const LEDGER_KEYS = ['research-ledger:', 'continuity-ledger:']
+
 /** A run that has ended, as the writers of the ledgers are told of it. */
 export type LedgerRun = {
   agentDir: string

@@ -2,8 +2,8 @@
 import type { MemoryEntry } from '../../../window-bridge/memory.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { MemoryService } from '../memory-service.ts'
-import { LEDGER_TAGS } from '../memory-tags.ts'
 import { type AgentDescription, accessibleScopes } from './agent-description.ts'
+import { LEDGER_KEYS } from './ledger-file.ts'
 import { fold, opening, shorten } from './shortened.ts'
 
 const MAX_MEMORIES = 6
@@ -39,7 +39,7 @@ export function searchWikiMemory(
   const query = terms.map((term) => `"${term}"`).join(' OR ')
   try {
     const limit = MAX_MEMORIES + told.length
-    const options = { accessibleScopes: accessibleScopes(agent), withoutTags: LEDGER_TAGS, limit }
+    const options = { accessibleScopes: accessibleScopes(agent), withoutKeys: LEDGER_KEYS, limit }
     const entries = memories.search(query, options).map(({ entry }) => entry)
     const news = entries.filter(({ scope, key }) => scope !== 'user' || !told.includes(key))
     return buildWikiMemoryBlock(news.slice(0, MAX_MEMORIES), heading)

@@ -1,7 +1,8 @@
 import type { MemoryScope } from '../../../../../window-bridge/memory.ts'
 import { errorMessage } from '../../../../../window-bridge/result.ts'
 import { cutText } from '../../../../cut-text.ts'
-import { LEDGER_TAGS, type MemoryService } from '../../../../memory/index.ts'
+import { LEDGER_KEYS } from '../../../../memory/agents/index.ts'
+import type { MemoryService } from '../../../../memory/index.ts'
 import type { AgentConfig } from '../../../agent-config.ts'
 
 const SHOWN_OF_VALUE = 150
@@ -24,7 +25,7 @@ export function buildSharedMemoryBlock(memories: MemoryService, config: AgentCon
 
 function listLines(memories: MemoryService, scope: MemoryScope, scopeId: string, limit: number): string[] {
   try {
-    const newest = memories.list(scope, scopeId, { limit, withoutTags: LEDGER_TAGS })
+    const newest = memories.list(scope, scopeId, { limit, withoutKeys: LEDGER_KEYS })
     return newest.map(({ key, value }) => `- **${shorten(key)}**: ${shorten(value)}`)
   } catch (error) {
     memories.log(`[memory] ${scope} not read for a prompt: ${errorMessage(error)}`)
