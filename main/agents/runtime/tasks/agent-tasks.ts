@@ -83,11 +83,11 @@ export class AgentTasks {
     return { success: true }
   }
 
-  /** Whether another agent waits for what becomes of a task. */
-  hasTaskToReport(): boolean {
-    return this.getTaskLedgerEntries().some(({ source, status, ownerAgentId, assigneeAgentId }) => {
+  /** Whether another agent waits for what becomes of a task, or of this one. */
+  hasTaskToReport(taskId?: string): boolean {
+    return this.getTaskLedgerEntries().some(({ id, source, status, ownerAgentId, assigneeAgentId }) => {
       const isGiven = assigneeAgentId === this.#agent.id && ownerAgentId !== this.#agent.id && source !== 'escalation'
-      return isGiven && UNFINISHED.includes(status)
+      return isGiven && UNFINISHED.includes(status) && (taskId === undefined || id === taskId)
     })
   }
 

@@ -54,6 +54,7 @@ test('an agent that leads others reports on what it was handed itself', async (t
   const { call, hire, lead, sectionId } = await openTeam(t)
   const chief = await hire('Chief', { sectionId, isManager: true, agentRole: 'ceo' })
   const [, taskId] = /task (task-\S+)/.exec(await call(chief, 'execute_agent', { agentName: 'Lead', task: 'Plan' }))!
+  assert.match(await call(lead, 'review_task', { taskId, decision: 'accept' }), /was given to you/)
   const report = { agentName: 'Chief', taskId, status: 'completed', summary: 'Planned', result: 'plan.md' }
   assert.equal(await call(lead, 'report_task_status', report), `Reported completed for task ${taskId} to Chief.`)
 })

@@ -46,6 +46,9 @@ export function createTaskTools({ agentManager: { team } }: Dependencies) {
 
     review_task({ taskId, decision, feedback }, { parts }) {
       const id = textOf(taskId)
+      if (parts.tasks.hasTaskToReport(id)) {
+        return toolErrorResult(`Task "${id}" was given to you. Tell its owner of the result with report_task_status.`)
+      }
       const answer = parts.tasks.reviewDelegatedTask(id, decision as ReviewDecision, optionalText(feedback))
       return answer.success ? `Task ${id} marked ${decision}.` : toolErrorResult(answer.error)
     },
