@@ -113,9 +113,15 @@ test('a message to an agent is shown at once, and its answer in the chat that it
   )
   assert.deepEqual([pushed[0], pushed.length, new Set(pushed).size], ['dm:ada', 3, 3])
 
+  const reactEarly = () => {
+    addReactionFromAgent('m', '👍', 'Ada')
+    t.mock.timers.tick(5_000)
+  }
   const cases: [string, unknown, () => void, string | undefined][] = [
     ['no words', { output: '[tarvio-attach: /x]' }, () => {}, 'No response generated. Try rephrasing your message.'],
     ['an emoji', { output: '' }, () => addReactionFromAgent('m', '👍', 'Ada'), undefined],
+    ['an emoji, long before the run ends', { output: '' }, reactEarly, undefined],
+    ['no words after that', { output: '' }, () => {}, 'No response generated. Try rephrasing your message.'],
     ['a failure', new Error('asleep'), () => {}, 'Error: asleep'],
     ['another chat', { output: 'Late' }, () => selectAgent('bob', 'Bob'), undefined],
   ]

@@ -263,6 +263,7 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
         get().bumpDmMessageAt(agentId, now, 'user')
         set({
           agentResponding: true,
+          pendingAgentReaction: false,
           lastAgentReply: null,
           replyingTo: null,
           liveRun: { agentId, startedAt: now + 1, events: [], completed: false },
@@ -320,7 +321,10 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
       addReactionFromAgent(messageId, emoji, agentName) {
         get().noteReactions([{ messageId, emoji, reactor: agentName }])
         set({ pendingAgentReaction: true })
-        setTimeout(() => set({ pendingAgentReaction: false }), REACTION_COUNTS_MS)
+        setTimeout(() => {
+          // An agent thinks its run over before it ends.
+          if (!get().agentResponding) set({ pendingAgentReaction: false })
+        }, REACTION_COUNTS_MS)
       },
       noteReactions(reactions) {
         let { messageReactions } = get()
