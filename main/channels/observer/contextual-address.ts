@@ -1,6 +1,11 @@
 /** The one agent of a channel that a message of the user means, by its name or because it has just spoken. */
 import { type ChannelMember, type ChannelMessage, USER_MEMBER_ID } from '../../../window-bridge/channels.ts'
-import type { GetAgentName } from '../dispatch/mentions.ts'
+import {
+  extractMentionHandles,
+  type GetAgentName,
+  isRoomHandle,
+  resolveMentionedAgentIds,
+} from '../dispatch/mentions.ts'
 import { toPlainWords } from '../plain-words.ts'
 import {
   addressesRoom,
@@ -34,6 +39,8 @@ export function resolveContextualAddress(situation: Situation): ContextualAddres
   const words = toPlainWords(situation.body)
   const named = findNamed(words, candidates)
   if (named) return { ...named, reason: `plain-name-addressed-to-${named.name}` }
+  if (hasMention(situation)) return null // "@anna can you look?" is not for whoever spoke last
+
   const asksForAgent = asksWhichAgent(words)
   if (addressesRoom(words) || !(asksForAgent || isFollowUpQuestion(words))) return null
 
@@ -49,6 +56,11 @@ export function resolveContextualAddress(situation: Situation): ContextualAddres
     if (lastSpeaker) return addressed(lastSpeaker, 'context-last-speaker-clarify')
   }
   return lastSpeaker && isFollowUpQuestion(words) ? addressed(lastSpeaker, 'context-follow-up-to') : null
+}
+
+function hasMention({ body, members, getAgentName }: Situation): boolean {
+  const handles = extractMentionHandles(body)
+  return handles.some(isRoomHandle) || resolveMentionedAgentIds(handles, members, getAgentName).length > 0
 }
 
 function buildAddressCandidates(members: readonly ChannelMember[], getAgentName: GetAgentName): Candidate[] {

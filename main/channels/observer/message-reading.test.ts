@@ -37,6 +37,8 @@ const addresses: [body: string, addressed: string | null, lastSaid?: [agentId: s
   ['Social media is down', null],
   ['What is the price?', 'Bruno', ['Bruno', 'I have the prices']],
   ['What does everyone think?', null, ['Bruno', 'I have the prices']],
+  ['@Carla, what is the price?', null, ['Bruno', 'I have the prices']],
+  ['What is the price, @here?', null, ['Bruno', 'I have the prices']],
   ['What is the price?', null],
   ['Which one?', 'Carla', ['Bruno', 'Carla knows it better than I']],
   ['Let them speak', 'Bruno', ['Bruno', 'Somebody knows it']],
