@@ -19,7 +19,7 @@ let proxied: PipedreamProxyRequest[]
 let proxyStatus: number
 beforeEach(() => {
   tokens = { gmail: 'token' }
-  connected = ['gmail', 'google_drive', 'pd:notion']
+  connected = ['gmail', 'google_drive', 'pd:notion', 'slack_v2']
   proxied = []
   proxyStatus = 200
   outside.calls.length = 0
@@ -27,7 +27,10 @@ beforeEach(() => {
 })
 
 const { connector_api, pipedream_api } = createConnectorTools({
-  connectedApps: { list: () => connected },
+  connectedApps: {
+    list: () => connected,
+    listPipedreamApps: () => connected.filter((id) => id !== 'gmail').map((id) => id.replace('pd:', '')),
+  },
   connectorManager: {
     ensureFreshAccessToken: async (id) => tokens[id] ?? null,
     refreshAccessToken: async () => null,
@@ -73,6 +76,7 @@ const proxies = [
   { connector: 'drive', appSlug: 'google_drive' },
   { connector: 'gmail_oauth', appSlug: 'gmail_oauth' },
   { connector: 'pd:notion', appSlug: 'notion' },
+  { connector: 'slack', appSlug: 'slack_v2' },
 ]
 for (const { connector, appSlug } of proxies) {
   test(`without an access of our own, ${connector} is reached through Pipedream's ${appSlug}`, async () => {
@@ -86,9 +90,20 @@ for (const { connector, appSlug } of proxies) {
 
 test("a service that is not connected is the user's to connect", async () => {
   const fault =
-    'Error: Connector "slack" is not authenticated. Ask the user to connect it from the global Connectors page first.'
-  assert.equal(await callConnector('slack'), fault)
-  assert.equal(textOf(await pipedream_api({ app: 'slack', url: 'https://slack.com' })), fault)
-  assert.equal(textOf(await pipedream_api({ app: 'pd:notion', url: 'https://api.notion.com' })), 'proxied')
+    'Error: Connector "figma" is not authenticated. Ask the user to connect it from the global Connectors page first.'
+  assert.equal(await callConnector('figma'), fault)
+  assert.equal(textOf(await pipedream_api({ app: 'figma', url: 'https://api.figma.com' }, setting)), fault)
+  assert.equal(textOf(await pipedream_api({ app: 'pd:notion', url: 'https://api.notion.com' }, setting)), 'proxied')
   assert.deepEqual(proxied, [{ appSlug: 'notion', url: 'https://api.notion.com' }])
+})
+
+test('an agent that asks Pipedream for a service reaches it however the user has connected it', async () => {
+  const ask = async (app: string) =>
+    textOf(await pipedream_api({ app, url: 'https://gmail.googleapis.com/send', method: 'POST' }, setting))
+  assert.equal(await ask('gmail'), '{"ok":1}')
+  assert.equal(await ask('google drive'), 'proxied')
+  assert.deepEqual(
+    proxied.map(({ appSlug }) => appSlug),
+    ['google_drive'],
+  )
 })

@@ -10,6 +10,7 @@ import { textOf } from '../../../engine/tools/argument-values.ts'
 import { describeFetchFailure } from '../../../fetch-failure.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import { connectorsMatch } from '../../runtime/run/tools/connector-names.ts'
+import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
 import { readAnswerStart } from '../files/file-tools.ts'
 import { tellingFailures } from '../telling-failures.ts'
@@ -17,48 +18,71 @@ import { tellingFailures } from '../telling-failures.ts'
 const MAX_ANSWER_LENGTH = 5_120
 
 type Dependencies = TokenFetchDependencies & {
-  connectedApps: Pick<ConnectedApps, 'list'>
+  connectedApps: Pick<ConnectedApps, 'list' | 'listPipedreamApps'>
   pipedream: Pick<Pipedream, 'pipedreamProxyRequest'>
 }
 
 export function createConnectorTools({ connectedApps, pipedream, ...tokens }: Dependencies) {
-  const findFault = (id: string) => {
-    if (connectedApps.list().some((connected) => connectorsMatch(connected, id))) return null
-    return toolErrorResult(
+  const findConnected = (id: string) => connectedApps.list().find((connected) => connectorsMatch(connected, id))
+
+  const refuseStranger = (id: string) =>
+    toolErrorResult(
       `Connector "${id}" is not authenticated. Ask the user to connect it from the global Connectors page first.`,
     )
-  }
-  return {
-    connector_api: tellingFailures(async (params, { run }) => {
-      const id = textOf(params['connector']).trim()
-      const fault = findFault(id)
-      if (fault) return fault
-      const request = readRequest(params)
-      const answer = await fetchWithToken(id, request.url, { ...request, signal: run.signal }, tokens)
-      if (answer) return readAnswerStart(answer.response, MAX_ANSWER_LENGTH)
 
-      const appSlug = findConnector(withoutPrefix(id))?.pipedreamSlug ?? withoutPrefix(id)
-      const { ok, status, body } = await pipedream.pipedreamProxyRequest({ ...request, appSlug })
+  /** By the name under which the user has connected it there, if it has several. */
+  const sendThroughPipedream = (id: string, request: Request) => {
+    const slug = findConnector(withoutPrefix(id))?.pipedreamSlug ?? withoutPrefix(id)
+    const apps = connectedApps.listPipedreamApps()
+    const appSlug = apps.includes(slug) ? slug : (apps.find((app) => connectorsMatch(app, id)) ?? slug)
+    return pipedream.pipedreamProxyRequest({ ...request, appSlug })
+  }
+
+  /** null without an access of our own. */
+  const sendDirectly = async (id: string, request: Request, { run }: ToolSetting) => {
+    const answer = await fetchWithToken(id, request.url, { ...request, signal: run.signal }, tokens)
+    return answer && readAnswerStart(answer.response, MAX_ANSWER_LENGTH)
+  }
+
+  return {
+    connector_api: tellingFailures(async (params, setting) => {
+      const id = readName(params['connector'])
+      if (!findConnected(id)) return refuseStranger(id)
+      const request = readRequest(params)
+      const answer = await sendDirectly(id, request, setting)
+      if (answer !== null) return answer
+      const { ok, status, body } = await sendThroughPipedream(id, request)
       return ok ? body : toolErrorResult(`Connector "${id}" via Pipedream: HTTP ${status}: ${body}`)
     }, describeFetchFailure),
 
-    pipedream_api: async (params) => {
-      const app = textOf(params['app']).trim()
-      const fault = findFault(app)
-      if (fault) return fault
-      const request = { ...readRequest(params), appSlug: withoutPrefix(app) }
-      const { ok, status, body } = await pipedream.pipedreamProxyRequest(request)
+    /** Agents are told to reach every service with it, also one that the user has connected without Pipedream. */
+    pipedream_api: tellingFailures(async (params, setting) => {
+      const app = readName(params['app'])
+      const connected = findConnected(app)
+      if (!connected) return refuseStranger(app)
+      const request = readRequest(params)
+      const isOfPipedream = connectedApps.listPipedreamApps().some((slug) => connectorsMatch(slug, app))
+      const answer = isOfPipedream ? null : await sendDirectly(connected, request, setting)
+      if (answer !== null) return answer
+      const { ok, status, body } = await sendThroughPipedream(app, request)
       return ok ? body : toolErrorResult(`HTTP ${status}: ${body}`)
-    },
+    }, describeFetchFailure),
   } satisfies AgentToolExecutors
 }
 
-function readRequest({ url, method, body }: Record<string, unknown>) {
+type Request = { url: string; method?: string; body?: string }
+
+function readRequest({ url, method, body }: Record<string, unknown>): Request {
   return {
     url: textOf(url),
     ...(method !== undefined && { method: textOf(method) }),
     ...(Boolean(body) && { body: textOf(body) }),
   }
+}
+
+/** The agent's prompt lists the services with spaces in their names. */
+function readName(value: unknown): string {
+  return textOf(value).trim().replaceAll(' ', '_')
 }
 
 function withoutPrefix(id: string): string {
