@@ -5,15 +5,12 @@ import type { PushToPages } from '../../window-bridge/messages.ts'
 import { isText } from '../../window-bridge/shapes.ts'
 import type { AnswerRequest } from '../app/page-calls.ts'
 import type { TarvioEngine } from '../engine/index.ts'
-import type { createDeliveries } from './create-deliveries.ts'
 import { reviewDeliveryAndDispatch } from './review-and-dispatch.ts'
 
 const WHOLE_INBOX = 5_000
 
-type Dependencies = Pick<
-  ReturnType<typeof createDeliveries>,
-  'deliveryStore' | 'reviewChain' | 'reviewRouting' | 'agentDeliveries'
-> & {
+type ReviewDependencies = Parameters<typeof reviewDeliveryAndDispatch>[1]
+type Dependencies = Pick<ReviewDependencies, 'deliveryStore'> & {
   tarvioEngine: Pick<TarvioEngine, 'getActiveOrgIdHint'>
   broadcastToWindows: PushToPages
 }
@@ -62,7 +59,9 @@ export function answerDeliveryRequests(answer: AnswerRequest, dependencies: Depe
       : { ok: false, count: 0 },
   )
   answer('dori:delete-delivery', (id) => store.delete(id))
+}
 
+export function answerReviewRequests(answer: AnswerRequest, dependencies: ReviewDependencies): void {
   answer('dori:review-delivery-approve', (review) => decide('approve', review, dependencies))
   answer('dori:review-delivery-reject', (review) => decide('reject', review, dependencies))
   answer('dori:review-delivery-pass-through', (review) => decide('pass_through', review, dependencies))
@@ -77,7 +76,7 @@ const isInInbox = ({ reviewState }: DeliveryRecord) => reviewState === undefined
 function decide(
   decision: 'approve' | 'reject' | 'pass_through',
   { deliveryId, actorAgentId, feedback }: UserReview,
-  dependencies: Dependencies,
+  dependencies: ReviewDependencies,
 ): ReviewOutcome {
   const review = { deliveryId, decision, actorAgentId, isByUser: true, ...(decision === 'reject' && { feedback }) }
   return reviewDeliveryAndDispatch(review, dependencies)

@@ -6,7 +6,7 @@ import { createTestManager } from '../agents/manager/manager-fixture.ts'
 import type { AnswerRequest } from '../app/page-calls.ts'
 import { createOrganisation } from '../organisation/create-organisation.ts'
 import { createDeliveries } from './create-deliveries.ts'
-import { answerDeliveryRequests } from './delivery-requests.ts'
+import { answerDeliveryRequests, answerReviewRequests } from './delivery-requests.ts'
 
 const REPORT = 'Week 12\n| db-1 | 40% |\n| db-2 | 50% |'
 
@@ -115,6 +115,7 @@ test('a reviewer who says nothing is asked once more; when it is gone, the user 
   const answer = ((channel: string, reply: never) => answers.set(channel, reply)) as unknown as AnswerRequest
   const tarvioEngine = { getActiveOrgIdHint: () => null }
   answerDeliveryRequests(answer, { ...company, tarvioEngine, broadcastToWindows() {} })
+  answerReviewRequests(answer, company)
   assert.deepEqual(answers.get('dori:list-deliveries')!({ archived: null }), [])
   assert.equal((answers.get('dori:list-pending-reviews')!() as unknown[]).length, 2)
   const review = { deliveryId: waiting.id, actorAgentId: owner.id }

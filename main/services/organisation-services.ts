@@ -1,8 +1,10 @@
 /** The organisation in which the agents work, and the deliveries that pass through it. */
+import type { AgentManager } from '../agents/manager/agent-manager.ts'
+import { answerWhenLoaded } from '../agents/manager/data/answer-when-loaded.ts'
 import type { Frame } from '../app/frame.ts'
 import { answerComposerRequests } from '../deliveries/attachments/composer-requests.ts'
 import { createDeliveries, type DeliverySurroundings } from '../deliveries/create-deliveries.ts'
-import { answerDeliveryRequests } from '../deliveries/delivery-requests.ts'
+import { answerDeliveryRequests, answerReviewRequests } from '../deliveries/delivery-requests.ts'
 import { AccountSubscriptions } from '../deliveries/subscriptions/account-subscriptions.ts'
 import { answerSubscriptionRequests, createSubscriptionTools } from '../deliveries/subscriptions/subscription-tools.ts'
 import type { TarvioEngine } from '../engine/index.ts'
@@ -61,12 +63,18 @@ export function createOrganisationServices({ frame, chat, ...others }: Dependenc
 }
 
 type OrganisationPages = ServedPages &
-  OrganisationServices & { tarvioEngine: TarvioEngine; organisationMemories: OrganisationMemories }
+  OrganisationServices & {
+    agentManager: AgentManager
+    tarvioEngine: TarvioEngine
+    organisationMemories: OrganisationMemories
+  }
 
 export function serveOrganisationPages(services: OrganisationPages): void {
-  const { frame, pageCalls } = services
+  const { frame, pageCalls, agentManager } = services
+  const answer = answerWhenLoaded(pageCalls.answer, agentManager)
   answerDeliveryRequests(pageCalls.answer, services)
+  answerReviewRequests(answer, services)
   answerComposerRequests(pageCalls, { ...services, system: frame.shell.system, log: frame.logMain })
-  answerSubscriptionRequests(pageCalls.answer, services.subscriptionTools)
-  answerOrganisationRequests(pageCalls.answer, { ...services, log: frame.logMain })
+  answerSubscriptionRequests(answer, services.subscriptionTools)
+  answerOrganisationRequests(answer, { ...services, log: frame.logMain })
 }

@@ -29,6 +29,7 @@ function openComposer(t: TestContext) {
     ({
       getAgentConfig: () => ({ orgId: 'second' }),
       rememberUserDeliveryMessage() {},
+      whenLoaded: async () => {},
       userMessages: { messageAgent },
     }) as never
   const deliveryComposer = new DeliveryComposer({ ...common, deliveryStore, deliveryAttachments, agentManager })

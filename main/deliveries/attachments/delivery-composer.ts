@@ -15,7 +15,10 @@ const MAX_ATTACHMENT_BYTES = 100 * 1024 * 1024
 type Dependencies = {
   deliveryStore: DeliveryStore
   deliveryAttachments: DeliveryAttachments
-  agentManager: () => Pick<AgentManager, 'getAgentConfig' | 'rememberUserDeliveryMessage' | 'userMessages'>
+  agentManager: () => Pick<
+    AgentManager,
+    'getAgentConfig' | 'rememberUserDeliveryMessage' | 'userMessages' | 'whenLoaded'
+  >
   log: (message: string) => void
 }
 
@@ -78,6 +81,7 @@ export class DeliveryComposer {
       const { deliveryStore, deliveryAttachments } = this.#dependencies
       const { draftId, title, body, toAgentId, toAgentName, color, parentDeliveryId, threadId } = message
       const agentManager = this.#dependencies.agentManager()
+      await agentManager.whenLoaded() // or nobody would answer it
       const attachments = this.#drafts.get(draftId) ?? []
       const record = deliveryStore.append({
         agentId: toAgentId,

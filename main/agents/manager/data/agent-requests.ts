@@ -5,7 +5,7 @@ import type { PushToPages } from '../../../../window-bridge/messages.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isNumber } from '../../../../window-bridge/shapes.ts'
 import type { AccountProfiles } from '../../../app/accounts/account-profiles.ts'
-import type { AnswerRequest, PageCallRegistry } from '../../../app/page-calls.ts'
+import type { PageCallRegistry } from '../../../app/page-calls.ts'
 import type { TarvioEngine } from '../../../engine/index.ts'
 import type { AgentTrigger } from '../../agent-config.ts'
 import type { AgentManager } from '../agent-manager.ts'
@@ -13,6 +13,7 @@ import type { AgentSections } from '../organisation.ts'
 import type { AgentUpdatePatch } from '../record/update-agent.ts'
 import { getWebhookUrlForAgent } from '../triggers/agent-triggers.ts'
 import type { AgentSprites } from './agent-sprites.ts'
+import { answerWhenLoaded } from './answer-when-loaded.ts'
 import { appendApprovalLog } from './approvals-log.ts'
 import { spawnAgent } from './spawn-agent.ts'
 
@@ -37,11 +38,7 @@ export function answerAgentRequests(
 ): void {
   const { agentManager, agentSections, agentSprites, accounts, tarvioEngine, now } = dependencies
   const { records, data } = agentManager
-  const answer: AnswerRequest = (channel, reply) =>
-    answerAtOnce(channel, (async (...args: unknown[]) => {
-      await agentManager.whenLoaded()
-      return (reply as (...args: unknown[]) => unknown)(...args)
-    }) as never)
+  const answer = answerWhenLoaded(answerAtOnce, agentManager)
 
   // ---- runs
   answerWindow('dori:list-agents', async (from) => {
