@@ -7,7 +7,10 @@ const STATES: Record<string, string | undefined> = { running: 'Working', idle: '
 
 /** Names the open conversation, and switches between what there is to see of it. */
 export function MainHeader() {
-  const { selectedChannelId, selectedAgentId, chatTarget, activeTab, setActiveTab } = useChatStore()
+  const selectedChannelId = useChatStore((state) => state.selectedChannelId)
+  const selectedAgentId = useChatStore((state) => state.selectedAgentId)
+  const chatTarget = useChatStore((state) => state.chatTarget)
+  const activeTab = useChatStore((state) => state.activeTab)
   const channel = useChannelStore((state) => state.channels.find(({ id }) => id === selectedChannelId))
   const { openSettingsModal } = useChannelStore.getState()
   const agent = useTarvioAgents().agents.find(({ id }) => id === selectedAgentId)
@@ -32,7 +35,7 @@ export function MainHeader() {
         label="Conversation"
         options={selectedChannelId ? CHANNEL_TABS : selectedAgentId ? AGENT_TABS : EMPTY_TABS}
         value={activeTab}
-        onChange={setActiveTab}
+        onChange={useChatStore.getState().setActiveTab}
       />
     </header>
   )

@@ -9,10 +9,13 @@ const names = new Intl.Collator()
 
 export function AgentDMList({ search }: { search: string }) {
   const { agents } = useTarvioAgents()
-  const { selectedAgentId, dmLastMessageAt, dmLastAgentMessageAt, dmReadAt, selectAgent } = useChatStore()
+  const selectedAgentId = useChatStore((state) => state.selectedAgentId)
+  const lastMessageAt = useChatStore((state) => state.dmLastMessageAt)
+  const lastAgentMessageAt = useChatStore((state) => state.dmLastAgentMessageAt)
+  const readAt = useChatStore((state) => state.dmReadAt)
   const shown = agents
     .filter((agent) => matchesSearch(agent, search))
-    .map((agent) => ({ agent, latest: agentDmSortKey(agent, dmLastMessageAt[agent.id]) }))
+    .map((agent) => ({ agent, latest: agentDmSortKey(agent, lastMessageAt[agent.id]) }))
     .sort((one, other) => other.latest - one.latest || names.compare(one.agent.name, other.agent.name))
   return (
     <section>
@@ -25,8 +28,8 @@ export function AgentDMList({ search }: { search: string }) {
           name={name}
           badge={<RoleBadge agentId={id} />}
           selected={id === selectedAgentId}
-          unread={isAgentDmUnread(dmLastAgentMessageAt[id], dmReadAt[id])}
-          onOpen={() => selectAgent(id, name)}
+          unread={isAgentDmUnread(lastAgentMessageAt[id], readAt[id])}
+          onOpen={() => useChatStore.getState().selectAgent(id, name)}
         />
       ))}
     </section>

@@ -7,7 +7,9 @@ import { ConversationRow } from './conversation-row.tsx'
 export function ChannelList({ search }: { search: string }) {
   const channels = useChannelStore((state) => state.channels)
   const activeOrgId = useDepartmentStore((state) => state.activeOrgId)
-  const { selectedChannelId, channelLastMessageAt, channelReadAt, selectChannel } = useChatStore()
+  const selectedChannelId = useChatStore((state) => state.selectedChannelId)
+  const lastMessageAt = useChatStore((state) => state.channelLastMessageAt)
+  const readAt = useChatStore((state) => state.channelReadAt)
   const shown = channelsOfOrg(channels, activeOrgId).filter((channel) => matchesSearch(channel, search))
   return (
     <section>
@@ -28,8 +30,8 @@ export function ChannelList({ search }: { search: string }) {
           picture={<span className="team-chat-icon">{icon || '#'}</span>}
           name={name}
           selected={id === selectedChannelId}
-          unread={(channelLastMessageAt[id] ?? 0) > (channelReadAt[id] ?? 0)}
-          onOpen={() => selectChannel(id)}
+          unread={(lastMessageAt[id] ?? 0) > (readAt[id] ?? 0)}
+          onOpen={() => useChatStore.getState().selectChannel(id)}
         />
       ))}
     </section>
