@@ -20,7 +20,7 @@ type OpenRun = { entries: BrowserRecordingEntry[]; step: number }
 
 /** What the agent of the open chat did in its browser, to look through again. */
 export function BrowserActivityPanel() {
-  const agentId = useChatStore((state) => state.chatTarget?.agentId)
+  const agentId = useChatStore((state) => state.chatTarget?.agentId ?? state.selectedAgentId)
   if (!agentId) return <EmptyState icon={icons.browserWindow} title="Select an agent to view browser activity" />
   return <BrowserReplayTimeline key={agentId} agentId={agentId} />
 }

@@ -7,7 +7,7 @@ import './files.css'
 /** The files of the open conversation: those that a channel shares, or the folder of an agent. */
 export function FilesPanel() {
   const channelId = useChatStore((state) => state.selectedChannelId)
-  const agentId = useChatStore((state) => state.chatTarget?.agentId)
+  const agentId = useChatStore((state) => state.chatTarget?.agentId ?? state.selectedAgentId)
   if (channelId) return <ChannelFilesPanel key={channelId} channelId={channelId} />
   if (agentId) return <AgentFileExplorer key={agentId} agentId={agentId} />
   return <NoMessages>Select a conversation to view files</NoMessages>

@@ -1,6 +1,6 @@
 import { Fragment, useEffect, useEffectEvent, useMemo, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
-import { useChatStore, useSessionStore } from '../../stores.ts'
+import { useAgentFeedStore, useChatStore, useSessionStore } from '../../stores.ts'
 import type { BrowserCard, ChatState } from '../chat-store.ts'
 import { BrowserLiveCard } from '../runs/browser-live-card.tsx'
 import { LiveAgentRun } from '../runs/live-agent-run.tsx'
@@ -19,7 +19,10 @@ export function AgentConversation({ agentId, transcripts }: AgentConversationPro
   const stored = useAgentTranscript(agentId, transcripts)
   const sent = useChatStore((state) => state.optimisticUserMsg)
   const reply = useChatStore((state) => state.lastAgentReply)
-  const agentName = useChatStore((state) => state.chatTarget?.agentName ?? 'Agent')
+  const targetName = useChatStore((state) => state.chatTarget?.agentName)
+  // The user can read on here while they write to the main chat.
+  const listedName = useAgentFeedStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name)
+  const agentName = targetName ?? listedName ?? 'Agent'
   const agentResponding = useChatStore((state) => state.agentResponding)
   const runStartedAt = useChatStore(({ liveRun }) => (liveRun?.agentId === agentId ? liveRun.startedAt : null))
   const completed = useChatStore(useShallow((state) => cardsOf(state, agentId, 'completed')))
