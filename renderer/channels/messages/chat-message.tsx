@@ -54,8 +54,8 @@ function readMessage({ isUser, content, blocks = [], narrationContent = '' }: Ch
     return { attachments, narration: '', lines: 0, answer }
   }
 
-  const text = repairModelText(cleanText)
-  const narration = repairModelText(stripAttachMarkers(narrationContent))
+  const text = repair(cleanText)
+  const narration = repair(stripAttachMarkers(narrationContent))
   const whole = blocks.length > 0 ? renderBlockNodes(blocks) : text && <MentioningText text={text} />
   if (narration) {
     const lines = narration.split(/\n{2,}/).filter((paragraph) => paragraph.trim()).length
@@ -72,12 +72,14 @@ function readMessage({ isUser, content, blocks = [], narrationContent = '' }: Ch
   return { attachments, narration: join('narration'), lines, answer: <MentioningText text={join('content')} /> }
 }
 
+const repair = (text: string) => repairModelText(text, { formulas: false })
+
 /** Text and widgets in their order; what else a block may be is no part of the chat. */
 function renderBlockNodes(blocks: MessageBlock[]): ReactNode[] {
   const nodes: ReactNode[] = []
   let text = ''
   const flush = () => {
-    const repaired = repairModelText(stripAttachMarkers(text))
+    const repaired = repair(stripAttachMarkers(text))
     if (repaired.trim()) nodes.push(<MentioningText key={nodes.length} text={repaired} />)
     text = ''
   }

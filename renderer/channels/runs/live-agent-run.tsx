@@ -1,5 +1,5 @@
 import { memo, type ReactNode, useState } from 'react'
-import { icons, OneLine, repairModelText } from '../../kit/index.ts'
+import { icons, OneLine, repairBothForms } from '../../kit/index.ts'
 import { AgentAvatar } from '../../org/index.ts'
 import type { LiveRun, LiveRunEvent } from '../chat-store.ts'
 import { formatTime, truncate } from '../texts.ts'
@@ -60,7 +60,7 @@ const EventRow = memo(function EventRow({ event }: { event: LiveRunEvent }) {
   if (event.kind === 'thought') {
     return (
       <TimelineRow icon={<i className="live-run-thought" />}>
-        <p>{repairModelText(event.content)}</p>
+        <p>{repairBothForms(event.content).written}</p>
       </TimelineRow>
     )
   }

@@ -2,8 +2,8 @@ import { Asides } from './asides.ts'
 import { setFormulasAside } from './formulas-set-aside.ts'
 
 /** Sets code, formulas, rules and definitions aside, and gives each block of the text a paragraph of its own. */
-export function setBlocksAside(text: string, asides: Asides): string {
-  return openBlocks(setLinesAside(setFormulasAside(setCodeAside(text, asides), asides), asides))
+export function setBlocksAside(text: string, asides: Asides, formulas: boolean): string {
+  return openBlocks(setLinesAside(setFormulasAside(setCodeAside(text, asides), asides, formulas), asides))
 }
 
 const FENCE = /(`{3,}|~{3,})([^`\n]*)$/

@@ -9,13 +9,17 @@ const OPEN_FORMULA_BLOCK = /(?<=^[ \t]*)\$\$[ \t]*(?:\n(?![ \t]*\n)(?:(?!\$\$|\n
 const FORMULA = /\$\$(?:\s*\\begin\{[^$]*|(?:(?!\n[ \t]*(?:\n|[-*+•] |\d+[.)] |#{1,6} |>))[\s\S])*?)\$\$/g
 /** "A good place ($$)" tells how dear it is. */
 const PRICE_LEVEL = /(?<![$\\])(?:\${3,}|(?<=[(|][ \t]*)\$\$(?=[ \t]*[)|]))(?!\$)/g
+const PUNCTUATION = /[!-/:-@[-`{-~]/g
 const SIGNS = /(?<!\\)\$\$/g
 
-export function setFormulasAside(text: string, asides: Asides): string {
+/** Without `areDrawn`, nothing in a formula means anything. */
+export function setFormulasAside(text: string, asides: Asides, areDrawn: boolean): string {
   const takeSigns = (signs: string) => asides.take(signs.replaceAll('$', '\\$'), '', signs)
   const { marked, writtenForms } = markFormulas(text)
-  const takeFormula = (formula: string, drawn: string, guise: '' | '```') =>
-    asides.take(drawn, guise, writtenForms.get(formula) ?? formula)
+  const takeFormula = (formula: string, drawn: string, guise: '' | '```') => {
+    const written = writtenForms.get(formula) ?? formula
+    return asides.take(areDrawn ? drawn : written.replace(PUNCTUATION, '\\$&'), guise, written)
+  }
   return (
     marked
       .replace(PRICE_LEVEL, takeSigns)

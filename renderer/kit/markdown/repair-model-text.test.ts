@@ -117,6 +117,12 @@ test('a code block that is still being written is code already', () => {
   }
 })
 
+test('where no formulas are drawn, they show as they were written', () => {
+  const text = 'So $x^2$ and \\(a_1*b_1\\) hold: *all*.'
+  const drawn = 'So \\$x\\^2\\$ and \\\\\\(a\\_1\\*b\\_1\\\\\\) hold: *all*.'
+  assert.equal(repairModelText(text, { formulas: false }), drawn)
+})
+
 test('whoever copies a text gets no marks that only drawing needs', () => {
   const written = [
     'Dear Ada,\n2*3*4 is $x^2$ or \\(y\\), **here',

@@ -6,9 +6,12 @@ import { normalizeLlmOutput } from './normalize-llm-output.ts'
 import { repairRunOnSentences } from './repair-run-on-sentences.ts'
 import { setWordsAside } from './words-set-aside.ts'
 
-/** Turns a model's text into the markdown that is drawn. Every view that shows such text calls this. */
-export function repairModelText(text: string): string {
-  return repairBothForms(text).drawn
+/**
+ * Turns a model's text into the markdown that is drawn. Every view that shows such text calls this. Those that draw no formulas
+ * get them as they are written.
+ */
+export function repairModelText(text: string, { formulas = true } = {}): string {
+  return repairBothForms(text, formulas).drawn
 }
 
 /**
@@ -17,9 +20,9 @@ export function repairModelText(text: string): string {
  * The repairs know neither a web address from run-on sentences nor a list from a torn paragraph. So what only looks damaged
  * is set aside first, and no repair touches it.
  */
-export function repairBothForms(text: string): { drawn: string; written: string } {
+export function repairBothForms(text: string, formulas = true): { drawn: string; written: string } {
   const asides = new Asides()
-  const blocks = setBlocksAside(text.replace(/[\uFDD0\uFDD1]/g, ''), asides)
+  const blocks = setBlocksAside(text.replace(/[\uFDD0\uFDD1]/g, ''), asides, formulas)
   const shielded = setWordsAside(setLineBreaksAside(blocks, asides), asides)
   const repaired = repairRunOnSentences(normalizeLlmOutput(shielded))
   // A mark without a partner gets backslashes from the repairs.
