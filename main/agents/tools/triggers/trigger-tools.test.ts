@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import { createTestToolbox } from '../toolbox-fixture.ts'
 import { createTriggerTools } from './trigger-tools.ts'
@@ -34,7 +35,7 @@ test('an agent runs by its newest schedule, and by the one before when that is d
 })
 
 test('an agent watches files, and its schedule stays when it ends that', async (t) => {
-  const { caller, config } = await createTestToolbox(t, { config: { schedule: '0 9 * * *' } })
+  const { caller, config, getSetting } = await createTestToolbox(t, { config: { schedule: '0 9 * * *' } })
   const call = caller(createTriggerTools())
   const create = { action: 'create', type: 'file_watch' }
   assert.equal(await call('manage_triggers', { action: 'create' }), 'Error: type is required')
@@ -44,6 +45,11 @@ test('an agent watches files, and its schedule stays when it ends that', async (
   const { id } = config.triggers[0]!
   assert.equal(made, `Trigger created: ${id}`)
   assert.equal(await call('manage_triggers', { action: 'list' }), `- [${id}] file_watch enabled`)
-  assert.equal(await call('manage_triggers', { action: 'delete', id }), `Trigger ${id} deleted.`)
+  await call('manage_triggers', { ...create, config: { path: 'reports' } })
+  const watched = config.triggers.map((trigger) => trigger.config['path'])
+  assert.deepEqual(watched, ['/new', join(getSetting().currentCwd, 'reports')])
+  for (const trigger of config.triggers) {
+    assert.match(await call('manage_triggers', { action: 'delete', id: trigger.id }), /^Trigger .* deleted\.$/)
+  }
   assert.deepEqual([config.schedule, config.triggers], ['0 9 * * *', []])
 })

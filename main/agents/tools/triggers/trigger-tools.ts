@@ -2,6 +2,7 @@
  * An agent decides by itself when it runs. It may list several schedules, but works by one, `schedule` in its record: the one
  * that was set last.
  */
+import { resolve } from 'node:path'
 import { parseCronExpression } from '../../../../window-bridge/cron-expression.ts'
 import { isRecord } from '../../../../window-bridge/shapes.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
@@ -103,10 +104,13 @@ function listTriggers({ parts }: ToolSetting) {
 }
 
 function createTrigger(type: string, given: unknown, setting: ToolSetting) {
-  const config = isRecord(given) ? given : {}
+  const config = isRecord(given) ? { ...given } : {}
   if (!type) return toolErrorResult('type is required')
-  if (type === 'file_watch' && !textOf(config['path']).trim()) {
-    return toolErrorResult('config.path is required for file_watch triggers')
+  if (type === 'file_watch') {
+    const path = textOf(config['path']).trim()
+    if (!path) return toolErrorResult('config.path is required for file_watch triggers')
+    // The agent names its files as its other tools do.
+    config['path'] = path.startsWith('~') ? path : resolve(setting.currentCwd, path)
   }
   const id = addTrigger(type as AgentTrigger['type'], config, setting)
   setting.parts.agent.hooks.onTriggersChanged()
