@@ -201,7 +201,7 @@ function isReadable(key: string): boolean {
   return !looksLikeId && /[a-z]/i.test(key) && key.length >= 3
 }
 
-/** Keys made by machines say nothing to people; the memory's first line does. */
+/** Keys made by machines say nothing to people; the memory's first line does, which often is a heading. */
 export function memoryNodeTitle(key: string, preview: string): string {
   const madeByMachine =
     key.length > 30 ||
@@ -210,7 +210,10 @@ export function memoryNodeTitle(key: string, preview: string): string {
     /^untitled-[0-9a-f]{6}$/.test(key) || // of a title in another script
     /^(conversation|dream|flush|archive|archived|memory):/.test(key)
   if (!madeByMachine) return key
-  const firstLine = preview.split('\n', 1)[0]!.trim()
+  const firstLine = preview
+    .split('\n', 1)[0]!
+    .replace(/^#{1,6}\s/, '')
+    .trim()
   if (firstLine.length <= MAX_TITLE_LENGTH) return firstLine || key
   return `${cutText(firstLine, MAX_TITLE_LENGTH - 3)}…`
 }

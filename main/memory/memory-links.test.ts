@@ -112,6 +112,7 @@ const nodeTitles: [key: string, preview: string, title: string][] = [
   ['trip-2024-05-01', '  To Lisbon \nby train', 'To Lisbon'],
   ['k'.repeat(31), ' ', 'k'.repeat(31)],
   ['untitled-ed038b', '東京に住んでいます', '東京に住んでいます'],
+  ['what-we-decided-about-the-office', '# What we decided', 'What we decided'],
   ['deadbeef-1', 'x'.repeat(61), `${'x'.repeat(57)}…`],
   ['dream:1', `${'x'.repeat(56)}🎉${'x'.repeat(9)}`, `${'x'.repeat(56)}…`],
 ]
