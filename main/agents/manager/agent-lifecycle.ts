@@ -6,6 +6,7 @@ import type { AgentConfig } from '../agent-config.ts'
 import type { LoadedAgent, LoadedAgents } from './loaded-agents.ts'
 import type { ManagerServices } from './manager-parts.ts'
 import { forgetHired } from './messaging/sub-agents.ts'
+import type { UserMessages } from './messaging/user-messages.ts'
 import type { RunPipeline } from './pipeline/run-pipeline.ts'
 import { isAgentId } from './record/agent-ids.ts'
 import type { AgentRecords } from './record/agent-records.ts'
@@ -22,6 +23,7 @@ type Dependencies = {
   statusRows: StatusRows
   pipeline: RunPipeline
   records: () => AgentRecords
+  userMessages: () => UserMessages
   openAgent: (config: AgentConfig, agentDir: string) => LoadedAgent
   ensureRuntime: (agent: LoadedAgent) => void
 }
@@ -102,13 +104,14 @@ export class AgentLifecycle {
   }
 
   #resumeWork() {
-    const { agents, pipeline } = this.#dependencies
+    const { agents, pipeline, userMessages } = this.#dependencies
     pipeline.waitsForKeys = false
     this.#withTriggers((triggers) => triggers.runCatchUpTasks())
     for (const agent of agents) {
+      if (!agent.hasRuns || agent.queue.getQueuedCount() === 0) continue
+      userMessages().resume(agent)
       // One that was paused after failures would fail with all of it again.
-      const isHeld = rests(agent) || !agent.hasRuns || agent.refreshStatus() === 'paused'
-      if (!isHeld && agent.queue.getQueuedCount() > 0) pipeline.processRunQueue(agent)
+      if (!rests(agent) && agent.refreshStatus() !== 'paused') pipeline.processRunQueue(agent)
     }
   }
 

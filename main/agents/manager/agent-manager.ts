@@ -108,6 +108,7 @@ export class AgentManager {
       ...parts,
       pipeline: this.#pipeline,
       records: () => this.records,
+      userMessages: () => this.userMessages,
       ensureRuntime: (agent) => this.#ensureRuntime(agent),
     })
     this.records = new AgentRecords({
@@ -128,7 +129,13 @@ export class AgentManager {
       deleteAgent: (agentId) => this.deleteAgent(agentId),
     })
     this.userInbox = new UserInbox(services)
-    this.userMessages = new UserMessages({ ...services, agents, userInbox: this.userInbox, executeAgent })
+    this.userMessages = new UserMessages({
+      ...services,
+      agents,
+      userInbox: this.userInbox,
+      executeAgent,
+      waitForRun: (agent, jobId) => this.#pipeline.waitForRun(agent, jobId),
+    })
   }
 
   // ---- the account

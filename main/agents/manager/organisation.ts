@@ -80,7 +80,7 @@ export interface OrgChart extends OrgAwareness {
 
 /** What was said in the thread of a delivery. */
 export interface DeliveryThreads {
-  listByThreadId(threadId: string): { id: string; sender: 'user' | 'agent' }[]
+  listByThreadId(threadId: string): { id: string; sender: 'user' | 'agent'; timestamp: number }[]
   appendReply(reply: {
     agentId: string
     agentName: string

@@ -163,10 +163,13 @@ test('the best helper is the one whose profile is nearest and who has time', asy
 })
 
 test('in the thread of a delivery an agent answers once', async (t) => {
-  const thread: { id: string; sender: 'user' | 'agent'; content?: string }[] = [{ id: 'd1', sender: 'user' }]
+  type Delivery = { id: string; sender: 'user' | 'agent'; timestamp: number; content?: string }
+  const thread: Delivery[] = [{ id: 'd1', sender: 'user', timestamp: 1 }]
+  const add = (content: string) =>
+    void thread.push({ id: `d${thread.length + 1}`, sender: 'agent', timestamp: Date.now(), content })
   const deliveryThreads: DeliveryThreads = {
     listByThreadId: () => thread,
-    appendReply: ({ content }) => void thread.push({ id: `d${thread.length + 1}`, sender: 'agent', content }),
+    appendReply: ({ content }) => add(content),
     sanitizeDeliveryContent: (text) => text.trim(),
   }
   let work: Work = () => ({ output: 'Blue' })
@@ -174,15 +177,27 @@ test('in the thread of a delivery an agent answers once', async (t) => {
   const ask = () => manager.userMessages.messageAgent('ann', 'Which colour?', { replyTo: { id: 'd1', threadId: 'd1' } })
   await ask()
   work = () => {
-    thread.push({ id: 'own', sender: 'agent', content: 'Published by itself' })
+    add('Published by itself')
     return { output: 'Done' }
   }
   await ask()
   work = () => ({ error: 'No key' })
   await assert.rejects(ask(), /No key/)
+
+  const begun = Promise.withResolvers<void>()
+  work = () => {
+    begun.resolve()
+    return new Promise(() => {})
+  }
+  ask()
+  await begun.promise
+  manager.unloadForProfileSwitch()
+  work = () => ({ output: 'After a restart' })
+  await manager.reloadForCurrentProfile()
+  while (thread.length < 5) await turn()
   assert.deepEqual(
     thread.map(({ content }) => content),
-    [undefined, 'Blue', 'Published by itself', '(reply failed: No key)'],
+    [undefined, 'Blue', 'Published by itself', '(reply failed: No key)', 'After a restart'],
   )
   assert.partialDeepStrictEqual(office.runs[0]?.options, { replyToDelivery: { id: 'd1' }, requestedBy: 'user' })
 })

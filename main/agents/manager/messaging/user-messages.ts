@@ -4,8 +4,11 @@ import { errorMessage } from '../../../../window-bridge/result.ts'
 import { cutText } from '../../../cut-text.ts'
 import type { ExternalContext } from '../../../engine/index.ts'
 import type { AgentRunResult } from '../../runtime/run/run-options.ts'
-import type { LoadedAgents } from '../loaded-agents.ts'
+import type { LoadedAgent, LoadedAgents } from '../loaded-agents.ts'
 import type { DeliveryThreads } from '../organisation.ts'
+import { readRunTaskOptions } from '../pipeline/read-run-task-options.ts'
+import type { RunPipeline } from '../pipeline/run-pipeline.ts'
+import { isAskedByUser } from '../pipeline/run-rules.ts'
 import type { RunJobOptions } from '../queue/run-job.ts'
 import { DEFAULT_ORG_ID } from '../record/agent-defaults.ts'
 import type { UserInbox } from './user-inbox.ts'
@@ -21,6 +24,7 @@ type Dependencies = {
   userInbox: Pick<UserInbox, 'add'>
   deliveryThreads: DeliveryThreads
   executeAgent: (agentId: string, task: string, options: RunJobOptions) => Promise<AgentRunResult>
+  waitForRun: RunPipeline['waitForRun']
   broadcastToWindows: PushToPages
   now: () => number
 }
@@ -45,6 +49,20 @@ export class UserMessages {
     const options: RunJobOptions = { source: 'agent_message', requestedBy: 'user', priority: 1, ...origin, metadata }
     const run = () => this.#dependencies.executeAgent(agentId, text, options)
     return replyTo ? this.#answerInThread(agentId, replyTo, run) : this.#answerInChat(agentId, run)
+  }
+
+  /** What the user wrote before the app ended still waits in the agent's queue. Its answer gets to where it belongs all the same. */
+  resume(agent: LoadedAgent): void {
+    const { waitForRun } = this.#dependencies
+    for (const job of agent.queue.listOpen()) {
+      if (job.source !== 'agent_message' || !isAskedByUser(job)) continue
+      const { replyToDelivery } = readRunTaskOptions(job)
+      const run = () => waitForRun(agent, job.id)
+      const answer = replyToDelivery
+        ? this.#answerInThread(agent.config.id, replyToDelivery, run, job.enqueuedAt)
+        : this.#answerInChat(agent.config.id, run)
+      answer.catch(() => {}) // as its run has written down
+    }
   }
 
   /** The account is left, and its runs answer nobody any more. */
@@ -76,9 +94,15 @@ export class UserMessages {
     else this.#chatReplies.delete(agentId)
   }
 
-  async #answerInThread(agentId: string, replyTo: ReplyTo, run: () => Promise<AgentRunResult>) {
+  async #answerInThread(
+    agentId: string,
+    replyTo: ReplyTo,
+    run: () => Promise<AgentRunResult>,
+    askedAt = Number.POSITIVE_INFINITY,
+  ) {
     const { deliveryThreads } = this.#dependencies
-    const earlier = new Set(deliveryThreads.listByThreadId(replyTo.threadId).map(({ id }) => id))
+    const thread = deliveryThreads.listByThreadId(replyTo.threadId)
+    const earlier = new Set(thread.filter(({ timestamp }) => timestamp <= askedAt).map(({ id }) => id))
     try {
       const { output } = await run()
       this.#appendReply(agentId, replyTo, output.trim() ? output : NO_REPLY, earlier)

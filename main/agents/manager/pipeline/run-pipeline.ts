@@ -83,6 +83,11 @@ export class RunPipeline {
     return end
   }
 
+  /** For a run that was asked for before the app was started. */
+  waitForRun(agent: LoadedAgent, jobId: string): Promise<AgentRunResult> {
+    return this.#waiters.waitForJobCompletion(agent, jobId)
+  }
+
   /** Works off the agent's queue, unless that is being done already. */
   processRunQueue(agent: LoadedAgent): void {
     const { adapterType = 'openai_inprocess' } = agent.config
