@@ -275,10 +275,11 @@ export function createChannelStore({ bridge, cloud }: Dependencies) {
         }, 'postingReply')
       },
 
-      openCreateModal: () => set({ createModalOpen: true }),
+      // A dialog doesn't begin with what went wrong elsewhere.
+      openCreateModal: () => set({ createModalOpen: true, error: null }),
       closeCreateModal: () => set({ createModalOpen: false }),
       openSettingsModal(settingsModalChannelId) {
-        set({ settingsModalChannelId })
+        set({ settingsModalChannelId, error: null })
         if (!get().membersByChannel[settingsModalChannelId]) void get().loadMembers(settingsModalChannelId)
       },
       closeSettingsModal: () => set({ settingsModalChannelId: null }),
