@@ -2,6 +2,7 @@ import { useMemo, useState } from 'react'
 import type { MemoryLintReport } from '../../window-bridge/memory.ts'
 import { Button, Fold, icons, ListRow, Note, SidePanel } from '../kit/index.ts'
 import { formatAge } from './ages.ts'
+import { nodeId } from './graph/force-graph.ts'
 import { useMemoryPage, useMemoryStore } from './memory-page-context.ts'
 import './lint-panel.css'
 
@@ -42,6 +43,7 @@ export function LintPanel() {
   const isLoading = useMemoryPage((state) => state.lintLoading)
   const error = useMemoryPage((state) => state.lintError)
   const { toggleLintPanel, runLintFetch } = useMemoryStore().getState()
+  const titleOf = useTitles()
   const total = countFindings(data)
   return (
     <SidePanel
@@ -71,17 +73,32 @@ export function LintPanel() {
       footer={data?.note}
     >
       {KINDS.map((kind) => (
-        <Section key={kind} kind={kind} report={data} />
+        <Section key={kind} kind={kind} report={data} titleOf={titleOf} />
       ))}
     </SidePanel>
   )
 }
 
-function Section({ kind, report }: { kind: Kind; report: MemoryLintReport | null }) {
+/** What the map calls the user's memories. Most of them are notes of conversations, whose keys say nothing to people. */
+function useTitles(): TitleOf {
+  const nodes = useMemoryPage((state) => state.graph?.nodes)
+  return useMemo(() => {
+    const places = new Map(nodes?.id.map((id, node) => [id, node]))
+    return (key) => nodes?.title[places.get(nodeId({ scope: 'user', scopeId: 'user' }, key)) ?? -1] || key
+  }, [nodes])
+}
+type TitleOf = (key: string) => string
+
+type SectionProps = { kind: Kind; report: MemoryLintReport | null; titleOf: TitleOf }
+
+function Section({ kind, report, titleOf }: SectionProps) {
   const [open, setOpen] = useState(true)
   const [shown, setShown] = useState(ROWS_AT_ONCE)
   const { getState } = useMemoryStore()
-  const findings = useMemo(() => (report ? listFindings(kind, report, getState()) : []), [kind, report, getState])
+  const findings = useMemo(
+    () => (report ? listFindings(kind, report, titleOf, getState()) : []),
+    [kind, report, titleOf, getState],
+  )
   return (
     <Fold
       look="section"
@@ -109,12 +126,17 @@ function Section({ kind, report }: { kind: Kind; report: MemoryLintReport | null
   )
 }
 
-function listFindings(kind: Kind, report: MemoryLintReport, { focusKey, focusGhost }: Focus): Finding[] {
+function listFindings(
+  kind: Kind,
+  report: MemoryLintReport,
+  titleOf: TitleOf,
+  { focusKey, focusGhost }: Focus,
+): Finding[] {
   switch (kind) {
     case 'orphans':
-      return report.orphans.map(({ key, title, updatedAt }) => ({
+      return report.orphans.map(({ key, updatedAt }) => ({
         key,
-        primary: title,
+        primary: titleOf(key),
         secondary: `updated ${formatAge(updatedAt)}`,
         open: () => focusKey(key),
       }))
@@ -122,20 +144,20 @@ function listFindings(kind: Kind, report: MemoryLintReport, { focusKey, focusGho
       return report.unresolved.map(({ source, targetTitle, sourceCount }) => ({
         key: `${source} ${targetTitle}`,
         primary: targetTitle,
-        secondary: `from ${source}${sourceCount > 1 ? ` · ${sourceCount} sources` : ''}`,
+        secondary: `from ${titleOf(source)}${sourceCount > 1 ? ` · ${sourceCount} sources` : ''}`,
         open: () => focusGhost(targetTitle),
       }))
     case 'stale':
-      return report.stale.map(({ key, title, daysOld }) => ({
+      return report.stale.map(({ key, daysOld }) => ({
         key,
-        primary: title,
+        primary: titleOf(key),
         secondary: `${daysOld} ${daysOld === 1 ? 'day' : 'days'} old`,
         open: () => focusKey(key),
       }))
     case 'duplicates':
       return report.duplicates.map(({ a, b, similarity }) => ({
         key: `${a.key} ${b.key}`,
-        primary: `${a.title} ↔ ${b.title}`,
+        primary: `${titleOf(a.key)} ↔ ${titleOf(b.key)}`,
         secondary: `similarity ${(similarity * 100).toFixed(1)}%`,
         open: () => focusKey(a.key),
       }))
