@@ -73,6 +73,7 @@ const commands: [command: string, treatment: 'blocked' | 'asked' | 'run'][] = [
   ['cat /proc/$PPID/environ', 'asked'],
   ['cat "$TARVIO_USER_DATA_PATH"/*', 'asked'],
   ['ls ~/.tarvio/users/user_1/agents/ann/workspace', 'run'],
+  ['cp "/home/ann/.config/Tarvio/profiles/user_1/tarvio/images/a-rose.png" .', 'run'],
   ['git push -uf origin main', 'asked'],
   ['git reset --hard', 'asked'],
   ['npm install -g left-pad', 'asked'],
