@@ -5,6 +5,8 @@ import type { AgentBrowser, AgentPage, AgentPageEvents, DevTools, Off } from './
 /** Answered by the browser itself; every other call to a crashed page waits until it is loaded again. */
 const ANSWERED_AFTER_CRASH = [
   'Fetch.enable',
+  'Fetch.continueRequest',
+  'Fetch.failRequest',
   'Page.navigate',
   'Page.reload',
   'Page.getNavigationHistory',

@@ -336,4 +336,6 @@ test("a page among the agent's files leads to its others, and to no file elsewhe
   browsers.getSession('ada')!.allowForUser(locate('secret.html'))
   succeeded(await act('navigate', { url: locate('secret.html') }))
   assert.match((await browsers.getSession('ada')!.readText()).text, /The key/)
+  await act('navigate', { url: 'chrome://crash' })
+  await openPage()
 })
