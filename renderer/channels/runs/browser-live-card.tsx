@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { useBrowserPicture } from '../../browser/use-browser-picture.ts'
 import { hostnameOf } from '../../chat/conversation/index.ts'
-import { IconButton, icons, OneLine, Spinner, StatusDot } from '../../kit/index.ts'
+import { IconButton, icons, OneLine, Spinner, StatusDot, tellCoveredTexts } from '../../kit/index.ts'
 import type { BrowserCard } from '../chat-store.ts'
 import { formatElapsed } from '../texts.ts'
 import './browser-live-card.css'
@@ -34,7 +34,13 @@ export function BrowserLiveCard({ card, onToggleCollapsed, onOpenReplay }: Brows
   if (collapsed) {
     return (
       <section className="browser-card" data-collapsed="true" aria-label="Agent's Browser">
-        <button type="button" className="browser-card-open" aria-label="Open the recording" onClick={onOpenReplay} />
+        <button
+          type="button"
+          className="browser-card-open"
+          aria-label="Open the recording"
+          onPointerEnter={tellCoveredTexts}
+          onClick={onOpenReplay}
+        />
         <div className="browser-card-picture">
           {picture ? <img src={picture} alt="" /> : <icons.browserWindow size={14} />}
           {isActive && <StatusDot state="running" />}
