@@ -13,6 +13,7 @@ import type { AutomationRunner, AutomationTraces } from '../../../computer-use/t
 import { writeContinuityLedger, writeRecentRunsMemory, writeResearchLedger } from '../../../memory/agents/index.ts'
 import type { MemorySync } from '../../../memory/index.ts'
 import type { AgentConfig } from '../../agent-config.ts'
+import { resolveProjectFolder } from '../../project-folder.ts'
 import { iconsForCliEvents } from '../../runtime/run/activity-icons.ts'
 import type { AgentBrowsing } from '../../runtime/run/agent-parts.ts'
 import type { AgentRunResult } from '../../runtime/run/run-options.ts'
@@ -380,7 +381,7 @@ export class LocalCliRuns {
 }
 
 function locateWorkspace({ config, agentDir }: { config: AgentConfig; agentDir: string }): string {
-  return config.workspace?.projectPath || join(agentDir, 'workspace')
+  return resolveProjectFolder(config) || join(agentDir, 'workspace')
 }
 
 function originOf({ source = 'direct', requestedBy }: RunTaskOptions) {
