@@ -191,14 +191,15 @@ async function startComputerControl(frame: Frame, services: Services) {
   answer('computer-use:abort-current', () => dispatcher?.abortCurrent() ?? false)
   answer('computer-use:open-system-settings', () => shell.system.openAddress(ACCESSIBILITY_SETTINGS))
 
+  shell.app.onBeforeQuit(() => attempt('[computer-use] did not stop', () => dispatcher?.shutdown()))
+
+  // Programs find one server. A second instance that took its place would leave them without any when it ends.
+  if (!shell.app.holdSingleInstance()) return
   await attempt('[ipc] main-process tools not started', async () => {
     const tools = createMainProcessTools({ ...services, computerUseDispatcher: dispatcher })
     const endpoint = await services.mainProcessToolServer.start(tools)
     log('computer-use', `[ipc] main-process port published on :${endpoint.port}`)
-    shell.app.onBeforeQuit(() => {
-      attempt('[ipc] main-process tools did not stop', () => endpoint.close())
-      attempt('[computer-use] did not stop', () => dispatcher?.shutdown())
-    })
+    shell.app.onBeforeQuit(() => attempt('[ipc] main-process tools did not stop', () => endpoint.close()))
   })
 }
 
