@@ -92,7 +92,8 @@ test('a tool that an agent writes is there from the next turn on, and one that d
     'recall.js': 'module.exports = () => "mine"',
     'a--b.js': 'module.exports = () => [1, 2]',
   })
-  const tool = { name: 'Add-Up!', description: 'Adds\nup', params: '{}' }
+  const params = '{"a": {"type": "number"}, "b": {"type": "number"}, "c": {"type": "of my own"}}'
+  const tool = { name: 'Add-Up!', description: 'Adds\nup', params }
   agent.modelAnswers(
     chat([{ name: 'create_tool', args: { ...tool, code: 'return String(args.a + args.b) // done' } }]),
     chat([{ name: 'dd-p', args: { a: 1, b: 2 } }]),
@@ -125,8 +126,12 @@ test('a tool that an agent writes is there from the next turn on, and one that d
   )
   assert.match(
     readFileSync(join(tools, 'dd-p.js'), 'utf8'),
-    /^\/\/ Auto-generated tool: dd-p\n\/\/ Adds up\n\/\/ params: {}\n/,
+    /^\/\/ Auto-generated tool: dd-p\n\/\/ Adds up\n\/\/ params: {"a": /,
   )
+  const { function: told } = agent.requests()[1]!.tools!.find((one) => one.function.name === 'dd-p')!
+  const properties = { a: { type: 'number' }, b: { type: 'number' } }
+  assert.partialDeepStrictEqual(told, { parameters: { type: 'object', properties } })
+  assert.ok(!JSON.stringify(told).includes('of my own'), 'a service would refuse the whole request')
 })
 
 /** An agent with these files among its tools. */

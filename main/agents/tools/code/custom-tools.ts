@@ -17,6 +17,7 @@ import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import type { CustomTools } from '../agent-tool-list.ts'
 import { describeEnd, type NodeProcesses, RUN_CODE, SANDBOX_FLAGS } from './node-process.ts'
 import { readToolHeader } from './tool-file.ts'
+import { readToolParameters } from './tool-parameters.ts'
 
 /** Its code has two seconds of it. */
 const LOOK_TIMEOUT_MS = 30_000
@@ -27,7 +28,7 @@ const ENDING = '.js'
 export type LoadedCode = { isFunction: boolean; error?: string }
 
 /** A file as it was when its code was last loaded. `description` is null when that gave no tool. */
-type SeenFile = { name: string; path: string; version: string; description: string | null }
+type SeenFile = { name: string; path: string; version: string; description: string | null; parameters: object }
 
 export class AgentCustomTools implements CustomTools {
   readonly #processes: NodeProcesses
@@ -40,7 +41,7 @@ export class AgentCustomTools implements CustomTools {
 
   list(setting: ToolSetting): AgentTool[] {
     const seen = this.#seen.get(setting.workspaceDir) ?? []
-    return seen.flatMap(({ name, path, description }) =>
+    return seen.flatMap(({ name, path, description, parameters }) =>
       description === null
         ? []
         : [
@@ -48,7 +49,7 @@ export class AgentCustomTools implements CustomTools {
               name,
               label: labelOf(name),
               description,
-              parameters: { type: 'object', properties: {} },
+              parameters,
               execute: (_toolCallId, params) => this.#call(path, params, setting),
             },
           ],
@@ -88,8 +89,9 @@ export class AgentCustomTools implements CustomTools {
       const name = path.slice(locateCustomTools(setting).length + 1, -ENDING.length)
       const text = await readToolFile(path)
       const { isFunction } = await this.load(path, text, setting)
-      const { description = `Custom tool: ${name}` } = readToolHeader(text)
-      return { name, path, version, description: isFunction ? description : null }
+      const { description = `Custom tool: ${name}`, params } = readToolHeader(text)
+      const parameters = readToolParameters(params)
+      return { name, path, version, description: isFunction ? description : null, parameters }
     } catch {
       return null
     }
