@@ -83,6 +83,7 @@ export class BrowserRecordings {
     const { log } = this.#dependencies
     const screenshotFile = picture && (await this.#savePicture(folder, `${ts}-${action}.jpg`, picture))
     const { pageTitle = '', pageUrl = '' } = result
+    await mkdir(folder, { recursive: true }) // no picture has made it where the browser closed at once
     const kept = action === 'type' ? maskPassword(params, target) : params
     const entry: BrowserRecordingEntry = {
       ts,
