@@ -19,6 +19,10 @@ const TRIALS: Record<string, { proves: string; load: () => Promise<{ run: (trial
     proves: 'whatever ends in the middle, each message from a phone is answered, and none is carried out twice',
     load: () => import('./phones.ts'),
   },
+  steady: {
+    proves: 'whoever works for hours has an app that takes no more than after its first minutes',
+    load: () => import('./steady.ts'),
+  },
   'hostile-input': {
     proves: 'no page, web site or program can harm the app with what it sends',
     load: () => import('./hostile-input.ts'),
