@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as delay, setImmediate as turn } from 'node:timers/promises'
 import type { AgentActiveTask } from '../../../channels/index.ts'
-import type { AgentConfig } from '../../agent-config.ts'
+import type { AgentConfig, AgentTrigger } from '../../agent-config.ts'
 import { createTestManager } from '../manager-fixture.ts'
 import { AgentTriggers } from './agent-triggers.ts'
 import { Schedules } from './schedules.ts'
@@ -52,11 +52,22 @@ async function pass(t: TestContext, ms: number, step = 5_000) {
 
 test('an agent runs at each full minute of its schedule, and once after the computer has slept', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: NOON })
-  const { triggers, office, manager } = await openOffice(t, [{ id: 'ann' }, { id: 'bob' }])
-  triggers.startCron('ann', '* * * * *')
+  const schedule = '* * * * *'
+  const planned: AgentTrigger = {
+    id: 'c',
+    type: 'cron',
+    enabled: true,
+    config: { expression: schedule, task: 'Water' },
+  }
+  const { triggers, office, manager } = await openOffice(t, [
+    { id: 'ann', schedule, triggers: [planned] },
+    { id: 'bob' },
+  ])
+  triggers.startCron('ann', schedule)
   triggers.startCron('bob', '0 0 31 2 *')
   await pass(t, 2 * MINUTE)
   assert.equal(office.runs.length, 2)
+  assert.equal(office.runs[0]!.task, 'Scheduled run — execute your recurring task.\n\nWater')
   assert.equal(readFileSync(office.locate('ann', 'last-run.txt'), 'utf8'), String(NOON + 1.5 * MINUTE))
   t.mock.timers.setTime(NOON + 60 * MINUTE)
   await pass(t, 25_000)

@@ -15,6 +15,7 @@ import { CatchUp } from './catch-up.ts'
 import { FileWatches } from './file-watches.ts'
 import { noteLastRun } from './last-run-time.ts'
 import { createLocalAgentToken, LocalAgentServer } from './local-agent-server.ts'
+import { withScheduledTask } from './scheduled-task.ts'
 import { Schedules } from './schedules.ts'
 import { TaskCheckins } from './task-checkins.ts'
 import type { TriggerRunRequest } from './trigger-run-request.ts'
@@ -99,7 +100,8 @@ export class AgentTriggers {
     log(`[cron] Firing scheduled run of "${name}"`)
     noteLastRun(agent, this.#dependencies)
     const dedupeKey = buildDedupeKey(agentId, 'cron', expression, now(), MINUTE_MS)
-    agentManager.executeAgent(agentId, SCHEDULED_RUN, { source: 'cron', dedupeKey }).catch((error) => {
+    const text = withScheduledTask(SCHEDULED_RUN, agent.config)
+    agentManager.executeAgent(agentId, text, { source: 'cron', dedupeKey }).catch((error) => {
       log(`[cron] Scheduled run failed for ${agentId}: ${errorMessage(error)}`)
       broadcastToWindows('tarvio:agent-activity', {
         agentId,

@@ -5,6 +5,7 @@ import type { AgentManager } from '../agent-manager.ts'
 import type { LoadedAgent } from '../loaded-agents.ts'
 import { getLastRunTime, noteLastRun } from './last-run-time.ts'
 import { MissedSlots } from './missed-slots.ts'
+import { withScheduledTask } from './scheduled-task.ts'
 
 const MINUTE_MS = 60_000
 const DELAY_MS = 3_000
@@ -54,7 +55,7 @@ export class CatchUp {
       log(`[catch-up] Running "${name}" (missed ${minutes}m ago)`)
       noteLastRun(agent, this.#dependencies)
       await agentManager
-        .executeAgent(id, describe(minutes), { source: 'catch_up' })
+        .executeAgent(id, withScheduledTask(describe(minutes), agent.config), { source: 'catch_up' })
         .catch((error) => log(`[catch-up] Failed for ${id}: ${errorMessage(error)}`))
       await timers.setTimeout(PAUSE_MS, undefined, { signal })
     }

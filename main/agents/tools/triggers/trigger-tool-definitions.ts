@@ -7,11 +7,7 @@ export const TRIGGER_TOOL_DEFINITIONS = {
       action: { type: 'string', enum: ['create', 'update', 'delete', 'list'], description: 'What to do' },
       id: { type: 'string', description: 'Trigger id, for update and delete' },
       schedule: { type: 'string', description: 'Cron expression, such as "0 9 * * 1-5"' },
-      task: {
-        type: 'string',
-        description:
-          'What to do on each run. Note it in your memory or goal as well: a scheduled run only says that it is time.',
-      },
+      task: { type: 'string', description: 'What to do on each run' },
     },
     required: ['action'],
   },

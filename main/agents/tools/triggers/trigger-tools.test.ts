@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { withScheduledTask } from '../../manager/triggers/scheduled-task.ts'
 import { createTestToolbox } from '../toolbox-fixture.ts'
 import { createTriggerTools } from './trigger-tools.ts'
 
@@ -28,8 +29,10 @@ test('an agent runs by its newest schedule, and by the one before when that is d
   assert.equal(await call('manage_cron', { action: 'update', id: 'x' }), 'Error: Trigger x not found')
   assert.equal(config.schedule, daily)
   assert.equal(changes, 3)
-  await call('manage_cron', { action: 'update', id: 'cron-7', schedule: hourly })
+  await call('manage_cron', { action: 'update', id: 'cron-7', schedule: hourly, task: 'Water the roses' })
   assert.equal(config.schedule, hourly)
+  assert.equal(withScheduledTask('It is time.', config), 'It is time.\n\nWater the roses')
+  assert.equal(withScheduledTask('It is time.', { ...config, schedule: daily }), 'It is time.')
   assert.equal(await call('manage_cron', { action: 'delete', id: 'cron-7' }), 'Cron cron-7 deleted.')
   assert.deepEqual([config.schedule, config.triggers], [undefined, []])
 })

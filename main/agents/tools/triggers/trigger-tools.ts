@@ -11,15 +11,21 @@ import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
 
+/** Each run begins with it. */
+const MAX_TASK_LENGTH = 10_000
+
 export function createTriggerTools() {
   return {
     manage_cron(params, setting) {
-      const [id, schedule] = [textOf(params['id']), textOf(params['schedule'])]
+      const [id, schedule, task] = [textOf(params['id']), textOf(params['schedule']), textOf(params['task'])]
+      if (task.length > MAX_TASK_LENGTH) {
+        return toolErrorResult(`The task is too long (max ${MAX_TASK_LENGTH} characters)`)
+      }
       switch (params['action']) {
         case 'create':
-          return createSchedule(schedule, setting)
+          return createSchedule(schedule, task, setting)
         case 'update':
-          return updateSchedule(id, schedule, setting)
+          return updateSchedule(id, { schedule, task }, setting)
         case 'delete':
           return deleteSchedule(id, setting)
         default:
@@ -49,16 +55,16 @@ function listSchedules({ parts }: ToolSetting) {
   return lines.join('\n') || 'No cron schedules configured.'
 }
 
-function createSchedule(schedule: string, setting: ToolSetting) {
+function createSchedule(schedule: string, task: string, setting: ToolSetting) {
   if (!schedule) return toolErrorResult('schedule is required for create')
   if (!parseCronExpression(schedule)) return refuseExpression(schedule)
-  const id = addTrigger('cron', { expression: schedule }, setting)
+  const id = addTrigger('cron', { expression: schedule, ...(task.trim() && { task }) }, setting)
   setting.parts.agent.config.schedule = schedule
   setting.parts.agent.hooks.onTriggersChanged()
   return `Cron created: ${id} — ${schedule}`
 }
 
-function updateSchedule(id: string, schedule: string, { parts }: ToolSetting) {
+function updateSchedule(id: string, { schedule, task }: { schedule: string; task: string }, { parts }: ToolSetting) {
   const { config, hooks } = parts.agent
   if (!id) return toolErrorResult('id is required for update')
   const trigger = schedulesOf(config).find((one) => one.id === id)
@@ -68,6 +74,7 @@ function updateSchedule(id: string, schedule: string, { parts }: ToolSetting) {
     trigger.config = { ...trigger.config, expression: schedule }
     config.schedule = schedule
   }
+  if (task.trim()) trigger.config = { ...trigger.config, task }
   hooks.onTriggersChanged()
   return `Cron ${id} updated.`
 }
