@@ -38,8 +38,9 @@ export function LiveAgentRun({ run, agentId, agentName }: LiveAgentRunProps) {
         )}
         {events.length > 0 && (isOpen || !isDone) && (
           <ol>
-            {events.map((event) => (
-              <EventRow key={event.id} event={event} />
+            {events.map((event, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: they are only ever added, and some models use an id again.
+              <EventRow key={index} event={event} />
             ))}
           </ol>
         )}

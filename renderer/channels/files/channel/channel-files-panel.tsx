@@ -80,7 +80,7 @@ function FileList({ useFiles, onRemove }: { useFiles: ChannelFiles; onRemove: (f
   return (
     <NearRows rows={lines} rowHeight={FILE_ROW_HEIGHT} label="Files">
       {(line, isTabStop) => {
-        if (line.kind === 'note') return <RowNote key={line.key} depth={line.depth} text={line.text} />
+        if (line.kind === 'note') return <RowNote key={`${line.key}/`} depth={line.depth} text={line.text} />
         if (line.kind === 'file') {
           const { file } = line
           const { id, name, mode, linkPath } = file
