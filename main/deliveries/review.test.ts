@@ -124,7 +124,7 @@ test('a reviewer who says nothing is asked once more; when it is gone, the user 
 })
 
 test('answers to a channel are posted there, and a report that the agent has handed in itself comes once', async (t) => {
-  const { agentDeliveries, worker, posts, told, deliveryStore, office, run } = await openOffice(t)
+  const { agentDeliveries, worker, owner, posts, told, deliveryStore, office, run } = await openOffice(t)
   const channelContext = { channelId: 'main', channelName: 'main', messageId: 'm' }
   const route = (output: string, options: object) =>
     agentDeliveries.routeCompletedAgentOutput(worker, '', output, options)
@@ -145,6 +145,13 @@ test('answers to a channel are posted there, and a report that the agent has han
   await new Promise((done) => setTimeout(done, 2))
   await run()
   assert.equal(deliveryStore.list().length, 1)
+
+  const { queue } = office.manager.agents.get(owner.id)!
+  const beforeTheStart = 1
+  queue.markRunning(queue.enqueue('cut off').job.id, beforeTheStart)
+  agentDeliveries.publishDelivery(owner.id, REPORT)
+  await agentDeliveries.routeCompletedAgentOutput(owner, '', 'The report is on its way to you', { source: 'cron' })
+  assert.equal(deliveryStore.countByAgent(owner.id), 1)
 })
 
 test('the last words of a run are posted unless the agent has posted in it, whatever it said before its work', async (t) => {
