@@ -3,6 +3,7 @@ import type { DeliveryRecord } from '../../window-bridge/deliveries.ts'
 import type { DeliveryReadStateChange, ReviewOutcome, UserReview } from '../../window-bridge/delivery-requests.ts'
 import type { PushToPages } from '../../window-bridge/messages.ts'
 import { isText } from '../../window-bridge/shapes.ts'
+import type { AgentManager } from '../agents/manager/agent-manager.ts'
 import type { AnswerRequest } from '../app/page-calls.ts'
 import type { TarvioEngine } from '../engine/index.ts'
 import { reviewDeliveryAndDispatch } from './review-and-dispatch.ts'
@@ -11,12 +12,13 @@ const WHOLE_INBOX = 5_000
 
 type ReviewDependencies = Parameters<typeof reviewDeliveryAndDispatch>[1]
 type Dependencies = Pick<ReviewDependencies, 'deliveryStore'> & {
+  agentManager: Pick<AgentManager, 'agents' | 'broadcastStatus'>
   tarvioEngine: Pick<TarvioEngine, 'getActiveOrgIdHint'>
   broadcastToWindows: PushToPages
 }
 
 export function answerDeliveryRequests(answer: AnswerRequest, dependencies: Dependencies): void {
-  const { deliveryStore: store, tarvioEngine, broadcastToWindows } = dependencies
+  const { deliveryStore: store, agentManager, tarvioEngine, broadcastToWindows } = dependencies
   const tellRead = (change: DeliveryReadStateChange) => {
     if (change.deliveryIds.length > 0) broadcastToWindows('dori:delivery-read-state-changed', change)
   }
@@ -58,7 +60,12 @@ export function answerDeliveryRequests(answer: AnswerRequest, dependencies: Depe
       ? { ok: true, count: store.dismissMany(store.listByThreadId(threadId).map(({ id }) => id)) }
       : { ok: false, count: 0 },
   )
-  answer('dori:delete-delivery', (id) => store.delete(id))
+  answer('dori:delete-delivery', async (id) => {
+    const agent = agentManager.agents.get(store.getById(id)?.agentId ?? '')
+    const isDeleted = await store.delete(id)
+    if (agent) agentManager.broadcastStatus(agent) // the pages show how many it has made
+    return isDeleted
+  })
 }
 
 export function answerReviewRequests(answer: AnswerRequest, dependencies: ReviewDependencies): void {

@@ -114,13 +114,18 @@ test('a reviewer who says nothing is asked once more; when it is gone, the user 
   const answers = new Map<string, (...args: unknown[]) => unknown>()
   const answer = ((channel: string, reply: never) => answers.set(channel, reply)) as unknown as AnswerRequest
   const tarvioEngine = { getActiveOrgIdHint: () => null }
-  answerDeliveryRequests(answer, { ...company, tarvioEngine, broadcastToWindows() {} })
+  const { manager: agentManager } = office
+  answerDeliveryRequests(answer, { ...company, agentManager, tarvioEngine, broadcastToWindows() {} })
   answerReviewRequests(answer, company)
   assert.deepEqual(answers.get('dori:list-deliveries')!({ archived: null }), [])
   assert.equal((answers.get('dori:list-pending-reviews')!() as unknown[]).length, 2)
   const review = { deliveryId: waiting.id, actorAgentId: owner.id }
   assert.partialDeepStrictEqual(answers.get('dori:review-delivery-approve')!(review), { ok: true, finalized: true })
   assert.partialDeepStrictEqual(answers.get('dori:list-deliveries')!({ archived: null }), [{ id: waiting.id }])
+  const countShown = () => agentManager.listAgents().find(({ id }) => id === worker.id)?.deliveryCount
+  assert.equal(countShown(), 2)
+  await answers.get('dori:delete-delivery')!(waiting.id)
+  assert.equal(countShown(), 1)
 })
 
 test('answers to a channel are posted there, and a report that the agent has handed in itself comes once', async (t) => {
