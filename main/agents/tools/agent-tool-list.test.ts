@@ -84,6 +84,18 @@ const cases: Case[] = [
     hasNot: ['file_read'],
   },
   {
+    rule: 'it tells the user what colleagues have reported',
+    config: CTO,
+    run: { source: 'agent_message' },
+    has: ['publish_delivery'],
+  },
+  {
+    rule: 'which an answer to the user does by itself',
+    config: CTO,
+    run: { source: 'agent_message', requestedBy: 'user' },
+    hasNot: ['publish_delivery'],
+  },
+  {
     rule: 'it looks into the run that has woken it',
     config: CTO,
     run: { source: 'agent_completion' },

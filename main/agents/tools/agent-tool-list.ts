@@ -124,14 +124,18 @@ function keepForRun(tools: AgentTool[], { setting, isCoordinator }: Offering): A
   return isSlackRun ? kept.map((tool) => (tool.name === 'browse_web' ? restrictBrowsing(tool) : tool)) : kept
 }
 
-/** What a run is told to use, because others wait for it. */
+/** What an agent that leads needs in this run, because others wait for it. */
 function isAskedFor(name: string, { run, parts }: ToolSetting): boolean {
-  switch (run.context.source) {
-    case 'channel_deliberation':
-      return DELIBERATION_TOOLS.includes(name)
-    case 'agent_completion':
-      return name === 'view_upstream_run'
+  const { source, requestedBy } = run.context
+  switch (name) {
+    case 'publish_delivery':
+      // The user may wait for what colleagues have done, and reads nothing else of such a run.
+      return source === 'agent_completion' || (source === 'agent_message' && requestedBy !== 'user')
+    case 'report_task_status':
+      return parts.tasks.hasTaskToReport()
+    case 'view_upstream_run':
+      return true // it is there only when it is needed
     default:
-      return name === 'report_task_status' && parts.tasks.hasTaskToReport()
+      return source === 'channel_deliberation' && DELIBERATION_TOOLS.includes(name)
   }
 }
