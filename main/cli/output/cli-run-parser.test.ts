@@ -50,6 +50,15 @@ const answers: { rule: string; program: Program; lines: string[]; finalAnswer: s
     finalAnswer: 'Hello there',
   },
   {
+    rule: 'a result that repeats it stands apart',
+    program: 'codex',
+    lines: [
+      ...['Hel', 'Hello'].map((text) => codexItem('updated', { id: 'm', type: 'agent_message', text })),
+      '{"type":"result","result":"Hello"}',
+    ],
+    finalAnswer: 'Hello\n\nHello',
+  },
+  {
     rule: 'Claude that was killed has said what it had said',
     program: 'claude',
     lines: ['{"type":"assistant","message":{"content":[{"type":"text","text":"Half"}]}}', '{"type":"assi'],

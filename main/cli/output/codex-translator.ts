@@ -67,6 +67,7 @@ export class CodexTranslator implements CliTranslator {
   translate(text: string): NormalizedEvent[] {
     const line = readCliLine(text)
     if (!line) return []
+    this.continuesText = false
     switch (line.type) {
       case 'thread.started':
       case 'session_init':
@@ -198,7 +199,6 @@ export class CodexTranslator implements CliTranslator {
       case 'assistant': {
         this.#readSession(line)
         const blocks = listOf(recordOf(line.message).content).filter((block) => recordOf(block).type === 'text')
-        this.continuesText = false
         const texts = [firstText(line.content, line.text), ...blocks.map((block) => firstText(recordOf(block).text))]
         return texts.filter((text) => text.trim()).map((text) => ({ type: 'text_chunk', text }))
       }
