@@ -37,11 +37,12 @@ test("Gemini's settings may hold comments, are checked, and damaged ones are lef
   const check = () => config.verifyGeminiMcpConfig()
   assert.equal(check().error, 'settings.json not found')
   mkdirSync(join(home, '.gemini'))
-  writeFileSync(path, '{ // mine\n  "mcpServers": { "tarvio_cua": { "command": "" }, }\n}')
+  writeFileSync(path, '{ // mine\n  "mcpServers": { "tarvio_cua": { "command": "" }, "tarvio_vault": {} }\n}')
   assert.deepEqual(check().missing, ['tarvio_cua', 'tarvio_connectors'])
   config.writeGeminiMcpConfig('/data')
   assert.equal(check().ok, true)
   assert.match(readFileSync(path, 'utf8'), /^\{ \/\/ mine/)
+  assert.doesNotMatch(readFileSync(path, 'utf8'), /tarvio_vault/, 'it is turned off')
 
   writeFileSync(path, '{\n  "mcpServers": \n}')
   assert.throws(() => config.writeGeminiMcpConfig('/data'), new RegExp(path))

@@ -82,6 +82,7 @@ export class CliMcpConfig {
     for (const [name, launch] of Object.entries(this.#geminiServers(userDataRoot))) {
       setJsonMember(path, ['mcpServers', name], launch)
     }
+    if (!this.vaultEnabled) setJsonMember(path, ['mcpServers', 'tarvio_vault'], undefined) // it may have been on before
     return path
   }
 
