@@ -49,14 +49,15 @@ async function openTab(t: TestContext, start: { permissionMode?: string; digest?
 }
 
 test('a message is answered in the tab and noted without what the app put before it; another waits for it', async (t) => {
-  const { send, ends, said, notesOf, lines } = await openTab(t)
-  const facts = 'Context about this user from previous conversations (use naturally):\n- Likes tea\n\n'
+  const { send, ends, said, notesOf, lines, logged } = await openTab(t)
+  const facts = 'Context about this user from previous conversations (use naturally):\n- Has a large monitor\n\n'
   const mode = '<tarvio_mode_instructions>\nMode: Chat.\n</tarvio_mode_instructions>\n\n'
   assert.equal(send(`${facts}${mode}Buy milk`), true)
   assert.equal(send('Buy beer'), false)
   await until(() => ends().length)
   assert.equal(said(), 'Done.')
   assert.equal(lines().length, 1)
+  assert.doesNotMatch(lines()[0].message.content + logged, /screenshot/, 'the user has not asked about the screen')
   await until(() => notesOf('ada', 'claude-code').length)
   assert.match(
     notesOf('ada', 'claude-code')[0]!,

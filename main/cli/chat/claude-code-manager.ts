@@ -201,7 +201,7 @@ export class ClaudeCodeManager implements CliSessions {
     const news = isFromPage ? priorConversation(tab.known.takeNews(tab.digest)) : ''
     tab.exchange = new Exchange(this.#dependencies, { ...options, tabId, prompt })
     const message = this.#dependencies.context
-      .build(prompt, tab.recentTasks)
+      .build(text, tab.recentTasks)
       .catch(() => '')
       .then((context) => [context, news, prompt].filter(Boolean).join('\n\n'))
     return session.send(message)

@@ -38,9 +38,9 @@ export class ClaudeContext {
     this.#dependencies = dependencies
   }
 
-  /** Empty when there is nothing to say. */
-  async build(prompt: string, recentTasks: string[]): Promise<string> {
-    const wantsScreen = ASKS_FOR_SCREEN.test(prompt) && !HOLDS_PICTURE.test(prompt)
+  /** `question` is what the user has written. Empty when there is nothing to say. */
+  async build(question: string, recentTasks: string[]): Promise<string> {
+    const wantsScreen = ASKS_FOR_SCREEN.test(question) && !HOLDS_PICTURE.test(question)
     const sections = await Promise.all([
       this.#describePatterns(),
       this.#readFrontWindow(),
