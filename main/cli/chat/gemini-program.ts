@@ -99,11 +99,12 @@ export class GeminiProgram implements MessageProgram {
       }),
       translator,
       onErrorLine: (line) => {
-        if (!MODEL_NOT_FOUND.test(line)) return
-        isModelMissing = true
-        this.#blockedModels.add(model)
+        isModelMissing ||= MODEL_NOT_FOUND.test(line)
       },
       shallRepeat: () => {
+        // Google says the same of a mail that a tool did not find. What was done by then must not be done twice.
+        isModelMissing &&= !translator.hasCalledTool
+        if (isModelMissing) this.#blockedModels.add(model)
         const repeats = isModelMissing && this.#isAnyModelLeft()
         if (repeats) log(`model ${model} returned 404 — retrying with next fallback`)
         return repeats
@@ -111,7 +112,8 @@ export class GeminiProgram implements MessageProgram {
       judge({ exitCode, errorText }, exchange): MessageEnd {
         const { sessionId, errors } = translator
         if (exitCode !== 0 || errors.length) {
-          const failure = errors.at(-1) ?? (withoutNotices(errorText) || `Gemini CLI exited with code ${exitCode}`)
+          const failure =
+            errors.at(-1) ?? (withoutNotices(errorText) || `Gemini CLI exited with code ${exitCode ?? 'unknown'}`)
           const message = isModelMissing ? NO_MODEL_LEFT : humanizeCliError(failure, 'Gemini').message
           return { type: 'error', message, isError: true, ...(sessionId && { sessionId }) }
         }

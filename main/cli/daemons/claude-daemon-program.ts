@@ -49,11 +49,12 @@ export class ClaudeDaemonProgram implements DaemonProgram {
     warm.session.send(text)
     let end: NormalizedEvent | undefined
     try {
-      while (!end) {
+      for (let hasBegun = false; !end; hasBegun = true) {
         const event = await warm.events.take()
         if (isEnd(event)) end = event
-        const isGone = conversation !== null && event.type === 'error' && isUnknownSessionError(event.message)
-        if (isGone) return yield* this.answer(text, null, stopped)
+        const hasFailedAtOnce = !hasBegun && event.type === 'error'
+        if (conversation !== null && hasFailedAtOnce && isUnknownSessionError(event.message))
+          return yield* this.answer(text, null, stopped)
         yield event
       }
     } finally {

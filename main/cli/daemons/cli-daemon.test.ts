@@ -24,7 +24,9 @@ function openDaemons(t: TestContext) {
     `${conversation}
      while read -r line; do
        keep "$line"
-       case "$line" in *HANG*) echo > ${home}/hangs;; *)
+       case "$line" in *HANG*) echo > ${home}/hangs;; *FAIL*)
+         echo '{"type":"system","subtype":"init"}'; echo '{"type":"result","is_error":true,"result":"Thread not found"}';;
+       *)
          echo "{\\"type\\":\\"assistant\\",\\"message\\":{\\"content\\":[{\\"type\\":\\"text\\",\\"text\\":\\"$(cat ${home}/$id.said)\\"}]}}"
          echo "{\\"type\\":\\"result\\",\\"session_id\\":\\"$id\\"}"
        esac
@@ -92,3 +94,10 @@ for (const name of ['claudeDaemon', 'codexDaemon'] as const) {
     )
   })
 }
+
+test('a message that Claude Code had begun to work on is not sent again', async (t) => {
+  const { claudeDaemon, read } = openDaemons(t)
+  await ask(claudeDaemon, 'telegram', 'wordA')
+  assert.equal((await ask(claudeDaemon, 'telegram', 'FAIL')).end, 'error')
+  assert.equal(read('processes').trim().split('\n').length, 1)
+})
