@@ -18,6 +18,7 @@ function openCodex(t: TestContext) {
      end() { ${say('Half')}; exit 1; }
      message=$(sed -n '/^<user_message>/,$p' ${home}/input.$run)
      case "$message" in
+       *LONG*) ${say('Long '.repeat(200))}; sleep 20 >/dev/null 2>&1;;
        *SLOW*) trap end TERM; echo > ${home}/slow; sleep 20 >/dev/null 2>&1 & wait;;
        *FAIL*) ${say('Half')}; echo 'Warning: old. Flags.' >&2; echo 'not logged in' >&2; exit 1;;
        *MUTE*) echo 'ERROR codex_core::session: failed to record rollout items' >&2; exit 1;;
@@ -74,6 +75,14 @@ test('without a next message, a stopped run tells what it had said by then', asy
   codexManager.interrupt('tab')
   await until(() => ends().length)
   assert.partialDeepStrictEqual(ends(), [{ type: 'task_complete', result: 'Half' }])
+})
+
+test('what had arrived before Stop is shown before the end, not typed on behind it', async (t) => {
+  const { codexManager, send, said } = openCodex(t)
+  await send('LONG')
+  await until(() => said())
+  codexManager.interrupt('tab')
+  assert.equal(said(), 'Long '.repeat(200))
 })
 
 test('a Stop that comes before the program has begun keeps it from starting', async (t) => {
@@ -150,4 +159,20 @@ test('Gemini tries the next model with the same message, begins anew when it has
   await geminiManager.sendMessage('Two', 'tab')
   await until(() => ends().length === 2)
   assert.partialDeepStrictEqual(ends()[1], { type: 'task_complete', result: 'Hello' })
+})
+
+test('Gemini does nothing twice when a tool did not find what it looked for', async (t) => {
+  const { geminiManager, programs, ends, read, home } = createCliChats(t)
+  programs.install(
+    'gemini',
+    `echo run >> ${home}/runs; cat >/dev/null
+     echo '{"type":"tool_use","tool_name":"tarvio_gmail_send"}'
+     echo 'Error executing tool: Requested entity was not found.' >&2
+     echo '{"type":"message","role":"assistant","content":"One mail is gone."}'
+     echo '{"type":"result","status":"success"}'`,
+  )
+  await geminiManager.sendMessage('Answer my mails', 'tab')
+  await until(() => ends().length)
+  assert.partialDeepStrictEqual(ends(), [{ type: 'task_complete', result: 'One mail is gone.' }])
+  assert.equal(read('runs'), 'run\n')
 })

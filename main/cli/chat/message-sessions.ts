@@ -65,12 +65,13 @@ export class MessageSessions implements InterruptibleCliSessions {
     this.#dependencies.log(`interrupt: killing active ${this.#program.name} process tab=${tabId}`)
     tab.run.stop()
     tab.run = null
+    this.#dependencies.pacers.flush(tabId) // behind the end of the run, it would be an answer of its own
   }
 
   endSession(tabId: string): void {
+    this.#dependencies.pacers.dispose(tabId)
     this.interrupt(tabId)
     this.#tabs.delete(tabId)
-    this.#dependencies.pacers.dispose(tabId)
   }
 
   endAllSessions(): void {

@@ -20,6 +20,11 @@ export class TabPacers {
     pacer.push(event)
   }
 
+  /** Shows at once what waits. */
+  flush(tabId: string): void {
+    this.#pacers.get(tabId)?.flush()
+  }
+
   /** What has not been shown by then never is. */
   dispose(tabId: string): void {
     this.#pacers.get(tabId)?.dispose()
