@@ -44,6 +44,9 @@ test('an agent watches files, and its schedule stays when it ends that', async (
   assert.equal(await call('manage_triggers', { action: 'create' }), 'Error: type is required')
   const missing = 'Error: config.path is required for file_watch triggers'
   assert.equal(await call('manage_triggers', { ...create, config: { path: ' ' } }), missing)
+  const hook = await call('manage_triggers', { action: 'create', type: 'webhook' })
+  assert.match(hook, /^Trigger created: webhook-\d+\n.* a POST to http:\/\/127\.0\.0\.1:8588\/hooks\/ann, /)
+  config.triggers = []
   const made = await call('manage_triggers', { ...create, config: { path: '/new' } })
   const { id } = config.triggers[0]!
   assert.equal(made, `Trigger created: ${id}`)

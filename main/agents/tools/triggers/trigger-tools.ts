@@ -7,6 +7,7 @@ import { parseCronExpression } from '../../../../window-bridge/cron-expression.t
 import { isRecord } from '../../../../window-bridge/shapes.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
 import type { AgentConfig, AgentTrigger } from '../../agent-config.ts'
+import { getWebhookUrlForAgent } from '../../manager/triggers/agent-triggers.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
@@ -120,8 +121,12 @@ function createTrigger(type: string, given: unknown, setting: ToolSetting) {
     config['path'] = path.startsWith('~') ? path : resolve(setting.currentCwd, path)
   }
   const id = addTrigger(type as AgentTrigger['type'], config, setting)
-  setting.parts.agent.hooks.onTriggersChanged()
-  return `Trigger created: ${id}`
+  const { hooks, config: agent } = setting.parts.agent
+  hooks.onTriggersChanged()
+  const made = `Trigger created: ${id}`
+  if (type !== 'webhook') return made
+  const address = getWebhookUrlForAgent(agent.id)
+  return `${made}\nA program on this computer starts a run with a POST to ${address}, with the bearer token that the user has given Tarvio in TARVIO_LOCAL_AGENT_HTTP_TOKEN.`
 }
 
 function deleteTrigger(id: string, { parts }: ToolSetting) {
