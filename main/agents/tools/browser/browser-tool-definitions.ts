@@ -31,6 +31,11 @@ export const BROWSER_TOOL_DEFINITIONS = {
         ],
       },
       url: { type: 'string', description: 'URL to open or navigate to' },
+      // The embedded browser takes this one; few models write an argument that they were not told of.
+      interactive_index: {
+        type: 'number',
+        description: 'For click/type: the interactive_index of the element, as get_state shows it (0-based)',
+      },
       index: {
         type: 'number',
         description: '1-based element index from get_state for click/type (preferred over selector)',
