@@ -3,13 +3,23 @@
  * nobody ever sees half of one.
  */
 import { randomUUID } from 'node:crypto'
-import { cpSync, existsSync, lstatSync, mkdirSync, readdirSync, realpathSync, renameSync, rmSync } from 'node:fs'
+import { cpSync, type Dirent, lstatSync, mkdirSync, readdirSync, realpathSync, renameSync, rmSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 
 /** Of a name that begins so no skill is read. */
 const TEMPORARY_NAME = /^\.tmp-.+-[0-9a-f]{8}$/
 /** Claude Code runs what stands in it at its next start, without a question. */
 const PLUGIN_FOLDER = '.claude-plugin'
+
+/** Also by a link that leads nowhere just now: what it led to is the user's. */
+export function isTaken(path: string): boolean {
+  try {
+    lstatSync(path)
+    return true
+  } catch {
+    return false
+  }
+}
 
 /** Beside `target`, which takes its place when it is complete. */
 export function temporaryFolderFor(target: string): string {
@@ -20,7 +30,7 @@ export function temporaryFolderFor(target: string): string {
 
 /** An earlier skill in its place goes when the new one is there. */
 export function putInPlace(temporary: string, target: string): void {
-  const old = existsSync(target) ? temporaryFolderFor(target) : null
+  const old = isTaken(target) ? temporaryFolderFor(target) : null
   if (old) {
     rmSync(old, { recursive: true }) // its name is what counts
     renameSync(target, old)
@@ -53,16 +63,33 @@ export function removePluginFolders(folder: string): void {
 
 /** What a crash has left. */
 export function removeTemporaryFolders(dir: string): void {
-  for (const name of existsSync(dir) ? readdirSync(dir) : []) {
-    if (TEMPORARY_NAME.test(name)) rmSync(join(dir, name), { recursive: true, force: true })
+  try {
+    for (const name of readdirSync(dir)) {
+      if (TEMPORARY_NAME.test(name)) rmSync(join(dir, name), { recursive: true, force: true })
+    }
+  } catch {
+    // A folder that is missing or can't be read has no skills either.
   }
 }
 
-/** When something in it was changed last, or came into it. */
+/** When something in it was changed last, came into it or went. */
 export function lastChangeIn(folder: string): number {
-  const changes = readdirSync(folder, { withFileTypes: true }).map((entry) => {
+  const changes = listEntries(folder).map((entry) => {
     const path = join(folder, entry.name)
-    return entry.isDirectory() ? lastChangeIn(path) : lstatSync(path).ctimeMs
+    return entry.isDirectory() ? lastChangeIn(path) : changeTimeOf(path)
   })
-  return Math.max(lstatSync(folder).ctimeMs, ...changes)
+  return Math.max(changeTimeOf(folder), ...changes)
+}
+
+function listEntries(folder: string): Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true })
+  } catch {
+    return []
+  }
+}
+
+/** A download removes its own temporary files under our eyes; its folder then tells the change. */
+function changeTimeOf(path: string): number {
+  return lstatSync(path, { throwIfNoEntry: false })?.ctimeMs ?? 0
 }

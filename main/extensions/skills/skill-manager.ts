@@ -2,13 +2,13 @@
  * One library of skills for all: what one coding CLI has, the others get, and the main chat and the agents know of it. A skill
  * that is there is never written over, whatever its version.
  */
-import { existsSync, mkdirSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { FSWatcher } from 'chokidar'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { CliSkill, CopyResult } from '../../../window-bridge/skills.ts'
 import { type CliDirs, loadAllCliSkills, locateCliDirs } from './cli-skills.ts'
-import { copySkillFolder, lastChangeIn, removeTemporaryFolders } from './skill-folders.ts'
+import { copySkillFolder, isTaken, lastChangeIn, removeTemporaryFolders } from './skill-folders.ts'
 
 /** Folds the many changes of one copy into one look. */
 const SYNC_DELAY_MS = 100
@@ -138,10 +138,11 @@ export class SkillManager {
     const { log, now } = this.#dependencies
     const source = dirname(skill.path)
     const targets = Object.values(this.getCliDirs()).map((dir) => join(dir, basename(source)))
-    const missing = targets.filter((target) => resolve(target) !== resolve(source) && !existsSync(target))
+    const missing = targets.filter((target) => resolve(target) !== resolve(source) && !isTaken(target))
     const result = { copied: 0, skipped: targets.length - missing.length, failed: 0 }
     if (missing.length === 0) return result
-    if (onlySettled && now() - lastChangeIn(source) < SETTLED_MS) {
+    // A clock that was put back gives changes of the future; these have settled too.
+    if (onlySettled && Math.abs(now() - lastChangeIn(source)) < SETTLED_MS) {
       this.scheduleRefreshAndSync(SETTLED_MS)
       return result
     }

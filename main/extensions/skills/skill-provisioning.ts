@@ -6,7 +6,7 @@ import type { SkillStatus } from '../../../window-bridge/skills.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
 import { downloadRepository } from '../import/repository-archive.ts'
 import { PINNED_SKILLS, type PinnedSkill } from './pinned-skills.ts'
-import { putInPlace, removePluginFolders, temporaryFolderFor } from './skill-folders.ts'
+import { isTaken, putInPlace, removePluginFolders, temporaryFolderFor } from './skill-folders.ts'
 import { readSkillVersionMarker, writeSkillVersionMarker } from './version-marker.ts'
 
 const DOWNLOAD_LIMITS = { transferSeconds: 60, timeoutMs: 60_000 }
@@ -50,7 +50,7 @@ export class SkillProvisioning {
     const { homeFolder, log } = this.#dependencies
     const { name, version, requiredFiles } = skill
     const target = join(homeFolder, '.claude/skills', name)
-    if (existsSync(target)) {
+    if (isTaken(target)) {
       const marker = readSkillVersionMarker(target)
       if (!marker) {
         log(`Skipping ${name}: user-managed (no .tarvio-version)`)
@@ -81,7 +81,7 @@ export class SkillProvisioning {
       report({ name, state: 'validating' })
       const missing = findMissingRequiredFile(temporary, requiredFiles)
       if (missing) throw new Error(`Validation failed: ${missing}`)
-      if (existsSync(target) && !readSkillVersionMarker(target)?.isOurs) {
+      if (isTaken(target) && !readSkillVersionMarker(target)?.isOurs) {
         rmSync(temporary, { recursive: true, force: true })
         return report({ name, state: 'skipped', reason: 'user-managed' })
       }

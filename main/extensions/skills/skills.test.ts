@@ -60,6 +60,7 @@ test('what one coding CLI has, the others get; what they have stays as it is', a
   write('.gemini/skills/blog post/.claude-plugin/plugin.json', '{}')
   write('secret', 'key')
   symlinkSync(join(home, 'secret'), join(home, '.gemini/skills/blog post/link'))
+  symlinkSync('/unplugged/audit', join(home, '.gemini/skills/audit'))
   write('.codex/skills/.tmp-audit-0123abcd/SKILL.md', 'Cut off by a crash')
   const skills = new SkillManager({ homeFolder: home, now: Date.now, log })
   t.after(() => skills.shutdown())
@@ -81,6 +82,15 @@ test('what one coding CLI has, the others get; what they have stays as it is', a
   write('.claude/skills/new/SKILL.md', 'New')
   write('.claude/skills/new/late.txt', 'Late')
   while (!existsSync(join(home, '.gemini/skills/new/late.txt'))) await new Promise((resolve) => setTimeout(resolve, 20))
+})
+
+test('a folder that can’t be read doesn’t take the skills of the others away', async () => {
+  write('.claude/skills/audit/SKILL.md', 'Read')
+  write('.codex/skills', 'no folder')
+  const skills = new SkillManager({ homeFolder: home, now: Date.now, log })
+  await skills.initialize()
+  assert.partialDeepStrictEqual(skills.getAll(), [{ name: 'audit', sources: ['claude', 'gemini'] }])
+  skills.shutdown()
 })
 
 const PINNED: PinnedSkill = {
