@@ -102,7 +102,9 @@ export class Likes {
     try {
       const answer = await this.#ask('/toggle', { itemId, userId: this.#getInstallId(), liked })
       const entry: [string, unknown] = [itemId, isRecord(answer) && answer.count]
-      if (isCount(entry) && this.#likes === likes) this.#store(likes, itemId, { liked, count: entry[1] })
+      // Meanwhile another account may be mounted, or the user has changed their mind; that has an answer of its own.
+      const isCurrent = this.#likes === likes && likes.get(itemId)?.liked === liked
+      if (isCount(entry) && isCurrent) this.#store(likes, itemId, { liked, count: entry[1] })
     } catch (error) {
       this.#dependencies.log(`push failed for ${itemId}: ${errorMessage(error)}`)
     }

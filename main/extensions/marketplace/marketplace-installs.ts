@@ -1,5 +1,5 @@
 /** Brings items of the marketplace to this computer, and takes them away again with all that they have left. */
-import { existsSync, lstatSync, readdirSync, rmSync } from 'node:fs'
+import { existsSync, lstatSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { PluginInstallRequest } from '../../../window-bridge/marketplace.ts'
 import { errorMessage, type Result } from '../../../window-bridge/result.ts'
@@ -201,10 +201,11 @@ export class MarketplaceInstalls {
     return file.ok && isRecord(file.value) && isRecord(file.value.plugins) ? Object.keys(file.value.plugins) : []
   }
 
+  /** Also those that the user has linked there: installing would write over them. */
   #listFolders(folder: string): string[] {
     try {
-      const entries = readdirSync(folder, { withFileTypes: true })
-      return entries.filter((entry) => entry.isDirectory() && !entry.name.startsWith('.tmp-')).map(({ name }) => name)
+      const names = readdirSync(folder).filter((name) => !name.startsWith('.tmp-'))
+      return names.filter((name) => statSync(join(folder, name), { throwIfNoEntry: false })?.isDirectory())
     } catch {
       return []
     }

@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -82,7 +91,7 @@ test('the marketplace gathers every source, and installs the skill that was chos
   outside.on(`${RAW}/${finance}/main/.claude-plugin/marketplace.json`, json('<html>', 502))
   outside.on(`${RAW}/VoltAgent/awesome-agent-skills/main/README.md`, (_call, response) => {
     response.end(
-      '- **[pdf](https://github.com/someone/tools/tree/main/skills/pdf)** - Their own\n- [x](https://x.com/a/b) y',
+      '- **[pdf](https://github.com/someone/tools/tree/main/skills/pdf)** - Their own\r\n- [x](https://x.com/a/b) y',
     )
   })
   outside.on(`${RAW}/someone/tools/main/skills/pdf/SKILL.md`, (_call, response) => void response.end('Their text'))
@@ -145,12 +154,15 @@ test('a repository that is cloned is a skill or nothing, and brings no program t
 })
 
 test('a plugin of Claude Code is uninstalled by Claude Code; if that fails, the user learns of it', async (t) => {
-  const { installs, programs, write } = await openMarketplace(t)
+  const { home, installs, programs, write } = await openMarketplace(t)
   write(
     '.claude/plugins/installed_plugins.json',
     JSON.stringify({ plugins: { 'hr@official': [], 'hrx@official': [] } }),
   )
-  assert.deepEqual(installs.listInstalled(), ['hr', 'hr@official', 'hrx', 'hrx@official'])
+  write('tools/SKILL.md', 'Mine')
+  write('.claude/skills/notes.txt')
+  symlinkSync(join(home, 'tools'), join(home, '.claude/skills/tools'))
+  assert.deepEqual(installs.listInstalled(), ['hr', 'hr@official', 'hrx', 'hrx@official', 'tools'])
   programs.replay('claude', { errors: 'Plugin is in use', exitCode: 1 }, {})
   assert.deepEqual(await installs.uninstallPlugin('hr'), { ok: false, error: 'Plugin is in use' })
   assert.deepEqual(await installs.uninstallPlugin('hr'), { ok: true })

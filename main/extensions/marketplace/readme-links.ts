@@ -1,4 +1,5 @@
 import type { MarketplaceItem, MarketplaceSource } from '../../../window-bridge/marketplace.ts'
+import { withPlainLineEnds } from '../skills/skill-file.ts'
 import { newItem, toInstallName } from './new-item.ts'
 
 const LISTED_LINK = /^\s*[-*](?:\s*|\s+[*_]{1,3})\[([^\]]+)\]\(([^)]+)\)[*_]{0,3}(.*)$/
@@ -10,7 +11,7 @@ export function parseReadmeSkillLinks(
   { source, category, marketplace }: { source: MarketplaceSource; category: string; marketplace: string },
 ): MarketplaceItem[] {
   const items = new Map<string, MarketplaceItem>()
-  for (const line of text.split('\n')) {
+  for (const line of withPlainLineEnds(text).split('\n')) {
     const [, label = '', target = '', rest = ''] = LISTED_LINK.exec(line) ?? []
     const [, owner, name, folder = ''] = REPOSITORY.exec(target.trim()) ?? []
     if (!label.trim() || !owner || !name) continue
