@@ -12,9 +12,9 @@ export function sourceLabelFor(source: MarketplaceSource | undefined): string {
   return (source && SOURCE_LABELS[source]) ?? 'Official'
 }
 
-/** Facts in one line. */
+/** Facts in one line. Some sources are a category too, and are said once. */
 export function metaLine(...facts: (string | undefined)[]): string {
-  return facts.filter(Boolean).join('  ·  ')
+  return [...new Set(facts.filter(Boolean))].join('  ·  ')
 }
 
 /** 1,250 is "1.3k". */
