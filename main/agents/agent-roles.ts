@@ -34,24 +34,27 @@ export function rankOfAgentRole(agentRole: string | undefined): number {
   return findAgentRole(agentRole)?.rank ?? LOWEST_RANK
 }
 
-/** The first row of which a part stands in the text wins, also within a word: a director is a `cto`. */
-const PARTS_OF_TITLES: [role: string, parts: string[]][] = [
-  ['ceo', ['ceo', 'chief exec']],
-  ['cto', ['cto', 'chief tech']],
-  ['cmo', ['cmo', 'chief market']],
-  ['cfo', ['cfo', 'chief financ']],
-  ['engineer', ['engineer', 'developer', 'coder']],
-  ['designer', ['design']],
-  ['pm', ['product', ' pm']],
-  ['qa', ['qa', 'quality', 'test']],
-  ['devops', ['devops', 'infra', 'deploy']],
-  ['researcher', ['research']],
-  ['support', ['support', 'customer']],
-  ['sales', ['sales', 'revenue']],
-  ['operations', ['ops', 'operation']],
+/**
+ * The first row that fits wins, also within a word. Only those who lead are named by whole words or by "director": a conflict
+ * detector would hand its work to others, and a voiceover artist could delete them.
+ */
+const TITLES: [role: string, title: RegExp][] = [
+  ['ceo', /\bceo|chief exec/],
+  ['cto', /\bcto|director|chief tech/],
+  ['cmo', /\bcmo|chief market/],
+  ['cfo', /\bcfo|chief financ/],
+  ['engineer', /engineer|developer|coder/],
+  ['designer', /design/],
+  ['pm', /product| pm/],
+  ['qa', /qa|quality|test/],
+  ['devops', /devops|infra|deploy/],
+  ['researcher', /research/],
+  ['support', /support|customer/],
+  ['sales', /sales|revenue/],
+  ['operations', /ops|operation/],
 ]
 
 export function inferAgentRole(text: string): string {
-  const title = text.toLowerCase()
-  return PARTS_OF_TITLES.find(([, parts]) => parts.some((part) => title.includes(part)))?.[0] ?? 'general'
+  const given = text.toLowerCase()
+  return TITLES.find(([, title]) => title.test(given))?.[0] ?? 'general'
 }

@@ -6,6 +6,9 @@ import { scheduleToCron } from './schedule-to-cron.ts'
 
 const roles = {
   'Marketing Director': 'cto',
+  'Deputy CTO': 'cto',
+  'Calendar Conflict Detector': 'general',
+  'Voiceover artist': 'general',
   'DevOps Engineer': 'engineer',
   'Head of Ops': 'operations',
   Poet: 'general',
