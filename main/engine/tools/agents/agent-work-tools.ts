@@ -60,7 +60,7 @@ export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) =
         return { error, status, agent: name }
       }
       const message = textOf(args['message'])
-      const run = message
+      const run = message.trim()
         ? userMessages.messageAgent(id, message, originOf(turn))
         : agentManager.executeAgent(id, goal || role || 'Run your default task.', {
             source: 'direct',
