@@ -8,7 +8,7 @@ import type { AgentConfig } from '../agents/agent-config.ts'
 import type { AgentSections } from '../agents/manager/organisation.ts'
 import type { Chart } from './chart/apply-org-template.ts'
 import { migrateOrgChart } from './chart/migrate-org-chart.ts'
-import { emptySeatsOf, isAgentInAnyManagerSeat } from './chart/seats.ts'
+import { emptySeatsOf, findOrgOfHolder, isAgentInAnyManagerSeat } from './chart/seats.ts'
 import { migrateOrgBoardTemplate } from './chart/seed-org-template.ts'
 import type { ChartAgent, ChartServices } from './chart-services.ts'
 import { GENERAL_SECTION_ID } from './sections.ts'
@@ -50,14 +50,27 @@ export class AgentPlacement implements AgentSections {
     const agents = [...agentManager().agents]
     sections.tidy(new Set(agents.map(({ config }) => config.id)))
     const chart = this.#readWholeChart()
-    const workers = new Set(chart.departments.flatMap(({ agentIds }) => agentIds ?? []))
+    const workplaces = new Map(
+      chart.departments.flatMap((department) => (department.agentIds ?? []).map((agentId) => [agentId, department])),
+    )
     let hasChanged = false
     for (const agent of agents) {
-      const hasPlace = workers.has(agent.config.id) || isAgentInAnyManagerSeat(agent.config.id, chart)
-      if (this.#settle(agent, chart, hasPlace)) hasChanged = true
+      const department = workplaces.get(agent.config.id)
+      const seatOrgId = findOrgOfHolder(chart, agent.config.id)
+      if (seatOrgId || department) this.#followChart(agent, seatOrgId, department)
+      if (this.#settle(agent, chart, Boolean(seatOrgId || department))) hasChanged = true
     }
     if (hasChanged) orgFiles.write('departments.json', chart.departments)
     sections.saveSections()
+  }
+
+  /** The app may have ended after the chart was written and before the agent was. */
+  #followChart(agent: ChartAgent, seatOrgId: string | undefined, department: DepartmentRecord | undefined) {
+    const { config } = agent
+    const before = [config.orgId, config.divisionId, config.departmentId].join()
+    if (seatOrgId) config.orgId = seatOrgId
+    else if (department) this.#noteDepartment(config, department)
+    if ([config.orgId, config.divisionId, config.departmentId].join() !== before) agent.save()
   }
 
   /** Answers whether it has got a department. */
@@ -254,10 +267,10 @@ export class AgentPlacement implements AgentSections {
 
   /** Never one of another organisation, even where the section lies there. */
   #findOwnDepartment(config: AgentConfig, chart: Chart): DepartmentRecord | undefined {
-    const own = chart.departments.filter(({ orgId }) => (orgId ?? DEFAULT_ORG_ID) === (config.orgId || DEFAULT_ORG_ID))
-    const divisions = chart.divisions.filter(
-      ({ orgId }) => (orgId ?? DEFAULT_ORG_ID) === (config.orgId || DEFAULT_ORG_ID),
-    )
+    const ownOrgId = chart.orgs.some(({ id }) => id === config.orgId) ? config.orgId : DEFAULT_ORG_ID
+    const isOwn = ({ orgId = DEFAULT_ORG_ID }: { orgId?: string }) => orgId === ownOrgId
+    const own = chart.departments.filter(isOwn)
+    const divisions = chart.divisions.filter(isOwn)
     const general = divisions.find(({ name }) => name?.toLowerCase() === 'general') ?? divisions[0]
     return (
       findDepartmentOfSection(config.sectionId, own) ??

@@ -182,6 +182,12 @@ test('agents from before the chart get a place in it, and keep it', async (t) =>
   const before = read('org/departments.json')
   await office.restart()
   assert.deepEqual(read('org/departments.json'), before)
+
+  // The app has ended when the chart was written, and the agent's record not yet.
+  office.store({ id: 'ada', orgId: 'elsewhere', departmentId: 'elsewhere' })
+  await office.restart()
+  const { orgId, departmentId } = office.read('ada', 'config.json')
+  assert.deepEqual([orgId, departmentId], ['default-org', department('General').id])
 })
 
 test('the chart is changed by its names, each looked up in one organisation', async (t) => {

@@ -29,7 +29,13 @@ export function assignSeat(given: Chart, seat: Seat, agentId: string | null): Se
 }
 
 export function isAgentInAnyManagerSeat(agentId: string, chart: Chart): boolean {
-  return listSeats(chart).some(([record, field]) => record[field] === agentId)
+  return findOrgOfHolder(chart, agentId) !== undefined
+}
+
+/** The organisation in which the agent has a seat. */
+export function findOrgOfHolder(chart: Chart, agentId: string): string | undefined {
+  const [record, field] = listSeats(chart).find(([record, field]) => record[field] === agentId) ?? []
+  return record && String(field === 'managerId' ? (record['orgId'] ?? DEFAULT_ORG_ID) : record['id'])
 }
 
 /** Changes the chart that it is given. */
