@@ -59,6 +59,6 @@ type ExtensionPages = ServedPages & ReturnType<typeof createExtensionServices>
 export function serveExtensionPages(services: ExtensionPages): void {
   const { frame, pageCalls, skillManager } = services
   answerSkillRequests(pageCalls.answer, skillManager)
-  answerCatalogRequests(pageCalls.answer)
+  answerCatalogRequests(pageCalls.answer, frame.logMain)
   answerMarketplaceRequests(pageCalls.answer, { ...services, logMain: frame.logMain })
 }

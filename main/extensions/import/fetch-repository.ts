@@ -33,6 +33,7 @@ export async function withRepository<Answer>(
     })
     return await use(folder)
   } finally {
+    await programs.run('rm', ['-rf', '--', folder], LIMITS.timeoutMs) // removing many files would hold up the app
     rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
   }
 }

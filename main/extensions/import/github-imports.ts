@@ -20,7 +20,7 @@ import { describeUnknownAddress, type GitHubRepoRef, parseGitHubUrl } from './gi
 import { readOptionalManifest, walkForSkills, walkForSops } from './repository-scan.ts'
 import { synthesizeExportedConfig } from './synthesize-spec.ts'
 import { findAgents } from './team/find-agents.ts'
-import { specOfFoundAgent } from './team/found-agent-spec.ts'
+import { manifestOfFoundAgent, specOfFoundAgent } from './team/found-agent-spec.ts'
 import { RepoTree } from './team/repo-tree.ts'
 import { withRef } from './team/team-discovery.ts'
 import { createDepartmentResolver, createNamePicker } from './team/team-places.ts'
@@ -74,14 +74,14 @@ export class GitHubImports {
   ): Promise<GitHubImportResult> {
     onStatus({ state: 'extracting' })
     onStatus({ state: 'discovering' })
-    const [skills, sops] = [walkForSkills(folder), walkForSops(folder)]
+    const [skills, sops] = await Promise.all([walkForSkills(folder), walkForSops(folder)])
     onStatus({
       state: 'discovered',
       skillNames: skills.map(({ name }) => name),
       sopNames: sops.map(({ name }) => name),
     })
     const warnings = skills.length === 0 ? ['No SKILL.md files found — agent will run with its systemPrompt only.'] : []
-    const manifest = readOptionalManifest(folder) ?? (await readOnlyAgent(folder, repository))
+    const manifest = readOptionalManifest(folder) ?? (await readOnlyAgent(folder))
     const spec = synthesizeExportedConfig({ repo: repository, skills, sops, manifest })
     onStatus({ state: 'importing', agentName: spec.name })
 
@@ -194,11 +194,9 @@ export class GitHubImports {
 }
 
 /** Where a repository has no manifest but one agent, that is the one which the user means. */
-async function readOnlyAgent(folder: string, repository: GitHubRepoRef): Promise<Record<string, unknown> | null> {
+async function readOnlyAgent(folder: string): Promise<Record<string, unknown> | null> {
   const tree = await RepoTree.read(folder)
   const { agents } = findAgents(tree)
   const [agent] = agents
-  if (!agent || agents.length > 1) return null
-  const { name, description, role, systemPrompt } = specOfFoundAgent(agent, tree, repository)
-  return { name, description, role, systemPrompt }
+  return agent && agents.length === 1 ? manifestOfFoundAgent(agent, tree) : null
 }

@@ -6,6 +6,7 @@ import { dirname, join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { json, startOutside } from '../../../test/fakes/outside.ts'
 import type { GitHubImportStatus, GitHubTeamImportStatus } from '../../../window-bridge/github-imports.ts'
+import type { SectionRecord } from '../../../window-bridge/organisation.ts'
 import { createTestManager } from '../../agents/manager/manager-fixture.ts'
 import { AgentSkillStore } from '../../agents/runtime/skills/agent-skill-store.ts'
 import { GuardedSkillWrites } from '../../agents/runtime/skills/guarded-skill-writes.ts'
@@ -16,6 +17,7 @@ import { AgentSpecs } from '../agent-specs/agent-specs.ts'
 import { parseGitHubUrl } from './github-address.ts'
 import { GitHubImports } from './github-imports.ts'
 import { discoverAgentsInRepo } from './team/team-discovery.ts'
+import { createDepartmentResolver } from './team/team-places.ts'
 
 const SPEC = { format: 'tarvio-agent-v1', name: 'Scout', role: 'Looks around' }
 
@@ -184,6 +186,19 @@ test('an agent comes from a repository with its skills, and its schedule waits f
   )
 })
 
+test('the only agent of a team comes with all that its manifest says', async (t) => {
+  await serveRepository(t, {
+    'tarvio-team.json': JSON.stringify({ agents: [{ path: 'a', name: 'Writer', manifest: 'roles/writer.json' }] }),
+    'roles/writer.json': JSON.stringify({ goal: 'A book', schedule: 'daily', tools: ['file_write'] }),
+  })
+  const { imports, office } = await openCompany(t)
+  const options = { token: null, orgId: undefined, onStatus: () => {} }
+  const made = await imports.importAgentFromGitHub('github.com/acme/team', options)
+  const config = office.manager.getAgentConfig(made.ok ? made.agentId : '')
+  assert.partialDeepStrictEqual(config, { name: 'Writer', goal: 'A book', schedule: '0 9 * * *' })
+  assert.deepEqual(config?.tools.allow, ['file_write'])
+})
+
 const AGENT = (name: string, more = '') => `---\nname: ${name}\ndescription: Does ${name}\n${more}---\nBe ${name}`
 
 test('a team is found in the way that its repository writes it', async (t) => {
@@ -236,6 +251,16 @@ test('a team is found in the way that its repository writes it', async (t) => {
     )
     assert.deepEqual([found, team.warnings], [agents, warnings])
   }
+})
+
+test('a department is found by its name in any writing, and made under the name that was given', () => {
+  const sections = [{ id: '1', name: 'Sales Team' }] as SectionRecord[]
+  const named = (name: string) => createDepartmentResolver({ kind: 'create-named', name }, () => sections)
+  const places = ['sales-team', '编辑部', '🚀'].map((name) => named(name)({ folder: '' }))
+  assert.deepEqual(places, ['Sales Team', '编辑部', '🚀'])
+  const byFolder = createDepartmentResolver({ kind: 'create-from-folders' }, () => sections)
+  const folders = ['编辑', '翻译', 'QA', 'qa', ''].map((folder) => byFolder({ folder }))
+  assert.deepEqual(folders, ['编辑', '翻译', 'QA', 'QA', 'Imported'])
 })
 
 test('the chosen agents of a team come under their own names, into one department', async (t) => {

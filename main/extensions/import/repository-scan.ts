@@ -1,5 +1,6 @@
 /** Looks through an unpacked repository for what an agent can use. */
-import { readdirSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import { isRecord } from '../../../window-bridge/shapes.ts'
 import { cutText } from '../../cut-text.ts'
@@ -12,8 +13,8 @@ const MAX_LINE_LENGTH = 200
 export type RepoSkillFile = { relPath: string; dirName: string; name: string; description: string; content: string }
 export type RepoSopFile = { relPath: string; name: string; content: string }
 
-export function walkForSkills(rootDir: string): RepoSkillFile[] {
-  return listFiles(rootDir)
+export async function walkForSkills(rootDir: string): Promise<RepoSkillFile[]> {
+  return (await listFiles(rootDir))
     .filter((path) => basename(path) === 'SKILL.md')
     .flatMap((path) => {
       const content = readText(path)
@@ -27,8 +28,8 @@ export function walkForSkills(rootDir: string): RepoSkillFile[] {
     .sort(byPath)
 }
 
-export function walkForSops(rootDir: string): RepoSopFile[] {
-  return listFiles(rootDir)
+export async function walkForSops(rootDir: string): Promise<RepoSopFile[]> {
+  return (await listFiles(rootDir))
     .filter((path) => isSopPath(plainRelative(rootDir, path)))
     .flatMap((path) => {
       const content = readText(path)
@@ -51,19 +52,17 @@ function isSopPath(path: string): boolean {
   return name === 'SOP.md' || name === 'SOPS.md' || folders.some((folder) => folder.toLowerCase() === 'sops')
 }
 
-/** Links are passed over: one may lead to the user's own files. */
-function listFiles(folder: string): string[] {
-  try {
-    const entries = readdirSync(folder, { withFileTypes: true })
-    return entries.flatMap((entry) => {
-      const path = join(folder, entry.name)
-      if (entry.name.startsWith('.') || SKIPPED_FOLDERS.includes(entry.name)) return []
-      if (entry.isDirectory()) return listFiles(path)
-      return entry.isFile() ? [path] : []
-    })
-  } catch {
-    return []
+/** Links are passed over: one may lead to the user's own files. The app goes on meanwhile, however many there are. */
+async function listFiles(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  const files: string[] = []
+  for (const entry of entries) {
+    const path = join(folder, entry.name)
+    if (entry.name.startsWith('.') || SKIPPED_FOLDERS.includes(entry.name)) continue
+    if (entry.isDirectory()) files.push(...(await listFiles(path)))
+    else if (entry.isFile()) files.push(path)
   }
+  return files
 }
 
 function readText(path: string): string | null {

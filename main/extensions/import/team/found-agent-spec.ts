@@ -9,7 +9,7 @@ import type { RepoTree } from './repo-tree.ts'
 
 /** Fails when the agent's own file can't be read. */
 export function specOfFoundAgent(agent: FoundAgent, tree: RepoTree, repo: GitHubRepoRef): AgentSpec {
-  const manifest = agent.source === 'native-manifest' ? readManifest(agent, tree) : readMarkdown(agent, tree)
+  const manifest = manifestOfFoundAgent(agent, tree)
   const skills = (agent.skills ?? []).flatMap(({ name, description, path }) => {
     try {
       return [{ name, description, content: tree.readContent(path) }]
@@ -18,6 +18,11 @@ export function specOfFoundAgent(agent: FoundAgent, tree: RepoTree, repo: GitHub
     }
   })
   return synthesizeExportedConfig({ repo, skills, sops: [], manifest })
+}
+
+/** Fails as the spec does. */
+export function manifestOfFoundAgent(agent: FoundAgent, tree: RepoTree): Record<string, unknown> {
+  return agent.source === 'native-manifest' ? readManifest(agent, tree) : readMarkdown(agent, tree)
 }
 
 /** What it lacks is known from the list of the team. */

@@ -10,13 +10,10 @@ export function createDepartmentResolver(
   listSections: () => SectionRecord[],
 ): (agent: Pick<DiscoveredAgent, 'folder'>) => string {
   const names = new Map<string, string>()
-  const findBySlug = (text: string) => {
-    const slug = slugifyFolder(text)
+  const findOrName = (slug: string, displayName: string) => {
     const key = slug || slugifyFolder(UNNAMED)
     const name =
-      names.get(key) ??
-      listSections().find((section) => slugifyFolder(section.name) === key)?.name ??
-      (slug ? text.trim() : UNNAMED)
+      names.get(key) ?? listSections().find((section) => slugifyFolder(section.name) === key)?.name ?? displayName
     names.set(key, name)
     return name
   }
@@ -25,9 +22,11 @@ export function createDepartmentResolver(
       case 'existing-department':
         return listSections().find(({ id }) => id === destination.departmentId)?.name ?? destination.departmentId
       case 'create-named':
-        return findBySlug(destination.name)
-      case 'create-from-folders':
-        return findBySlug(folder)
+        return findOrName(slugifyFolder(destination.name), destination.name.trim() || UNNAMED)
+      case 'create-from-folders': {
+        const slug = slugifyFolder(folder)
+        return findOrName(slug, slug ? folder : UNNAMED)
+      }
     }
   }
 }
@@ -43,10 +42,11 @@ export function createNamePicker(takenNames: string[]): (name: string) => string
   }
 }
 
+/** Letters of every script count, or all departments with a Chinese name would be one. */
 function slugifyFolder(text: string): string {
   return text
     .toLowerCase()
-    .replace(/[^a-z0-9_-]+/g, '-')
+    .replace(/[^\p{L}\p{M}\p{N}_-]+/gu, '-')
     .replace(/-+/g, '-')
     .replace(/^-|-$/g, '')
 }
