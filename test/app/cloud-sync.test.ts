@@ -67,7 +67,7 @@ test('of two users of one computer, neither finds anything of the other in their
   await wizard.getByText('Waiting for sign-in').waitFor()
   await fetch(`${readFileSync(join(computer.home, 'opened'), 'utf8').trim()}&as=ben`)
   await wizard.getByText('You are signed in').waitFor()
-  await wizard.evaluate(() => tarvio.onboarding.finish())
+  await wizard.evaluate(() => void tarvio.onboarding.finish())
   await findWindow(t, '/')
   await until(() => service.cloud.of(BEN).heartbeats.length > 0)
   assert.deepEqual([service.cloud.of(BEN).agents.size, service.cloud.of(ADA).agents.size], [0, 1])
