@@ -11,8 +11,13 @@ const MAX_NAME_BYTES = 255
 export function createScratchpad(taskId: string): string {
   const isName = isFileName(taskId) && Buffer.byteLength(taskId) <= MAX_NAME_BYTES
   const path = join(ensureRoot(), isName ? taskId : createHash('sha256').update(taskId).digest('hex'))
-  mkdirSync(path, { recursive: true, mode: PRIVATE_FOLDER })
+  restoreScratchpad(path)
   return path
+}
+
+/** The system empties its folder for temporary files, and other users of the computer must not read the new one either. */
+export function restoreScratchpad(path: string): void {
+  mkdirSync(path, { recursive: true, mode: PRIVATE_FOLDER })
 }
 
 /** Where all users of a computer share the temporary folder, somebody else may have been first. */

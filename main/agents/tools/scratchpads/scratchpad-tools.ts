@@ -5,6 +5,7 @@ import { readTextChunks } from '../../../files/read-text-chunks.ts'
 import { requireRegularFile, requireReplaceable } from '../../../files/regular-file.ts'
 import { writeLargeFileAtomically } from '../../../files/write-file-atomically.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
+import { restoreScratchpad } from '../../runtime/tasks/scratchpad.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
 import { readStart } from '../files/file-tools.ts'
 import { isPathInside } from '../files/path-inside.ts'
@@ -20,14 +21,15 @@ export function createScratchpadTools() {
     },
 
     scratchpad_read: tellingFailures(async (params, setting) => {
-      const path = resolveInScratchpad(params, setting)
+      const { path } = resolveInScratchpad(params, setting)
       await requireRegularFile(path)
       return readStart(readTextChunks(path, { signal: setting.run.signal }), MAX_READ_LENGTH)
     }),
 
     scratchpad_write: tellingFailures(async (params, setting) => {
-      const path = resolveInScratchpad(params, setting)
+      const { path, scratchpad } = resolveInScratchpad(params, setting)
       const content = contentOf(params['content'])
+      restoreScratchpad(scratchpad)
       await requireReplaceable(path)
       await writeLargeFileAtomically(path, content)
       return `Written ${Buffer.byteLength(content)} bytes to scratchpad ${textOf(params['path'])}.`
@@ -36,12 +38,12 @@ export function createScratchpadTools() {
 }
 
 /** Throws what to tell the agent. */
-function resolveInScratchpad(params: Record<string, unknown>, { parts }: ToolSetting): string {
+function resolveInScratchpad(params: Record<string, unknown>, { parts }: ToolSetting) {
   const taskId = textOf(params['taskId'])
   const scratchpads = parts.tasks.getAccessibleScratchpads()
   const scratchpad = taskId ? scratchpads.find((one) => one.taskId === taskId) : scratchpads[0]
   if (!scratchpad) throw new Error('No matching scratchpad available.')
   const path = resolve(scratchpad.path, textOf(params['path']))
   if (!isPathInside(scratchpad.path, path)) throw new Error('Path traversal denied')
-  return path
+  return { path, scratchpad: scratchpad.path }
 }
