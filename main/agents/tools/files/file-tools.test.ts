@@ -24,7 +24,7 @@ const inFolder: Case[] = [
   ['file_read', { path: 'sub/../../x' }, 'Error: Path traversal denied'],
   ['file_read', { path: '/etc/hosts' }, 'Error: Path traversal denied'],
   ['file_read', { path: 'sub/../here.txt' }, 'é'],
-  ['file_read', { path: 'huge' }, '\0'.repeat(10_240)],
+  ['file_read', { path: 'huge' }, `${'\0'.repeat(10_240)}\n[truncated]`],
   ['file_read', { path: 'pipe' }, /^Error: .* is not a regular file$/],
   ['file_read', { path: '' }, /^Error: .* is not a regular file$/],
   ['file_read', { path: 'none' }, /^Error: ENOENT/],

@@ -44,9 +44,7 @@ export function createFileTools({ fetch, environment, platform, ...dependencies 
     }, describeFetchFailure),
 
     file_read: tellingFailures(async ({ path }, setting) => {
-      const file = resolveWithin(path, setting)
-      await requireRegularFile(file)
-      return readStart(readTextChunks(file, { signal: setting.run.signal }), MAX_FILE_LENGTH)
+      return readFileStart(resolveWithin(path, setting), MAX_FILE_LENGTH, setting)
     }),
 
     file_write: tellingFailures(async ({ path, content }, setting) => {
@@ -81,8 +79,7 @@ export function createFileTools({ fetch, environment, platform, ...dependencies 
         const error = errors || (failure ?? `The command failed with exit code ${exitCode}`)
         return toolErrorResult(cutText(error, MAX_ERROR_LENGTH))
       }
-      if (output.length > MAX_OUTPUT_LENGTH) return `${cutText(output, MAX_OUTPUT_LENGTH)}\n[truncated]`
-      return output || '(no output)'
+      return markCut(output, MAX_OUTPUT_LENGTH) || '(no output)'
     },
   } satisfies AgentToolExecutors
 }
@@ -101,13 +98,24 @@ function requestApproval(command: string, setting: ToolSetting): Promise<boolean
   })
 }
 
+export async function readFileStart(path: string, length: number, { run }: ToolSetting): Promise<string> {
+  await requireRegularFile(path)
+  const longer = length + 2 // an emoji takes two
+  return markCut(await readStart(readTextChunks(path, { signal: run.signal }), longer), length)
+}
+
+/** An agent that took the beginning for all would write the file anew without the rest. */
+export function markCut(text: string, length: number): string {
+  return text.length > length ? `${cutText(text, length)}\n[truncated]` : text
+}
+
 /** Of an answer that may be a film, or never end. */
 export function readAnswerStart({ body }: Response, length: number): Promise<string> {
   return readStart(body?.pipeThrough(new TextDecoderStream()) ?? [], length)
 }
 
 /** What follows, perhaps without an end, is not waited for. */
-export async function readStart(chunks: AsyncIterable<string> | Iterable<string>, length: number): Promise<string> {
+async function readStart(chunks: AsyncIterable<string> | Iterable<string>, length: number): Promise<string> {
   let text = ''
   for await (const chunk of chunks) {
     text += chunk

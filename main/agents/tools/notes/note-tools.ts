@@ -8,6 +8,7 @@ import { openMemories } from '../../runtime/run/open-memories.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
+import { markCut } from '../files/file-tools.ts'
 import { checkAgentFields } from '../organisation/agent-fields.ts'
 import { tellingFailures } from '../telling-failures.ts'
 import { splitTags } from './split-tags.ts'
@@ -28,7 +29,7 @@ export function createNoteTools() {
     read_memory(params, { parts }) {
       const filename = textOf(params['filename'])
       const text = parts.stores.notes.read(filename)
-      return text === null ? toolErrorResult(`Memory "${filename}" not found`) : cutText(text, MAX_READ_LENGTH)
+      return text === null ? toolErrorResult(`Memory "${filename}" not found`) : markCut(text, MAX_READ_LENGTH)
     },
 
     save_memory: tellingFailures((params, setting) => {

@@ -1,13 +1,12 @@
 /** The folders that an agent shares with those who have given it a task, or were given one by it. */
 import { resolve } from 'node:path'
 import { contentOf, textOf } from '../../../engine/tools/argument-values.ts'
-import { readTextChunks } from '../../../files/read-text-chunks.ts'
-import { requireRegularFile, requireReplaceable } from '../../../files/regular-file.ts'
+import { requireReplaceable } from '../../../files/regular-file.ts'
 import { writeLargeFileAtomically } from '../../../files/write-file-atomically.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import { restoreScratchpad } from '../../runtime/tasks/scratchpad.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
-import { readStart } from '../files/file-tools.ts'
+import { readFileStart } from '../files/file-tools.ts'
 import { isPathInside } from '../files/path-inside.ts'
 import { tellingFailures } from '../telling-failures.ts'
 
@@ -22,8 +21,7 @@ export function createScratchpadTools() {
 
     scratchpad_read: tellingFailures(async (params, setting) => {
       const { path } = resolveInScratchpad(params, setting)
-      await requireRegularFile(path)
-      return readStart(readTextChunks(path, { signal: setting.run.signal }), MAX_READ_LENGTH)
+      return readFileStart(path, MAX_READ_LENGTH, setting)
     }),
 
     scratchpad_write: tellingFailures(async (params, setting) => {
