@@ -27,11 +27,13 @@ type Notice = { subscriptionId: string; delivery: DeliveryRecord; text: string; 
 /** Serves one account. Once closed, it tells nothing more: the next user's phone would get it. */
 export class SubscriptionService {
   readonly #dependencies: Dependencies
+  readonly #startedAt: number
   readonly #retries = new Map<string, NodeJS.Timeout>()
   #isClosed = false
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
+    this.#startedAt = dependencies.now()
   }
 
   close(): void {
@@ -68,7 +70,7 @@ export class SubscriptionService {
     for (const subscription of this.list(delivery.agentId)) await this.#tell(subscription, delivery)
   }
 
-  /** Answers how many are told late. `listDeliveries` answers those of an agent, the newest first. */
+  /** Of what came before this service, which tells of all else at once. Answers how many are told late. `listDeliveries` answers those of an agent, the newest first. */
   replayMissedDeliveries(listDeliveries: (agentId: string, limit: number) => DeliveryRecord[]): number {
     if (this.#isClosed) return 0
     const { now, log } = this.#dependencies
@@ -76,7 +78,8 @@ export class SubscriptionService {
       const { agentId, createdAt, lastFiredAt = 0 } = subscription
       const earliest = Math.max(now() - CATCH_UP_WINDOW_MS, createdAt, lastFiredAt + 1)
       const delivery = listDeliveries(agentId, MAX_SEARCHED_DELIVERIES).find(
-        (candidate) => isNews(candidate) && publishedAt(candidate) >= earliest,
+        (candidate) =>
+          isNews(candidate) && publishedAt(candidate) >= earliest && publishedAt(candidate) < this.#startedAt,
       )
       return delivery ? [{ subscription, delivery }] : []
     })

@@ -34,8 +34,8 @@ function createFolder(t: TestContext): string {
 }
 
 /** A phone that can be out of reach, and a model that says what it is told to. */
-function openService(t: TestContext, folder = createFolder(t)) {
-  const world = { now: 10 * HOUR_MS, answer: 'Ann says all is well.' as string | Promise<string>, isReached: true }
+function openService(t: TestContext, folder = createFolder(t), startedAt = 10 * HOUR_MS) {
+  const world = { now: startedAt, answer: 'Ann says all is well.' as string | Promise<string>, isReached: true }
   const now = () => world.now++
   const sent: string[] = []
   const logged: string[] = []
@@ -131,6 +131,7 @@ const missed: [rule: string, record: Partial<DeliveryRecord>, count: 0 | 1][] = 
   ['older work is not', { timestamp: 13 * HOUR_MS }, 0],
   ['nor is what the user has written', { timestamp: 18 * HOUR_MS, sender: 'user' }, 0],
   ['nor what waits for review', { timestamp: 18 * HOUR_MS, reviewState: 'pending' }, 0],
+  ['nor what is told while the app is running', { timestamp: 21 * HOUR_MS }, 0],
   ['nor what the app has told of other work', { timestamp: 18 * HOUR_MS, isNotice: true }, 0],
   [
     'reviewed work counts from its last review',
@@ -140,9 +141,9 @@ const missed: [rule: string, record: Partial<DeliveryRecord>, count: 0 | 1][] = 
 ]
 for (const [rule, record, count] of missed) {
   test(rule, async (t) => {
-    const { world, sent, service, subscribe } = openService(t)
-    subscribe('always')
-    world.now = 20 * HOUR_MS
+    const folder = createFolder(t)
+    openService(t, folder).subscribe('always')
+    const { sent, service } = openService(t, folder, 20 * HOUR_MS)
     const replay = () => service.replayMissedDeliveries(() => [delivery(record)])
     assert.equal(replay(), count)
     await nextTurn()
