@@ -1,6 +1,6 @@
 /** Brings items of the marketplace to this computer, and takes them away again with all that they have left. */
-import { existsSync, lstatSync, readdirSync, rmSync, statSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, lstatSync, readdirSync, realpathSync, rmSync, statSync } from 'node:fs'
+import { join, relative, resolve } from 'node:path'
 import type { PluginInstallRequest } from '../../../window-bridge/marketplace.ts'
 import { errorMessage, type Result } from '../../../window-bridge/result.ts'
 import { isRecord } from '../../../window-bridge/shapes.ts'
@@ -123,11 +123,9 @@ export class MarketplaceInstalls {
       if (!clone.ok) {
         return { ok: false, error: clone.error || `Failed to fetch SKILL.md and git clone failed for ${address}` }
       }
-      const skillFile = join(temporary, 'SKILL.md')
-      // A link would show the models whatever it leads to.
-      if (!lstatSync(skillFile, { throwIfNoEntry: false })?.isFile())
-        return { ok: false, error: `No SKILL.md in ${repo}` }
-      this.#finishSkill(temporary, target, `${repo}/${sourcePath}`)
+      const folder = findSkillFolder(temporary, sourcePath)
+      if (!folder) return { ok: false, error: `No SKILL.md in ${repo}` }
+      this.#finishSkill(folder, target, `${repo}/${sourcePath}`)
       log(`installPlugin: git cloned ${address} → ${target}`)
       return { ok: true }
     } finally {
@@ -229,6 +227,15 @@ export class MarketplaceInstalls {
     this.#allBefore = turn
     return turn
   }
+}
+
+/** The one that was asked for, which a branch of another name may have kept from being read, else the whole repository. */
+function findSkillFolder(repository: string, sourcePath: string): string | undefined {
+  return [resolve(repository, sourcePath), repository].find((folder) => {
+    // A link would show the models whatever it leads to.
+    const isThere = lstatSync(join(folder, 'SKILL.md'), { throwIfNoEntry: false })?.isFile()
+    return isThere && realpathSync(folder) === resolve(realpathSync(repository), relative(repository, folder))
+  })
 }
 
 /** All of it comes from the web, and ends up in paths and commands. */

@@ -91,10 +91,10 @@ test('the marketplace gathers every source, and installs the skill that was chos
   outside.on(`${RAW}/${finance}/main/.claude-plugin/marketplace.json`, json('<html>', 502))
   outside.on(`${RAW}/VoltAgent/awesome-agent-skills/main/README.md`, (_call, response) => {
     response.end(
-      '- **[pdf](https://github.com/someone/tools/tree/main/skills/pdf)** - Their own\r\n- [x](https://x.com/a/b) y',
+      '- **[pdf](https://github.com/someone/tools/tree/main/my%20skills/pdf)** - Their own\r\n- [x](https://x.com/a/b) y',
     )
   })
-  outside.on(`${RAW}/someone/tools/main/skills/pdf/SKILL.md`, (_call, response) => void response.end('Their text'))
+  outside.on(`${RAW}/someone/tools/main/my%20skills/pdf/SKILL.md`, (_call, response) => void response.end('Their text'))
   outside.on(
     `${RAW}/athola/claude-night-market/main/.claude-plugin/marketplace.json`,
     json({ plugins: [{ name: 'Night', source: './plugins/night' }] }),
@@ -121,7 +121,7 @@ test('the marketplace gathers every source, and installs the skill that was chos
     [
       `${skills}/new true`,
       `${knowledge}/hr false`,
-      'someone/tools/skills/pdf true',
+      'someone/tools/my skills/pdf true',
       'athola/claude-night-market/plugins/night false',
       'daymade/claude-code-skills/skills/day true',
       'x/mcp-server false',
@@ -133,7 +133,7 @@ test('the marketplace gathers every source, and installs the skill that was chos
   const asked = outside.calls.length
   assert.equal((await start().marketplace.fetchMarketplace()).plugins.length, plugins.length, 'kept for a restart')
   assert.equal(outside.calls.length, asked)
-  const theirs = plugins.find(({ id }) => id === 'someone/tools/skills/pdf')!
+  const theirs = plugins.find(({ id }) => id === 'someone/tools/my skills/pdf')!
   assert.deepEqual(await installs.installPlugin(installRequest(theirs)), { ok: true })
   assert.equal(readFileSync(join(home, '.claude/skills/pdf/SKILL.md'), 'utf8'), 'Their text')
 })
@@ -148,6 +148,15 @@ test('a repository that is cloned is a skill or nothing, and brings no program t
   programs.install('git', `${clone}; echo Use > "$target/SKILL.md"`)
   assert.deepEqual(await installs.installPlugin(request), { ok: true })
   assert.deepEqual(readdirSync(join(home, '.claude/skills/tool')).sort(), ['.tarvio-version', 'SKILL.md', 'lib'])
+  programs.install(
+    'git',
+    `${clone}; echo Use > "$target/SKILL.md"; echo Cut > "$target/lib/SKILL.md"; ln -s lib "$target/up"`,
+  )
+  assert.deepEqual(await installs.installPlugin({ ...request, pluginName: 'cut', sourcePath: 'lib' }), { ok: true })
+  assert.deepEqual(readdirSync(join(home, '.claude/skills/cut')).sort(), ['.tarvio-version', 'SKILL.md', 'x'])
+  await installs.installPlugin({ ...request, pluginName: 'linked', sourcePath: 'up' })
+  assert.equal(readFileSync(join(home, '.claude/skills/linked/SKILL.md'), 'utf8'), 'Use\n')
+  for (const name of ['cut', 'linked']) await installs.uninstallPlugin(name)
   programs.install('git', 'echo "Repository not found" >&2; exit 128')
   assert.partialDeepStrictEqual(await installs.installPlugin({ ...request, pluginName: 'gone' }), { ok: false })
   assert.deepEqual(readdirSync(join(home, '.claude/skills')), ['tool'])

@@ -16,7 +16,7 @@ export function parseReadmeSkillLinks(
     const [, owner, name, folder = ''] = REPOSITORY.exec(target.trim()) ?? []
     if (!label.trim() || !owner || !name) continue
     const repo = `${owner}/${name.replace(/\.git$/i, '')}`
-    const sourcePath = folder.replace(/\/+$/, '')
+    const sourcePath = decodePath(folder).replace(/\/+$/, '')
     const id = sourcePath ? `${repo}/${sourcePath}` : repo
     if (items.has(id)) continue
     const item = newItem({
@@ -35,4 +35,13 @@ export function parseReadmeSkillLinks(
     items.set(id, item)
   }
   return [...items.values()]
+}
+
+/** An address writes a space as "%20". */
+function decodePath(path: string): string {
+  try {
+    return decodeURIComponent(path)
+  } catch {
+    return path
+  }
 }
