@@ -77,7 +77,6 @@ test('an agent works with its tools, the user decides on what could do harm, and
   await page.getByRole('button', { name: 'Approve' }).waitFor()
   await page.evaluate((id) => tarvio.stopAgent(id), agentId)
   await stopped
-  await page.getByRole('button', { name: 'Approve' }).click()
   await page.getByRole('button', { name: 'Approve' }).waitFor({ state: 'hidden' })
   assert.ok(existsSync(join(workspace, 'roses.txt')))
 
