@@ -148,7 +148,7 @@ test('a page is read from its start, whatever its status, and never to an end th
   const pages: [params: object, answer: RegExp][] = [
     [{ url }, /^GET undefined$/],
     [{ url, method: 'POST', body: '{}' }, /^POST application\/json$/],
-    [{ url: `${url}/endless` }, /^a{5120}$/],
+    [{ url: `${url}/endless` }, /^a{5120}\n\[truncated\]$/],
     [{ url, method: 'GET', body: '{}' }, /^Error: .*body/],
     [{ url: 'nowhere' }, /^Error: /],
   ]

@@ -43,9 +43,9 @@ export function createFileTools({ fetch, environment, platform, ...dependencies 
       return readAnswerStart(response, MAX_ANSWER_LENGTH)
     }, describeFetchFailure),
 
-    file_read: tellingFailures(async ({ path }, setting) => {
-      return readFileStart(resolveWithin(path, setting), MAX_FILE_LENGTH, setting)
-    }),
+    file_read: tellingFailures(async ({ path }, setting) =>
+      readFileStart(resolveWithin(path, setting), MAX_FILE_LENGTH, setting),
+    ),
 
     file_write: tellingFailures(async ({ path, content }, setting) => {
       const file = resolveWithin(path, setting)
@@ -100,11 +100,10 @@ function requestApproval(command: string, setting: ToolSetting): Promise<boolean
 
 export async function readFileStart(path: string, length: number, { run }: ToolSetting): Promise<string> {
   await requireRegularFile(path)
-  const longer = length + 2 // an emoji takes two
-  return markCut(await readStart(readTextChunks(path, { signal: run.signal }), longer), length)
+  return readStart(readTextChunks(path, { signal: run.signal }), length)
 }
 
-/** An agent that took the beginning for all would write the file anew without the rest. */
+/** An agent that took the beginning for all would miss half of its mails, or write a file anew without the rest. */
 export function markCut(text: string, length: number): string {
   return text.length > length ? `${cutText(text, length)}\n[truncated]` : text
 }
@@ -119,7 +118,7 @@ async function readStart(chunks: AsyncIterable<string> | Iterable<string>, lengt
   let text = ''
   for await (const chunk of chunks) {
     text += chunk
-    if (text.length >= length) break
+    if (text.length > length) break
   }
-  return cutText(text, length)
+  return markCut(text, length)
 }
