@@ -236,9 +236,10 @@ test('a team is found in the way that its repository writes it', async (t) => {
       {
         'team/a.md': AGENT('a', 'emoji: 🌱\n'),
         'team/b.md': AGENT('b', 'tools: []\n'),
+        'team/d.md': AGENT('d', 'model: x\n').replace('Does d', 'Use it when: "hi". Example: <a>b: c</a>'),
         'examples/c.md': AGENT('c', 'model: x\n'),
       },
-      ['team/a a team/a.md '],
+      ['team/a a team/a.md ', 'team/d d team/d.md '],
       ['ambiguous-frontmatter:team/b.md'],
     ],
     [{ 'skills/a/SKILL.md': 'A', 'skills/b/SKILL.md': 'B' }, [], ['skills-only-repo']],

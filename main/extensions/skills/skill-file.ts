@@ -19,7 +19,7 @@ export function parseSkillText(text: string): SkillFile {
   const plain = withPlainLineEnds(text)
   const [, header, ...rest] = plain.split(DELIMITER)
   if (header === undefined || rest.length === 0) return { frontmatter: newRecord(), content: plain.trim() }
-  return { frontmatter: readHeader(header.split('\n')), content: rest.join('---').trim() }
+  return { frontmatter: readFlatHeader(header), content: rest.join('---').trim() }
 }
 
 /** Without the mark that some editors put in front, and with the line ends of Unix. */
@@ -36,7 +36,8 @@ export function readHeaderValue(lines: string[], index: number, value: string): 
   return { value: block.join(' ').trim(), next }
 }
 
-function readHeader(lines: string[]): Record<string, string> {
+export function readFlatHeader(header: string): Record<string, string> {
+  const lines = header.split('\n')
   const entries = newRecord()
   let index = 0
   while (index < lines.length) {

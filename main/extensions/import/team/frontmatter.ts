@@ -1,6 +1,7 @@
 /** Agents are written as markdown files whose header, in YAML, says who they are. */
-import { parse } from 'yaml'
+import { parseDocument } from 'yaml'
 import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
+import { readFlatHeader } from '../../skills/skill-file.ts'
 
 export type AgentFrontmatter = { data: Record<string, unknown>; body: string; hasFence: boolean }
 
@@ -9,19 +10,26 @@ const CLOSING = /^---[^\S\n]*(?:\n|$)/m
 /** Any of these makes a file with a name and a description an agent, wherever it lies. */
 const AGENT_SIGNAL_KEYS = ['color', 'emoji', 'vibe', 'tools', 'model', 'agent']
 
-/** A header that can't be read counts as empty. */
 export function parseFrontmatter(text: string): AgentFrontmatter {
   const plain = text.replace(/^\uFEFF/, '').replaceAll('\r\n', '\n')
   const opening = OPENING.exec(plain)
   if (!opening) return { data: {}, body: text, hasFence: false }
   const rest = plain.slice(opening[0].length)
   const closing = CLOSING.exec(rest)
+  const header = closing ? rest.slice(0, closing.index) : rest
+  const body = closing ? rest.slice(closing.index + closing[0].length) : ''
+  return { data: readHeader(header), body, hasFence: true }
+}
+
+/** What can't be read counts as empty. */
+function readHeader(header: string): Record<string, unknown> {
   try {
-    const data = parse(closing ? rest.slice(0, closing.index) : rest, { logLevel: 'silent' })
-    const body = closing ? rest.slice(closing.index + closing[0].length) : ''
-    return { data: isRecord(data) ? data : {}, body, hasFence: true }
+    const document = parseDocument(header, { logLevel: 'silent' })
+    // Coding CLIs write "description: Use it when: ...", which is no YAML, and read each line by itself.
+    const data = document.errors.length > 0 ? readFlatHeader(header) : document.toJS()
+    return isRecord(data) ? data : {}
   } catch {
-    return { data: {}, body: text, hasFence: true }
+    return {}
   }
 }
 
