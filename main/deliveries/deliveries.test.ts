@@ -111,6 +111,8 @@ const contents: [rule: string, text: string, told: string | null][] = [
   ['an address is no figure', 'Opening http://localhost:3000/2027', null],
   ['figures are results', 'Opening balance: 1,240.50 EUR', 'Opening balance: 1,240.50 EUR'],
   ['a bullet hides no plan', '- Writing the summary', null],
+  ['a name is no plan', "Let's Encrypt renewed it", "Let's Encrypt renewed it"],
+  ['printed lines stay', 'Updated\n```\nReading lists... Done\n```', 'Updated\n```\nReading lists... Done\n```'],
   ['finished work is told', 'Written and sent to Bob', 'Written and sent to Bob'],
   ['tables keep their lines', `Audit\n| db-1 | 40% |\n| db-2 | 50% |`, 'Audit\n| db-1 | 40% |\n| db-2 | 50% |'],
 ]

@@ -18,9 +18,10 @@ const DEFAULT_THREAD_LIMIT = 12
 const MAX_THREAD_LIMIT = 20
 const NOTHING_ASKED = publicTextRules('')
 
+const FENCE = /^\s*(```|~~~)/
 const BULLET = /^[`*\-•·\d.)\s]+/
 const PLANS =
-  /^(I'll|I will|I'm going to|I am going to|Let me|Let's|(First|Next),?\s+I'll|First,?\s+let me|(Then|Now)\s+I'll|Now\s+let me|I should|I need to|I'm now|I am now|I'm about to|I am about to)\b/i
+  /^(I'll|I will|I'm going to|I am going to|Let me|Let's(?! Encrypt)|(First|Next),?\s+I'll|First,?\s+let me|(Then|Now)\s+I'll|Now\s+let me|I should|I need to|I'm now|I am now|I'm about to|I am about to)\b/i
 const PROGRESS =
   /^(Writing|Creating|Checking|Reading|Verifying|Validating|Quick validation pass|Doing a quick|Choosing|Pulling|Narrowing|Selecting|Looking for|Picking|Inspecting|Saving|Opening|Browsing|Searching|Drafting|Preparing|Finalizing)\b/i
 /** "Opening balance: EUR 1,240.50" is a result, an address or a time is none. */
@@ -41,7 +42,11 @@ function isNarrationLine(line: string): boolean {
 /** null when nothing is left that is worth telling. */
 export function cleanDeliverySummary(text: string): string | null {
   const lines = text.replaceAll('\r\n', '\n').split('\n')
-  const told = lines.filter((line) => !isNarrationLine(line))
+  let isCode = false
+  const told = lines.filter((line) => {
+    if (FENCE.test(line)) isCode = !isCode
+    return isCode || !isNarrationLine(line) // what a program has printed is a result
+  })
   const cleaned = told
     .join('\n')
     .replace(/\n{3,}/g, '\n\n')
