@@ -9,7 +9,7 @@ import { DEFAULT_ORG_ID } from '../../window-bridge/organisation.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { idSlug } from '../agents/manager/record/agent-ids.ts'
 import type { AgentPlacement } from './agent-placement.ts'
-import { applyOrgTemplate } from './chart/apply-org-template.ts'
+import { applyOrgTemplate, type Chart } from './chart/apply-org-template.ts'
 import { createGeneralDepartment } from './chart/general-department.ts'
 import type { OrgFileName } from './chart/org-files.ts'
 import type { ChartServices } from './chart-services.ts'
@@ -35,7 +35,7 @@ export class OrgChartOperations {
   createOrg(givenName: string, templateId?: string): OrgRecord {
     const { orgFiles, sections, channelSeeder, agentManager, now, log } = this.#dependencies
     const name = checkName(givenName, 'Org')
-    const chart = this.#dependencies.placement.requireChart()
+    const chart = this.#requireListedChart()
     const createdAt = now()
     const id = freeId('org', createdAt, chart.orgs)
     const org: OrgRecord = { id, name, createdAt }
@@ -76,7 +76,7 @@ export class OrgChartOperations {
   renameOrg(orgId: string, givenName: string): Pick<OrgRecord, 'id' | 'name' | 'createdAt'> {
     const { orgFiles, agentManager } = this.#dependencies
     const name = checkName(givenName, 'Org')
-    const orgs = orgFiles.requireOrgs()
+    const orgs = orgFiles.requireListedOrgs()
     const org = find(orgs, orgId, 'Org')
     org.name = name
     orgFiles.write('orgs.json', orgs)
@@ -89,8 +89,8 @@ export class OrgChartOperations {
     deletedDivisionIds: string[]
     deletedDepartmentIds: string[]
   } {
-    const { orgFiles, sections, placement, managerSeats, agentManager, log } = this.#dependencies
-    const chart = placement.requireChart()
+    const { orgFiles, sections, managerSeats, agentManager, log } = this.#dependencies
+    const chart = this.#requireListedChart()
     const org = find(chart.orgs, orgId, 'Org')
     if (chart.orgs.length <= 1) throw new Error('Cannot delete the last organization')
     if (org.isDefault) throw new Error('Cannot delete the default organization')
@@ -130,7 +130,7 @@ export class OrgChartOperations {
     if ((agent.config.orgId || DEFAULT_ORG_ID) === orgId) {
       throw new Error(`Agent "${agent.config.name}" is already in this org.`)
     }
-    const org = orgFiles.requireOrgs().find(({ id }) => id === orgId)
+    const org = orgFiles.requireListedOrgs().find(({ id }) => id === orgId)
     if (!org) throw new Error(`Target org "${orgId}" not found.`)
     const division = this.#findEntrance(orgId)
     if (!division) throw new Error(`Org "${org.name}" has no divisions yet — create one first.`)
@@ -144,9 +144,9 @@ export class OrgChartOperations {
   // ---- divisions
 
   createDivision(givenName: string, orgId?: string, options: { leadId?: DivisionLead | null } = {}): DivisionRecord {
-    const { sections, placement, channelSeeder, agentManager, now } = this.#dependencies
+    const { sections, channelSeeder, agentManager, now } = this.#dependencies
     const name = checkName(givenName, 'Division')
-    const chart = placement.requireChart()
+    const chart = this.#requireListedChart()
     if (orgId) find(chart.orgs, orgId, 'Org')
     const { leadId = null } = options
     if (leadId !== null && leadId !== 'strategy' && leadId !== 'delivery') {
@@ -301,6 +301,11 @@ export class OrgChartOperations {
   }
 
   // ----
+
+  #requireListedChart(): Chart {
+    const { placement, orgFiles } = this.#dependencies
+    return { ...placement.requireChart(), orgs: orgFiles.requireListedOrgs() }
+  }
 
   /** Where somebody who comes into an organisation is put first. */
   #findEntrance(orgId: string): DivisionRecord | undefined {

@@ -54,7 +54,7 @@ test('on a new account the whole chart is there at once, and a new agent works i
 })
 
 test('who gets a seat leaves every other place, and who is moved leaves the seat', async (t) => {
-  const { office, department, division, managerSeats, agentSections, hire, sections } = await openCompany(t)
+  const { office, department, division, managerSeats, agentSections, hire, sections, orgFiles } = await openCompany(t)
   const ada = await hire('Ada', { sectionId: department('Promotion').id })
   const answer = managerSeats.assignManager('division', division('Finance').id, ada.id)
   assert.deepEqual(answer, { success: true, clearedSeats: 0, agentsRemovedFromWorkerLists: 1 })
@@ -71,8 +71,11 @@ test('who gets a seat leaves every other place, and who is moved leaves the seat
   assert.deepEqual([department('Review').agentIds, ada.cronPaused], [[ada.id], false])
 
   const bob = await hire('Bob')
+  const older = { id: 'older', name: 'Of another version' }
+  orgFiles.write('orgs.json', [...orgFiles.readOrgs(), older])
   for (const { id } of [ada, bob]) managerSeats.assignManager('department', department('Income').id, id)
   assert.deepEqual(department('Review').agentIds, [ada.id]) // whose seat somebody else has taken
+  assert.deepEqual(orgFiles.readOrgs().at(-1), older)
 })
 
 test('a deleted division leaves its people in their own organisation, and their schedules run', async (t) => {

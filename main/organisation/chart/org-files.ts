@@ -58,7 +58,12 @@ export class OrgFiles {
   // ---- for changes: what can't be read stops them, or they would replace it by next to nothing
 
   requireOrgs(): OrgRecord[] {
-    return this.#require('orgs.json').filter(isOrg)
+    return this.#require('orgs.json') as OrgRecord[]
+  }
+
+  /** Those that the views know. */
+  requireListedOrgs(): OrgRecord[] {
+    return this.requireOrgs().filter(isOrg)
   }
 
   requireDivisions(): DivisionRecord[] {
