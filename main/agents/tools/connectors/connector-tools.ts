@@ -16,6 +16,8 @@ import { readAnswerStart } from '../files/file-tools.ts'
 import { tellingFailures } from '../telling-failures.ts'
 
 const MAX_ANSWER_LENGTH = 5_120
+/** What Pipedream answers is given whole, as far as any tool's answer is. */
+const MAX_PIPEDREAM_LENGTH = 100_000
 
 type Dependencies = TokenFetchDependencies & {
   connectedApps: Pick<ConnectedApps, 'list' | 'listPipedreamApps'>
@@ -39,9 +41,9 @@ export function createConnectorTools({ connectedApps, pipedream, ...tokens }: De
   }
 
   /** null without an access of our own. */
-  const sendDirectly = async (id: string, request: Request, { run }: ToolSetting) => {
+  const sendDirectly = async (id: string, request: Request, length: number, { run }: ToolSetting) => {
     const answer = await fetchWithToken(id, request.url, { ...request, signal: run.signal }, tokens)
-    return answer && readAnswerStart(answer.response, MAX_ANSWER_LENGTH)
+    return answer && readAnswerStart(answer.response, length)
   }
 
   return {
@@ -49,7 +51,7 @@ export function createConnectorTools({ connectedApps, pipedream, ...tokens }: De
       const id = readName(params['connector'])
       if (!findConnected(id)) return refuseStranger(id)
       const request = readRequest(params)
-      const answer = await sendDirectly(id, request, setting)
+      const answer = await sendDirectly(id, request, MAX_ANSWER_LENGTH, setting)
       if (answer !== null) return answer
       const { ok, status, body } = await sendThroughPipedream(id, request)
       return ok ? body : toolErrorResult(`Connector "${id}" via Pipedream: HTTP ${status}: ${body}`)
@@ -62,7 +64,7 @@ export function createConnectorTools({ connectedApps, pipedream, ...tokens }: De
       if (!connected) return refuseStranger(app)
       const request = readRequest(params)
       const isOfPipedream = connectedApps.listPipedreamApps().some((slug) => connectorsMatch(slug, app))
-      const answer = isOfPipedream ? null : await sendDirectly(connected, request, setting)
+      const answer = isOfPipedream ? null : await sendDirectly(connected, request, MAX_PIPEDREAM_LENGTH, setting)
       if (answer !== null) return answer
       const { ok, status, body } = await sendThroughPipedream(app, request)
       return ok ? body : toolErrorResult(`HTTP ${status}: ${body}`)
