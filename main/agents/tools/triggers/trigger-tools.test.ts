@@ -16,7 +16,10 @@ test('an agent runs by its newest schedule, and by the one before when that is d
   const daily = '0 9 * * 1-5'
   const hourly = '0 * * * *'
   assert.equal(await call('manage_cron', { action: 'create', schedule: daily }), `Cron created: cron-7 — ${daily}`)
-  assert.equal(await call('manage_cron', { action: 'create', schedule: hourly }), `Cron created: cron-8 — ${hourly}`)
+  assert.equal(
+    await call('manage_cron', { action: 'create', schedule: hourly }),
+    `Cron created: cron-8 — ${hourly}\nYou run by it from now on, and no longer by ${daily}.`,
+  )
   assert.equal(config.schedule, hourly)
   assert.equal(
     await call('manage_cron', { action: 'list' }),

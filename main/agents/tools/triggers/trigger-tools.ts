@@ -60,9 +60,12 @@ function createSchedule(schedule: string, task: string, setting: ToolSetting) {
   if (!schedule) return toolErrorResult('schedule is required for create')
   if (!parseCronExpression(schedule)) return refuseExpression(schedule)
   const id = addTrigger('cron', { expression: schedule, ...(task.trim() && { task }) }, setting)
-  setting.parts.agent.config.schedule = schedule
-  setting.parts.agent.hooks.onTriggersChanged()
-  return `Cron created: ${id} — ${schedule}`
+  const { config, hooks } = setting.parts.agent
+  const earlier = config.schedule
+  config.schedule = schedule
+  hooks.onTriggersChanged()
+  const made = `Cron created: ${id} — ${schedule}`
+  return earlier && earlier !== schedule ? `${made}\nYou run by it from now on, and no longer by ${earlier}.` : made
 }
 
 function updateSchedule(id: string, { schedule, task }: { schedule: string; task: string }, { parts }: ToolSetting) {
