@@ -59,6 +59,14 @@ test('an agent that leads others reports on what it was handed itself', async (t
   assert.equal(await call(lead, 'report_task_status', report), `Reported completed for task ${taskId} to Chief.`)
 })
 
+test('who hands work to a colleague that rests is told so', async (t) => {
+  const office = await openTeam(t)
+  const { lead, bob } = office
+  office.agentManager.stopAgent(bob.id)
+  const answer = await office.call(lead, 'execute_agent', { agentName: 'Bob', task: 'Count the roses' })
+  assert.match(answer, /^Delegated task task-\S+ to Bob\. Bob is stopped now and reads it only when it works again\.$/)
+})
+
 test('a second task begins as well, however soon it comes after the end of the first', async (t) => {
   const office = await openTeam(t)
   const { ann, bob } = office

@@ -2,6 +2,7 @@
 import type { DelegatedTask, EscalationType, TaskSource } from '../../../../window-bridge/agent-tasks.ts'
 import { cutText } from '../../../cut-text.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
+import type { AgentManager } from '../../manager/agent-manager.ts'
 import type { TeamDirectory } from '../../manager/messaging/team-directory.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
@@ -14,11 +15,21 @@ import { needingText } from '../needing-text.ts'
 
 const SHOWN_OF_TASK = 100
 
-type Dependencies = { agentManager: { team: Pick<TeamDirectory, 'findScopedAgentByName' | 'findManagerOf'> } }
+type Dependencies = {
+  agentManager: Pick<AgentManager, 'agents'> & { team: Pick<TeamDirectory, 'findScopedAgentByName' | 'findManagerOf'> }
+}
 
-export function createTaskTools({ agentManager: { team } }: Dependencies) {
+export function createTaskTools({ agentManager: { agents, team } }: Dependencies) {
   const findColleague = (params: Record<string, unknown>, { parts }: ToolSetting) =>
     team.findScopedAgentByName(parts.agent.config.id, textOf(params['agentName']))
+
+  /** Nobody wakes who rests, and the sender would wait for an answer without end. */
+  const noteRest = ({ id, name }: TaskParty): string => {
+    const status = agents.get(id)?.refreshStatus() ?? ''
+    return ['stopped', 'failed', 'paused'].includes(status)
+      ? ` ${name} is ${status} now and reads it only when it works again.`
+      : ''
+  }
 
   return {
     list_tasks({ status, agentName }, { parts }) {
@@ -34,14 +45,15 @@ export function createTaskTools({ agentManager: { team } }: Dependencies) {
       const worker = findColleague(params, setting)
       if (!worker) return toolErrorResult(`Agent "${params['agentName']}" not found in your group`)
       const { taskId } = delegate(params, worker, 'coordinator', setting)
-      return `Delegated task ${taskId} to ${params['agentName']}.`
+      return `Delegated task ${taskId} to ${params['agentName']}.${noteRest(worker)}`
     }),
 
     delegate_task: needingText('task', (params, setting) => {
       const worker = findColleague(params, setting)
       if (!worker) return refuseName(params)
       const { taskId } = delegate(params, worker, 'peer', setting)
-      return `Task ${taskId} delegated to ${params['agentName']}: ${cutText(textOf(params['task']), SHOWN_OF_TASK)}`
+      const task = cutText(textOf(params['task']), SHOWN_OF_TASK)
+      return `Task ${taskId} delegated to ${params['agentName']}: ${task}${noteRest(worker)}`
     }),
 
     review_task({ taskId, decision, feedback }, { parts }) {
@@ -74,9 +86,10 @@ export function createTaskTools({ agentManager: { team } }: Dependencies) {
       const { config } = setting.parts.agent
       const router = setting.parts.tasks.getTaskRouter()
       const { notification } = router.sendDirectMessage(config, recipient, textOf(message))
-      return notification
+      const sent = notification
         ? `Task update ${notification.status} sent to ${agentName} for ${notification.taskId}.`
         : `Message sent to ${agentName}.`
+      return sent + noteRest(recipient)
     }),
 
     message_manager: needingText('message', ({ message, type = 'info' }, { parts }) => {
@@ -96,7 +109,7 @@ export function createTaskTools({ agentManager: { team } }: Dependencies) {
         escalationType: type as EscalationType,
       } as const
       const { taskId } = parts.tasks.delegateTaskToAgent(manager, escalation)
-      return `Escalation ${taskId} sent to manager ${manager.name}.`
+      return `Escalation ${taskId} sent to manager ${manager.name}.${noteRest(manager)}`
     }),
 
     broadcast_department: needingText('message', ({ message }, { parts }) => {
