@@ -39,6 +39,8 @@ export type AgentSpecImportOptions = {
   sourceUrl?: string | undefined
   /** A schedule begins when the user has run the agent: they have not read a stranger's instructions yet. */
   waitsForUser?: boolean | undefined
+  /** What a later copy is made from, when the caller brings a part of it to the agent itself. */
+  wholeSpec?: AgentSpec | undefined
 }
 
 type Dependencies = AdapterDependencies & {
@@ -86,7 +88,7 @@ export class AgentSpecs {
     if (!planned.ok) return { ok: false, error: planned.errors.join(' '), missingConnectors: [] }
 
     const config = await this.#createAgent(spec, planned.plan, options)
-    this.#writeFiles(config.id, spec, given)
+    this.#writeFiles(config.id, spec, options.wholeSpec ?? given)
     const { id: agentId, name: agentName } = config
     return { ok: true, agentId, agentName, department: planned.plan.departmentName, missingConnectors }
   }
@@ -132,7 +134,7 @@ export class AgentSpecs {
     return manager?.id
   }
 
-  #writeFiles(agentId: string, spec: AgentSpec, given: unknown) {
+  #writeFiles(agentId: string, spec: AgentSpec, keptSpec: unknown) {
     const { agentSopStore, locateAgentsFolder, log } = this.#dependencies
     const agentDir = join(locateAgentsFolder(), agentId)
     const attempt = (failure: string, write: () => void) => {
@@ -142,7 +144,7 @@ export class AgentSpecs {
         log(`[agent-marketplace] ${failure}: ${errorMessage(error)}`)
       }
     }
-    attempt('spec not kept', () => writeFileAtomically(join(agentDir, SPEC_FILE), JSON.stringify(given, null, 2)))
+    attempt('spec not kept', () => writeFileAtomically(join(agentDir, SPEC_FILE), JSON.stringify(keptSpec, null, 2)))
     attempt('skill file write failed', () => {
       for (const { name, content } of namedTexts(spec.skillFiles)) {
         writeFileAtomically(join(agentDir, 'skills', `${stemFor(name, 'skill')}.md`), content)

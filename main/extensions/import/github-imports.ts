@@ -89,7 +89,7 @@ export class GitHubImports {
     // Skills are written with care for what the agent may have improved.
     const result = await agentSpecs.importAgentSpec(
       { ...spec, skillFiles: [] },
-      { allowMissingConnectors: true, sourceUrl: url, orgId, waitsForUser: true },
+      { allowMissingConnectors: true, sourceUrl: url, orgId, waitsForUser: true, wholeSpec: spec },
     )
     const counts = { skillCount: skills.length, sopCount: sops.length, warnings }
     if (!result.ok) {

@@ -131,7 +131,8 @@ async function reimport(
     return { ok: false, error: 'No import source available — this agent has no source URL and no cached spec.' }
   }
   const { orgId } = options
-  const waitsForUser = sourceUrl !== undefined
+  // One of a team on GitHub has no address, but waits until the user has run it; so does what is made of it.
+  const waitsForUser = sourceUrl !== undefined || config.status === 'stopped'
   const made = await agentSpecs.importAgentSpec(cached, {
     allowMissingConnectors: true,
     orgId,

@@ -16,6 +16,8 @@ import { LocalPrograms } from '../../programs/local-programs.ts'
 import { AgentSpecs } from '../agent-specs/agent-specs.ts'
 import { parseGitHubUrl } from './github-address.ts'
 import { GitHubImports } from './github-imports.ts'
+import type { GitHubToken } from './github-token.ts'
+import { answerImportRequests } from './import-requests.ts'
 import { discoverAgentsInRepo } from './team/team-discovery.ts'
 import { createDepartmentResolver } from './team/team-places.ts'
 
@@ -303,4 +305,43 @@ test('the chosen agents of a team come under their own names, into one departmen
   assert.deepEqual([editor.orgId, editor.systemPrompt, editor.status], [orgId, 'Edit.', 'stopped'])
   assert.equal(phases.at(-1), 'done')
   assert.ok(!existsSync(join(tmpdir(), 'tarvio-team-import')))
+})
+
+test('an agent is made again from its address or from what was kept, and still waits for the user', async (t) => {
+  const outside = await serveRepository(t, {
+    'tarvio-agent.json': JSON.stringify({ name: 'Scout', schedule: 'daily' }),
+    'skills/look/SKILL.md': 'Look',
+  })
+  const { imports: gitHubImports, agentSpecs, office, programs } = await openCompany(t)
+  const answers = new Map<string, (request: object) => Promise<{ ok: boolean; newAgentId?: string }>>()
+  const answer = ((channel: string, handler: never) => void answers.set(channel, handler)) as never
+  const gitHubToken = { getGitHubToken: () => null } as GitHubToken
+  const context = { getActiveOrgId: () => null, sendToMainWindow: () => {}, logMain: () => {} }
+  answerImportRequests(
+    { answer, answerWindow: answer },
+    { ...context, agentSpecs, gitHubImports, gitHubToken, programs, agentManager: office.manager },
+  )
+  const reimport = (agentId: string, useCached = false) =>
+    answers.get('tarvio:agent-marketplace-reimport')!({ agentId, useCached })
+  const statusOf = (id = '') => office.manager.getAgentConfig(id)?.status
+
+  const options = { token: null, orgId: undefined, onStatus: () => {} }
+  const made = await gitHubImports.importAgentFromGitHub('github.com/acme/team', options)
+  const id = made.ok ? made.agentId : ''
+  assert.partialDeepStrictEqual(await reimport(id), { ok: true, latest: true, sourceUrl: 'github.com/acme/team' })
+  outside.on('GET api.github.com/repos/acme/team/tarball', json({}, 500))
+  assert.partialDeepStrictEqual(await reimport(id), { ok: false, canFallback: true })
+  const copy = await reimport(id, true)
+  assert.partialDeepStrictEqual(copy, { ok: true, latest: false })
+  assert.equal(statusOf(copy.newAgentId), 'stopped')
+  assert.ok(office.exists(copy.newAgentId!, 'skills/look.md'))
+
+  const member = await agentSpecs.importAgentSpec({ ...SPEC, schedule: 'daily' }, { waitsForUser: true })
+  assert.equal(statusOf((await reimport(member.ok ? member.agentId : '')).newAgentId), 'stopped')
+  const own = await office.manager.records.createAgent({ name: 'Zoe', role: 'Writes' })
+  assert.deepEqual(await reimport(own.id), {
+    ok: false,
+    error: 'No import source available — this agent has no source URL and no cached spec.',
+  })
+  assert.deepEqual(await reimport('nobody'), { ok: false, error: 'Agent nobody not found.' })
 })
