@@ -28,6 +28,10 @@ test('an agent makes colleagues in its own organisation and changes them', async
 
   const change = (args: object) => office.call(eve, 'update_agent', { agentName: 'max', ...args })
   assert.equal(await change({ name: '', role: ' ', model: '' }), 'Updated agent "max": no changes.')
+  assert.match(
+    await change({ model: 'best' }),
+    /: model, adapterType\. It works with gemini\S+: there is no "best" here\.$/,
+  )
   assert.equal(await change({ schedule: 'daily' }), 'Error: Invalid cron expression: "daily"')
   assert.equal(
     await change({ goal: 'A book', wakeOnAgents: [], workingDirectory: '' }),

@@ -28,7 +28,7 @@ export function createWorkforceTools(dependencies: Dependencies) {
       const request = { ...readPatch(params), name: textOf(params['name']), role: textOf(params['role']) }
       const department = textOf(params['department'])
       const { id, name } = await agentManager.createNewAgent(parts.agent.config.id, { ...request, department })
-      return `Created agent "${name}" (${id}).`
+      return `Created agent "${name}" (${id}).${noteOtherModel(params, agentManager.getAgentConfig(id))}`
     }),
 
     update_agent: tellingFailures((params, { parts }) => {
@@ -38,7 +38,8 @@ export function createWorkforceTools(dependencies: Dependencies) {
       const { id } = found.agent
       const { records } = agentManager
       const changes = records.updateAgent(id, records.normalizeAgentUpdates(id, readPatch(params)), parts.agent.config)
-      return `Updated agent "${params['agentName']}": ${changes.join(', ') || 'no changes'}.`
+      const note = noteOtherModel(params, found.agent)
+      return `Updated agent "${params['agentName']}": ${changes.join(', ') || 'no changes'}.${note}`
     }),
 
     move_agent_to_department: tellingFailures(({ agentName, department }, { parts }) => {
@@ -80,6 +81,12 @@ export function createWorkforceTools(dependencies: Dependencies) {
       return `Deleted department "${department}". Agents moved to General.`
     }),
   } satisfies AgentToolExecutors
+}
+
+/** Models make up names, and another one takes the place of a model that is not served. */
+function noteOtherModel(params: Record<string, unknown>, agent: { model: string } | undefined): string {
+  const asked = textOf(params['model']).trim()
+  return asked && agent && agent.model !== asked ? ` It works with ${agent.model}: there is no "${asked}" here.` : ''
 }
 
 /** No agent can do without them. Some models send an empty text for all that they leave as it is. */
