@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { withScheduledTask } from '../../manager/triggers/scheduled-task.ts'
@@ -52,9 +53,10 @@ test('an agent watches files, and its schedule stays when it ends that', async (
   config.triggers = []
   const made = await call('manage_triggers', { ...create, config: { path: '/new' } })
   const { id } = config.triggers[0]!
-  assert.equal(made, `Trigger created: ${id}`)
+  assert.match(made, new RegExp(`^Trigger created: ${id}\nThere is nothing at /new, so it is not watched`))
   assert.equal(await call('manage_triggers', { action: 'list' }), `- [${id}] file_watch enabled`)
-  await call('manage_triggers', { ...create, config: { path: 'reports' } })
+  mkdirSync(join(getSetting().currentCwd, 'reports'))
+  assert.match(await call('manage_triggers', { ...create, config: { path: 'reports' } }), /^Trigger created: \S+$/)
   const watched = config.triggers.map((trigger) => trigger.config['path'])
   assert.deepEqual(watched, ['/new', join(getSetting().currentCwd, 'reports')])
   for (const trigger of config.triggers) {

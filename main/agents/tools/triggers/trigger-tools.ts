@@ -2,6 +2,7 @@
  * An agent decides by itself when it runs. It may list several schedules, but works by one, `schedule` in its record: the one
  * that was set last.
  */
+import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { parseCronExpression } from '../../../../window-bridge/cron-expression.ts'
 import { isRecord } from '../../../../window-bridge/shapes.ts'
@@ -126,10 +127,17 @@ function createTrigger(type: string, given: unknown, setting: ToolSetting) {
   const id = addTrigger(type as AgentTrigger['type'], config, setting)
   const { hooks, config: agent } = setting.parts.agent
   hooks.onTriggersChanged()
-  const made = `Trigger created: ${id}`
-  if (type !== 'webhook') return made
-  const address = getWebhookUrlForAgent(agent.id)
-  return `${made}\nA program on this computer starts a run with a POST to ${address}, with the bearer token that the user has given Tarvio in TARVIO_LOCAL_AGENT_HTTP_TOKEN.`
+  return `Trigger created: ${id}${noteOnTrigger(type, textOf(config['path']), agent.id)}`
+}
+
+/** What the agent has to know, or do, for the trigger to work. */
+function noteOnTrigger(type: string, path: string, agentId: string): string {
+  if (type === 'webhook') {
+    return `\nA program on this computer starts a run with a POST to ${getWebhookUrlForAgent(agentId)}, with the bearer token that the user has given Tarvio in TARVIO_LOCAL_AGENT_HTTP_TOKEN.`
+  }
+  return type === 'file_watch' && !path.startsWith('~') && !existsSync(path)
+    ? `\nThere is nothing at ${path}, so it is not watched. Create it, then set the trigger up anew.`
+    : ''
 }
 
 function deleteTrigger(id: string, { parts }: ToolSetting) {
