@@ -5,6 +5,7 @@ import { withoutNotices } from '../output/cli-notices.ts'
 import type { CliParseResult, CliRunParser } from '../output/cli-run-parser.ts'
 import type { CliEnd } from '../processes/cli-process.ts'
 import type { CliProcesses } from '../processes/cli-processes.ts'
+import { EndOfText } from '../processes/end-of-text.ts'
 import {
   failedRun,
   type LocalAdapterContext,
@@ -80,14 +81,14 @@ async function attempt(run: LocalRun, sessionId: string | null, dependencies: De
 
   const account = getAccountUserDataRoot()
   const parser = run.createParser(sessionId)
-  let plainOutput = ''
+  const plainOutput = new EndOfText(KEPT_PLAIN_CHARACTERS)
   const child = cliProcesses.start(
     `${cli.program}-local`,
     { program: path, args, folder: cwd, environment },
     {
       onLine(line) {
         parser.add(line)
-        if (!line.startsWith('{')) plainOutput = `${plainOutput}${line}\n`.slice(-KEPT_PLAIN_CHARACTERS)
+        if (!line.startsWith('{')) plainOutput.add(`${line}\n`)
       },
       onOutput: onLog,
     },
@@ -119,7 +120,7 @@ async function attempt(run: LocalRun, sessionId: string | null, dependencies: De
     result,
     mayBeRepeated:
       !result.success && !parsed.hasCalledTool && !signal?.aborted && (!timedOut || cli.program === 'gemini'),
-    texts: [parsed.result, summary, errorMessage, ...parsed.errors, plainOutput, end.errorText].join('\n'),
+    texts: [parsed.result, summary, errorMessage, ...parsed.errors, plainOutput.text, end.errorText].join('\n'),
   }
 }
 

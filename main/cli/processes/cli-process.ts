@@ -9,6 +9,7 @@ import { StringDecoder } from 'node:string_decoder'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { ByteLines } from '../../byte-lines.ts'
 import { endWithGuard, spawnWithApp } from '../../programs/spawn-with-app.ts'
+import { EndOfText } from './end-of-text.ts'
 
 /** A line may hold pictures. One beyond this is left out, or it would fill the memory. */
 const MAX_LINE_BYTES = 64 * 1024 * 1024
@@ -103,7 +104,7 @@ export class CliProcess {
       return notStarted(existsSync(folder) ? reason : `There is no folder ${folder}`)
     }
 
-    const errors = new EndOfText()
+    const errors = new EndOfText(KEPT_ERROR_CHARACTERS)
     const output = child.stdout as Socket
     const errorOutput = child.stderr as Socket
     let hasPrinted = false
@@ -165,13 +166,5 @@ function readLines(
   return () => {
     const rest = lines?.takeRest()
     if (rest) onLine(rest)
-  }
-}
-
-class EndOfText {
-  text = ''
-
-  add(text: string) {
-    this.text = (this.text + text).slice(-KEPT_ERROR_CHARACTERS)
   }
 }
