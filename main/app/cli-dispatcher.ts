@@ -44,10 +44,12 @@ export class CliDispatcher {
     if (!daemon) return null
     let text = ''
     let hasUsedTools = false
+    const onToolCall = () => {
+      hasUsedTools = true
+    }
     try {
-      for await (const event of daemon.send({ text: prompt, threadKey, externalContext })) {
+      for await (const event of daemon.send({ text: prompt, threadKey, externalContext, onToolCall })) {
         if (event.type === 'text_chunk') text += event.text
-        if (event.type === 'tool_call' || event.type === 'tool_call_complete') hasUsedTools = true
         if (event.type === 'error') throw new Error(event.message)
         if (event.type === 'session_dead') throw new Error(`it ended with ${event.signal ?? `code ${event.exitCode}`}`)
       }

@@ -10,7 +10,7 @@ import { type CliMcpConfig, OUTSIDE_MCP_IDENTITY } from '../mcp-config.ts'
 import { ClaudeTranslator } from '../output/claude-translator.ts'
 import type { CliProcesses } from '../processes/cli-processes.ts'
 import { BRIDGE_CHAT_PROMPT } from '../prompts/bridge-chat-prompt.ts'
-import { type DaemonProgram, isEnd, sessionDead } from './cli-daemon.ts'
+import { type DaemonMessage, type DaemonProgram, isEnd, sessionDead } from './cli-daemon.ts'
 import { EventQueue } from './event-queue.ts'
 
 const HEALTH_CHECK_INTERVAL_MS = 60_000
@@ -40,13 +40,17 @@ export class ClaudeDaemonProgram implements DaemonProgram {
     return this.#warm?.session.isAlive ?? false
   }
 
-  async *answer(text: string, conversation: string | null, stopped: AbortSignal): AsyncGenerator<NormalizedEvent> {
+  async *answer(
+    message: Pick<DaemonMessage, 'text' | 'onToolCall'>,
+    conversation: string | null,
+    stopped: AbortSignal,
+  ): AsyncGenerator<NormalizedEvent> {
     const isKnown = conversation !== null && this.#warm?.conversation === conversation
     const warm = isKnown ? this.#warm : await this.#begin(conversation, stopped)
     if (stopped.aborted) return yield sessionDead(null, null)
     if (!warm) return yield NOT_AVAILABLE
     yield* warm.events.takeAll() // it may have said something since its last answer
-    warm.session.send(text)
+    warm.session.send(message.text)
     let end: NormalizedEvent | undefined
     try {
       for (let hasBegun = false; !end; hasBegun = true) {
@@ -54,7 +58,8 @@ export class ClaudeDaemonProgram implements DaemonProgram {
         if (isEnd(event)) end = event
         const hasFailedAtOnce = !hasBegun && event.type === 'error'
         if (conversation !== null && hasFailedAtOnce && isUnknownSessionError(event.message))
-          return yield* this.answer(text, null, stopped)
+          return yield* this.answer(message, null, stopped)
+        if (event.type === 'tool_call') message.onToolCall?.()
         yield event
       }
     } finally {

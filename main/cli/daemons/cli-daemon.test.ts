@@ -101,3 +101,17 @@ test('a message that Claude Code had begun to work on is not sent again', async 
   assert.equal((await ask(claudeDaemon, 'telegram', 'FAIL')).end, 'error')
   assert.equal(read('processes').trim().split('\n').length, 1)
 })
+
+const calls = {
+  'claude-code': { type: 'assistant', message: { content: [{ type: 'tool_use', id: 't', name: 'send_mail' }] } },
+  codex: { type: 'item.completed', item: { type: 'mcp_tool_call', tool: 'send_mail' } },
+  'gemini-cli': { type: 'tool_use', tool_name: 'send_mail' },
+}
+for (const [model, call] of Object.entries(calls)) {
+  test(`when ${model} breaks off after it has used a tool, nobody else is to do the work again`, async (t) => {
+    const { cliDispatcher, programs } = createCliChats(t)
+    programs.install(model.replace(/-.*/, ''), `read -r line; echo '${JSON.stringify(call)}'; exit 1`)
+    const answer = await cliDispatcher.send(model, 'Write to Bob', 'telegram', DEFAULT_EXTERNAL_CONTEXT)
+    assert.deepEqual(answer, { text: '', brokeOff: true })
+  })
+}

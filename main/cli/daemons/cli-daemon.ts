@@ -14,6 +14,8 @@ export type DaemonMessage = {
   /** By which the CLI knows the conversation, for those who know it. */
   sessionId?: string
   externalContext?: ExternalContext
+  /** Also for those tools of which no event tells. What was begun with one must not be done again by somebody else. */
+  onToolCall?: () => void
 }
 
 /** What each CLI does in its own way. */
@@ -23,7 +25,11 @@ export interface DaemonProgram {
    * Ends with a `task_complete`, an `error` or a `session_dead`, with the last also when it is stopped. A conversation that is gone
    * begins anew.
    */
-  answer(text: string, conversation: string | null, stopped: AbortSignal): AsyncIterable<NormalizedEvent>
+  answer(
+    message: Pick<DaemonMessage, 'text' | 'onToolCall'>,
+    conversation: string | null,
+    stopped: AbortSignal,
+  ): AsyncIterable<NormalizedEvent>
   /** Ends what stays up between two messages. */
   stop?(): void
 }
@@ -50,8 +56,9 @@ export class CliDaemon {
     return this.#dependencies.program.isAlive
   }
 
-  async *send({ text, threadKey, sessionId, externalContext }: DaemonMessage): AsyncGenerator<NormalizedEvent> {
+  async *send(message: DaemonMessage): AsyncGenerator<NormalizedEvent> {
     const { program, threads, externalBridgeContext } = this.#dependencies
+    const { threadKey, sessionId, externalContext } = message
     const send = { threadKey, stopped: new AbortController() }
     const { signal } = send.stopped
     let release = () => {}
@@ -64,7 +71,7 @@ export class CliDaemon {
         if (signal.aborted) return yield sessionDead(null, null)
       }
       const conversation = sessionId ?? (threadKey ? threads.find(threadKey) : null)
-      for await (const event of program.answer(text, conversation, signal)) {
+      for await (const event of program.answer(message, conversation, signal)) {
         // What was stopped may belong to an account that has left.
         if (threadKey && !signal.aborted && 'sessionId' in event && event.sessionId) {
           threads.save(threadKey, event.sessionId)

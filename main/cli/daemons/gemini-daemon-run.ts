@@ -69,6 +69,9 @@ function withSources(translator: GeminiTranslator): DaemonRun['translator'] {
       return sources ? [{ type: 'text_chunk', text: sources } satisfies NormalizedEvent, ...events] : events
     },
     end: () => translator.end(),
+    get hasCalledTool() {
+      return translator.hasCalledTool
+    },
   }
 }
 

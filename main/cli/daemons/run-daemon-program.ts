@@ -6,7 +6,7 @@ import { isUnknownSessionError } from '../cli-errors.ts'
 import type { CliTranslator } from '../output/cli-line.ts'
 import type { CliProcess } from '../processes/cli-process.ts'
 import type { CliProcesses } from '../processes/cli-processes.ts'
-import { type DaemonProgram, isEnd, sessionDead } from './cli-daemon.ts'
+import { type DaemonMessage, type DaemonProgram, isEnd, sessionDead } from './cli-daemon.ts'
 import { EventQueue } from './event-queue.ts'
 
 const MAX_RUN_MS = 300_000
@@ -18,7 +18,7 @@ export type DaemonRun = {
   environment: NodeJS.ProcessEnv
   /** Stands on the program's standard input. */
   input: string
-  translator: Pick<CliTranslator, 'translate' | 'end'>
+  translator: Pick<CliTranslator, 'translate' | 'end' | 'hasCalledTool'>
 }
 
 type Dependencies = {
@@ -40,12 +40,16 @@ export class RunDaemonProgram implements DaemonProgram {
     this.#dependencies = dependencies
   }
 
-  async *answer(text: string, conversation: string | null, stopped: AbortSignal): AsyncGenerator<NormalizedEvent> {
+  async *answer(
+    message: Pick<DaemonMessage, 'text' | 'onToolCall'>,
+    conversation: string | null,
+    stopped: AbortSignal,
+  ): AsyncGenerator<NormalizedEvent> {
     const { name, programs, prepare } = this.#dependencies
     const path = await programs.findWithLoginShell(name)
     this.isAlive = path !== null
     if (!path) return yield failure(`${name.replace(/^./, (first) => first.toUpperCase())} binary not found`)
-    const run = prepare(text, conversation)
+    const run = prepare(message.text, conversation)
     if (typeof run === 'string') return yield failure(run)
     if (stopped.aborted) return yield sessionDead(null, null)
 
@@ -57,6 +61,7 @@ export class RunDaemonProgram implements DaemonProgram {
     try {
       for (let hasBegun = false; ; hasBegun = true) {
         const event = await events.take()
+        if (run.translator.hasCalledTool) message.onToolCall?.()
         if (conversation && !hasBegun && isEnd(event) && isUnknownSessionError((await process.ended).errorText)) break
         yield event
         if (isEnd(event)) return
@@ -67,7 +72,7 @@ export class RunDaemonProgram implements DaemonProgram {
       await Promise.race([process.ended, wait(END_TIMEOUT_MS, undefined, { ref: false })])
       process.stop()
     }
-    yield* this.answer(text, null, stopped)
+    yield* this.answer(message, null, stopped)
   }
 
   #start(path: string, run: DaemonRun, events: EventQueue<NormalizedEvent>, stopped: AbortSignal): CliProcess {
