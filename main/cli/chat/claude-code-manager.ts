@@ -98,6 +98,7 @@ export class ClaudeCodeManager implements CliSessions {
   /** Answers "reuse" when the tab's session goes on. It may take a message as soon as this has answered. */
   async startSession(start: ClaudeStart): Promise<{ sessionId: string } | { error: string }> {
     const { tabId, digest = '', model } = start
+    const { log } = this.#dependencies
     const folder = resolveFolder(start.folder, this.#dependencies.homeFolder)
     const permissionMode = PERMISSION_MODES[start.permissionMode || 'bypass'] ?? start.permissionMode!
     if (permissionMode !== 'plan') this.#workingModes.set(tabId, permissionMode)
@@ -110,9 +111,17 @@ export class ClaudeCodeManager implements CliSessions {
       current.digest = digest
       if (model && model !== current.model) current.session?.setModel(model)
       current.model = model || current.model
+      log(`Reusing existing session for tab=${tabId}`)
       return { sessionId: 'reuse' }
     }
-    if (current) this.endSession(tabId)
+    if (current && lives) {
+      const isMoved = current.folder !== folder
+      const change = isMoved
+        ? `cwd changed ${current.folder} → ${folder}`
+        : `perm changed ${current.permissionMode} → ${permissionMode}`
+      log(`${change}, destroying stale Claude Code session for tab=${tabId}`)
+    }
+    this.endSession(tabId)
 
     const tab: Tab = {
       folder,
@@ -127,7 +136,12 @@ export class ClaudeCodeManager implements CliSessions {
     this.#tabs.set(tabId, tab)
     tab.started = this.#begin(tabId, tab).catch(errorMessage)
     const error = await tab.started
-    if (!error) return { sessionId: randomUUID() }
+    if (!error) {
+      const sessionId = randomUUID()
+      log(`Session created with sessionId=${sessionId}`)
+      return { sessionId }
+    }
+    log(`Session error: ${error}`)
     if (this.#tabs.get(tabId) === tab) this.#tabs.delete(tabId)
     return { error }
   }
@@ -269,8 +283,9 @@ export class ClaudeCodeManager implements CliSessions {
   }
 
   #handle(tabId: string, tab: Tab, event: NormalizedEvent) {
-    const { pacers } = this.#dependencies
+    const { pacers, log } = this.#dependencies
     const { exchange } = tab
+    if (event.type === 'error') log(`Session error: ${event.message}`)
     if (event.type === 'session_init') this.#logScreenControl(event.tools)
     exchange?.add(event)
     if (event.type === 'task_complete') {

@@ -144,6 +144,7 @@ export class MessageSessions implements InterruptibleCliSessions {
 
   #finish(tabId: string, tab: Tab, run: MessageRun, end: MessageEnd) {
     if (tab.run === run) tab.run = null
+    if (end.type === 'error') this.#dependencies.log(`run error: ${end.message}`)
     const trace = run.exchange.finish(end)
     if (trace) this.#tell(tabId, run, trace)
     this.#tell(tabId, run, end)
