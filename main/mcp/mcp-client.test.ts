@@ -145,6 +145,19 @@ test('a connect that waits for its next attempt ends with its account', async ()
   assert.deepEqual([server.sent.length, statuses.getMcpStatus('a')?.status], [1, 'not-connected'])
 })
 
+test('two connects of a server that went away open one session', async () => {
+  const { createTransport, handlers } = scriptedServer({ initialize: () => ({}), 'tools/list': () => ({ tools }) })
+  let opened = 0
+  const { client } = createClient((config, given) => {
+    opened++
+    return createTransport(config, given)
+  })
+  await client.connect('a', config)
+  handlers().onClose()
+  await Promise.all([assert.rejects(client.connect('a', config)), client.connect('a', config)])
+  assert.deepEqual([client.getConnectionState('a'), opened], ['connected', 2])
+})
+
 test('a silent server fails after 30 seconds; one that went away says so, and is connected again after five minutes', async (t) => {
   const server = scriptedServer({ initialize: () => ({}), 'tools/list': () => ({ tools }), 'tools/call': () => null })
   const { client, statuses } = createClient(server.createTransport)

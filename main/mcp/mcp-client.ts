@@ -213,7 +213,8 @@ export class McpClient {
     const { now, log } = this.#dependencies
     const earlier = this.#servers.get(serverId)
     if (earlier) await this.#close(serverId, earlier, 'disconnected')
-    if (run.isEnded) throw new AbortedError()
+    // A newer run may have begun meanwhile, and would lose sight of a session that this one opens.
+    if (run.controller.signal.aborted) throw new AbortedError()
 
     const server: Server = {
       config,

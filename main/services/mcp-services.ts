@@ -66,7 +66,13 @@ export function createMcpServices({ shell, accounts, broadcastToWindows, log, lo
     now,
     log: logServers,
   })
-  const customMcpServers = new CustomMcpServers({ customMcpServerStore, mcpClient, mcpOAuthManager, log: logMain })
+  const customMcpServers = new CustomMcpServers({
+    customMcpServerStore,
+    mcpClient,
+    mcpOAuthManager,
+    mcpServerStatuses,
+    log: logMain,
+  })
   return {
     mcpServerStatuses,
     mcpClient,

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { CustomMcpServer, McpServerConfig } from '../../../window-bridge/mcp-servers.ts'
 import { AbortedError } from '../mcp-errors.ts'
+import { McpServerStatuses } from '../status/mcp-server-statuses.ts'
 import { CustomMcpServers, toPublicCustomMcpServer } from './custom-mcp-servers.ts'
 
 const server = (id: string, oauthClientSecret: string | null = null): CustomMcpServer => ({
@@ -17,6 +18,7 @@ const server = (id: string, oauthClientSecret: string | null = null): CustomMcpS
 
 /** Servers named "broken" refuse, and the attempt to connect "replaced" is taken over by another. */
 function userWithServers(...servers: CustomMcpServer[]) {
+  const statuses = new McpServerStatuses({ now: Date.now })
   const lines: string[] = []
   const connected = new Map<string, string>()
   const renewed = new Set(servers.map(({ id }) => id))
@@ -43,9 +45,10 @@ function userWithServers(...servers: CustomMcpServer[]) {
       },
       cancelRefreshTimer: (id) => void renewed.delete(id),
     },
+    mcpServerStatuses: statuses,
     log: (line) => lines.push(line),
   })
-  return { mcpServers, servers, connected, renewed, lines }
+  return { mcpServers, servers, connected, renewed, statuses, lines }
 }
 
 test('at the start each server is connected by itself, and one that fails keeps no other back', async () => {
@@ -63,6 +66,16 @@ test('at the start each server is connected by itself, and one that fails keeps 
   })
   assert.ok(lines.includes('[custom-mcp] hydrate skipped broken: refused'))
   assert.ok(lines.includes('[custom-mcp] hydrated open, tools=1'))
+})
+
+test('a server that could not be reached is connected later, but none that the user has to see to', async () => {
+  const { mcpServers, connected, statuses } = userWithServers(server('offline'), server('locked'), server('left'))
+  const error = { code: 'offline', message: '', isRetryable: true } as const
+  statuses.updateMcpStatus('offline', { status: 'error', error })
+  statuses.updateMcpStatus('locked', { status: 'error', error: { ...error, isRetryable: false } })
+  statuses.updateMcpStatus('left', { status: 'not-connected' })
+  await mcpServers.reconnectLostServers()
+  assert.deepEqual([...connected.keys()], ['offline'])
 })
 
 const additions = [

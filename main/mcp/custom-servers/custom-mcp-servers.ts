@@ -4,6 +4,7 @@ import { isOnPrivateHost } from '../../app/site-icons.ts'
 import type { McpClient } from '../mcp-client.ts'
 import { AbortedError } from '../mcp-errors.ts'
 import type { McpOAuthManager } from '../sign-in/mcp-oauth-manager.ts'
+import type { McpServerStatuses } from '../status/mcp-server-statuses.ts'
 import { ADDRESS_ERROR, isServerAddress } from '../transports/http-messages.ts'
 import type { CustomMcpServerStore } from './custom-mcp-server-store.ts'
 
@@ -11,6 +12,7 @@ type Dependencies = {
   customMcpServerStore: Pick<CustomMcpServerStore, 'list' | 'add' | 'delete'>
   mcpClient: Pick<McpClient, 'getConnectionState' | 'getAllDiscoveredTools' | 'disconnect'>
   mcpOAuthManager: Pick<McpOAuthManager, 'connectWithAuth' | 'cancelRefreshTimer'>
+  mcpServerStatuses: Pick<McpServerStatuses, 'getMcpStatus'>
   log: (message: string) => void
 }
 
@@ -33,11 +35,21 @@ export class CustomMcpServers {
   /** Calls made while one runs share its promise. A server that cannot be reached is logged and left out. */
   hydrateCustomMcpServers(): Promise<void> {
     if (this.#hydration) return this.#hydration
-    const hydration = this.#hydrate().finally(() => {
+    const hydration = this.#connectAll(this.#dependencies.customMcpServerStore.list()).finally(() => {
       if (this.#hydration === hydration) this.#hydration = null
     })
     this.#hydration = hydration
     return hydration
+  }
+
+  /** Connects those that could not be reached: the app may have started before the network. */
+  async reconnectLostServers(): Promise<void> {
+    const { customMcpServerStore, mcpServerStatuses, mcpClient } = this.#dependencies
+    const lost = customMcpServerStore.list().filter(({ id }) => {
+      const { status, error } = mcpServerStatuses.getMcpStatus(id) ?? {}
+      return status === 'error' && error?.isRetryable && mcpClient.getConnectionState(id) === 'disconnected'
+    })
+    await this.#connectAll(lost)
   }
 
   /** The next account has servers of its own. */
@@ -109,8 +121,8 @@ export class CustomMcpServers {
     }
   }
 
-  async #hydrate() {
-    const { customMcpServerStore, log } = this.#dependencies
+  async #connectAll(servers: CustomMcpServer[]) {
+    const { log } = this.#dependencies
     const connect = async (server: CustomMcpServer) => {
       try {
         const toolCount = await this.connectCustomMcpServer(server, { startedBy: 'app' })
@@ -119,7 +131,7 @@ export class CustomMcpServers {
         log(`[custom-mcp] hydrate skipped ${server.id}: ${errorMessage(error)}`)
       }
     }
-    await Promise.all(customMcpServerStore.list().map(connect))
+    await Promise.all(servers.map(connect))
   }
 }
 
