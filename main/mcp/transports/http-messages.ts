@@ -35,6 +35,7 @@ export async function deliverAnswer(response: Response, signal: AbortSignal, onM
     return readSseStream(response, (event) => deliverEvent(event, onMessage), signal)
   }
   const text = await response.text()
+  if (!text.trim()) return // a notification has no answer, whatever the headers say
   if (type.includes('application/json')) return deliver(JSON.parse(text), onMessage)
   deliver(parseJson(text), onMessage)
 }

@@ -8,6 +8,7 @@ import { type JsonRpcMessage, readJsonRpcMessages } from './json-rpc.ts'
 import type { McpTransport, TransportHandlers, TransportServices } from './mcp-transport.ts'
 
 const MAX_LOGGED_LENGTH = 200
+const LAST_OUTPUT_TIMEOUT_MS = 1_000
 const TAG = 'mcp-stdio'
 
 /** A server that is a program of this computer. It writes each message on a line of its own, and so does the app. */
@@ -28,6 +29,14 @@ export class StdioTransport implements McpTransport {
       stdio: ['pipe', 'pipe', 'pipe'],
     })
     this.#child.once('error', (error) => this.#end(`child error cmd=${command}: ${error.message}`))
+    this.#child.once('exit', () => {
+      // What the server has left running keeps the output open for ever.
+      const giveUp = setTimeout(() => {
+        this.#child.stdout?.destroy()
+        this.#child.stderr?.destroy()
+      }, LAST_OUTPUT_TIMEOUT_MS)
+      this.#child.once('close', () => clearTimeout(giveUp))
+    })
     this.#child.once('close', (code, signal) => this.#end(`child exit code=${code} signal=${signal} cmd=${command}`))
     this.#child.stdin?.on('error', () => {}) // whoever sends is told
     forEachLine(this.#child.stdout, (line) => this.#receive(line))
