@@ -60,6 +60,11 @@ export class AgentMcpClient {
     }
   }
 
+  /** Resolves when no request is under way. */
+  whenIdle(): Promise<void> {
+    return this.#session.whenIdle()
+  }
+
   async close(): Promise<void> {
     await this.#session.close('MCP connection closed')
   }

@@ -38,7 +38,7 @@ export class SectionMcpTools {
     if (known?.fingerprint === fingerprint && !isDueAgain) return known.tools
 
     this.#sections.delete(sectionId)
-    if (known) closeSection(known)
+    if (known) retireSection(known)
     if (used.length === 0) return []
     const section: Section = {
       fingerprint,
@@ -102,6 +102,13 @@ export class SectionMcpTools {
 /** The user's key often stands in the address, and models read the name. */
 function readAddress({ name, url, headers = {} }: SectionMcpServer): SectionServerAddress {
   return { name: name.trim() || describeAddress(url.trim()), url: url.trim(), headers }
+}
+
+/** Agents that began earlier may still be waiting for an answer, and would take what is done for a failure. */
+async function retireSection(section: Section) {
+  await section.tools
+  await Promise.all(section.clients.map((client) => client.whenIdle()))
+  await closeSection(section)
 }
 
 /** Nobody waits for it: a server may still be on its way. */

@@ -96,6 +96,10 @@ const schemas = [
     schema: { anyOf: [{ type: 'null' }, 7] },
     parameters: { anyOf: [{ type: 'null' }, { type: 'object', properties: {} }] },
   },
+  {
+    schema: { type: ['string', 'null'], description: 'A name' },
+    parameters: { anyOf: [{ type: 'string' }, { type: 'null' }], description: 'A name' },
+  },
   { schema: { enum: ['a', 'b', null] }, parameters: { type: 'string', enum: ['a', 'b'] } },
   {
     schema: {

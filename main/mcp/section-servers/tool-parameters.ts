@@ -18,7 +18,13 @@ export function jsonSchemaToToolParameters(schema: unknown): object {
   return { ...convertType(schema), ...(isFilledText(schema['description']) && { description: schema['description'] }) }
 }
 
-function convertType({ type, items, properties, required }: Record<string, unknown>): object {
+function convertType(schema: Record<string, unknown>): object {
+  const { type, items, properties, required } = schema
+  // What may be missing often has two types, such as "string" and "null".
+  if (Array.isArray(type) && type.length > 0) {
+    const converted = type.map((each) => convertType({ ...schema, type: each }))
+    return converted.length === 1 ? converted[0]! : { anyOf: converted }
+  }
   if (SIMPLE_TYPES.includes(type as string)) return { type }
   if (type === 'array') return { type, items: isRecord(items) ? convertPart(items) : {} }
   if (!isRecord(properties)) return { type: 'object', properties: {} }
