@@ -95,6 +95,14 @@ test('one slow answer hides a service for a minute, and the next use or poll ask
   }
 })
 
+test('an ended token that could not be renewed is no lost access: a minute later the service is asked again', async () => {
+  gmail = { tokenExpiresAt: time, refreshToken: 'r' }
+  outside.on(GMAIL, status(401), status(200))
+  assert.equal((await daemon.probeOnFirstUse('gmail')).state, 'dead')
+  time += MINUTE_MS
+  assert.equal((await daemon.probeOnFirstUse('gmail')).state, 'healthy')
+})
+
 test('a token that nothing renews is announced before and after its end, once each', async () => {
   gmail = { tokenExpiresAt: time + 30 * MINUTE_MS }
   await daemon.poll()

@@ -179,7 +179,10 @@ export class ConnectorHealthDaemon {
         signal: AbortSignal.timeout(PROBE_TIMEOUT_MS),
       })
       if (ok) return { state: 'healthy' }
-      if (isRefusal(status)) return { state: 'dead', lastError: `API returned ${status} — token rejected` }
+      if (isRefusal(status)) {
+        const lastError = `API returned ${status} — token rejected`
+        return { state: 'dead', lastError, isUnanswered: this.#awaitsRenewal(key) }
+      }
     }
     const appSlug = pipedreamSlugOf(key)
     const asksPipedream = appSlug !== undefined && (await pipedream.checkPipedreamConfigured())
@@ -194,6 +197,13 @@ export class ConnectorHealthDaemon {
     return token || asksPipedream
       ? { state: 'stale', lastError: 'API unreachable — may be a temporary issue', isUnanswered: true }
       : { state: 'dead', lastError: 'No OAuth token and no Pipedream connection', isUnanswered: true }
+  }
+
+  /** Whether the token has ended and could still be renewed: the network may only have been away for that. */
+  #awaitsRenewal(key: string): boolean {
+    const { connectorManager, now } = this.#dependencies
+    const state = connectorManager.listStates().find(({ id }) => id === key)
+    return Boolean(state?.refreshToken && state.tokenExpiresAt !== null && state.tokenExpiresAt <= now())
   }
 
   #set({ health }: { health: Map<string, HealthRecord> }, key: string, { isUnanswered, ...finding }: Finding) {

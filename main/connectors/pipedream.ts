@@ -5,7 +5,7 @@
  */
 import type { PipedreamAccount, PipedreamConnectToken } from '../../window-bridge/connectors.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
-import { isBoolean, isNumber, isRecord, isText, orAbsent, recordOf } from '../../window-bridge/shapes.ts'
+import { isNumber, isRecord, isText, recordOf } from '../../window-bridge/shapes.ts'
 import { type CloudWorker, PipedreamWorkerError } from './cloud-worker.ts'
 
 const PROXY_TIMEOUT_MS = 30_000
@@ -157,7 +157,7 @@ export function listItems(answer: unknown): unknown[] {
   return isRecord(answer) && Array.isArray(answer.items) ? answer.items : []
 }
 
-const isAccountRecord = recordOf<PipedreamAccount>({ id: isText, app_slug: isText, healthy: orAbsent(isBoolean) })
+const isAccountRecord = recordOf<Pick<PipedreamAccount, 'id' | 'app_slug'>>({ id: isText, app_slug: isText })
 
 function isAccount(item: unknown): item is PipedreamAccount {
   return isAccountRecord(item) && item.app_slug !== ''
