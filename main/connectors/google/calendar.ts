@@ -11,7 +11,7 @@ import {
 const EVENTS = 'https://www.googleapis.com/calendar/v3/calendars/primary/events'
 const WEEK_MS = 7 * 24 * 3_600_000
 /** A date, with or without a time, that does not say in which time zone. */
-const LOCAL_TIME = /^(\d{4}-\d{2}-\d{2})(?:[T ](\d{2}:\d{2})(:\d{2})?(?:\.\d+)?)?$/
+const LOCAL_TIME = /^(\d{4}-\d{2}-\d{2})(?:[T ](\d{1,2}:\d{2})(:\d{2})?(?:\.\d+)?)?$/
 
 export async function listCalendarEvents(request: ServiceRequest, args: ToolArguments) {
   const now = Date.now()
@@ -67,7 +67,7 @@ function readTime(value: unknown, timeZone = ''): string | null {
   const time = new Date(text)
   if (Number.isNaN(time.getTime())) return null
   const [, date, clock = '00:00', seconds = ':00'] = (timeZone && LOCAL_TIME.exec(text)) || []
-  return date ? `${date}T${clock}${seconds}` : time.toISOString()
+  return date ? `${date}T${clock.padStart(5, '0')}${seconds}` : time.toISOString()
 }
 
 function describeEvent(event: Record<string, unknown>) {

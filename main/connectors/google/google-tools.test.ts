@@ -98,6 +98,7 @@ for (const [args, error] of incomplete) {
 const times = [
   { given: '2026-03-02T09:00', timeZone: 'Europe/Berlin', sent: '2026-03-02T09:00:00' },
   { given: '2026-03-02 09:00:30', timeZone: 'Europe/Berlin', sent: '2026-03-02T09:00:30' },
+  { given: '2026-03-02 9:00', timeZone: 'Europe/Berlin', sent: '2026-03-02T09:00:00' },
   { given: '2026-03-02T09:00Z', timeZone: 'Europe/Berlin', sent: '2026-03-02T09:00:00.000Z' },
   { given: '2026-03-02T09:00', timeZone: ' ', sent: '2026-03-02T14:00:00.000Z' },
 ]
