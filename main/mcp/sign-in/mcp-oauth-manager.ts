@@ -57,6 +57,8 @@ export class McpOAuthManager {
   /** Ends all that is being done for a server. */
   readonly #work = new Map<string, AbortController>()
   readonly #flows = new Map<string, Promise<McpTokens>>()
+  /** What the browser shows for each sign-in under way. */
+  readonly #signInPages = new Map<string, string>()
   readonly #refreshTimers = new Map<string, NodeJS.Timeout>()
 
   constructor(dependencies: Dependencies) {
@@ -166,17 +168,24 @@ export class McpOAuthManager {
 
   // ---- the sign-in in the browser
 
-  /** Calls that are made while one runs share it. */
-  #signIn(
+  /** Calls that are made while one runs share it. Whoever asks again has closed the page, so it is opened anew. */
+  async #signIn(
     serverId: string,
     authServer: McpAuthServer,
     successRedirectUrl: string | null | undefined,
     assertWanted: AssertWanted,
   ): Promise<McpTokens> {
     const running = this.#flows.get(serverId)
+    const page = this.#signInPages.get(serverId)
+    if (running && page) {
+      this.#announce(serverId, 'required')
+      await this.#openBrowser(serverId, page)
+    }
     if (running) return running
     const flow = this.#runAuthFlow(serverId, authServer, successRedirectUrl, assertWanted).finally(() => {
-      if (this.#flows.get(serverId) === flow) this.#flows.delete(serverId)
+      if (this.#flows.get(serverId) !== flow) return
+      this.#flows.delete(serverId)
+      this.#signInPages.delete(serverId)
     })
     this.#flows.set(serverId, flow)
     return flow
@@ -242,6 +251,7 @@ export class McpOAuthManager {
       reason = message
     })
     if (!isOpen) throw new Error(`failed to open browser: ${reason}`)
+    this.#signInPages.set(serverId, address)
     this.#announce(serverId, 'awaiting-code')
   }
 

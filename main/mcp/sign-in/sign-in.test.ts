@@ -95,6 +95,22 @@ test('the user signs in once; after a restart of the app the tools are there wit
   assert.equal(third.opened.length, 1)
 })
 
+test('asked again, the app opens the page of a sign-in that the user has closed', async (t) => {
+  const server = await startProtectedMcpServer()
+  t.after(server.stop)
+  let isClosed = true
+  const { manager, opened, phases, stop } = startProcess((address) =>
+    isClosed ? address.replace('/callback', '/closed') : address,
+  )
+  t.after(stop)
+  const connect = () => manager.connectWithAuth('a', addressOf(server), 'user')
+  const first = connect()
+  while (phases.at(-1) !== 'awaiting-code') await nextTurn()
+  isClosed = false
+  await Promise.all([first, connect()])
+  assert.deepEqual(opened, [opened[0], opened[0]])
+})
+
 const refusals = [
   {
     what: 'a callback with another state',
