@@ -10,7 +10,7 @@ export function connectorToolsToChatTools(
     name,
     description,
     parameters: { required: [], ...inputSchema },
-    execute: async (args) => asRecord(await service.callTool(name, args)),
+    execute: async (args, { signal }) => asRecord(await service.callTool(name, args, signal)),
   }))
 }
 

@@ -73,29 +73,29 @@ export class ConnectorsService {
     const classroom = accountOf('classroom')
     return defineTools({
       ...(gmail && {
-        gmail_read_inbox: async (args) => ({
+        gmail_read_inbox: async (args, { signal }) => ({
           account: gmail,
-          ...(await searchGmail(this.#requestOf('gmail', {}), args)),
+          ...(await searchGmail(this.#requestOf('gmail', {}, signal), args)),
         }),
       }),
       ...(classroom && {
-        classroom_list_coursework: async (args) => ({
+        classroom_list_coursework: async (args, { signal }) => ({
           account: classroom,
-          ...(await listClassroomCoursework(this.#requestOf('classroom', {}), args)),
+          ...(await listClassroomCoursework(this.#requestOf('classroom', {}, signal), args)),
         }),
       }),
     })
   }
 
   /** What can be expected to fail is answered as a record with `error`; the rest rejects with a sentence for the model. */
-  async callTool(name: string, args: ToolArguments): Promise<unknown> {
+  async callTool(name: string, args: ToolArguments, signal?: AbortSignal): Promise<unknown> {
     const key = this.healthKeyOfTool(name, args)
     const health = key === null ? null : this.#dependencies.healthDaemon.getHealth(key)
     if (health && isBroken(health.state)) return reconnectRecord(health.connectorId, health.lastError)
     if (name === CONNECTOR_REQUEST) return this.#genericConnectorRequest(args)
     const googleTool = GOOGLE_TOOLS.get(name)
-    if (googleTool) return googleTool.run(this.#requestOf(googleTool.connectorId, args), args)
-    return this.#callServerTool(name, args)
+    if (googleTool) return googleTool.run(this.#requestOf(googleTool.connectorId, args, signal), args)
+    return this.#callServerTool(name, args, signal)
   }
 
   /** Whose health a call depends on; null for a tool of an MCP server. */
@@ -120,11 +120,11 @@ export class ConnectorsService {
   }
 
   /** A page may name another connector of Google. Models could too, and the token of no other service may reach Google. */
-  #requestOf(usualId: string, { connectorId }: ToolArguments): ServiceRequest {
+  #requestOf(usualId: string, { connectorId }: ToolArguments, signal?: AbortSignal): ServiceRequest {
     const id = readText(connectorId) || usualId
     const isGoogles = findConnector(id)?.provider === 'google'
     if (!isGoogles) throw new Error(`${findConnector(id)?.name ?? id} is not connected in Tarvio.`)
-    return fetchJsonWithConnector(id, this.#dependencies)
+    return fetchJsonWithConnector(id, this.#dependencies, signal)
   }
 
   async #genericConnectorRequest(args: ToolArguments) {
@@ -146,10 +146,10 @@ export class ConnectorsService {
     return parseJson(answer.body) ?? { text: cutText(answer.body, MAX_TEXT_LENGTH) }
   }
 
-  async #callServerTool(name: string, args: ToolArguments) {
+  async #callServerTool(name: string, args: ToolArguments, signal?: AbortSignal) {
     const called = this.#listServerTools().find((tool) => tool.name === name)
     if (!called) throw new Error(`Unknown connector tool: ${name}`)
-    const result = await this.#dependencies.mcpClient.callTool(called.serverId, called.tool.name, args)
+    const result = await this.#dependencies.mcpClient.callTool(called.serverId, called.tool.name, args, signal)
     return result.isError === true ? { error: true, message: describeServerError(result) } : result
   }
 

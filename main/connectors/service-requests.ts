@@ -20,7 +20,11 @@ type Init = Parameters<ServiceRequest>[1]
  * Requests to one service with the user's own access, or through Pipedream where that has it. They are the user's who was
  * signed in at this moment: once another one is, they fail.
  */
-export function fetchJsonWithConnector(connectorId: string, dependencies: ServiceRequestsDependencies): ServiceRequest {
+export function fetchJsonWithConnector(
+  connectorId: string,
+  dependencies: ServiceRequestsDependencies,
+  signal?: AbortSignal,
+): ServiceRequest {
   const { pipedream, connectedApps, getCurrentAccountId } = dependencies
   const name = connectorName(connectorId)
   const account = getCurrentAccountId()
@@ -44,7 +48,7 @@ export function fetchJsonWithConnector(connectorId: string, dependencies: Servic
 
   return async (url, init) => {
     assertConnected()
-    const request = init ? { method: init.method, body: JSON.stringify(init.body) } : {}
+    const request = { ...(init && { method: init.method, body: JSON.stringify(init.body) }), ...(signal && { signal }) }
     const answer = await fetchWithToken(connectorId, url, request, dependencies)
     if (!answer) {
       const slug = pipedreamSlugOf(connectorId)

@@ -20,7 +20,7 @@ const MAX_SNIPPET_LENGTH = 500
 export async function searchGmail(request: ServiceRequest, args: ToolArguments) {
   const query = readText(args.query) || 'in:inbox'
   const maxResults = readCount(args.maxResults, { usual: 5, min: 1, max: 10 })
-  const withBody = args.includeBody === undefined || Boolean(args.includeBody)
+  const withBody = Boolean(args.includeBody ?? true)
 
   const list = recordOf(await request(`${MESSAGES}?${new URLSearchParams({ maxResults: `${maxResults}`, q: query })}`))
   const found = recordsOf(list.messages)

@@ -12,10 +12,28 @@ process.env.TZ = 'America/New_York'
 
 const MAC = `
 const made = []
+const day = (days) => new Date(Date.now() + days * 86_400_000)
+const event = (title, startDate, recurrence = null) => {
+  const values = { summary: title, startDate, endDate: startDate, location: null, description: null, recurrence, excludedDates: [] }
+  return Object.fromEntries(Object.entries(values).map(([name, value]) => [name, () => value]))
+}
+const stored = [
+  ...Array.from({ length: 2_000 }, (_, index) => event('later ' + 'x'.repeat(90), day(300 - index / 10))),
+  event('weekly', day(-13.9), 'FREQ=WEEKLY'),
+  event('ended', day(-13.9), 'FREQ=WEEKLY;UNTIL=20200101T000000Z'),
+  event('soon', day(2)),
+]
+const holds = (value, { _greaterThan, _lessThan, _contains }) =>
+  _contains ? Boolean(value && value.includes(_contains)) : _lessThan ? value < _lessThan : value > _greaterThan
+const whose = (events, { _and }) => {
+  const found = events.filter((one) => _and.every((rule) => Object.entries(rule).every(([name, test]) => holds(one[name](), test))))
+  const each = (name) => () => found.map((one) => one[name]())
+  return Object.assign(() => found, { startDate: each('startDate'), recurrence: each('recurrence') })
+}
 const calendar = (name, isWritable) => ({
   name: () => name,
   writable: () => isWritable,
-  events: { push: (event) => made.push([name, event]) },
+  events: { push: (event) => made.push([name, event]), whose: (rules) => whose(isWritable ? stored : [], rules) },
 })
 const app = {
   calendars: () => [calendar('Birthdays', false), calendar('Home', true)],
@@ -54,6 +72,11 @@ test('a weekly meeting stays at nine when summer time begins, and leaves out the
       ['2026-03-16T13:00:00.000Z', '2026-03-16T14:00:00.000Z'],
     ],
   )
+  const untilTheTenth = { ...meeting, recurrence: 'FREQ=DAILY;UNTIL=20260310' }
+  const last = occurrencesOf(untilTheTenth, new Date(2026, 2, 9), new Date(2026, 2, 20)).at(-1)
+  assert.equal(last?.start, '2026-03-10T13:00:00.000Z')
+  const backwards = { ...meeting, recurrence: 'FREQ=YEARLY;INTERVAL=-1' }
+  assert.deepEqual(occurrencesOf(backwards, new Date(2026, 2, 1), new Date(2026, 2, 20)), [])
   const endless = { ...meeting, start: '1901-01-05T14:00:00.000Z', recurrence: 'FREQ=SECONDLY' }
   assert.deepEqual(occurrencesOf(endless, new Date(2026, 2, 1), new Date(2026, 2, 20)), [])
 })
@@ -76,4 +99,10 @@ test('appointments and reminders reach the applications of the Mac as values', a
   assert.partialDeepStrictEqual(JSON.parse(event!), [
     ['Home', { summary: title, startDate: '2026-03-08T05:00:00.000Z', endDate: '2026-03-09T04:00:00.000Z' }],
   ])
+  const { events } = (await tools.calendar_list_events({ days: 365 })) as { events: { title: string }[] }
+  assert.deepEqual(
+    events.slice(0, 3).map((event) => event.title.slice(0, 6)),
+    ['weekly', 'soon', 'weekly'],
+  )
+  assert.equal(events.length, 20)
 })

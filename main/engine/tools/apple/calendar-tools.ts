@@ -13,27 +13,34 @@ const MAX_MESSAGE_LENGTH = 100
 const NO_ACCESS =
   'Calendar access denied. Go to System Settings → Privacy & Security → Calendars and enable access for Script Editor (or Terminal). Then try again.'
 
-/** Those that begin in the time asked for, and the series that began earlier. */
+/**
+ * Those that begin in the time asked for, and the series that began earlier and go on. The application takes its time for each
+ * question, so only the first of a full year are asked about.
+ */
 const LIST_EVENTS = `
 const from = new Date(given.from), to = new Date(given.to)
-const found = []
+const soon = [], series = []
 for (const calendar of Application('Calendar').calendars()) {
-  const soon = calendar.events.whose({ _and: [{ startDate: { _greaterThan: from } }, { startDate: { _lessThan: to } }] })()
-  const series = calendar.events.whose({ _and: [{ startDate: { _lessThan: from } }, { recurrence: { _contains: 'FREQ' } }] })()
-  for (const event of [...soon, ...series]) {
-    found.push({
-      calendar: calendar.name(),
-      title: event.summary(),
-      start: event.startDate(),
-      end: event.endDate(),
-      location: event.location() || '',
-      notes: (event.description() || '').slice(0, 100),
-      recurrence: event.recurrence() || '',
-      excluded: event.excludedDates() || [],
-    })
-  }
+  const name = calendar.name()
+  const beginning = calendar.events.whose({ _and: [{ startDate: { _greaterThan: from } }, { startDate: { _lessThan: to } }] })
+  const starts = beginning.startDate()
+  beginning().forEach((event, index) => soon.push({ name, event, start: starts[index] }))
+  const repeated = calendar.events.whose({ _and: [{ startDate: { _lessThan: from } }, { recurrence: { _contains: 'FREQ' } }] })
+  const rules = repeated.recurrence()
+  const isOver = (rule) => (/UNTIL=(\\d{8})/.exec(rule) || [])[1] < given.yesterday
+  repeated().forEach((event, index) => isOver(rules[index]) || series.push({ name, event }))
 }
-JSON.stringify(found)`
+const first = soon.sort((one, other) => one.start - other.start).slice(0, ${2 * MAX_EVENTS})
+JSON.stringify([...first, ...series].map(({ name, event }) => ({
+  calendar: name,
+  title: event.summary(),
+  start: event.startDate(),
+  end: event.endDate(),
+  location: event.location() || '',
+  notes: (event.description() || '').slice(0, 100),
+  recurrence: event.recurrence() || '',
+  excluded: event.excludedDates() || [],
+})))`
 
 /** The first calendar may be one of birthdays, in which nobody can write. */
 const CREATE_EVENT = `
@@ -58,7 +65,8 @@ export function createCalendarTools({ programs }: { programs: ScriptRunner }) {
       const from = new Date()
       const to = new Date(from.getTime() + days * DAY_MS)
       try {
-        const printed = await runScript(programs, LIST_EVENTS, { from, to }, LIST_TIMEOUT_MS)
+        const yesterday = toLocalDay(new Date(from.getTime() - DAY_MS)).replaceAll('-', '')
+        const printed = await runScript(programs, LIST_EVENTS, { from, to, yesterday }, LIST_TIMEOUT_MS)
         const events = (Array.isArray(printed) ? printed.filter(isPrintedEvent) : [])
           .flatMap((event) => occurrencesOf(event, from, to))
           .sort((one, other) => (one.start < other.start ? -1 : 1))

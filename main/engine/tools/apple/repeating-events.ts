@@ -35,26 +35,28 @@ export function occurrencesOf(event: PrintedEvent, from: Date, to: Date): Printe
     }))
 }
 
-/**
- * The library counts in UTC. Given the local time as if it were that, a meeting stays at nine when summer time begins. An
- * invitation may come from anybody: a rule that repeats within a day could keep it counting for hours.
- */
+/** An invitation may come from anybody: a rule that repeats within a day, or goes backwards, could keep the library counting for hours. */
 function startsOf(recurrence: string, start: Date, from: Date, to: Date): Date[] {
   try {
-    const { byhour, byminute, bysecond, ...options } = RRule.parseString(recurrence.replace(/^RRULE:/, ''))
-    if (options.freq === undefined || options.freq > RRule.DAILY) return []
-    const until = options.until && asIfUtc(options.until)
-    const rule = new RRule({ ...options, ...(until && { until }), dtstart: asIfUtc(start) })
-    return rule.between(asIfUtc(from), asIfUtc(to)).map(fromUtc)
+    const { byhour, byminute, bysecond, until: end, ...options } = RRule.parseString(recurrence.replace(/^RRULE:/, ''))
+    const { freq, interval = 1 } = options
+    if (freq === undefined || freq > RRule.DAILY || !Number.isInteger(interval) || interval < 1) return []
+    const until = end && toCounted(/UNTIL=\d{8}(;|$)/.test(recurrence) ? endOfDay(end) : end)
+    const rule = new RRule({ ...options, ...(until && { until }), dtstart: toCounted(start) })
+    return rule.between(toCounted(from), toCounted(to)).map(fromCounted)
   } catch {
     return []
   }
 }
 
-function asIfUtc(date: Date): Date {
+/** Dates repeat every 400 years. The library looks up to the year 9999 for a 30 February, which takes seconds from today. */
+const YEARS_AHEAD = 7_600
+
+/** The library counts in UTC. Given the local time as if it were that, a meeting stays at nine when summer time begins. */
+function toCounted(date: Date): Date {
   return new Date(
     Date.UTC(
-      date.getFullYear(),
+      date.getFullYear() + YEARS_AHEAD,
       date.getMonth(),
       date.getDate(),
       date.getHours(),
@@ -64,13 +66,18 @@ function asIfUtc(date: Date): Date {
   )
 }
 
-function fromUtc(date: Date): Date {
+function fromCounted(date: Date): Date {
   return new Date(
-    date.getUTCFullYear(),
+    date.getUTCFullYear() - YEARS_AHEAD,
     date.getUTCMonth(),
     date.getUTCDate(),
     date.getUTCHours(),
     date.getUTCMinutes(),
     date.getUTCSeconds(),
   )
+}
+
+/** A series that ends with a day, not at a time, still takes place on it. */
+function endOfDay(day: Date): Date {
+  return new Date(day.getUTCFullYear(), day.getUTCMonth(), day.getUTCDate(), 23, 59, 59)
 }
