@@ -9,5 +9,6 @@ export function useAccountIdentity(): AccountIdentity {
   const name = user?.fullName || user?.firstName || account?.name || null
   const email = user?.primaryEmailAddress?.emailAddress || account?.email || null
   const picture = user?.imageUrl || account?.pictureUrl || null
-  return { name, email, picture, initial: (name ?? email ?? '?').charAt(0).toUpperCase() }
+  const [initial = '?'] = (name ?? email ?? '').trim()
+  return { name, email, picture, initial: initial.toUpperCase() }
 }

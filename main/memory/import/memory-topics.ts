@@ -10,38 +10,55 @@ export type MemoryImportTopic = {
 
 /** `entries` counts what the user would count: a topic each, or each line of a list of single memories. */
 export function parseMemoryImportText(text: string): { topics: MemoryImportTopic[]; entries: number } {
-  const sections = text.trim().split(/^##\s+/m)
+  const sections = text.trim().split(/^##\s+(?!\W{0,4}CATEGORY\W{0,4}:)/im)
   if (sections.length === 1) return parseLabelledLines(text) // there was no heading
   const topics = sections.flatMap((section) => parseTopic(section.trim()) ?? [])
   return { topics, entries: topics.length }
 }
 
-/** What may stand around the words: list marks, numbers and asterisks. */
-const LABELLED_LINE = /^[\s>*+-]{0,9}(?:\d+[.)]\s{0,9})?[*_]{0,3}(CATEGORY|CONTENT)[*_]{0,3}\s{0,9}:[*_\s]{0,9}(.*)$/i
+/** What may stand around the words: list marks, numbers, asterisks, and a heading's marks. */
+const LABELLED_LINE = /^[\s>#*+-]{0,9}(?:\d+[.)]\s{0,9})?[*_]{0,3}(CATEGORY|CONTENT)[*_]{0,3}\s{0,9}:[*_\s]{0,9}(.*)$/i
+/** Copied out of a chat, both labels of a pair often stand on one line. */
+const LABEL_WITHIN_LINE = /[^\S\n](?=[*_]{0,3}(?:CATEGORY|Category|CONTENT|Content)[*_]{0,3}:)/g
+const LIST_ITEM = /^\s{0,9}(?:[*+•-]|\d{1,3}[.)])\s+(.*)$/
 
 /** "CATEGORY: Work" and "CONTENT: Writes in TypeScript", as the extraction prompt asks for them. */
 function parseLabelledLines(text: string) {
   const contents = new Map<string, string[]>()
   let category = 'Imported memory'
-  let last: string[] | undefined
-  for (const line of text.split('\n')) {
+  let memories: string[] = []
+  /** The label stood alone, and each item of the list below it is a memory. */
+  let isList = false
+  /** Whether this line may go on with the last memory. */
+  let goesOn = false
+  for (const line of text.replace(LABEL_WITHIN_LINE, '\n').split('\n')) {
     const [, label, rest = ''] = LABELLED_LINE.exec(line.trimEnd()) ?? []
-    const words = rest.replace(/\*+$/, '').trim()
+    const words = rest.replace(/[*_]{1,3}$/, '').trim()
+    const [, item] = (isList && LIST_ITEM.exec(line.trimEnd())) || []
     if (label?.toUpperCase() === 'CATEGORY') {
-      category = words || category
-      last = undefined
-    } else if (label && words) {
-      last = contents.get(category) ?? []
-      last.push(words)
-      contents.set(category, last)
-    } else if (!label && last && line.trim()) last.push(`${last.pop()} ${line.trim()}`)
-    else last = undefined
+      category = words.replace(/[\s*_|—–-]{1,9}$/, '') || category
+      goesOn = isList = false
+    } else if (label) {
+      memories = contents.get(category) ?? []
+      memories.push(words)
+      contents.set(category, memories)
+      goesOn = true
+      isList = !words
+    } else if (!hasWords(line)) goesOn = isList && !memories.at(-1)
+    else if (item) goesOn = memories.push(item.trim()) > 0
+    else if (goesOn) memories.push(`${memories.pop()} ${line.trim()}`.trim())
+    else isList = false
   }
-  const topics = Array.from(contents, ([title, lines]) =>
-    parseTopic(`${title}\n${lines.map((line) => `- ${line}`).join('\n')}`),
+  const lists = Array.from(contents, ([title, lines]) => ({ title, lines: lines.filter(Boolean) }))
+  const topics = lists.flatMap(({ title, lines }) =>
+    lines.length > 0 ? (parseTopic(`${title}\n${lines.map((line) => `- ${line}`).join('\n')}`) ?? []) : [],
   )
-  const entries = Array.from(contents.values()).reduce((sum, lines) => sum + lines.length, 0)
-  return { topics: topics.filter((topic) => topic !== undefined), entries }
+  return { topics, entries: lists.reduce((sum, { lines }) => sum + lines.length, 0) }
+}
+
+/** A rule, the fence of a code block or a lone number only separate memories. */
+function hasWords(line: string): boolean {
+  return /[\p{L}\p{N}]/u.test(line.replace(/^\s{0,9}\d{1,3}[.)]\s{0,9}$/, ''))
 }
 
 function parseTopic(raw: string): MemoryImportTopic | undefined {

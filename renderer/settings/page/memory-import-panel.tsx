@@ -41,7 +41,7 @@ export function MemoryImportPanel() {
           text: `Imported ${count} ${entries} from ${label}. Building connections…`,
           isBrief: false,
         })
-        setText('')
+        setText((typed) => (typed === text ? '' : typed)) // what was pasted meanwhile is the next import
       } else setStatus({ isOk: false, text: 'Import failed. Try again.', isBrief: true })
     } catch (error) {
       setStatus({ isOk: false, text: errorMessage(error) || 'Import failed.', isBrief: true })
