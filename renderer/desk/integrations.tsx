@@ -1,10 +1,12 @@
 import { useState } from 'react'
+import { useConnectorIconSource } from '../connectors/icons/use-connector-icon-source.ts'
 import {
   Button,
   Card,
   EmptyState,
   Field,
   icons,
+  LogoOrLetter,
   Note,
   ScrollArea,
   SecretField,
@@ -15,12 +17,13 @@ import {
 import './desk.css'
 
 const TYPE_OPTIONS = ['Email', 'Chat', 'Docs', 'Code', 'CRM', 'Spreadsheet']
-const TYPE_ICON_MAP: Record<string, typeof icons.mail | undefined> = {
-  Email: icons.mail,
-  Chat: icons.chat,
-  Docs: icons.textFile,
-  Code: icons.code,
-  Spreadsheet: icons.file,
+/** Each type shows the mark of a service of its kind. */
+const TYPE_ICON_MAP: Record<string, string | undefined> = {
+  Email: 'gmail',
+  Chat: 'slack',
+  Docs: 'notion',
+  Code: 'github',
+  Spreadsheet: 'gdocs',
 }
 
 type Integration = {
@@ -124,12 +127,11 @@ type IntegrationCardProps = {
 
 function IntegrationCard({ integration, isExpanded, onToggle, onToggleAgent }: IntegrationCardProps) {
   const { name, type, connected, uses, lastError, recentUsage, agentAccess } = integration
-  const Icon = TYPE_ICON_MAP[type] ?? icons.database
   return (
     <div data-expanded={isExpanded}>
       <Card>
         <button type="button" className="desk-card-head" aria-expanded={isExpanded} onClick={onToggle}>
-          <Icon size={14} />
+          <BrandIcon type={type} />
           <b>{name}</b>
           <span>
             <StatusDot state={connected ? 'complete' : 'error'} /> {connected ? 'Connected' : 'Disconnected'}
@@ -163,4 +165,9 @@ function IntegrationCard({ integration, isExpanded, onToggle, onToggleAgent }: I
       </Card>
     </div>
   )
+}
+
+function BrandIcon({ type }: { type: string }) {
+  const source = useConnectorIconSource(TYPE_ICON_MAP[type] ?? '')
+  return source ? <LogoOrLetter pictures={[source]} name={type} size={14} /> : <icons.database size={14} />
 }
