@@ -128,15 +128,14 @@ export class FileMemory {
 
   // ---- recalling
 
-  search(query: string, limit?: number): { structured: MemoryNoteHit[] } {
-    return { structured: this.#notes.search(query, limit) }
+  /** Models ask with key words, which seldom stand in a note as they ask them. */
+  search(query: string, limit?: number): MemoryNoteHit[] {
+    const exact = this.#notes.search(query, limit)
+    return exact.length > 0 ? exact : this.#notes.searchWords(query, limit)
   }
 
-  /** Models ask with key words, which seldom stand in a note as they ask them. */
   searchEntries(query: string, limit?: number): MemoryNoteEntry[] {
-    const exact = this.#notes.search(query, limit)
-    const hits = exact.length > 0 ? exact : this.#notes.searchWords(query, limit)
-    return hits.map(({ header, excerpt, score }) => ({
+    return this.search(query, limit).map(({ header, excerpt, score }) => ({
       key: header.name,
       content: excerpt,
       createdAt: header.modifiedAt,
