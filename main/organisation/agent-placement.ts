@@ -8,7 +8,7 @@ import type { AgentConfig } from '../agents/agent-config.ts'
 import type { AgentSections } from '../agents/manager/organisation.ts'
 import type { Chart } from './chart/apply-org-template.ts'
 import { migrateOrgChart } from './chart/migrate-org-chart.ts'
-import { emptySeatsOf, findOrgOfHolder, isAgentInAnyManagerSeat } from './chart/seats.ts'
+import { emptySeatsOf, isAgentInAnyManagerSeat, mapHoldersToOrgs } from './chart/seats.ts'
 import { migrateOrgBoardTemplate } from './chart/seed-org-template.ts'
 import type { ChartAgent, ChartServices } from './chart-services.ts'
 import { GENERAL_SECTION_ID } from './sections.ts'
@@ -53,10 +53,11 @@ export class AgentPlacement implements AgentSections {
     const workplaces = new Map(
       chart.departments.flatMap((department) => (department.agentIds ?? []).map((agentId) => [agentId, department])),
     )
+    const seats = mapHoldersToOrgs(chart)
     let hasChanged = false
     for (const agent of agents) {
       const department = workplaces.get(agent.config.id)
-      const seatOrgId = findOrgOfHolder(chart, agent.config.id)
+      const seatOrgId = seats.get(agent.config.id)
       if (seatOrgId || department) this.#followChart(agent, seatOrgId, department)
       if (this.#settle(agent, chart, Boolean(seatOrgId || department))) hasChanged = true
     }

@@ -29,13 +29,14 @@ export function assignSeat(given: Chart, seat: Seat, agentId: string | null): Se
 }
 
 export function isAgentInAnyManagerSeat(agentId: string, chart: Chart): boolean {
-  return findOrgOfHolder(chart, agentId) !== undefined
+  return listSeats(chart).some(([record, field]) => record[field] === agentId)
 }
 
-/** The organisation in which the agent has a seat. */
-export function findOrgOfHolder(chart: Chart, agentId: string): string | undefined {
-  const [record, field] = listSeats(chart).find(([record, field]) => record[field] === agentId) ?? []
-  return record && String(field === 'managerId' ? (record['orgId'] ?? DEFAULT_ORG_ID) : record['id'])
+/** The organisation in which each agent has its seat. */
+export function mapHoldersToOrgs(chart: Chart): Map<unknown, string> {
+  const orgOf = ({ orgId = DEFAULT_ORG_ID, id }: SeatRecord, field: string) =>
+    String(field === 'managerId' ? orgId : id)
+  return new Map(listSeats(chart).map(([record, field]) => [record[field], orgOf(record, field)]))
 }
 
 /** Changes the chart that it is given. */
