@@ -202,9 +202,17 @@ test('Stop ends a run for good, and one that comes early keeps it from starting'
 })
 
 test('a run that was stopped at its time limit has not finished', async () => {
-  programs.install('claude', 'exec sleep 60')
-  const { output, success } = await execute('claude', { timeoutSec: 0.1 })
+  programs.install('claude', 'echo warming up >&2; exec sleep 60')
+  const { output, success } = await execute('claude', { timeoutSec: 0.5 })
   assert.deepEqual([output, success], ['Claude Code was stopped before it had answered.', false])
+})
+
+test('what the model says of errors is not taken for the reason of a failure', async () => {
+  const text = 'The page now answers 429 Too Many Requests.'
+  const answer = JSON.stringify({ type: 'item.completed', item: { type: 'agent_message', text } })
+  programs.install('codex', `cat >/dev/null; echo '${answer}'; exit 1`)
+  const { output, success } = await execute('codex')
+  assert.deepEqual([output, success], [text, false])
 })
 
 test('nothing is started for a CLI that is missing or not signed in', async () => {

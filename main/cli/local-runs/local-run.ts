@@ -137,19 +137,21 @@ function judge({ cli, options }: LocalRun, parsed: CliParseResult, end: CliEnd, 
   const errors = [...parsed.errors]
   const hasFailed = end.exitCode !== 0
   if (cli.program === 'gemini' && errorText && errors.length === 0 && hasFailed) errors.push(errorText)
-  const endedWell = !events.some((event) => event.type === 'error') && errors.length === 0
-  const success = !hasFailed && !timedOut && endedWell
+  const failures = events.flatMap((event) => (event.type === 'error' ? event.message : []))
+  const success = !hasFailed && !timedOut && failures.length === 0 && errors.length === 0
 
   let output = summary || (cli.program === 'gemini' ? errorMessage : result) || ''
-  const texts = [result, errorMessage, ...errors, errorText].filter(Boolean)
-  if (timedOut && texts.length === 0) output ||= `${cli.title} was stopped before it had answered.`
-  else if (!success) {
-    const { recognized, message } = humanizeCliError(texts.join('\n'), cli.title)
+  // The answer is no reason, though it may speak of limits and refusals.
+  const reasons = [errorMessage, ...failures, ...errors, errorText].filter(Boolean).join('\n')
+  if (!success && reasons) {
+    const { recognized, message } = humanizeCliError(reasons, cli.title)
     if (recognized && message) output = message
   }
+  if (timedOut) output ||= `${cli.title} was stopped before it had answered.`
   if (!output) {
     const silent = `${cli.title} finished without producing a reply.`
-    output = errorText ? humanizeCliError(errorText, cli.title).message || silent : errors.join('\n') || 'No output'
+    const nothing = success ? 'No output' : silent
+    output = errorText ? humanizeCliError(errorText, cli.title).message || silent : errors.join('\n') || nothing
   }
   return {
     ...told,
