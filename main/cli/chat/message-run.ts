@@ -114,7 +114,7 @@ export class MessageRun {
     for (const event of events) {
       if (NOT_SHOWN.includes(event.type)) continue
       this.#options.exchange.add(event)
-      this.#options.onEvent(event)
+      if (!this.#isStopped) this.#options.onEvent(event) // the tab has ended its answer
     }
   }
 }

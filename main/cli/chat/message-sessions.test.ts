@@ -68,13 +68,14 @@ test('after Stop the next message gets its own answer, and nothing of the run be
   assert.partialDeepStrictEqual(ends(), [{ type: 'task_complete', result: 'Whole' }])
 })
 
-test('without a next message, a stopped run tells what it had said by then', async (t) => {
-  const { codexManager, send, ends, read } = openCodex(t)
+test('without a next message, a stopped run tells with its end what it had said by then', async (t) => {
+  const { codexManager, send, ends, said, read } = openCodex(t)
   await send('SLOW')
   await until(() => read('slow'))
   codexManager.interrupt('tab')
   await until(() => ends().length)
   assert.partialDeepStrictEqual(ends(), [{ type: 'task_complete', result: 'Half' }])
+  assert.equal(said(), '')
 })
 
 test('what had arrived before Stop is shown before the end, not typed on behind it', async (t) => {
