@@ -28,12 +28,13 @@ export function createMemoryTools() {
       return JSON.stringify({ id, key, scope, scopeId })
     }),
 
-    memory_search: withMemories((memories, params, setting) => {
+    memory_search: withMemories(async (memories, params, setting) => {
       const place = placeOf(params)
       const refusal = place && refuseStranger(place, setting)
       if (refusal) return refusal
       const where = place ?? { accessibleScopes: setting.getAccessibleScopes() }
-      const results = memories.search(textOf(params['query']), { ...where, ...limitOf(params) })
+      // Models ask in whole sentences.
+      const results = await memories.search(textOf(params['query']), { ...where, ...limitOf(params), semantic: true })
       return JSON.stringify(
         results.map(({ entry: { key, value, scope, scopeId }, rank }) => ({ key, value, scope, scopeId, rank })),
       )
@@ -46,7 +47,11 @@ export function createMemoryTools() {
   } satisfies AgentToolExecutors
 }
 
-type Execute = (memories: MemoryService, params: Record<string, unknown>, setting: ToolSetting) => ToolAnswer
+type Execute = (
+  memories: MemoryService,
+  params: Record<string, unknown>,
+  setting: ToolSetting,
+) => ToolAnswer | Promise<ToolAnswer>
 type ExecuteInScope = (
   memories: MemoryService,
   place: ScopeInstance,

@@ -102,7 +102,7 @@ test('an agent reaches the shared memories of its own places only', async (t) =>
     { key: 'plan/a', value: `${value.slice(0, 200)}...`, ...inGarden },
   ])
   for (const place of [{}, { scope: 'user' }, inGarden]) {
-    const [hit] = JSON.parse(await call('memory_search', { query: 'tulips', ...place }))
+    const [hit] = JSON.parse(await call('memory_search', { query: "Which tulips, what's new?", ...place }))
     assert.equal(hit?.key, 'plan/a', JSON.stringify(place))
   }
   const refused = { scope: 'user', scopeId: 'bob' }
