@@ -151,7 +151,7 @@ export class McpSession {
     const { id, method, result, error } = message
     if ('result' in message || 'error' in message) {
       const request = this.#take(String(id))
-      if (error === undefined) request?.resolve(result)
+      if (error === undefined || error === null) request?.resolve(result)
       else request?.reject(new Error(formatJsonRpcError(error)))
     } else if (method === 'notifications/tools/list_changed') {
       this.#dependencies.onToolsChanged()

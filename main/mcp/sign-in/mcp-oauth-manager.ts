@@ -124,12 +124,13 @@ export class McpOAuthManager {
     const { fetch, log } = this.#dependencies
     let authServer = await discoverAuthServer(config.url, fetch, log)
     assertWanted()
-    if (!authServer) {
+    // Many sites have a sign-in that is not meant for their MCP server; such a one takes no new programs.
+    if (!authServer?.metadata.registration_endpoint) {
       try {
         return await this.#connect(serverId, config, assertWanted)
       } catch (error) {
         if (!isMcpAuthRejection(error)) throw error
-        authServer = await discoverAuthServer(config.url, fetch, log)
+        authServer ??= await discoverAuthServer(config.url, fetch, log)
         if (!authServer) throw error
       }
     }

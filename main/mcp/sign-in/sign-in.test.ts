@@ -6,6 +6,7 @@ import { afterEach, beforeEach, test } from 'node:test'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { McpAddress } from '../../../window-bridge/mcp-servers.ts'
 import { McpClient } from '../mcp-client.ts'
+import { startMcpServer } from '../mcp-server-fixture.ts'
 import { McpServerStatuses } from '../status/mcp-server-statuses.ts'
 import { createMcpTransport } from '../transports/mcp-transport.ts'
 import { parseTokenResponse } from './auth-server.ts'
@@ -93,6 +94,22 @@ test('the user signs in once; after a restart of the app the tools are there wit
   assert.equal(third.statuses.getMcpStatus('custom:a')?.error?.code, 'auth-required')
   await third.manager.connectWithAuth('custom:a', addressOf(server), 'user')
   assert.equal(third.opened.length, 1)
+})
+
+test('an open server needs no sign-in, also where its site has one for other purposes', async (t) => {
+  const server = await startMcpServer('streamable-http', {
+    before(request, response) {
+      const isMetadata = request.url === '/.well-known/oauth-authorization-server'
+      const endpoints = { authorization_endpoint: `${server.url}/authorize`, token_endpoint: `${server.url}/token` }
+      if (isMetadata) response.end(JSON.stringify(endpoints))
+      return isMetadata
+    },
+  })
+  t.after(server.stop)
+  const { manager, mcpClient, opened, stop } = startProcess()
+  t.after(stop)
+  await manager.connectWithAuth('a', addressOf(server), 'user')
+  assert.deepEqual([mcpClient.getConnectionState('a'), opened], ['connected', []])
 })
 
 test('asked again, the app opens the page of a sign-in that the user has closed', async (t) => {
