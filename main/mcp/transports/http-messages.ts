@@ -29,21 +29,22 @@ export function describeAddress(url: string): string {
   return URL.parse(url)?.origin ?? 'an unreadable address'
 }
 
-export async function deliverAnswer(response: Response, signal: AbortSignal, onMessage: OnMessage): Promise<void> {
+/** False for an answer that is none of the protocol's, such as a web page. */
+export async function deliverAnswer(response: Response, signal: AbortSignal, onMessage: OnMessage): Promise<boolean> {
   const type = response.headers.get('content-type') ?? ''
   if (type.includes('text/event-stream')) {
-    return readSseStream(response, (event) => deliverEvent(event, onMessage), signal)
+    await readSseStream(response, (event) => deliverEvent(event, onMessage), signal)
+    return true
   }
-  const text = await response.text()
-  if (!text.trim()) return // a notification has no answer, whatever the headers say
-  if (type.includes('application/json')) return deliver(JSON.parse(text), onMessage)
-  deliver(parseJson(text), onMessage)
+  return deliver(parseJson(await response.text()), onMessage)
 }
 
 export function deliverEvent({ event, data }: SseEvent, onMessage: OnMessage): void {
   if (event !== 'endpoint') deliver(parseJson(data), onMessage)
 }
 
-function deliver(payload: unknown, onMessage: OnMessage) {
-  for (const message of readJsonRpcMessages(payload)) onMessage(message)
+function deliver(payload: unknown, onMessage: OnMessage): boolean {
+  const messages = readJsonRpcMessages(payload)
+  for (const message of messages) onMessage(message)
+  return messages.length > 0
 }

@@ -49,7 +49,10 @@ export class StreamableHTTPTransport implements McpTransport {
     if (!response.ok) throw await this.#readFailure(response, sessionId)
     this.#sessionId = response.headers.get(SESSION_HEADER) ?? this.#sessionId
     if (response.status === 202) return void response.body?.cancel()
-    await deliverAnswer(response, signal, (answer) => this.#receive(answer))
+    const isAnswered = await deliverAnswer(response, signal, (answer) => this.#receive(answer))
+    if (isAnswered || message.id === undefined) return
+    const type = response.headers.get('content-type') || 'unknown'
+    throw new Error(`Expected an answer in the MCP protocol from ${describeAddress(this.#url)}, received "${type}"`)
   }
 
   setProtocolVersion(version: string): void {

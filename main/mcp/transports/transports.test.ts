@@ -65,6 +65,15 @@ test('a program may answer several messages on one line, in pieces, and among ot
   await assert.rejects(transport.send(request), { message: 'StdioTransport not connected' })
 })
 
+test('a web page is no MCP server, and nobody waits for its answer', async () => {
+  const page = async () => new Response('<html>', { headers: { 'content-type': 'text/html' } })
+  const config: McpServerConfig = { transport: 'streamable-http', url: 'https://a.example/?key=secret' }
+  const handlers = { onMessage: () => assert.fail(), onClose: () => assert.fail() }
+  const transport = createMcpTransport(config, handlers, { fetch: page, environment: {}, log: assert.fail })
+  await transport.send({ jsonrpc: '2.0', method: 'notifications/initialized' })
+  await assert.rejects(transport.send(request), /MCP protocol from https:\/\/a\.example, received "text\/html"$/)
+})
+
 test('a stream that stays away is tried five times, while messages open it at once', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] })
   let stream: ReadableStreamDefaultController<Uint8Array> | undefined
