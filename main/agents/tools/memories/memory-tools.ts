@@ -80,7 +80,8 @@ function placeOf({ scope, scopeId }: Record<string, unknown>): ScopeInstance | n
 
 function refuseStranger({ scope, scopeId }: ScopeInstance, setting: ToolSetting) {
   if (setting.isScopeAccessible(scope, scopeId)) return null
-  return toolErrorResult(`Access denied: you cannot access scope ${scope}:${scopeId}`)
+  const own = setting.getAccessibleScopes().map((place) => `${place.scope}:${place.scopeId}`)
+  return toolErrorResult(`Access denied: you cannot access scope ${scope}:${scopeId}. Yours are ${own.join(', ')}.`)
 }
 
 function limitOf({ limit }: Record<string, unknown>): { limit?: number } {

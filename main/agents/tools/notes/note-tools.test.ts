@@ -106,7 +106,8 @@ test('an agent reaches the shared memories of its own places only', async (t) =>
     assert.equal(hit?.key, 'plan/a', JSON.stringify(place))
   }
   const refused = { scope: 'user', scopeId: 'bob' }
-  const refusal = 'Error: Access denied: you cannot access scope user:bob'
+  const refusal =
+    'Error: Access denied: you cannot access scope user:bob. Yours are user:user, agent:ann, global:global, department:garden.'
   for (const tool of ['memory_read', 'memory_write', 'memory_search', 'memory_list'] as const) {
     assert.equal(await call(tool, { ...refused, key: 'a', value: 'b', query: 'c' }), refusal, tool)
   }
