@@ -58,9 +58,12 @@ export class TeamDirectory {
     )
   }
 
+  /** Some models give the id in place of the name. */
   findScopedAgentByName(agentId: string, name: string): { id: string; name: string } | undefined {
     const wanted = name.trim().toLowerCase()
-    const found = this.listScopedAgentsFor(agentId).find((other) => other.name.toLowerCase() === wanted)
+    const colleagues = this.listScopedAgentsFor(agentId)
+    const found =
+      colleagues.find((other) => other.name.toLowerCase() === wanted) ?? colleagues.find(({ id }) => id === name.trim())
     return wanted && found ? { id: found.id, name: found.name } : undefined
   }
 

@@ -5,7 +5,7 @@ export const BUS_TOOL_DEFINITIONS = {
     description:
       'Send a direct message to another agent over the event bus. The target receives it on its next turn, and wakes up if idle.',
     parameters: {
-      agentId: { type: 'string', description: 'Id of the target agent' },
+      agentId: { type: 'string', description: 'Id or name of the target agent' },
       task: { type: 'string', description: 'Task or message to send' },
     },
     required: ['agentId', 'task'],

@@ -5,6 +5,7 @@ import type { AgentManager } from '../../manager/agent-manager.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
 import { needingText } from '../needing-text.ts'
+import { findAgent } from '../team/find-agent.ts'
 
 type Dependencies = {
   agentManager: Pick<AgentManager, 'agents' | 'team'>
@@ -21,10 +22,11 @@ export function createBusTools({ agentManager, departmentRegistry }: Dependencie
 
   return {
     delegate_to_agent: needingText('task', ({ agentId, task }, { parts }) => {
-      const { config, hooks } = parts.agent
-      const to = textOf(agentId)
+      const { config } = parts.agent
+      const found = findAgent(agentId, config.id, agentManager) // its prompt tells an agent the others' names only
+      if (!found.ok) return toolErrorResult(found.error)
+      const to = found.agent.id
       if (to === config.id) return toolErrorResult('Cannot delegate to self')
-      if (!hooks.listAllAgents().some(({ id }) => id === to)) return toolErrorResult(`Agent "${to}" not found`)
       const refusal = refuseDeaf(to)
       if (refusal) return refusal
       parts.eventBus.sendTo(config.id, to, { content: textOf(task) })

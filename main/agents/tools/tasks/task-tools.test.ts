@@ -91,6 +91,10 @@ test('a report within a message counts as one, anything else is only read', asyn
   const [task] = office.agentManager.data.getTaskLedger(ann.id)
   assert.partialDeepStrictEqual(task, { id: taskId, source: 'peer', status: 'failed', latestSummary: 'So far' })
   assert.equal(
+    await office.call(bob, 'message_agent', { agentName: ann.id, message: 'Hi' }),
+    `Message sent to ${ann.id}.`,
+  )
+  assert.equal(
     await office.call(bob, 'message_agent', { agentName: 'Eve', message: 'Hi' }),
     'Error: Agent "Eve" not found',
   )
@@ -141,7 +145,7 @@ test('a message to all reaches each colleague once, and to an id also somebody e
     await office.call(ann, 'delegate_to_agent', { agentId: ann.id, task: 'x' }),
     'Error: Cannot delegate to self',
   )
-  await office.call(ann, 'delegate_to_agent', { agentId: eve.id, task: 'Water the garden' })
+  await office.call(ann, 'delegate_to_agent', { agentId: 'eve', task: 'Water the garden' })
   office.agentManager.stopAgent(eve.id)
   const unheard = await office.call(ann, 'delegate_to_agent', { agentId: eve.id, task: 'Rest' })
   assert.equal(unheard, 'Error: Eve hears no events now. Nothing was sent.')
