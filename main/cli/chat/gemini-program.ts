@@ -102,8 +102,8 @@ export class GeminiProgram implements MessageProgram {
         isModelMissing ||= MODEL_NOT_FOUND.test(line)
       },
       shallRepeat: () => {
-        // Google says the same of a mail that a tool did not find. What was done by then must not be done twice.
-        isModelMissing &&= !translator.hasCalledTool
+        // Google says the same of a mail that a tool did not find. What has begun must not be done or said twice.
+        isModelMissing &&= !translator.hasCalledTool && translator.blocks.length === 0
         if (isModelMissing) this.#blockedModels.add(model)
         const repeats = isModelMissing && this.#isAnyModelLeft()
         if (repeats) log(`model ${model} returned 404 — retrying with next fallback`)
