@@ -97,6 +97,18 @@ test('a plan is carried out in the mode before it, and the next message plans ag
   assert.partialDeepStrictEqual(lines()[1], { response: { response: { behavior: 'deny', interrupt: true } } })
 })
 
+test('a plan that Claude Code has made unasked is carried out too', async (t) => {
+  const { send, ends, lines } = await openTab(t)
+  send('PLAN')
+  await until(() => ends().length)
+  send(PROCEED_WITH_PLAN)
+  await until(() => ends().length === 2)
+  assert.deepEqual(
+    lines().flatMap(({ request }) => request?.mode ?? []),
+    ['bypassPermissions'],
+  )
+})
+
 test('an approval that comes before the turn of its plan has ended waits for that end', async (t) => {
   const { begin, send, told, ends, lines } = await openTab(t)
   await begin({ permissionMode: 'plan' })

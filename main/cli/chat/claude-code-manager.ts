@@ -210,6 +210,7 @@ export class ClaudeCodeManager implements CliSessions {
     log(`Forwarding message to session tab=${tabId}: ${shortened(text, LOGGED_LENGTH)}`)
 
     const isApproval = text === PROCEED_WITH_PLAN
+    if (isApproval) tab.liveMode = 'plan' // which Claude Code may have begun by itself
     this.#workIn(tab, isApproval ? (this.#workingModes.get(tabId) ?? 'default') : tab.permissionMode)
     const isFromPage = !isApproval && options.memoryInput === undefined
     const news = isFromPage ? priorConversation(tab.known.takeNews(tab.digest)) : ''
