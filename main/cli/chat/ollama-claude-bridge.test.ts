@@ -16,7 +16,11 @@ test('one tab at a time has the session, and the one that loses it in the middle
   assert.deepEqual(await start('first'), { sessionId: 'reuse' })
   assert.equal(ollamaClaudeBridge.send('Hello', 'first'), true)
   await until(() => read('arguments'))
-  assert.match(read('arguments'), /^launch claude --model qwen -- -p /)
+  assert.match(
+    read('arguments'),
+    /^launch claude --model qwen -- -p .* EnterPlanMode ExitPlanMode /,
+    'it plans nothing',
+  )
   await start('second')
   assert.deepEqual(ends('first'), [{ type: 'error', message: 'Bridge has been destroyed', isError: true }])
 

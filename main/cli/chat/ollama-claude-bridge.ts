@@ -18,6 +18,8 @@ import { TemplateTokenFilter } from './template-tokens.ts'
 const DEFAULT_MODEL = 'qwen3-coder-next:cloud'
 const IDENTITY =
   "You are Tarvio, an AI assistant built by Calyxo. You live in a floating overlay on the user's computer. Speak as Tarvio throughout the conversation. Don't break character to discuss the underlying language model, harness, routing, tools, or implementation."
+/** A plan that is approved is carried out by the Claude Code of the tab, which there is none of here. */
+const DISALLOWED_TOOLS = ['EnterPlanMode', 'ExitPlanMode']
 const DESTROYED = 'Bridge has been destroyed'
 
 type Dependencies = {
@@ -142,7 +144,7 @@ export class OllamaClaudeBridge {
     const mcpConfig = cliMcpConfig.writeClaudeMcpConfig(accounts.getAccountUserDataRoot(), MAIN_CHAT_MCP_IDENTITY)
     return [
       ...['launch', 'claude', '--model', model, '--'],
-      ...claudeStreamArguments([]),
+      ...claudeStreamArguments(DISALLOWED_TOOLS),
       ...['--permission-mode', permissionMode, '--append-system-prompt', IDENTITY, '--mcp-config', mcpConfig],
     ]
   }
