@@ -101,9 +101,10 @@ export class PeerMessages {
 
   /** Somebody of the own organisation comes first. */
   #findRecipient(sender: AgentConfig, name: string): AgentConfig | undefined {
-    const wanted = name.toLowerCase()
-    const namesakes = Array.from(this.#dependencies.agents, ({ config }) => config).filter(
-      (config) => config.name.toLowerCase() === wanted,
+    const { agents } = this.#dependencies
+    const wanted = name.trim().toLowerCase()
+    const namesakes = Array.from(agents, ({ config }) => config).filter(
+      (config) => config.name.toLowerCase() === wanted || config.id === name.trim(),
     )
     return namesakes.find((config) => isSameOrg(config, sender)) ?? namesakes[0]
   }
