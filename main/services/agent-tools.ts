@@ -3,6 +3,7 @@ import { AgentToolList } from '../agents/tools/agent-tool-list.ts'
 import { createBrowserTool } from '../agents/tools/browser/browser-tool.ts'
 import { createActiveTaskTools } from '../agents/tools/channels/active-task-tools.ts'
 import { createChannelFileTools } from '../agents/tools/channels/channel-file-tools.ts'
+import { takingChannelNames } from '../agents/tools/channels/channel-names.ts'
 import { createChannelTools } from '../agents/tools/channels/channel-tools.ts'
 import { createDeliberationTools } from '../agents/tools/channels/deliberation-tools.ts'
 import { createCodeTools } from '../agents/tools/code/code-tools.ts'
@@ -81,10 +82,11 @@ export function createAgentTools({ frame, ...dependencies }: Dependencies): Agen
       ...createDeliveryTools(common),
       ...createSkillTools(common),
       ...createTriggerTools(),
-      ...createChannelTools(common),
-      ...createActiveTaskTools(common),
+      ...takingChannelNames(
+        { ...createChannelTools(common), ...createActiveTaskTools(common), ...createChannelFileTools(common) },
+        common,
+      ),
       ...createDeliberationTools(common),
-      ...createChannelFileTools(common),
       ...createConnectorTools({
         ...common,
         getCurrentAccountId: () => frame.accounts.getCurrentAccountId(),

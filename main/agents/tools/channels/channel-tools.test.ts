@@ -5,6 +5,7 @@ import { type TestContext, test } from 'node:test'
 import { createTestToolbox } from '../toolbox-fixture.ts'
 import { createActiveTaskTools } from './active-task-tools.ts'
 import { createChannelFileTools } from './channel-file-tools.ts'
+import { takingChannelNames } from './channel-names.ts'
 import { createChannelTools } from './channel-tools.ts'
 import { createDeliberationTools } from './deliberation-tools.ts'
 
@@ -36,10 +37,11 @@ async function openChannel(t: TestContext) {
     /** In which the time limit of the run stood still. */
     waits,
     call: caller({
-      ...createChannelTools(services),
-      ...createActiveTaskTools(services),
+      ...takingChannelNames(
+        { ...createChannelTools(services), ...createActiveTaskTools(services), ...createChannelFileTools(services) },
+        services,
+      ),
       ...createDeliberationTools(services),
-      ...createChannelFileTools(services),
     }),
     channelId,
     otherChannelId: open('kitchen', ['bob']),
@@ -60,7 +62,7 @@ test('an agent talks in its channels, and reads there who has said what', async 
   const { call, channelId, otherChannelId, say, services } = await openChannel(t)
   const parentMessageId = say('Who cuts?')
   assert.equal(await call('list_my_channels'), `- garden (id: ${channelId})`)
-  const members = (await call('list_channel_members', { channelId })).split('\n').sort()
+  const members = (await call('list_channel_members', { channelId: '#Garden' })).split('\n').sort()
   assert.deepEqual(members, ['- Ann (id: ann)', '- Bob (id: bob)', '- User', '- gone (id: gone)'])
   assert.match(await call('post_to_channel', { channelId, body: 'Me\nPosition: support' }), /^Posted to channel/)
   assert.match(
