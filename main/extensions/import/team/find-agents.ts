@@ -16,10 +16,13 @@ export function findAgents(tree: RepoTree): Findings {
 /** Ids keep Latin letters only, so that names of other scripts may share one. */
 function withOwnIds(agents: FoundAgent[]): FoundAgent[] {
   const taken = new Set<string>()
+  const numbers = new Map<string, number>() // a hostile list may name one agent thousands of times
   return agents.map((agent) => {
+    let number = numbers.get(agent.id) ?? 1
     let id = agent.id
-    for (let number = 2; taken.has(id); number++) id = `${agent.id}-${number}`
+    for (; taken.has(id); number++) id = `${agent.id}-${number + 1}`
     taken.add(id)
+    numbers.set(agent.id, number)
     return { ...agent, id }
   })
 }

@@ -7,6 +7,8 @@ export type AgentFrontmatter = { data: Record<string, unknown>; body: string; ha
 
 const OPENING = /^---[^\S\n]*\n/
 const CLOSING = /^---[^\S\n]*(?:\n|$)/m
+/** Deep nesting takes seconds to read, and no agent needs a longer header. */
+const MAX_YAML_LENGTH = 10_000
 /** Any of these makes a file with a name and a description an agent, wherever it lies. */
 const AGENT_SIGNAL_KEYS = ['color', 'emoji', 'vibe', 'tools', 'model', 'agent']
 
@@ -23,6 +25,7 @@ export function parseFrontmatter(text: string): AgentFrontmatter {
 
 /** What can't be read counts as empty. */
 function readHeader(header: string): Record<string, unknown> {
+  if (header.length > MAX_YAML_LENGTH) return readFlatHeader(header)
   try {
     const document = parseDocument(header, { logLevel: 'silent' })
     // Coding CLIs write "description: Use it when: ...", which is no YAML, and read each line by itself.
