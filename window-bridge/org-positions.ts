@@ -28,7 +28,7 @@ export function resolveOrgRole(agentId: string, chart: OrgGraphSnapshot): OrgPos
   const seats = (agentIds: (string | null)[], role: OrgRole) =>
     agentIds
       .filter((id): id is string => Boolean(id) && id !== agentId)
-      .map((id) => ({ agentId: id, role, name: chart.agents.find((agent) => agent.id === id)?.name ?? id }))
+      .map((id) => ({ agentId: id, role, name: chart.agents.find((agent) => agent.id === id)?.name || id }))
   const first = (id: string | null | undefined, role: OrgRole) => seats([id ?? null], role)[0] ?? null
   const heads = (department: Department) =>
     department.managerId ? seats([department.managerId], 'manager') : seats(department.agentIds, 'agent')

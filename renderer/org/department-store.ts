@@ -74,12 +74,19 @@ export function createDepartmentStore({ bridge, storage }: Dependencies) {
   let asked = 0
   let shown = 0
 
+  /** None when they can't be had. */
+  async function listOrgs(): Promise<OrgRecord[]> {
+    const answer = await settle(bridge.getOrgs())
+    return answer.ok && Array.isArray(answer.value) ? answer.value : []
+  }
+
   return create<DepartmentState & DepartmentActions>((set, get) => {
     /** What is shown, where that is newer than the answer. null when it can't be had. */
     async function loadChart(): Promise<Chart | null> {
       const orgId = get().activeOrgId
       const number = ++asked
-      const [sections, divisions, departments] = await Promise.all([
+      const [orgs, sections, divisions, departments] = await Promise.all([
+        listOrgs(), // who works in a department may have left the seat of the organisation for it
         settle(bridge.getSections()),
         settle(bridge.getDivisions()),
         settle(bridge.departmentList()),
@@ -96,6 +103,8 @@ export function createDepartmentStore({ bridge, storage }: Dependencies) {
       const { chart, worlds } = buildChart(stored, orgId, storage.readWorlds())
       storage.writeWorlds(worlds)
       set({
+        // Without the active one, `refreshOrgs` has to choose another.
+        ...(orgs.some(({ id }) => id === orgId) && { orgs: keepUnchanged(get().orgs, orgs) }),
         divisions: keepUnchanged(get().divisions, chart.divisions),
         departments: keepUnchanged(get().departments, chart.departments),
       })
@@ -201,8 +210,7 @@ export function createDepartmentStore({ bridge, storage }: Dependencies) {
         await loadChart()
       },
       async refreshOrgs() {
-        const answer = await settle(bridge.getOrgs())
-        const orgs = answer.ok && Array.isArray(answer.value) ? answer.value : []
+        const orgs = await listOrgs()
         const { activeOrgId } = get()
         const next = orgs.some(({ id }) => id === activeOrgId) ? activeOrgId : (orgs[0]?.id ?? null)
         set({ orgs: keepUnchanged(get().orgs, orgs) })
@@ -304,14 +312,7 @@ export function createDepartmentStore({ bridge, storage }: Dependencies) {
       moveDepartmentToDivision: (departmentId, divisionId) =>
         edit(() => bridge.moveDepartmentToDivision(departmentId, divisionId), 'moveDepartmentToDivision failed'),
       assignManager: (scope, scopeId, agentId, orgId) =>
-        edit(
-          () => bridge.assignManager(scope, scopeId, agentId, orgId),
-          'assignManager failed',
-          async () => {
-            await get().refreshOrgs()
-            await reload()
-          },
-        ),
+        edit(() => bridge.assignManager(scope, scopeId, agentId, orgId), 'assignManager failed'),
       reorderDeptWorkers: (departmentId, agentIds) =>
         changeAtOnce(
           departmentId,

@@ -57,7 +57,7 @@ function openOffice(remembered: Record<string, string> = {}) {
 const named = (list: { id: string }[]) => list.map(({ id }) => id)
 
 test('the chart on screen is that of the active organisation, as it is stored', async () => {
-  const { store, calls, entries } = openOffice({
+  const { store, answers, calls, entries } = openOffice({
     'tarvio-active-org-v1': 'of somebody else',
     'tarvio-department-meta-v2': '{',
   })
@@ -68,8 +68,10 @@ test('the chart on screen is that of the active organisation, as it is stored', 
     { id: 'sales', agentIds: ['ann', 'bob', 'gone'], managerId: 'mia', roomletWorldId: 'cozy-startup' },
   ])
   assert.ok(calls.some(([name, orgId]) => name === 'setBrainActiveOrg' && orgId === 'a'))
+  answers['getOrgs'] = () => [{ id: 'a', name: 'A', ownerAgentId: null }] // the boss works in a department now
   await store.getState().refreshDivisions()
   assert.equal(store.getState().departments, departments)
+  assert.equal(store.getState().orgs[0]!.ownerAgentId, null)
   assert.equal(entries.get('tarvio-active-org-v1'), 'a')
 })
 

@@ -46,6 +46,10 @@ test('on a new account the user staffs the organisation chart, and finds it agai
   await page.locator('[data-variant="owner"]').getByText('Ada').waitFor()
 
   await page.getByRole('button', { name: 'Add division' }).first().click()
+  await page.keyboard.type('x'.repeat(61))
+  await page.keyboard.press('Enter')
+  await dialog.getByText('too long').waitFor()
+  await page.keyboard.press('ControlOrMeta+a')
   await page.keyboard.type('research')
   await page.keyboard.press('Enter')
   const research = columns.filter({ hasText: 'Research' })

@@ -35,7 +35,7 @@ export function AddDivisionDialog({ onClose }: { onClose: () => void }) {
           placeholder="Research"
           hint="Reports directly to Owner."
           value={name}
-          disabled={busy}
+          readOnly={busy} // and not disabled, or the focus would be gone when the name is refused
           autoFocus
           onChange={(event) => setName(event.target.value)}
         />
