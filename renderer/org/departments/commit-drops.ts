@@ -1,6 +1,7 @@
 /** What a drop changes: at once on the board, then in the main process. Each returns what the user is told, or null. */
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import {
+  type Chart,
   GENERAL_DEPARTMENT_ID,
   getAgentDepartment,
   getDepartmentDisplayName,
@@ -14,14 +15,13 @@ export async function dropAgent(
   agentId: string,
   departmentId: string | null,
 ): Promise<string | null> {
-  const { departments, moveAgentLocally, assignAgent, restoreAll, refreshDivisions } = store.getState()
+  const { activeOrgId, departments, moveAgentLocally, assignAgent } = store.getState()
   if (!departmentId || !isValidDepartmentId(departments, departmentId)) return 'Drop on a division to move this agent'
   const fromId = getAgentDepartment(departments, agentId)?.id ?? GENERAL_DEPARTMENT_ID
   if (fromId === departmentId) return null
   moveAgentLocally(agentId, fromId, departmentId)
   if (await assignAgent(departmentId, agentId).catch(() => false)) return null
-  restoreAll({ departments })
-  void refreshDivisions() // others may have come meanwhile
+  takeBack(store, activeOrgId, { departments })
   return `Couldn't move ${agents.find(({ id }) => id === agentId)?.name ?? 'agent'}`
 }
 
@@ -31,7 +31,7 @@ export async function dropDepartment(
   divisionId: string | null,
   refreshAgents: () => Promise<void>,
 ): Promise<string | null> {
-  const { departments, divisions, moveDepartmentLocally, moveDepartmentToDivision } = store.getState()
+  const { activeOrgId, departments, divisions, moveDepartmentLocally, moveDepartmentToDivision } = store.getState()
   if (!divisionId) return 'Drop a department on a division'
   if (!divisions.some(({ id }) => id === divisionId)) return 'Division not found'
   const department = departments.find(({ id }) => id === departmentId)
@@ -43,7 +43,13 @@ export async function dropDepartment(
     await refreshAgents()
     return null
   }
-  store.getState().restoreAll({ departments, divisions })
-  void store.getState().refreshDivisions()
+  takeBack(store, activeOrgId, { departments, divisions })
   return answer.error || `Couldn't move ${getDepartmentDisplayName(department)}`
+}
+
+/** The user may have gone to another organisation, and others may have changed this one. */
+function takeBack(store: DepartmentStore, orgId: string | null, before: Partial<Chart>) {
+  const { activeOrgId, restoreAll, refreshDivisions } = store.getState()
+  if (activeOrgId === orgId) restoreAll(before)
+  void refreshDivisions()
 }

@@ -92,7 +92,7 @@ export function Office() {
           </Button>
         </div>
       </div>
-      <Menu {...popUp} label="Departments" place={{ side: 'below', align: 'start', gap: 6 }}>
+      <Menu {...popUp} label="Departments" width={260} place={{ side: 'below', align: 'start', gap: 6 }}>
         {departments.length === 0 ? (
           <p className="office-none">No divisions — create one on the Org Chart</p>
         ) : (
