@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -65,7 +65,9 @@ test('of two users of one computer, neither finds anything of the other in their
   const wizard = await findWindow(t, '/?window=onboarding')
   await wizard.getByRole('button', { name: 'Continue' }).click()
   await wizard.getByText('Waiting for sign-in').waitFor()
-  await fetch(`${readFileSync(join(computer.home, 'opened'), 'utf8').trim()}&as=ben`)
+  const opened = join(computer.home, 'opened')
+  await until(() => existsSync(opened) && readFileSync(opened, 'utf8').endsWith('\n'))
+  await fetch(`${readFileSync(opened, 'utf8').trim()}&as=ben`)
   await wizard.getByText('You are signed in').waitFor()
   await wizard.evaluate(() => void tarvio.onboarding.finish())
   await findWindow(t, '/')
