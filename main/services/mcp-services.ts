@@ -45,6 +45,7 @@ export function createMcpServices({ shell, accounts, broadcastToWindows, log, lo
   const agentMcpTools = new SectionMcpTools({ ...common, log: (message) => log('agent-mcp', message) })
   const mcpOAuthManager = new McpOAuthManager({
     mcpClient,
+    mcpServerStatuses,
     locateFolder: () => accounts.getAccountTarvioRoot(),
     system,
     fetch: transports.fetch,

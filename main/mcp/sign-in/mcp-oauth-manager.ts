@@ -5,7 +5,8 @@ import { type BrowserReply, LINK_REPLIES, linkReply, runBrowserFlow } from '../.
 import { openInDefaultBrowser } from '../../app/web-addresses.ts'
 import type { McpClient } from '../mcp-client.ts'
 import { AbortedError } from '../mcp-errors.ts'
-import { classifyMcpError, describeFailure } from '../status/classify-mcp-error.ts'
+import { classifyMcpError, describeFailure, SIGN_IN_REQUIRED } from '../status/classify-mcp-error.ts'
+import type { McpServerStatuses } from '../status/mcp-server-statuses.ts'
 import { ADDRESS_ERROR, isServerAddress } from '../transports/http-messages.ts'
 import {
   AuthRefusedError,
@@ -35,6 +36,7 @@ const ERRORS = {
 
 type Dependencies = {
   mcpClient: Pick<McpClient, 'connect' | 'disconnect' | 'getConnectionState' | 'whenIdle'>
+  mcpServerStatuses: Pick<McpServerStatuses, 'updateMcpStatus'>
   /** The home folder of whichever account is signed in. */
   locateFolder: () => string
   system: Pick<SystemHost, 'secrets' | 'openAddress'>
@@ -200,7 +202,7 @@ export class McpOAuthManager {
   ): Promise<McpTokens> {
     const { fetch, now } = this.#dependencies
     this.#stopTimer(serverId)
-    this.#announce(serverId, 'required')
+    this.#requireSignIn(serverId)
     const verifier = createVerifier()
     let client: McpOAuthClient
     const result = await runBrowserFlow<McpTokens>(
@@ -336,8 +338,14 @@ export class McpOAuthManager {
       }
       await mcpClient.disconnect(serverId)
       this.cancelRefreshTimer(serverId)
-      this.#announce(serverId, 'required', message)
+      this.#requireSignIn(serverId, message)
     }
+  }
+
+  /** The pages offer to connect the server again until it is signed in to. */
+  #requireSignIn(serverId: string, reason?: string) {
+    this.#dependencies.mcpServerStatuses.updateMcpStatus(serverId, { status: 'error', error: SIGN_IN_REQUIRED })
+    this.#announce(serverId, 'required', reason)
   }
 
   #announce(serverId: string, phase: McpAuthEvent['phase'], error?: string) {

@@ -44,6 +44,7 @@ function startProcess(answer = (address: string) => address) {
   })
   const manager = new McpOAuthManager({
     mcpClient,
+    mcpServerStatuses: statuses,
     locateFolder: () => account.folder,
     system: {
       secrets,
@@ -144,10 +145,11 @@ for (const { what, answer, error, ...options } of refusals) {
   test(`${what} signs nobody in`, async (t) => {
     const server = await startProtectedMcpServer(options)
     t.after(server.stop)
-    const { manager, opened, phases, stop } = startProcess(answer)
+    const { manager, statuses, opened, phases, stop } = startProcess(answer)
     t.after(stop)
     await assert.rejects(manager.connectWithAuth('a', addressOf(server), 'user'), ({ message }) => error.test(message))
     assert.equal(phases.at(-1), 'error')
+    assert.equal(statuses.getMcpStatus('a')?.error?.code, 'auth-required')
     assert.equal(opened.length, answer ? 1 : 0)
     assert.deepEqual(readdirSync(folder), [])
   })
@@ -185,12 +187,15 @@ const lifetimes = [
   { lifetime: '30 days', expiresIn: 30 * 86_400, quietFor: 30 * DAY_MS - 301_000 },
 ]
 for (const { lifetime, expiresIn, quietFor } of lifetimes) {
-  test(`a token that lives ${lifetime} is renewed once, shortly before its end`, async (t) => {
+  test(`a token that lives ${lifetime} is renewed once, shortly before its end, and the user is asked when that is refused`, async (t) => {
     t.mock.timers.enable({ apis: ['setTimeout'] })
     const clock = { now: 1 }
     const requests: unknown[] = []
     const connected: (string | undefined)[] = []
-    const common = { locateFolder: () => folder, log: assert.fail, onUndecryptable: assert.fail }
+    const statuses = new McpServerStatuses({ now: () => clock.now })
+    let isWithdrawn = false
+    const log = (line: string) => assert.ok(isWithdrawn, line)
+    const common = { locateFolder: () => folder, log, onUndecryptable: assert.fail }
     const manager = new McpOAuthManager({
       ...common,
       mcpClient: {
@@ -199,9 +204,11 @@ for (const { lifetime, expiresIn, quietFor } of lifetimes) {
         getConnectionState: () => 'disconnected',
         whenIdle: async () => {},
       },
+      mcpServerStatuses: statuses,
       system: { secrets, openAddress: assert.fail },
       async fetch(_address, options) {
         requests.push(options?.body)
+        if (isWithdrawn) return new Response('invalid_grant', { status: 400 })
         return Response.json({ access_token: `token ${requests.length}`, expires_in: expiresIn })
       },
       broadcastAuthEvent() {},
@@ -229,10 +236,18 @@ for (const { lifetime, expiresIn, quietFor } of lifetimes) {
       t.mock.timers.tick(milliseconds)
       await nextTurn()
     }
-    for (let left = quietFor; left > 0; left -= DAY_MS) await pass(Math.min(DAY_MS, left))
+    const passQuietTime = async () => {
+      for (let left = quietFor; left > 0; left -= DAY_MS) await pass(Math.min(DAY_MS, left))
+    }
+    await passQuietTime()
     assert.deepEqual(connected, ['token 1'])
     await pass(2_000)
     assert.deepEqual(connected, ['token 1', 'token 2'])
+
+    isWithdrawn = true
+    await passQuietTime()
+    await pass(2_000)
+    assert.equal(statuses.getMcpStatus('a')?.error?.code, 'auth-required')
   })
 }
 

@@ -5,6 +5,12 @@ import { RetryExhaustedError } from './with-retry.ts'
 const RETRYABLE_HTTP_STATUSES = [408, 429, 502, 503, 504]
 const MAX_TEXT_LENGTH = 400
 
+export const SIGN_IN_REQUIRED: McpErrorStatus = {
+  code: 'auth-required',
+  message: 'MCP endpoint requires authentication',
+  isRetryable: false,
+}
+
 type ClassifiedMcpError = { status: McpErrorStatus; retryAfterMs?: number | undefined }
 
 /** What a failure means to the user, and whether another attempt may succeed. */
@@ -50,7 +56,7 @@ function classifyHttpStatus(httpStatus: number, message: string): ClassifiedMcpE
   if (httpStatus === 404) {
     return retryable('endpoint-404', 'MCP endpoint returned 404 — check the URL', { httpStatus })
   }
-  if (httpStatus === 401) return final('auth-required', 'MCP endpoint requires authentication', { httpStatus })
+  if (httpStatus === 401) return { status: { ...SIGN_IN_REQUIRED, httpStatus } }
   const code = httpStatus >= 500 ? 'endpoint-5xx' : 'endpoint-4xx'
   const text = `MCP endpoint returned ${httpStatus}: ${redactSecrets(message)}`
   return RETRYABLE_HTTP_STATUSES.includes(httpStatus)
