@@ -115,6 +115,7 @@ export class AgentPrompt {
       : this.#buildWorkerBody(subject, knowledge)
     const text = [
       DESKTOP_AGENT_PROMPT,
+      describeTime(services.now()),
       this.#try('identity', () => services.orgChart.buildSelfAwarenessPreamble(config)),
       this.#buildLearningSection(),
       this.#buildDepartmentSopSection() + body,
@@ -285,6 +286,12 @@ ${knowledge}`
       return ''
     }
   }
+}
+
+/** Models know no date. Without one, schedules and reports were wrong. */
+function describeTime(now: number): string {
+  const time = new Date(now).toLocaleString('en-US', { dateStyle: 'full', timeStyle: 'short' }).replace(/\s/g, ' ')
+  return `It is ${time} (${new Intl.DateTimeFormat().resolvedOptions().timeZone}).`
 }
 
 const LIBRARY_HEAD = `## Available Skills (full library — pull when relevant)
