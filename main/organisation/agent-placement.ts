@@ -203,7 +203,8 @@ export class AgentPlacement implements AgentSections {
   settleAgent(agent: ChartAgent): void {
     const { sections, orgFiles } = this.#services
     const chart = this.requireChart()
-    if (this.#settle(agent, chart, false)) orgFiles.write('departments.json', chart.departments)
+    const hasPlace = chart.departments.some(({ agentIds }) => agentIds?.includes(agent.config.id))
+    if (this.#settle(agent, chart, hasPlace)) orgFiles.write('departments.json', chart.departments)
     sections.saveSections()
   }
 
