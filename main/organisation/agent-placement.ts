@@ -69,7 +69,7 @@ export class AgentPlacement implements AgentSections {
   #followChart(agent: ChartAgent, seatOrgId: string | undefined, department: DepartmentRecord | undefined) {
     const { config } = agent
     const before = [config.orgId, config.divisionId, config.departmentId].join()
-    if (seatOrgId) config.orgId = seatOrgId
+    if (seatOrgId) this.#changePlace(config, { orgId: seatOrgId })
     else if (department) this.#noteDepartment(config, department)
     if ([config.orgId, config.divisionId, config.departmentId].join() !== before) agent.save()
   }
@@ -165,6 +165,12 @@ export class AgentPlacement implements AgentSections {
     sections.saveSections()
     agentBoard.addAgent(config.id)
     this.#enterRegistry(config)
+  }
+
+  /** It has got a seat there. With the organisation that it has left it is not to be deleted. */
+  followSeat(agent: ChartAgent, place: { orgId: string; divisionId?: string }): void {
+    this.#changePlace(agent.config, place)
+    agent.save()
   }
 
   /** The user or an agent moves it: it leaves its seat, and works where it is sent. */
@@ -282,12 +288,22 @@ export class AgentPlacement implements AgentSections {
     )
   }
 
-  #noteDepartment(config: AgentConfig, { id, divisionId, orgId }: DepartmentRecord) {
-    Object.assign(config, {
-      departmentId: id,
-      divisionId: divisionId ?? config.sectionId,
-      orgId: orgId ?? DEFAULT_ORG_ID,
-    })
+  #noteDepartment(config: AgentConfig, { id, divisionId, orgId = DEFAULT_ORG_ID }: DepartmentRecord) {
+    config.departmentId = id
+    this.#changePlace(config, { orgId, divisionId: divisionId ?? config.sectionId })
+  }
+
+  /** Its channels change with it. */
+  #changePlace(config: AgentConfig, to: { orgId: string; divisionId?: string }) {
+    const { channelSeeder, log } = this.#services
+    const from = { orgId: config.orgId || DEFAULT_ORG_ID, divisionId: config.divisionId }
+    Object.assign(config, to)
+    if (from.orgId === to.orgId && from.divisionId === config.divisionId) return
+    try {
+      channelSeeder().onAgentMoved(config.id, from, to)
+    } catch (error) {
+      log(`[channel-seeder] onAgentMoved failed: ${errorMessage(error)}`)
+    }
   }
 
   /** The registry does not know the departments of the chart: their agents stand in its catch-all one. */

@@ -25,7 +25,12 @@ export type ChartServices = {
   }
   channelSeeder: () => Pick<
     ChannelSeeder,
-    'ensureMainForOrg' | 'ensureDivisionChannel' | 'onDivisionCreated' | 'onDivisionDeleted' | 'onDepartmentMoved'
+    | 'ensureMainForOrg'
+    | 'ensureDivisionChannel'
+    | 'onAgentMoved'
+    | 'onDivisionCreated'
+    | 'onDivisionDeleted'
+    | 'onDepartmentMoved'
   >
   now: () => number
   log: (message: string) => void

@@ -1,8 +1,8 @@
 /** Gives and empties the seats of the chart, and arranges the workers under them. */
-import { DEFAULT_ORG_ID, type DepartmentRecord } from '../../window-bridge/organisation.ts'
+import type { DepartmentRecord } from '../../window-bridge/organisation.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { AgentPlacement } from './agent-placement.ts'
-import { assignSeat, findOrgOfSeat, findSeatHolder, type Seat } from './chart/seats.ts'
+import { assignSeat, findPlaceOfSeat, findSeatHolder, type Seat } from './chart/seats.ts'
 import type { ChartServices } from './chart-services.ts'
 
 type Dependencies = ChartServices & { placement: AgentPlacement }
@@ -92,11 +92,7 @@ export class ManagerSeats {
         sections.saveSections()
       }
       const agent = agentManager().agents.get(agentId)
-      const orgId = findOrgOfSeat(chart, seat)
-      if (agent && (agent.config.orgId || DEFAULT_ORG_ID) !== orgId) {
-        agent.config.orgId = orgId // or it would be deleted with the organisation that it has left
-        agent.save()
-      }
+      if (agent) placement.followSeat(agent, findPlaceOfSeat(chart, seat))
       const schedule = agent?.config.schedule
       this.setAgentCronPaused(agentId, !schedule?.trim())
     }

@@ -172,6 +172,7 @@ export class OrgChartOperations {
       sections.addMissingMirrors()
     })
     this.#tellChannels('onDivisionCreated', () => channelSeeder().onDivisionCreated(id))
+    this.#settleStranded(org, chart)
     agentManager().broadcastStatus()
     return { id, name, orgId: org, position, leadId }
   }
@@ -210,6 +211,7 @@ export class OrgChartOperations {
       write('departments.json', [...chart.departments, department], chart.departments)
       sections.addMissingMirrors()
     })
+    this.#settleStranded(department.orgId, chart)
     agentManager().broadcastStatus()
     return { id, name, divisionId, orgId: department.orgId, position }
   }
@@ -305,6 +307,12 @@ export class OrgChartOperations {
   #requireListedChart(): Chart {
     const { placement, orgFiles } = this.#dependencies
     return { ...placement.requireChart(), orgs: orgFiles.requireListedOrgs() }
+  }
+
+  /** Agents whose organisation had no department until now have had no place. */
+  #settleStranded(organisation: string, before: Chart) {
+    if (before.departments.some(({ orgId }) => orgId === organisation)) return
+    this.#dependencies.placement.syncSectionMembership()
   }
 
   /** Where somebody who comes into an organisation is put first. */

@@ -15,6 +15,7 @@ async function openCompany(t: TestContext, store: { id: string; sectionId?: stri
     channelSeeder: () => ({
       ensureMainForOrg: (() => told.push('main')) as never,
       ensureDivisionChannel: (() => told.push('division')) as never,
+      onAgentMoved: tell('agent moved'),
       onDivisionCreated: tell('created'),
       onDivisionDeleted: tell('deleted'),
       onDepartmentMoved: tell('moved'),
@@ -109,6 +110,12 @@ test('an agent finds work also where the usual place for it is gone or empty', a
   }
   const ada = await hire('Ada')
   assert.ok(orgFiles.readOrgDepartments().some(({ agentIds }) => agentIds?.includes(ada.id)))
+
+  const { id: orgId } = orgChartOperations.createOrg('Second')
+  const bob = await hire('Bob', { orgId })
+  orgChartOperations.deleteSection(department('General', orgId).id)
+  orgChartOperations.createDivision('Lab', orgId)
+  assert.deepEqual(department('General', orgId).agentIds, [bob.id])
 })
 
 test('departments move with their people, and names choose within one organisation', async (t) => {

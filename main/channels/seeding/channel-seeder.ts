@@ -10,6 +10,7 @@ import { type Division, readDivisions, readOrganisationChart } from './organisat
 
 export const CHANNEL_SEEDER_ID = 'system:channel-seeder'
 
+type AgentPlace = { orgId: string; divisionId?: string }
 type Ensured = { channelId: string; created: boolean }
 export type BackfillResult = { ran: boolean; orgsSeeded: number; divisionsSeeded: number; agentsJoined: number }
 
@@ -48,6 +49,20 @@ export class ChannelSeeder {
 
   onAgentDeleted(agentId: string): void {
     this.#dependencies.channelStore.removeAgentFromAllChannels(agentId)
+  }
+
+  /** Who goes over to another organisation takes no channel along. */
+  onAgentMoved(agentId: string, from: AgentPlace, to: AgentPlace): void {
+    const { channelStore } = this.#dependencies
+    const isLeft = ({ orgId, divisionId, seedKind }: Channel) =>
+      from.orgId === to.orgId ? seedKind === 'division' && divisionId === from.divisionId : orgId === from.orgId
+    const left = channelStore.listChannelsForAgent(agentId).filter(isLeft)
+    const joined = [this.ensureMainForOrg(to.orgId)]
+    if (to.divisionId) joined.push(this.ensureDivisionChannel(to.divisionId))
+    channelStore.runInChannelTransaction(() => {
+      for (const { id } of left) channelStore.removeChannelMemberForSync(id, agentId)
+      for (const { channelId } of joined) this.#join(channelId, agentId)
+    })
   }
 
   onDepartmentMoved(agentIds: readonly string[], oldDivisionId: string | null, newDivisionId: string): void {

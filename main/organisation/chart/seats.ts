@@ -13,10 +13,11 @@ export function findSeatHolder(chart: Chart, seat: Seat): string | null {
   return (record as Record<string, string | null | undefined>)[field] ?? null
 }
 
-export function findOrgOfSeat(chart: Chart, seat: Seat): string {
+/** The seats of a whole organisation are in no division. */
+export function findPlaceOfSeat(chart: Chart, seat: Seat): { orgId: string; divisionId?: string } {
   const { record } = locateSeat(chart, seat)
-  const { id, orgId = DEFAULT_ORG_ID } = record as { id: string; orgId?: string }
-  return seat.scope === 'org' || seat.scope === 'lead' ? id : orgId
+  const { id, orgId = DEFAULT_ORG_ID, divisionId = id } = record as { id: string; orgId?: string; divisionId?: string }
+  return seat.scope === 'org' || seat.scope === 'lead' ? { orgId: id } : { orgId, divisionId }
 }
 
 /** Who gets a seat loses any other one, and is no worker any more. null empties the seat. The given chart stays as it is. */
