@@ -2,6 +2,7 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type {
   AgentAutomationSummary,
   CuaRunRecord,
@@ -11,6 +12,7 @@ import type {
   RunLabels,
   TraceStep,
 } from '../../../window-bridge/automation-traces.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
 import { isFileName } from '../../files/is-file-name.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import { ownerKindOf, readRecord } from './stored-records.ts'
@@ -18,8 +20,11 @@ import { computeTraceAnalytics, summarizeAutomation } from './trace-analytics.ts
 import { describeRun, inferRunAppFamily, inferRunner, type RunFacts } from './trace-summary.ts'
 
 const ENDING = '.json'
+const SLICE_MS = 20
 
 type Dependencies = { locateFolder: () => string; now: () => number; log: (message: string) => void }
+/** `stamp`: the time of the folder whose runs are summed up. */
+type AutomationTotals = { folder: string; stamp: string; summaries: ReadonlyMap<string, AgentAutomationSummary> }
 /** Without facts: it could not be read. */
 type KnownFile = { stamp: string; facts: RunFacts | undefined }
 
@@ -27,7 +32,7 @@ export class CuaTraceStore {
   readonly #dependencies: Dependencies
   /** By path. */
   readonly #known = new Map<string, KnownFile>()
-  #byAgent = { stamp: '', summaries: new Map<string, AgentAutomationSummary>() }
+  #byAgent: AutomationTotals = { folder: '', stamp: '', summaries: new Map() }
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -104,9 +109,28 @@ export class CuaTraceStore {
   /** Asked for with every change of an agent, so the answer stays the same until there is another run. */
   automationSummaryByAgent(): ReadonlyMap<string, AgentAutomationSummary> {
     const { folder } = this
-    const stamp = `${folder} ${statSync(folder, { throwIfNoEntry: false })?.mtimeMs}`
-    if (this.#byAgent.stamp !== stamp) this.#byAgent = { stamp, summaries: summarizeAutomation(this.#allFacts()) }
+    const { log } = this.#dependencies
+    const stamp = String(statSync(folder, { throwIfNoEntry: false })?.mtimeMs)
+    const known = this.#byAgent
+    if (known.folder !== folder || known.stamp !== stamp) {
+      this.#byAgent = { folder, stamp, summaries: known.folder === folder ? known.summaries : new Map() }
+      this.#sumUp(this.#byAgent).catch((error) => log(`[traces] not summed up: ${errorMessage(error)}`))
+    }
     return this.#byAgent.summaries
+  }
+
+  /** At once, unless thousands of runs are to be read: then the app goes on meanwhile. */
+  async #sumUp(target: AutomationTotals) {
+    const facts: RunFacts[] = []
+    let sliceEnd = performance.now() + SLICE_MS
+    for (const name of readableNames(target.folder)) {
+      facts.push(...this.#factsIn([name]))
+      if (performance.now() < sliceEnd) continue
+      await nextTurn()
+      if (this.#byAgent !== target) return
+      sliceEnd = performance.now() + SLICE_MS
+    }
+    target.summaries = summarizeAutomation(facts)
   }
 
   /** Whether a file is one of the account's records. */
