@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { errorMessage, settle } from '../../../window-bridge/result.ts'
 import { Button, CopyButton, icons, Note, Tabs, TextArea } from '../../kit/index.ts'
 import { IMPORT_SOURCES, MEMORY_EXTRACTION_PROMPT } from './import-sources.ts'
@@ -6,13 +6,15 @@ import { IMPORT_SOURCES, MEMORY_EXTRACTION_PROMPT } from './import-sources.ts'
 type Status = { isOk: boolean; text: string /** Goes by itself. */; isBrief: boolean }
 
 const BRIEF_MS = 4_000
+const READY: Status = { isOk: true, text: 'Connections ready in your memory graph.', isBrief: true }
 
 /** Takes over what another assistant remembers of the user. */
 export function MemoryImportPanel() {
   const [sourceId, setSourceId] = useState<string>(IMPORT_SOURCES[0].id)
   const [text, setText] = useState('')
   const [importing, setImporting] = useState(false)
-  const [isLinking, setLinking] = useState(false)
+  /** An import waits for its connections. Without a model these are ready before the page is drawn anew. */
+  const isLinking = useRef(false)
   const [status, setStatus] = useState<Status | null>(null)
   const { label, hint, exportUrl } = IMPORT_SOURCES.find(({ id }) => id === sourceId) ?? IMPORT_SOURCES[0]
   useEffect(() => {
@@ -20,31 +22,33 @@ export function MemoryImportPanel() {
     const timer = setTimeout(() => setStatus(null), BRIEF_MS)
     return () => clearTimeout(timer)
   }, [status])
-  const finish = useEffectEvent(() => {
-    if (!isLinking) return
-    setLinking(false)
-    setStatus({ isOk: true, text: 'Connections ready in your memory graph.', isBrief: true })
-  })
-  useEffect(() => tarvio.onMemoryImported(() => finish()), [])
+  useEffect(
+    () =>
+      tarvio.onMemoryImported(() => {
+        if (isLinking.current) setStatus(READY)
+        isLinking.current = false
+      }),
+    [],
+  )
 
   const importText = async () => {
     setImporting(true)
     setStatus(null)
-    setLinking(false)
+    isLinking.current = true
+    const fail = (reason: string) => {
+      isLinking.current = false
+      setStatus({ isOk: false, text: reason, isBrief: true })
+    }
     try {
       const { success, sectionsImported: count } = await tarvio.importMemoryText(text)
       if (success && count > 0) {
         const entries = count === 1 ? 'entry' : 'entries'
-        setLinking(true)
-        setStatus({
-          isOk: true,
-          text: `Imported ${count} ${entries} from ${label}. Building connections…`,
-          isBrief: false,
-        })
+        const imported = `Imported ${count} ${entries} from ${label}. Building connections…`
+        setStatus(isLinking.current ? { isOk: true, text: imported, isBrief: false } : READY)
         setText((typed) => (typed === text ? '' : typed)) // what was pasted meanwhile is the next import
-      } else setStatus({ isOk: false, text: 'Import failed. Try again.', isBrief: true })
+      } else fail('Import failed. Try again.')
     } catch (error) {
-      setStatus({ isOk: false, text: errorMessage(error) || 'Import failed.', isBrief: true })
+      fail(errorMessage(error) || 'Import failed.')
     }
     setImporting(false)
   }
