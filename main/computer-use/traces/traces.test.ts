@@ -3,6 +3,7 @@ import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
 import { AutomationTraces } from './automation-traces.ts'
 import { CuaTraceStore } from './trace-store.ts'
@@ -70,7 +71,7 @@ test('no picture of the screen is kept with a run', (t) => {
   assert.doesNotMatch(readFileSync(path, 'utf8'), /AAAA/)
 })
 
-test('the lists hold what can be read, the newest first, and each agent its own', (t) => {
+test('the lists hold what can be read, the newest first, and each agent its own', async (t) => {
   const { folder, traces, traceStore } = openStore(t)
   const run = { success: true, steps: [], interactionTrace: [] }
   const metrics = { verificationRate: 0.5, recoveryEvents: 1, failureKinds: { auth_wall: 1 } }
@@ -98,17 +99,22 @@ test('the lists hold what can be read, the newest first, and each agent its own'
     topFailureKinds: [{ label: 'auth_wall', count: 2 }],
     topAgents: [{ label: 'Ada', count: 1 }],
   })
-  const summaries = () => [...traceStore.automationSummaryByAgent()]
+  const sumUp = async (totalRuns: number) => {
+    for (;;) {
+      const summaries = traceStore.automationSummaryByAgent()
+      if (summaries.get('ada')?.totalRuns === totalRuns) return [...summaries]
+      await nextTurn()
+    }
+  }
   const ofAda = {
-    totalRuns: 1,
     successRate: 1,
     avgVerificationRate: 0.5,
     recoveryEvents: 1,
     topFailureKind: 'auth_wall',
   }
-  assert.partialDeepStrictEqual(summaries(), [['ada', ofAda]])
+  assert.partialDeepStrictEqual(await sumUp(1), [['ada', ofAda]])
   traces.save({ ...run, metrics, success: false } as never, { instruction: 'Again', agentId: 'ada' })
-  assert.partialDeepStrictEqual(summaries(), [['ada', { totalRuns: 2, successRate: 0.5 }]])
+  assert.partialDeepStrictEqual(await sumUp(2), [['ada', { successRate: 0.5 }]])
   assert.equal(traceStore.read(`../${id}`), null)
   assert.deepEqual([traceStore.holds(path), traceStore.holds('/etc/hosts')], [true, false])
 })
