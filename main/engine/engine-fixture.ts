@@ -57,6 +57,7 @@ export async function createTestEngine(
       completionTransport,
       tools: new ToolTable({ builtinTools: tools, getConnectorTools: () => [] }),
       systemPrompt: new SystemPrompt({
+        now: Date.now,
         getOrganisations: () => ({ orgs: [], divisions: [], agents: [] }),
         getActiveOrgId: () => null,
         listSkillNames: () => [],

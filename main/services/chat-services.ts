@@ -78,6 +78,7 @@ export function createChatServices(dependencies: Dependencies) {
   })
 
   const systemPrompt: SystemPrompt = new SystemPrompt({
+    now: Date.now,
     getOrganisations: () => ({
       orgs: orgFiles.listOrgs(),
       divisions: orgFiles.listDivisions().map(({ name, orgId = DEFAULT_ORG_ID }) => ({ name, orgId })),

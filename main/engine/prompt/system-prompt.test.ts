@@ -37,6 +37,7 @@ const prompts: { about: string; data?: Organisations; org?: string; mode?: strin
       about: 'the mode, the folder, the accounts and the skills',
       mode: 'code',
       has: [
+        'Today is Saturday, January 2, 2027 (',
         '- CODE MODE:',
         'Working directory: /work',
         'Connected account tools:\n- Gmail (ada@example.com)\n',
@@ -55,6 +56,7 @@ test('the instructions tell of the workspace as it is', () => {
       getActiveOrgId: () => org,
       listSkillNames: () => ['audit', 'blog'],
       getAgentsFolder: () => '/agents',
+      now: () => new Date(2027, 0, 2).getTime(),
     })
     const account = { provider: '', accessToken: null, refreshToken: null }
     const text = prompt.buildSystemPrompt({

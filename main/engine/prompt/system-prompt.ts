@@ -34,6 +34,7 @@ type Dependencies = {
   listSkillNames(): string[]
   /** Where the agents' own files lie. */
   getAgentsFolder(): string
+  now: () => number
 }
 
 /** What the request is about. */
@@ -68,7 +69,7 @@ export class SystemPrompt {
   }
 
   buildSystemPrompt({ mode, connectors, projectPath }: Omit<PromptSubject, 'tools' | 'recall' | 'facts'>): string {
-    const { getOrganisations, getActiveOrgId, listSkillNames, getAgentsFolder } = this.#dependencies
+    const { getOrganisations, getActiveOrgId, listSkillNames, getAgentsFolder, now } = this.#dependencies
     const organisations = getOrganisations()
     const activeOrgId = getActiveOrgId()
     const skills = listSkillNames()
@@ -76,6 +77,7 @@ export class SystemPrompt {
       DESKTOP_AGENT_PROMPT,
       '',
       IDENTITY_AND_BEHAVIOR,
+      describeDate(now()),
       modeGuidance(mode),
       ...(projectPath ? [`Working directory: ${projectPath}`] : []),
       ANSWERS_AND_DOCUMENTS,
@@ -95,6 +97,12 @@ export class SystemPrompt {
         : []),
     ].join('\n')
   }
+}
+
+/** Models know none. Without the time of day: services keep what they have read of instructions that stay the same. */
+function describeDate(now: number): string {
+  const date = new Date(now).toLocaleDateString('en-US', { dateStyle: 'full' })
+  return `Today is ${date} (time zone: ${new Intl.DateTimeFormat().resolvedOptions().timeZone}).`
 }
 
 function describeAccounts(connectors: readonly ConnectedContext[]): string[] {
