@@ -86,6 +86,16 @@ test('an account that is connected stays so when the user breaks off another sig
   assert.deepEqual([authenticated, error], [true, 'Authentication timed out'])
 })
 
+test('a program that cannot be looked for counts as missing, unless it was found before', async () => {
+  codex = { installed: true }
+  for (const cli of ['gemini', 'codex']) {
+    link.answer(`dori:${cli}-check`, () => Promise.reject(new Error('No')))
+    await useAccounts.getState().check()
+  }
+  const { codex: found, gemini } = useAccounts.getState().accounts
+  assert.deepEqual([found.installed, gemini.installed], [true, false])
+})
+
 test('the user can go on with one account, or where no program is there to connect', async () => {
   assert.equal(canGoOn(useAccounts.getState()), false, 'nothing is known yet')
   await useAccounts.getState().check()

@@ -87,6 +87,7 @@ export function createCliAccounts(bridge: Bridge, startJob: StartJob) {
               if (pass === latestPass) takeCheck(provider, result)
             } catch (error) {
               console.warn(`[tarvio:onboarding] ${provider} could not be checked: ${errorMessage(error)}`)
+              if (get().accounts[provider].installed === undefined) change(provider, { installed: false }) // or its card would wait for ever
             }
           }),
         )

@@ -32,7 +32,7 @@ test('messages are found with the text that a person would read first', async ()
     m1: { payload: { parts: [html, { parts: [plain] }], headers: [{ name: 'SUBJECT', value: 'Plan' }] } },
     m2: { payload: html, internalDate: '5', labelIds: ['INBOX'] },
   })
-  const found = await searchGmail(request, { maxResults: 0 })
+  const found = await searchGmail(request, { maxResults: 0, includeBody: null })
   assert.equal(sent[0]!.url.search, '?maxResults=1&q=in%3Ainbox')
   assert.partialDeepStrictEqual(found.messages[0], { id: 'm1', threadId: 't1', subject: 'Plan' })
   assert.match(found.messages[0]!.body, /^Grüße y{3994}$/)
