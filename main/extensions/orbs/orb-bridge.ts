@@ -82,7 +82,7 @@ function createMethods(dependencies: OrbBridgeDependencies): Record<string, Meth
   const database =
     (method: 'query' | 'run' | 'exec'): Method =>
     ({ orbId, params: { sql, params } }) => {
-      const given = Array.isArray(params) ? params.map((value) => value ?? null) : []
+      const given = Array.isArray(params) ? params.map(toColumnValue) : []
       return data.call(orbId, method, textFrom(sql, 'SQL is required'), given)
     }
   const embed = async (text: string, model?: unknown): Promise<number[]> => {
@@ -260,6 +260,15 @@ function requireMl({ permissions }: OrbManifest) {
 function textFrom(value: unknown, message: string): string {
   if (!isText(value) || !value) throw new Error(message)
   return value
+}
+
+/** SQLite would take an object in the first place for names of parameters, and silently give its place to the next value. */
+function toColumnValue(value: unknown, index: number): unknown {
+  const isBytes = ArrayBuffer.isView(value) || value instanceof ArrayBuffer
+  if (typeof value === 'object' && value !== null && !isBytes) {
+    throw new Error(`Parameter ${index + 1} is a list or an object. Store it as a text, with JSON.stringify`)
+  }
+  return value ?? null
 }
 
 type Document = { id: string; text: string; vector?: unknown; metadata?: unknown }

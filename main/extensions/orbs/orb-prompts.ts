@@ -60,7 +60,7 @@ notifications: tarvio.notifications.send(title, body)
 tools: tarvio.tools.register('get_todos', async (args) => result)
 orbs: (await tarvio.orbs.list()).orbs, the other orbs: [{ id, name, description, tools }]
 theme: (await tarvio.theme.current()).theme; tarvio.theme.onChange((theme) => …)
-db, needs "database": true: await tarvio.db.exec('CREATE TABLE IF NOT EXISTS …'); db.run('INSERT … VALUES (?)', [x]); rows = await db.query('SELECT …', []). One statement at a time in run and query. Prefer it to storage for anything with rows.
+db, needs "database": true: await tarvio.db.exec('CREATE TABLE IF NOT EXISTS …'); db.run('INSERT … VALUES (?)', [x]); rows = await db.query('SELECT …', []). One statement at a time in run and query. Values are texts, numbers, booleans or null: store lists and objects with JSON.stringify. Prefer it to storage for anything with rows.
 ml, needs "ml_access": true: ml.classify(text); ml.embed(text) gives 384 numbers; ml.summarize(text, { maxLength }). A model is fetched at its first use: the first call may fail after 30 seconds and works later, so offer to try again.
 vectors, needs "ml_access": true: vectors.ingest([{ id, text, metadata }], 'notes'); vectors.search(query, 5, 'notes'). Rows are only ever added: leave out results whose id your own data no longer has. No key is needed.
 cron, needs "cron_access": true: cron.schedule('daily-reminder', '0 9 * * *', 'remind'); cancel(id); list(). Jobs survive restarts. The page hears of them while it is open: addEventListener('message', ({ data }) => { if (data.type === 'cron_job_fire' && data.action === 'remind') showReminder() }).

@@ -119,6 +119,8 @@ test('the database of an orb reaches no other file, and a query without an end h
   const insert = { sql: 'INSERT INTO roses VALUES (?, ?)', params: ['Ada', null] }
   assert.deepEqual(await call('good', 'db.run', insert), { changes: 1, lastInsertRowid: 1 })
   assert.deepEqual(await call('good', 'db.query', { sql: 'SELECT * FROM roses' }), [{ name: 'Ada', cut: null }])
+  const tags = { sql: 'UPDATE roses SET name = ? WHERE cut = ?', params: [[], 1] }
+  await assert.rejects(call('good', 'db.run', tags), /Parameter 1 is a list/)
   host.uninstall('bad')
   await lost
   assert.equal(existsSync(join(folder, 'orbs/bad')), false)
