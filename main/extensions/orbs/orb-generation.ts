@@ -1,6 +1,7 @@
 /** A model talks with the user about an orb, and then writes it. */
 import type { ChatMessage, GeneratedOrb } from '../../../window-bridge/orbs.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
+import { roomForLongAnswer, shortAnswer } from '../../providers/completions/short-answer.ts'
 import { toFriendlyErrorMessage } from '../../providers/failure-texts.ts'
 import type { ProviderManager } from '../../providers/provider-manager.ts'
 import { parseGeneratedOrb } from './orb-manifest.ts'
@@ -25,7 +26,8 @@ export class OrbGeneration {
 
   design(conversation: ChatMessage[]): Promise<string> {
     return this.#tellingFriendly('IPC design-orb', false, async () => {
-      const reply = (await this.#ask(ORB_DESIGN_PROMPT, conversation, { max_completion_tokens: DESIGN_TOKENS })).trim()
+      const limit = (model: string) => shortAnswer(model, DESIGN_TOKENS, 0).max_completion_tokens
+      const reply = (await this.#ask(ORB_DESIGN_PROMPT, conversation, limit)).trim()
       if (!reply) throw new Error('No response from model')
       return reply
     })
@@ -34,17 +36,24 @@ export class OrbGeneration {
   generate(conversation: ChatMessage[]): Promise<GeneratedOrb> {
     return this.#tellingFriendly('IPC generate-orb', true, async () => {
       const format = { response_format: { type: 'json_object' } } as const
-      const reply = await this.#ask(ORB_CREATOR_PROMPT, conversation, { max_completion_tokens: ORB_TOKENS, ...format })
+      const limit = (model: string) => roomForLongAnswer(model, ORB_TOKENS)
+      const reply = await this.#ask(ORB_CREATOR_PROMPT, conversation, limit, format)
       if (!reply) throw new Error('No response from model')
       return parseGeneratedOrb(JSON.parse(recordIn(reply)))
     })
   }
 
-  async #ask(system: string, conversation: ChatMessage[], options: object): Promise<string> {
+  async #ask(
+    system: string,
+    conversation: ChatMessage[],
+    limit: (model: string) => number,
+    options: object = {},
+  ): Promise<string> {
     const model = this.#dependencies.providerManager.getClient()?.model ?? FALLBACK_MODEL
     const { response } = await this.#dependencies.completionTransport.resilientCompletion({
       model,
       messages: [{ role: 'system', content: system }, ...conversation],
+      max_completion_tokens: limit(model),
       ...options,
     })
     return response.choices[0]?.message?.content ?? ''

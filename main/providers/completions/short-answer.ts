@@ -10,3 +10,13 @@ export function shortAnswer(model: string, tokens: number, temperature: number):
     ? { max_completion_tokens: tokens, temperature }
     : { max_completion_tokens: THINKING_TOKENS }
 }
+
+/** For answers of many lines. */
+const MANY_THINKING_TOKENS = 16_000
+/** They think at length and take any such number, which others refuse. */
+const THINKS_AT_LENGTH = /^(?:gpt-5|gemini-(?:2\.5|[3-9]))|[:-]cloud$/i
+
+/** Tokens for an answer of so many, which thoughts would else use up: it would be paid for and break off. */
+export function roomForLongAnswer(model: string, tokens: number): number {
+  return THINKS_AT_LENGTH.test(model) ? tokens + MANY_THINKING_TOKENS : tokens
+}
