@@ -108,7 +108,7 @@ function searchVectors(table: string, wanted: number[], count: number) {
   for (const { rowid, vector } of rows as Iterable<{ rowid: number; vector: Uint8Array }>) {
     isKnown = true
     const distance = distanceOf(new Float32Array(new Uint8Array(vector).buffer), wanted)
-    if (nearest.length === count && distance >= nearest.at(-1)!.distance) continue
+    if (nearest.length >= count && distance >= (nearest.at(-1)?.distance ?? 0)) continue
     const at = nearest.findIndex((row) => row.distance > distance)
     nearest.splice(at === -1 ? nearest.length : at, 0, { rowid, distance })
     if (nearest.length > count) nearest.pop()

@@ -83,8 +83,8 @@ async function describe(response: Response) {
   const { status, statusText, headers } = response
   const text = status === 204 ? null : await readText(response)
   const isJson = (headers.get('content-type') ?? '').includes('json')
-  const data = isJson && text !== null ? (parseJson(text) ?? text) : text
-  return { status, statusText, headers: Object.fromEntries(headers), data }
+  const read = isJson && text !== null ? parseJson(text) : undefined
+  return { status, statusText, headers: Object.fromEntries(headers), data: read === undefined ? text : read }
 }
 
 async function readText(response: Response): Promise<string> {

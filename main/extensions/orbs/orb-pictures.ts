@@ -15,7 +15,7 @@ export async function processOrbImage(imageBase64: unknown, operations: unknown)
   const input = Buffer.from(imageBase64.replace(/^data:[^,]*;base64,/, ''), 'base64')
   const format = (await sharp(input).metadata()).format
   // The library gathers operations instead of applying them in order, so that each gets a pass of its own.
-  let pixels = await raw(sharp(input))
+  let pixels = await raw(sharp(input).autoOrient()) // photos from phones lie on their side otherwise
   let output: { format: string; quality: number } | undefined
   for (const operation of operations.filter(isRecord)) {
     if (operation.type === 'format') {

@@ -43,7 +43,8 @@ export class OrbStore {
   }
 
   removeOrbFiles(orbId: string): { success: true } {
-    rmSync(this.getOrbDir(orbId), { recursive: true, force: true })
+    // The process of its database may still be ending.
+    rmSync(this.getOrbDir(orbId), { recursive: true, force: true, maxRetries: 5 })
     return { success: true }
   }
 
