@@ -32,8 +32,9 @@ const IMAGE_INPUT: InputRules = {
 
 type Common = { size?: string | undefined; n?: number | undefined; model?: string | undefined }
 export type ImageRequest = Common & { prompt: string }
-export type ImageEditRequest = Common & { imagePath: string; prompt: string; maskPath?: string | undefined }
-export type ImageVariationRequest = Common & { imagePath: string }
+type OfAgent = Pick<InputRules, 'ownFolders'>
+export type ImageEditRequest = Common & OfAgent & { imagePath: string; prompt: string; maskPath?: string | undefined }
+export type ImageVariationRequest = Common & OfAgent & { imagePath: string }
 
 type Answer = MediaFiles | CallFailure
 
@@ -64,12 +65,13 @@ export class Images {
   }
 
   async editImage(request: ImageEditRequest): Promise<MediaResult<MediaFiles>> {
-    const { imagePath, maskPath, size, n, model } = request
+    const { imagePath, maskPath, size, n, model, ownFolders } = request
+    const rules = { ...IMAGE_INPUT, ownFolders }
     const prompt = request.prompt.trim()
     if (!prompt) return badInput('Missing prompt.')
-    const image = this.#work.files.checkInputFile(imagePath, IMAGE_INPUT)
+    const image = this.#work.files.checkInputFile(imagePath, rules)
     if (isMediaFailure(image)) return image
-    const mask = maskPath ? this.#work.files.checkInputFile(maskPath, IMAGE_INPUT) : null
+    const mask = maskPath ? this.#work.files.checkInputFile(maskPath, rules) : null
     if (mask && isMediaFailure(mask)) return mask
     return this.#work.run({
       kind: 'edit',
@@ -87,8 +89,14 @@ export class Images {
     })
   }
 
-  async makeImageVariation({ imagePath, size, n, model }: ImageVariationRequest): Promise<MediaResult<MediaFiles>> {
-    const image = this.#work.files.checkInputFile(imagePath, IMAGE_INPUT)
+  async makeImageVariation({
+    imagePath,
+    size,
+    n,
+    model,
+    ownFolders,
+  }: ImageVariationRequest): Promise<MediaResult<MediaFiles>> {
+    const image = this.#work.files.checkInputFile(imagePath, { ...IMAGE_INPUT, ownFolders })
     if (isMediaFailure(image)) return image
     return this.#work.run({
       kind: 'edit',

@@ -42,6 +42,8 @@ export type InputRules = {
   /** In the home folder, and as the desktop names them in the user's language. */
   folders: string[]
   userDirs: string[]
+  /** Of the agent that asks. */
+  ownFolders?: string[] | undefined
   tooLargeHint?: string
 }
 
@@ -91,7 +93,7 @@ export class MediaFiles {
     }
   }
 
-  #listAllowedFolders({ folders, userDirs }: InputRules): string[] {
+  #listAllowedFolders({ folders, userDirs, ownFolders = [] }: InputRules): string[] {
     const { homeFolder, userDataRoot } = this.#dependencies
     const named = readUserDirs(homeFolder)
     const own = userDirs
@@ -101,6 +103,7 @@ export class MediaFiles {
     const all = [
       ...folders.map((name) => join(homeFolder, name)),
       ...own,
+      ...ownFolders,
       ...TEMPORARY_FOLDERS,
       ...(root ? [root] : []),
     ]

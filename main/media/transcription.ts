@@ -40,7 +40,7 @@ const AUDIO_INPUT: InputRules = {
   tooLargeHint: ' Trim or split the file first.',
 }
 
-export type TranscriptionRequest = {
+export type TranscriptionRequest = Pick<InputRules, 'ownFolders'> & {
   audioPath: string
   language?: string | undefined
   /** What may occur in it. */
@@ -89,8 +89,9 @@ export class Transcription {
     language,
     prompt,
     model,
+    ownFolders,
   }: TranscriptionRequest): Promise<MediaResult<Transcript>> {
-    const file = this.#work.files.checkInputFile(audioPath.trim(), AUDIO_INPUT)
+    const file = this.#work.files.checkInputFile(audioPath.trim(), { ...AUDIO_INPUT, ownFolders })
     if (isMediaFailure(file)) return file
     const recording = { ...file, mimeType: MIME_TYPES[file.extension]!, language, prompt }
     return this.#work.run({

@@ -1,4 +1,5 @@
 /** Lets agents make and read media. They are told where the files lie. */
+import { resolve } from 'node:path'
 import type { UsageFeature } from '../../../../window-bridge/usage.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
 import { filmShapeIn, numberIn, textIn } from '../../../media/media-arguments.ts'
@@ -6,6 +7,7 @@ import { isMediaFailure, type MediaResult } from '../../../media/media-result.ts
 import type { MediaServices } from '../../../media/media-services.ts'
 import type { CreditTracker } from '../../../providers/usage/credit-tracker.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
+import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import type { AgentToolExecutors, ToolAnswer } from '../agent-tool-executor.ts'
 
 type Dependencies = { media: MediaServices; creditTracker: Pick<CreditTracker, 'beginCall'> }
@@ -37,13 +39,14 @@ export function createMediaTools({ media, creditTracker }: Dependencies) {
       const order = { prompt: textOf(args['prompt']), ...shapeIn(args) }
       return answer('image-gen', media.images.generateImage(order), pictures('Generated', 'image'))
     },
-    image_edit(args) {
-      const order = { imagePath: textOf(args['image_path']), prompt: textOf(args['prompt']), ...shapeIn(args) }
-      const edit = media.images.editImage({ ...order, maskPath: textIn(args, 'mask_path') })
+    image_edit(args, setting) {
+      const [imagePath, maskPath] = [pathIn(args, 'image_path', setting), pathIn(args, 'mask_path', setting)]
+      const order = { imagePath, maskPath, prompt: textOf(args['prompt']), ...shapeIn(args) }
+      const edit = media.images.editImage({ ...order, ...ownFoldersOf(setting) })
       return answer('image-edit', edit, pictures('Edited', 'image'))
     },
-    image_variation(args) {
-      const order = { imagePath: textOf(args['image_path']), ...shapeIn(args) }
+    image_variation(args, setting) {
+      const order = { imagePath: pathIn(args, 'image_path', setting), ...shapeIn(args), ...ownFoldersOf(setting) }
       return answer('image-edit', media.images.makeImageVariation(order), pictures('Generated', 'variation'))
     },
     tts_speak(args) {
@@ -56,9 +59,13 @@ export function createMediaTools({ media, creditTracker }: Dependencies) {
           `Generated speech (${characters} chars, ${model}). Saved to ${attachment.path}`,
       )
     },
-    audio_transcribe(args) {
+    audio_transcribe(args, setting) {
       const hints = { language: textIn(args, 'language'), prompt: textIn(args, 'prompt'), model: textIn(args, 'model') }
-      const transcript = media.transcription.transcribeAudio({ audioPath: textOf(args['audio_path']), ...hints })
+      const transcript = media.transcription.transcribeAudio({
+        audioPath: pathIn(args, 'audio_path', setting),
+        ...hints,
+        ...ownFoldersOf(setting),
+      })
       return answer('stt', transcript, ({ text }) => text)
     },
     video_generate(args) {
@@ -91,6 +98,16 @@ export function createMediaTools({ media, creditTracker }: Dependencies) {
       })
     },
   } satisfies AgentToolExecutors
+}
+
+/** An agent names its files by where it works. Empty without a name. */
+function pathIn(args: Record<string, unknown>, name: string, { currentCwd }: ToolSetting): string {
+  const path = textOf(args[name]).trim()
+  return path && resolve(currentCwd, path)
+}
+
+function ownFoldersOf({ workspaceDir, currentCwd }: ToolSetting) {
+  return { ownFolders: [workspaceDir, currentCwd] }
 }
 
 function shapeIn(args: Record<string, unknown>) {
