@@ -32,7 +32,7 @@ function createTransport({ silenceTimeoutMs }: { silenceTimeoutMs?: number } = {
   const add = (id: string, path: string, priority: number, models: string[]) => {
     providerManager.addProvider(providerEntry({ id, baseURL: `${outside.base}/${path}`, priority, models }))
   }
-  add('user-openai', 'a', 12, ['gpt-5.4', 'openai/gpt-5.4'])
+  add('user-openai', 'a', 12, ['gpt-5.4', 'openai/gpt-5.4', 'gemini-2.5-flash'])
   add('tarvio-openai', 'b', 100, ['gpt-5.4'])
   add('custom-api:one', 'a', 20, ['deepseek-chat'])
   add('custom-api:two', 'b', 20, ['deepseek-chat', 'glm-4.6'])
@@ -208,6 +208,22 @@ test('a request holds what the model can take, and the routed model becomes a re
     const body = { tools: undefined, ...(outside.calls.at(-1)?.body as { model: string }) }
     assert.partialDeepStrictEqual(body, sent)
     assert.equal(model, body.model)
+  }
+})
+
+test('one tool that services do not accept as it is spoils no request', async () => {
+  const { transport } = createTransport()
+  outside.on(A, chat(['Hello']))
+  const size = { type: 'number', enum: [4, 6] }
+  const properties = { size, type: { type: 'string', enum: ['a'] }, tags: { type: 'array' } }
+  const parameters = { type: 'object', properties, anyOf: [{ required: ['size'] }] }
+  const tools = [{ type: 'function' as const, function: { name: 'look', parameters } }]
+  const sizes = { 'gpt-5.4': size, 'gemini-2.5-flash': { type: 'number' } }
+  for (const [model, size] of Object.entries(sizes)) {
+    await transport.resilientCompletion(ask(model, { tools }))
+    const sent = outside.calls.at(-1)?.body as { tools: typeof tools }
+    const accepted = { type: 'object', properties: { ...properties, size, tags: { type: 'array', items: {} } } }
+    assert.deepEqual(sent.tools[0]!.function.parameters, accepted)
   }
 })
 

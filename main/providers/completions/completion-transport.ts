@@ -16,6 +16,7 @@ import type { ProviderManager } from '../provider-manager.ts'
 import { BudgetExceededError } from '../usage/budget.ts'
 import type { CreditTracker } from '../usage/credit-tracker.ts'
 import { nameInPriceList } from '../usage/model-pricing.ts'
+import { acceptedTool } from './accepted-tools.ts'
 import { AnswerStream } from './answer-stream.ts'
 import type { Completion, CompletionRequest, StreamedCompletion } from './completion-request.ts'
 import { OllamaCallChain, usesOllamaCallChain } from './ollama-call-chain.ts'
@@ -252,7 +253,7 @@ function commonBody({ messages }: CompletionRequest, { model, providerId }: Prov
     model,
     messages,
     ...(providerId === OLLAMA_PROVIDER_ID && { think: false, num_ctx: contextWindow }),
-    ...(tools?.length && { tools }),
+    ...(tools?.length && { tools: tools.map((tool) => acceptedTool(tool, model)) }),
   }
 }
 
