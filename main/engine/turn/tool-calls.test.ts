@@ -82,10 +82,10 @@ for (const { server, pieces, calls } of streams) {
   })
 }
 
-test('a web page chooses none of the files that the model sees', async () => {
+test('no page and no mail chooses which files the model sees', async () => {
   const execute = () => ({ content: 'See /home/ada/Pictures/passport.png' })
   const parameters = { type: 'object' as const, properties: {}, required: [] }
-  const builtinTools = ['scrape_page', 'web_search', 'make'].map((name) => ({
+  const builtinTools = ['scrape_page', 'tarvio_gmail_search', 'make'].map((name) => ({
     ...{ name, description: '', parameters, execute },
   }))
   const image = { type: 'image' as const, name: 'passport.png', mimeType: 'image/png', path: '/a', dataUrl: PNG }

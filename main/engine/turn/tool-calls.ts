@@ -13,8 +13,11 @@ import { parseToolArguments } from './tool-arguments.ts'
 import { separatePictures, textsIn } from './tool-output.ts'
 
 const TOOL_RESULT_MAX_CHARS = 10_000
-/** They make no files: a path in their texts was chosen by a stranger, and may lead to any picture of the user. */
-const TEXT_TOOLS = ['scrape_page', 'web_search']
+/**
+ * They make no files: a path in a page, a mail or a window was chosen by a stranger, and may lead to any picture of the user.
+ * The tools of connected services begin with "tarvio_".
+ */
+const TEXT_TOOLS = /^(?:tarvio_.*|scrape_page|web_search|gmail_read_inbox|classroom_list_coursework|read_window)$/
 
 export type ToolOutcome = {
   /** JSON text for the model. */
@@ -82,7 +85,7 @@ export class ToolCalls {
 
   async #findNamedFiles(toolName: string, output: unknown, attachments: ToolAttachment[]): Promise<ToolAttachment[]> {
     const { media, log } = this.#dependencies
-    if (TEXT_TOOLS.includes(toolName)) return []
+    if (TEXT_TOOLS.test(toolName)) return []
     try {
       const files = await media.collectMediaAttachments(textsIn(output).join('\n'))
       const others = files.filter((file) => !attachments.some(({ path }) => path === file.path))
