@@ -6,6 +6,8 @@ import type { TabAttachment } from '../../window-bridge/prompt-context.ts'
 
 /** Other subtypes, such as that of SVG, hold more than letters and digits. */
 const HEAD = /^data:image\/(\w+);base64,/
+/** Page titles may be longer than a file's name can be. */
+const MAX_NAME_LENGTH = 60
 
 /** Gives each pasted picture a file, since coding CLIs read pictures by their path. */
 export class PastedImages {
@@ -30,7 +32,10 @@ export class PastedImages {
   /** For a picture of a window or of a browser's tab, which a coding CLI is to look at. Answers its path. */
   saveScreenshot(dataUrl: string, name: string): Promise<string> {
     const [head = '', subtype = ''] = HEAD.exec(dataUrl) ?? []
-    const stem = join(tmpdir(), `tarvio-screenshot-${name.replace(/[^a-zA-Z0-9]/g, '-')}-${this.#now()}`)
+    const stem = join(
+      tmpdir(),
+      `tarvio-screenshot-${name.slice(0, MAX_NAME_LENGTH).replace(/[^a-zA-Z0-9]/g, '-')}-${this.#now()}`,
+    )
     const ending = subtype.toLowerCase() === 'png' ? '.png' : '.jpg'
     return writeNewFile(stem, ending, Buffer.from(dataUrl.slice(head.length), 'base64'))
   }
