@@ -6,9 +6,10 @@ import { json, startOutside } from '../../test/fakes/outside.ts'
 import { startSlack } from '../../test/fakes/slack.ts'
 import { startTelegram } from '../../test/fakes/telegram.ts'
 import { AccountSession, type SessionState } from './account-session.ts'
-import type { Connector, InboundMessage } from './connector.ts'
+import { type Connector, FinalError, type InboundMessage } from './connector.ts'
 import { SlackConnector } from './slack.ts'
 import { TelegramConnector } from './telegram.ts'
+import { readTelegramMessages } from './telegram-message.ts'
 
 test('a Slack mention is one message, answered in its thread, and the text calls nobody', async (t) => {
   const outside = await openOutside(t)
@@ -23,6 +24,25 @@ test('a Slack mention is one message, answered in its thread, and the text calls
   assert.deepEqual(slack.sent, [{ channel: 'C1', thread_ts: time, text: '&lt;!channel&gt; yes' }])
   await slack.write('U1', 'Hi')
   assert.partialDeepStrictEqual(messages.at(-1), { threadKey: 'DU1', group: null, text: 'Hi' })
+})
+
+test('an answer that Slack will never take is given up, and one that lacks a valid token is not', async (t) => {
+  const outside = await openOutside(t)
+  const slack = new SlackConnector({ botToken: 'xoxb', appToken: 'xapp' })
+  for (const [error, isFinal] of Object.entries({
+    restricted_action: true,
+    token_revoked: false,
+    fatal_error: false,
+  })) {
+    outside.on('POST slack.com/api/chat.postMessage', json({ ok: false, error }))
+    await assert.rejects(slack.send('C1', 'Hi'), (failure) => failure instanceof FinalError === isFinal, error)
+  }
+})
+
+test('a message to another Telegram bot is no repetition of one to the first', () => {
+  const message = { message_id: 5, from: { id: 7 }, chat: { id: 7, type: 'private' }, text: 'Hi' }
+  const ids = [1, 2].flatMap((id) => readTelegramMessages([message], { id, username: 'bot' })).map((it) => it.sourceId)
+  assert.equal(new Set(ids).size, 2)
 })
 
 test('pictures that are sent to a Telegram bot together are one message', async (t) => {

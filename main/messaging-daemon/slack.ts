@@ -16,8 +16,11 @@ const LOST_ACCESS = [
   ...['invalid_auth', 'not_authed', 'account_inactive', 'token_revoked', 'token_expired', 'no_permission'],
   ...['missing_scope', 'not_allowed_token_type', 'team_access_not_granted', 'link_disabled'],
 ]
-/** The conversation is gone, or the bot no longer belongs to it. */
-const LOST_PLACE = ['channel_not_found', 'not_in_channel', 'is_archived', 'user_not_found', 'cannot_dm_bot']
+/** What Slack says when it may take the same answer later. */
+const NOT_NOW = [
+  ...['internal_error', 'fatal_error', 'service_unavailable', 'request_timeout', 'team_added_to_org'],
+  ...['ratelimited', 'rate_limited', 'message_limit_exceeded'],
+]
 
 type Tokens = { botToken: string; appToken: string }
 
@@ -74,10 +77,20 @@ export class SlackConnector implements Connector {
     }
     const answer = parseJson(await response.text())
     if (isRecord(answer) && answer.ok === true) return answer
-    const reason = isRecord(answer) && isText(answer.error) ? answer.error : `status ${response.status}`
-    if (LOST_ACCESS.includes(reason)) throw new FinalError(`Slack does not accept the bot's tokens: ${reason}`)
-    throw new (LOST_PLACE.includes(reason) ? FinalError : Error)(`Slack refused: ${reason}`)
+    if (!isRecord(answer) || !isText(answer.error)) throw new Error(`Slack refused: status ${response.status}`)
+    throw failureOf(method, answer.error)
   }
+}
+
+function failureOf(method: string, reason: string): Error {
+  const isSending = method === 'chat.postMessage'
+  if (LOST_ACCESS.includes(reason)) {
+    // An answer waits until the user has renewed the tokens.
+    return new (isSending ? Error : FinalError)(`Slack does not accept the bot's tokens: ${reason}`)
+  }
+  // The conversation is gone, say. Tried on and on, the answer would hold up all that follow.
+  const isRefused = isSending && !NOT_NOW.includes(reason)
+  return new (isRefused ? FinalError : Error)(`Slack refused: ${reason}`)
 }
 
 type Socket = { botId: string; workspace: string | null; host: ConnectorHost; signal: AbortSignal }

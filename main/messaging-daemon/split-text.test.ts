@@ -24,6 +24,7 @@ const cases = [
     text: 'Ten tulips and more asters',
     pieces: ['Ten tulips and more', 'asters'],
   },
+  { rule: 'no piece is empty', text: `One\n\n  ${'a'.repeat(24)}`, pieces: ['One', 'a'.repeat(24)] },
   { rule: 'a word without an end is cut anywhere', text: 'a'.repeat(30), pieces: ['a'.repeat(20), 'a'.repeat(10)] },
 ]
 

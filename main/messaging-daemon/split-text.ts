@@ -20,7 +20,7 @@ export function splitText(text: string, maxLength: number): string[] {
         .replace(continues ? /^\s*\n/ : /^\s*\n|^ /, '')
         .trimEnd()
   }
-  return rest ? [...pieces, rest] : pieces
+  return [...pieces, rest].filter(Boolean)
 }
 
 type Block = { index: number; line: string }

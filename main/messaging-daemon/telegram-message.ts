@@ -48,7 +48,7 @@ function readTelegramMessage(message: unknown, bot: TelegramBot): InboundMessage
   const topic = message.is_topic_message === true && isNumber(message.message_thread_id) ? message.message_thread_id : 0
   const isGroup = chat.type !== 'private'
   return {
-    sourceId: String(message_id),
+    sourceId: `${bot.id}/${message_id}`, // each bot counts anew, and the user may connect another one
     threadKey: topic ? `${chat.id}:${topic}` : String(chat.id),
     person: { id: String(from.id), name: nameOf(from) },
     group: isGroup

@@ -137,10 +137,12 @@ function failureOf(method: string, status: number, answer: Record<string, unknow
     return new BusyError(`Telegram is busy: ${reason}`, parameters.retry_after * 1_000)
   }
   if (!isBoolean(answer.ok)) return new Error(`Telegram gave no proper answer: ${reason}`)
+  const isSending = method.startsWith('send')
   if (status === 401 || (status === 404 && method === 'getMe')) {
-    return new FinalError(`Telegram does not accept the bot's token: ${reason}`)
+    // An answer waits until the user has renewed the token.
+    return new (isSending ? Error : FinalError)(`Telegram does not accept the bot's token: ${reason}`)
   }
   // The person has blocked the bot, or the group is gone.
-  const isRefused = method.startsWith('send') && [400, 403, 404, 413].includes(status)
+  const isRefused = isSending && [400, 403, 404, 413].includes(status)
   return new (isRefused ? FinalError : Error)(`Telegram refused: ${reason}`)
 }
