@@ -20,6 +20,8 @@ const PROPOSE = line({
   request: { subtype: 'can_use_tool', tool_name: 'ExitPlanMode', input: { plan: 'Paint it' } },
 })
 
+const BEGIN = line({ type: 'system', subtype: 'init' })
+
 /** Claude Code as a script that notes each line it is sent, and acts by the words in it. */
 async function openTab(t: TestContext, start: { permissionMode?: string; digest?: string } = {}) {
   const chats = createCliChats(t)
@@ -31,6 +33,7 @@ async function openTab(t: TestContext, start: { permissionMode?: string; digest?
        printf '%s\\n' "$line" >> ${home}/lines
        case "$line" in
          *DIE*) echo 'Error: no space left' >&2; exit 3;;
+         *LATER*) ${ANSWER}; ${BEGIN}; exit 3;;
          *ASK*) ${ASK};;
          *PLAN*) ${PROPOSE};;
          *'"behavior"'*|*'"role"'*) ${ANSWER};;
@@ -147,6 +150,14 @@ test('a tab hears when its program dies in the middle, or never was one', async 
   assert.deepEqual(await begin({ folder: join(home, 'other') }), {
     error: 'Claude setup is still finishing in Tarvio.',
   })
+})
+
+test('a tab shows when Claude Code goes on by itself, and hears of the end', async (t) => {
+  const { send, told } = await openTab(t)
+  send('LATER')
+  await until(() => told().some(({ type }) => type === 'error'))
+  const steps = told().map((event) => event.type ?? event)
+  assert.deepEqual(steps.slice(-4), ['task_complete', 'running', 'session_init', 'error'])
 })
 
 test('a session that is ended while it starts never runs', async (t) => {

@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
 import { PROCEED_WITH_PLAN } from '../../../window-bridge/cli-sessions.ts'
+import type { PushToPages } from '../../../window-bridge/messages.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
 import { cutText } from '../../cut-text.ts'
@@ -54,6 +55,7 @@ type Dependencies = ExchangeDependencies & {
   accounts: Pick<AccountProfiles, 'getAccountUserDataRoot'>
   context: ClaudeContext
   pacers: TabPacers
+  pushToOverlay: PushToPages
   getConnectedServices: () => string
   getBrowserExamples: () => string
   environment: NodeJS.ProcessEnv
@@ -75,6 +77,8 @@ type Tab = {
   /** In which the session works by now. */
   liveMode: string
   exchange?: Exchange
+  /** Also without a message: when a command in the background has ended, Claude Code goes on by itself. */
+  isAtWork?: boolean
   /** Short summaries, oldest first. */
   recentTasks: string[]
   /** The turn only has to end: what the user says of its plan may come before that. */
@@ -258,7 +262,7 @@ export class ClaudeCodeManager implements CliSessions {
       createTranslator: () => new ClaudeTranslator({ forTab: true }),
       onEvent: (event) => this.#handle(tabId, tab, event),
       onErrorLine: (line) => log(`stderr: ${line}`),
-      describeEnd: (end, { isAnswering }) => (isAnswering ? [cutOff(end)] : []),
+      describeEnd: (end, { isAnswering }) => (isAnswering || tab.isAtWork ? [cutOff(end)] : []),
     })
     tab.session = session
     noteClaudeStart(spawnLog, command).catch(() => {}) // it only helps to find faults
@@ -284,10 +288,14 @@ export class ClaudeCodeManager implements CliSessions {
   }
 
   #handle(tabId: string, tab: Tab, event: NormalizedEvent) {
-    const { pacers, log } = this.#dependencies
+    const { pacers, pushToOverlay, log } = this.#dependencies
     const { exchange } = tab
     if (event.type === 'error') log(`Session error: ${event.message}`)
-    if (event.type === 'session_init') this.#logScreenControl(event.tools)
+    if (event.type === 'session_init') {
+      this.#logScreenControl(event.tools)
+      tab.isAtWork = true
+      if (!exchange) pushToOverlay('tarvio:tab-status-change', tabId, 'running') // so that it can be stopped
+    }
     exchange?.add(event)
     if (event.type === 'task_complete') {
       const summary = event.result || exchange?.answer
@@ -301,7 +309,7 @@ export class ClaudeCodeManager implements CliSessions {
     if (event.type === 'plan_proposed') tab.hasProposedPlan = true
     const { sendAfterPlan } = tab
     const isOver = event.type === 'task_complete' || event.type === 'error' || event.type === 'session_dead'
-    if (isOver) Object.assign(tab, { hasProposedPlan: false, sendAfterPlan: undefined })
+    if (isOver) Object.assign(tab, { isAtWork: false, hasProposedPlan: false, sendAfterPlan: undefined })
     // For the page, the tab has been at work on the next message since that was sent.
     if (!sendAfterPlan || event.type !== 'task_complete') pacers.push(tabId, event)
     if (isOver) sendAfterPlan?.()
