@@ -1,7 +1,8 @@
 import { type ComponentType, type ReactNode, useState } from 'react'
 import { AddModels } from '../../chat/models/add-models.tsx'
-import { Button, icons, ScrollArea, SettingsRow, Switch, Tabs } from '../../kit/index.ts'
+import { Button, icons, Note, ScrollArea, SettingsRow, Switch, Tabs } from '../../kit/index.ts'
 import { useThemeStore } from '../../state/theme.ts'
+import { useLaunchAtLogin } from '../../stores.ts'
 import { AutoLaunchToggle } from '../auto-launch-toggle.tsx'
 import { ConnectionsPanel, MessagingBridgesCard } from '../messaging/index.ts'
 import { AccountHeader } from './account-header.tsx'
@@ -59,6 +60,7 @@ function Section({ title, text, children }: { title: string; text?: string; chil
 
 function GeneralPane() {
   const { themeMode, setThemeMode, expandedUI, setExpandedUI, soundEnabled, setSoundEnabled } = useThemeStore()
+  const cannotLaunch = useLaunchAtLogin((state) => state.isImpossible)
   return (
     <>
       <Section title="Profile">
@@ -96,6 +98,7 @@ function GeneralPane() {
       </Section>
       <Section title="Updates & startup">
         <AutoLaunchToggle />
+        {cannotLaunch && <Note tone="warn">Not possible on this system</Note>}
         <UpdateSettingsCard />
       </Section>
     </>
