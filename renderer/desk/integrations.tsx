@@ -8,6 +8,7 @@ import {
   icons,
   LogoOrLetter,
   Note,
+  OneLine,
   ScrollArea,
   SecretField,
   SelectField,
@@ -132,7 +133,9 @@ function IntegrationCard({ integration, isExpanded, onToggle, onToggleAgent }: I
       <Card>
         <button type="button" className="desk-card-head" aria-expanded={isExpanded} onClick={onToggle}>
           <BrandIcon type={type} />
-          <b>{name}</b>
+          <b>
+            <OneLine>{name}</OneLine>
+          </b>
           <span>
             <StatusDot state={connected ? 'complete' : 'error'} /> {connected ? 'Connected' : 'Disconnected'}
           </span>
