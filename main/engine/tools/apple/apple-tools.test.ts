@@ -76,7 +76,7 @@ test('a weekly meeting stays at nine when summer time begins, and leaves out the
   const last = occurrencesOf(untilTheTenth, new Date(2026, 2, 9), new Date(2026, 2, 20)).at(-1)
   assert.equal(last?.start, '2026-03-10T13:00:00.000Z')
   const backwards = { ...meeting, recurrence: 'FREQ=YEARLY;INTERVAL=-1' }
-  assert.deepEqual(occurrencesOf(backwards, new Date(2026, 2, 1), new Date(2026, 2, 20)), [])
+  assert.deepEqual(occurrencesOf(backwards, new Date(2026, 0, 1), new Date(2026, 2, 20)), [backwards])
   const endless = { ...meeting, start: '1901-01-05T14:00:00.000Z', recurrence: 'FREQ=SECONDLY' }
   assert.deepEqual(occurrencesOf(endless, new Date(2026, 2, 1), new Date(2026, 2, 20)), [])
 })

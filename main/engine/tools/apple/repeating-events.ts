@@ -23,10 +23,11 @@ export function isPrintedEvent(event: unknown): event is PrintedEvent {
 /** What of an event lies between two moments: a weekly meeting counts each time. */
 export function occurrencesOf(event: PrintedEvent, from: Date, to: Date): PrintedEvent[] {
   const start = new Date(event.start)
-  if (!event.recurrence) return start > from && start < to ? [event] : []
+  const starts = event.recurrence ? startsOf(event.recurrence, start, from, to) : null
+  if (!starts) return start > from && start < to ? [event] : []
   const length = Date.parse(event.end) - start.getTime()
   const excluded = new Set((event.excluded ?? []).map((date) => Date.parse(date)))
-  return startsOf(event.recurrence, start, from, to)
+  return starts
     .filter((date) => !excluded.has(date.getTime()))
     .map((date) => ({
       ...event,
@@ -35,20 +36,31 @@ export function occurrencesOf(event: PrintedEvent, from: Date, to: Date): Printe
     }))
 }
 
-/** An invitation may come from anybody: a rule that repeats within a day, or goes backwards, could keep the library counting for hours. */
-function startsOf(recurrence: string, start: Date, from: Date, to: Date): Date[] {
+/**
+ * null for a rule that can't be followed. An invitation may come from anybody: a rule that repeats within a day, goes backwards
+ * or began in Roman times could keep the library counting for hours.
+ */
+function startsOf(recurrence: string, start: Date, from: Date, to: Date): Date[] | null {
   try {
-    const { byhour, byminute, bysecond, until: end, ...options } = RRule.parseString(recurrence.replace(/^RRULE:/, ''))
+    const {
+      byhour,
+      byminute,
+      bysecond,
+      until: end,
+      ...options
+    } = RRule.parseString(recurrence.replace(/^RRULE:|;$/g, ''))
     const { freq, interval = 1 } = options
-    if (freq === undefined || freq > RRule.DAILY || !Number.isInteger(interval) || interval < 1) return []
+    const isUsual = freq !== undefined && freq <= RRule.DAILY && Number.isInteger(interval) && interval > 0
+    if (!isUsual || start.getFullYear() < MIN_YEAR) return null
     const until = end && toCounted(/UNTIL=\d{8}(;|$)/.test(recurrence) ? endOfDay(end) : end)
     const rule = new RRule({ ...options, ...(until && { until }), dtstart: toCounted(start) })
     return rule.between(toCounted(from), toCounted(to)).map(fromCounted)
   } catch {
-    return []
+    return null
   }
 }
 
+const MIN_YEAR = 1_900
 /** Dates repeat every 400 years. The library looks up to the year 9999 for a 30 February, which takes seconds from today. */
 const YEARS_AHEAD = 7_600
 
