@@ -217,13 +217,16 @@ test('one tool that services do not accept as it is spoils no request', async ()
   const size = { type: 'number', enum: [4, 6] }
   const properties = { size, type: { type: 'string', enum: ['a'] }, tags: { type: 'array' } }
   const parameters = { type: 'object', properties, anyOf: [{ required: ['size'] }] }
-  const tools = [{ type: 'function' as const, function: { name: 'look', parameters } }]
+  const description = 'x'.repeat(2_000)
+  const tools = [{ type: 'function' as const, function: { name: 'look', description, parameters } }]
   const sizes = { 'gpt-5.4': size, 'gemini-2.5-flash': { type: 'number' } }
   for (const [model, size] of Object.entries(sizes)) {
     await transport.resilientCompletion(ask(model, { tools }))
     const sent = outside.calls.at(-1)?.body as { tools: typeof tools }
+    const sentTool = sent.tools[0]!.function
     const accepted = { type: 'object', properties: { ...properties, size, tags: { type: 'array', items: {} } } }
-    assert.deepEqual(sent.tools[0]!.function.parameters, accepted)
+    assert.deepEqual(sentTool.parameters, accepted)
+    assert.equal(sentTool.description.length, model === 'gpt-5.4' ? 1_024 : 2_000)
   }
 })
 
