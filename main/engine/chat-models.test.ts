@@ -21,3 +21,18 @@ test('automations are planned by the best model that is served, never by a small
     assert.deepEqual([models.pickAutomationModel(), models.hasStrongAutomationModel()], [picked, picked !== null])
   }
 })
+
+test('a model that thinks before it answers a single question has room for both', async () => {
+  const limits: (number | undefined)[] = []
+  const models = new ChatModels({
+    providerManager: { getClient: () => null, getAvailableModels: () => [] },
+    completionTransport: {
+      async resilientCompletion({ model, max_completion_tokens }) {
+        limits.push(max_completion_tokens)
+        return { response: { choices: [] } as never, model, providerId: 'x' }
+      },
+    },
+  })
+  for (const model of ['claude-sonnet-4-6', 'gpt-5.4']) await models.runOneShot('Does this matter?', { model })
+  assert.deepEqual(limits, [400, 4_000])
+})

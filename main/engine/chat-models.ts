@@ -1,6 +1,7 @@
 /** Which model the main chat and its tools work with, and single questions to one. */
 import { classifyModelKind } from '../../window-bridge/models/model-kinds.ts'
 import type { CompletionTransport } from '../providers/completions/completion-transport.ts'
+import { shortAnswer } from '../providers/completions/short-answer.ts'
 import type { ProviderManager } from '../providers/provider-manager.ts'
 
 /** Not trusted to plan automations. */
@@ -38,11 +39,11 @@ export class ChatModels {
 
   /** Empty when the model has nothing to say; fails as the model's service does. */
   async runOneShot(prompt: string, { model }: { model?: string } = {}): Promise<string> {
+    const answering = model || this.findFirstUsableApiModel() || 'claude-sonnet-4-6'
     const { response } = await this.#dependencies.completionTransport.resilientCompletion({
-      model: model || this.findFirstUsableApiModel() || 'claude-sonnet-4-6',
+      model: answering,
       messages: [{ role: 'user', content: prompt }],
-      max_completion_tokens: ONE_SHOT_TOKENS,
-      temperature: 0,
+      ...shortAnswer(answering, ONE_SHOT_TOKENS, 0),
       feature: 'chat',
       taskKey: 'subscription-reviewer',
     })
