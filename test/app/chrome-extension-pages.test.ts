@@ -135,7 +135,8 @@ test('a click hits what was meant or nothing, and stays in its tab', async () =>
   }
   assert.partialDeepStrictEqual(await bridge.waitFor(owner, { text: 'deep' }), { workspaceKey: 'tab:1' })
   await open('/form')
-  assert.partialDeepStrictEqual(await bridge.type(owner, { text: 'roses', submit: true }), {
+  await bridge.type(owner, { text: 'roses', submit: true })
+  assert.partialDeepStrictEqual(await bridge.waitFor(owner, { text: 'This is', timeout: 8_000 }), {
     url: `${base}/sent?q=roses%21`,
   })
 })

@@ -64,15 +64,15 @@ test('a long answer is read, and ended, without the next words going astray', as
   await field.press('Enter')
   const [early, last] = [page.getByText('Paragraph 40.'), page.getByText('Paragraph 59.')]
   await last.waitFor()
-  const isInView = async (text: Locator): Promise<boolean> => {
+  const place = async (text: Locator): Promise<'above' | 'in view' | 'below'> => {
     const { y, height } = (await page.getByRole('region', { name: 'Chat' }).boundingBox())!
-    const place = await text.boundingBox()
-    if (!place) return isInView(text) // a paragraph is drawn anew while the answer grows
-    return place.y > y && place.y < y + height
+    const box = await text.boundingBox()
+    if (!box) return place(text) // a paragraph is drawn anew while the answer grows
+    return box.y < y ? 'above' : box.y < y + height ? 'in view' : 'below'
   }
-  while (!(await isInView(early))) await field.press('PageUp')
-  assert.equal(await isInView(last), false)
-  while (!(await isInView(last))) await field.press('PageDown')
+  while ((await place(early)) === 'above') await field.press('PageUp')
+  assert.equal(await place(last), 'below')
+  while ((await place(last)) === 'below') await field.press('PageDown')
   await page.getByRole('button', { name: 'Interrupt' }).click()
   await page.keyboard.type('Go on')
   assert.equal(await field.inputValue(), 'Go on')
