@@ -11,23 +11,32 @@ const MAX_DESCRIPTION_LENGTH = 1_024
  * tools. What is left out here only tells the model more exactly what the tool checks itself.
  */
 export function acceptedTool(tool: ChatCompletionFunctionTool, model: string): ChatCompletionFunctionTool {
-  const { description, parameters } = tool.function
+  const { description, parameters, ...named } = tool.function
   const isCut = description && /^(?:.*\/)?(?:gpt-|o\d)/i.test(model)
+  const accepted = parameters && acceptedParameters(parameters, /gemini/i.test(model))
   return {
     ...tool,
     function: {
-      ...tool.function,
-      ...(isCut && { description: cutText(description, MAX_DESCRIPTION_LENGTH) }),
-      ...(parameters && { parameters: acceptedParameters(parameters, model) }),
+      ...named,
+      ...(description && { description: isCut ? cutText(description, MAX_DESCRIPTION_LENGTH) : description }),
+      ...(accepted && { parameters: accepted }),
     },
   }
 }
 
-function acceptedParameters(parameters: Record<string, unknown>, model: string): Record<string, unknown> {
+/** Undefined for a tool that takes nothing, where the service wants it so. */
+function acceptedParameters(parameters: Record<string, unknown>, isForGemini: boolean) {
   const top = Object.entries(parameters).filter(([name]) => !REFUSED_AT_TOP.includes(name))
-  return JSON.parse(JSON.stringify(Object.fromEntries(top)), (name, part: unknown) => {
-    // Google's models know lists of texts alone.
-    if (name === 'enum' && Array.isArray(part) && !part.every(isText) && /gemini/i.test(model)) return undefined
-    return isRecord(part) && part['type'] === 'array' && !isRecord(part['items']) ? { ...part, items: {} } : part
+  const accepted = JSON.parse(JSON.stringify(Object.fromEntries(top)), (name, part: unknown) => {
+    if (isForGemini && isRefusedByGemini(name, part)) return undefined
+    const isList = isRecord(part) && part['type'] === 'array' && !isRecord(part['items'])
+    return isList ? { ...part, items: isForGemini ? { type: 'string' } : {} } : part
   })
+  return isForGemini && !accepted.properties ? undefined : accepted
+}
+
+/** Google's models know choices among texts alone, and no object without members. */
+function isRefusedByGemini(name: string, part: unknown): boolean {
+  if (name === 'enum') return Array.isArray(part) && !part.every(isText)
+  return name === 'properties' && isRecord(part) && Object.keys(part).length === 0
 }

@@ -216,17 +216,29 @@ test('one tool that services do not accept as it is spoils no request', async ()
   outside.on(A, chat(['Hello']))
   const size = { type: 'number', enum: [4, 6] }
   const properties = { size, type: { type: 'string', enum: ['a'] }, tags: { type: 'array' } }
-  const parameters = { type: 'object', properties, anyOf: [{ required: ['size'] }] }
-  const description = 'x'.repeat(2_000)
-  const tools = [{ type: 'function' as const, function: { name: 'look', description, parameters } }]
-  const sizes = { 'gpt-5.4': size, 'gemini-2.5-flash': { type: 'number' } }
-  for (const [model, size] of Object.entries(sizes)) {
+  const nothing = { type: 'object', properties: {} }
+  const tools = [{ type: 'object', properties, anyOf: [{ required: ['size'] }] }, nothing].map((parameters) => ({
+    type: 'function' as const,
+    function: { name: 'look', description: 'x'.repeat(2_000), parameters },
+  }))
+  const accepted = {
+    'gpt-5.4': { length: 1_024, changed: { size, tags: { type: 'array', items: {} } }, nothing },
+    'gemini-2.5-flash': {
+      length: 2_000,
+      changed: { size: { type: 'number' }, tags: { type: 'array', items: { type: 'string' } } },
+      nothing: undefined,
+    },
+  }
+  for (const [model, { length, changed, nothing }] of Object.entries(accepted)) {
     await transport.resilientCompletion(ask(model, { tools }))
-    const sent = outside.calls.at(-1)?.body as { tools: typeof tools }
-    const sentTool = sent.tools[0]!.function
-    const accepted = { type: 'object', properties: { ...properties, size, tags: { type: 'array', items: {} } } }
-    assert.deepEqual(sentTool.parameters, accepted)
-    assert.equal(sentTool.description.length, model === 'gpt-5.4' ? 1_024 : 2_000)
+    const sent = (outside.calls.at(-1)!.body as { tools: typeof tools }).tools.map((tool) => tool.function)
+    assert.deepEqual(
+      sent.map(({ description, parameters }) => [description.length, parameters]),
+      [
+        [length, { type: 'object', properties: { ...properties, ...changed } }],
+        [length, nothing],
+      ],
+    )
   }
 })
 
