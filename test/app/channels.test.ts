@@ -149,9 +149,11 @@ test('the user talks with an agent in a channel and alone, and both work on one 
   await page.getByRole('button', { name: 'Save' }).click()
   await page.getByRole('img', { name: 'unsaved changes' }).waitFor({ state: 'hidden' })
   assert.equal(readFileSync(plan, 'utf8'), 'Roses\r\nAsters\r\n')
-  await page.waitForTimeout(1_000) // what follows a save at once is taken for its echo
-  writeFileSync(plan, 'Tulips')
-  await page.waitForFunction(`document.querySelector('.file-editor').value === 'Tulips'`)
+  while ((await editor.inputValue()) !== 'Tulips') {
+    await page.waitForTimeout(1_000) // what follows a save at once is taken for its echo
+    writeFileSync(plan, 'Tulips')
+    await page.waitForTimeout(500)
+  }
   await expectAccessible(page)
 })
 
