@@ -140,13 +140,14 @@ test('long texts are pasted, and what the user had copied stays, also after the 
 
 test('a browser, which asks for a pasted text many times, gets it each time', { skip }, async (t) => {
   const { linux, desktop, x11, home } = await startDesktop(t)
-  const page = 'data:text/html,<title>empty</title><textarea autofocus oninput="document.title=value"></textarea>'
+  const field = '<textarea autofocus onfocus="document.title=`ready`" oninput="document.title=value"></textarea>'
+  const page = `data:text/html,<title>empty</title>${field}`
   linux.run(findInstalledBrowser()!, ['--no-sandbox', '--no-first-run', `--user-data-dir=${home}`, page])
   const titleIs = (title: string) => async () => (await desktop.windows.getActiveWindow())?.title.startsWith(title)
-  await until(titleIs('empty'))
+  await until(titleIs('ready'))
   const user = await ClipboardOwner.open(x11)
   await user.offer(textContent(Buffer.from('copied by the user')))
-  await desktop.input.keyPress('x') // once the field has the keyboard
+  await desktop.input.keyPress('x')
   await until(titleIs('x'))
   for (const text of [' one line', ' and more', ' and an end']) await desktop.input.typeTextFast(text)
   await until(titleIs('x one line and more and an end'))
