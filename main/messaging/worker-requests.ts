@@ -45,10 +45,17 @@ export function answerWorkerRequests(answer: AnswerRequest, dependencies: Depend
   }))
 }
 
-async function collectSignIn(session: string, dependencies: Dependencies) {
-  const { cloudWorker, log } = dependencies
-  log(`[worker:poll-oauth-result] session=${session} starting poll`)
+/** That may take minutes, and whoever has signed in to Tarvio meanwhile must not get what another user has allowed. */
+async function waitForBrowser(session: string, { cloudWorker, getUserDataRoot }: Dependencies) {
+  const account = getUserDataRoot()
   const result = await cloudWorker.pollWorker(session)
+  return getUserDataRoot() === account ? result : { ok: false as const, reason: 'The account has changed meanwhile.' }
+}
+
+async function collectSignIn(session: string, dependencies: Dependencies) {
+  const { log } = dependencies
+  log(`[worker:poll-oauth-result] session=${session} starting poll`)
+  const result = await waitForBrowser(session, dependencies)
   const outcome = result.ok
     ? `got ok=true; data keys=${Object.keys(result.data).join(',')}`
     : `failed: ${result.reason}`
@@ -94,12 +101,9 @@ async function connectComposio(
   }
 }
 
-async function completeComposio(
-  session: string,
-  displayName: string,
-  { cloudWorker, customMcpServers, connectorsChanged }: Dependencies,
-) {
-  const result = await cloudWorker.pollWorker(session)
+async function completeComposio(session: string, displayName: string, dependencies: Dependencies) {
+  const { customMcpServers, connectorsChanged } = dependencies
+  const result = await waitForBrowser(session, dependencies)
   if (!result.ok) return { ok: false as const, error: result.reason }
   const { mcpUrl } = result.data
   if (!isText(mcpUrl) || !mcpUrl) {
