@@ -77,7 +77,6 @@ test('pictures, speech and a film are made in the chat, seen and heard there, an
     await page.getByRole('textbox', { name: 'Message' }).fill(text)
     await page.keyboard.press('Enter')
   }
-  setTimeout(() => page.screenshot({ path: `${process.env.SHOTS}/media-ask.png` }).catch(() => {}), 12_000)
   await ask('Draw a fox')
   await page.getByRole('img', { name: /-a-fox\.png$/ }).waitFor()
   await page.getByText('gpt-image-2').waitFor()
