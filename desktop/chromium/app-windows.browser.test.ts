@@ -46,6 +46,7 @@ test('a page asks the app and hears from it', async () => {
   assert.equal((asked.pop() as [string, Buffer[]])[1][0]!.length, 1_234_567)
   const refused = inPage(window, `tarvio.openExternal('x').catch((error) => error.message)`)
   assert.equal(await refused, 'Not that one')
+  assert.match(`${await inPage(window, `tarvio.openExternal(10n).catch((error) => error.message)`)}`, /BigInt/)
   const text = '€😀"\n'.repeat(100_000) // crosses in several pieces, which part a character in the middle
   answer = (_channel, [asked]) => asked === text && text
   assert.equal(await inPage(window, `tarvio.openExternal('€😀"\\n'.repeat(100_000))`), text)

@@ -45,7 +45,11 @@ function connect({ key, platform }: PageSetup) {
     const answer = Promise.withResolvers<unknown>()
     const request = ++lastRequest
     waiting.set(request, answer)
-    send({ request, ...question })
+    // A value that refers to itself, for one, can't be written.
+    send({ request, ...question }).catch((error) => {
+      waiting.delete(request)
+      answer.reject(error)
+    })
     return answer.promise
   }
 
