@@ -2,7 +2,8 @@ import type { ChatCompletionFunctionTool } from 'openai/resources/chat/completio
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { cutText } from '../../cut-text.ts'
 
-const REFUSED_AT_TOP = ['oneOf', 'anyOf', 'allOf', 'not', 'enum']
+const ALTERNATIVES = ['oneOf', 'anyOf', 'allOf']
+const REFUSED_AT_TOP = [...ALTERNATIVES, 'not', 'enum']
 /** OpenAI's. */
 const MAX_DESCRIPTION_LENGTH = 1_024
 
@@ -27,10 +28,13 @@ export function acceptedTool(tool: ChatCompletionFunctionTool, model: string): C
 /** Undefined for a tool that takes nothing, where the service wants it so. */
 function acceptedParameters(parameters: Record<string, unknown>, isForGemini: boolean) {
   const top = Object.entries(parameters).filter(([name]) => !REFUSED_AT_TOP.includes(name))
-  const accepted = JSON.parse(JSON.stringify(Object.fromEntries(top)), (name, part: unknown) => {
+  const alternatives = ALTERNATIVES.flatMap((name) => parameters[name] ?? []).filter(isRecord)
+  const properties = Object.assign({}, ...alternatives.map((each) => each['properties']), parameters['properties'])
+  const plain = { ...Object.fromEntries(top), type: 'object', properties }
+  const accepted = JSON.parse(JSON.stringify(plain), (name, part: unknown) => {
     if (isForGemini && isRefusedByGemini(name, part)) return undefined
-    const isList = isRecord(part) && part['type'] === 'array' && !isRecord(part['items'])
-    return isList ? { ...part, items: isForGemini ? { type: 'string' } : {} } : part
+    const isListOfAnything = isRecord(part) && part['type'] === 'array' && !hasMembers(part['items'])
+    return isListOfAnything ? { ...part, items: isForGemini ? { type: 'string' } : {} } : part
   })
   return isForGemini && !accepted.properties ? undefined : accepted
 }
@@ -38,5 +42,9 @@ function acceptedParameters(parameters: Record<string, unknown>, isForGemini: bo
 /** Google's models know choices among texts alone, and no object without members. */
 function isRefusedByGemini(name: string, part: unknown): boolean {
   if (name === 'enum') return Array.isArray(part) && !part.every(isText)
-  return name === 'properties' && isRecord(part) && Object.keys(part).length === 0
+  return name === 'properties' && !hasMembers(part)
+}
+
+function hasMembers(part: unknown): boolean {
+  return isRecord(part) && Object.keys(part).length > 0
 }

@@ -217,7 +217,8 @@ test('one tool that services do not accept as it is spoils no request', async ()
   const size = { type: 'number', enum: [4, 6] }
   const properties = { size, type: { type: 'string', enum: ['a'] }, tags: { type: 'array' } }
   const nothing = { type: 'object', properties: {} }
-  const tools = [{ type: 'object', properties, anyOf: [{ required: ['size'] }] }, nothing].map((parameters) => ({
+  const eitherWay = { anyOf: [{ properties: { size } }, { properties }, { required: ['size'] }] }
+  const tools = [eitherWay, nothing].map((parameters) => ({
     type: 'function' as const,
     function: { name: 'look', description: 'x'.repeat(2_000), parameters },
   }))
