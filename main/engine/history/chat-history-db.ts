@@ -81,13 +81,17 @@ export class ChatHistoryDb {
     return this.#conversations('ORDER BY updated_at DESC LIMIT ?', limit)
   }
 
-  /** Of those that `listAllConversations` answers, the ones without a prompt or without an answer. */
+  /**
+   * Of those that `listAllConversations` answers, the ones without a prompt or without an answer. What the cloud tells of chats
+   * with agents has neither, as these keep their messages elsewhere.
+   */
   listIncompleteConversations(): ChatConversation[] {
     const has = (role: string) =>
       `EXISTS (SELECT 1 FROM messages WHERE conversation_id = conversations.id AND role = '${role}')`
     const latest = '(SELECT id FROM conversations ORDER BY updated_at DESC LIMIT ?)'
     return this.#conversations(
-      `WHERE id IN ${latest} AND NOT (${has('user')} AND ${has('assistant')}) ORDER BY updated_at DESC`,
+      `WHERE id IN ${latest} AND id NOT LIKE 'dm:%' AND NOT (${has('user')} AND ${has('assistant')})
+       ORDER BY updated_at DESC`,
       500,
     )
   }

@@ -181,6 +181,14 @@ test('a chat that failed does not get the answer of the next one, which began wi
   assert.deepEqual(textsOf('failed'), ['Hi'])
 })
 
+test('a chat with an agent that came from the cloud does not get what was deleted from the main chat', () => {
+  keepSession('deleted', ['Nora, please', 'Yes'])
+  history.db.noteBackfillDone()
+  history.db.saveConversation({ id: 'dm:nora', title: 'Nora', model: null, createdAt: START, updatedAt: START })
+  history.mount()
+  assert.deepEqual(textsOf('dm:nora'), [])
+})
+
 test('a question that was asked again until the app ended stands in its chat once', () => {
   const sessionFiles = new ChatSessionFileStore({ root: join(folder, account, 'tarvio'), log: assert.fail })
   const asked = { role: 'user', content: 'Hi', timestamp: START } as const
