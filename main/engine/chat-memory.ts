@@ -50,9 +50,10 @@ export class ChatMemory {
     return this.#attempt(() => this.mainChatMemory.buildRecallContext(text, NOTES_RECALLED, earlierMessages), '')
   }
 
+  /** One line each: they stand among a model's instructions, where a heading or paragraph in them would pass for one. */
   listNewestFacts(): string[] {
     const list = () => this.userMemory.list('user', 'user', { limit: FACTS_TOLD })
-    return this.#attempt(list, []).map(({ value }) => value)
+    return this.#attempt(list, []).flatMap(({ value }) => value.replace(/\s+/g, ' ').trim() || [])
   }
 
   /** Once the answer is out, since writing takes its time. */

@@ -80,7 +80,7 @@ test('only messages that sound like a fact about the user cost a question to a m
 })
 
 test('facts are learned from what the user typed, and those that are known stay', async () => {
-  facts.writeUserMemory('possession:dog', "User's dog is called Rex")
+  facts.writeUserMemory('possession:dog', "User's dog\n\nis called Rex")
   const items = [
     { key: ' Preference:Dark-Mode ', value: "User's favourite look is dark" },
     { key: 'preference:dark-mode', value: 'User changed their mind' },
@@ -98,7 +98,7 @@ test('facts are learned from what the user typed, and those that are known stay'
   assert.equal(requests[0]!.messages[1]!.content, 'I like dark mode')
   assert.deepEqual(stored(), [
     ['preference:dark-mode', "User's favourite look is dark"],
-    ['possession:dog', "User's dog is called Rex"],
+    ['possession:dog', "User's dog\n\nis called Rex"],
   ])
   assert.match(
     facts.getUserMemoryCliPrefix(),
