@@ -83,13 +83,8 @@ export function classifyProviderError(error: unknown, providerId: string, model:
     return { kind: 'model_not_found', providerId, model, status }
   }
   if (status === 400) {
-    const reason = member(error, 'error', 'message')
-    return {
-      kind: 'server_error',
-      providerId,
-      status,
-      message: (isText(reason) ? reason : text).slice(0, MAX_QUOTED_LENGTH),
-    }
+    const reason = [member(error, 'error', 'message'), member(error, 'error')].find(isText) ?? text
+    return { kind: 'server_error', providerId, status, message: reason.slice(0, MAX_QUOTED_LENGTH) }
   }
   if (status && [405, 500, 502, 503].includes(status)) {
     return { kind: 'server_error', providerId, status, message: text.slice(0, MAX_QUOTED_LENGTH) }

@@ -1,3 +1,5 @@
+import { isRecord, isText } from '../../window-bridge/shapes.ts'
+import { parseJson } from '../parse-json.ts'
 import { ENDLESS_ANSWER_TEXT } from './failure-texts.ts'
 
 const REFUSED_KEY = /API_KEY_INVALID|API key (not valid|not found|expired)/i
@@ -26,7 +28,17 @@ export async function providerFetch(
   const text = await readRefusal(answer)
   const hasPicture = String(options.body).includes('"image_url"')
   const status = statusOf(answer.status, text.slice(0, MAX_JUDGED_LENGTH), hasPicture)
-  return new Response(text || null, { status, headers: answer.headers })
+  return new Response(withReason(text) || null, { status, headers: answer.headers })
+}
+
+/** The client library finds the reason only where OpenAI writes it. Google sends a list, and others write it at the top. */
+function withReason(text: string): string {
+  const answer = parseJson(text)
+  const refusal = Array.isArray(answer) ? answer[0] : answer
+  if (!isRecord(refusal)) return text
+  const reason = refusal['message'] ?? refusal['detail']
+  const error = reason && { message: isText(reason) ? reason : text }
+  return JSON.stringify({ error, ...refusal })
 }
 
 function isEventStream({ headers }: Response): boolean {

@@ -119,6 +119,11 @@ const failures: Failure[] = [
   { a: endless(500), asked: [A, B], outcome: 'from B' },
   { a: endless(200), asked: [A], outcome: 'The provider sent an answer without an end.' },
   { a: json('<html>'), asked: [A], outcome: /sent no answer/ },
+  ...[
+    [{ error: { message: 'No such field', status: 'INVALID_ARGUMENT' } }],
+    { object: 'error', message: 'No such field' },
+    { detail: 'No such field' },
+  ].map((body) => ({ a: json(body, 422), asked: [A], outcome: '422 No such field' })),
 ]
 
 test('each failure of a provider decides whether the next one is asked, and none is asked twice', async () => {
