@@ -119,6 +119,7 @@ const failures: Failure[] = [
   { a: endless(500), asked: [A, B], outcome: 'from B' },
   { a: endless(200), asked: [A], outcome: 'The provider sent an answer without an end.' },
   { a: json('<html>'), asked: [A], outcome: /sent no answer/ },
+  { a: json({ error: { message: 'Busy', code: 502 } }), asked: [A, B], outcome: 'from B' },
   ...[
     [{ error: { message: 'No such field', status: 'INVALID_ARGUMENT' } }],
     { object: 'error', message: 'No such field' },
@@ -270,6 +271,27 @@ test('a model is asked again without what it refuses, and from then on at once',
     [A, false, false],
     [A, false, false],
   ])
+})
+
+test('a service that refuses the later fields of the protocol is asked without them', async () => {
+  const { transport } = createTransport()
+  const unknown = (field: string) =>
+    json({ detail: [{ loc: ['body', field], msg: 'Extra inputs are not permitted' }] }, 422)
+  outside.on(B, unknown('max_completion_tokens'), chat(['Hello']))
+  await transport.resilientCompletion(ask('glm-4.6', { max_completion_tokens: 50 }))
+  outside.on(B, unknown('stream_options'), chat(['Hello']))
+  const stream_options = { include_usage: true }
+  assert.equal(await read(await transport.streamChatCompletion(ask('glm-4.6', { stream_options }))), 'Hello')
+  const common = { model: 'glm-4.6', messages: ask('').messages }
+  assert.deepEqual(
+    outside.calls.map(({ body }) => body),
+    [
+      { ...common, max_completion_tokens: 50 },
+      { ...common, max_tokens: 50 },
+      { ...common, stream: true, stream_options },
+      { ...common, stream: true },
+    ],
+  )
 })
 
 test("an endpoint of the user's is replaced like any provider, also when its model is named like one of Ollama's", async () => {

@@ -8,6 +8,7 @@ import { getModelCapabilities, isKnownModel } from '../../../window-bridge/model
 import { isY4Model } from '../../../window-bridge/models/model-ids.ts'
 import { resolveY4Model } from '../../../window-bridge/models/y4-routing.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { describeProviderError, ModelUnavailableError, NO_ANSWER_TEXT, ProviderError } from '../failure-texts.ts'
 import type { OllamaDaemon } from '../ollama/ollama-daemon.ts'
 import { isCustomEndpoint, isLocalCall, OLLAMA_PROVIDER_ID, type ProviderClient } from '../provider-entry.ts'
@@ -32,8 +33,8 @@ type Dependencies = {
   silenceTimeoutMs?: number
 }
 
-/** What some models refuse, and can answer without. */
-type Extras = Pick<CompletionRequest, 'tools' | 'temperature'>
+/** What some models or services refuse, and can answer without. */
+type Extras = Pick<CompletionRequest, 'tools' | 'temperature' | 'stream_options' | 'max_completion_tokens'>
 /** Sends the request to one provider, with these extras. */
 type Call<Answer> = (provider: ProviderClient, extras: Extras) => Promise<Answer>
 
@@ -51,7 +52,7 @@ export class CompletionTransport {
   /** Waits for the whole answer. */
   resilientCompletion(request: CompletionRequest): Promise<Completion> {
     const { signal, response_format, max_completion_tokens = DEFAULT_ANSWER_TOKENS } = request
-    return this.#tryProviders(request, 'non-stream attempt', async (provider, extras) => {
+    return this.#tryProviders({ ...request, max_completion_tokens }, 'non-stream attempt', async (provider, extras) => {
       const { model, providerId } = provider
       const client = await provider.client()
       const release = await this.waitForTurn(provider, signal)
@@ -60,14 +61,15 @@ export class CompletionTransport {
         const response = await client.chat.completions.create(
           {
             ...commonBody(request, provider, extras),
-            max_completion_tokens,
+            // The older name of the same field.
+            ...(extras.max_completion_tokens ? { max_completion_tokens } : { max_tokens: max_completion_tokens }),
             ...(extras.temperature !== undefined && { temperature: extras.temperature }),
             ...(response_format && { response_format }),
           },
           { signal },
         )
         recordUsage(record, request, provider, response?.usage)
-        if (!Array.isArray(response?.choices)) throw new Error(NO_ANSWER_TEXT)
+        if (!Array.isArray(response?.choices)) throw refusalIn(response)
         return { response, model, providerId }
       } finally {
         release()
@@ -77,14 +79,18 @@ export class CompletionTransport {
 
   /** Resolves when the answer begins. A failure on the way reaches the reader; no other provider is tried then. */
   streamChatCompletion(request: CompletionRequest): Promise<StreamedCompletion> {
-    const { signal, stream_options } = request
+    const { signal } = request
     return this.#tryProviders(request, 'attempt', async (provider, extras) => {
       const { model, providerId } = provider
       const client = await provider.client()
       const release = await this.waitForTurn(provider, signal)
       const record = this.#dependencies.creditTracker.beginCall()
       try {
-        const body = { ...commonBody(request, provider, extras), stream: true as const, stream_options }
+        const body = {
+          ...commonBody(request, provider, extras),
+          stream: true as const,
+          stream_options: extras.stream_options,
+        }
         this.#logShipping(provider, body)
         const stream = new AnswerStream(await client.chat.completions.create(body, { signal }), {
           signal,
@@ -146,12 +152,14 @@ export class CompletionTransport {
 
   /** A refused request costs nothing, so the same provider is asked again without what it refuses. */
   async #callWithoutRefused<Answer>(provider: ProviderClient, wanted: Extras, call: Call<Answer>): Promise<Answer> {
-    const { tools, temperature } = wanted
+    const { tools, temperature, stream_options, max_completion_tokens } = wanted
     const model = nameOf(provider)
     const refused = this.#refused.get(model) ?? new Set()
     const extras = {
       ...(tools?.length && takesTools(provider) && !refused.has('tools') && { tools }),
       ...(temperature !== undefined && !refused.has('temperature') && { temperature }),
+      ...(stream_options && !refused.has('stream_options') && { stream_options }),
+      ...(max_completion_tokens && !refused.has('max_completion_tokens') && { max_completion_tokens }),
     }
     try {
       return await call(provider, extras)
@@ -224,6 +232,13 @@ export class CompletionTransport {
     log(`[DEBUG-TOOLS] count=${tools?.length ?? 0}`)
     log(`[DEBUG-TOOLS] names=${tools?.map((tool) => tool.function.name).join(', ') ?? ''}`)
   }
+}
+
+/** Some services refuse a request with the status of a success, and write the real one beside the reason. */
+function refusalIn(response: unknown): Error {
+  const error = isRecord(response) && response['error']
+  if (!isRecord(error) || !isText(error['message'])) return new Error(NO_ANSWER_TEXT)
+  return Object.assign(new Error(error['message']), { status: error['code'] })
 }
 
 function recordUsage(
