@@ -52,6 +52,8 @@ export class OrbBrowsers {
       const results: object[] = []
       for (const action of actions) results.push(await carryOut(page, isRecord(action) ? action : {}))
       return results
+    } catch (error) {
+      throw new Error(reasonOf(error))
     } finally {
       this.#open.delete(opening)
       await close(opening)
@@ -77,8 +79,13 @@ async function carryOut(page: Page, action: Action): Promise<object> {
   try {
     return { type, ...(await run(page, action)) }
   } catch (error) {
-    return { type, error: errorMessage(error).split('\n')[0] } // below it, a log of the attempts
+    return { type, error: reasonOf(error) }
   }
+}
+
+/** Below it stands a log of the attempts. */
+function reasonOf(error: unknown): string {
+  return errorMessage(error).split('\n')[0]!
 }
 
 const success = { success: true }
