@@ -4,7 +4,7 @@ import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { outsideAddress } from '../outside-address.ts'
 import { googlePolicy } from './image-texts.ts'
 import { DEFAULT_VIDEO_COST, priceOf, VIDEO_COSTS } from './media-models.ts'
-import type { MediaProviderSelection } from './media-providers.ts'
+import type { MediaOrder } from './media-providers.ts'
 import { type CallFailure, messageIn, modelPath, recordsIn, SHORT_TIMEOUT_MS, type Wording } from './media-request.ts'
 import type { Film, MediaResult } from './media-result.ts'
 import type { MediaWork } from './media-work.ts'
@@ -72,7 +72,7 @@ export class Films {
 
   async #waitForEnd(
     operation: string,
-    selection: MediaProviderSelection,
+    selection: MediaOrder,
     timeoutMs: number,
   ): Promise<{ response: unknown } | CallFailure> {
     const { now, wait } = this.#work.clock
@@ -102,9 +102,9 @@ export class Films {
     response: unknown,
     prompt: string,
     durationSec: number,
-    selection: MediaProviderSelection,
+    selection: MediaOrder,
   ): Promise<Film | CallFailure> {
-    const { model, providerId } = selection
+    const { model, providerId, userDataRoot } = selection
     const answered =
       isRecord(response) && isRecord(response.generateVideoResponse) ? response.generateVideoResponse : {}
     const samples = recordsIn(answered.generatedSamples)
@@ -117,7 +117,15 @@ export class Films {
       const mimeType = isText(given) && given ? given : 'video/mp4'
       const extension = mimeType.includes('webm') ? 'webm' : mimeType.includes('quicktime') ? 'mov' : 'mp4'
       attachments.push(
-        await this.#work.files.writeMediaFile({ type: 'video', bytes, mimeType, extension, request: prompt, index }),
+        await this.#work.files.writeMediaFile({
+          userDataRoot,
+          type: 'video',
+          bytes,
+          mimeType,
+          extension,
+          request: prompt,
+          index,
+        }),
       )
     }
     if (attachments.length === 0) return { error: 'Veo finished but no decodable video bytes.', code: 'other' }
@@ -125,7 +133,7 @@ export class Films {
     return { attachments, model, providerId, durationSec, costUsd }
   }
 
-  async #readFilm(video: Record<string, unknown>, { apiKey }: MediaProviderSelection): Promise<Buffer | undefined> {
+  async #readFilm(video: Record<string, unknown>, { apiKey }: MediaOrder): Promise<Buffer | undefined> {
     const { bytesBase64Encoded: data, uri } = video
     if (isText(data) && data) return Buffer.from(data, 'base64')
     if (!isText(uri) || !uri) return undefined

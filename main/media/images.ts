@@ -7,7 +7,7 @@ import { aspectRatioOf, GEMINI_IMAGE, imagen, openAiEdit, openAiGeneration } fro
 import { inlineDataIn, toMediaFiles } from './media-answers.ts'
 import { type InputRules, nameOf } from './media-files.ts'
 import { IMAGE_EDIT_COSTS, IMAGE_GENERATION_COSTS } from './media-models.ts'
-import type { MediaProviderSelection } from './media-providers.ts'
+import type { MediaOrder } from './media-providers.ts'
 import { type CallFailure, modelPath, recordsIn, type Wording } from './media-request.ts'
 import { badInput, isMediaFailure, type MediaFiles, type MediaResult } from './media-result.ts'
 import { isUnknownModel, type MediaWork } from './media-work.ts'
@@ -123,7 +123,7 @@ export class Images {
 
   async #generateWithOpenAi(
     { prompt, count: n, size }: { prompt: string; count: number; size: string },
-    selection: MediaProviderSelection,
+    selection: MediaOrder,
   ): Promise<Answer> {
     const { model, baseUrl } = selection
     const format = model.startsWith('dall-e') && { response_format: 'b64_json' }
@@ -134,7 +134,7 @@ export class Images {
 
   async #editWithOpenAi(
     { prompt, mask, count, size }: { prompt: string; mask?: string | undefined; count: number; size: string },
-    selection: MediaProviderSelection,
+    selection: MediaOrder,
     image: string,
   ): Promise<Answer> {
     const { model, baseUrl } = selection
@@ -148,7 +148,7 @@ export class Images {
   }
 
   async #varyWithOpenAi(
-    selection: MediaProviderSelection,
+    selection: MediaOrder,
     image: string,
     count: number,
     size: string | undefined,
@@ -164,7 +164,7 @@ export class Images {
 
   async #readImageList(
     request: { path: string; body: object | FormData },
-    selection: MediaProviderSelection,
+    selection: MediaOrder,
     wording: Wording,
     name: string,
     costs: Record<string, number>,
@@ -174,6 +174,7 @@ export class Images {
     if ('error' in answer) return answer
     const items = recordsIn(answer.body.data)
     if (items.length === 0) return { error: 'Image endpoint returned no images.', code: 'other' }
+    const { userDataRoot } = selection
     const attachments: MediaAttachment[] = []
     for (const [index, { b64_json: data, url }] of items.entries()) {
       const bytes =
@@ -184,7 +185,7 @@ export class Images {
             : null
       if (!bytes?.length) continue
       const png = { type: 'image', mimeType: 'image/png', extension: 'png' } as const
-      attachments.push(await files.writeMediaFile({ ...png, bytes, request: name, index }))
+      attachments.push(await files.writeMediaFile({ userDataRoot, ...png, bytes, request: name, index }))
     }
     if (attachments.length === 0) {
       return { error: 'Image endpoint returned items but none could be decoded.', code: 'other' }
@@ -196,7 +197,7 @@ export class Images {
 
   async #generateWithImagen(
     { prompt, count, size }: { prompt: string; count: number; size: string },
-    selection: MediaProviderSelection,
+    selection: MediaOrder,
   ): Promise<Answer> {
     const { calls, files } = this.#work
     const parameters = { sampleCount: count, aspectRatio: aspectRatioOf(size), personGeneration: 'allow_adult' }
@@ -208,11 +209,14 @@ export class Images {
     if ('error' in answer) return answer
     const predictions = recordsIn(answer.body.predictions)
     if (predictions.length === 0) return { error: 'Imagen returned no predictions.', code: 'other' }
+    const { userDataRoot } = selection
     const attachments: MediaAttachment[] = []
     for (const [index, { bytesBase64Encoded: data, mimeType }] of predictions.entries()) {
       if (!isText(data) || !data) continue
       const bytes = Buffer.from(data, 'base64')
-      attachments.push(await files.writeMediaFile({ ...pictureType(mimeType), bytes, request: prompt, index }))
+      attachments.push(
+        await files.writeMediaFile({ userDataRoot, ...pictureType(mimeType), bytes, request: prompt, index }),
+      )
     }
     if (attachments.length === 0) {
       return { error: 'Imagen returned predictions but no decodable images.', code: 'other' }
@@ -223,7 +227,7 @@ export class Images {
   /** These models draw one picture for each request. */
   async #generateWithGemini(
     { prompt, count }: { prompt: string; count: number },
-    selection: MediaProviderSelection,
+    selection: MediaOrder,
   ): Promise<Answer> {
     const attachments: MediaAttachment[] = []
     let failure: CallFailure | undefined
@@ -239,7 +243,7 @@ export class Images {
     return failure && attachments.length === 0 ? failure : toMediaFiles(attachments, selection, IMAGE_GENERATION_COSTS)
   }
 
-  async #editWithGemini(prompt: string, selection: MediaProviderSelection, image: string): Promise<Answer> {
+  async #editWithGemini(prompt: string, selection: MediaOrder, image: string): Promise<Answer> {
     const data = (await readFile(image)).toString('base64')
     const parts = [{ text: prompt }, { inlineData: { mimeType: mimeTypeOf(image), data } }]
     const drawn = await this.#drawWithGemini(parts, prompt, selection, 0)
@@ -249,7 +253,7 @@ export class Images {
   async #drawWithGemini(
     parts: object[],
     name: string,
-    selection: MediaProviderSelection,
+    selection: MediaOrder,
     firstIndex: number,
   ): Promise<{ attachments: MediaAttachment[] } | CallFailure> {
     const { calls, files } = this.#work
@@ -259,11 +263,14 @@ export class Images {
     }
     const answer = await calls.ask(selection, request, GEMINI_IMAGE)
     if ('error' in answer) return answer
+    const { userDataRoot } = selection
     const attachments: MediaAttachment[] = []
     for (const { data, mimeType } of inlineDataIn(answer.body)) {
       const bytes = Buffer.from(data, 'base64')
       const index = firstIndex + attachments.length
-      attachments.push(await files.writeMediaFile({ ...pictureType(mimeType), bytes, request: name, index }))
+      attachments.push(
+        await files.writeMediaFile({ userDataRoot, ...pictureType(mimeType), bytes, request: name, index }),
+      )
     }
     return attachments.length > 0
       ? { attachments }

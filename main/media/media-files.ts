@@ -22,6 +22,8 @@ type Dependencies = {
 }
 
 export type NewMediaFile = {
+  /** Of the account that has asked for it. */
+  userDataRoot: string
   type: MediaType
   bytes: Buffer
   mimeType: string
@@ -55,6 +57,7 @@ export class MediaFiles {
   }
 
   async writeMediaFile({
+    userDataRoot,
     type,
     bytes,
     mimeType,
@@ -66,7 +69,7 @@ export class MediaFiles {
     const stamp = new Date(this.#dependencies.now()).toISOString().replace(/[:.]/g, '-')
     const suffix = index > 0 ? `-${index + 1}` : ''
     const name = `${stamp}-${slugOf(request) || folder.untitled}${suffix}.${extension}`
-    const path = join(this.#dependencies.userDataRoot(), 'tarvio', folder.name, name)
+    const path = join(userDataRoot, 'tarvio', folder.name, name)
     await writeLargeFileAtomically(path, bytes)
     return { type, name, path, mimeType, dataUrl: `data:${mimeType};base64,${bytes.toString('base64')}` }
   }

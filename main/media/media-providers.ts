@@ -26,6 +26,9 @@ export type MediaProviderSelection = {
   model: string
 }
 
+/** With the folder of the account that asks: when the work is done, somebody else may be signed in. */
+export type MediaOrder = MediaProviderSelection & { userDataRoot: string }
+
 const GOOGLE_BASE = 'https://generativelanguage.googleapis.com/v1beta'
 const ELEVENLABS_BASE = 'https://api.elevenlabs.io/v1'
 const REPLICATE_BASE = 'https://api.replicate.com/v1'

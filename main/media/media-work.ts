@@ -4,7 +4,12 @@ import { isText } from '../../window-bridge/shapes.ts'
 import type { ProviderManager } from '../providers/provider-manager.ts'
 import type { MediaFiles } from './media-files.ts'
 import { GOOGLE_MODELS, type MediaKind, OPENAI_MODELS, pickMediaModel } from './media-models.ts'
-import { findMediaProvider, isBuiltinProvider, type MediaProviderSelection } from './media-providers.ts'
+import {
+  findMediaProvider,
+  isBuiltinProvider,
+  type MediaOrder,
+  type MediaProviderSelection,
+} from './media-providers.ts'
 import { type CallFailure, type MediaCalls, recordsIn, SHORT_TIMEOUT_MS } from './media-request.ts'
 import type { MediaFailure, MediaResult } from './media-result.ts'
 
@@ -12,6 +17,7 @@ type Dependencies = {
   providerManager: Pick<ProviderManager, 'listProviders'>
   calls: MediaCalls
   files: MediaFiles
+  userDataRoot: () => string
   clock: MediaClock
 }
 
@@ -24,7 +30,7 @@ type Job<Success> = {
   model?: string | undefined
   /** For a user without a fitting key. */
   nobody: string
-  run: (selection: MediaProviderSelection) => Promise<Success | CallFailure>
+  run: (selection: MediaOrder) => Promise<Success | CallFailure>
 }
 
 export class MediaWork {
@@ -49,8 +55,9 @@ export class MediaWork {
    * it has instead.
    */
   async run<Success extends object>({ kind, model, nobody, run }: Job<Success>): Promise<MediaResult<Success>> {
-    const selection = this.find(kind, model)
-    if (!selection) return { error: nobody, code: 'no_provider' }
+    const found = this.find(kind, model)
+    if (!found) return { error: nobody, code: 'no_provider' }
+    const selection = { ...found, userDataRoot: this.#dependencies.userDataRoot() }
     const result = await run(selection)
     if (!isUnknownModel(result) || model?.trim() || !isBuiltinProvider(selection) || kind === 'embedding') {
       return withoutMark(result)

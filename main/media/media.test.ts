@@ -36,11 +36,12 @@ async function openStudio(t: TestContext, providers: ProviderEntry[]) {
       time += milliseconds
     },
   }
+  let account = 'data'
   const own = providers.map((entry) => ({ ...entry, baseURL: entry.baseURL.replace('https://', `${outside.base}/`) }))
   const media = createMediaServices({
     providerManager: { listProviders: () => own },
     homeFolder,
-    userDataRoot: () => join(homeFolder, 'data'),
+    userDataRoot: () => join(homeFolder, account),
     fetch,
     clock,
   })
@@ -52,7 +53,10 @@ async function openStudio(t: TestContext, providers: ProviderEntry[]) {
     writeFileSync(join(homeFolder, path), text)
     return join(homeFolder, path)
   }
-  return { outside, media, tools, recorded, homeFolder, write }
+  const signInAs = (name: string) => {
+    account = name
+  }
+  return { outside, media, tools, recorded, homeFolder, write, signInAs }
 }
 
 const own = (address: string, models: string[] = [], apiKey = 'key') =>
@@ -123,8 +127,8 @@ test('no key stands in an answer, and no model’s name leads elsewhere', async 
   assert.deepEqual(other.outside.unexpected, [])
 })
 
-test('a film that is paid for arrives, though the network goes away for a while', async (t) => {
-  const { outside, tools } = await openStudio(t, [google])
+test('a film that is paid for arrives with its user, though the network goes away for a while', async (t) => {
+  const { outside, tools, signInAs } = await openStudio(t, [google])
   const breakOff: Answer = (_call, response) => void response.destroy()
   outside.on(`POST ${GOOGLE}/models/veo-3.0-fast-generate-001:predictLongRunning`, json({ name: 'operations/1' }))
   const video = { uri: 'https://files.example/film?alt=media' }
@@ -132,12 +136,16 @@ test('a film that is paid for arrives, though the network goes away for a while'
     `GET ${GOOGLE}/operations/1`,
     breakOff,
     json({}, 429),
-    json({ done: false }),
+    (...call) => {
+      signInAs('somebody-else')
+      return json({ done: false })(...call)
+    },
     json({ done: true, response: { generateVideoResponse: { generatedSamples: [{ video }] } } }),
   )
   outside.on('GET files.example/film', breakOff, (_call, response) => void response.end('film'))
   const made = await tools.video_generate({ prompt: 'A fox', duration_seconds: 5, aspect_ratio: '4:3' })
   assert.partialDeepStrictEqual(made, { generated: 1, duration_sec: 8 })
+  assert.match(`${made['files']}`, /\/data\/tarvio\/videos\//)
   assert.equal(outside.calls.at(-1)!.url.endsWith('&key=key'), true)
   outside.on(`GET ${GOOGLE}/operations/1`, breakOff)
   assert.match(`${(await tools.video_generate({ prompt: 'x' }))['error']}`, /^Could not poll Veo operation: /)

@@ -5,7 +5,7 @@ import { outsideAddress } from '../outside-address.ts'
 import { aspectRatioOf, REPLICATE, replicatePolicy } from './image-texts.ts'
 import { toMediaFiles } from './media-answers.ts'
 import { IMAGE_GENERATION_COSTS } from './media-models.ts'
-import type { MediaProviderSelection } from './media-providers.ts'
+import type { MediaOrder } from './media-providers.ts'
 import { type CallFailure, modelPath, SHORT_TIMEOUT_MS } from './media-request.ts'
 import type { MediaFiles } from './media-result.ts'
 import type { MediaWork } from './media-work.ts'
@@ -20,7 +20,7 @@ type Order = { prompt: string; count: number; size: string }
 
 export async function generateWithReplicate(
   { prompt, count, size }: Order,
-  selection: MediaProviderSelection,
+  selection: MediaOrder,
   work: MediaWork,
 ): Promise<MediaFiles | CallFailure> {
   const input = {
@@ -49,12 +49,13 @@ export async function generateWithReplicate(
   }
   const addresses = (Array.isArray(output) ? output : [output]).filter(isText)
   if (addresses.length === 0) return { error: 'Replicate succeeded but no output URLs.', code: 'other' }
+  const { userDataRoot } = selection
   const attachments: MediaAttachment[] = []
   for (const [index, address] of addresses.entries()) {
     const bytes = await work.calls.download(outsideAddress(address))
     if (!bytes) continue
     const png = { type: 'image', mimeType: 'image/png', extension: 'png' } as const
-    attachments.push(await work.files.writeMediaFile({ ...png, bytes, request: prompt, index }))
+    attachments.push(await work.files.writeMediaFile({ userDataRoot, ...png, bytes, request: prompt, index }))
   }
   if (attachments.length === 0) {
     return { error: 'Replicate returned URLs but bytes could not be fetched.', code: 'other' }
@@ -64,7 +65,7 @@ export async function generateWithReplicate(
 
 async function waitForEnd(
   first: Record<string, unknown>,
-  selection: MediaProviderSelection,
+  selection: MediaOrder,
   { calls, clock: { now, wait } }: MediaWork,
 ): Promise<{ prediction: Record<string, unknown> } | CallFailure> {
   const deadline = now() + PREDICTION_TIMEOUT_MS

@@ -2,7 +2,7 @@
 import { isNumber, isRecord, isText } from '../../window-bridge/shapes.ts'
 import { inlineDataIn } from './media-answers.ts'
 import { priceOf, SPEECH_COSTS } from './media-models.ts'
-import type { MediaProviderSelection } from './media-providers.ts'
+import type { MediaOrder } from './media-providers.ts'
 import { type CallFailure, messageIn, modelPath, type Wording } from './media-request.ts'
 import type { MediaResult, Speech } from './media-result.ts'
 import type { MediaWork } from './media-work.ts'
@@ -94,7 +94,7 @@ export class SpeechSynthesis {
     })
   }
 
-  async #speakWithOpenAi({ text, voice, format, speed }: Order, selection: MediaProviderSelection) {
+  async #speakWithOpenAi({ text, voice, format, speed }: Order, selection: MediaOrder) {
     const { model, baseUrl } = selection
     if (text.length > MAX_OPENAI_LENGTH) {
       const error = `Text too long (${text.length} chars). OpenAI TTS limits a single call to ${MAX_OPENAI_LENGTH} characters.`
@@ -107,7 +107,7 @@ export class SpeechSynthesis {
   }
 
   /** Its voice is always the same, and its files are mp3. */
-  async #speakWithElevenLabs({ text }: Order, selection: MediaProviderSelection) {
+  async #speakWithElevenLabs({ text }: Order, selection: MediaOrder) {
     const path = `/text-to-speech/${ELEVENLABS_VOICE}?output_format=mp3_44100_128`
     const body = { text, model_id: selection.model }
     return this.#readAudio({ path, body }, selection, WORDING, text, 'mp3', 'audio/mpeg')
@@ -115,7 +115,7 @@ export class SpeechSynthesis {
 
   async #readAudio(
     request: { path: string; body: object },
-    selection: MediaProviderSelection,
+    selection: MediaOrder,
     wording: Wording,
     text: string,
     extension: string,
@@ -130,7 +130,7 @@ export class SpeechSynthesis {
     return this.#save(bytes, text, ending, mimeType, selection, DEFAULT_COST)
   }
 
-  async #speakWithGemini({ text, voice }: Order, selection: MediaProviderSelection): Promise<Speech | CallFailure> {
+  async #speakWithGemini({ text, voice }: Order, selection: MediaOrder): Promise<Speech | CallFailure> {
     const speechConfig = { voiceConfig: { prebuiltVoiceConfig: { voiceName: VOICES[voice] } } }
     const request = {
       path: `/models/${modelPath(selection.model)}:generateContent`,
@@ -149,10 +149,11 @@ export class SpeechSynthesis {
     text: string,
     extension: string,
     mimeType: string,
-    { model, providerId }: MediaProviderSelection,
+    { model, providerId, userDataRoot }: MediaOrder,
     defaultCost: number,
   ): Promise<Speech> {
     const attachment = await this.#work.files.writeMediaFile({
+      userDataRoot,
       type: 'audio',
       bytes,
       mimeType,
