@@ -17,11 +17,14 @@ test('a tab is offered connected apps first, each name once, nothing that its mo
   }
   assert.deepEqual(offer('gpt-5.4', [tool('mail'), tool('mail')]), ['mail', 'see_screen', 'read'])
   assert.deepEqual(offer(null, []), ['read'])
-  const many = offer(
-    'gpt-5.4',
-    Array.from({ length: 300 }, (_, index) => tool(`app_${index}`)),
-  )
-  assert.deepEqual([many.length, many.at(-1)], [128, 'read'])
+  const ofServer = (serverId: string, length: number) =>
+    Array.from({ length }, (_, index) => ({
+      ...tool(`${serverId}_${index}`),
+      mcpOwner: { serverId, toolName: `${index}` },
+    }))
+  const many = offer('gpt-5.4', [...ofServer('large', 300), ...ofServer('small', 2), tool('mail')])
+  assert.deepEqual([many.length, many[0]], [128, 'large_0'])
+  assert.deepEqual(many.slice(-5), ['small_0', 'small_1', 'mail', 'see_screen', 'read'])
 })
 
 test('the model reads about sixty tools, the most useful first', () => {

@@ -36,7 +36,7 @@ export class ToolTable {
     const room = Math.max(0, MAX_TOOLS - builtinTools.length)
     const canSee = getModelCapabilities(session.model ?? '').supportsVision
     const names = new Set(canSee ? [] : SCREENSHOT_TOOLS)
-    return [...getConnectorTools(session).slice(0, room), ...builtinTools].filter(({ name }) => {
+    return [...chooseFairly(getConnectorTools(session), room), ...builtinTools].filter(({ name }) => {
       const isNew = !names.has(name)
       names.add(name)
       return isNew
@@ -46,4 +46,22 @@ export class ToolTable {
   findTool(name: string, session: MainChatSession): BuiltinTool | undefined {
     return this.getToolsForSession(session).find((tool) => tool.name === name)
   }
+}
+
+/**
+ * MCP servers may have a hundred tools each. Those of the connected services stay, and each server keeps its first ones: a
+ * large one takes the place of no other.
+ */
+function chooseFairly(tools: BuiltinTool[], count: number): BuiltinTool[] {
+  if (tools.length <= count) return tools
+  const counts = new Map<string, number>()
+  const rankOf = ({ mcpOwner }: BuiltinTool) => {
+    if (!mcpOwner) return 0
+    const rank = (counts.get(mcpOwner.serverId) ?? 0) + 1
+    counts.set(mcpOwner.serverId, rank)
+    return rank
+  }
+  const ranked = tools.map((tool) => ({ tool, rank: rankOf(tool) }))
+  const chosen = new Set(ranked.toSorted((one, other) => one.rank - other.rank).slice(0, count))
+  return ranked.filter((each) => chosen.has(each)).map(({ tool }) => tool)
 }
