@@ -1,11 +1,12 @@
 /** What other programs may read: the memories of every scope. */
 
-import type { MemoryEntry, MemoryGraph, ScopeInstance } from '../../window-bridge/memory.ts'
+import type { MemoryEntry, ScopeInstance } from '../../window-bridge/memory.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { cutText } from '../cut-text.ts'
 import { listScopeDatabases, type MemoryService, scopeInstance } from '../memory/index.ts'
+import { graphJson } from './graph-json.ts'
 import { readScope, readText, type VaultParams } from './vault-parameters.ts'
-import type { VaultRpcServer } from './vault-rpc-server.ts'
+import type { JsonResult, VaultRpcServer } from './vault-rpc-server.ts'
 
 const DEFAULT_HITS_LIMIT = 8
 const MAX_HITS = 50
@@ -73,7 +74,8 @@ function vaultRead(memories: MemoryService, params: VaultParams): MemoryEntry | 
   return memories.get(scope, scopeId, key)
 }
 
-function vaultGraph(memories: MemoryService, params: VaultParams): MemoryGraph {
+/** A `MemoryGraph`. */
+function vaultGraph(memories: MemoryService, params: VaultParams): Promise<JsonResult> {
   const isNamed = params.scope !== undefined && params.scope !== null
-  return memories.getGraph(isNamed ? { scope: readScope(params, 'scope') } : {})
+  return graphJson(memories, isNamed ? { scope: readScope(params, 'scope') } : {})
 }

@@ -125,7 +125,12 @@ test('links to a title lead to its memory as soon as that is written', async (t)
   const { client, memories } = await createTestVault(t)
   memories.set('user', 'user', 'a', 'See [[Later Page]].', { createdBy: 'test' })
   await client.call('vault.write', { title: 'Later Page', value: 'text' })
-  assert.partialDeepStrictEqual(memories.getGraph().edges, [{ target: 'user:user:later-page', resolved: true }])
+  const edges = [{ target: 'user:user:later-page', resolved: true }]
+  assert.partialDeepStrictEqual(await client.call('vault.graph'), {
+    nodes: [{ key: 'a' }, { key: 'later-page' }],
+    edges,
+  })
+  assert.deepEqual(await client.call('vault.graph', { scope: 'agent' }), { nodes: [], edges: [] })
 })
 
 test('a link never ends up in code, where it would be none', async (t) => {

@@ -24,6 +24,15 @@ type Options = {
 type Budget = { left: number; refilledAt: number }
 type Response = { id: unknown; result: unknown } | { id: unknown; error: { code: number; message: string } }
 
+/** What a method answers when its result is JSON already. */
+export class JsonResult {
+  readonly json: Uint8Array
+
+  constructor(json: Uint8Array) {
+    this.json = json
+  }
+}
+
 const RATE_LIMIT = { windowMs: 60_000, max: 100 }
 const MAX_REQUEST_BYTES = 16 * 1024 * 1024
 
@@ -140,9 +149,14 @@ export class VaultRpcServer {
 
   #writeResponse(socket: Socket, response: Response) {
     if (socket.writableEnded) return // refused since this request came
-    socket.write(`${JSON.stringify(response)}\n`, (error) => {
+    const noteFailure = (error?: Error | null) => {
       if (error) this.#options.log(`[vault-rpc] write failed: ${error.message}`)
-    })
+    }
+    if ('result' in response && response.result instanceof JsonResult) {
+      socket.write(`{"id":${JSON.stringify(response.id)},"result":`)
+      socket.write(response.result.json)
+      socket.write('}\n', noteFailure)
+    } else socket.write(`${JSON.stringify(response)}\n`, noteFailure)
   }
 }
 
