@@ -88,6 +88,7 @@ test('names lead to notes of the folder only', () => {
   for (const filename of ['pipe.md', '../a.md', '.sync-ids.json', 'link.md', 'a/b.md', '', '..', 'missing.md']) {
     assert.equal(notes.read(filename), null, filename)
   }
+  assert.equal(notes.read(`${'é'.repeat(150)}.md`), null) // too long for a file
   for (const filename of ['../a.md', 'link.md', '.hidden.md']) {
     assert.throws(() => notes.save({ ...note, filename }), /cannot name a note/)
     notes.delete(filename)

@@ -24,6 +24,8 @@ import { findSharedWords, traceWords, type WordTrace } from './shared-words.ts'
 import { TextTrace } from './text-trace.ts'
 
 const INDEX_FILE = 'MEMORY.md'
+/** File systems take no longer ones. */
+const MAX_FILENAME_BYTES = 255
 const MAX_INDEX_LINE_LENGTH = 150
 const MAX_INDEX_LINES_READ = 200
 const MAX_TIMES_COUNTED = 5
@@ -212,7 +214,7 @@ export class StructuredMemory {
   /** null for a name that is none, and for a link that leads out of the folder. `file` is absent where there is none. */
   #locate(filename: string): { path: string; file?: Stats } | null {
     const isPlainName = filename !== '' && filename === basename(filename) && !/^\.|\.\.|[\\\0]/.test(filename)
-    if (!isPlainName) return null
+    if (!isPlainName || Buffer.byteLength(filename) > MAX_FILENAME_BYTES) return null
     const path = join(this.#dir, filename)
     const file = lstatSync(path, { throwIfNoEntry: false })
     if (!file?.isSymbolicLink()) return { path, file }
