@@ -256,7 +256,7 @@ export function createServices(frame: Frame, { shutdown, queueProfileSwitch }: A
     logMain,
     attempt,
   })
-  const pickedPaths = new PickedPaths(Date.now)
+  const pickedPaths = new PickedPaths(() => performance.now())
   const documentTexts = new DocumentTexts({
     pickedPaths,
     programs,

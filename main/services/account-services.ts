@@ -28,7 +28,16 @@ export function createAccountServices({ frame, queueProfileSwitch, gate, showWiz
     log: logMain,
   })
   const machineToken = new MachineToken({ accounts, secrets, log: logMain })
-  const signIn = new SignIn({ ...common, accounts, queueProfileSwitch, accountRecord, machineToken, gate, showWizard })
+  const signIn = new SignIn({
+    ...common,
+    now: () => performance.now(), // or a clock that is set back would lock the user out for as long
+    accounts,
+    queueProfileSwitch,
+    accountRecord,
+    machineToken,
+    gate,
+    showWizard,
+  })
   const googleSignIn = new TarvioGoogleSignIn({
     ...common,
     openAccount: (userId, profile) => signIn.openAccount(userId, profile, 'google sign-in'),

@@ -140,3 +140,13 @@ test('a sign-in that comes back from the browser is completed and told of before
   assert.equal(page.location.href, 'http://tarvio.localhost/?window=onboarding')
   assert.deepEqual([reports(), page.location.reloads], [1, 1])
 })
+
+test('a callback that a web site made up leaves the page as it is, with all that was typed', async (t) => {
+  Object.assign(clerk, { async handleRedirectCallback() {} })
+  await signIn('ada')
+  await start('/')
+  link.push('auth:callback', { url: 'tarvio://auth-callback', params: { code: 'x' } })
+  await news()
+  t.mock.timers.tick(80)
+  assert.equal(page.location.reloads, 0)
+})

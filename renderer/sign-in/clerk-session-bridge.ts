@@ -134,11 +134,15 @@ export class ClerkSessionBridge {
     void this.#dependencies.tarvio.auth.notifySignedOut()
   }
 
-  /** The kit reads a callback from the page's address. */
+  /**
+   * The kit reads a callback from the page's address. Every web site can send the browser there, so the page, with all that
+   * the user has typed, makes way only for somebody who has signed in.
+   */
   async #completeCallback(params: AuthCallbackParams) {
     const { state, ...proofs } = params
     if (!Object.values(proofs).some(Boolean)) return
     const { page } = this.#dependencies
+    const earlierUserId = this.#clerk.user?.id
     const target = afterSignInAddress(page.location.search)
     this.#putIntoAddress(params)
     try {
@@ -146,7 +150,7 @@ export class ClerkSessionBridge {
         page.history.replaceState(page.history.state, '', to.startsWith('/') ? to : target)
       })
       await this.#reportNewSession()
-      setTimeout(() => page.location.reload(), RELOAD_AFTER_MS)
+      if (this.#clerk.user?.id !== earlierUserId) setTimeout(() => page.location.reload(), RELOAD_AFTER_MS)
     } catch (error) {
       console.warn('[tarvio:auth] handleRedirectCallback failed', error)
     } finally {

@@ -274,6 +274,7 @@ const meta = (minutesAgo: number) =>
 const locks = [
   { rule: 'a fresh lock of another process holds', file: meta(5), folderMinutes: 5, taken: false },
   { rule: 'a lock left behind long ago is taken over', file: meta(31), folderMinutes: 31, taken: true },
+  { rule: 'so is one made before the clock was set back', file: meta(-60), folderMinutes: 31, taken: true },
   { rule: 'a lock without details is judged by its age', file: '', folderMinutes: 5, taken: false },
   { rule: 'an old lock without details is taken over', file: '', folderMinutes: 31, taken: true },
 ]

@@ -29,7 +29,8 @@ export class BootstrapLock {
       const folder = this.#locateFolder()
       mkdirSync(dirname(folder), { recursive: true })
       if (!this.#create(reason)) {
-        if (this.#now() - createdAt(folder) <= STALE_AFTER_MS) return false
+        // One from the future was made before the clock was set back.
+        if (Math.abs(this.#now() - createdAt(folder)) <= STALE_AFTER_MS) return false
         rmSync(folder, { recursive: true, force: true })
         if (!this.#create(reason, { recovered: true })) return false
       }
