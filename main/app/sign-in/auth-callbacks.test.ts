@@ -14,6 +14,9 @@ test('a callback reaches the page that signs in, however the system hands it ove
   const place = () => ({ x: 0, y: 0, width: 1, height: 1 })
   const options = { kind: 'framed', title: '', icon: '', background: '', place } as const
   const window = windows.open({ ...options, popup: () => null, mayNavigate: () => true })
+  app.claimScheme = () => {
+    throw new Error('the folder is read-only')
+  }
   const argv = ['tarvio', 'tarvio://auth-callback?code=first', 'tarvio://auth-callback?code=started']
   receiveAuthCallbacks({ app, getWindow: () => window, argv, logMain() {} })
 

@@ -4,6 +4,7 @@
  */
 import { createServer, type IncomingMessage, type RequestListener } from 'node:http'
 import type { AppHost, AppWindow } from '../../../desktop/desktop-shell.ts'
+import { errorMessage } from '../../../window-bridge/result.ts'
 import type { AuthCallbackPayload } from '../../../window-bridge/sign-in.ts'
 import { LOOPBACK_CALLBACK_ADDRESS } from '../../../window-bridge/sign-in-callback.ts'
 import { sendBrowserPage } from '../browser-page.ts'
@@ -28,7 +29,7 @@ export function receiveAuthCallbacks({ app, getWindow, argv, logMain }: Dependen
     logMain('[auth:protocol] another instance owns the single-instance lock; skipping handler registration')
     return
   }
-  if (!app.claimScheme('tarvio')) logMain('[auth:protocol] tarvio: addresses do not open this app')
+  claimAddresses(app, logMain)
 
   const forward: ForwardCallback = (callback) => {
     const window = getWindow()
@@ -49,6 +50,16 @@ export function receiveAuthCallbacks({ app, getWindow, argv, logMain }: Dependen
   })
   const own = findAuthCallbackInArgv(argv)
   if (own) setTimeout(() => forward(own), OWN_ARGUMENTS_DELAY_MS)
+}
+
+/** Where it fails, callbacks still come through the loopback page. */
+function claimAddresses(app: AppHost, logMain: (message: string) => void) {
+  const failure = '[auth:protocol] tarvio: addresses do not open this app'
+  try {
+    if (!app.claimScheme('tarvio')) logMain(failure)
+  } catch (error) {
+    logMain(`${failure}: ${errorMessage(error)}`)
+  }
 }
 
 function findAuthCallbackInArgv(argv: string[]): AuthCallbackPayload | null {
