@@ -37,10 +37,6 @@ const OLLAMA_QUOTA_WORDS = /weekly\s+limit|usage\s+limit|quota/
 const NO_TOOLS_WORDS =
   /n[o']t support (tool|function)|support tool use|tools param requires|\b(tool|function)[ _-](use|choice|calling)\b[^.]{0,40}(not supported|not enabled|requires)/i
 const NO_TOOLS_STATUSES: unknown[] = [400, 404, 422, 500, 501]
-/** Of services that refuse each field that they don't know. */
-const UNKNOWN_FIELD_WORDS = /extra inputs are not permitted|extra fields not permitted|unrecognized request argument/i
-/** Later additions to OpenAI's protocol. */
-const LATER_FIELDS = ['stream_options', 'max_completion_tokens'] as const
 const MISSING_MODEL_WORDS = /not.found|unknown|does.?not.?exist|invalid/
 
 const NETWORK_CODES: unknown[] = [
@@ -97,14 +93,11 @@ export function classifyProviderError(error: unknown, providerId: string, model:
   return { kind: 'unknown', providerId, raw: error }
 }
 
-/** What the model or its service refuses altogether, so that it may answer the same request without. */
-export function refusedExtra(error: unknown): 'tools' | 'temperature' | (typeof LATER_FIELDS)[number] | null {
+/** What the model refuses altogether, so that it may answer the same request without. */
+export function refusedExtra(error: unknown): 'tools' | 'temperature' | null {
   const status = getErrorStatus(error)
   const text = extractProviderErrorMessage(error).slice(0, MAX_JUDGED_LENGTH)
   if (NO_TOOLS_STATUSES.includes(status) && NO_TOOLS_WORDS.test(text)) return 'tools'
-  if (status !== 400 && status !== 422) return null
-  const laterField = UNKNOWN_FIELD_WORDS.test(text) && LATER_FIELDS.find((field) => text.includes(field))
-  if (laterField) return laterField
   return status === 400 && /\btemperature\b/i.test(text) ? 'temperature' : null
 }
 

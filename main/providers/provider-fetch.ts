@@ -1,6 +1,7 @@
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { parseJson } from '../parse-json.ts'
 import { ENDLESS_ANSWER_TEXT } from './failure-texts.ts'
+import { learnRefusedField, withoutRefusedFields } from './later-fields.ts'
 
 const REFUSED_KEY = /API_KEY_INVALID|API key (not valid|not found|expired)/i
 const TOO_MUCH =
@@ -23,10 +24,12 @@ export async function providerFetch(
   options: RequestInit = {},
   send = fetch,
 ): Promise<Response> {
-  const answer = await send(address, options)
+  const body = withoutRefusedFields(`${address}`, options.body)
+  const answer = await send(address, { ...options, body })
   if (answer.ok) return isEventStream(answer) ? answer : withinLimit(answer)
   const text = await readRefusal(answer)
-  const hasPicture = String(options.body).includes('"image_url"')
+  if (learnRefusedField(`${address}`, body, text)) return providerFetch(address, options, send)
+  const hasPicture = String(body).includes('"image_url"')
   const status = statusOf(answer.status, text.slice(0, MAX_JUDGED_LENGTH), hasPicture)
   return new Response(withReason(text) || null, { status, headers: answer.headers })
 }

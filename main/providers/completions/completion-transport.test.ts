@@ -281,7 +281,7 @@ test('a service that refuses the later fields of the protocol is asked without t
   await transport.resilientCompletion(ask('glm-4.6', { max_completion_tokens: 50 }))
   outside.on(B, unknown('stream_options'), chat(['Hello']))
   const stream_options = { include_usage: true }
-  assert.equal(await read(await transport.streamChatCompletion(ask('glm-4.6', { stream_options }))), 'Hello')
+  for (const _call of [1, 2]) await transport.streamChatCompletion(ask('glm-4.6', { stream_options }))
   const common = { model: 'glm-4.6', messages: ask('').messages }
   assert.deepEqual(
     outside.calls.map(({ body }) => body),
@@ -289,6 +289,7 @@ test('a service that refuses the later fields of the protocol is asked without t
       { ...common, max_completion_tokens: 50 },
       { ...common, max_tokens: 50 },
       { ...common, stream: true, stream_options },
+      { ...common, stream: true },
       { ...common, stream: true },
     ],
   )

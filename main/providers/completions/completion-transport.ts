@@ -33,8 +33,8 @@ type Dependencies = {
   silenceTimeoutMs?: number
 }
 
-/** What some models or services refuse, and can answer without. */
-type Extras = Pick<CompletionRequest, 'tools' | 'temperature' | 'stream_options' | 'max_completion_tokens'>
+/** What some models refuse, and can answer without. */
+type Extras = Pick<CompletionRequest, 'tools' | 'temperature'>
 /** Sends the request to one provider, with these extras. */
 type Call<Answer> = (provider: ProviderClient, extras: Extras) => Promise<Answer>
 
@@ -52,7 +52,7 @@ export class CompletionTransport {
   /** Waits for the whole answer. */
   resilientCompletion(request: CompletionRequest): Promise<Completion> {
     const { signal, response_format, max_completion_tokens = DEFAULT_ANSWER_TOKENS } = request
-    return this.#tryProviders({ ...request, max_completion_tokens }, 'non-stream attempt', async (provider, extras) => {
+    return this.#tryProviders(request, 'non-stream attempt', async (provider, extras) => {
       const { model, providerId } = provider
       const client = await provider.client()
       const release = await this.waitForTurn(provider, signal)
@@ -61,8 +61,7 @@ export class CompletionTransport {
         const response = await client.chat.completions.create(
           {
             ...commonBody(request, provider, extras),
-            // The older name of the same field.
-            ...(extras.max_completion_tokens ? { max_completion_tokens } : { max_tokens: max_completion_tokens }),
+            max_completion_tokens,
             ...(extras.temperature !== undefined && { temperature: extras.temperature }),
             ...(response_format && { response_format }),
           },
@@ -79,18 +78,14 @@ export class CompletionTransport {
 
   /** Resolves when the answer begins. A failure on the way reaches the reader; no other provider is tried then. */
   streamChatCompletion(request: CompletionRequest): Promise<StreamedCompletion> {
-    const { signal } = request
+    const { signal, stream_options } = request
     return this.#tryProviders(request, 'attempt', async (provider, extras) => {
       const { model, providerId } = provider
       const client = await provider.client()
       const release = await this.waitForTurn(provider, signal)
       const record = this.#dependencies.creditTracker.beginCall()
       try {
-        const body = {
-          ...commonBody(request, provider, extras),
-          stream: true as const,
-          stream_options: extras.stream_options,
-        }
+        const body = { ...commonBody(request, provider, extras), stream: true as const, stream_options }
         this.#logShipping(provider, body)
         const stream = new AnswerStream(await client.chat.completions.create(body, { signal }), {
           signal,
@@ -152,14 +147,12 @@ export class CompletionTransport {
 
   /** A refused request costs nothing, so the same provider is asked again without what it refuses. */
   async #callWithoutRefused<Answer>(provider: ProviderClient, wanted: Extras, call: Call<Answer>): Promise<Answer> {
-    const { tools, temperature, stream_options, max_completion_tokens } = wanted
+    const { tools, temperature } = wanted
     const model = nameOf(provider)
     const refused = this.#refused.get(model) ?? new Set()
     const extras = {
       ...(tools?.length && takesTools(provider) && !refused.has('tools') && { tools }),
       ...(temperature !== undefined && !refused.has('temperature') && { temperature }),
-      ...(stream_options && !refused.has('stream_options') && { stream_options }),
-      ...(max_completion_tokens && !refused.has('max_completion_tokens') && { max_completion_tokens }),
     }
     try {
       return await call(provider, extras)
