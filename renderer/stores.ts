@@ -47,6 +47,7 @@ import { createUpdateOffer } from './shell/toasts/update-offer.ts'
 import { isFramed } from './shell/window/framed.ts'
 import { ClerkSessionBridge } from './sign-in/clerk-session-bridge.ts'
 import { createHostedSignIn, getSessionToken, startHostedSignIn } from './sign-in/hosted-sign-in.ts'
+import { waitForConnection } from './sign-in/waiting.ts'
 import { createAvailableModels } from './state/available-models.ts'
 import { playNotificationIfHidden } from './state/completion-sound.ts'
 import { createEditorStore } from './state/editor-store.ts'
@@ -214,10 +215,10 @@ export function startOverlay() {
   })
 }
 
-/** After the first drawing, which must not wait for the network. */
+/** After the first drawing, which must not wait for the network. An app that starts with the computer is often there before it. */
 export async function followSignIn() {
   const surroundings = { auth: tarvio.auth, fetch: fetch.bind(globalThis), location }
-  if (!(await startHostedSignIn(useHostedSignIn, surroundings))) return
+  while (!(await startHostedSignIn(useHostedSignIn, surroundings))) await waitForConnection(window)
   const accountOpened = (userId: string) => void cloudSync.start(userId)
   new ClerkSessionBridge({ hostedSignIn: useHostedSignIn, tarvio, page: window, accountOpened }).start()
 }

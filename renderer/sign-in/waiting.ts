@@ -1,4 +1,6 @@
-/** Waits that a cancelled sign-in leaves at once. */
+/** Waits of the sign-in, most of which a cancelled one leaves at once. */
+
+const CONNECTION_CHECK_MS = 300_000
 
 /** Rejects when the signal is aborted, before the time or during it. */
 export function wait(ms: number, signal: AbortSignal): Promise<void> {
@@ -48,4 +50,15 @@ export async function askUntilThere<Value>(
     if (Date.now() >= deadline) return null
     await wait(everyMs, signal)
   }
+}
+
+/** Until the computer is online again, or a while has passed: not every network tells of its return. */
+export async function waitForConnection(page: Pick<Window, 'addEventListener' | 'removeEventListener'>): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const timer = setTimeout(resolve, CONNECTION_CHECK_MS)
+  const stop = () => resolve()
+  page.addEventListener('online', stop)
+  await promise
+  clearTimeout(timer)
+  page.removeEventListener('online', stop)
 }

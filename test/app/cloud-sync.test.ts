@@ -47,8 +47,13 @@ test("an agent and its changes reach the user's other computer, also those made 
   await app.page.evaluate(change, { name: 'Robert' })
   await app.close()
   assert.equal(inCloud()?.name, 'Bobby')
+  service.comeLate()
   app = await open(t, first, service.base)
-  await until(() => inCloud()?.name === 'Robert')
+  const { page } = app
+  await until(async () => {
+    await page.evaluate("dispatchEvent(new Event('online'))")
+    return inCloud()?.name === 'Robert'
+  })
   assert.deepEqual(service.unexpected, [])
 })
 

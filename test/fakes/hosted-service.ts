@@ -29,10 +29,11 @@ export async function startHostedService() {
     return { object: 'client', id: 'client_1', sessions, last_active_session_id: sessions[0]?.id ?? null }
   }
 
-  answer('GET public/config', () => ({
+  const config = {
     clerkPublishableKey: `pk_live_${Buffer.from('service.example$').toString('base64')}`,
     clerkProxyUrl: `${service.base}/fapi`,
-  }))
+  }
+  answer('GET public/config', () => config)
   answer('POST auth/machine-token', () => ({ token: 'machine-token' }))
   answer('GET pipedream/configured', () => ({ configured: false }))
   for (const list of ['accounts', 'apps']) answer(`GET pipedream/${list}`, () => ({ items: [] }))
@@ -70,7 +71,12 @@ export async function startHostedService() {
     signedIn = null // as the kit signs out
     return { response: client(), client: null }
   })
-  return { ...service, cloud }
+  return {
+    ...service,
+    cloud,
+    /** The next page does not reach it at first. */
+    comeLate: () => service.on('GET public/config', json({}, 503, PAGE_ORIGIN), json(config, 200, PAGE_ORIGIN)),
+  }
 }
 
 const sessionId = (name: UserName) => `sess_${name}`
