@@ -69,19 +69,15 @@ export class TabWork {
 
   /** The engine's report, with the tabs in which a coding CLI is at work. */
   getHealth(): TabHealthReport {
-    const { tabs, ...report } = this.#dependencies.tarvioEngine.getHealth()
-    const shown = tabs.map((tab) =>
-      this.#isCliAtWork(tab.tabId) ? { ...tab, status: 'running' as const, alive: true } : tab,
-    )
-    return { ...report, tabs: shown }
-  }
-
-  #isCliAtWork(tabId: string): boolean {
-    const { claudeCodeManager, ollamaClaudeBridge, codexManager, geminiManager } = this.#dependencies
-    return (
+    const { tarvioEngine, claudeCodeManager, ollamaClaudeBridge, codexManager, geminiManager } = this.#dependencies
+    const isCliAtWork = (tabId: string) =>
       [claudeCodeManager, ollamaClaudeBridge].some((sessions) => sessions.isAnswering(tabId)) ||
       [codexManager, geminiManager].some((sessions) => sessions.hasRunningSession(tabId))
+    const { tabs, ...report } = tarvioEngine.getHealth()
+    const shown = tabs.map((tab) =>
+      isCliAtWork(tab.tabId) ? { ...tab, status: 'running' as const, alive: true } : tab,
     )
+    return { ...report, tabs: shown }
   }
 
   /** Whether the answer has reached the one who asked. */
@@ -90,15 +86,12 @@ export class TabWork {
     return [claudeCodeManager, ollamaClaudeBridge].some((asker) => asker.answerQuestion(tabId, questionId, isAllowed))
   }
 
-  /** Also forgets what the coding CLIs know of the tab, which would wait for ever for an answer that was under way. */
+  /** Also forgets what the coding CLIs know of the tab. */
   async endCliSessions(tabId: string): Promise<void> {
-    const { claudeCodeManager, ollamaClaudeBridge, codexManager, geminiManager, ...others } = this.#dependencies
-    const { pushToOverlay, attempt } = others
-    const isInterrupted = this.#isCliAtWork(tabId)
+    const { claudeCodeManager, ollamaClaudeBridge, codexManager, geminiManager, attempt } = this.#dependencies
     for (const sessions of [claudeCodeManager, ollamaClaudeBridge, codexManager, geminiManager]) {
       await attempt(`[main] a coding CLI of tab ${tabId} was not ended`, () => sessions.endSession(tabId))
     }
-    if (isInterrupted) pushToOverlay('tarvio:event', tabId, INTERRUPTED)
   }
 
   async stopAutomation(): Promise<StopAutomationResult> {

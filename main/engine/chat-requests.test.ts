@@ -122,7 +122,7 @@ test('Stop ends whatever works for the tab, and one failure holds up none of the
 })
 
 test('a tab keeps its conversation until it is reset or closed, and the coding CLIs forget it with the engine', async (t) => {
-  const { ask, tell, done, running, pushed } = await createChatPage(t)
+  const { ask, tell, done } = await createChatPage(t)
   const conversation = async () => (await ask('tarvio:tab-health')).tabs[0]?.claudeSessionId
   const { tabId } = await ask('tarvio:create-tab')
   const first = await conversation()
@@ -134,9 +134,4 @@ test('a tab keeps its conversation until it is reset or closed, and the coding C
   assert.deepEqual((await ask('tarvio:status')).tabs, [])
   const ended = ['claude', 'ollama', 'codex', 'gemini'].map((name) => `end ${name} of ${tabId}`)
   assert.deepEqual(done.toSorted(), [...ended, ...ended].toSorted())
-
-  running.codex = true
-  tell('tarvio:reset-tab-session', tabId)
-  while (pushed.length === 0) await delay(5)
-  assert.partialDeepStrictEqual(pushed, [['tarvio:event', tabId, { type: 'task_complete', result: 'Interrupted' }]])
 })

@@ -41,10 +41,8 @@ test('a conversation that is cleared in the middle of an answer stays empty, is 
   const overlay = openOverlay()
   const { sendMessage, clearTab, addSystemMessage } = overlay.store.getState()
   await sendMessage('Tell a story')
-  const plan = { id: 'p', planMarkdown: 'Write', authorModel: 'opus', authorChatMode: 'code', proposedAt: 1 }
-  overlay.report(beginRun, say('Once '), say('upon'), { type: 'plan_proposed', plan } as NormalizedEvent)
+  overlay.report(beginRun, say('Once '), say('upon'))
   clearTab()
-  assert.equal(overlay.tab().pendingPlan, null)
   addSystemMessage('Conversation cleared.')
   const cancelled = { type: 'error' as const, message: 'Cancelled', isError: false }
   overlay.report(say(' a time'), cancelled)

@@ -131,7 +131,6 @@ export function createTabActions(
         queuedPrompts: [],
         lastResult: null,
         permissionDenied: null,
-        pendingPlan: null, // whoever wrote it has forgotten it
         cumulativeUsage: {},
         currentActivity: '',
         title: DEFAULT_TAB_TITLE,
