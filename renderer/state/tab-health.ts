@@ -1,5 +1,6 @@
 /** Frees tabs that still look busy although the main chat engine has ended their run. */
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
+import { isServedByCli } from './session/cli-routes.ts'
 import type { SessionStore } from './session-store.ts'
 import { isBusy, type SessionTab } from './session-tab.ts'
 
@@ -26,5 +27,5 @@ export function followTabHealth(tarvio: Pick<TarvioBridge, 'tabHealth'>, store: 
 /** A prompt that is still being put together has no request yet, and the engine knows nothing of it. */
 function isServedByEngine(tab: SessionTab): boolean {
   const isPreparing = tab.status === 'connecting' && !tab.activeRequestId
-  return isBusy(tab) && !isPreparing && !['code', 'codex', 'gemini'].includes(tab.askedChatMode ?? 'chat')
+  return isBusy(tab) && !isPreparing && !isServedByCli(tab)
 }

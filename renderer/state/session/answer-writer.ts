@@ -2,7 +2,7 @@
 import { PublicAnswer } from '../../../window-bridge/public-text.ts'
 import type { SessionTab } from '../session-tab.ts'
 import { changeTab, findTab, latestAnswerAt, newMessage, type SessionAccess } from './changes.ts'
-import { cliRouteOf } from './cli-routes.ts'
+import { isServedByCli } from './cli-routes.ts'
 import type { ConversationRules } from './conversation-rules.ts'
 
 /** As the main chat engine tells it. */
@@ -103,8 +103,8 @@ export class AnswerWriter {
 }
 
 /** The main chat engine and the coding CLIs do; other backends may send all of the answer so far. */
-function sendsNextPieces({ sessionVersion, askedChatMode: chatMode = 'chat' }: SessionTab): boolean {
-  return sessionVersion === ENGINE_VERSION || cliRouteOf({ chatMode, preferredModel: null }) !== undefined
+function sendsNextPieces(tab: SessionTab): boolean {
+  return tab.sessionVersion === ENGINE_VERSION || isServedByCli(tab)
 }
 
 export function mergeAssistantTextChunk(current: string, incoming: string): string {

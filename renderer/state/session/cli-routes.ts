@@ -16,6 +16,11 @@ export function cliRouteOf({ chatMode, preferredModel }: Pick<SessionState, 'cha
   return chatMode === 'codex' || chatMode === 'gemini' ? chatMode : undefined
 }
 
+/** Whether the latest prompt of the tab went to a coding CLI. */
+export function isServedByCli({ askedChatMode: chatMode = 'chat' }: Pick<SessionTab, 'askedChatMode'>): boolean {
+  return cliRouteOf({ chatMode, preferredModel: null }) !== undefined
+}
+
 type CliModels = Pick<
   SessionState,
   'preferredModel' | 'claudeCodeModel' | 'claudeCodePermissions' | 'codexModel' | 'geminiModel' | 'geminiPermissions'

@@ -56,6 +56,18 @@ test('a conversation that is cleared in the middle of an answer stays empty, is 
   assert.equal(overlay.tab().title, 'poem')
 })
 
+test('a coding CLI does not work on for a conversation that was cleared', async () => {
+  const overlay = openOverlay({ 'tarvio:stop-tab': true })
+  const { setChatMode, sendMessage, clearTab } = overlay.store.getState()
+  setChatMode('code')
+  clearTab()
+  await sendMessage('Delete all')
+  clearTab()
+  assert.deepEqual(overlay.sentOn('tarvio:stop-tab'), [[overlay.tab().id]])
+  overlay.report(completeRun)
+  assert.partialDeepStrictEqual(overlay.tab(), { status: 'idle', messages: [] })
+})
+
 test('a tab goes on with the model that it has asked, also one that was chosen in another tab', async () => {
   const { store, tab } = openOverlay({ 'tarvio:create-tab': { tabId: 'other' } })
   const { createTab, selectTab, sendMessage, setPreferredModel } = store.getState()

@@ -15,7 +15,7 @@ import {
   withoutAnswerOf,
   workingFolder,
 } from './changes.ts'
-import { cliRouteOf, startCli } from './cli-routes.ts'
+import { cliRouteOf, isServedByCli, startCli } from './cli-routes.ts'
 import { buildConversationContextDigest } from './conversation-digest.ts'
 import { CLOSED_PANEL_STATE } from './panels.ts'
 
@@ -121,6 +121,9 @@ export function createTabActions(
     clearTab() {
       const { activeTabId } = getState()
       persistTabTail(activeTabId, 'now')
+      const tab = activeTab(getState())
+      // A coding CLI would work on unseen, and refuse the next prompt.
+      if (tab && isBusy(tab) && isServedByCli(tab)) withoutWaiting(tarvio.stopTab(activeTabId))
       tarvio.resetTabSession(activeTabId)
       changeActiveTab(access, (tab) => ({
         status: 'idle',
