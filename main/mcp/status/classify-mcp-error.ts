@@ -47,7 +47,7 @@ export function describeFailure(error: unknown): string {
 
 function redactSecrets(text: string): string {
   return text
-    .replace(/Bearer\s+[\w.-]+/gi, 'Bearer <redacted>')
+    .replace(/Bearer\s+[\w.~+/-]+=*/gi, 'Bearer <redacted>')
     .replace(/[\w-]{40,}/g, '<redacted>')
     .slice(0, MAX_TEXT_LENGTH)
 }

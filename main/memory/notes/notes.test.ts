@@ -203,6 +203,7 @@ test('a key that the user asked to remember stays on this computer', () => {
 
 const secrets: [text: string, masked: string][] = [
   ['Authorization: Bearer abc.def-1', 'Authorization: <redacted>'],
+  ['Bearer ab+cd/ef== is the token', '<redacted> is the token'],
   [`ghp_${'a'.repeat(36)}`, '<redacted>'],
   [`AKIA${'A1'.repeat(8)}`, '<redacted>'],
   [`${'a'.repeat(16)}.${'b-'.repeat(8)}.${'c_'.repeat(8)}`, '<redacted>'],

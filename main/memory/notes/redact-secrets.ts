@@ -1,5 +1,5 @@
 const SECRETS = [
-  /\bBearer\s+[\w.-]+/g,
+  /\bBearer\s+[\w.~+/-]+=*/g,
   /(?<![A-Za-z0-9])sk-[\w-]{20,}/g, // keys of OpenAI and of services that follow its form
   /(?:ghp|github_pat)_\w{20,}/g, // GitHub
   /AKIA[A-Z0-9]{16}/g, // AWS
