@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
 import { chromium } from 'playwright-core'
 import { findInstalledBrowser } from '../../desktop/chromium/installed-browser.ts'
 import { FakePrograms } from '../fakes/local-programs.ts'
@@ -27,7 +28,9 @@ test('a new user comes to their own account, straight there the next time, and o
   await expectAccessible(wizard, ['light'])
   await press('Continue')
   await wizard.getByText('Waiting for sign-in').waitFor()
-  await signInWithBrowser(readFileSync(join(device.home, 'opened'), 'utf8').trim())
+  const opened = join(device.home, 'opened')
+  while (!existsSync(opened) || !readFileSync(opened, 'utf8').endsWith('\n')) await wait(20)
+  await signInWithBrowser(readFileSync(opened, 'utf8').trim())
   await press('Continue')
   for (const [headline, button] of [
     ['Let’s get you set up.', 'Continue'],
