@@ -1,11 +1,13 @@
-import type { Asides } from './asides.ts'
+import { Asides } from './asides.ts'
 
-/** A longer line may have been broken for its length alone. */
-const SHORT_LINE = String.raw`^(?=.{1,59}$)(?!#{1,6} ).*(?<![\\\s|]|\x60{3})`
-/** What begins a line of its own: a capital or a letter of a script without them, a figure, a quote, a bracket or a picture. */
-const BEGINNING = String.raw`[*_+]{0,3}[\p{Lu}\p{Lo}\d"'“”‘„«(\[\p{Extended_Pictographic}]`
+/** The points of a list that markdown does not know as one: "b) two", "✓ done", "➤ next", "2️⃣ then". */
+const POINT = String.raw`(?:(?:[A-Za-z]|[ivx]+)\)|(?:\d\uFE0F?\u20E3|[\p{So}\p{Extended_Pictographic}\u2190-\u21FF‣])[^\s\p{L}\p{N}]*)\s`
+/** A longer line may have been broken for its length alone, unless a point follows. */
+const LINE = String.raw`^(?=.{1,59}$|.*\n[ \t>]*${POINT})(?!#{1,6} ).*(?<![\\\s|]|\x60{3})`
+/** What begins a line of its own: a capital or a letter of a script without them, a figure, a quote, a bracket, a sign or code. */
+const BEGINNING = String.raw`(?:[*_+]{0,3}[\p{Lu}\p{Lo}\p{N}\p{Sc}"'“”‘„«(\[@\p{Extended_Pictographic}]|(?:[a-z]|[ivx]+)\.\s|[–—]\s|\x60${Asides.START}|${POINT})`
 const LIST_ITEM = String.raw`\d+[.)]\s`
-const LINE_BREAK = new RegExp(String.raw`(${SHORT_LINE})([ \t]*\n)(?=[ \t>]*(?!${LIST_ITEM})${BEGINNING})`, 'gmu')
+const LINE_BREAK = new RegExp(String.raw`(${LINE})([ \t]*\n)(?=[ \t>]*(?!${LIST_ITEM})${BEGINNING})`, 'gmu')
 
 /** Keeps the lines of addresses, poems and dialogues apart. Markdown, and the repairs, would make one of them. */
 export function setLineBreaksAside(text: string, asides: Asides): string {

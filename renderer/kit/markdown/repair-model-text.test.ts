@@ -15,10 +15,11 @@ const untouched = {
   initials: 'The U.S. and J.R.R. Tolkien, Ph.D., e.g. today.',
   'a figure that numbers no list': 'It was founded in 2020. The rest (chapter 3) Is known since IPv6. See there.',
   'a formula': 'So $$a.B--c$$ holds.\n\n$$\n\\sum_{i=1}^n a.B\n\n** x\n$$\n\nDone.',
-  'a paragraph that begins with bold text or a quote': 'Done.\n\n**Next** step.\n\n"Go!" she said.',
+  'a paragraph that begins with bold text or a quote':
+    'Done.\n\n**Next** step.\n\n"Go!" she said.\n\nIdeas\n\n"Ship it"',
   'paths, versions and names after a colon':
     'C:\\Users\\Ada\\file.txt, nginx:1.25.3, node:20, doi:10.1000/182, host:/var/log/a.log and mailto:ada@example.com',
-  'paragraphs numbered with letters': '(a) one\n\n(b) two',
+  'paragraphs numbered with letters': '(a) one\n\n(b) two\n\nc) three',
   'lines of verse': 'Roses are red,  \nViolets are blue,\\\n*And so on.*',
   'targets of links below a text': 'See [a][1] or [b][2].\n\n[1]: https://example.com/a.B\n[2]: b.md',
   rules: 'One\n\n***\n\nTwo\n\n-----\n\nThree',
@@ -94,6 +95,11 @@ const repairs = [
     what: 'the end of a letter',
     written: 'Best regards,\nAda Lovelace\n**Head** of `R`\n+49 30 1234',
     repaired: 'Best regards,  \nAda Lovelace  \n**Head** of `R`  \n+49 30 1234',
+  },
+  {
+    what: 'a list that markdown does not know as one',
+    written: `${'Long '.repeat(15)}question?\na) Yes\nb) No\n\n✓ ${'done '.repeat(15)}\n➤ next\n– last\n\`npm i\``,
+    repaired: `${'Long '.repeat(15)}question?  \na) Yes  \nb) No\n\n✓ ${'done '.repeat(15).trim()}  \n➤ next  \n– last  \n\`npm i\``,
   },
   {
     what: 'a text that was broken for its length',

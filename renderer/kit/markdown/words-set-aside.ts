@@ -39,8 +39,8 @@ const PRODUCT = /(?<=\d|(?<!\w)\w)\*(?=\d|\w(?!\w))|(?<=(?<!\w)\d{1,3})\*\*(?=\d
 /** What follows here would be taken for the rest of the sentence before it. */
 const BOUNDARIES = anyOf(
   String.raw`(?<=[.!?:])(?=["'](?:[\s.,;:!?)\]*_]|$))`, // a quote that closes
-  String.raw`(?<=\n\n)(?=[*_]{1,3}[^\s*_]|!\[|\((?:\w|[ivx]+)\)\s)`, // also "(a)", which numbers it
-  String.raw`(?<=[.!?:…"”’»)\]*_][ \t]*\n\n)(?=["'(–—-][^\s"'()–—-])`, // also a dash, with which somebody speaks
+  String.raw`(?<=\n\n)(?=[*_]{1,3}[^\s*_]|!\[|["'][^\s"']|\((?:\w|[ivx]+)\)\s|(?:[a-z]|[ivx]+)[.)]\s)`, // also "(a)" and "a)", which number it
+  String.raw`(?<=[.!?:…"”’»)\]*_][ \t]*\n\n)(?=[(–—-][^\s"'()–—-])`, // also a dash, with which somebody speaks
   String.raw`(?<=,)(?=\n\n\p{Lu})|(?<=(?:^|\n\n)(?:${GREETING}) [^\n]{0,60},(?:\n\n)?)(?=\n\n|\p{Ll})`, // letters
 )
 
