@@ -111,7 +111,16 @@ export class AccountProfiles {
   deactivateProfile(): void {
     this.#activeProfile = null
     this.#enterSignedOutProfile()
-    this.#forgetActiveProfile()
+    this.forgetSavedProfile()
+  }
+
+  /** From the next start on nobody is signed in, however soon it comes: leaving the profile takes its time. */
+  forgetSavedProfile(): void {
+    try {
+      rmSync(this.#activeProfileFile(), { force: true })
+    } catch (error) {
+      this.#log(`the next start will sign in again, ${ACTIVE_PROFILE_FILE} stays: ${errorMessage(error)}`)
+    }
   }
 
   /** Who is signed in on this device, also when another process has mounted the profile. */
@@ -214,14 +223,6 @@ export class AccountProfiles {
       this.#rememberActiveProfile(profile)
     } catch (error) {
       this.#log(`${ACTIVE_PROFILE_FILE} stays as it was: ${errorMessage(error)}`)
-    }
-  }
-
-  #forgetActiveProfile() {
-    try {
-      rmSync(this.#activeProfileFile(), { force: true })
-    } catch (error) {
-      this.#log(`the next start will sign in again, ${ACTIVE_PROFILE_FILE} stays: ${errorMessage(error)}`)
     }
   }
 

@@ -123,6 +123,13 @@ test('a profile that cannot be mounted is answered as a failure', async () => {
   assert.deepEqual(announced, [])
 })
 
+test('a sign-out holds when the app ends before the profile is left', async () => {
+  await tell('ada')
+  signIn.forgetAccount()
+  assert.ok(accounts.getActiveProfile())
+  assert.equal(accounts.readSavedProfile(), null)
+})
+
 test('a sign-out holds that comes while the worker is asked or the profile is being mounted', async () => {
   worker = () => {
     signIn.forgetAccount()

@@ -18,7 +18,7 @@ const SESSION_REFUSED = [401, 403]
 const SUPERSEDED = 'Another sign-in or a sign-out came in between.'
 
 type Dependencies = {
-  accounts: Pick<AccountProfiles, 'getActiveProfile'>
+  accounts: Pick<AccountProfiles, 'getActiveProfile' | 'forgetSavedProfile'>
   queueProfileSwitch: QueueProfileSwitch
   accountRecord: AccountRecord
   machineToken: MachineToken
@@ -103,10 +103,11 @@ export class SignIn {
     return account
   }
 
-  /** The part of every sign-out that lies in the user's profile; it comes before the profile is left. */
+  /** The part of every sign-out that comes before the user's profile is left. */
   forgetAccount(): void {
-    const { machineToken, accountRecord, logMain } = this.#dependencies
+    const { accounts, machineToken, accountRecord, logMain } = this.#dependencies
     this.#wantedUserId = null
+    accounts.forgetSavedProfile()
     machineToken.clearMachineToken()
     logMain('[auth:ipc] machine token cleared on sign-out')
     accountRecord.clearTarvioAccount()
