@@ -67,7 +67,8 @@ export function createEmbeddingFunction({ modelsFolder, now, log }: Dependencies
   }
 
   return (text) => {
-    if (missing && now() - missing.since < TRY_AGAIN_AFTER_MS) {
+    // The clock may have been set back since, by hours right after the computer has started.
+    if (missing && Math.abs(now() - missing.since) < TRY_AGAIN_AFTER_MS) {
       return Promise.reject(new EmbeddingModelMissing(missing.reason))
     }
     worker ??= startWorker()
