@@ -57,7 +57,7 @@ export class CloudPull {
     ])
   }
 
-  /** Nothing counts as seen until all pages have come: the next start asks for the same again. */
+  /** Nothing counts as seen until all pages have come and were stored: the next start asks for the same again. */
   async #pullResource(
     userId: string,
     resource: SyncResource & SyncKind,
@@ -66,6 +66,7 @@ export class CloudPull {
   ) {
     const { requests, client, bridge } = this.#dependencies
     let newest = since
+    let isStored = true
     let cursor: string | null = null
     for (let page = 0; page < MAX_PAGES; page++) {
       const place: string = cursor === null ? '' : `&cursor=${encodeURIComponent(cursor)}`
@@ -75,6 +76,7 @@ export class CloudPull {
       try {
         await apply(items)
       } catch (error) {
+        isStored = false
         console.warn(`[sync] applying ${resource} pulled rows failed`, errorMessage(error))
       }
       for (const item of items) {
@@ -84,7 +86,7 @@ export class CloudPull {
       cursor = isText(reply.cursor) ? reply.cursor : null
       if (cursor === null) break
     }
-    if (newest > since) await bridge.syncStateSetLastSeen(resource, newest)
+    if (isStored && newest > since) await bridge.syncStateSetLastSeen(resource, newest)
   }
 
   async #pullSettings(userId: string) {
@@ -113,16 +115,19 @@ export class CloudPull {
   async #applyAgents(rows: AgentSyncRow[]) {
     const { client, bridge, agentsChanged } = this.#dependencies
     let isNews = false
+    let refused = 0
     for (const row of rows) {
       const waiting = client.user?.waiting
       if (!waiting || waiting.outdates(row)) continue
       const wasSentFromHere = await waiting.wasSentFromHere(row)
-      await bridge.syncApplyAgent(row, wasSentFromHere)
-      if (wasSentFromHere) continue
+      const { ok } = await bridge.syncApplyAgent(row, wasSentFromHere)
+      if (!ok) refused++ // as on a full disk
+      if (!ok || wasSentFromHere) continue
       waiting.forgetAgent(row)
       isNews = true
     }
     if (isNews) agentsChanged()
+    if (refused > 0) throw new Error(`${refused} could not be stored`)
   }
 
   #applySkills(rows: SyncSkillRow[]) {

@@ -241,6 +241,18 @@ test('a large account is pulled to its end; what is no row is left out, and a pa
   assert.ok(next.tokens() >= 7, 'a token for each request')
 })
 
+test('an agent that cannot be stored keeps no other away, and is asked for again', async () => {
+  const computer = createComputer()
+  for (const id of ['bob', 'eve']) worker.of('ada').agents.set(id, agent(id) as never)
+  const page = computer.open()
+  page.link.answer('sync:apply-agent', ((row: AgentSyncRow) => {
+    if (row.agent_id === 'bob') throw new Error('The disk is full')
+    return { ok: true }
+  }) as never)
+  await page.start()
+  assert.deepEqual([page.sentOn('sync:apply-agent').length, computer.lastSeen], [2, {}])
+})
+
 test('an answer that is none ends the pull of its resource alone', async () => {
   worker.of('ada').skills.set('a', { skill_id: 'a', enabled: 1, updated_at: 5 })
   for (const [status, body] of [
