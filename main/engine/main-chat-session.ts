@@ -12,6 +12,8 @@ export type StoredToolCall = {
   type: 'function'
   /** `arguments` is JSON text as the model wrote it, which may be cut off or no JSON at all. */
   function: { name: string; arguments: string }
+  /** What the service gave with the call and wants to see again. */
+  extra_content?: object
 }
 
 /** Never changed once it stands in a session, so whatever is worked out from a message can be kept beside it. */

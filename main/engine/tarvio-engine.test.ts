@@ -320,6 +320,30 @@ test('a model that only calls tools is asked what it did, and stopped after fift
   assert.equal(eventsOfType('task_complete').at(-1)?.numTurns, 15)
 })
 
+test('services see again what they gave with a call, and a place for what another model gave', async (t) => {
+  const models = ['models/gemini-3-pro', 'deepseek-reasoner', 'gpt-5.4']
+  const { engine, outside, lastMessages } = await createTestEngine(t, { tools: [tool('look', () => ({}))], models })
+  const extra_content = { google: { thought_signature: 'abc' } }
+  const signed = { index: 0, id: 'a', function: { name: 'look', arguments: '{}' }, extra_content }
+  const sentFor = async (model: string) => {
+    await engine.sendMessage(ask('Look', { model }))
+    const answers = lastMessages() as { tool_calls?: { extra_content?: object }[]; reasoning_content?: string }[]
+    return answers.flatMap(({ tool_calls, reasoning_content }) =>
+      tool_calls ? [[tool_calls[0]?.extra_content, reasoning_content]] : [],
+    )
+  }
+  outside.on(MODEL, strict(chatDeltas([{ tool_calls: [signed] }])), strict(chat(['Done.'])))
+  assert.deepEqual(await sentFor(models[0]!), [[extra_content, undefined]])
+  outside.on(MODEL, strict(chat([call('look')])), strict(chat(['Done.'])))
+  assert.deepEqual(await sentFor('gpt-5.4'), Array(2).fill([undefined, undefined]))
+  assert.deepEqual(await sentFor('deepseek-reasoner'), Array(2).fill([undefined, '']))
+  const unsigned = { google: { thought_signature: 'skip_thought_signature_validator' } }
+  assert.deepEqual(
+    await sentFor(models[0]!),
+    [extra_content, unsigned].map((given) => [given, undefined]),
+  )
+})
+
 test('a call that the model writes as text runs unseen, and an ordinary JSON answer is no call', async (t) => {
   const asked: unknown[] = []
   const search = tool('search', (args) => {

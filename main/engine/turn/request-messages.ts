@@ -5,6 +5,7 @@
  */
 import type { ChatCompletionContentPart, ChatCompletionMessageParam } from 'openai/resources/chat/completions'
 import { acceptedToolName, uniqueCallId } from '../../model-text/accepted-calls.ts'
+import { withWantedFields } from '../../model-text/wanted-fields.ts'
 import type { MainChatMessage, StoredToolCall } from '../main-chat-session.ts'
 import { buildDocumentBlocks, type ImageBlocks } from './attachments.ts'
 import { parseToolArguments } from './tool-arguments.ts'
@@ -47,7 +48,7 @@ export class RequestMessages {
       }
       // What is left is a result without its call, or a message without content: services refuse both.
     }
-    return request
+    return request.map((message) => withWantedFields(message, activeModel))
   }
 
   #userContent(message: MainChatMessage, activeModel: string): string | ChatCompletionContentPart[] {
@@ -75,7 +76,12 @@ export class RequestMessages {
   ): ChatCompletionMessageParam[] {
     const resultOf = new Map(results.map((result) => [result.tool_call_id, result]))
     const sent = calls.map((call) => ({
-      call: { id: uniqueCallId(call.id, callIds), type: 'function' as const, function: this.#functionOf(call) },
+      call: {
+        id: uniqueCallId(call.id, callIds),
+        type: 'function' as const,
+        function: this.#functionOf(call),
+        extra_content: call.extra_content,
+      },
       result: resultOf.get(call.id),
     }))
     const pictures = sent.flatMap(({ result }) => this.#picturesOf(result?.imageAttachments, activeModel))

@@ -6,18 +6,25 @@ import type { StoredToolCall } from '../main-chat-session.ts'
 import { parseToolArguments } from './tool-arguments.ts'
 
 /** Careful servers send an index and an id. Others leave one out, or give several calls the same one. */
-export type ToolCallPiece = { index?: number | undefined; id?: string | undefined; name: string; text: string }
+export type ToolCallPiece = {
+  index?: number | undefined
+  id?: string | undefined
+  name: string
+  text: string
+  extra?: object | undefined
+}
 
 /** null for what is no piece of a call. Some servers send the arguments as a record, not as its text. */
 export function readToolCallPiece(sent: unknown): ToolCallPiece | null {
   if (!isRecord(sent)) return null
-  const { index, id, function: called } = sent
+  const { index, id, function: called, extra_content: extra } = sent
   const { name, arguments: args } = isRecord(called) ? called : {}
   return {
     index: isNumber(index) ? index : undefined,
     id: isText(id) ? id : undefined,
     name: isText(name) ? name : '',
     text: isText(args) ? args : isRecord(args) ? JSON.stringify(args) : '',
+    extra: isRecord(extra) ? extra : undefined,
   }
 }
 
@@ -32,6 +39,7 @@ type StreamedToolCall = {
   /** Whether the last piece ended as a JSON object does. */
   mayBeComplete: boolean
   announced: boolean
+  extra?: object
 }
 
 /** Calls that were found in the text come behind all others. */
@@ -56,6 +64,7 @@ export class StreamedToolCalls {
     const { name, text } = piece
     if (piece.id && !call.announced && !this.#calls.some(({ id }) => id === piece.id)) call.id = piece.id
     if (name) call.name = name
+    if (piece.extra) call.extra = piece.extra
     if (text) {
       call.pendingArguments += text
       call.allArguments += text
@@ -78,9 +87,14 @@ export class StreamedToolCalls {
 
   /** In the order in which they are to run. */
   list(): { index: number; call: StoredToolCall }[] {
-    return this.#inOrder().map(({ index, id, name, allArguments }) => ({
+    return this.#inOrder().map(({ index, id, name, allArguments, extra }) => ({
       index,
-      call: { id, type: 'function', function: { name: name || 'tool', arguments: allArguments } },
+      call: {
+        id,
+        type: 'function',
+        function: { name: name || 'tool', arguments: allArguments },
+        ...(extra && { extra_content: extra }),
+      },
     }))
   }
 
@@ -104,7 +118,7 @@ export class StreamedToolCalls {
   }
 
   #add(index: number, id: string): StreamedToolCall {
-    const call = {
+    const call: StreamedToolCall = {
       index,
       id,
       name: '',

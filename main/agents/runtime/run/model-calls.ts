@@ -4,6 +4,7 @@ import type { AssistantMessage, Model } from '@earendil-works/pi-ai'
 import { getModelCapabilities, isKnownModel } from '../../../../window-bridge/models/model-capabilities.ts'
 import { isOllamaModel } from '../../../../window-bridge/models/model-ids.ts'
 import { isRecord } from '../../../../window-bridge/shapes.ts'
+import { withWantedFields } from '../../../model-text/wanted-fields.ts'
 import {
   buildAgentLoopModel,
   getModelProviderFamily,
@@ -101,7 +102,7 @@ export class ModelCalls {
           identity: { attribution: null },
           headers: NOTHING_FROM_ENVIRONMENT,
           fetch: (address, request) => providerFetch(address, request, send),
-          onPayload: withoutAnswerLimit,
+          onPayload: (payload) => acceptable(payload, model.id),
         })
         void answer.result().then((message) => {
           endTurn()
@@ -162,9 +163,9 @@ function describeUsage(
   }
 }
 
-/** The loop knows one limit for all models, and some services refuse what is above theirs. */
-function withoutAnswerLimit(payload: unknown): unknown {
+/** The loop knows one limit for all answers, and some services refuse what is above theirs. */
+function acceptable(payload: unknown, model: string): unknown {
   if (!isRecord(payload)) return payload
-  const { max_tokens: _, max_completion_tokens: __, ...request } = payload
-  return request
+  const { max_tokens: _, max_completion_tokens: __, messages, ...request } = payload
+  return { ...request, messages: (messages as { role: string }[]).map((message) => withWantedFields(message, model)) }
 }
