@@ -116,15 +116,16 @@ for (const { rule, message, shown } of failures) {
   })
 }
 
-test('a user who stops a tab in the middle of a tool reads that the tool ends first', () => {
+test('a user who stops a tab in the middle of a tool reads that the tool ends first', async () => {
   const overlay = openOverlay({ 'tarvio:stop-tab': true })
+  await overlay.store.getState().sendMessage('Look it up')
   overlay.report(beginRun, { type: 'tool_call', toolName: 'execute_command', toolId: '1', index: 0 })
   const step = { stepNumber: 2, actions: [{ type: 'browser_navigate', url: 'a.b' }], success: true, verified: true }
   const progress = { type: 'cua_step_progress' as const, toolName: 'control_browser' as const, data: step }
   overlay.report(progress)
   assert.equal(overlay.tab().currentActivity, 'Step 2 · Navigate a.b')
   overlay.store.getState().stopTab(overlay.tab().id)
-  overlay.report(progress)
+  overlay.report(progress, { ...completeRun, result: 'Interrupted', sessionId: '' }) // of a coding CLI that was idle
   assert.equal(overlay.tab().currentActivity, 'Stopping when this step ends...')
   overlay.report({ type: 'error', message: 'Cancelled', isError: false })
   assert.deepEqual([overlay.tab().currentActivity, overlay.shown().at(-1)], ['', 'system: Stopped.'])

@@ -22,6 +22,7 @@ import { isBusy, type SessionTab } from '../session-tab.ts'
 import { AnswerWriter } from './answer-writer.ts'
 import { answerOf } from './bridge-answer.ts'
 import { changeTab, findTab, newMessage, type SessionAccess } from './changes.ts'
+import { isServedByCli } from './cli-routes.ts'
 import { ConversationRules } from './conversation-rules.ts'
 import { ALREADY_RUNNING, endedRun, HIDDEN_FAILURE, withFailure } from './run-state.ts'
 import { completeToolCard, newToolCard, withToolInputs } from './tool-cards.ts'
@@ -178,9 +179,16 @@ export function createRunActions(
     return ENDS_OF_RUNS.has(type) && tab?.status === 'connecting' && tab.activeRequestId === null
   }
 
+  /** Stop also ends a coding CLI that only waited in the tab, while the engine may have to wait for a tool. It tells its own end. */
+  function isOfIdleCli(tabId: string, event: NormalizedEvent): boolean {
+    if (event.type !== 'task_complete' || event.result !== 'Interrupted' || event.sessionId) return false
+    const tab = findTab(access, tabId)
+    return tab !== undefined && tab.activeRequestId !== null && !isServedByCli(tab)
+  }
+
   return {
     handleNormalizedEvent(tabId, event: NormalizedEvent) {
-      if (isOfUnwantedAnswer(tabId, event) || isOfEarlierRun(tabId, event)) return
+      if (isOfUnwantedAnswer(tabId, event) || isOfEarlierRun(tabId, event) || isOfIdleCli(tabId, event)) return
       if (event.type === 'task_update') answers.complete(tabId, textOf(event.message))
       if (event.type === 'text_chunk') {
         answers.write(tabId, event.text)

@@ -1,5 +1,5 @@
 import { FakePageLink } from '../../../test/fakes/page-link.ts'
-import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
+import type { EventOfType, NormalizedEvent } from '../../../window-bridge/chat.ts'
 import { createTarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import { messageText } from '../session-selectors.ts'
 import { createSessionStore } from '../session-store.ts'
@@ -81,7 +81,7 @@ export const beginRun: NormalizedEvent = {
   isWarmup: false,
 }
 
-export const completeRun: NormalizedEvent = {
+export const completeRun: EventOfType<'task_complete'> = {
   type: 'task_complete',
   result: '',
   costUsd: 0,
