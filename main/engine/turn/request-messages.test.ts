@@ -33,7 +33,7 @@ const histories: Record<string, MainChatMessage[]> = {
   'ids and names that nobody accepts': [
     calls(['a b', 'web search!', '{}'], ['x'.repeat(50), '', '{}'], ['', 'x', '{}']),
   ],
-  'an id like one that was made up': [calls(['', 'x', '{}'], ['call_0', 'x', '{}'], ['call_1', 'x', '{}'])],
+  'an id like one that was made up': [calls(['', 'x', '{}'], ['call00000', 'x', '{}'], ['call00001', 'x', '{}'])],
   'nothing said': [user('Hi'), { role: 'assistant', content: '\n', timestamp }, user(''), user('Hello?')],
   'half a surrogate pair': [user('\ud83d'), calls(['a', 'x', '{"a":"\ud83d"}']), result('a', { content: '\ude00' })],
   'pictures that are none': [
@@ -59,6 +59,14 @@ for (const [fault, messages] of Object.entries(histories)) {
     }
   })
 }
+
+test("Mistral's models get ids as they want them", () => {
+  const requests = new RequestMessages({ images: new ImageBlocks(), log: () => {} })
+  const made = [calls(['call_abc', 'x', '{}'], ['aB3456789', 'x', '{}']), result('call_abc'), result('aB3456789')]
+  const [, asked, ...results] = requests.buildMessagesForApi('Be kind.', made, 'mistral-large')
+  assert.partialDeepStrictEqual(asked, { tool_calls: [{ id: 'call00000' }, { id: 'aB3456789' }] })
+  assert.partialDeepStrictEqual(results, [{ tool_call_id: 'call00000' }, { tool_call_id: 'aB3456789' }])
+})
 
 test('a model that cannot see is told what it misses', () => {
   const requests = new RequestMessages({ images: new ImageBlocks(), log: () => {} })

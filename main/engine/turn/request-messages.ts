@@ -77,7 +77,7 @@ export class RequestMessages {
     const resultOf = new Map(results.map((result) => [result.tool_call_id, result]))
     const sent = calls.map((call) => ({
       call: {
-        id: uniqueCallId(call.id, callIds),
+        id: uniqueCallId(call.id, callIds, activeModel),
         type: 'function' as const,
         function: this.#functionOf(call),
         extra_content: call.extra_content,
