@@ -70,7 +70,7 @@ function setDefinitionsAside(text: string, asides: Asides): string {
 const UNDERLINED = /^(\S.*)\n(?:(={3,})|-{4,})[ \t]*$/gm
 
 /** Its cells are parted by lines, but it has none at its sides: "Name | Role", then "--- | ---". */
-const OPEN_TABLE = /^(?![ \t]*[|>]).*\|.*\n[ \t]*:?-+:?[ \t]*(?:\|[ \t]*:?-+:?[ \t]*)+(?:\n.*\|.*)*$/gm
+const OPEN_TABLE = /^(?![ \t]*[|>])(?=.*\|).*\n[ \t]*:?-+:?[ \t]*(?:\|[ \t]*:?-+:?[ \t]*)+(?:\n.*\|.*)*$/gm
 
 function closeTable(table: string): string {
   return table.replace(/^[ \t]*\|?(.*?)\|?[ \t]*$/gm, '|$1|')

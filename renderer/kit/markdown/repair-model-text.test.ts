@@ -139,3 +139,8 @@ test('whoever copies a text gets no marks that only drawing needs', () => {
   ].join('\n\n')
   assert.equal(repairBothForms(written).written, written)
 })
+
+test('a model that repeats a bar without end holds no page up', () => {
+  const text = `Look ${'|'.repeat(300_000)}`
+  assert.equal(repairModelText(text), text)
+})
