@@ -8,6 +8,9 @@ export type ExternalContext = {
   sourceMessageId?: string
 }
 
+/** How the tab of a conversation outside begins, which no page shows. */
+export const EXTERNAL_TAB = 'external:'
+
 /** For tools that must answer somewhere although nobody set a context. */
 export const DEFAULT_EXTERNAL_CONTEXT: ExternalContext = {
   connector: 'desktop',

@@ -249,6 +249,12 @@ test('a picture that the service cannot read ends no conversation', async (t) =>
   assert.match(eventsOfType('text_chunk')[0]!.text, /no longer sees the earlier ones/)
 })
 
+test('the first tab is one on the screen, also when a phone was quicker', async (t) => {
+  const { engine } = await createTestEngine(t)
+  for (const tabId of ['external:telegram:default:7', 'tab']) engine.createSession(tabId)
+  assert.equal(engine.getFirstTabId(), 'tab')
+})
+
 test('a failure is told once, in words for the user, and the next prompt works', async (t) => {
   const { engine, outside, eventsOf } = await createTestEngine(t)
   const failures = [json({ error: { message: 'context too long' } }, 413), strict(chat(['<think>Hm.</think>']))]

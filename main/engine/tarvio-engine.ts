@@ -17,7 +17,7 @@ import type { CompletionTransport } from '../providers/completions/completion-tr
 import { toFriendlyErrorMessage } from '../providers/failure-texts.ts'
 import type { ChatMemory } from './chat-memory.ts'
 import type { ChatPersistence } from './chat-persistence.ts'
-import type { ExternalContext } from './external-context.ts'
+import { EXTERNAL_TAB, type ExternalContext } from './external-context.ts'
 import type { MainChatSession } from './main-chat-session.ts'
 import type { SystemPrompt } from './prompt/system-prompt.ts'
 import type { ToolTable } from './tool-table.ts'
@@ -109,8 +109,9 @@ export class TarvioEngine {
     return this.#persistence?.loadSessionTimeline(sessionId) ?? []
   }
 
+  /** Of those on the user's screen. */
   getFirstTabId(): string | null {
-    return this.#sessions.keys().next().value ?? null
+    return this.#sessions.keys().find((tabId) => !tabId.startsWith(EXTERNAL_TAB)) ?? null
   }
 
   getTabModel(tabId: string): string | null {

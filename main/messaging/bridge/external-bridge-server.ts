@@ -6,7 +6,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { CliDispatcher } from '../../app/cli-dispatcher.ts'
-import type { ExternalContext, TarvioEngine } from '../../engine/index.ts'
+import { EXTERNAL_TAB, type ExternalContext, type TarvioEngine } from '../../engine/index.ts'
 import { parseJson } from '../../parse-json.ts'
 import { hasBearerToken } from '../bearer-token.ts'
 import {
@@ -123,7 +123,7 @@ export class ExternalBridgeServer {
       ...(sourceMessageId !== undefined && { sourceMessageId }),
     }
     const prepared = await this.#dependencies.prepareMedia(envelope.media ?? [])
-    const tabId = `external:${connector}:${accountId}:${threadKey}`
+    const tabId = `${EXTERNAL_TAB}${connector}:${accountId}:${threadKey}`
     const { threads } = this.#dependencies
     threads.resume(tabId)
     try {
