@@ -1,6 +1,7 @@
 /** What an agent does in a page: click, type, press a key, scroll. Input arrives as if from a user. */
 import { cutText } from '../../cut-text.ts'
 import {
+  type ActionabilityReason,
   actionabilityReasonToFailure,
   type BrowserToolResult,
   type DebugRecord,
@@ -30,7 +31,8 @@ export type PageWork = {
   /** Throws when the user has taken over meanwhile. */
   expectControl: () => void
 }
-type Found = { ok: true; entry: TargetEntry; point: Point } | { ok: false; failure: BrowserToolResult }
+/** `point` is null where a click would hit something that lies above; the element has the focus then. */
+type Found = { ok: true; entry: TargetEntry; point: Point | null } | { ok: false; failure: BrowserToolResult }
 
 /** `judgedIn`: the document in which it was asked whether this may be done. */
 export async function click(work: PageWork, id: string, judgedIn?: string): Promise<BrowserToolResult> {
@@ -95,7 +97,8 @@ async function typeText(
       before = await readField(tab, backendNodeId)
     }
     tab.expectDocument(documentId)
-    await tab.call('Input.insertText', { text })
+    // Alone, this line break would send the form, which the user may have to allow.
+    await tab.call('Input.insertText', { text: text === '\n' ? '\r\n' : text })
   })
   const fallback = await action.time('dom_type_fallback_duration_ms', () =>
     runDomTypeFallback(tab, entry, { text, clear, before }),
@@ -220,22 +223,31 @@ async function findTarget(
   const verdict = await waitForActionability(tab, entry, intent)
   expectControl()
   action.note({ actionability_duration_ms: verdict.duration_ms })
-  if (verdict.ok) return { ok: true, entry, point: verdict.center }
-  if (verdict.reason === 'not_editable' && !verdict.isField && EDITOR_ROLES.includes(entry.role.toLowerCase())) {
-    log(`type actionability continuing for custom editor role=${entry.role} axId=${id}`)
-    return { ok: true, entry, point: boxCenter }
-  }
-  return {
+  const refuse = (reason: ActionabilityReason): Found => ({
     ok: false,
-    failure: fail(actionabilityReasonToFailure(verdict.reason), {
-      error: `actionability_failed: ${verdict.reason}`,
+    failure: fail(actionabilityReasonToFailure(reason), {
+      error: `actionability_failed: ${reason}`,
       target_fingerprint: entry.fingerprint,
       debug: action.debug(),
     }),
+  })
+  if (!verdict.ok) {
+    const isField = verdict.reason !== 'not_editable' || verdict.isField
+    if (isField || !EDITOR_ROLES.includes(entry.role.toLowerCase())) return refuse(verdict.reason)
+    log(`type actionability continuing for custom editor role=${entry.role} axId=${id}`)
   }
+  const { center, isCovered } = verdict
+  if (!isCovered) return { ok: true, entry, point: center }
+  const { backendNodeId } = entry
+  const isFocused = await tab.call('DOM.focus', { backendNodeId }).then(
+    () => true,
+    () => false,
+  )
+  return isFocused ? { ok: true, entry, point: null } : refuse('not_receiving_pointer')
 }
 
-async function clickAt(tab: BrowserTab, point: Point, { documentId }: TargetEntry) {
+async function clickAt(tab: BrowserTab, point: Point | null, { documentId }: TargetEntry) {
+  if (!point) return
   const press = { ...point, button: 'left', clickCount: 1 }
   await tab.call('Input.dispatchMouseEvent', { type: 'mouseMoved', ...point, button: 'none' })
   tab.expectDocument(documentId)

@@ -45,6 +45,10 @@ const PAGES: Record<string, string> = {
     list.onclick = ({ target }) => { document.title = target.textContent }</script>`,
   '/pay': `<title>Pay</title><form action="/bought" method="post"><button>Go on</button></form>`,
   '/restless': `<title>Restless</title><script>setInterval(() => history.replaceState(0, '', '#' + Date.now()), 20)</script>`,
+  '/covered': `<title>Covered</title><form action="/sent"><input aria-label="City"></form>
+    <button style="position: absolute; inset: 0 0 auto; height: 60px" onclick="document.title = 'deleted'">Delete all</button>
+    <p style="height: 3000px"><div role="combobox" tabindex="0" aria-label="Colour">Red</div><p style="height: 3000px">
+    <script>onclick = ({ target }) => { document.title = target.innerText }</script>`,
   '/dialog': `<title>Dialog</title><button onclick="alert('Hello'); document.title = 'after'">Greet</button>`,
 }
 const requests: string[] = []
@@ -136,6 +140,16 @@ test('text replaces what a field held, and is sent once', async () => {
   await open('/chat')
   await act('type', { ...(await indexOf('Message')), text: 'Hi', submit: true })
   assert.equal(await evaluate('document.querySelector("ul").innerText'), 'Hi')
+})
+
+test('typing presses nothing that lies above a field, sends nothing unasked, and lands in no other field', async () => {
+  await open('/covered')
+  const city = await indexOf('City')
+  succeeded(await act('type', { ...city, text: '\n' }))
+  succeeded(await act('type', { ...city, text: 'Rome' }))
+  assert.equal(await evaluate('document.title'), 'Covered')
+  succeeded(await act('type', { ...(await indexOf('Colour')), text: 'Blue' }))
+  assert.equal(await evaluate('document.title + document.querySelector("input").value'), 'RedRome')
 })
 
 test('a purchase waits until the user allows it, and each permission is good for one', async () => {

@@ -19,8 +19,13 @@ const READY_TIMEOUT_MS = 500
 const READY_POLL_MS = 50
 
 export type Point = { x: number; y: number }
+/** `isCovered`: a click there would hit something else. */
+type Place = { center: Point; isCovered: boolean }
 /** `isField`: what can't be typed into is a field of the browser's, not an editor that the page has built. */
-type Verdict = { ok: true; center: Point } | { ok: false; reason: ActionabilityReason; isField?: boolean }
+type Verdict =
+  | ({ ok: true } & Place)
+  | ({ ok: false; reason: 'not_editable'; isField: boolean } & Place)
+  | { ok: false; reason: Exclude<ActionabilityReason, 'not_editable'> }
 export type Actionability = { duration_ms: number } & Verdict
 
 /** Tries again until the element can be clicked or typed into, each time scrolled to another place. */

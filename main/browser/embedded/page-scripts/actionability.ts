@@ -33,25 +33,25 @@ export const ACTIONABILITY_CHECK_SCRIPT = `async function (intent, block) {
   const centerOf = ({ x, y, width, height }) => ({ x: x + width / 2, y: y + height / 2 })
   let center = centerOf(box)
 
+  const hitAt = ({ x, y }) => {
+    let hit = document.elementFromPoint(x, y)
+    while (hit?.shadowRoot && hit !== element) {
+      const inner = hit.shadowRoot.elementFromPoint(x, y)
+      if (!inner || inner === hit) break
+      hit = inner
+    }
+    return hit
+  }
+  const isWithin = (inner, outer) => {
+    for (let node = inner; node; node = node.parentNode ?? node.host) if (node === outer) return true
+    return false
+  }
+  // The middle of a link that goes on in the next line may lie beside it.
+  const place = [center, ...[...element.getClientRects()].map(centerOf)].find((point) => isWithin(hitAt(point), element))
+  const hit = hitAt(center)
+  const isCovered = !place && !(hit && isWithin(element, hit))
   if (intent === 'click') {
-    if (style.pointerEvents === 'none') return no('not_receiving_pointer')
-    const hitAt = ({ x, y }) => {
-      let hit = document.elementFromPoint(x, y)
-      while (hit?.shadowRoot && hit !== element) {
-        const inner = hit.shadowRoot.elementFromPoint(x, y)
-        if (!inner || inner === hit) break
-        hit = inner
-      }
-      return hit
-    }
-    const isWithin = (inner, outer) => {
-      for (let node = inner; node; node = node.parentNode ?? node.host) if (node === outer) return true
-      return false
-    }
-    // The middle of a link that goes on in the next line may lie beside it.
-    const place = [center, ...[...element.getClientRects()].map(centerOf)].find((point) => isWithin(hitAt(point), element))
-    const hit = hitAt(center)
-    if (!place && !(hit && isWithin(element, hit))) return no('not_receiving_pointer')
+    if (isCovered || style.pointerEvents === 'none') return no('not_receiving_pointer')
     center = place ?? center
   }
   if (element.disabled === true || element.getAttribute('aria-disabled') === 'true') return no('not_enabled')
@@ -66,7 +66,7 @@ export const ACTIONABILITY_CHECK_SCRIPT = `async function (intent, block) {
         Boolean(element.shadowRoot && element.shadowRoot.querySelector(editable))
     } catch {}
     // Other elements may be editors of the page's own.
-    if (!canType) return { ...no('not_editable'), isField: element.matches('input, textarea') }
+    if (!canType) return { ...no('not_editable'), isField: element.matches('input, textarea'), center, isCovered }
   }
-  return { ok: true, center }
+  return { ok: true, center, isCovered }
 }`

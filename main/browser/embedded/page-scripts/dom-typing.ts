@@ -59,10 +59,9 @@ export const DOM_TYPE_FALLBACK_SCRIPT = String.raw`(target, { text = '', clear =
     const collect = (container, source) => {
       if (!container || visited.has(container)) return
       visited.add(container)
-      if (container.nodeType === 1) {
-        offer(container, source)
-        collect(container.shadowRoot, source + ':shadow')
-      }
+      if (container.nodeType === 1) offer(container, source)
+      if (container !== target && container.contains(target)) return // its other fields were not meant
+      collect(container.shadowRoot, source + ':shadow')
       for (const element of container.querySelectorAll(selector)) offer(element, source + ':descendant')
       for (const element of container.querySelectorAll('*')) collect(element.shadowRoot, source + ':shadow')
     }
