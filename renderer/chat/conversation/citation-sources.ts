@@ -86,11 +86,13 @@ function sourcesInValue(value: unknown): CitationSource[] {
 }
 
 const MARKDOWN_LINK = /\[([^\]\n]{1,120})\]\((https?:\/\/[^\s)]+)\)/g
+/** Without the look back, a long row of dots would take seconds. */
+const END_OF_SENTENCE = /(?<![.,;:!?)\]])[.,;:!?)\]]+$/
 const BARE_ADDRESS = /https?:\/\/[^\s<>()"'\]]+/g
 
 function sourcesInText(text: string): CitationSource[] {
   const links = Array.from(text.matchAll(MARKDOWN_LINK), ([, title = '', url = '']) => ({ title: title.trim(), url }))
-  const addresses = Array.from(text.matchAll(BARE_ADDRESS), ([address]) => address.replace(/[.,;:!?)\]]+$/, ''))
+  const addresses = Array.from(text.matchAll(BARE_ADDRESS), ([address]) => address.replace(END_OF_SENTENCE, ''))
   const bare = addresses.filter((url) => URL.canParse(url)).map((url) => ({ title: hostnameOf(url), url }))
   return [...links, ...bare]
 }

@@ -30,6 +30,6 @@ function cleanSuggestionItem(text: string): string {
   const item = text
     .replace(/^[-•*\d.)\s]+/, '')
     .replace(/^["'“”]+/, '')
-    .replace(/["'“”]+$/, '')
+    .replace(/(?<!["'“”])["'“”]+$/, '') // without the look back, a long row of quotes would take seconds
   return repairModelText(item.trim())
 }
