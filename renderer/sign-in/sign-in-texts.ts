@@ -22,6 +22,7 @@ const unknownFailure = 'Sign-in did not finish. Click Continue to try again.'
 const explanations = new Map([
   ['desktop_auth_failed', unknownFailure],
   ['desktop_auth_timeout', notReceived],
+  ['Failed to fetch', notReceived], // so the browser calls a lost connection
   ['desktop_auth_ticket_timeout', notFinished],
   ['desktop_auth_set_active_timeout', notFinished],
   ['desktop_auth_existing_session_unavailable', notFinished],
