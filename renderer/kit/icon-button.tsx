@@ -1,4 +1,4 @@
-import type { ComponentPropsWithRef } from 'react'
+import type { ComponentPropsWithRef, MouseEvent } from 'react'
 import { availability } from './availability.ts'
 import type { IconDrawing } from './icons.ts'
 import { useTooltip } from './use-tooltip.tsx'
@@ -12,7 +12,7 @@ export type IconButtonProps = Omit<ComponentPropsWithRef<'button'>, 'children' |
   label: string
   /**
    * Where it stands decides its size and shape; a `mark` closes or clears what it stands on. The composer's buttons
-   * leave the focus in its text field.
+   * leave the focus in its text field, and take each other's place: the second click of a double click does nothing.
    */
   place: keyof typeof iconSizes
   /** What it leads to is shown now. */
@@ -26,6 +26,10 @@ export function IconButton(props: IconButtonProps) {
   const { icon: Icon, label, place, active = false, tone = 'plain', ...others } = props
   const { weight = place === 'mark' ? 'bold' : 'regular', disabled, onClick, ...rest } = others
   const { trigger, tooltip } = useTooltip(label)
+  const isInComposer = place === 'composer'
+  const pressOnce = (event: MouseEvent<HTMLButtonElement>) => {
+    if (event.detail !== 2) onClick?.(event)
+  }
   return (
     <>
       <button
@@ -35,10 +39,10 @@ export function IconButton(props: IconButtonProps) {
         data-active={active}
         data-tone={tone}
         aria-label={label}
-        onMouseDown={place === 'composer' ? (event) => event.preventDefault() : undefined}
+        onMouseDown={isInComposer ? (event) => event.preventDefault() : undefined}
         {...(place === 'rail' ? trigger : { title: label })}
         {...rest}
-        {...availability(disabled, onClick)}
+        {...availability(disabled, isInComposer ? pressOnce : onClick)}
       >
         <Icon size={iconSizes[place]} weight={weight} />
       </button>

@@ -61,7 +61,7 @@ test('a long answer is read, and ended, without the next words going astray', as
   const paragraphs = Array.from({ length: 60 }, (_, index) => `Paragraph ${index}.\n\n`)
   outside.on(MODEL, chat(paragraphs, { endsAfter: new Promise(() => {}) }))
   await field.fill('Tell a story')
-  await field.press('Enter')
+  await page.getByRole('button', { name: 'Send' }).dblclick({ delay: 150 }) // "Stop" stands there by the second click
   const [early, last] = [page.getByText('Paragraph 40.'), page.getByText('Paragraph 59.')]
   await last.waitFor()
   const place = async (text: Locator): Promise<'above' | 'in view' | 'below'> => {
