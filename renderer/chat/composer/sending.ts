@@ -22,6 +22,7 @@ export function createSendingActions(
   { tarvio, sessions, team }: Pick<ComposerDependencies, 'tarvio' | 'sessions' | 'team'>,
 ): SendingActions {
   const currentTab = () => activeTab(sessions.getState())
+  let waitingIn: string | undefined
 
   async function postToChannel(channelId: string, draft: Draft, body: string) {
     const posted = await settle(team.channelsPostMessage({ channelId, authorKind: 'user', authorId: 'user', body }))
@@ -36,17 +37,21 @@ export function createSendingActions(
 
   return {
     async send() {
-      const { typeahead, choose, switchModel, filesRead } = getState()
+      const { typeahead, choose, closeTypeahead, switchModel, filesRead } = getState()
       if (typeahead?.rows.length && currentTab()?.status !== 'connecting') {
         const row = highlightedRow(typeahead)
         if (row) choose(row)
         return
       }
+      if (typeahead?.rows.length === 0) closeTypeahead()
       const word = MODEL_SWITCH.exec(getState().text.trim())?.[1]
       if (word) return switchModel(word)
 
       const { activeTabId } = sessions.getState()
+      if (waitingIn === activeTabId) return // a second Enter would send the files that the first one leaves behind
+      waitingIn = activeTabId
       await filesRead // what was just dropped or chosen goes along
+      waitingIn = undefined
       if (sessions.getState().activeTabId !== activeTabId) return // it was meant for the tab that has the files
       const { text, mentions, pill } = getState()
       const prompt = text.trim()
