@@ -18,6 +18,8 @@ import { DOM_TYPE_FALLBACK_SCRIPT, type DomTypeOutcome, type DomTypePayload } fr
 import { type Point, waitForActionability, waitForDocumentReady, waitForPageSettle } from './page-waits.ts'
 import { isSwitchedOn } from './switches.ts'
 
+/** Typing begins with a click, which would press them without the user being asked. */
+const PRESSED_ROLES = 'button link menuitem menuitemcheckbox menuitemradio checkbox radio switch tab'.split(' ')
 /** Some editors are built of elements that do not look editable. */
 const EDITOR_ROLES = ['textbox', 'searchbox', 'combobox', 'spinbutton']
 const MAX_SHOWN_TYPED = 50
@@ -216,13 +218,6 @@ async function findTarget(
   }
   const { entry } = target
   if (judgedIn !== undefined) tab.expectDocument(judgedIn)
-  const { x, y, w, h } = entry.bbox
-  const boxCenter = { x: x + w / 2, y: y + h / 2 }
-  if (isSwitchedOn('TARVIO_DISABLE_ACTIONABILITY')) return { ok: true, entry, point: boxCenter }
-
-  const verdict = await waitForActionability(tab, entry, intent)
-  expectControl()
-  action.note({ actionability_duration_ms: verdict.duration_ms })
   const refuse = (reason: ActionabilityReason): Found => ({
     ok: false,
     failure: fail(actionabilityReasonToFailure(reason), {
@@ -231,6 +226,14 @@ async function findTarget(
       debug: action.debug(),
     }),
   })
+  if (intent === 'type' && PRESSED_ROLES.includes(entry.role)) return refuse('not_editable')
+  const { x, y, w, h } = entry.bbox
+  const boxCenter = { x: x + w / 2, y: y + h / 2 }
+  if (isSwitchedOn('TARVIO_DISABLE_ACTIONABILITY')) return { ok: true, entry, point: boxCenter }
+
+  const verdict = await waitForActionability(tab, entry, intent)
+  expectControl()
+  action.note({ actionability_duration_ms: verdict.duration_ms })
   if (!verdict.ok) {
     const isField = verdict.reason !== 'not_editable' || verdict.isField
     if (isField || !EDITOR_ROLES.includes(entry.role.toLowerCase())) return refuse(verdict.reason)

@@ -43,7 +43,7 @@ const PAGES: Record<string, string> = {
     <a href="#there">a link over two lines</a> and <a href="#elsewhere">another one</a></p><ul><li><button>Read 1</button><li><button>Read 2</button></ul>
     <script>const list = document.querySelector('ul')
     list.onclick = ({ target }) => { document.title = target.textContent }</script>`,
-  '/pay': `<title>Pay</title><form action="/bought" method="post"><button>Go on</button></form>`,
+  '/pay': `<title>Pay</title><form action="/bought" method="post"><button>Go on</button><input type="submit" value="Pay now"></form>`,
   '/restless': `<title>Restless</title><script>setInterval(() => history.replaceState(0, '', '#' + Date.now()), 20)</script>`,
   '/covered': `<title>Covered</title><form action="/sent"><input aria-label="City"></form>
     <button style="position: absolute; inset: 0 0 auto; height: 60px" onclick="document.title = 'deleted'">Delete all</button>
@@ -175,6 +175,7 @@ test('a purchase waits until the user allows it, and each permission is good for
 
 test('a page that came after a payment is loaded anew without paying again', async () => {
   await open('/pay')
+  assert.equal((await act('type', { ...(await indexOf('Pay now')), text: 'yes' })).reason, 'element_not_editable')
   succeeded(await act('click', await indexOf('Go on')))
   succeeded(await browsers.getSession('ada')!.reload())
   assert.equal(requests.filter((request) => request === 'POST /bought').length, 1)
