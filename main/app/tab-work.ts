@@ -22,6 +22,7 @@ type Sessions = Pick<CliSessions, 'hasRunningSession' | 'endSession'>
 /** Claude Code lives on between two answers, and asks the user before it does something. */
 type AskingSessions = Sessions & {
   isAnswering(tabId: string): boolean
+  questionsOf(tabId: string): EventOfType<'permission_request'>[]
   answerQuestion(tabId: string, questionId: string, isAllowed: boolean): boolean
 }
 type InterruptibleSessions = Sessions & Pick<InterruptibleCliSessions, 'interrupt'>
@@ -78,6 +79,14 @@ export class TabWork {
       isCliAtWork(tab.tabId) ? { ...tab, status: 'running' as const, alive: true } : tab,
     )
     return { ...report, tabs: shown }
+  }
+
+  /** For a page that was loaded anew, while a coding CLI waits for the user's answer. */
+  repeatQuestions(tabId: string): void {
+    const { claudeCodeManager, ollamaClaudeBridge, pushToOverlay } = this.#dependencies
+    for (const question of [claudeCodeManager, ollamaClaudeBridge].flatMap((asker) => asker.questionsOf(tabId))) {
+      pushToOverlay('tarvio:event', tabId, question)
+    }
   }
 
   /** Whether the answer has reached the one who asked. */

@@ -26,6 +26,7 @@ async function createChatPage(t: TestContext) {
     endSession: (tabId: string) => void done.push(`end ${name} of ${tabId}`),
     interrupt: (tabId: string) => void done.push(`interrupt ${name} of ${tabId}`),
     isAnswering: () => false,
+    questionsOf: () => [],
     answerQuestion: () => false,
   })
   const fail = () => assert.fail('computer use is broken')

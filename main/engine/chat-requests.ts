@@ -28,6 +28,7 @@ export function answerChatRequests({ answer, listen }: PageCalls, dependencies: 
   answer('tarvio:create-session', (tabId) => {
     logMain(`IPC CREATE_SESSION: ${tabId}`)
     tarvioEngine.createSession(tabId)
+    tabWork.repeatQuestions(tabId)
   })
   listen('tarvio:init-session', (_from, tabId) => {
     logMain(`IPC INIT_SESSION: ${tabId}`)

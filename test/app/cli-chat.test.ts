@@ -60,6 +60,7 @@ test('Claude Code answers a tab by default, runs a command once the user allows 
   await field.press('Enter')
   await page.getByRole('button', { name: 'Allow' }).waitFor()
   await expectAccessible(page)
+  await page.reload() // the question comes again
   await page.getByRole('button', { name: 'Allow' }).click()
   await page.getByText('There is bread.').waitFor()
   await page.getByRole('button', { name: 'Thought' }).click()

@@ -1,6 +1,6 @@
 /** The chat tabs that Claude Code serves, each with a session of its own. */
 import { randomUUID } from 'node:crypto'
-import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
+import type { EventOfType, NormalizedEvent } from '../../../window-bridge/chat.ts'
 import { PROCEED_WITH_PLAN } from '../../../window-bridge/cli-sessions.ts'
 import type { PushToPages } from '../../../window-bridge/messages.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
@@ -229,6 +229,10 @@ export class ClaudeCodeManager implements CliSessions {
   /** Whether the answer has reached Claude Code. */
   answerQuestion(tabId: string, questionId: string, isAllowed: boolean): boolean {
     return this.#tabs.get(tabId)?.session?.answerQuestion(questionId, isAllowed) ?? false
+  }
+
+  questionsOf(tabId: string): EventOfType<'permission_request'>[] {
+    return this.#tabs.get(tabId)?.session?.questions ?? []
   }
 
   #workIn(tab: Tab, mode: string) {

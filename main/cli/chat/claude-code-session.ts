@@ -2,7 +2,7 @@
  * One conversation with Claude Code. Its process lives on between two messages, of which it takes one at a time. Whatever comes of
  * a message that was taken, the tab hears of its end.
  */
-import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
+import type { EventOfType, NormalizedEvent } from '../../../window-bridge/chat.ts'
 import { humanizeCliError } from '../cli-errors.ts'
 import { claudeApproval, claudeControl, claudeMessage, claudeRefusal } from '../output/claude-input.ts'
 import type { ClaudeTranslator } from '../output/claude-translator.ts'
@@ -34,7 +34,7 @@ type Options = {
 export class ClaudeCodeSession {
   readonly #options: Options
   /** What Claude Code wants to do and may not yet, by the question's id. */
-  readonly #questions = new Map<string, Record<string, unknown>>()
+  readonly #questions = new Map<string, EventOfType<'permission_request'>>()
   #process: CliProcess | undefined
   #sessionId: string | null = null
   #isDestroyed = false
@@ -51,6 +51,11 @@ export class ClaudeCodeSession {
 
   get isAnswering(): boolean {
     return this.#message !== null
+  }
+
+  /** They wait for the user's answer. */
+  get questions(): EventOfType<'permission_request'>[] {
+    return [...this.#questions.values()]
   }
 
   /** Takes messages at once. Answers why the program could not be started. */
@@ -92,10 +97,12 @@ export class ClaudeCodeSession {
 
   /** Whether the answer has reached Claude Code. */
   answerQuestion(questionId: string, isAllowed: boolean): boolean {
-    const input = this.#questions.get(questionId)
-    if (!input || !this.isAlive) return false
+    const question = this.#questions.get(questionId)
+    if (!question || !this.isAlive) return false
     this.#questions.delete(questionId)
-    return this.#process!.write(isAllowed ? claudeApproval(questionId, input) : claudeRefusal(questionId, REFUSED))
+    return this.#process!.write(
+      isAllowed ? claudeApproval(questionId, question.toolInput) : claudeRefusal(questionId, REFUSED),
+    )
   }
 
   setModel(model: string): void {
@@ -114,7 +121,7 @@ export class ClaudeCodeSession {
 
   #report(event: NormalizedEvent) {
     if (this.#isDestroyed) return
-    if (event.type === 'permission_request') this.#questions.set(event.questionId, event.toolInput)
+    if (event.type === 'permission_request') this.#questions.set(event.questionId, event)
     // The refusal ends the turn, so that the user can talk about the plan.
     if (event.type === 'plan_proposed') {
       this.#process?.write(claudeRefusal(event.plan.id, PLAN_IN_REVIEW, { interrupt: true }))

@@ -1,6 +1,6 @@
 /** Claude Code over a model of Ollama. There is one session for all tabs, which belongs to the tab that began it last. */
 import { randomBytes } from 'node:crypto'
-import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
+import type { EventOfType, NormalizedEvent } from '../../../window-bridge/chat.ts'
 import type { PushToPages } from '../../../window-bridge/messages.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
@@ -83,6 +83,10 @@ export class OllamaClaudeBridge {
 
   answerQuestion(tabId: string, questionId: string, isAllowed: boolean): boolean {
     return this.#bridge?.tabId === tabId && this.#bridge.session.answerQuestion(questionId, isAllowed)
+  }
+
+  questionsOf(tabId: string): EventOfType<'permission_request'>[] {
+    return this.#bridge?.tabId === tabId ? this.#bridge.session.questions : []
   }
 
   isAnswering(tabId: string): boolean {

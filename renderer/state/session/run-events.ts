@@ -101,7 +101,7 @@ const EFFECTS: Effects = {
   permission_request: ({ permissionQueue }, { questionId, toolName, toolDescription, toolInput, options }) => ({
     currentActivity: 'Waiting for confirmation',
     permissionQueue: [
-      ...permissionQueue,
+      ...permissionQueue.filter((waiting) => waiting.questionId !== questionId), // it may be asked again
       {
         questionId,
         toolTitle: toolName,
