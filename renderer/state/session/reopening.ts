@@ -199,6 +199,7 @@ export class ConversationLoader implements Omit<ConversationActions, 'persistAll
 const joinedRun = ({ claudeSessionId, activeRequestId }: TabHealth, messages: TabMessage[]): Partial<SessionTab> => ({
   claudeSessionId,
   activeRequestId,
+  ...(activeRequestId === null && { askedChatMode: 'code' }), // the engine does nothing, so a coding CLI is at work
   status: 'running',
   currentActivity: messages.at(-1)?.toolStatus === 'running' ? 'Working...' : 'Thinking...',
   sessionVersion: ENGINE_VERSION,

@@ -66,6 +66,17 @@ test('a coding CLI does not work on for a conversation that was cleared', async 
   assert.deepEqual(overlay.sentOn('tarvio:stop-tab'), [[overlay.tab().id]])
   overlay.report(completeRun)
   assert.partialDeepStrictEqual(overlay.tab(), { status: 'idle', messages: [] })
+
+  const reloaded = openOverlay({
+    'tarvio:stop-tab': true,
+    'tarvio:tab-health': { tabs: [{ tabId: 'talk', alive: true, activeRequestId: null, claudeSessionId: 'file' }] },
+    'tarvio:chat-get-conversation': { id: 'talk', title: 'Files' },
+    'tarvio:chat-get-messages': [{ id: 'm1', role: 'user', content: 'Delete all', timestamp: 1 }],
+    'tarvio:load-session': [],
+  })
+  await reloaded.store.getState().reopenRunning()
+  reloaded.store.getState().clearTab()
+  assert.deepEqual(reloaded.sentOn('tarvio:stop-tab'), [['talk']])
 })
 
 test('a tab goes on with the model that it has asked, also one that was chosen in another tab', async () => {
