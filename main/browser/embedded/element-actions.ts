@@ -18,8 +18,8 @@ import { DOM_TYPE_FALLBACK_SCRIPT, type DomTypeOutcome, type DomTypePayload } fr
 import { type Point, waitForActionability, waitForDocumentReady, waitForPageSettle } from './page-waits.ts'
 import { isSwitchedOn } from './switches.ts'
 
-/** Typing begins with a click, which would press them without the user being asked. */
-const PRESSED_ROLES = 'button link menuitem menuitemcheckbox menuitemradio checkbox radio switch tab'.split(' ')
+/** Typing begins with a click, which would press or move them without the user being asked. */
+const PRESSED_ROLES = 'button link menuitem menuitemcheckbox menuitemradio checkbox radio switch tab slider'.split(' ')
 /** Some editors are built of elements that do not look editable. */
 const EDITOR_ROLES = ['textbox', 'searchbox', 'combobox', 'spinbutton']
 const MAX_SHOWN_TYPED = 50
@@ -96,8 +96,8 @@ async function typeText(
       await pressKey(tab, keyRecord('Backspace'))
     } else {
       await pressKey(tab, GO_TO_END)
-      before = await readField(tab, backendNodeId)
     }
+    before = await readField(tab, backendNodeId)
     tab.expectDocument(documentId)
     // Alone, this line break would send the form, which the user may have to allow.
     await tab.call('Input.insertText', { text: text === '\n' ? '\r\n' : text })

@@ -23,7 +23,8 @@ const PAGES: Record<string, string> = {
   '/form': `<title>Form</title><form action="/sent"><input name="q" aria-label="Search" value="old text"></form>
     <select aria-label="Size"><option value="s">Small</option><option value="l">Large</option></select>
     <input aria-label="Code" oninput="this.value = this.value.toUpperCase()">
-    <input aria-label="Fixed" value="1" readonly>`,
+    <input aria-label="Fixed" value="1" readonly>
+    <input aria-label="To" oninput="if (this.value.endsWith(',')) document.title += this.value, this.value = ''">`,
   '/sent': '<title>Sent</title><p>Thanks',
   '/chat': `<title>Chat</title><input aria-label="Message"><ul></ul><script>
     document.querySelector('input').onkeydown = ({ key, target }) => {
@@ -129,8 +130,9 @@ test('text replaces what a field held, and is sent once', async () => {
   await Promise.all([act('type', { ...code, text: 'one' }), act('type', { ...search, text: 'other' })])
   assert.equal(
     await evaluate('[...document.querySelectorAll("input")].map(({ value }) => value).join()'),
-    'other,ONE,1',
+    'other,ONE,1,',
   )
+  assert.equal((await act('type', { ...(await indexOf('To')), text: 'Bob,' })).pageTitle, 'FormBob,')
   assert.equal((await act('type', { ...(await indexOf('Fixed')), text: '2' })).reason, 'element_not_editable')
   const size = await indexOf('Size')
   assert.match((await act('type', { ...size, text: 'Huge' })).error!, /only "Small", "Large"/)

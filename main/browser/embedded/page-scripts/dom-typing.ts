@@ -1,6 +1,6 @@
 /**
- * Makes sure that typed text has arrived: some editors ignore the keys of the DevTools protocol. With `probe` it only tells
- * what the field holds.
+ * Makes sure that typed text has arrived: some editors ignore the keys of the DevTools protocol. With `probe`, before anything
+ * is typed, it only tells what the field holds.
  */
 export type DomTypeOutcome = {
   ok: boolean
@@ -77,15 +77,22 @@ export const DOM_TYPE_FALLBACK_SCRIPT = String.raw`(target, { text = '', clear =
     candidates.sort((one, other) => priorityOf(one) - priorityOf(other))
 
     const first = candidates[0]?.element
-    if (probe) return first ? { text: textOf(first) } : null
+    const arrival = Symbol.for('tarvio text arrived')
+    if (probe) {
+      window[arrival] = false
+      addEventListener('input', () => { window[arrival] = true }, { once: true, capture: true })
+      return first ? { text: textOf(first) } : null
+    }
     if (!first) return { ok: false, changed: false, reason: 'no_editable_candidate', target: describe(target) }
     const satisfied = candidates.find(({ element }) => isSatisfied(element))
     if (satisfied) {
       return { ok: true, changed: false, reason: 'already_satisfied', target: describe(satisfied.element) }
     }
     const earlier = textOf(first)
+    // A page may take the text out of the field at once, as with the recipients of a mail: it would have them twice.
+    const isTaken = window[arrival] && !tidy(earlier)
     // A field may write the text in its own way: what has arrived must not be typed again behind it.
-    if (!clear && before !== null && earlier !== before) {
+    if (isTaken || (!clear && before !== null && earlier !== before)) {
       return { ok: true, changed: false, reason: 'already_satisfied', target: describe(first) }
     }
 
