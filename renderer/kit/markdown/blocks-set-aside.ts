@@ -66,8 +66,8 @@ function setDefinitionsAside(text: string, asides: Asides): string {
   })
 }
 
-/** A line right below a text that is longer than a rule makes a heading of it. */
-const UNDERLINED = /^(\S.*)\n(?:(={3,})|-{4,})[ \t]*$/gm
+/** A line right below a text that is longer than a rule makes a heading of it, but not of a heading, a point or a row. */
+const UNDERLINED = /^(?!#{1,6} |[-*+•·▪►◦] |\d+[.)] |[>|])(\S.*)\n(?:(={3,})|-{4,})[ \t]*$/gm
 
 /** Its cells are parted by lines, but it has none at its sides: "Name | Role", then "--- | ---". */
 const OPEN_TABLE = /^(?![ \t]*[|>])(?=.*\|).*\n[ \t]*:?-+:?[ \t]*(?:\|[ \t]*:?-+:?[ \t]*)+(?:\n.*\|.*)*$/gm

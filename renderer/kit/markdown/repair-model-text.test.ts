@@ -23,6 +23,7 @@ const untouched = {
   'lines of verse': 'Roses are red,  \nViolets are blue,\\\n*And so on.*',
   'targets of links below a text': 'See [a][1] or [b][2].\n\n[1]: https://example.com/a.B\n[2]: b.md',
   rules: 'One\n\n***\n\nTwo\n\n-----\n\nThree',
+  'two tables': '| a | b |\n|---|---|\n| 1 | 2 |\n\n| c |\n|---|\n| 3 |',
   'text below a list item': '1. One\n\n   More of it.\n\n2. Two',
   'code with backticks in it': 'Use ``a `b.C` d`` here.\n\n````md\n```js\na.B\n```\n````',
   'a code block in a list': `1. Run\n   \`\`\`sh\n   a --b.C\n   \`\`\`\n2. Look`,
@@ -108,7 +109,11 @@ const repairs = [
   },
   { what: 'run-on sentences', written: 'done.Next at 10:30.Then', repaired: 'done. Next at 10:30. Then' },
   { what: 'a torn sentence', written: 'The answer is\n\n**42**.', repaired: 'The answer is **42**.' },
-  { what: 'an underlined heading', written: 'One\n===\nTwo\n----\nThree', repaired: '# One\n\n## Two\n\nThree' },
+  {
+    what: 'an underlined heading',
+    written: 'One\n===\nTwo\n----\n# Three\n----',
+    repaired: '# One\n\n## Two\n\n# Three\n----',
+  },
   { what: 'a blank line that is not empty', written: 'One.\n \t\nTwo.', repaired: 'One.\n\nTwo.' },
   { what: 'a formula over two lines', written: 'So $$a\n= b$$ holds', repaired: 'So $$a = b$$ holds' },
 ]

@@ -41,6 +41,7 @@ const BOUNDARIES = anyOf(
   String.raw`(?<=[.!?:])(?=["'](?:[\s.,;:!?)\]*_]|$))`, // a quote that closes
   String.raw`(?<=\n\n)(?=[*_]{1,3}[^\s*_]|!\[|["'][^\s"']|\((?:\w|[ivx]+)\)\s|(?:[a-z]|[ivx]+)[.)]\s)`, // also "(a)" and "a)", which number it
   String.raw`(?<=[.!?:…"”’»)\]*_][ \t]*\n\n)(?=[(–—-][^\s"'()–—-])`, // also a dash, with which somebody speaks
+  String.raw`(?<=\|)(?=[ \t]*\n\n\|.*\|[ \t]*\n\|[ \t]*:?-)`, // another table
   String.raw`(?<=,)(?=\n\n\p{Lu})|(?<=(?:^|\n\n)(?:${GREETING}) [^\n]{0,60},(?:\n\n)?)(?=\n\n|\p{Ll})`, // letters
 )
 
