@@ -56,7 +56,7 @@ test('a conversation that is cleared in the middle of an answer stays empty, is 
   assert.equal(overlay.tab().title, 'poem')
 })
 
-test('a coding CLI does not work on for a conversation that was cleared', async () => {
+test('a coding CLI works on after a reload, and not for a conversation that was cleared', async () => {
   const overlay = openOverlay({ 'tarvio:stop-tab': true })
   const { setChatMode, sendMessage, clearTab } = overlay.store.getState()
   setChatMode('code')
@@ -75,6 +75,8 @@ test('a coding CLI does not work on for a conversation that was cleared', async 
     'tarvio:load-session': [],
   })
   await reloaded.store.getState().reopenRunning()
+  reloaded.store.getState().setChatMode('code') // as the page does by default
+  assert.deepEqual(reloaded.sentOn('dori:claude-code-start'), [], 'a start in another folder would end the run')
   reloaded.store.getState().clearTab()
   assert.deepEqual(reloaded.sentOn('tarvio:stop-tab'), [['talk']])
 })

@@ -59,7 +59,7 @@ export function createTabActions(
     // Which model stands for Y4 is known only with the prompt.
     const preferredModel = state.preferredModel === LEGACY_TARVIO_Y4_MODEL ? null : state.preferredModel
     const route = cliRouteOf({ ...state, preferredModel })
-    if (!tab || tab.activeRequestId || !route) return
+    if (!tab || isBusy(tab) || !route) return
     const digest = buildConversationContextDigest(tab.messages)
     withoutWaiting(startCli(tarvio, route, { tab, folder: workingFolder(state, tab), digest, models: state }))
   }
