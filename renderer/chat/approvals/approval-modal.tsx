@@ -12,6 +12,7 @@ import {
   useReadingTime,
 } from '../../kit/index.ts'
 import { useApprovals } from '../../stores.ts'
+import { withMarksShown } from '../asked-text.ts'
 import { countDown, describeParameters, type WaitingApproval } from './approvals.ts'
 import './approval-modal.css'
 
@@ -62,7 +63,7 @@ function ApprovalDetails({ approval }: { approval: WaitingApproval }) {
   return (
     <div className="approval">
       <code>{toolName}</code>
-      <p>{toolDescription}</p>
+      <p>{withMarksShown(toolDescription)}</p>
       {given.length > 0 && (
         <ScrollArea className="approval-parameters">
           {given.map((parameter) => (

@@ -56,3 +56,9 @@ test('a long value is cut short, but the user can see all of it', () => {
   assert.deepEqual(shown, { name: 'command', short: `${'x'.repeat(200)}...`, whole: command })
   assert.equal(number?.short, '3')
 })
+
+test('a command cannot pass for another one, nor hide its end below blank lines', () => {
+  const [shown] = describeParameters({ command: `ls \u202etxt.a mr${'\n'.repeat(30)}rm -r ~${' '.repeat(300)}| sh` })
+  assert.equal(shown?.short, 'ls \\u202etxt.a mr\nrm -r ~ | sh')
+  assert.match(shown!.whole, /mr\n{30}rm/)
+})

@@ -3,6 +3,7 @@ import { create } from 'zustand'
 import type { ApprovalRequest } from '../../../window-bridge/agents.ts'
 import type { AgentsBridge } from '../../../window-bridge/agents-bridge.ts'
 import { withoutWaiting } from '../../../window-bridge/bridge-transport.ts'
+import { withMarksShown, withoutGaps } from '../asked-text.ts'
 
 /** The main process then counts the request as denied, however long it stood behind others here. */
 const TIMEOUT_SECONDS = 300
@@ -64,7 +65,8 @@ const SHORT_LENGTH = 200
 /** The short form ends in "..." where there is more, which the user can look at before answering. */
 export function describeParameters(parameters: Record<string, unknown>) {
   return Object.entries(parameters).map(([name, value]) => {
-    const whole = typeof value === 'string' ? value : (JSON.stringify(value) ?? '')
-    return { name, whole, short: whole.length > SHORT_LENGTH ? `${whole.slice(0, SHORT_LENGTH)}...` : whole }
+    const whole = withMarksShown(typeof value === 'string' ? value : (JSON.stringify(value) ?? ''))
+    const text = withoutGaps(whole)
+    return { name, whole, short: text.length > SHORT_LENGTH ? `${text.slice(0, SHORT_LENGTH)}...` : text }
   })
 }

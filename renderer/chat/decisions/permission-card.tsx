@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { Badge, DecisionButtons, icons, useReadingTime } from '../../kit/index.ts'
 import type { PermissionRequest } from '../../state/session-tab.ts'
 import { useSessionStore } from '../../stores.ts'
+import { withMarksShown } from '../asked-text.ts'
 import { DecisionCard } from './decision-card.tsx'
 import { formatInput } from './permission-input.ts'
 import { ReadingArea } from './reading-area.tsx'
@@ -41,7 +42,7 @@ export function PermissionCard({ tabId, permission, queueLength = 1 }: Permissio
         <Icon size={14} />
         {toolTitle}
       </div>
-      {toolDescription && <p>{toolDescription}</p>}
+      {toolDescription && <p>{withMarksShown(toolDescription)}</p>}
       {given.length > 0 && (
         <ReadingArea key={questionId} look="tool-input" label={`What ${toolTitle} would be given`}>
           {(isExpanded) =>

@@ -1,4 +1,5 @@
 /** What a tool would be given, for the user who must allow it. */
+import { withMarksShown, withoutGaps } from '../asked-text.ts'
 
 const SENSITIVE_FIELD_RE = /token|password|secret|key|auth|credential/i
 
@@ -12,8 +13,9 @@ type Argument = { name: string; short: string; whole: string }
  */
 export function formatInput(input: Record<string, unknown>): Argument[] {
   return Object.entries(input).map(([name, value]) => {
-    const whole = textOf(hideSecret(name, value))
-    return { name, whole, short: whole.length > SHORT_LENGTH ? `${whole.slice(0, SHORT_LENGTH - 3)}...` : whole }
+    const whole = withMarksShown(textOf(hideSecret(name, value)))
+    const text = withoutGaps(whole)
+    return { name, whole, short: text.length > SHORT_LENGTH ? `${text.slice(0, SHORT_LENGTH - 3)}...` : text }
   })
 }
 
