@@ -23,7 +23,7 @@ const PRIMARY_ROLES =
   'button link textbox combobox searchbox checkbox radio menuitem tab switch slider spinbutton'.split(' ')
 const SECONDARY_ROLES = 'option menuitemradio menuitemcheckbox treeitem'.split(' ')
 const BUTTON_TYPES = ['button', 'submit', 'image', 'reset']
-const MAX_FOCUSED_KEY_LENGTH = 600
+const MAX_ADDRESS_IN_KEY = 600
 
 export type Box = { x: number; y: number; w: number; h: number }
 export type TargetEntry = {
@@ -219,8 +219,8 @@ export class ElementTargets {
         role: role || roleOf(descriptor),
         accessibleName: name || descriptor?.accessibleName || text,
         text,
-        // The node that is meant now: one of the same name on another page was not what the user has confirmed.
-        targetFingerprint: `${fingerprintKey({ ...fingerprint, backendNodeId })}|${documentId}`,
+        // As it is now: neither its namesake on another page nor "Pay $100" is what the user has confirmed as "Pay $10".
+        targetFingerprint: `${fingerprintKey({ ...fingerprint, backendNodeId, accessibleName: name })}|${documentId}`,
         documentId,
         fingerprint,
       }
@@ -243,13 +243,14 @@ export async function describeFocusedTarget(tab: BrowserTab): Promise<Confirmati
   if (!seen) return null
   const descriptor = (seen.tagName.includes('-') && (await describeFocusWithin(tab))) || seen
   const { tagName, inputType, buttonType, accessibleName, text } = descriptor
-  const key = ['focused', tab.url, tagName, inputType, buttonType, accessibleName, text].join('|')
+  // Only the address is cut: behind a long one, every button of the page would be the one that the user has confirmed.
+  const address = tab.url.slice(0, MAX_ADDRESS_IN_KEY)
   return {
     ...commonOf(descriptor),
     role: roleOf(descriptor),
     accessibleName: accessibleName || text,
     text: text || accessibleName,
-    targetFingerprint: key.slice(0, MAX_FOCUSED_KEY_LENGTH),
+    targetFingerprint: ['focused', address, tagName, inputType, buttonType, accessibleName, text].join('|'),
     documentId,
   }
 }

@@ -155,7 +155,7 @@ test('typing presses nothing that lies above a field, sends nothing unasked, and
 })
 
 test('a purchase waits until the user allows it, and each permission is good for one', async () => {
-  await open('/shop')
+  await open(`/shop?${'long'.repeat(200)}`)
   const button = await indexOf('Buy now')
   const refused = await act('click', button)
   assert.deepEqual([refused.reason, refused.retryable], ['awaiting_confirmation', false])
@@ -163,8 +163,14 @@ test('a purchase waits until the user allows it, and each permission is good for
   assert.deepEqual([agentId, actionType, reason], ['ada', 'click', 'purchase'])
   assert.equal((await act('press', { key: 'Tab' })).success, true)
   assert.equal((await act('press', { key: ' ' })).reason, 'awaiting_confirmation')
+  browsers.confirmations.issueConfirmationToken(confirmations.at(-1)!)
 
   browsers.confirmations.issueConfirmationToken({ agentId, targetFingerprint, actionType, reason })
+  const rename = (name: string) => evaluate(`void (document.querySelector('button').textContent = '${name}')`)
+  await rename('Buy two')
+  assert.equal((await act('click', button)).reason, 'awaiting_confirmation', 'it is another purchase')
+  assert.equal((await act('press')).reason, 'awaiting_confirmation')
+  await rename('Buy now')
   const bought = await act('click', button)
   succeeded(bought)
   assert.equal(bought.pageTitle, 'Bought')
