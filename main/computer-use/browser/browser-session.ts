@@ -264,7 +264,7 @@ export class BrowserSession {
 
 /** Key by key, so that it ends in the middle of a text when the user stops it. */
 async function typeKeys(page: Page, text: string, signal: AbortSignal | undefined) {
-  for (const character of text) {
+  for (const character of text.replaceAll('\r\n', '\n')) {
     signal?.throwIfAborted()
     await page.keyboard.type(character)
   }

@@ -12,6 +12,8 @@ import { X11Windows } from './x11-windows.ts'
 
 const MAX_FINISHING_MS = 1_000
 const MAX_COORDINATE = 32_767
+/** It is announced to the monitor of the user's own Escape, which expects it only for a moment. */
+const ESCAPE = /^esc(?:ape)?$/i
 const OTHER_PASTE_KEYS =
   /term|konsole|alacritty|kitty|^foot$|tilix|rxvt|ghostty|guake|yakuake|^st(-.*)?$|emacs|gvim|neovide/i
 
@@ -48,7 +50,8 @@ async function carryOut(desktop: Desktop, command: InputDaemonCommand): Promise<
       return isPasted ? 'pasted' : 'not pasted'
     }
     case 'key_press':
-      await Promise.all([windows.leaveOwnWindow(), clipboard.restored]) // the keys may be for pasting
+      await windows.leaveOwnWindow()
+      if (!command.keys.some((key) => ESCAPE.test(key))) await clipboard.restored // the keys may be for pasting
       return void (await keyboard.pressTogether(command.keys))
     case 'scroll':
       return void (await pointer.scroll(pointOf(command.x, command.y), command.direction, command.amount, ended.signal))

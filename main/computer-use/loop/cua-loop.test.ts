@@ -56,7 +56,9 @@ async function runTask(
     platform: 'linux',
     log: () => {},
     completionTransport: {
-      async resilientCompletion({ messages, feature }: { messages: CuaMessage[]; feature: string }) {
+      async resilientCompletion(request: { messages: CuaMessage[]; feature: string; max_completion_tokens: number }) {
+        const { messages, feature } = request
+        assert.ok(request.max_completion_tokens >= 4_000, 'thoughts need room, too')
         const reply = (message: object) => ({ response: { choices: [{ message }] } })
         if (Date.now() < limitedUntil) throw new Error('Rate limit reached')
         if (feature === 'cua-planner') return reply({ content: JSON.stringify(plan) })
