@@ -8,7 +8,7 @@ const POINT = String.raw`(?:(?:(?:[A-Za-z]|[ivx]+)\)|(?:\d\uFE0F?\u20E3|[\p{So}\
 /** A longer line may have been broken for its length alone, unless a point follows. */
 const LINE = String.raw`^(?=.{1,59}$|.*\n[ \t>]*${POINT})(?!#{1,6} ).*(?<![\\\s|]|\x60{3})`
 /** What begins a line of its own: a capital or a letter of a script without them, a figure, a quote, a bracket or a sign. */
-const BEGINNING = String.raw`(?:[*_+]{0,3}[\p{Lu}\p{Lo}\p{N}\p{Sc}"'“”‘„«(\[@\p{Extended_Pictographic}]|(?:[a-z]|[ivx]+)\.\s|${CODE}|${POINT})`
+const BEGINNING = String.raw`(?:[*_+]{0,3}[\p{Lu}\p{Lo}\p{N}\p{Sc}"'“”‘„«(（「【\[@\p{Extended_Pictographic}]|[•▪►◦]\S|(?:[a-z]|[ivx]+)\.\s|${CODE}|${POINT})`
 const LIST_ITEM = String.raw`\d+[.)]\s`
 const LINE_BREAK = new RegExp(String.raw`(${LINE})([ \t]*\n)(?=[ \t>]*(?!${LIST_ITEM})${BEGINNING})`, 'gmu')
 

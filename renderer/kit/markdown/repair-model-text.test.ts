@@ -99,8 +99,8 @@ const repairs = [
   },
   {
     what: 'a list that markdown does not know as one',
-    written: `${'Long '.repeat(15)}question?\na) Yes\nb) No\n\n✓ ${'done '.repeat(15)}\n➤ next\n\nRun:\n\`a\`\n\`b\`\n\n– one\n– two`,
-    repaired: `${'Long '.repeat(15)}question?  \na) Yes  \nb) No\n\n✓ ${'done '.repeat(15).trim()}  \n➤ next\n\nRun:  \n\`a\`  \n\`b\`\n\n– one  \n– two`,
+    written: `${'Long '.repeat(15)}question?\na) Yes\nb) No\n\n✓ ${'done '.repeat(15)}\n➤ next\n\nRun:\n\`a\`\n\`b\`\n\n– one\n– two\n\n•a\n•b`,
+    repaired: `${'Long '.repeat(15)}question?  \na) Yes  \nb) No\n\n✓ ${'done '.repeat(15).trim()}  \n➤ next\n\nRun:  \n\`a\`  \n\`b\`\n\n– one  \n– two\n\n•a  \n•b`,
   },
   {
     what: 'a text that was broken for its length',
