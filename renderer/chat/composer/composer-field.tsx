@@ -82,7 +82,7 @@ function usePlaceholder(): string {
     if (status === 'connecting') return 'Initializing...'
     if (voiceState === 'recording') return 'Recording...'
     if (voiceState === 'transcribing') return 'Transcribing...'
-    if (status === 'running') return 'Type your next message...'
+    if (status === 'running') return 'Type to queue a message...'
     if (isToAgent) return 'Message...'
     if (state.chatMode === 'build') return 'Describe what you want to build...'
     return state.assistantMode === 'code' ? 'Describe the code task...' : 'Message...'
