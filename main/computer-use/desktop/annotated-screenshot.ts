@@ -10,12 +10,13 @@ export async function annotateScreenshot(
   elements: Pick<NumberedElement, 'num' | 'bbox'>[],
   display: DisplayGeometry = UNKNOWN_DISPLAY,
 ): Promise<string> {
-  if (!elements.length) return dataUrl
+  const shown = elements.filter(({ bbox }) => liesOn(display, bbox))
+  if (!shown.length) return dataUrl
   try {
     const { default: sharp } = await import('sharp') // only few need it, and it takes a while to load
     const picture = sharp(Buffer.from(dataUrl.replace(/^data:image\/[^;]+;base64,/, ''), 'base64'))
     const { width = 1920, height = 1080 } = await picture.metadata()
-    const markers = elements.map((element) => drawMarker(element, display, width, height))
+    const markers = shown.map((element) => drawMarker(element, display, width, height))
     const overlay = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">${markers.join('')}</svg>`
     const layers = [{ input: Buffer.from(overlay), top: 0, left: 0 }]
     const marked = await picture.composite(layers).jpeg({ quality: QUALITY }).toBuffer()
@@ -23,6 +24,13 @@ export async function annotateScreenshot(
   } catch {
     return dataUrl // the plain picture serves as well
   }
+}
+
+/** The window may be on another display than the one that is pictured. */
+function liesOn(display: DisplayGeometry, [x, y, width, height]: NumberedElement['bbox']): boolean {
+  const { originX, originY } = display
+  const isWithinWidth = x + width > originX && x < originX + display.width
+  return isWithinWidth && y + height > originY && y < originY + display.height
 }
 
 /** Its place on the picture. */

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import sharp from 'sharp'
 import { FakeDesktopShell } from '../../../test/fakes/desktop-shell.ts'
-import { placeMarker } from './annotated-screenshot.ts'
+import { annotateScreenshot, placeMarker } from './annotated-screenshot.ts'
 import type { DisplayGeometry, WindowInfo } from './desktop.ts'
 import type { InputDaemonCommand } from './input-command.ts'
 import { screenshotSizeFor, TargetDisplay } from './target-display.ts'
@@ -95,9 +96,15 @@ test('a display is pictured as large as models look at it', () => {
   assert.deepEqual(widths, [1456, 1311, 1092, 819])
 })
 
-test('the number of an element stands on it, whatever display it is on, and within the picture', () => {
+test('the number of an element stands on it, whatever display it is on, and within the picture', async () => {
   const box = (x: number, y: number) => [x, y, 50, 20] as [number, number, number, number]
   assert.deepEqual(placeMarker(box(1_300, 0), { ...left, originX: 0 }, 1_311, 819), { x: 1_194, y: 10 })
   assert.deepEqual(placeMarker(box(-140, 450), left, 1_311, 819), { x: 1_194, y: 420 })
   assert.deepEqual(placeMarker(box(1_919, 1_079), main, 1_456, 819), { x: 1_446, y: 809 })
+
+  const create = { width: 192, height: 108, channels: 3, background: 'white' } as const
+  const picture = `data:image/png;base64,${(await sharp({ create }).png().toBuffer()).toString('base64')}`
+  const elements = [{ num: 1, bbox: box(-140, 450) }]
+  assert.equal(await annotateScreenshot(picture, elements, main), picture, 'it lies on the other display')
+  assert.notEqual(await annotateScreenshot(picture, elements, left), picture)
 })
