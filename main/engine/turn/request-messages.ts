@@ -5,7 +5,6 @@
  */
 import type { ChatCompletionContentPart, ChatCompletionMessageParam } from 'openai/resources/chat/completions'
 import { acceptedToolName, uniqueCallId } from '../../model-text/accepted-calls.ts'
-import { withWantedFields } from '../../model-text/wanted-fields.ts'
 import type { MainChatMessage, StoredToolCall } from '../main-chat-session.ts'
 import { buildDocumentBlocks, type ImageBlocks } from './attachments.ts'
 import { parseToolArguments } from './tool-arguments.ts'
@@ -48,7 +47,7 @@ export class RequestMessages {
       }
       // What is left is a result without its call, or a message without content: services refuse both.
     }
-    return request.map((message) => withWantedFields(message, activeModel))
+    return request
   }
 
   #userContent(message: MainChatMessage, activeModel: string): string | ChatCompletionContentPart[] {
