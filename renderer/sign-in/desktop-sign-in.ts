@@ -175,8 +175,8 @@ class TicketSession {
   /** Of the same user, or the browser's sign-in would open somebody else's data. */
   async #notifyOfExistingSession() {
     const findToken = async () => {
-      for (const session of this.#sessions()) {
-        const jwt = await session.getToken().catch(() => null)
+      for (const session of [this.#clerk.session, ...this.#sessions()]) {
+        const jwt = await session?.getToken().catch(() => null)
         if (jwt) return jwt
       }
     }
