@@ -33,6 +33,8 @@ const PAGES: Record<string, string> = {
       target.value = ''
     }</script>`,
   '/shop': `<title>Shop</title><button onclick="if (confirm('Sure?')) location.href = '/bought'">Buy now</button>`,
+  '/card': `<title>Card</title><div role="link" tabindex="0" aria-label="Roses" style="padding: 20px; text-align: center"
+    onclick="document.title = 'Roses'"><button onclick="document.title = 'Bought'; event.stopPropagation()">Buy now</button></div>`,
   '/closed': `<title>Closed</title><x-shop></x-shop><script>customElements.define('x-shop', class extends HTMLElement {
     connectedCallback() { this.attachShadow({ mode: 'closed' }).innerHTML = '<button>Buy now</button>' }
   })</script>`,
@@ -176,6 +178,8 @@ test('a purchase waits until the user allows it, and each permission is good for
   assert.equal(bought.pageTitle, 'Bought')
   await open('/shop')
   assert.equal((await act('click', await indexOf('Buy now'))).reason, 'awaiting_confirmation')
+  await open('/card')
+  assert.equal((await act('click', await indexOf('Roses'))).pageTitle, 'Roses', 'not the button on it')
   await open('/closed')
   await act('press', { key: 'Tab' })
   assert.equal((await act('press')).reason, 'awaiting_confirmation', 'also within a closed component')

@@ -1,3 +1,5 @@
+import { SUBMITTING_NAMES } from './target-descriptor.ts'
+
 /**
  * Runs on an element: whether it can be clicked or typed into now, and where its centre is. `intent` is "click" or "type",
  * `block` where it is scrolled to.
@@ -46,8 +48,19 @@ export const ACTIONABILITY_CHECK_SCRIPT = `async function (intent, block) {
     for (let node = inner; node; node = node.parentNode ?? node.host) if (node === outer) return true
     return false
   }
+  const hasWeight = (node) => ${SUBMITTING_NAMES}.test((node.getAttribute('aria-label') || node.innerText || node.value || '').trim())
+  /** Such as "Buy now" on the card of a product, when only the card was meant. */
+  const isOtherButton = (hit) => {
+    const button = hit?.closest('a, button, input, [role=button]')
+    return Boolean(button) && button !== element && isWithin(button, element) && hasWeight(button) && !hasWeight(element)
+  }
   // The middle of a link that goes on in the next line may lie beside it.
-  const place = [center, ...[...element.getClientRects()].map(centerOf)].find((point) => isWithin(hitAt(point), element))
+  const points = [center, ...[...element.getClientRects()].map(centerOf)]
+  if (isOtherButton(hitAt(center))) {
+    const share = [0.1, 0.9]
+    points.push(...share.flatMap((x) => share.map((y) => ({ x: box.x + box.width * x, y: box.y + box.height * y }))))
+  }
+  const place = points.find((point) => isWithin(hitAt(point), element) && !isOtherButton(hitAt(point)))
   const hit = hitAt(center)
   const isCovered = !place && !(hit && isWithin(element, hit))
   if (intent === 'click') {

@@ -18,6 +18,9 @@ export type TargetDescriptor = {
   form?: FormSignals
 }
 
+export const SUBMITTING_NAMES =
+  '/^(?:submit|send|publish|post|buy|purchase|pay|place order|complete order|book|reserve|delete|remove)/i'
+
 export const TARGET_DESCRIPTOR_SCRIPT = String.raw`(element) => {
   if (element?.nodeType !== 1) return null
   const tidy = (text) => String(text ?? '').replace(/\s+/g, ' ').trim().slice(0, 240)
@@ -39,11 +42,10 @@ export const TARGET_DESCRIPTOR_SCRIPT = String.raw`(element) => {
       tidy(attribute('placeholder')) || tidy(attribute('name')) || tidy(attribute('id')),
   )
   const role = attribute('role')
-  const submits = /^(?:submit|send|publish|post|buy|purchase|pay|place order|complete order|book|reserve|delete|remove)/i
   const isSubmitControl =
     (tagName === 'button' && buttonType === 'submit') ||
     (tagName === 'input' && ['submit', 'image'].includes(inputType)) ||
-    (role === 'button' && submits.test(accessibleName || text))
+    (role === 'button' && ${SUBMITTING_NAMES}.test(accessibleName || text))
 
   const describeForm = (form) => {
     const found = new Set()
