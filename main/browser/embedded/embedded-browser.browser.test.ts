@@ -171,7 +171,7 @@ test('a purchase waits until the user allows it, and each permission is good for
   const rename = (name: string) => evaluate(`void (document.querySelector('button').textContent = '${name}')`)
   await rename('Buy two')
   assert.equal((await act('click', button)).reason, 'awaiting_confirmation', 'it is another purchase')
-  assert.equal((await act('press')).reason, 'awaiting_confirmation')
+  assert.equal((await act('press', { key: 'Return' })).reason, 'awaiting_confirmation')
   await rename('Buy now')
   const bought = await act('click', button)
   succeeded(bought)

@@ -36,9 +36,9 @@ export function keyRecord(name: string): KeyRecord {
   }
 }
 
-/** A button is pressed by them, as by a click. */
+/** A button is pressed by them, as by a click. Models also know the first one as "Return". */
 export function pressesFocused(key: string): 'enter' | 'space' | null {
-  if (key.toLowerCase() === 'enter') return 'enter'
+  if (/^(?:enter|return)$/i.test(key)) return 'enter'
   return key === ' ' || /^space(?:bar)?$/i.test(key) ? 'space' : null
 }
 

@@ -1,6 +1,7 @@
 /** Tells which actions send a form, and which of the requests behind one carried it. */
 import { isRecord } from '../../../window-bridge/shapes.ts'
 import type { ConfirmationTarget } from './element-targets.ts'
+import { pressesFocused } from './keys.ts'
 
 const MAX_LABEL_LENGTH = 240
 const MAX_PREVIEW_LENGTH = 200
@@ -77,7 +78,7 @@ export function detectSubmitIntent(
   if (action === 'type' && params['submit'] === true && form) {
     return intent('enter_in_form', 'type action requested submit=true inside form context')
   }
-  const isEnter = String(params['key'] ?? 'Enter').toLowerCase() === 'enter'
+  const isEnter = pressesFocused(String(params['key'] ?? 'Enter')) === 'enter'
   return action === 'press' && isEnter && form
     ? intent('enter_in_form', 'Enter pressed while focused target is inside a form')
     : null
