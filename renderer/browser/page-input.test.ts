@@ -14,13 +14,20 @@ test('a press on the picture reaches the same place of the page, and one beside 
 
 test('letters are typed, and shortcuts only pressed', () => {
   const keys = { shiftKey: false, ctrlKey: false, metaKey: false, altKey: false }
-  const sent = (key: string, held = {}) =>
-    keyEvents('keyDown', { ...keys, key, ...held }).map((event) => [event.type, 'keyCode' in event && event.keyCode])
+  const sent = (key: string, held = {}, isMac = false) =>
+    keyEvents('keyDown', { ...keys, key, ...held }, isMac).map((event) => [
+      event.type,
+      'keyCode' in event && event.keyCode,
+    ])
   assert.deepEqual(sent('a'), [
     ['keyDown', 'a'],
     ['char', 'a'],
   ])
   assert.deepEqual(sent('a', { ctrlKey: true }), [['keyDown', 'a']])
+  assert.deepEqual(
+    [false, true].map((isMac) => sent('@', { altKey: true }, isMac).length),
+    [1, 2],
+  )
   assert.deepEqual(sent('Enter'), [['keyDown', 'Return']])
   const all = { shiftKey: true, ctrlKey: true, metaKey: true, altKey: true }
   const [event] = keyEvents('keyUp', { ...all, key: 'F5' })

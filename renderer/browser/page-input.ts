@@ -1,5 +1,6 @@
 /** Turns what the user does on the picture of a page into what happens in the page itself. */
 import type { BrowserInputEvent, InputModifier } from '../../window-bridge/browser.ts'
+import { IS_MAC } from '../is-mac.ts'
 
 /** Every picture has this shape. */
 const PAGE = { width: 1_280, height: 800 }
@@ -36,7 +37,7 @@ export function buttonOf(button: number): 'left' | 'middle' | 'right' {
   return button === 2 ? 'right' : button === 1 ? 'middle' : 'left'
 }
 
-export function keyEvents(type: 'keyDown' | 'keyUp', keys: Keys): BrowserInputEvent[] {
+export function keyEvents(type: 'keyDown' | 'keyUp', keys: Keys, isMac = IS_MAC): BrowserInputEvent[] {
   const { key, shiftKey, ctrlKey, metaKey, altKey } = keys
   const held: [InputModifier, boolean][] = [
     ['shift', shiftKey],
@@ -46,8 +47,11 @@ export function keyEvents(type: 'keyDown' | 'keyUp', keys: Keys): BrowserInputEv
   ]
   const modifiers = held.flatMap(([name, isHeld]) => (isHeld ? [name] : []))
   const event: BrowserInputEvent = { type, keyCode: KEY_NAMES[key] ?? key, modifiers }
-  const isTyped = type === 'keyDown' && key.length === 1 && !ctrlKey && !metaKey && !altKey
-  return isTyped ? [event, { type: 'char', keyCode: key, modifiers }] : [event]
+  // On a Mac, "@" and many other characters are typed with Alt.
+  const isTyped = type === 'keyDown' && key.length === 1 && !ctrlKey && !metaKey && (!altKey || isMac)
+  return isTyped
+    ? [event, { type: 'char', keyCode: key, modifiers: modifiers.filter((held) => held !== 'alt') }]
+    : [event]
 }
 
 /** An address without its scheme gets one; null for nothing. */
