@@ -118,8 +118,8 @@ function keepForRun(tools: AgentTool[], { setting, isCoordinator }: Offering): A
   const kept = tools.filter(({ name }) => {
     if (isReview && name === 'review_delivery') return true // without it the delivery would wait for good
     const { kept } = isAgentToolName(name) ? (TOOL_TABLE[name] as ToolRow) : {}
-    const isForCoordinators = kept?.forCoordinators || isAskedFor(name, setting)
-    return (!isSlackRun || kept?.inSlackRuns) && (!isCoordinator || isForCoordinators)
+    if (isSlackRun && !kept?.inSlackRuns) return false
+    return !isCoordinator || kept?.forCoordinators || isAskedFor(name, setting)
   })
   return isSlackRun ? kept.map((tool) => (tool.name === 'browse_web' ? restrictBrowsing(tool) : tool)) : kept
 }
