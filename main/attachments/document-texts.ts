@@ -3,7 +3,7 @@
 import { extname } from 'node:path'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { PickedPaths } from '../app/picked-paths.ts'
-import { cutText } from '../cut-text.ts'
+import { markCut } from '../cut-text.ts'
 import { extractDocxText, extractPdfText } from '../files/document-text.ts'
 import { readTextChunks } from '../files/read-text-chunks.ts'
 import { requireRegularFile } from '../files/regular-file.ts'
@@ -101,23 +101,19 @@ export class DocumentTexts {
     if (ending === '.docx') return this.#extract(path, extractDocxText, DOCX_FALLBACK)
     if (!TEXT_ENDINGS.includes(ending)) return null
     const text = (await Array.fromAsync(readTextChunks(path, { end: MAX_TEXT_BYTES }))).join('')
-    return text.includes('\0') ? null : cutLongText(text) // whatever the file is called, no text holds that
+    return text.includes('\0') ? null : markCut(text, MAX_TEXT_LENGTH) // whatever the file is called, no text holds that
   }
 
   async #extract(path: string, extract: (path: string) => Promise<string>, fallback: Fallback): Promise<string | null> {
     const { programs, log } = this.#dependencies
     try {
       const text = (await extract(path)).trim()
-      if (text) return cutLongText(text)
+      if (text) return markCut(text, MAX_TEXT_LENGTH)
     } catch (error) {
       log(errorMessage(error))
     }
     const answer = await programs.run('python3', ['-c', fallback.script, path], fallback.timeoutMs)
     if (!answer.ok) log(`${fallback.name} fallback failed: ${answer.error}`)
-    return answer.ok && answer.output.trim() ? cutLongText(answer.output.trim()) : null
+    return answer.ok && answer.output.trim() ? markCut(answer.output.trim(), MAX_TEXT_LENGTH) : null
   }
-}
-
-function cutLongText(text: string): string {
-  return text.length > MAX_TEXT_LENGTH ? `${cutText(text, MAX_TEXT_LENGTH)}\n[truncated]` : text
 }

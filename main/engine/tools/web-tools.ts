@@ -1,4 +1,4 @@
-import { cutText } from '../../cut-text.ts'
+import { markCut } from '../../cut-text.ts'
 import { describeFetchFailure } from '../../fetch-failure.ts'
 import type { ToolOutput } from '../builtin-tool.ts'
 import { textOf } from './argument-values.ts'
@@ -54,8 +54,7 @@ async function fetchPage(url: string, fetchIt: typeof fetch, signal: AbortSignal
     return { error: `This is a file (${type}), not a web page. Use execute_command to download it.` }
   }
   const text = readableText(decodePage(await readStart(response), type))
-  const content = text.length > MAX_TEXT_LENGTH ? `${cutText(text, MAX_TEXT_LENGTH)}\n[truncated]` : text
-  return { url, content, length: text.length }
+  return { url, content: markCut(text, MAX_TEXT_LENGTH), length: text.length }
 }
 
 /** An address may lead to a film, or to a stream without an end. */

@@ -1,12 +1,12 @@
 /** Lets agents write code: tools that they keep, code that runs once, and queries on a database of their own. */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { markCut } from '../../../cut-text.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
 import { writeFileAtomically } from '../../../files/write-file-atomically.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import type { AgentToolExecutors, ToolAnswer } from '../agent-tool-executor.ts'
-import { markCut } from '../files/file-tools.ts'
 import { tellingFailures } from '../telling-failures.ts'
 import { isAgentToolName } from '../tool-table.ts'
 import { type AgentCustomTools, locateCustomTools, readToolFile } from './custom-tools.ts'

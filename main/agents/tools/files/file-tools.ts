@@ -1,7 +1,7 @@
 /** Plain access to the web, to the files of the agent's working folder and to a shell in it. */
 import { resolve } from 'node:path'
 import type { ChannelFileBridge } from '../../../channels/index.ts'
-import { cutText } from '../../../cut-text.ts'
+import { cutText, markCut } from '../../../cut-text.ts'
 import { contentOf, textOf } from '../../../engine/tools/argument-values.ts'
 import { describeFetchFailure } from '../../../fetch-failure.ts'
 import { readTextChunks } from '../../../files/read-text-chunks.ts'
@@ -101,11 +101,6 @@ function requestApproval(command: string, setting: ToolSetting): Promise<boolean
 export async function readFileStart(path: string, length: number, { run }: ToolSetting): Promise<string> {
   await requireRegularFile(path)
   return readStart(readTextChunks(path, { signal: run.signal }), length)
-}
-
-/** An agent that took the beginning for all would miss half of its mails, or write a file anew without the rest. */
-export function markCut(text: string, length: number): string {
-  return text.length > length ? `${cutText(text, length)}\n[truncated]` : text
 }
 
 /** Of an answer that may be a film, or never end. */
