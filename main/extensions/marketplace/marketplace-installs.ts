@@ -1,5 +1,5 @@
 /** Brings items of the marketplace to this computer, and takes them away again with all that they have left. */
-import { existsSync, lstatSync, readdirSync, realpathSync, rmSync, statSync } from 'node:fs'
+import { lstatSync, readdirSync, realpathSync, rmSync, statSync } from 'node:fs'
 import { join, relative, resolve } from 'node:path'
 import type { PluginInstallRequest } from '../../../window-bridge/marketplace.ts'
 import { errorMessage, type Result } from '../../../window-bridge/result.ts'
@@ -10,7 +10,7 @@ import { readJsonFile } from '../../files/read-json-file.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
 import { locateCliDirs } from '../skills/cli-skills.ts'
-import { putInPlace, removePluginFolders, temporaryFolderFor } from '../skills/skill-folders.ts'
+import { isTaken, putInPlace, removePluginFolders, temporaryFolderFor } from '../skills/skill-folders.ts'
 import { readSkillVersionMarker, writeSkillVersionMarker } from '../skills/version-marker.ts'
 import { type GitHubFiles, gitHubAddress } from './github-files.ts'
 import type { SkillMarketplace } from './skill-marketplace.ts'
@@ -95,7 +95,7 @@ export class MarketplaceInstalls {
     const text =
       marketplace.getSkillText({ repo, sourcePath }) ?? (await this.#fetchSkillText(repo, pluginName, sourcePath))
     if (text === null) return this.#cloneSkill(repo, repoUrl, sourcePath, target)
-    if (existsSync(target)) {
+    if (isTaken(target)) {
       writeFileAtomically(join(target, 'SKILL.md'), text)
     } else {
       this.#putSkill(target, `${repo}/${sourcePath}`, (folder) => writeFileAtomically(join(folder, 'SKILL.md'), text))
@@ -113,7 +113,7 @@ export class MarketplaceInstalls {
 
   async #cloneSkill(repo: string, repoUrl: string | undefined, sourcePath: string, target: string): Promise<Result> {
     const { programs, log } = this.#dependencies
-    if (existsSync(target)) return { ok: false, error: `There is already a skill in ${target}` }
+    if (isTaken(target)) return { ok: false, error: `There is already a skill in ${target}` }
     const address = repoUrl || `${gitHubAddress(repo)}.git`
     const temporary = temporaryFolderFor(target)
     try {

@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -157,6 +158,11 @@ test('a repository that is cloned is a skill or nothing, and brings no program t
   await installs.installPlugin({ ...request, pluginName: 'linked', sourcePath: 'up' })
   assert.equal(readFileSync(join(home, '.claude/skills/linked/SKILL.md'), 'utf8'), 'Use\n')
   for (const name of ['cut', 'linked']) await installs.uninstallPlugin(name)
+  const unplugged = join(home, '.claude/skills/unplugged')
+  symlinkSync('/unplugged/skill', unplugged)
+  assert.partialDeepStrictEqual(await installs.installPlugin({ ...request, pluginName: 'unplugged' }), { ok: false })
+  assert.equal(readlinkSync(unplugged), '/unplugged/skill')
+  rmSync(unplugged)
   programs.install('git', 'echo "Repository not found" >&2; exit 128')
   assert.partialDeepStrictEqual(await installs.installPlugin({ ...request, pluginName: 'gone' }), { ok: false })
   assert.deepEqual(readdirSync(join(home, '.claude/skills')), ['tool'])
