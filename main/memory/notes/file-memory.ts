@@ -129,13 +129,13 @@ export class FileMemory {
   // ---- recalling
 
   /** Models ask with key words, which seldom stand in a note as they ask them. */
-  search(query: string, limit?: number): MemoryNoteHit[] {
+  search(query: string, limit?: number): { structured: MemoryNoteHit[] } {
     const exact = this.#notes.search(query, limit)
-    return exact.length > 0 ? exact : this.#notes.searchWords(query, limit)
+    return { structured: exact.length > 0 ? exact : this.#notes.searchWords(query, limit) }
   }
 
   searchEntries(query: string, limit?: number): MemoryNoteEntry[] {
-    return this.search(query, limit).map(({ header, excerpt, score }) => ({
+    return this.search(query, limit).structured.map(({ header, excerpt, score }) => ({
       key: header.name,
       content: excerpt,
       createdAt: header.modifiedAt,

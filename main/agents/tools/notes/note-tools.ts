@@ -65,9 +65,9 @@ export function createNoteTools() {
     }),
 
     recall: tellingFailures((params, { parts }) => {
-      const found = parts.stores.notes.search(textOf(params['query']))
-      if (found.length === 0) return 'No memories found matching your query.'
-      const hits = found.map(
+      const { structured } = parts.stores.notes.search(textOf(params['query']))
+      if (structured.length === 0) return 'No memories found matching your query.'
+      const hits = structured.map(
         ({ header, excerpt, score }, index) =>
           `${index + 1}. ${header.filename} | ${header.type} | score: ${score}\n${excerpt}`,
       )
