@@ -45,8 +45,10 @@ function parseLabelledLines(text: string) {
       goesOn = true
       isList = !words
     } else if (!hasWords(line)) goesOn = isList && !memories.at(-1)
-    else if (item) goesOn = memories.push(item.trim()) > 0
-    else if (goesOn) memories.push(`${memories.pop()} ${line.trim()}`.trim())
+    else if (item) {
+      memories.push(item.trim())
+      goesOn = true
+    } else if (goesOn) memories.push(`${memories.pop()} ${line.trim()}`.trim())
     else isList = false
   }
   const lists = Array.from(contents, ([title, lines]) => ({ title, lines: lines.filter(Boolean) }))
