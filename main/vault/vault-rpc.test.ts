@@ -64,7 +64,7 @@ test('only the user can open the socket, and it goes with the server', async (t)
   const { vaultRpc, client, socketPath } = await createTestVault(t)
   assert.equal(lstatSync(socketPath).mode & 0o777, 0o600)
   const unanswered = client.call('vault.lint')
-  await client.call('vault.graph')
+  await client.call('vault.read', { scope: 'user', scopeId: 'user', key: 'any' }) // answered at once, so the lint has begun
   vaultRpc.stopVaultRpc()
   assert.equal(existsSync(socketPath), false) // at once: the process may be ending
   await assert.rejects(unanswered, { code: -32010, message: 'socket closed' })
