@@ -1,5 +1,4 @@
-import { once } from 'node:events'
-import { Worker } from 'node:worker_threads'
+import { threadAnswer } from '../thread-answer.ts'
 import { requireRegularFile } from './regular-file.ts'
 
 const TIMEOUT_MS = 15_000
@@ -22,16 +21,10 @@ async function extractText(document: Document): Promise<string> {
   const { size } = await requireRegularFile(document.path)
   if (size > MAX_BYTES) throw new Error(`${document.path} is too large to be read`)
   const signal = AbortSignal.timeout(TIMEOUT_MS)
-  const thread = new Worker(new URL('./document-text-thread.ts', import.meta.url), {
-    workerData: document,
-    resourceLimits: { maxOldGenerationSizeMb: MAX_MEMORY_MB },
-  })
+  const options = { workerData: document, resourceLimits: { maxOldGenerationSizeMb: MAX_MEMORY_MB } }
   try {
-    const [text] = await once(thread, 'message', { signal })
-    return text
+    return await threadAnswer(new URL('./document-text-thread.ts', import.meta.url), options, signal)
   } catch (error) {
     throw signal.aborted ? new Error(`Reading took longer than ${TIMEOUT_MS / 1000} seconds`) : error
-  } finally {
-    await thread.terminate()
   }
 }

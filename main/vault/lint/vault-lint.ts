@@ -1,8 +1,7 @@
 /** Reports what in the user's own memories deserves a look. Nothing is changed. */
-import { once } from 'node:events'
-import { Worker } from 'node:worker_threads'
 import type { MemoryLintReport } from '../../../window-bridge/memory.ts'
 import type { MemoryService } from '../../memory/index.ts'
+import { threadAnswer } from '../../thread-answer.ts'
 import type { LintTask, Weaknesses } from './find-weaknesses.ts'
 
 type Dependencies = { environment: NodeJS.ProcessEnv; log: (message: string) => void }
@@ -26,11 +25,13 @@ export function createVaultLint(dependencies: Dependencies): VaultLint {
 async function lintVault(memories: MemoryService, { environment, log }: Dependencies): Promise<MemoryLintReport> {
   const startedAt = performance.now()
   memories.getDb('user', 'user') // creates the file where there is none yet
-  const weaknesses = await findWeaknesses(memories, {
+  const workerData: LintTask = {
     path: memories.resolvePath('user', 'user'),
     now: memories.now(),
     staleThresholdMs: readStaleThreshold(environment),
-  })
+  }
+  const file = new URL('./find-weaknesses.ts', import.meta.url)
+  const weaknesses = await threadAnswer<Weaknesses>(file, { workerData }, memories.closing)
   const timeMs = Math.round(performance.now() - startedAt)
 
   const { orphans, unresolved, stale, duplicates } = weaknesses
@@ -40,16 +41,6 @@ async function lintVault(memories: MemoryService, { environment, log }: Dependen
   )
   const note = `Lint scanned user:user in ${timeMs}ms — ${orphans.length} orphans, ${unresolved.length} unresolved, ${stale.length} stale, ${duplicates.length} duplicate pairs.`
   return { ...weaknesses, note, timeMs }
-}
-
-async function findWeaknesses(memories: MemoryService, task: LintTask): Promise<Weaknesses> {
-  const thread = new Worker(new URL('./find-weaknesses.ts', import.meta.url), { workerData: task })
-  try {
-    const [weaknesses] = await once(thread, 'message', { signal: memories.closing })
-    return weaknesses
-  } finally {
-    await thread.terminate()
-  }
 }
 
 /** Infinity when the user wants no memory to become stale. */
