@@ -101,6 +101,7 @@ const schemas = [
     parameters: { anyOf: [{ type: 'string' }, { type: 'null' }], description: 'A name' },
   },
   { schema: { enum: ['a', 'b', null] }, parameters: { type: 'string', enum: ['a', 'b'] } },
+  { schema: { enum: [4, 6] }, parameters: { type: 'number', enum: [4, 6] } },
   {
     schema: {
       properties: { list: { type: 'array', description: 'All', items: { $ref: '#/x' }, minItems: 2 }, any: 1 },

@@ -14,7 +14,8 @@ export function jsonSchemaToToolParameters(schema: unknown): object {
     return converted.length === 1 ? converted[0]! : { anyOf: converted }
   }
   const values = readValues(schema['enum'])
-  if (values.length > 0) return { ...(values.every(isText) && { type: 'string' }), enum: values }
+  const [type, otherType] = new Set(values.map((value) => typeof value))
+  if (type) return { ...(!otherType && { type }), enum: values }
   return { ...convertType(schema), ...(isFilledText(schema['description']) && { description: schema['description'] }) }
 }
 
