@@ -52,6 +52,8 @@ const PAGES: Record<string, string> = {
     <button style="position: absolute; inset: 0 0 auto; height: 60px" onclick="document.title = 'deleted'">Delete all</button>
     <p style="height: 3000px"><div role="combobox" tabindex="0" aria-label="Colour">Red</div><p style="height: 3000px">
     <script>onclick = ({ target }) => { document.title = target.innerText }</script>`,
+  '/note': `<title>Note</title><div role="textbox" aria-label="Text" contenteditable style="padding: 20px; text-align: center">
+    <button contenteditable="false" onclick="document.title = 'Sent'">Send</button></div>`,
   '/dialog': `<title>Dialog</title><button onclick="alert('Hello'); document.title = 'after'">Greet</button>`,
 }
 const requests: string[] = []
@@ -154,6 +156,12 @@ test('typing presses nothing that lies above a field, sends nothing unasked, and
   assert.equal(await evaluate('document.title'), 'Covered')
   succeeded(await act('type', { ...(await indexOf('Colour')), text: 'Blue' }))
   assert.equal(await evaluate('document.title + document.querySelector("input").value'), 'RedRome')
+  await open('/note')
+  assert.equal(
+    (await act('type', { ...(await indexOf('Text')), text: 'Hi' })).pageTitle,
+    'Note',
+    'not the button in it',
+  )
 })
 
 test('a purchase waits until the user allows it, and each permission is good for one', async () => {

@@ -33,7 +33,7 @@ export const ACTIONABILITY_CHECK_SCRIPT = `async function (intent, block) {
   const box = element.getBoundingClientRect()
   if (['x', 'y', 'width', 'height'].some((side) => box[side] !== first[side])) return no('not_stable')
   const centerOf = ({ x, y, width, height }) => ({ x: x + width / 2, y: y + height / 2 })
-  let center = centerOf(box)
+  const middle = centerOf(box)
 
   const hitAt = ({ x, y }) => {
     let hit = document.elementFromPoint(x, y)
@@ -55,18 +55,16 @@ export const ACTIONABILITY_CHECK_SCRIPT = `async function (intent, block) {
     return Boolean(button) && button !== element && isWithin(button, element) && hasWeight(button) && !hasWeight(element)
   }
   // The middle of a link that goes on in the next line may lie beside it.
-  const points = [center, ...[...element.getClientRects()].map(centerOf)]
-  if (isOtherButton(hitAt(center))) {
+  const points = [middle, ...[...element.getClientRects()].map(centerOf)]
+  if (isOtherButton(hitAt(middle))) {
     const share = [0.1, 0.9]
     points.push(...share.flatMap((x) => share.map((y) => ({ x: box.x + box.width * x, y: box.y + box.height * y }))))
   }
   const place = points.find((point) => isWithin(hitAt(point), element) && !isOtherButton(hitAt(point)))
-  const hit = hitAt(center)
+  const hit = hitAt(middle)
+  const center = place ?? middle
   const isCovered = !place && !(hit && isWithin(element, hit))
-  if (intent === 'click') {
-    if (isCovered || style.pointerEvents === 'none') return no('not_receiving_pointer')
-    center = place ?? center
-  }
+  if (intent === 'click' && (isCovered || style.pointerEvents === 'none')) return no('not_receiving_pointer')
   if (element.disabled === true || element.getAttribute('aria-disabled') === 'true') return no('not_enabled')
   if (intent === 'type') {
     const editable = ${JSON.stringify(EDITABLE)}
