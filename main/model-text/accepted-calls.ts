@@ -1,15 +1,11 @@
-/** What services accept of the tool calls that a conversation holds: OpenAI's rules, and for ids also those of Mistral. */
-const CALL_ID = /^[\w-]{1,40}$/
-const MISTRAL_CALL_ID = /^[a-z0-9]{9}$/i
-/** All their names end like this: Mistral, Codestral, Pixtral. */
-const IS_OF_MISTRAL = /[sx]tral/i
+/** What services accept of the tool calls that a conversation holds: OpenAI's rules for names, and for ids those of Mistral. */
+const CALL_ID = /^[a-z0-9]{9}$/i
 const TOOL_NAME = /^[\w-]{1,64}$/
 const MAX_TOOL_NAME_LENGTH = 64
 
 /** Some servers number the calls of each round afresh, and others want each id once in a conversation. */
-export function uniqueCallId(id: string, taken: Set<string>, model = ''): string {
-  const accepted = IS_OF_MISTRAL.test(model) ? MISTRAL_CALL_ID : CALL_ID
-  let unique = accepted.test(id) ? id : numberedId(taken.size)
+export function uniqueCallId(id: string, taken: Set<string>): string {
+  let unique = CALL_ID.test(id) ? id : numberedId(taken.size)
   for (let number = taken.size; taken.has(unique); number++) unique = numberedId(number)
   taken.add(unique)
   return unique

@@ -60,7 +60,7 @@ for (const [fault, messages] of Object.entries(histories)) {
   })
 }
 
-test("Mistral's models get ids as they want them", () => {
+test("ids are such as Mistral's models want them", () => {
   const requests = new RequestMessages({ images: new ImageBlocks(), log: () => {} })
   const made = [calls(['call_abc', 'x', '{}'], ['aB3456789', 'x', '{}']), result('call_abc'), result('aB3456789')]
   const [, asked, ...results] = requests.buildMessagesForApi('Be kind.', made, 'mistral-large')

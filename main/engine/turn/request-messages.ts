@@ -76,7 +76,7 @@ export class RequestMessages {
     const resultOf = new Map(results.map((result) => [result.tool_call_id, result]))
     const sent = calls.map((call) => ({
       call: {
-        id: uniqueCallId(call.id, callIds, activeModel),
+        id: uniqueCallId(call.id, callIds),
         type: 'function' as const,
         function: this.#functionOf(call),
         extra_content: call.extra_content,
