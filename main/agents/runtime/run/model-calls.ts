@@ -1,6 +1,7 @@
 /** The model calls of agents: each goes to the service that its model belongs to, within the budget, and into the ledger. */
 import type { StreamFn } from '@earendil-works/pi-agent-core'
 import type { AssistantMessage, Model } from '@earendil-works/pi-ai'
+import type { ChatCompletionFunctionTool } from 'openai/resources/chat/completions'
 import { getModelCapabilities, isKnownModel } from '../../../../window-bridge/models/model-capabilities.ts'
 import { isOllamaModel } from '../../../../window-bridge/models/model-ids.ts'
 import { isRecord } from '../../../../window-bridge/shapes.ts'
@@ -12,6 +13,7 @@ import {
 } from '../../../providers/agent-models.ts'
 import { OLLAMA_PLACEHOLDER_KEY } from '../../../providers/builtin-providers.ts'
 import { isSendableKey } from '../../../providers/chat-client.ts'
+import { acceptedTool } from '../../../providers/completions/accepted-tools.ts'
 import type { CompletionTransport } from '../../../providers/completions/completion-transport.ts'
 import { ollamaFetch } from '../../../providers/ollama/ollama-fetch.ts'
 import { OLLAMA_PROVIDER_ID } from '../../../providers/provider-entry.ts'
@@ -30,6 +32,12 @@ const PLAIN_REQUESTS = { supportsStore: false, supportsDeveloperRole: false, sup
 const NOTHING_FROM_ENVIRONMENT = { 'OpenAI-Organization': null, 'OpenAI-Project': null }
 
 export type LoopModel = Model<'openai-completions'>
+type LoopRequest = {
+  messages: { role: string }[]
+  tools?: ChatCompletionFunctionTool[]
+  max_tokens?: number
+  max_completion_tokens?: number
+}
 type Endpoint = { model: LoopModel; providerId: string; getApiKey: () => string }
 
 type Dependencies = {
@@ -166,6 +174,10 @@ function describeUsage(
 /** The loop knows one limit for all answers, and some services refuse what is above theirs. */
 function acceptable(payload: unknown, model: string): unknown {
   if (!isRecord(payload)) return payload
-  const { max_tokens: _, max_completion_tokens: __, messages, ...request } = payload
-  return { ...request, messages: (messages as { role: string }[]).map((message) => withWantedFields(message, model)) }
+  const { max_tokens: _, max_completion_tokens: __, ...request } = payload as LoopRequest
+  return {
+    ...request,
+    messages: request.messages.map((message) => withWantedFields(message, model)),
+    ...(request.tools && { tools: request.tools.map((tool) => acceptedTool(tool, model)) }),
+  }
 }

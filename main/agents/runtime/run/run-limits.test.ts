@@ -56,8 +56,11 @@ test('the third failure in a row ends an agent, also over restarts', async (t) =
   assert.deepEqual([statuses, config.failCount], [['idle', 'idle', 'idle', 'failed'], 1])
 })
 
-test('a model of the user goes to their own endpoint, with its key alone and nothing that only OpenAI knows', async (t) => {
-  const { runtime, services, outside } = await createTestRuntime(t, { config: { model: 'rose-1' } })
+test('a model of the user goes to their own endpoint, with its key alone and nothing that services refuse', async (t) => {
+  const { runtime, services, outside } = await createTestRuntime(t, {
+    config: { model: 'rose-1' },
+    tools: [{ ...createTestTool('look'), parameters: { anyOf: [{ properties: { what: { type: 'string' } } }] } }],
+  })
   const own = { id: 'custom-api:1', baseURL: `${outside.base}/own`, models: ['rose-1'], apiKey: 'own-key' }
   services.providerManager.addProvider(providerEntry(own))
   outside.on('POST own/chat/completions', chat(['Ready.']))
@@ -68,6 +71,10 @@ test('a model of the user goes to their own endpoint, with its key alone and not
   assert.deepEqual([call!.headers.authorization, call!.headers['openai-organization']], ['Bearer own-key', undefined])
   assert.partialDeepStrictEqual(call!.body, { model: 'rose-1', messages: [{ role: 'system' }, { role: 'user' }] })
   assert.ok(!('store' in (call!.body as object)))
+  const parameters = { type: 'object', properties: { what: { type: 'string' } } }
+  assert.deepEqual((call!.body as { tools: object[] }).tools, [
+    { type: 'function', function: { name: 'look', description: 'Does look', parameters } },
+  ])
 })
 
 test('no model is called beyond what the user has allowed to spend', async (t) => {
