@@ -5,6 +5,7 @@
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { AccountProfiles } from '../app/accounts/account-profiles.ts'
 import { catchUpOnEmbeddings, type EmbedText, FileMemory, MemoryService, type MemorySync } from '../memory/index.ts'
+import { oneLine } from '../model-text/one-line.ts'
 
 const NOTES_RECALLED = 4
 const FACTS_TOLD = 10
@@ -53,7 +54,7 @@ export class ChatMemory {
   /** One line each: they stand among a model's instructions, where a heading or paragraph in them would pass for one. */
   listNewestFacts(): string[] {
     const list = () => this.userMemory.list('user', 'user', { limit: FACTS_TOLD })
-    return this.#attempt(list, []).flatMap(({ value }) => value.replace(/\s+/g, ' ').trim() || [])
+    return this.#attempt(list, []).flatMap(({ value }) => oneLine(value).trim() || [])
   }
 
   /** Once the answer is out, since writing takes its time. */

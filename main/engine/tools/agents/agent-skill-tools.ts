@@ -1,6 +1,7 @@
 /** Teaches agents procedures. They are the same files that the agent's own tools and the pages write. */
 import type { AgentSkillStore } from '../../../agents/runtime/skills/agent-skill-store.ts'
 import { cutText } from '../../../cut-text.ts'
+import { withoutLineBreaks } from '../../../model-text/one-line.ts'
 import { nameOf, textOf } from '../argument-values.ts'
 import type { ToolExecutors } from '../define-tools.ts'
 import type { AgentToolKit } from './agent-tool-kit.ts'
@@ -29,9 +30,7 @@ export function createAgentSkillTools(kit: AgentToolKit, agentSkillStore: AgentS
         `No agent named "${wanted}" exists. Do NOT silently install this skill on a different agent. Tell the user the agent doesn't exist and ask which one they meant. Available agents: ${names.join(', ') || '(none)'}.`,
       )
       const skillName = nameOf(args['skill_name']).trim()
-      const description = textOf(args['description'])
-        .trim()
-        .replace(/[\r\n]+/g, ' ')
+      const description = withoutLineBreaks(textOf(args['description']).trim())
       const instructions = textOf(args['instructions']).trim()
       if (!skillName) return { error: 'skill_name is required.' }
       if (!description) {
