@@ -1,12 +1,10 @@
 import { type ChildProcess, execFile } from 'node:child_process'
-import type { Socket } from 'node:net'
 import { basename } from 'node:path'
 import { errorMessage } from '../../window-bridge/result.ts'
-import { spawnWithApp } from './spawn-with-app.ts'
+import { closeOutputAfterExit, spawnWithApp } from './spawn-with-app.ts'
 
 const KEPT_CHARACTERS = 200_000
 const FORCE_AFTER_MS = 3_000
-const LAST_OUTPUT_TIMEOUT_MS = 1_000
 /** What a shell answers for a program that is not there, or is none. */
 const NOT_STARTED_CODES = [126, 127]
 
@@ -53,13 +51,8 @@ export async function runProgram(program: string, args: string[], options: Optio
 
     child.once('error', (error) => finish(notStarted(error.message)))
     if (!child.pid) return // where too many files are open, it has no output either
-    const streams = [child.stdout as Socket, child.stderr as Socket] as const
-    const [output, errors] = [keepEnd(streams[0]), keepEnd(streams[1])]
-    child.once('exit', () => {
-      // A server that the program has left running keeps the output open for ever.
-      const giveUp = setTimeout(() => streams.map((stream) => stream.destroy()), LAST_OUTPUT_TIMEOUT_MS)
-      child.once('close', () => clearTimeout(giveUp))
-    })
+    const [output, errors] = [keepEnd(child.stdout!), keepEnd(child.stderr!)]
+    closeOutputAfterExit(child)
     child.once('close', (code) => {
       if (code === 0 && !stopReason) return finish({ ok: true, output: output() })
       const error = stopReason || errors().trim() || `${name} failed with code ${code}`

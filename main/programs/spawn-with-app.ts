@@ -1,6 +1,7 @@
 import { type ChildProcess, execFile, type SpawnOptions, spawn } from 'node:child_process'
 import type { Socket } from 'node:net'
 
+const LAST_OUTPUT_TIMEOUT_MS = 1_000
 const ASK_GROUP = 'kill -TERM 0; kill -HUP 0'
 /**
  * For programs that run commands in groups of their own, and end them when asked. Asked twice, some leave them behind, as they do
@@ -58,6 +59,20 @@ export function spawnWithApp(
 export function endWithGuard(child: ChildProcess): void {
   if (process.platform === 'win32') execFile('taskkill', ['/pid', `${child.pid}`, '/t', '/f'])
   else guardOf(child)?.end()
+}
+
+/** A server that the program has left running at its own end would else keep the output open for ever. */
+export function closeOutputAfterExit(child: ChildProcess): void {
+  child.once('exit', () => {
+    const giveUp = setTimeout(() => {
+      // What has already arrived is read before.
+      setImmediate(() => {
+        child.stdout?.destroy()
+        child.stderr?.destroy()
+      })
+    }, LAST_OUTPUT_TIMEOUT_MS)
+    child.once('close', () => clearTimeout(giveUp))
+  })
 }
 
 /** None where the program could not be started. */

@@ -8,13 +8,12 @@ import type { Socket } from 'node:net'
 import { StringDecoder } from 'node:string_decoder'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { ByteLines } from '../../byte-lines.ts'
-import { endWithGuard, spawnWithApp } from '../../programs/spawn-with-app.ts'
+import { closeOutputAfterExit, endWithGuard, spawnWithApp } from '../../programs/spawn-with-app.ts'
 import { EndOfText } from './end-of-text.ts'
 
 /** A line may hold pictures. One beyond this is left out, or it would fill the memory. */
 const MAX_LINE_BYTES = 64 * 1024 * 1024
 const KEPT_ERROR_CHARACTERS = 100_000
-const LAST_OUTPUT_TIMEOUT_MS = 1_000
 /** What a shell answers for a program that is not there, or is none. */
 const NOT_STARTED_CODES = [126, 127]
 
@@ -105,27 +104,16 @@ export class CliProcess {
     }
 
     const errors = new EndOfText(KEPT_ERROR_CHARACTERS)
-    const output = child.stdout as Socket
-    const errorOutput = child.stderr as Socket
     let hasPrinted = false
-    const restOfOutput = readLines(output, 'stdout', readers, (line) => {
+    const restOfOutput = readLines(child.stdout as Socket, 'stdout', readers, (line) => {
       hasPrinted = true
       readers.onLine(line)
     })
-    const restOfErrors = readLines(errorOutput, 'stderr', readers, (line) => {
+    const restOfErrors = readLines(child.stderr as Socket, 'stderr', readers, (line) => {
       errors.add(`${line}\n`)
       readers.onErrorLine?.(line)
     })
-    child.once('exit', () => {
-      // What it has left running may hold the output open. What has already arrived is read before `setImmediate`.
-      const giveUp = setTimeout(() => {
-        setImmediate(() => {
-          output.destroy()
-          errorOutput.destroy()
-        })
-      }, LAST_OUTPUT_TIMEOUT_MS)
-      child.once('close', () => clearTimeout(giveUp))
-    })
+    closeOutputAfterExit(child)
     const [exitCode, signal] = await new Promise<[number | null, NodeJS.Signals | null]>((resolve) =>
       child.once('close', (...end) => resolve(end)),
     )

@@ -3,12 +3,11 @@ import type { McpProgram } from '../../../window-bridge/mcp-servers.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { ByteLines } from '../../byte-lines.ts'
 import { stopProcessGroup } from '../../programs/run-program.ts'
-import { spawnWithApp } from '../../programs/spawn-with-app.ts'
+import { closeOutputAfterExit, spawnWithApp } from '../../programs/spawn-with-app.ts'
 import { type JsonRpcMessage, readJsonRpcMessages } from './json-rpc.ts'
 import type { McpTransport, TransportHandlers, TransportServices } from './mcp-transport.ts'
 
 const MAX_LOGGED_LENGTH = 200
-const LAST_OUTPUT_TIMEOUT_MS = 1_000
 const TAG = 'mcp-stdio'
 
 /** A server that is a program of this computer. It writes each message on a line of its own, and so does the app. */
@@ -29,14 +28,7 @@ export class StdioTransport implements McpTransport {
       stdio: ['pipe', 'pipe', 'pipe'],
     })
     this.#child.once('error', (error) => this.#end(`child error cmd=${command}: ${error.message}`))
-    this.#child.once('exit', () => {
-      // What the server has left running keeps the output open for ever.
-      const giveUp = setTimeout(() => {
-        this.#child.stdout?.destroy()
-        this.#child.stderr?.destroy()
-      }, LAST_OUTPUT_TIMEOUT_MS)
-      this.#child.once('close', () => clearTimeout(giveUp))
-    })
+    closeOutputAfterExit(this.#child)
     this.#child.once('close', (code, signal) => this.#end(`child exit code=${code} signal=${signal} cmd=${command}`))
     this.#child.stdin?.on('error', () => {}) // whoever sends is told
     forEachLine(this.#child.stdout, (line) => this.#receive(line))
