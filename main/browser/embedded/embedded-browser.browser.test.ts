@@ -346,6 +346,14 @@ test("a page among the agent's files leads to its others, and to no file elsewhe
     <a href="../secret.html">Out</a><a href="../secret.html" target="_blank">Out by a tab</a>
     <iframe src="../secret.html"></iframe><object data="../secret.html"></object>`
   writeFileSync(join(folder, 'own', 'index.html'), page)
+  /** Again where the page moves on meanwhile. */
+  const readText = async (): Promise<string> => {
+    const answer = await browsers
+      .getSession('ada')!
+      .readText()
+      .catch(() => null)
+    return answer?.text ?? readText()
+  }
   const openPage = async () => succeeded(await act('navigate', { url: locate('own/index.html') }))
   for (const [link, title] of [
     ['Next', 'Next'],
@@ -358,19 +366,18 @@ test("a page among the agent's files leads to its others, and to no file elsewhe
     succeeded(await act('click', await indexOf(link)))
     const tab = browsers.getSession('ada')!.activeTab!
     await tab.waitForLoad()
-    const { text } = await browsers.getSession('ada')!.readText()
-    assert.doesNotMatch(text, /The key/, link)
+    assert.doesNotMatch(await readText(), /The key/, link)
     assert.match(tab.url, new RegExp(title, 'i'), link)
   }
   await openPage()
   await evaluateInPage('void location.replace("../secret.html")')
   while (!browsers.getSession('ada')!.activeTab!.url.endsWith('secret.html')) await wait(10)
-  assert.doesNotMatch((await browsers.getSession('ada')!.readText()).text, /The key/)
+  assert.doesNotMatch(await readText(), /The key/)
   assert.match((await act('navigate', { url: `view-source:${locate('secret.html')}` })).error!, /ACCESS_DENIED/)
 
   browsers.getSession('ada')!.allowForUser(locate('secret.html'))
   succeeded(await act('navigate', { url: locate('secret.html') }))
-  assert.match((await browsers.getSession('ada')!.readText()).text, /The key/)
+  assert.match(await readText(), /The key/)
   await act('navigate', { url: 'chrome://crash' })
-  await openPage()
+  while (!(await act('navigate', { url: locate('own/index.html') })).success) await wait(100)
 })
