@@ -2,12 +2,15 @@
 
 /** Spaces outside the marks: "a**b**c" is a word, a bold word and a word. */
 export function repairBoldEdgeSpacingByParity(text: string): string {
-  return eachPiece(text, ([first = '', ...rest]) =>
-    rest.reduce((repaired, part, index) => {
-      const isOpener = index % 2 === 0
-      const mark = isOpener && /[A-Za-z0-9]$/.test(repaired) ? ' **' : '**'
-      return repaired + mark + (!isOpener && /^[A-Za-z0-9]/.test(part) ? ' ' : '') + part
-    }, first),
+  return eachPiece(text, (parts) =>
+    parts
+      .map((part, index) => {
+        if (index === 0) return part
+        const isOpener = index % 2 === 1
+        const mark = isOpener && /[A-Za-z0-9]$/.test(parts[index - 1]!) ? ' **' : '**'
+        return mark + (!isOpener && /^[A-Za-z0-9]/.test(part) ? ' ' : '') + part
+      })
+      .join(''),
   )
 }
 
@@ -29,13 +32,17 @@ const UNSEEN_CLOSER = /[\p{P}\p{S}]\*\*[\p{L}\p{N}]/u
  * as in "**注意：**请". A space too thin to be seen makes it a mark.
  */
 export function partBoldFromLetters(text: string): string {
-  return eachPiece(text, ([first = '', ...rest]) =>
-    rest.reduce((parted, part, index) => {
-      const place = `${parted.slice(-2)}**${part.slice(0, 2)}`
-      const isOpener = index % 2 === 0
-      const space = (isOpener ? UNSEEN_OPENER : UNSEEN_CLOSER).test(place) ? HAIR_SPACE : ''
-      return isOpener ? `${parted}${space}**${part}` : `${parted}**${space}${part}`
-    }, first),
+  return eachPiece(text, (parts) =>
+    parts
+      .map((part, index) => {
+        if (index === 0) return part
+        const before = `${index > 1 ? '**' : ''}${parts[index - 1]}`.slice(-2)
+        const place = `${before}**${part.slice(0, 2)}`
+        const isOpener = index % 2 === 1
+        const space = (isOpener ? UNSEEN_OPENER : UNSEEN_CLOSER).test(place) ? HAIR_SPACE : ''
+        return isOpener ? `${space}**${part}` : `**${space}${part}`
+      })
+      .join(''),
   )
 }
 

@@ -145,7 +145,8 @@ test('whoever copies a text gets no marks that only drawing needs', () => {
   assert.equal(repairBothForms(written).written, written)
 })
 
-test('a model that repeats a bar without end holds no page up', () => {
-  const text = `Look ${'|'.repeat(300_000)}`
-  assert.equal(repairModelText(text), text)
+test('a model that repeats a bar or bold text without end holds no page up', () => {
+  for (const text of [`Look ${'|'.repeat(300_000)}`, '**A** '.repeat(50_000).trim()]) {
+    assert.equal(repairModelText(text), text)
+  }
 })
