@@ -94,8 +94,13 @@ export class AgentLifecycle {
   }
 
   #startWork(keysUnlocked: Promise<void>, signal: AbortSignal) {
-    this.#dependencies.pipeline.waitsForKeys = true
-    for (const agent of this.#dependencies.agents) this.#startSchedule(agent)
+    const { agents, pipeline, userMessages } = this.#dependencies
+    pipeline.waitsForKeys = true
+    for (const agent of agents) {
+      this.#startSchedule(agent)
+      // Before there are new messages: for those, somebody waits already.
+      if (agent.hasRuns) this.#try(`[resume] failed for ${agent.config.id}`, () => userMessages().resume(agent))
+    }
     this.#withTriggers((triggers) => triggers.scheduleAllTaskCheckins())
     // Without a key, an agent would only answer that it has none, and its work would count as done.
     keysUnlocked.then(() => {
@@ -104,14 +109,13 @@ export class AgentLifecycle {
   }
 
   #resumeWork() {
-    const { agents, pipeline, userMessages } = this.#dependencies
+    const { agents, pipeline } = this.#dependencies
     pipeline.waitsForKeys = false
     this.#withTriggers((triggers) => triggers.runCatchUpTasks())
     for (const agent of agents) {
-      if (!agent.hasRuns || agent.queue.getQueuedCount() === 0) continue
-      userMessages().resume(agent)
       // One that was paused after failures would fail with all of it again.
-      if (!rests(agent) && agent.refreshStatus() !== 'paused') pipeline.processRunQueue(agent)
+      const isHeld = rests(agent) || !agent.hasRuns || agent.refreshStatus() === 'paused'
+      if (!isHeld && agent.queue.getQueuedCount() > 0) pipeline.processRunQueue(agent)
     }
   }
 

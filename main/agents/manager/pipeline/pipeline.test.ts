@@ -120,8 +120,11 @@ test('a run waits until the keys of the user can be read, or it would only say t
   const run = office.manager.executeAgent('ann', 'Dig', { source: 'webhook' })
   assert.equal(office.manager.agents.require('ann').queue.getQueuedCount(), 1)
   assert.equal(office.runs.length, 0)
+  const answer = office.manager.userMessages.messageAgent('ann', 'Hi')
   keys.resolve()
   assert.equal((await run).output, 'Done')
+  await answer
+  assert.equal(office.pushed.filter(({ channel }) => channel === 'tarvio:agent-activity').length, 1)
 })
 
 test('an agent that was paused after failures does not begin with all that waits for it when the app starts', async (t) => {
