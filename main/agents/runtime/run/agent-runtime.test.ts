@@ -81,7 +81,7 @@ test('however long a run is, each call of the model has instructions, tools and 
   const requests = agent.requests()
   assert.equal(requests.length, 15)
   for (const { messages, tools } of requests) {
-    assert.match(messages[0]!.content, /\nIt is \w+day, [\s\S]*You are Ann/)
+    assert.match(messages[0]!.content, /You are Ann[\s\S]*\nIt is \w+day, /)
     assert.match(messages[1]!.content, /Count the roses/)
     assert.equal(tools!.length, 1)
     assert.ok(messages.length < 20)

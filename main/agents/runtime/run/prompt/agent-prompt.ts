@@ -115,11 +115,11 @@ export class AgentPrompt {
       : this.#buildWorkerBody(subject, knowledge)
     const text = [
       DESKTOP_AGENT_PROMPT,
-      describeTime(services.now()),
       this.#try('identity', () => services.orgChart.buildSelfAwarenessPreamble(config)),
       this.#buildLearningSection(),
       this.#buildDepartmentSopSection() + body,
       services.getComputerUseFragment(),
+      describeTime(services.now()),
     ]
     return { text: text.filter((part) => part.trim()).join('\n\n'), shownInboxIds: inbox.shownIds }
   }
@@ -288,7 +288,7 @@ ${knowledge}`
   }
 }
 
-/** Models know no date. Without one, schedules and reports were wrong. */
+/** Models know none. At the end: services keep what they have read of instructions that begin with the same text. */
 function describeTime(now: number): string {
   const time = new Date(now).toLocaleString('en-US', { dateStyle: 'full', timeStyle: 'short' }).replace(/\s/g, ' ')
   return `It is ${time} (${new Intl.DateTimeFormat().resolvedOptions().timeZone}).`
