@@ -106,8 +106,8 @@ export class OutputRouting implements AgentDeliveries {
     const { deliveryStore, getRunStart } = this.#dependencies
     const runStart = getRunStart(agentId)
     if ((this.#publishedAt.get(agentId) ?? -1) >= runStart) return true
-    const [latest] = this.#isResumed(runStart) ? deliveryStore.list({ agentId, limit: 1 }) : []
-    return latest !== undefined && latest.timestamp >= runStart
+    if (!this.#isResumed(runStart)) return false
+    return deliveryStore.list({ agentId }).some(({ sender, timestamp }) => sender === 'agent' && timestamp >= runStart)
   }
 
   /** The app has ended in the middle of the run: what the agent has done before, only the stores know. */

@@ -34,8 +34,8 @@ export function deleteDivision(
   const people = doomed.flatMap(({ agentIds = [], managerId }) => [...agentIds, managerId ?? ''])
 
   const migratedAgentIds: string[] = []
+  // A deleted one may still have a seat.
   for (const agentId of new Set(people.filter((id) => agents.get(id)))) {
-    // a deleted one may still have a seat
     if (movePerson(dependencies, agentId, fallback, forced)) migratedAgentIds.push(agentId)
   }
   const deletedDepartmentIds = doomed.map(({ id }) => id)

@@ -70,7 +70,10 @@ export class SubscriptionService {
     for (const subscription of this.list(delivery.agentId)) await this.#tell(subscription, delivery)
   }
 
-  /** Of what came before this service, which tells of all else at once. Answers how many are told late. `listDeliveries` answers those of an agent, the newest first. */
+  /**
+   * Of what came before this service, which tells of all else at once. Answers how many are told late. `listDeliveries` answers
+   * those of an agent, the newest first.
+   */
   replayMissedDeliveries(listDeliveries: (agentId: string, limit: number) => DeliveryRecord[]): number {
     if (this.#isClosed) return 0
     const { now, log } = this.#dependencies

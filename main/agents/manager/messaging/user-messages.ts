@@ -51,7 +51,7 @@ export class UserMessages {
     return replyTo ? this.#answerInThread(agentId, replyTo, run) : this.#answerInChat(agentId, run)
   }
 
-  /** What the user wrote before the app ended still waits in the agent's queue. Its answer gets to where it belongs all the same. */
+  /** What the user wrote before the app ended still waits in the agent's queue. Its answer gets to where it belongs. */
   resume(agent: LoadedAgent): void {
     const { waitForRun } = this.#dependencies
     for (const job of agent.queue.listOpen()) {
