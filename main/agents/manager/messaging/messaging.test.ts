@@ -203,10 +203,24 @@ test('in the thread of a delivery an agent answers once', async (t) => {
 })
 
 test('an emoji on the user’s message is answer enough, and silence is told', async (t) => {
-  let hasReacted = true
-  const { manager } = await openOffice(t, [{ name: 'Ann' }], () => ({ output: '', ...(hasReacted && { hasReacted }) }))
+  const reaction = { output: '', tokensUsed: 1, hasReacted: true as const }
+  let work: Work = () => reaction
+  const { office, manager } = await openOffice(t, [{ name: 'Ann' }], (run) => work(run))
   const thank = () => manager.userMessages.messageAgent('ann', 'Thanks!')
   assert.deepEqual(await thank(), { output: '' })
-  hasReacted = false
+  work = () => ({ output: '' })
   assert.match((await thank()).output, /couldn't generate a response/)
+
+  const hasAnswered = Promise.withResolvers<void>()
+  work = ({ options }) => {
+    options.onAnswered?.(reaction)
+    hasAnswered.resolve()
+    return new Promise(() => {})
+  }
+  thank()
+  await hasAnswered.promise
+  manager.unloadForProfileSwitch()
+  await manager.reloadForCurrentProfile()
+  while (office.ledger('ann').length < 3) await turn()
+  assert.equal(office.ledger('ann').filter(({ outputPreview }) => !outputPreview).length, 2)
 })

@@ -25,7 +25,7 @@ export type RunJob = UpstreamRun & {
   messageChainDepth?: number
   requestedByAgentId?: string
   attemptCount: number
-  result?: Pick<AgentRunResult, 'output' | 'tokensUsed' | 'activityIcons'>
+  result?: Pick<AgentRunResult, 'output' | 'tokensUsed' | 'activityIcons' | 'hasReacted'>
   error?: string
   externalContext?: ExternalContext
 }
@@ -81,6 +81,7 @@ function readRunJob(job: Record<string, unknown>, now: number): RunJob {
       result: {
         output: isText(result.output) ? result.output : '',
         tokensUsed: isNumber(result.tokensUsed) ? result.tokensUsed : 0,
+        ...(result.hasReacted === true && { hasReacted: true }),
       },
     }),
     ...((isText(upstreamFinalReply) || upstreamFinalReply === null) && { upstreamFinalReply }),

@@ -185,8 +185,8 @@ function occasionOf({ source, dedupeKey, metadata }: RunJobOptions): string | un
 
 const isOpen = ({ status }: RunJob) => status === 'queued' || status === 'running'
 
-function storedResult({ output, tokensUsed, activityIcons }: AgentRunResult): RunJob['result'] {
-  return { output, tokensUsed, ...(activityIcons && { activityIcons }) }
+function storedResult({ output, tokensUsed, activityIcons, hasReacted }: AgentRunResult): RunJob['result'] {
+  return { output, tokensUsed, ...(activityIcons && { activityIcons }), ...(hasReacted && { hasReacted }) }
 }
 
 function withoutGaps<Fields extends object>(fields: Fields) {
