@@ -36,7 +36,7 @@ export function parseUploadedSkill(text: string): SkillFields {
 /** Letters of other scripts stay: the store tells names apart by them. Empty for a heading without any word. */
 function nameOfHeading(heading: string): string {
   const title = heading.replace(/^#+\s*/, '').toLowerCase()
-  if (/[\p{L}--[a-z]]/v.test(title)) return title
+  if (/[\p{L}--\p{Script=Latin}]/v.test(title)) return title
   return title.replace(/[^a-z0-9]+/g, '-').replace(/^-$/, '')
 }
 
