@@ -16,7 +16,7 @@ import { listFiles } from './list-files.ts'
 import { Random } from './random.ts'
 import { RawBridge } from './raw-bridge.ts'
 import { MODEL, MODEL_ROUTE } from './scripted-model.ts'
-import { type SignedIn, signIn, signInInBrowser, tellSignedIn } from './sign-in.ts'
+import { isStillGood, type SignedIn, signIn, signInInBrowser, tellSignedIn } from './sign-in.ts'
 import { CleanupList, type Trial } from './trial.ts'
 import { Work } from './work.ts'
 
@@ -114,7 +114,11 @@ export async function run(trial: Trial): Promise<string> {
     for (const text of await bridge.takeSeen()) trial.found('a page is told of the other account', text)
     addEndpoint(page, user, `${user.word}-${trial.round}`).catch(() => {}) // the user leaves before it is answered
 
-    const leaving = random.pick<Leaving>(['signs out', next ? 'is replaced' : 'signs out', 'app is killed'])
+    const leaving = random.pick<Leaving>([
+      'signs out',
+      next && isStillGood(next) ? 'is replaced' : 'signs out',
+      'app is killed',
+    ])
     counts[leaving]++
     user.work.interrupt()
     if (leaving === 'signs out') {

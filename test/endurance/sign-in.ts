@@ -7,6 +7,8 @@ import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 /** Of the page. */
 declare const tarvio: TarvioBridge
 
+const MIN_LEFT_S = 30
+
 /** What the wizard is told once the user has signed in in the browser. */
 export type SignedIn = { userId: string; jwt: string } & SignInTicket['account']
 
@@ -32,4 +34,10 @@ export async function signInInBrowser(wizard: Page, email: string): Promise<Sign
 export async function tellSignedIn(page: Page, user: SignedIn): Promise<void> {
   const answer = page.evaluate((signedIn) => tarvio.auth.notifySignedIn(signedIn), user)
   await answer.catch(() => {}) // the page of an account that is left goes before the answer comes
+}
+
+/** A session lasts for minutes, and on a busy computer a round may take longer. */
+export function isStillGood({ jwt }: SignedIn): boolean {
+  const { exp } = JSON.parse(Buffer.from(jwt.split('.')[1]!, 'base64url').toString())
+  return exp > Date.now() / 1_000 + MIN_LEFT_S
 }
