@@ -56,6 +56,15 @@ test('every fifth run of an agent ends with a dream, and again when the model di
   assert.equal(dreamer.readCounter('a1'), 0)
 })
 
+test('the next user reads nothing of an agent whose account was left in the middle of a dream', async (t) => {
+  const { service, dream, logged } = createDreamer(t)
+  await dream(() => {
+    service.close()
+    return 'I found nothing.'
+  })
+  assert.deepEqual(logged, [])
+})
+
 test('facts are kept up to date, until the user puts one right', async (t) => {
   const { service, dream, agentFolder } = createDreamer(t)
   const doors = (value: string) => [{ key: 'dream:doors', value, tags: ['taste'] }]

@@ -83,7 +83,7 @@ export class MemoryDreamer {
     const outcome: DreamOutcome = { promoted: 0, skipped: 0, stagedPromoted: 0, crossRefsCreated: 0 }
     const hadFolder = existsSync(this.#folderOf(agentId))
     memoryService.assertUsable(scope, scopeId)
-    const facts = await this.#findFacts(recentOutputs, llmCall, `${scope}:${scopeId}`)
+    const facts = await this.#findFacts(recentOutputs, llmCall, { memoryService, scope, scopeId })
     const isOver = () => memoryService.closed || (hadFolder && !existsSync(this.#folderOf(agentId)))
     if (!facts || isOver()) return outcome
 
@@ -116,18 +116,24 @@ export class MemoryDreamer {
   }
 
   /** Null when there is no usable answer. Nothing is asked about nothing. */
-  async #findFacts(recentOutputs: string[], llmCall: (prompt: string) => Promise<string>, place: string) {
+  async #findFacts(
+    recentOutputs: string[],
+    llmCall: (prompt: string) => Promise<string>,
+    { memoryService, scope, scopeId }: Place,
+  ) {
     const { maxInputTokens = 1_000, log } = this.#dependencies
+    const place = `${scope}:${scopeId}`
     const length = maxInputTokens * CHARACTERS_PER_TOKEN
     const outputs = cutText(recentOutputs.map((output) => cutText(output, length)).join('\n---\n'), length)
     if (!outputs.trim()) return []
     try {
       const reply = await llmCall(writePrompt(outputs))
       const facts = parseDreamFacts(reply)
-      if (!facts) log(`[DREAM] Could not parse model response for ${place}`)
+      if (!facts && !memoryService.closed) log(`[DREAM] Could not parse model response for ${place}`)
       return facts
     } catch (error) {
-      log(`[DREAM] Model call failed for ${place}: ${errorMessage(error)}`)
+      // Once the account is left, the next user may read the log.
+      if (!memoryService.closed) log(`[DREAM] Model call failed for ${place}: ${errorMessage(error)}`)
       return null
     }
   }
