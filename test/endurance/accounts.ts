@@ -96,6 +96,7 @@ export async function run(trial: Trial): Promise<string> {
       }
       signedIn = random.pick(users)
       gone.delete(signedIn)
+      signedIn.work.team.hearOfEnd() // not earlier: the model may hear a question of the last moment only now
       next = await signInInBrowser(wizard, otherThan(signedIn).email)
       await signIn(wizard, signedIn.email)
       await wizard.evaluate(() => void tarvio.onboarding.finish())
@@ -126,6 +127,7 @@ export async function run(trial: Trial): Promise<string> {
       signedIn = null
     } else if (leaving === 'is replaced') {
       gone.delete(other)
+      other.work.team.hearOfEnd()
       await tellSignedIn(page, next!)
       const wizard = await findWindow(round, '/?window=onboarding')
       gone.add(user)
@@ -134,10 +136,10 @@ export async function run(trial: Trial): Promise<string> {
       signedIn = other
     } else {
       await app.terminate('SIGKILL')
+      user.work.team.hearOfEnd()
       app = launch()
       next = null
     }
-    user.work.team.hearOfEnd()
     wasKilled = leaving === 'app is killed'
     await ended
     await round.cleanUp()

@@ -59,7 +59,7 @@ test('every fifth run of an agent ends with a dream, and again when the model di
 test('the next user reads nothing of an agent whose account was left in the middle of a dream', async (t) => {
   const { service, dream, logged } = createDreamer(t)
   await dream(() => {
-    service.close()
+    service.closeAll()
     return 'I found nothing.'
   })
   assert.deepEqual(logged, [])
