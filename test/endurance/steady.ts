@@ -83,12 +83,13 @@ async function workAsAlways(page: Page, agentId: string, round: number) {
   if (failure) throw new Error(failure)
 
   await press('Agent Dashboard')
-  const pages = page.getByRole('navigation', { name: 'Dashboard pages' }).getByRole('button')
-  for (const button of await pages.all()) {
+  const rail = page.getByRole('navigation', { name: 'Dashboard pages' })
+  for (const button of await rail.getByRole('button').all()) {
     await button.click()
     await page.getByText('Loading…').waitFor({ state: 'hidden' })
   }
   await press('Close dashboard')
+  await rail.waitFor({ state: 'detached' })
 }
 
 /** The chat runs a command, the agent browses, delivers and closes its browser; then both answer. */
