@@ -44,7 +44,8 @@ export function searchWikiMemory(
     const news = entries.filter(({ scope, key }) => scope !== 'user' || !told.includes(key))
     return buildWikiMemoryBlock(news.slice(0, MAX_MEMORIES), heading)
   } catch (error) {
-    memories.log(`[memory] no memories found for ${agent.id}: ${errorMessage(error)}`)
+    // Once the account is left, the next user may read the log.
+    if (!memories.closed) memories.log(`[memory] no memories found for ${agent.id}: ${errorMessage(error)}`)
     return ''
   }
 }
