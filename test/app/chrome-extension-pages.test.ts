@@ -101,7 +101,8 @@ test('fields take what a user could type there, and nothing else', async () => {
     assert.match(await outcomeOf(bridge.type(owner, { selector: `#${id}`, text, clear })), outcome, id)
   }
   assert.partialDeepStrictEqual(await bridge.type(owner, { selector: '#secret', text: 'x' }), { isSecret: true })
-  const { title } = (await bridge.click(owner, { text: 'Tell' })) as { title: string }
+  let { title } = (await bridge.click(owner, { text: 'Tell' })) as { title: string }
+  while (!title.includes('|')) ({ title } = (await bridge.waitFor(owner, { text: 'Tell' })) as { title: string })
   assert.equal(title, 'old new|a b|old new|old|15|2020-01-01|on|x')
 })
 

@@ -1,6 +1,7 @@
 /** Models that run on this computer for orbs. The thread starts with the first call. */
 import { mkdirSync } from 'node:fs'
-import { Worker } from 'node:worker_threads'
+import type { Worker } from 'node:worker_threads'
+import { startNativeThread } from '../../native-thread.ts'
 import { outsideAddress } from '../../outside-address.ts'
 
 export type PipelineRequest = { id: number; task: string; model: string | undefined; input: unknown; options: object }
@@ -38,8 +39,8 @@ export class OrbPipelines {
   #start(key: string): Loaded {
     const modelsFolder = this.#getModelsFolder()
     mkdirSync(modelsFolder, { recursive: true })
-    const workerData = { modelsFolder, remoteHost: outsideAddress('https://huggingface.co/') }
-    const worker = new Worker(new URL('./pipeline-worker.ts', import.meta.url), { workerData })
+    const files = { modelsFolder, remoteHost: outsideAddress('https://huggingface.co/') }
+    const worker = startNativeThread(new URL('./pipeline-worker.ts', import.meta.url), files)
     const waiting: Loaded['waiting'] = new Map()
     const loaded = { worker, waiting }
     worker.unref()

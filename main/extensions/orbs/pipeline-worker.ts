@@ -2,8 +2,10 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { env, type PipelineType, pipeline } from '@huggingface/transformers'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { tellLoaded } from '../../native-thread.ts'
 import type { PipelineReply, PipelineRequest } from './orb-pipelines.ts'
 
+tellLoaded()
 const { modelsFolder, remoteHost } = workerData as { modelsFolder: string; remoteHost: string }
 env.cacheDir = modelsFolder
 env.remoteHost = remoteHost

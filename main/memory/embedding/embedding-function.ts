@@ -4,7 +4,8 @@
  * for that time.
  */
 import { mkdirSync } from 'node:fs'
-import { Worker } from 'node:worker_threads'
+import type { Worker } from 'node:worker_threads'
+import { startNativeThread } from '../../native-thread.ts'
 import { outsideAddress } from '../../outside-address.ts'
 
 export type EmbedText = (text: string) => Promise<number[]>
@@ -57,7 +58,7 @@ export function createEmbeddingFunction({ modelsFolder, now, log }: Dependencies
   }
   const startWorker = () => {
     const files: EmbeddingModelFiles = { modelsFolder, remoteHost: outsideAddress('https://huggingface.co/') }
-    const started = new Worker(new URL('./embedding-worker.ts', import.meta.url), { workerData: files })
+    const started = startNativeThread(new URL('./embedding-worker.ts', import.meta.url), files)
     started.on('message', settle)
     started.on('error', (error) => {
       worker = undefined

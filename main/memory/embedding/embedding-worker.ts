@@ -4,6 +4,7 @@ import { parentPort, workerData } from 'node:worker_threads'
 import { env, pipeline } from '@huggingface/transformers'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { removeLeftovers } from '../../files/remove-leftovers.ts'
+import { tellLoaded } from '../../native-thread.ts'
 import type { EmbeddingModelFiles, EmbeddingReply, EmbeddingRequest } from './embedding-function.ts'
 import { EMBEDDING_MODEL } from './embedding-model.ts'
 import { coerceEmbeddingVector } from './vectors.ts'
@@ -13,6 +14,7 @@ const MAX_TEXT_LENGTH = 20_000
 /** The runtime's name for a file that it is still fetching. */
 const UNFINISHED_NAME = /\.tmp\.(\d+)\.-?[0-9a-z]+$/
 
+tellLoaded()
 const { modelsFolder, remoteHost } = workerData as EmbeddingModelFiles
 env.cacheDir = modelsFolder
 env.remoteHost = remoteHost
