@@ -1,7 +1,7 @@
 import { createBridgeTransport } from './bridge-transport.ts'
 import type { PageLink } from './page-link.ts'
 
-/** The object `ebChrome`: the controls of a toolbar page for the embedded browser. No window shows such a page yet. */
+/** The object `ebChrome`: the controls of a toolbar page for the embedded browser. No window shows such a page. */
 export function createBrowserChromeBridge(link: PageLink) {
   const { message, subscription } = createBridgeTransport(link)
   const onStateUpdate = subscription('eb-chrome:state-update')

@@ -3,7 +3,7 @@ import { errorMessage } from '../../../window-bridge/result.ts'
 import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
 import { cutText } from '../../cut-text.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
-import { shortAnswer } from '../../providers/completions/short-answer.ts'
+import { roomForShortAnswer } from '../../providers/completions/short-answer.ts'
 import { type BrowserToolResult, fail, ok } from './action-result.ts'
 import type { BrowsingAgent } from './embedded-browser-manager.ts'
 import type { EmbeddedBrowserSession } from './embedded-browser-session.ts'
@@ -56,7 +56,7 @@ Question: ${wanted}`
           { role: 'system', content: INSTRUCTIONS },
           { role: 'user', content: content.toWellFormed() },
         ],
-        max_completion_tokens: shortAnswer(model, MAX_ANSWER_TOKENS, 0).max_completion_tokens,
+        max_completion_tokens: roomForShortAnswer(model, MAX_ANSWER_TOKENS),
         feature: 'agent',
         agentId,
       })

@@ -12,7 +12,7 @@ import type { AutomationSafety } from '../../computer-use/safety/automation-safe
 import { summarizeCuaMetrics } from '../../computer-use/traces/run-metrics.ts'
 import { parseJson } from '../../parse-json.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
-import { shortAnswer } from '../../providers/completions/short-answer.ts'
+import { roomForShortAnswer } from '../../providers/completions/short-answer.ts'
 import { BROWSER_LOOP_SYSTEM_PROMPT, buildBrowserTaskMessage, type Observation } from './browser-task-texts.ts'
 import { BROWSER_EXTENSION_TOOLS, browserToolToTraceAction, executeBrowserTool } from './browser-task-tools.ts'
 import type { ChromeExtensionBridge } from './chrome-extension-bridge.ts'
@@ -73,7 +73,7 @@ async function runBrowserToolLoop(
     if (signal.aborted) return run.end(false, 'Cancelled.')
     const request = {
       ...{ model, messages, tools: BROWSER_EXTENSION_TOOLS, temperature: 0, feature: 'cua' as const, signal },
-      max_completion_tokens: shortAnswer(model, ANSWER_TOKENS, 0).max_completion_tokens,
+      max_completion_tokens: roomForShortAnswer(model, ANSWER_TOKENS),
     }
     const answered = await completionTransport.resilientCompletion(request).catch((error) => {
       if (!signal.aborted) throw error

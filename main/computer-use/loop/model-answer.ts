@@ -3,7 +3,7 @@ import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord } from '../../../window-bridge/shapes.ts'
 import { parseJson } from '../../parse-json.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
-import { shortAnswer } from '../../providers/completions/short-answer.ts'
+import { roomForShortAnswer } from '../../providers/completions/short-answer.ts'
 import type { CuaToolCall } from '../actions/cua-action.ts'
 import type { CuaMessage, CuaModelAdapter, CuaToolDefinition } from './cua-session.ts'
 import { joinUserMessages } from './sent-messages.ts'
@@ -59,7 +59,7 @@ export class CuaModel {
     const { response } = await this.#dependencies.completionTransport.resilientCompletion({
       ...request,
       messages: joinUserMessages(request.messages),
-      max_completion_tokens: shortAnswer(request.model, ANSWER_TOKENS, 0).max_completion_tokens,
+      max_completion_tokens: roomForShortAnswer(request.model, ANSWER_TOKENS),
       temperature: 0,
       feature: 'cua',
     })

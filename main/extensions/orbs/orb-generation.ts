@@ -1,7 +1,7 @@
 /** A model talks with the user about an orb, and then writes it. */
 import type { ChatMessage, GeneratedOrb } from '../../../window-bridge/orbs.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
-import { roomForLongAnswer, shortAnswer } from '../../providers/completions/short-answer.ts'
+import { roomForLongAnswer, roomForShortAnswer } from '../../providers/completions/short-answer.ts'
 import { toFriendlyErrorMessage } from '../../providers/failure-texts.ts'
 import type { ProviderManager } from '../../providers/provider-manager.ts'
 import { parseGeneratedOrb } from './orb-manifest.ts'
@@ -26,7 +26,7 @@ export class OrbGeneration {
 
   design(conversation: ChatMessage[]): Promise<string> {
     return this.#tellingFriendly('IPC design-orb', false, async () => {
-      const limit = (model: string) => shortAnswer(model, DESIGN_TOKENS, 0).max_completion_tokens
+      const limit = (model: string) => roomForShortAnswer(model, DESIGN_TOKENS)
       const reply = (await this.#ask(ORB_DESIGN_PROMPT, conversation, limit)).trim()
       if (!reply) throw new Error('No response from model')
       return reply

@@ -11,6 +11,11 @@ export function shortAnswer(model: string, tokens: number, temperature: number):
     : { max_completion_tokens: THINKING_TOKENS }
 }
 
+/** The same for a caller who sets the temperature itself. */
+export function roomForShortAnswer(model: string, tokens: number): number {
+  return shortAnswer(model, tokens, 0).max_completion_tokens
+}
+
 /** For answers of many lines. */
 const MANY_THINKING_TOKENS = 16_000
 /** They think at length and take any such number, which others refuse. */

@@ -1,7 +1,7 @@
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { buildImplementationPlanPrompt, extractPlanSection } from '../../../memory/agents/index.ts'
 import type { CompletionTransport } from '../../../providers/completions/completion-transport.ts'
-import { shortAnswer } from '../../../providers/completions/short-answer.ts'
+import { roomForShortAnswer } from '../../../providers/completions/short-answer.ts'
 
 const PLAN_TOKENS = 1_600
 /** For when no model answers. */
@@ -43,7 +43,7 @@ export async function createExecutionPlan(
     const { response, model } = await completionTransport.resilientCompletion({
       model: agent.model,
       messages: [{ role: 'user', content: buildImplementationPlanPrompt(task) }],
-      max_completion_tokens: shortAnswer(agent.model, PLAN_TOKENS, 0).max_completion_tokens,
+      max_completion_tokens: roomForShortAnswer(agent.model, PLAN_TOKENS),
       feature: 'agent',
       agentId: agent.id,
       taskKey: 'ultraplan',
