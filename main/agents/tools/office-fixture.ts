@@ -3,6 +3,7 @@ import assert from 'node:assert/strict'
 import type { TestContext } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import { type Answer, type ChatStep, chat } from '../../../test/fakes/outside.ts'
+import type { ApprovalRequest } from '../../../window-bridge/agents.ts'
 import type { AgentConfig } from '../agent-config.ts'
 import type { RunJobOptions } from '../manager/queue/run-job.ts'
 import type { CreateAgentInput } from '../manager/record/create-agent.ts'
@@ -35,7 +36,17 @@ export async function openTestOffice(t: TestContext) {
   }
   outside.on(MODEL_ROUTE, answer)
 
+  /** Agents wake each other, and their runs take a while. */
+  async function until<Value>(look: () => Value): Promise<NonNullable<Value>> {
+    for (;;) {
+      const value = look()
+      if (value) return value
+      await pause(5, undefined, { signal: t.signal })
+    }
+  }
+
   let calls = 0
+  let decisions = 0
   return {
     ...device,
     ...services,
@@ -56,13 +67,13 @@ export async function openTestOffice(t: TestContext) {
       assert.ok(told, `${name} was not called`)
       return told.messages.at(-1)!.content
     },
-    /** Agents wake each other, and their runs take a while. */
-    async until<Value>(look: () => Value): Promise<NonNullable<Value>> {
-      for (;;) {
-        const value = look()
-        if (value) return value
-        await pause(5, undefined, { signal: t.signal })
-      }
+    until,
+    /** The user answers what an agent asks next. */
+    async decide(approved: boolean): Promise<ApprovalRequest> {
+      const asked = await until(() => device.pushed<ApprovalRequest>('tarvio:agent-approval-request')[decisions])
+      decisions++
+      agentManager.resolveApproval(asked.approvalId, approved)
+      return asked
     },
   }
 }

@@ -10,10 +10,9 @@ test('an agent makes colleagues in its own organisation and changes them', async
   const make = (args: object) => office.call(ann, 'create_agent', { role: 'Writes', ...args })
   const find = (name: string) => [...office.agentManager.agents].find(({ config }) => config.name === name)!.config
 
-  assert.match(
-    await make({ name: 'Max', department: 'marketing', wakeOnAgents: ['ann', 'Eve'], workingDirectory: ' /tmp ' }),
-    /^Created agent "Max" \(max-\w+\)\.$/,
-  )
+  const made = make({ name: 'Max', department: 'marketing', wakeOnAgents: ['ann', 'Eve'], workingDirectory: ' /tmp ' })
+  await office.decide(true)
+  assert.match(await made, /^Created agent "Max" \(max-\w+\)\.$/)
   const max = find('Max')
   assert.partialDeepStrictEqual(max, {
     orgId: ann.orgId,
@@ -38,6 +37,10 @@ test('an agent makes colleagues in its own organisation and changes them', async
     'Updated agent "max": goal, workingDirectory, triggers.',
   )
   assert.equal(max.promptToFollow, 'Writes\n\nA book')
+  const widened = office.call(ann, 'update_agent', { agentName: 'Ann', workingDirectory: '~' })
+  await office.decide(false)
+  assert.equal(await widened, 'Error: Working directory denied by user.')
+  assert.equal(ann.workspace?.projectPath, undefined, 'it would read all files of the user')
   assert.equal(await change({ agentName: 'Tom' }), 'Error: Agent "Tom" not found')
 })
 

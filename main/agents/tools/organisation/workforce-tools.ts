@@ -4,12 +4,17 @@ import { textOf } from '../../../engine/tools/argument-values.ts'
 import type { AgentPlacement } from '../../../organisation/agent-placement.ts'
 import type { OrgChartOperations } from '../../../organisation/org-chart-operations.ts'
 import { GENERAL_SECTION_ID, type Sections } from '../../../organisation/sections.ts'
+import type { AgentConfig } from '../../agent-config.ts'
 import type { AgentManager } from '../../manager/agent-manager.ts'
 import type { AgentToolPatch } from '../../manager/record/update-agent.ts'
+import { resolveProjectFolder } from '../../project-folder.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
+import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
+import { isPathInside } from '../files/path-inside.ts'
 import { findAgent } from '../team/find-agent.ts'
 import { tellingFailures } from '../telling-failures.ts'
+import type { AgentToolName } from '../tool-table.ts'
 import { checkAgentFields, checkNewAgent } from './agent-fields.ts'
 
 type Dependencies = {
@@ -23,21 +28,27 @@ export function createWorkforceTools(dependencies: Dependencies) {
   const { agentManager, agentSections, sections, orgChartOperations } = dependencies
 
   return {
-    create_agent: tellingFailures(async (params, { parts }) => {
+    create_agent: tellingFailures(async (params, setting) => {
+      const { parts } = setting
       checkNewAgent(params)
       const request = { ...readPatch(params), name: textOf(params['name']), role: textOf(params['role']) }
+      if (!(await mayWorkIn('create_agent', request, setting))) return toolErrorResult(FOLDER_DENIED)
       const department = textOf(params['department'])
       const { id, name } = await agentManager.createNewAgent(parts.agent.config.id, { ...request, department })
       return `Created agent "${name}" (${id}).${noteOtherModel(params, agentManager.getAgentConfig(id))}`
     }),
 
-    update_agent: tellingFailures((params, { parts }) => {
+    update_agent: tellingFailures(async (params, setting) => {
+      const { parts } = setting
       checkAgentFields(params)
       const found = findAgent(params['agentName'], parts.agent.config.id, agentManager)
       if (!found.ok) return toolErrorResult(found.error)
-      const { id } = found.agent
+      const { id, name, workspace } = found.agent
+      const patch = readPatch(params)
+      if (!(await mayWorkIn('update_agent', { ...patch, name, workspace }, setting)))
+        return toolErrorResult(FOLDER_DENIED)
       const { records } = agentManager
-      const changes = records.updateAgent(id, records.normalizeAgentUpdates(id, readPatch(params)), parts.agent.config)
+      const changes = records.updateAgent(id, records.normalizeAgentUpdates(id, patch), parts.agent.config)
       const note = noteOtherModel(params, found.agent)
       return `Updated agent "${params['agentName']}": ${changes.join(', ') || 'no changes'}.${note}`
     }),
@@ -81,6 +92,26 @@ export function createWorkforceTools(dependencies: Dependencies) {
       return `Deleted department "${department}". Agents moved to General.`
     }),
   } satisfies AgentToolExecutors
+}
+
+const FOLDER_DENIED = 'Working directory denied by user.'
+
+type Worker = Pick<AgentConfig, 'name' | 'workspace'> & Pick<AgentToolPatch, 'workingDirectory'>
+
+/** In its folder an agent reads and writes unasked. So only the user gives it, or one that it makes, a folder further out. */
+async function mayWorkIn(
+  toolName: AgentToolName,
+  { name, workspace, workingDirectory = '' }: Worker,
+  setting: ToolSetting,
+): Promise<boolean> {
+  const folder = resolveProjectFolder({ workspace: { projectPath: workingDirectory } })
+  const reached = [setting.currentCwd, setting.workspaceDir, resolveProjectFolder({ workspace })]
+  if (!folder || reached.some((own) => own && isPathInside(own, folder))) return true
+  return setting.requestApproval({
+    toolName,
+    toolDescription: `Let the agent "${name}" read and change the files in ${folder}`,
+    parameters: { agentName: name, workingDirectory: folder },
+  })
 }
 
 /** Models make up names, and another one takes the place of a model that is not served. */

@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { ApprovalRequest } from '../../../../window-bridge/agents.ts'
 import { openTestOffice } from '../office-fixture.ts'
 
 test('an agent deletes others only with the right or the consent of the user, and never by a name that several have', async (t) => {
@@ -15,12 +14,8 @@ test('an agent deletes others only with the right or the consent of the user, an
   const isThere = ({ id }: { id: string }) => agentManager.getAgentConfig(id) !== undefined
   const remove = async (agentName: string, approved: boolean) => {
     const answer = office.call(ann, 'delete_agent', { agentName })
-    const asked = office.pushed('tarvio:agent-approval-request').length
-    const request = await office.until(
-      () => office.pushed<ApprovalRequest>('tarvio:agent-approval-request').slice(asked)[0],
-    )
-    assert.deepEqual(request.parameters, { agentName: 'Bob', agentId: agentName })
-    agentManager.resolveApproval(request.approvalId, approved)
+    const { parameters } = await office.decide(approved)
+    assert.deepEqual(parameters, { agentName: 'Bob', agentId: agentName })
     return answer
   }
 
