@@ -71,6 +71,7 @@ test('failures carry a code; notifications are not answered, but may take a call
     { id: 2, method: 'initialize' },
     { method: 'notifications/initialized' },
     { id: null, method: 'ping' },
+    { id: [], method: 'ping' },
     { id: 3, method: 'resources/list' },
     { id: 4, method: 'tools/call', params: { name: 'other', arguments: [] } },
     { id: 5, method: 'tools/call', params: { name: 'wait' } },

@@ -4,7 +4,7 @@
  */
 import type { Readable, Writable } from 'node:stream'
 import { errorMessage } from '../../window-bridge/result.ts'
-import { isRecord } from '../../window-bridge/shapes.ts'
+import { isNumber, isRecord, isText } from '../../window-bridge/shapes.ts'
 import { MessageFraming } from './message-framing.ts'
 
 export type McpTool = { name: string; description: string; inputSchema: object }
@@ -45,7 +45,7 @@ export async function serveMcp(server: McpServer, input: Readable, output: Writa
   const answer = async (message: Record<string, unknown>) => {
     const { id, method } = message
     const params = isRecord(message.params) ? message.params : {}
-    if (id === undefined || id === null) {
+    if (!isText(id) && !isNumber(id)) {
       if (method === 'notifications/cancelled') requests.get(params.requestId)?.abort()
       return
     }
