@@ -2,6 +2,7 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { env, type PipelineType, pipeline } from '@huggingface/transformers'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { removeForeignAnswers } from '../../files/remove-foreign-answers.ts'
 import { tellLoaded } from '../../native-thread.ts'
 import type { PipelineReply, PipelineRequest } from './orb-pipelines.ts'
 
@@ -22,6 +23,7 @@ parentPort!.on('message', async ({ id, task, model, input, options }: PipelineRe
     models.set(key, loading)
     const loaded = await loading.catch((error) => {
       models.delete(key) // it may be had later
+      removeForeignAnswers(modelsFolder)
       throw error
     })
     reply = { id, output: toPlainJson(await loaded(input, options)) }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import type { ServerResponse } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
@@ -32,6 +33,8 @@ test('the model is fetched at the first use, and texts about one subject lie nea
   const ended = spawnSync(process.execPath, ['--version']).pid
   for (const pid of [ended, process.ppid]) writeFileSync(join(fetchedFiles, `model.onnx.tmp.${pid}.-x1`), 'half')
   const embed = createEmbeddingFunction({ modelsFolder, now: () => time, log: (message) => logged.push(message) })!
+  const proxy = (_call: unknown, response: ServerResponse) => void response.end('<p>You must not go there</p>')
+  for (const part of ['', 'onnx/']) outside.on(`GET huggingface.co/${EMBEDDING_MODEL}/resolve/main/${part}*`, proxy)
   for (let call = 0; call < 2; call++) await assert.rejects(embed('pizza'), EmbeddingModelMissing)
   assert.equal(logged.length, 1)
 

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
 import { env, pipeline } from '@huggingface/transformers'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { removeForeignAnswers } from '../../files/remove-foreign-answers.ts'
 import { removeLeftovers } from '../../files/remove-leftovers.ts'
 import { tellLoaded } from '../../native-thread.ts'
 import type { EmbeddingModelFiles, EmbeddingReply, EmbeddingRequest } from './embedding-function.ts'
@@ -35,6 +36,7 @@ async function embed(id: number, text: string): Promise<EmbeddingReply> {
     loaded = await model
   } catch (error) {
     model = undefined
+    removeForeignAnswers(join(modelsFolder, EMBEDDING_MODEL))
     return { id, error: errorMessage(error), missing: true }
   }
   try {
