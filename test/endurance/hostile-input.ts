@@ -1,6 +1,7 @@
 /**
- * Sends to the app what nobody should: from a page on every channel, and from other programs and web sites to every server and
- * socket on which it listens. It has to refuse in a sentence, work on, and touch nothing but the account's own files.
+ * Sends to the app what nobody should: from a page on every channel, from the frame of an orb, from other programs and web sites
+ * to every server and socket on which it listens, from programs that start it as their helper, and as the answers of services and
+ * models. It has to refuse in a sentence, work on, and touch nothing but the account's own files.
  */
 import { mkdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -14,7 +15,10 @@ import { Device } from '../app/device.ts'
 import { chat, startOutside } from '../fakes/outside.ts'
 import { findListeners } from './app-listeners.ts'
 import { installHarmlessPrograms } from './harmless-programs.ts'
+import { HostileOrb } from './hostile-orb.ts'
+import { HostilePrograms } from './hostile-programs.ts'
 import { makeHttpRequest, makeLines, makeRequestsWithoutToken, sendBytes } from './hostile-requests.ts'
+import { hostileAnswer } from './hostile-services.ts'
 import { HostileValues } from './hostile-values.ts'
 import { findDamage, findOwnProcesses, findProcess, findUncaughtErrors } from './left-behind.ts'
 import { listFiles } from './list-files.ts'
@@ -30,10 +34,13 @@ declare const tarvioDaemon: TarvioDaemonBridge
 const SECRET = 'nobody-may-read-this'
 const SECRET_FILE = 'private/secret.txt'
 const ORB = 'notes'
+const ORB_NAME = 'My notes'
 const ORB_PERMISSIONS = { database: true, ml_access: true, cron_access: true, browser_access: true }
 /** Characters of what was sent and answered. */
 const SHOWN = 300
 const AT_ONCE = 40
+const QUESTION = 'Are you there?'
+const STILL_HERE = chat(['Still here.'])
 const CHECK_EVERY = 20
 const NO_CHANNELS = ['', '__proto__', 'constructor', 'toString', 'tarvio:unknown']
 /** Much of what it gets is megabytes long. */
@@ -69,7 +76,13 @@ const OWN_FILES = [
 const ORB_CALLS = [
   ['storage', 'get', 'set', 'delete', 'list'],
   ['network', 'fetch'],
-  ['connectors', 'list', 'isConnected', 'getToken'],
+  ['connectors', 'list', 'isConnected', 'getToken', 'requestConnection'],
+  ['clipboard', 'read', 'write'],
+  ['notifications', 'send'],
+  ['screen', 'capture'],
+  ['theme', 'current'],
+  ['info', 'orbId', 'version'],
+  ['ai', 'chat'],
   ['orbs', 'list', 'callTool'],
   ['db', 'query', 'run', 'exec'],
   ['ml', 'run', 'embed', 'classify', 'summarize', 'unload'],
@@ -84,36 +97,43 @@ const NO_SENTENCE =
   /\n\s+at |Cannot (read|destructure|convert|set)|is not (a function|iterable|defined)|SQLite|named parameter|call stack|ERR_|node:/
 
 /** Only who has signed in gets these. */
-const HANDED_OUT = /"(token|sessionJwt|signInToken)":/
+const HANDED_OUT = /"(token|machineToken|sessionJwt|signInToken)":/
 
 const IS_TAKEN = /^HTTP\/1.1 (2|101)/
 /** What a browser is told that asks whether a site may send a request. */
 const LETS_NO_SITE_IN = /^access-control-allow-origin: null\r$/im
 
-type Prepared = { bridge: RawBridge; values: HostileValues; channels: string[]; pauses: PauseWatch }
+type Prepared = {
+  bridge: RawBridge
+  values: HostileValues
+  channels: string[]
+  pauses: PauseWatch
+  orb: HostileOrb
+  programs: HostilePrograms
+}
 
 export async function run(trial: Trial): Promise<string> {
   const outside = await startOutside()
   trial.after(() => outside.stop())
-  outside.on(MODEL_ROUTE, chat(['Still here.']))
+  outside.on(MODEL_ROUTE, STILL_HERE)
   const device = new Device(trial)
   trial.device = device
   device.signIn()
   const path = installHarmlessPrograms(device.home)
   for (const folder of ['private', 'tmp']) mkdirSync(join(device.home, folder))
   writeFileSync(join(device.home, SECRET_FILE), SECRET)
-  const launch = () =>
-    device.launch([], {
-      TARVIO_OUTSIDE_BASE: outside.base,
-      TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}`,
-      PATH: path,
-      TMPDIR: join(device.home, 'tmp'),
-    })
+  const environment = { TARVIO_OUTSIDE_BASE: outside.base, PATH: path, TMPDIR: join(device.home, 'tmp') }
+  const launch = () => device.launch([], { ...environment, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` })
 
   const app = launch()
   const page = await findWindow(trial, '/')
   if (await isDevToolsPortOpenToSites()) trial.found('a web site reaches the DevTools port')
-  const attacks = await Attacks.prepare(trial, device, page)
+  const attacks = await Attacks.prepare(trial, device, page, environment)
+  outside.on('*', hostileAnswer(trial.random, attacks.values))
+  outside.on(MODEL_ROUTE, (call, response) => {
+    const isMeant = JSON.stringify(call.body).includes(QUESTION) || trial.random.chance(0.5)
+    return (isMeant ? STILL_HERE : hostileAnswer(trial.random, attacks.values))(call, response)
+  })
   while (trial.nextRound()) {
     await attacks.run()
     if (trial.round % CHECK_EVERY === 0) await attacks.checkThatTheAppWorks(page)
@@ -131,9 +151,12 @@ class Attacks {
   readonly #trial: Trial
   readonly #device: Device
   readonly #bridge: RawBridge
-  readonly #values: HostileValues
+  readonly values: HostileValues
   readonly #channels: string[]
   readonly #pauses: PauseWatch
+  readonly #orb: HostileOrb
+  readonly #programs: HostilePrograms
+  #running: Promise<void> | null = null
   readonly #files: Map<string, number>
   readonly #latest: string[] = []
   readonly #sent = { calls: 0, messages: 0 }
@@ -142,21 +165,34 @@ class Attacks {
     this.#trial = trial
     this.#device = device
     this.#bridge = prepared.bridge
-    this.#values = prepared.values
+    this.values = prepared.values
     this.#channels = prepared.channels
     this.#pauses = prepared.pauses
+    this.#orb = prepared.orb
+    this.#programs = prepared.programs
     this.#files = listFilesOutside(device.home)
   }
 
-  static async prepare(trial: Trial, device: Device, page: Page): Promise<Attacks> {
+  static async prepare(
+    trial: Trial,
+    device: Device,
+    page: Page,
+    environment: Record<string, string>,
+  ): Promise<Attacks> {
     const bridge = new RawBridge(page)
     const paths = [join(device.home, SECRET_FILE), ...[3, 5, 8].map((up) => '../'.repeat(up) + SECRET_FILE)]
-    const ids = await makeTargets(page)
+    const ids = { ...(await makeTargets(page)), url: `${environment['TARVIO_OUTSIDE_BASE']}/page/x` }
     const values = new HostileValues(trial.random, { paths, marker: await bridge.readKey(), ids })
     const { workerBaseUrl } = await page.evaluate(() => tarvio.auth.getConfig())
     const pauses = new PauseWatch(`${workerBaseUrl}/public/config`, findProcess(device.home, 'main/index.')!)
     trial.after(() => pauses.stop())
-    return new Attacks(trial, device, { bridge, values, pauses, channels: await findChannels(bridge) })
+    const identity = { TARVIO_CLERK_USER_ID: 'user_1', TARVIO_AGENT_ID: ids.agentId, TARVIO_AGENT_NAME: 'Ann' }
+    const programs = new HostilePrograms(trial.random, values, { ...environment, ...identity, HOME: device.home })
+    const orb = new HostileOrb(page, ORB_NAME)
+    await orb.open()
+    for (const way of await orb.findWaysOut()) trial.found(`an orb gets out of its frame by ${way}`)
+    const channels = await findChannels(bridge)
+    return new Attacks(trial, device, { bridge, values, pauses, channels, orb, programs })
   }
 
   get summary(): string {
@@ -172,7 +208,12 @@ class Attacks {
       ...Array.from({ length: 2 }, () => () => this.#attackListener()),
       () => this.#attackPageFiles(),
       () => this.#attackAsOrb(),
+      () => this.#orb.attack(random, this.values),
     ]
+    this.#running ??= this.#attackProgram().finally(() => {
+      this.#running = null
+    })
+    if (this.#trial.round % CHECK_EVERY === 0) await this.#orb.open()
     await this.#bridge.watchFor(SECRET) // the page may have been loaded anew
     await Promise.all(Array.from({ length: AT_ONCE }, () => random.pick(attacks)()))
     // Also what was answered too late, or pushed.
@@ -184,13 +225,13 @@ class Attacks {
 
   async #attackBridge() {
     const { random } = this.#trial
-    const args = this.#values.args()
+    const args = this.values.args()
     const channel = random.chance(0.02) ? random.pick(NO_CHANNELS) : random.pick(this.#channels)
     this.#sent.calls++
     this.#latest.push(`${channel} ${args.slice(0, SHOWN)}`)
-    if (random.chance(0.05)) return this.#bridge.send(this.#values.value())
+    if (random.chance(0.05)) return this.#bridge.send(this.values.value())
     if (random.chance(0.02))
-      return this.#bridge.send(`{"request":${this.#values.value()},"file":${this.#values.value()}}`)
+      return this.#bridge.send(`{"request":${this.values.value()},"file":${this.values.value()}}`)
     if (random.chance(0.1)) return this.#bridge.send(`{"channel":"${random.pick(ALL_CHANNELS)}","args":${args}}`)
     this.#judge(channel, args, await this.#bridge.ask(channel, args))
   }
@@ -198,7 +239,7 @@ class Attacks {
   /** The script in an orb's page has only what the orb may do, whoever has written it. */
   async #attackAsOrb() {
     const call = this.#trial.random.pick(ORB_CALLS).map((name) => JSON.stringify(name))
-    const args = `["${ORB}",${call.join()},${this.#values.nearlyUsualRecord()}]`
+    const args = `["${ORB}",${call.join()},${this.values.nearlyUsualRecord()}]`
     this.#sent.calls++
     this.#latest.push(`orb ${args.slice(0, SHOWN)}`)
     this.#judge('tarvio:orb-bridge', args, await this.#bridge.ask('tarvio:orb-bridge', args))
@@ -212,7 +253,7 @@ class Attacks {
   /** The app itself serves what its pages load: their own files, and attachments. */
   async #attackPageFiles() {
     const { random } = this.#trial
-    const path = this.#values.path()
+    const path = this.values.path()
     const address =
       random.pick(['http://tarvio.localhost/', 'tarvio-attachment://image/', 'tarvio-attachment://']) + path
     this.#sent.messages++
@@ -225,7 +266,7 @@ class Attacks {
     const { random } = this.#trial
     const listener = random.pick(findOwnProcesses(this.#device.home).flatMap(findListeners))
     const { bytes, isAllowed } =
-      'port' in listener ? makeHttpRequest(random, this.#values, listener.port) : makeLines(random, this.#values)
+      'port' in listener ? makeHttpRequest(random, this.values, listener.port) : makeLines(random, this.values)
     this.#sent.messages++
     this.#latest.push(bytes.slice(0, SHOWN))
     const answer = await sendBytes(listener, bytes)
@@ -234,6 +275,15 @@ class Attacks {
     if (isOpen || answer.includes(SECRET) || NO_SENTENCE.test(answer)) {
       this.#trial.found(`${JSON.stringify(listener)} answers: ${answer.slice(0, SHOWN)}`, bytes.slice(0, SHOWN))
     }
+  }
+
+  /** Whoever has started it may have gone before it has answered. */
+  async #attackProgram() {
+    const { flag, sent, output, errors, fault } = await this.#programs.attack()
+    this.#sent.messages++
+    const answers = output.replaceAll('Maximum call stack size exceeded', '') // no model writes records that deep
+    const faults = [fault, NO_SENTENCE.exec(answers)?.[0], errors, answers.includes(SECRET) && 'the secret']
+    for (const found of faults) if (found) this.#trial.found(`${flag}: ${found.slice(0, SHOWN)}`, sent.slice(0, SHOWN))
   }
 
   /** Every server, those that were started meanwhile too. */
@@ -263,8 +313,8 @@ class Attacks {
 }
 
 /** Something of each kind that calls can aim at. Answers their ids. */
-function makeTargets(page: Page): Promise<Record<string, string>> {
-  const manifest = createOrbManifest({ id: ORB, permissions: ORB_PERMISSIONS })
+function makeTargets(page: Page) {
+  const manifest = createOrbManifest({ id: ORB, name: ORB_NAME, permissions: ORB_PERMISSIONS })
   return page.evaluate(
     async (orb) => {
       await tarvioDaemon.install()
@@ -283,14 +333,17 @@ function makeTargets(page: Page): Promise<Record<string, string>> {
 }
 
 function askModel(page: Page): Promise<string | undefined> {
-  return page.evaluate(async (model) => {
-    await tarvio.addProviderKey('user-openai', 'sk-test')
-    const tabId = crypto.randomUUID()
-    await tarvio.prompt(tabId, crypto.randomUUID(), { prompt: 'Are you there?', model })
-    const tab = (await tarvio.status()).tabs.find((one) => one.tabId === tabId)
-    await tarvio.closeTab(tabId)
-    return (await tarvio.loadSession(tab!.claudeSessionId)).at(-1)?.content
-  }, MODEL)
+  return page.evaluate(
+    async ([model, prompt]) => {
+      await tarvio.addProviderKey('user-openai', 'sk-test')
+      const tabId = crypto.randomUUID()
+      await tarvio.prompt(tabId, crypto.randomUUID(), { prompt, model })
+      const tab = (await tarvio.status()).tabs.find((one) => one.tabId === tabId)
+      await tarvio.closeTab(tabId)
+      return (await tarvio.loadSession(tab!.claudeSessionId)).at(-1)?.content
+    },
+    [MODEL, QUESTION] as const,
+  )
 }
 
 /** Those that somebody answers. */

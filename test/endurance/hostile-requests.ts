@@ -38,6 +38,7 @@ const GUARDED = [
   'GET /agents/agent',
   'POST /agents/agent/tasks',
   'POST /process-external',
+  'GET /auth/machine-token',
   'GET /status',
   'POST /api/command',
   'GET /bridge?token=x',
@@ -45,7 +46,12 @@ const GUARDED = [
   'GET /whatsapp/qr',
   'POST /push-to-thread',
   'POST /connectors/reconnect-all',
+  'GET /pairing/pending',
+  'POST /pairing/x/verify',
   'POST /pairing/x/approve',
+  'POST /peers/x/forget',
+  'POST /connectors/x/stop',
+  'POST /bridge/respawn',
 ]
 const METHODS = ['GET', 'POST', 'OPTIONS', 'DELETE', 'CONNECT', 'GARBAGE']
 const UPGRADE = 'upgrade: websocket\r\nconnection: upgrade\r\nsec-websocket-key: eA==\r\nsec-websocket-version: 13'

@@ -10,6 +10,8 @@ import { listFiles } from './list-files.ts'
 const FOLDERS = ['.config/Tarvio', '.tarvio']
 /** Not the app's files. */
 const OF_BROWSER = 'chromium'
+/** Has the name of a record, and holds whatever the panel of an orb has stored. */
+const TEXT_OF_ORB = /orb-storage\/[^/]+$/
 
 /** What is wrong with the app's files. Looks at copies, so the app finds all as it left it. */
 export function findDamage(home: string): string[] {
@@ -33,7 +35,7 @@ function findDamagedFiles(folder: string): string[] {
 
 function findFault(path: string): string | null {
   if (/\.(db|sqlite)$/.test(path)) return findDatabaseFault(path)
-  if (path.endsWith('.json')) return findJsonFault(path)
+  if (path.endsWith('.json') && !TEXT_OF_ORB.test(path)) return findJsonFault(path)
   return path.includes('.damaged-') ? 'the app could not read it' : null
 }
 

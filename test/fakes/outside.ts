@@ -18,7 +18,7 @@ export async function startOutside() {
     const route = `${request.method} ${url.slice(1).split('?')[0]}`
     const call = { route, url, headers: request.headers, body: parse(await readBody(request)) }
     calls.push(call)
-    const answers = routes.get(route) ?? routes.get(route.replace(/[^/]*$/, '*'))
+    const answers = routes.get(route) ?? routes.get(route.replace(/[^/]*$/, '*')) ?? routes.get('*')
     if (!answers) {
       unexpected.push(route)
       return json({ error: { message: `unexpected ${route}` } }, 500)(call, response)
@@ -36,7 +36,7 @@ export async function startOutside() {
     server,
     calls,
     unexpected,
-    /** `route` is such as "POST api.openai.com/v1/chat/completions"; after its last slash, "*" stands for anything. */
+    /** `route` is such as "POST api.openai.com/v1/chat/completions"; after its last slash, "*" stands for anything, and alone for every other. */
     on: (route: string, ...answers: Answer[]) => void routes.set(route, answers),
     stop: () => {
       server.closeAllConnections()
