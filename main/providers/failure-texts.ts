@@ -9,6 +9,7 @@ import { isOnPrivateHost } from '../app/site-icons.ts'
 import { cutText } from '../cut-text.ts'
 import { isCustomEndpoint, OLLAMA_PROVIDER_ID, type ProviderEntry } from './provider-entry.ts'
 import type { ProviderErrorInfo } from './provider-errors.ts'
+import { BudgetExceededError } from './usage/budget.ts'
 
 const OLLAMA_UPGRADE_ADDRESS = 'https://ollama.com/upgrade'
 const OLLAMA_SIGN_IN_TEXT = 'Legacy Tarvio Y4 needs sign-in. Sign in again from Settings > Account, then retry.'
@@ -219,6 +220,17 @@ function names(entries: ProviderEntry[]): string {
   return entries.map((entry) => entry.name).join(', ')
 }
 
+// ---- a limit on spending
+
+/** The limits are fixed, so the user has to know what ends them. */
+export function describeBudgetError({ message, reason }: BudgetExceededError): string {
+  const whatToDo =
+    reason === 'session_limit'
+      ? 'This counts from the start of Tarvio: quit it and start it again to go on'
+      : 'This counts for one day: go on tomorrow'
+  return `${message}. ${whatToDo}, or pick a model that runs in Ollama.`
+}
+
 // ---- an agent that did not answer
 
 /** The first group with a word that the error holds tells why. */
@@ -279,6 +291,7 @@ const BAD_GENERATION = /json|orb specification|missing panel html|missing a mani
 /** A short text for the user. With `isGeneration`, the failure is that of a model that was to write something. */
 export function toFriendlyErrorMessage(error: unknown, { isGeneration = false } = {}): string {
   if (error instanceof ProviderError || error instanceof ModelUnavailableError) return error.message
+  if (error instanceof BudgetExceededError) return describeBudgetError(error)
   const status = isRecord(error) && isNumber(error['status']) ? error['status'] : undefined
   const message = error === null || error === undefined ? '' : errorMessage(error)
   if (status === 401 || status === 403) return 'Connection issue. Check your settings and try again.'

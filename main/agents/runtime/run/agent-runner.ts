@@ -2,7 +2,7 @@
 import type { AgentBusEventContent } from '../../../../window-bridge/agent-events.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { cutText } from '../../../cut-text.ts'
-import { describeModelErrorForUser } from '../../../providers/failure-texts.ts'
+import { describeBudgetError, describeModelErrorForUser } from '../../../providers/failure-texts.ts'
 import { BudgetExceededError } from '../../../providers/usage/budget.ts'
 import { tokenCount } from '../../../providers/usage/token-count.ts'
 import { listInboxForRun, markInboxRead } from '../tasks/inbox.ts'
@@ -304,7 +304,7 @@ type Answer = {
 
 function describeFailure(error: unknown, modelLabel: string): string {
   return error instanceof BudgetExceededError
-    ? error.message
+    ? describeBudgetError(error)
     : describeModelErrorForUser(errorMessage(error), modelLabel)
 }
 

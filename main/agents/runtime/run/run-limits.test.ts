@@ -90,7 +90,7 @@ test('no model is called beyond what the user has allowed to spend', async (t) =
   services.creditTracker.setBudgetPolicy({ sessionLimitUsd: 9 })
   modelAnswers(chat(['Ready.']))
   const { output } = await runtime.run('Dig', { source: 'agent_message', requestedBy: 'user' })
-  assert.equal(output, 'Budget exceeded (agent_daily_limit): spent $2.00 / limit $1.00')
+  assert.match(output, /^Budget exceeded \(agent_daily_limit\): spent \$2\.00 \/ limit \$1\.00\. .*go on tomorrow/)
   assert.equal(requests().length, 0)
 })
 
