@@ -4,10 +4,12 @@ const MIN_LABEL_LENGTH = 6
 const MAX_LABEL_LENGTH = 60
 /** A text is not cut at a sentence that ends earlier. */
 const MIN_CUT_LENGTH = 20
+/** Not the point in "$1.50". */
+const SENTENCE_END = /[.!?](?=\s|$)/
 
 export function outcomeLabel({ hasFailed, output }: { hasFailed: boolean; output: string }): string {
   if (hasFailed) return 'Failed'
-  const firstSentence = output.trim().split(/[.!?]/, 1)[0]!.trim()
+  const firstSentence = output.trim().split(SENTENCE_END, 1)[0]!.trim()
   const isLabel = firstSentence.length >= MIN_LABEL_LENGTH && firstSentence.length <= MAX_LABEL_LENGTH
   return isLabel ? firstSentence : 'Done'
 }
@@ -15,10 +17,11 @@ export function outcomeLabel({ hasFailed, output }: { hasFailed: boolean; output
 /** Its first two sentences, or as much as there is room for. */
 export function summarize(text: string, maxLen: number): string {
   const trimmed = text.trim()
-  const secondEnd = [...trimmed.matchAll(/[.!?]/g)][1]?.index ?? 0
+  const ends = Array.from(trimmed.matchAll(new RegExp(SENTENCE_END, 'g')), ({ index }) => index)
+  const secondEnd = ends[1] ?? 0
   if (secondEnd > 0 && secondEnd < maxLen) return trimmed.slice(0, secondEnd + 1)
   if (trimmed.length <= maxLen) return trimmed
   const cut = trimmed.slice(0, maxLen)
-  const lastEnd = Math.max(...['.', '!', '?'].map((mark) => cut.lastIndexOf(mark)))
+  const lastEnd = ends.findLast((end) => end < maxLen) ?? 0
   return lastEnd > MIN_CUT_LENGTH ? cut.slice(0, lastEnd + 1) : `${cut.trimEnd()}...`
 }
