@@ -134,14 +134,14 @@ const interruptions = [
   },
 ]
 for (const { name, act, left } of interruptions) {
-  test(`a renewed token is not stored when the user ${name} meanwhile`, async () => {
+  test(`a renewed token is neither stored nor used when the user ${name} meanwhile`, async () => {
     connectGmail()
     const answer: Answer = (call, response) => {
       act()
       return json({ access_token: 'new', refresh_token: 'r3' })(call, response)
     }
     outside.on(GOOGLE_TOKEN, answer)
-    assert.equal(await createManager().refreshAccessToken('gmail'), null)
+    assert.equal(await createManager().ensureFreshAccessToken('gmail'), null)
     assert.equal(createManager().listStates()[0]!.accessToken, left ?? null)
   })
 }

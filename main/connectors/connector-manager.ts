@@ -96,7 +96,11 @@ export class ConnectorManager {
     const { connected, tokenExpiresAt } = toPublicState(id, record)
     if (!connected || !accessToken) return null
     const isDue = tokenExpiresAt !== null && this.#dependencies.now() >= tokenExpiresAt - REFRESH_BEFORE_EXPIRY_MS
-    return (isDue && refreshToken && (await this.refreshAccessToken(id))) || accessToken
+    if (!isDue || !refreshToken) return accessToken
+    const renewed = await this.refreshAccessToken(id)
+    if (renewed) return renewed
+    // Meanwhile the user may have disconnected the service, or left the account.
+    return this.#readTokens(this.#states.find(id)).accessToken === accessToken ? accessToken : null
   }
 
   /** null when there is no new token, which is logged. */
