@@ -8,11 +8,10 @@ import type { MediaOrder } from './media-providers.ts'
 import { type CallFailure, messageIn, modelPath, recordsIn, SHORT_TIMEOUT_MS, type Wording } from './media-request.ts'
 import type { Film, MediaResult } from './media-result.ts'
 import type { MediaWork } from './media-work.ts'
+import { polls } from './polls.ts'
 
 const DEFAULT_TIMEOUT_MS = 240_000
-const FIRST_POLL_DELAY_MS = 5_000
-const MAX_POLL_DELAY_MS = 15_000
-const POLL_GROWTH = 1.3
+const PACE = { firstDelayMs: 5_000, maxDelayMs: 15_000, growth: 1.3 }
 const DEFAULT_DURATION_SEC = 8
 
 const WORDING: Wording = {
@@ -75,12 +74,8 @@ export class Films {
     selection: MediaOrder,
     timeoutMs: number,
   ): Promise<{ response: unknown } | CallFailure> {
-    const { now, wait } = this.#work.clock
-    const startedAt = now()
     let unreachable: CallFailure | null = null
-    for (let delay = FIRST_POLL_DELAY_MS; now() - startedAt < timeoutMs; ) {
-      await wait(delay)
-      delay = Math.min(MAX_POLL_DELAY_MS, Math.round(delay * POLL_GROWTH))
+    for await (const _ of polls(this.#work.clock, { ...PACE, timeoutMs })) {
       const path = `/${modelPath(operation)}`
       const answer = await this.#work.calls.ask(selection, { path, timeoutMs: SHORT_TIMEOUT_MS }, POLL)
       unreachable = null

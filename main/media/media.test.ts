@@ -56,7 +56,10 @@ async function openStudio(t: TestContext, providers: ProviderEntry[]) {
   const signInAs = (name: string) => {
     account = name
   }
-  return { outside, media, tools, recorded, homeFolder, write, signInAs }
+  const sleep = () => {
+    time += 8 * 3_600_000
+  }
+  return { outside, media, tools, recorded, homeFolder, write, signInAs, sleep }
 }
 
 const own = (address: string, models: string[] = [], apiKey = 'key') =>
@@ -127,14 +130,17 @@ test('no key stands in an answer, and no model’s name leads elsewhere', async 
   assert.deepEqual(other.outside.unexpected, [])
 })
 
-test('a film that is paid for arrives with its user, though the network goes away for a while', async (t) => {
-  const { outside, tools, signInAs } = await openStudio(t, [google])
+test('a film that is paid for arrives with its user, though the computer sleeps and has no network for a while', async (t) => {
+  const { outside, tools, signInAs, sleep } = await openStudio(t, [google])
   const breakOff: Answer = (_call, response) => void response.destroy()
   outside.on(`POST ${GOOGLE}/models/veo-3.0-fast-generate-001:predictLongRunning`, json({ name: 'operations/1' }))
   const video = { uri: 'https://files.example/film?alt=media' }
   outside.on(
     `GET ${GOOGLE}/operations/1`,
-    breakOff,
+    (...call) => {
+      sleep()
+      return breakOff(...call)
+    },
     json({}, 429),
     (...call) => {
       signInAs('somebody-else')

@@ -9,11 +9,9 @@ import type { MediaOrder } from './media-providers.ts'
 import { type CallFailure, modelPath, SHORT_TIMEOUT_MS } from './media-request.ts'
 import type { MediaFiles } from './media-result.ts'
 import type { MediaWork } from './media-work.ts'
+import { polls } from './polls.ts'
 
-const PREDICTION_TIMEOUT_MS = 240_000
-const FIRST_POLL_DELAY_MS = 2_000
-const MAX_POLL_DELAY_MS = 8_000
-const POLL_GROWTH = 1.4
+const PACE = { firstDelayMs: 2_000, maxDelayMs: 8_000, growth: 1.4, timeoutMs: 240_000 }
 const FINAL = ['succeeded', 'failed', 'canceled']
 
 type Order = { prompt: string; count: number; size: string }
@@ -66,25 +64,20 @@ export async function generateWithReplicate(
 async function waitForEnd(
   first: Record<string, unknown>,
   selection: MediaOrder,
-  { calls, clock: { now, wait } }: MediaWork,
+  { calls, clock }: MediaWork,
 ): Promise<{ prediction: Record<string, unknown> } | CallFailure> {
-  const deadline = now() + PREDICTION_TIMEOUT_MS
   const address = isRecord(first.urls) && isText(first.urls.get) ? outsideAddress(first.urls.get) : null
   const provider = address ? { ...selection, baseUrl: address } : selection
   const path = address ? '' : `/predictions/${modelPath(`${first.id}`)}`
   const wording = { ...REPLICATE, unreachable: 'Could not poll Replicate' }
-  let prediction = first
+  const isFinal = ({ status }: Record<string, unknown>) => FINAL.includes(`${status}`)
+  if (isFinal(first)) return { prediction: first }
   let unreachable: CallFailure | null = null
-  for (let delay = FIRST_POLL_DELAY_MS; !FINAL.includes(`${prediction.status}`); ) {
-    if (now() > deadline) {
-      return unreachable ?? { error: 'Replicate did not finish within 4 minutes.', code: 'other' }
-    }
-    await wait(delay)
-    delay = Math.min(MAX_POLL_DELAY_MS, Math.round(delay * POLL_GROWTH))
+  for await (const _ of polls(clock, PACE)) {
     const answer = await calls.ask(provider, { path, timeoutMs: SHORT_TIMEOUT_MS }, wording)
     // The picture is being paid for: a moment without a network does not end the waiting.
     unreachable = 'error' in answer && answer.code === 'network' ? answer : null
-    if (!('error' in answer)) prediction = answer.body
+    if (!('error' in answer) && isFinal(answer.body)) return { prediction: answer.body }
   }
-  return { prediction }
+  return unreachable ?? { error: 'Replicate did not finish within 4 minutes.', code: 'other' }
 }
