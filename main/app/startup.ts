@@ -85,7 +85,7 @@ async function startFrameServices(frame: Frame, services: Services, mode: AppMod
 
 /** Answers when the providers' keys can be read, or never will be. */
 function startModelsAndMemory(frame: Frame, services: Services): Promise<void> {
-  const { logMain, attempt } = frame
+  const { shell, logMain, attempt } = frame
   if (services.gate.isOnboardingRequired()) logMain('[providers] deferred until onboarding completes')
   else attempt('[providers] not initialized', () => services.providerStart.initProvidersOnce('boot'))
   const keysUnlocked = attempt('[providers] keys not unlocked', () => unlockProviderKeys(frame, services))
@@ -98,6 +98,12 @@ function startModelsAndMemory(frame: Frame, services: Services): Promise<void> {
     if (services.dreamScheduler.startDreamScheduler()) logMain('[dream] scheduler started')
   })
   attempt('[daily-memory] not started', () => services.dailyMemory.startDailyMemoryTimers())
+  shell.system.onWake((event) => {
+    if (event !== 'resume') return
+    // Most computers sleep each night, and a timer of a day would ring every third.
+    attempt('[daily-memory] not resumed', () => services.dailyMemory.startDailyMemoryTimers())
+    attempt('[dream] not resumed', () => services.dreamScheduler.catchUpAfterSleep())
+  })
   attempt('[vault-rpc] startup error', () => services.vaultRpc.startVaultRpc())
   return keysUnlocked
 }

@@ -10,6 +10,8 @@ import { type DreamModels, runDreamCycle } from './dream-cycle.ts'
 import { readSweepSetting } from './sweep-settings.ts'
 
 const HOUR_MS = 3_600_000
+/** The computer may have no network at first. */
+const AFTER_SLEEP_MS = 30_000
 /** Node fires a timer of more at once. */
 const MAX_TIMER_MS = 2_147_483_647
 
@@ -28,7 +30,7 @@ type Dreamer = {
   userFolder: string
   minGapMs: number
   timer: NodeJS.Timeout
-  /** Fires when the gap after the last cycle is over. */
+  /** Fires when the gap after the last cycle is over, or the computer has slept. */
   gapTimer?: NodeJS.Timeout
   isDreaming: boolean
 }
@@ -68,6 +70,11 @@ export class DreamScheduler {
     this.#log('stopped')
   }
 
+  /** The timers stood still while the computer slept, so a day may be over. */
+  catchUpAfterSleep(): void {
+    if (this.#dreamer) this.#tickIn(this.#dreamer, AFTER_SLEEP_MS)
+  }
+
   /** Never fails. */
   async tick(): Promise<void> {
     const dreamer = this.#dreamer
@@ -91,8 +98,7 @@ export class DreamScheduler {
     const hasEnded = existsSync(lockPath) && readFileSync(lockPath, 'utf8').trim() === ''
     if (hasEnded && sinceLast < minGapMs) {
       // A day after a cycle began, less than a day has passed since its end: every second night would go without one.
-      clearTimeout(dreamer.gapTimer)
-      dreamer.gapTimer = setTimeout(() => this.tick(), Math.min(minGapMs - sinceLast, MAX_TIMER_MS)).unref()
+      this.#tickIn(dreamer, minGapMs - sinceLast)
       return this.#log(`tick skipped — last tick ${seconds(sinceLast)}s ago (minGap ${seconds(minGapMs)}s)`)
     }
     mkdirSync(userFolder, { recursive: true })
@@ -107,6 +113,11 @@ export class DreamScheduler {
       if (memories.closed) lock.rollBack()
       else lock.release()
     }
+  }
+
+  #tickIn(dreamer: Dreamer, ms: number) {
+    clearTimeout(dreamer.gapTimer)
+    dreamer.gapTimer = setTimeout(() => this.tick(), Math.min(ms, MAX_TIMER_MS)).unref()
   }
 
   #log(message: string) {

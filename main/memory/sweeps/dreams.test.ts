@@ -232,6 +232,14 @@ test('a cycle that comes too early, because the last one took some time, comes w
   while (!logged.at(-1)!.includes('status=ran')) await new Promise(setImmediate)
 })
 
+test('a cycle comes soon after the night in which the computer slept', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] })
+  const { scheduler, logged } = createDreamer(t)
+  scheduler.catchUpAfterSleep()
+  t.mock.timers.tick(30_000)
+  while (!logged.at(-1)?.includes('status=ran')) await new Promise(setImmediate)
+})
+
 test('a cycle ends with the account that it began for', async (t) => {
   const answer = Promise.withResolvers<unknown>()
   const { memories, note, dream, asked, logged, file } = createDreamer(t, { rem: () => answer.promise })
