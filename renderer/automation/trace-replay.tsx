@@ -96,6 +96,8 @@ function StepPlayer({ trace, stepMs }: { trace: CuaRunRecord; stepMs: number }) 
     return () => clearTimeout(timer)
   }, [isPlaying, at, last, stepMs])
   const step = steps[Math.min(at, last)]!
+  /** A step in which the model only spoke is counted and not kept. */
+  const highestStep = Math.max(steps.length, steps[last]!.stepNumber)
   const entry = interactionForStep(trace, step.stepNumber)
   return (
     <section className="trace-block">
@@ -109,7 +111,7 @@ function StepPlayer({ trace, stepMs }: { trace: CuaRunRecord; stepMs: number }) 
         />
         <IconButton place="row" icon={icons.onward} label="Next step" onClick={() => setAt(Math.min(last, at + 1))} />
         <span role="status">
-          Step {step.stepNumber} / {steps.length}
+          Step {step.stepNumber} / {highestStep}
         </span>
         <span>{path.slice(path.lastIndexOf('/') + 1)}</span>
       </div>
