@@ -13,7 +13,8 @@ const OTHER_CHANNELS = 20
 export async function measure(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tarvio-bench-'))
   const file = createChannelDatabase({ locate: () => join(folder, 'channels.db'), log: console.error })
-  const store = new ChannelStore({ file, onMembershipChanged() {}, onChannelDeleted() {}, now: Date.now })
+  const ignored = { onMembershipChanged() {}, onChannelCreated() {}, onChannelDeleted() {} }
+  const store = new ChannelStore({ file, ...ignored, now: Date.now })
   const createChannel = (name: string, messages: number, authorKind: AuthorKind) => {
     const { id } = store.createChannel({ name, createdBy: 'user' })
     const insert = file.open().prepare(`

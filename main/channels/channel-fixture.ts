@@ -24,6 +24,7 @@ export function createChannelStores(t: TestContext) {
   const channelStore = new ChannelStore({
     file,
     onMembershipChanged: (agentId, _channelId, change) => memberships.push(`${agentId} ${change}`),
+    onChannelCreated: () => {},
     onChannelDeleted: (channelId) => void channelFolders.removeFolder(channelId),
     now,
   })

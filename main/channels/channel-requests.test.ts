@@ -113,5 +113,5 @@ test('the user changes only what the user wrote', async (t) => {
   assert.deepEqual(await ask('delete', channelId), { ok: false, reason: 'protected', detail })
   assert.equal(events.at(-1), `[channel-store] deleteChannel failed: ${detail}`)
   assert.deepEqual(await ask('delete', channelId, { force: true }), { ok: true })
-  assert.equal(events.at(-1), 'channel:deleted')
+  assert.equal(channelStore.getChannel(channelId), null)
 })

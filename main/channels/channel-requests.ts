@@ -42,11 +42,7 @@ export function answerChannelRequests(answer: AnswerRequest, dependencies: Depen
 
   // ---- channels and their members
   answer('tarvio:channels-create', (input) =>
-    write('createChannel', () => {
-      const channel = channelStore.createChannel({ ...input, orgId: getActiveOrgIdHint() ?? input.orgId })
-      broadcastToWindows('channel:created', channel)
-      return channel
-    }),
+    write('createChannel', () => channelStore.createChannel({ ...input, orgId: getActiveOrgIdHint() ?? input.orgId })),
   )
   answer('tarvio:channels-list', () => read('listChannels', [], () => channelStore.listChannels(getActiveOrgIdHint())))
   answer('tarvio:channels-list-for-agent', (agentId) =>
@@ -74,7 +70,6 @@ export function answerChannelRequests(answer: AnswerRequest, dependencies: Depen
       return write('deleteChannel', () => {
         if (!view.showsChannel(channelId)) return { ok: false, reason: 'error', detail: 'channel not found' }
         channelStore.deleteChannel(channelId, { force: options?.force === true })
-        broadcastToWindows('channel:deleted', { channelId })
         return { ok: true }
       })
     } catch (error) {

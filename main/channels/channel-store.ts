@@ -36,7 +36,8 @@ type Dependencies = {
   file: DatabaseFile
   /** Called after every change of an agent's membership, whoever made it, once it is stored. */
   onMembershipChanged: (agentId: string, channelId: string, change: MembershipChange) => void
-  /** Called once a channel is gone, for what it has outside of the file. */
+  /** Called once a channel is there or gone, whoever wanted it. */
+  onChannelCreated: (channel: Channel) => void
   onChannelDeleted: (channelId: string) => void
   now: () => number
 }
@@ -92,6 +93,7 @@ export class ChannelStore {
       ).run(id, name, topic, icon, createdAt, createdBy, orgId, divisionId, seedKind)
       for (const agentId of [USER_MEMBER_ID, ...(initialMemberAgentIds ?? [])])
         this.#addMember(db, { channelId: id, agentId, addedAt: createdAt, addedBy: createdBy })
+      this.#news.push(() => this.#dependencies.onChannelCreated(created))
     })
     return created
   }

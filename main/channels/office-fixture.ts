@@ -52,6 +52,7 @@ export function openOffice({
   const channelStore = new ChannelStore({
     file,
     onMembershipChanged: (agentId, channelId, change) => observers.get(agentId)?.onMembershipChanged(channelId, change),
+    onChannelCreated: () => {},
     onChannelDeleted: () => {},
     now,
   })

@@ -30,6 +30,7 @@ export type ChartServices = {
     | 'onAgentMoved'
     | 'onDivisionCreated'
     | 'onDivisionDeleted'
+    | 'onOrgDeleted'
     | 'onDepartmentMoved'
   >
   now: () => number

@@ -89,7 +89,7 @@ export class OrgChartOperations {
     deletedDivisionIds: string[]
     deletedDepartmentIds: string[]
   } {
-    const { orgFiles, sections, managerSeats, agentManager, log } = this.#dependencies
+    const { orgFiles, sections, channelSeeder, managerSeats, agentManager, log } = this.#dependencies
     const chart = this.#requireListedChart()
     const org = find(chart.orgs, orgId, 'Org')
     if (chart.orgs.length <= 1) throw new Error('Cannot delete the last organization')
@@ -119,6 +119,7 @@ export class OrgChartOperations {
     for (const agentId of [...holders, ...units.map(({ managerId }) => managerId)]) {
       if (agentId) managerSeats.resumeAfterSeat(agentId)
     }
+    this.#tellChannels('onOrgDeleted', () => channelSeeder().onOrgDeleted(orgId))
     agentManager().broadcastStatus()
     return { deletedAgentIds: agents, deletedDivisionIds: [...divisions], deletedDepartmentIds: [...departments] }
   }

@@ -18,6 +18,7 @@ async function openCompany(t: TestContext, store: { id: string; sectionId?: stri
       onAgentMoved: tell('agent moved'),
       onDivisionCreated: tell('created'),
       onDivisionDeleted: tell('deleted'),
+      onOrgDeleted: tell('all deleted'),
       onDepartmentMoved: tell('moved'),
     }),
     now: Date.now,

@@ -61,7 +61,11 @@ export function createChannelServices(dependencies: Dependencies) {
       void attempt('[channel-observer] membership not told', () =>
         agentManager.getRuntime(agentId)?.onChannelMembershipChanged(channelId, change),
       ),
-    onChannelDeleted: (channelId) => void channelFolders.removeFolder(channelId),
+    onChannelCreated: (channel) => broadcastToWindows('channel:created', channel),
+    onChannelDeleted(channelId) {
+      void channelFolders.removeFolder(channelId)
+      broadcastToWindows('channel:deleted', { channelId })
+    },
     now,
   })
   const deliberationStore = new DeliberationStore({ file: channelDatabase, now })

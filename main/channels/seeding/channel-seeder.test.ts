@@ -78,4 +78,6 @@ test('agents come, move and go with the chart, and a division takes its channel 
   seeder.onDivisionDeleted('lab')
   seeder.onAgentDeleted('anna')
   assert.deepEqual(channels(), ['main user', 'Sales user'])
+  seeder.onOrgDeleted('acme')
+  assert.deepEqual(channels(), [])
 })

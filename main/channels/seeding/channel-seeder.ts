@@ -89,6 +89,14 @@ export class ChannelSeeder {
     if (channel) channelStore.deleteChannelForSync(channel.id)
   }
 
+  /** What was said in it was to be deleted with it. */
+  onOrgDeleted(orgId: string): void {
+    const { channelStore } = this.#dependencies
+    channelStore.runInChannelTransaction(() => {
+      for (const { id } of channelStore.listChannels(orgId)) channelStore.deleteChannelForSync(id)
+    })
+  }
+
   /** Once for each account: makes the channels of a chart from before there were any. */
   runBackfillIfNeeded(): BackfillResult {
     const { channelStore, locateChart, preferences } = this.#dependencies
