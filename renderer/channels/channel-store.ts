@@ -162,10 +162,7 @@ export function createChannelStore({ bridge, cloud }: Dependencies) {
       },
       async deleteChannel(channelId, options) {
         const deletion = await bridge.channelsDelete(channelId, options)
-        if (!deletion.ok) return deletion
-        const now = Date.now()
-        cloud?.pushChat({ id: `channel:${channelId}`, kind: 'channel', updatedAt: now, deletedAt: now })
-        get().dropChannel(channelId)
+        if (deletion.ok) get().dropChannel(channelId)
         return deletion
       },
 
@@ -289,6 +286,8 @@ export function createChannelStore({ bridge, cloud }: Dependencies) {
         set({ channels: sortChannels([...changed, ...get().channels.filter(({ id }) => !ids.has(id))]) })
       },
       dropChannel(channelId) {
+        const now = Date.now()
+        cloud?.pushChat({ id: `channel:${channelId}`, kind: 'channel', updatedAt: now, deletedAt: now })
         const { channels, selectedChannelId, settingsModalChannelId } = get()
         set({
           channels: channels.filter(({ id }) => id !== channelId),
