@@ -241,7 +241,7 @@ const AGENT_FAILURES: [words: string[], text: (model: string) => string][] = [
       `You hit the rate limit on ${model}. Wait a minute and try again, or switch this agent to a different model in the picker.`,
   ],
   [
-    ['quota', 'insufficient_quota', 'out of credit', 'billing', 'payment'],
+    ['402', 'quota', 'insufficient_quota', 'out of credit', 'billing', 'payment'],
     (model) =>
       `${model} is out of credits or quota. Top up the provider account, or pick a different model from the picker.`,
   ],

@@ -68,7 +68,7 @@ export function classifyProviderError(error: unknown, providerId: string, model:
 
   const isLimited = status === 429 || status === 529
   if (isLimited && SHORT_PAUSE_WORDS.test(words)) return limited(false)
-  if (status === 402 || (status && SPENT_CREDIT_WORDS.test(words))) return { ...limited(false), creditSpent: true }
+  if (status === 402 || (status && tellsOfSpentCredit(words))) return { ...limited(false), creditSpent: true }
   if (isLimited) {
     const quota = QUOTA_WORDS.test(words)
     return { ...limited(quota), ...(quota && { upgradeUrl }) }
@@ -91,6 +91,11 @@ export function classifyProviderError(error: unknown, providerId: string, model:
   }
   if (isNetworkError(error)) return { kind: 'offline', providerId, underlying: text.slice(0, MAX_QUOTED_LENGTH) }
   return { kind: 'unknown', providerId, raw: error }
+}
+
+/** In lower case. */
+export function tellsOfSpentCredit(words: string): boolean {
+  return SPENT_CREDIT_WORDS.test(words) && !SHORT_PAUSE_WORDS.test(words)
 }
 
 /** What the model refuses altogether, so that it may answer the same request without. */
@@ -151,7 +156,7 @@ function isNetworkError(error: unknown): boolean {
     cause = member(cause, 'cause')
   }
   const message = String(member(error, 'message') ?? '')
-  return /^connection error\.?$/i.test(message) || /fetch failed/i.test(message)
+  return /^connection error\b/i.test(message) || /fetch failed/i.test(message)
 }
 
 function member(value: unknown, ...path: string[]): unknown {

@@ -2,6 +2,7 @@ import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { parseJson } from '../parse-json.ts'
 import { ENDLESS_ANSWER_TEXT } from './failure-texts.ts'
 import { learnRefusedField, withoutRefusedFields } from './later-fields.ts'
+import { tellsOfSpentCredit } from './provider-errors.ts'
 
 const REFUSED_KEY = /API_KEY_INVALID|API key (not valid|not found|expired)/i
 const TOO_MUCH =
@@ -80,6 +81,7 @@ async function readRefusal({ body }: Response): Promise<string> {
 function statusOf(given: number, text: string, hasPicture: boolean): number {
   if (given === 500 && TOO_LITTLE_MEMORY.test(text)) return 400
   if (given !== 400 && given !== 429) return given
+  if (tellsOfSpentCredit(text.toLowerCase())) return 402
   if (given === 429) return TOO_MUCH_FOR_A_MINUTE.test(text) ? 413 : given
   if (REFUSED_KEY.test(text)) return 401
   if (TOO_MUCH.test(text)) return 413

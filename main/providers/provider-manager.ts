@@ -201,6 +201,13 @@ export class ProviderManager {
     return apiKey
   }
 
+  /** How long to wait before the provider is worth a call; 0 also where only the user can help. */
+  getPauseMs(id: string): number {
+    const entry = this.#providers.get(id)?.entry
+    if (!entry || !this.#isRateLimited(entry) || entry.quotaExhausted || entry.creditSpent) return 0
+    return (entry.rateLimitedUntil ?? 0) - this.#dependencies.now()
+  }
+
   // ---- what the user chose
 
   /** The caller initializes the providers again afterwards. */

@@ -20,6 +20,7 @@ test('long texts of agents become one line that says what matters', () => {
     ['HTTP 429 Too Many Requests', 'Rate limited — try again in a bit'],
     ['401 Unauthorized', 'Needs to be reconnected'],
     ["Can't reach OpenAI. Check your connection.", 'Connection problem'],
+    ['Budget exceeded (session_limit): spent $1.22 / limit $1.00', 'Hit a usage limit'],
     ['it reports status 502', 'Service is down'],
     ['was rate limited', 'Something went wrong'],
     ['the run was cancelled', 'Was cancelled'],

@@ -37,6 +37,7 @@ const PASSING_ERRORS = [
   'socket',
   'network',
   'fetch failed',
+  'connection error',
   'connection reset',
   'service unavailable',
   'overloaded',

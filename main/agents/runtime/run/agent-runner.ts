@@ -67,6 +67,7 @@ export class AgentRunner {
     })
     this.#conversation.beginRun()
     try {
+      if (!run.isUserChatReply) await services.modelCalls.waitOutPause(config.model, run.signal)
       const missingKey = services.modelCalls.getCredentialsError(config.model)
       if (missingKey) return this.#endWithoutKey(run, missingKey)
       const setting = await unlessEnded(run, this.#preparation.prepare(run))

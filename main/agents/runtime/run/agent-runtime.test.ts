@@ -63,6 +63,7 @@ test('a refused key is told as such, and never passed off as the answer of an ea
   assert.match(failed.error!, /Incorrect API key/)
   assert.equal(failed.output, `Error: ${failed.error}`)
 
+  agent.services.providerManager.reportSuccess('user-openai') // there is another key, which is refused too
   const told = await agent.runtime.run('What about today?', FROM_USER)
   const sentence = "The API key for **gpt-5.4** isn't working. Update it in Settings → AI Providers, or switch models."
   assert.deepEqual([told.output, told.error], [sentence, undefined])

@@ -1,4 +1,5 @@
 /** The model calls of agents: each goes to the service that its model belongs to, within the budget, and into the ledger. */
+import { setTimeout as delay } from 'node:timers/promises'
 import type { StreamFn } from '@earendil-works/pi-agent-core'
 import type { AssistantMessage, Model } from '@earendil-works/pi-ai'
 import type { ChatCompletionFunctionTool } from 'openai/resources/chat/completions'
@@ -17,6 +18,7 @@ import { acceptedTool } from '../../../providers/completions/accepted-tools.ts'
 import type { CompletionTransport } from '../../../providers/completions/completion-transport.ts'
 import { ollamaFetch } from '../../../providers/ollama/ollama-fetch.ts'
 import { OLLAMA_PROVIDER_ID } from '../../../providers/provider-entry.ts'
+import { classifyProviderError } from '../../../providers/provider-errors.ts'
 import { providerFetch } from '../../../providers/provider-fetch.ts'
 import type { ProviderManager } from '../../../providers/provider-manager.ts'
 import { BudgetExceededError } from '../../../providers/usage/budget.ts'
@@ -43,7 +45,13 @@ type Endpoint = { model: LoopModel; providerId: string; getApiKey: () => string 
 type Dependencies = {
   providerManager: Pick<
     ProviderManager,
-    'findOwnEndpoint' | 'getApiKeyForType' | 'listProviders' | 'diagnoseUnavailable'
+    | 'findOwnEndpoint'
+    | 'getApiKeyForType'
+    | 'listProviders'
+    | 'diagnoseUnavailable'
+    | 'getPauseMs'
+    | 'reportOffline'
+    | 'reportAuthFailed'
   >
   creditTracker: Pick<CreditTracker, 'checkBudget' | 'beginCall'>
   completionTransport: Pick<CompletionTransport, 'waitForTurn'>
@@ -75,6 +83,13 @@ export class ModelCalls {
     return served ? providerManager.diagnoseUnavailable(served).message : null
   }
 
+  /** Any small question of the app may have met a limit that is over in a moment. No run is lost for that. */
+  async waitOutPause(model: string, signal: AbortSignal): Promise<void> {
+    const { providerId } = this.#locate(model)
+    const getPauseMs = () => this.#dependencies.providerManager.getPauseMs(providerId)
+    for (let pauseMs = getPauseMs(); pauseMs > 0; pauseMs = getPauseMs()) await delay(pauseMs, undefined, { signal })
+  }
+
   /** Services that the user adds have models that nobody here has heard of, and most of those take tools. */
   takesTools(model: string): boolean {
     if (isKnownModel(model)) return getModelCapabilities(model).supportsTools
@@ -93,6 +108,7 @@ export class ModelCalls {
       const budget = creditTracker.checkBudget(agent.id, agent.model)
       if (!budget.withinBudget) throw new BudgetExceededError(budget.reason, budget.spentUsd, budget.limitUsd)
       const { model, providerId, getApiKey } = this.#locate(agent.model)
+      await this.waitOutPause(agent.model, run.signal)
       const apiKey = getApiKey()
       if (!isSendableKey(apiKey)) {
         throw new Error(this.#explainUnusableKey(agent.model) ?? '401: there is no API key that can be sent')
@@ -102,6 +118,7 @@ export class ModelCalls {
       const endTurn = await completionTransport.waitForTurn({ providerId, model: model.id }, run.signal)
       const send = providerId === OLLAMA_PROVIDER_ID ? ollamaFetch : fetch
       const record = creditTracker.beginCall()
+      let status: number | undefined
       try {
         const answer = streamSimple(model, context, {
           ...options,
@@ -111,11 +128,15 @@ export class ModelCalls {
           headers: NOTHING_FROM_ENVIRONMENT,
           fetch: (address, request) => providerFetch(address, request, send),
           onPayload: (payload) => acceptable(payload, model.id),
+          onResponse: (response) => {
+            status = response.status
+          },
         })
         void answer.result().then((message) => {
           endTurn()
           const usage = describeUsage(agent.id, providerId, message)
           if (usage) record(usage)
+          if (message.stopReason === 'error') this.#noteFailure(providerId, model.id, status, message.errorMessage)
         })
         return answer
       } catch (error) {
@@ -123,6 +144,15 @@ export class ModelCalls {
         throw error
       }
     }
+  }
+
+  /** What every other call would meet too. The app asks nobody with a key that is refused, until there is a new one. */
+  #noteFailure(providerId: string, model: string, status: number | undefined, message = '') {
+    const { providerManager } = this.#dependencies
+    if (providerId === OLLAMA_PROVIDER_ID) return
+    if (status === 401) providerManager.reportAuthFailed(providerId)
+    const { kind } = classifyProviderError({ status, message }, providerId, model)
+    if (kind === 'offline') providerManager.reportOffline(providerId, { model })
   }
 
   #locate(modelId: string): Endpoint {
