@@ -27,6 +27,7 @@ type Navigation = {
   activePage: DashboardPage
   pendingAgentChatId: string | null
   pendingAgentEditorId: string | null
+  pendingSettingsPane: 'providers' | null
   /** Set together with `pendingAgentChatId`. */
   pendingAgentChatFocus: AgentChatFocus | null
   pendingDeliveryFocusId: string | null
@@ -40,12 +41,14 @@ export function createNavigationStore() {
     activePage: 'overview',
     pendingAgentChatId: null,
     pendingAgentEditorId: null,
+    pendingSettingsPane: null,
     pendingAgentChatFocus: null,
     pendingDeliveryFocusId: null,
     deliveryAgentFilter: null,
     setActivePage: (activePage) => set({ activePage }),
     setPendingAgentChatId: (pendingAgentChatId) => set({ pendingAgentChatId }),
     setPendingAgentEditorId: (pendingAgentEditorId) => set({ pendingAgentEditorId }),
+    setPendingSettingsPane: (pendingSettingsPane) => set({ pendingSettingsPane }),
     setPendingAgentChatFocus: (pendingAgentChatFocus) => set({ pendingAgentChatFocus }),
     setPendingDeliveryFocusId: (pendingDeliveryFocusId) => set({ pendingDeliveryFocusId }),
     setDeliveryAgentFilter: (deliveryAgentFilter) => set({ deliveryAgentFilter }),

@@ -302,7 +302,7 @@ test('after a crash, agents rest, and a second instance beside the first leaves 
   ])
   assert.partialDeepStrictEqual(office.manager.listAgents(), [
     { runState: 'idle' },
-    { runState: 'idle', status: 'idle' },
+    { runState: 'idle', status: 'idle', lastRunStatus: 'failed' },
   ])
 })
 

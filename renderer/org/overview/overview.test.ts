@@ -23,6 +23,7 @@ test('long texts of agents become one line that says what matters', () => {
     ['Budget exceeded (session_limit): spent $1.22 / limit $1.00', 'Hit a usage limit'],
     ['it reports status 502', 'Service is down'],
     ['was rate limited', 'Something went wrong'],
+    ['Cleared after crash recovery', 'Was cancelled'],
     ['the run was cancelled', 'Was cancelled'],
     ['', 'Something went wrong'],
   ]
@@ -50,7 +51,7 @@ test('the queue holds what the user has not dealt with, the newest first', () =>
           name: 'Cat',
           status: 'idle',
           lastRunStatus: 'failed',
-          lastOutput: 'Error: 401',
+          lastOutput: 'Error: 401: Incorrect API key',
           lastRunFinishedAt: 9,
         },
         { id: 'dan', name: 'Dan', status: 'running', lastRunStatus: 'failed' },
@@ -70,6 +71,8 @@ test('the queue holds what the user has not dealt with, the newest first', () =>
   )
   const rows = Object.values(queue).map((items) => items.map(({ key, summary }) => `${key} ${summary}`))
   assert.deepEqual(rows[0], ['failure-ann Something went wrong', 'failure-cat Needs to be reconnected'])
+  const leadToKeys = queue.failure.map((item) => item.kind === 'failure' && item.needsKey)
+  assert.deepEqual(leadToKeys, [false, true])
   assert.deepEqual([rows[1]!.length, rows[1]![0]], [8, 'question-ann-100 Hi'])
   assert.deepEqual(rows.slice(2), [['channel-c New messages'], ['delivery-x Sales up']])
 })

@@ -148,19 +148,32 @@ function QueueRow({ item, action, busy, onAct }: QueueRowProps) {
         )
       }
       title={
-        <>
+        <span title={item.kind === 'failure' ? item.reason : undefined}>
           <b>{item.kind === 'channel' ? `#${name}` : name}</b> — {summary}
-        </>
+        </span>
       }
       trailing={timeAgoCompact(timestamp, now)}
       actions={
-        <Button kind="accent" size="small" disabled={busy} onClick={onAct}>
-          {action} →
-        </Button>
+        <span className="overview-actions">
+          {item.kind === 'failure' && item.needsKey && (
+            <Button kind="accent" size="small" onClick={openProviders}>
+              AI Providers →
+            </Button>
+          )}
+          <Button kind="accent" size="small" disabled={busy} onClick={onAct}>
+            {action} →
+          </Button>
+        </span>
       }
       onOpen={onAct}
     />
   )
+}
+
+function openProviders() {
+  const { setPendingSettingsPane, setActivePage } = useNavigationStore.getState()
+  setPendingSettingsPane('providers')
+  setActivePage('settings')
 }
 
 function InFlightStrip({ agents }: { agents: AgentStatusRow[] }) {

@@ -8,11 +8,13 @@ import { stripMd } from '../../deliveries/plain-text.ts'
 import { humanizeFailure, summarize } from './texts.ts'
 
 const MAX_MESSAGES = 8
+/** Another try only helps once the user has been in the settings. */
+const KEY_FAILURE = /\bAPI key\b|AI Providers/i
 
 type Row = { key: string; name: string; summary: string; timestamp: number }
 export type QueueItem = Row &
   (
-    | { kind: 'failure'; agentId: string }
+    | { kind: 'failure'; agentId: string; reason: string; needsKey: boolean }
     | { kind: 'question'; agentId: string; messageTime: number; content: string }
     | { kind: 'channel'; channelId: string }
     | { kind: 'delivery'; agentId: string; deliveryId: string }
@@ -33,7 +35,9 @@ export function buildQueue(sources: Sources, now: number): Record<QueueItem['kin
   const { agents, agentInbox, channels, deliveries, dmReadAt, channelLastMessageAt, channelReadAt } = sources
   const failures = agents.filter(needsRetry).map(({ id, name, lastOutput, lastRunFinishedAt = now }): QueueItem => {
     const summary = humanizeFailure(lastOutput)
-    return { kind: 'failure', key: `failure-${id}`, agentId: id, name, summary, timestamp: lastRunFinishedAt }
+    const reason = (lastOutput ?? '').replace(/^Error: /, '')
+    const row = { key: `failure-${id}`, name, summary, timestamp: lastRunFinishedAt }
+    return { kind: 'failure', agentId: id, reason, needsKey: KEY_FAILURE.test(reason), ...row }
   })
   const questions = agentInbox
     .filter(({ agentId, timestamp }) => timestamp > (dmReadAt[agentId] ?? 0))

@@ -77,7 +77,7 @@ const REASONS: [RegExp, string][] = [
   [/\b(?:404|not found)\b/, "Couldn't find what it needed"],
   [/\b(?:5\d\d|internal server|bad gateway|service unavailable)\b/, 'Service is down'],
   [/\b(?:402|quota|limit exceeded|budget exceeded|out of credits|insufficient)\b/, 'Hit a usage limit'],
-  [/\b(?:cancel+ed|aborted)\b/, 'Was cancelled'],
+  [/\b(?:cancel+ed|aborted|crash recovery)\b/, 'Was cancelled'],
 ]
 
 export function humanizeFailure(raw: string | undefined): string {

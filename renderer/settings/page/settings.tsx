@@ -1,8 +1,8 @@
-import { type ComponentType, type ReactNode, useState } from 'react'
+import { type ComponentType, type ReactNode, useEffect, useState } from 'react'
 import { AddModels } from '../../chat/models/add-models.tsx'
 import { Button, icons, Note, ScrollArea, SettingsRow, Switch, Tabs } from '../../kit/index.ts'
 import { useThemeStore } from '../../state/theme.ts'
-import { useLaunchAtLogin } from '../../stores.ts'
+import { useLaunchAtLogin, useNavigationStore } from '../../stores.ts'
 import { AutoLaunchToggle } from '../auto-launch-toggle.tsx'
 import { ConnectionsPanel, MessagingBridgesCard } from '../messaging/index.ts'
 import { AccountHeader } from './account-header.tsx'
@@ -22,7 +22,8 @@ const NAV_ITEMS: { id: string; label: string; Pane: ComponentType }[] = [
 
 /** Everything that the user can set, on one page of the dashboard. */
 export function Settings() {
-  const [activeId, setActiveId] = useState('general')
+  const [activeId, setActiveId] = useState(() => useNavigationStore.getState().pendingSettingsPane ?? 'general')
+  useEffect(() => useNavigationStore.getState().setPendingSettingsPane(null), [])
   const { Pane } = NAV_ITEMS.find(({ id }) => id === activeId)!
   return (
     <ScrollArea className="settings">

@@ -131,7 +131,7 @@ export class RunPipeline {
   }
 
   #wake(agent: LoadedAgent, options: RunJobOptions) {
-    agent.isQuiet ||= agent.config.status !== 'paused' // files that it was to watch since it failed are not watched
+    agent.isQuiet = true // its heartbeat may have given up, and files that it was to watch since it failed are not watched
     agent.config.status = 'idle'
     if (options.source !== 'channel_deliberation' || isAskedByUser(options)) agent.consecutiveFailures = 0
     agent.save()

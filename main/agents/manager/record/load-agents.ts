@@ -89,7 +89,12 @@ function isFolderOf(agentId: string, agentDir: string): boolean {
 function recoverRuns({ config, queue, runState }: LoadedAgent, wasRunning: boolean, log: (message: string) => void) {
   if (wasRunning) {
     const blocked = queue.markQueuedBlocked(INTERRUPTED)
-    if (blocked.length > 0) log(`[STABILITY] Cleared ${blocked.length} stale queue entries for "${config.name}"`)
+    const last = blocked.at(-1)
+    if (last) {
+      log(`[STABILITY] Cleared ${blocked.length} stale queue entries for "${config.name}"`)
+      // Nobody else tells the user that this work was not done.
+      runState.markFailed(last.id, last.source, 0, runState.getSnapshot().lastRunStartedAt)
+    }
   }
   runState.recover(queue.getQueuedCount())
 }

@@ -1,6 +1,8 @@
 /** Lets an agent's model work on a prompt until it calls no more tools. The library that does so is loaded at the first run. */
 import type { AgentTool as LoopTool } from '@earendil-works/pi-agent-core'
 import type { AssistantMessage, ToolResultMessage } from '@earendil-works/pi-ai'
+import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
+import { parseJson } from '../../../parse-json.ts'
 import type { AgentRun } from './agent-run.ts'
 import type { Conversation } from './conversation/conversation.ts'
 import { MessageRoom } from './conversation/message-room.ts'
@@ -84,10 +86,17 @@ export class AgentLoop {
     if (lastMessage?.stopReason === 'error') {
       const { errorMessage = 'The model has failed' } = lastMessage
       this.#room.noteFailure(errorMessage)
-      throw new Error(errorMessage)
+      throw new Error(withoutAnswerBody(errorMessage))
     }
     run.signal.throwIfAborted()
   }
+}
+
+/** The client library writes all that the service has answered behind the status. The user reads the sentence in it. */
+function withoutAnswerBody(error: string): string {
+  const [, status, body = ''] = /^(\d{3}): (\{.*\})$/s.exec(error) ?? []
+  const answer = parseJson(body)
+  return isRecord(answer) && isText(answer['message']) ? `${status}: ${answer['message']}` : error
 }
 
 /** Each prompt has an answer, or the next one would follow it as if both were one. */
