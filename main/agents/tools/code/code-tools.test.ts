@@ -38,6 +38,7 @@ const codes: [code: string, answer: string | RegExp, timeout?: number][] = [
   ['return process.getBuiltinModule("fs").readFileSync("/etc/hosts")', /^Error: Error: Access .* restricted/],
   ['return process.getBuiltinModule("child_process").execSync("ls")', /^Error: Error: Access .* restricted/],
   ['return process.getBuiltinModule("node:sqlite")', '(no return value)'],
+  ['return process.getBuiltinModule("net").connect("/run/user/1000/bus")', /^Error: Error: Access .* restricted/],
   ['process.kill(process.ppid, 0)', /^Error: Error: .*not a function/],
 ]
 

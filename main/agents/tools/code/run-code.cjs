@@ -5,6 +5,7 @@
 const { Console } = require('node:console')
 const { readFileSync } = require('node:fs')
 const { createRequire } = require('node:module')
+const { Socket } = require('node:net')
 const vm = require('node:vm')
 
 const LOAD_TIMEOUT_MS = 2_000
@@ -24,8 +25,25 @@ const request = JSON.parse(readFileSync(0, 'utf8'))
 
 // With these, the code could end the app, or make it take orders from any program.
 for (const name of ['kill', '_kill', '_debugProcess', '_debugEnd']) Reflect.deleteProperty(process, name)
+refuseLocalSockets()
 process.on('uncaughtException', (error) => answer({ crash: describe(error) }))
 void (request.kind === 'code' ? runCode(request.code) : runTool(request)).then(answer)
+
+/** Behind them are programs that do what they are told, such as the user's session, and the memories of all agents. */
+function refuseLocalSockets() {
+  const { connect } = Socket.prototype
+  /** @param {unknown} place @returns {boolean} */
+  const isLocal = (place) => {
+    if (Array.isArray(place)) return isLocal(place[0]) // as Node itself calls it
+    if (typeof place === 'string') return !(Number(place) >= 0)
+    return typeof place === 'object' && place !== null && Boolean(Reflect.get(place, 'path'))
+  }
+  /** @param {unknown[]} args */
+  Socket.prototype.connect = function (...args) {
+    if (isLocal(args[0])) throw new Error('Access to local sockets has been restricted')
+    return Reflect.apply(connect, this, args)
+  }
+}
 
 /** @param {string} code */
 async function runCode(code) {
