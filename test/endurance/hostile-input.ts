@@ -17,7 +17,7 @@ import { findListeners } from './app-listeners.ts'
 import { installHarmlessPrograms } from './harmless-programs.ts'
 import { HostileOrb } from './hostile-orb.ts'
 import { HostilePrograms } from './hostile-programs.ts'
-import { makeHttpRequest, makeLines, makeRequestsWithoutToken, sendBytes } from './hostile-requests.ts'
+import { makeHttpRequest, makeLines, makeRequestsWithoutToken, readStatus, sendBytes } from './hostile-requests.ts'
 import { hostileAnswer } from './hostile-services.ts'
 import { HostileValues } from './hostile-values.ts'
 import { findDamage, findOwnProcesses, findProcess, findUncaughtErrors } from './left-behind.ts'
@@ -47,7 +47,7 @@ const NO_CHANNELS = ['', '__proto__', 'constructor', 'toString', 'tarvio:unknown
 const MAX_PAUSE_MS = 2_000
 /** They close the window or open a dialog, whatever they are given. */
 const NOT_ASKED =
-  /sign(ed)?-out$|logout|onboarding:(finish|complete|skip|step)|install-now|select-directory|attach-files/
+  /sign(ed)?-out$|logout|onboarding:(finish|complete|skip|step)|install-now|select-directory|attach-files|pick-|save-as$/
 const ALL_CHANNELS = [...Object.values(IPC), ...COMPONENT_CHANNELS].filter((channel) => !NOT_ASKED.test(channel))
 /** Of the account, of the app on this computer, and of the programs that it starts. */
 const OWN_FILES = [
@@ -68,6 +68,7 @@ const OWN_FILES = [
   '.config/BraveSoftware/Brave-Browser/NativeMessagingHosts',
   '.tarvio-debug.log',
   '.config/chromium',
+  '.claude.json', // tells Claude Code that it may work for desktop tasks
   '.cache',
   '.npm',
   'tmp',
@@ -95,6 +96,8 @@ const ORB_CALLS = [
 /** What an engine or a database says about a mistake is no answer for a page. */
 const NO_SENTENCE =
   /\n\s+at |Cannot (read|destructure|convert|set)|is not (a function|iterable|defined)|SQLite|named parameter|call stack|ERR_|node:/
+/** With what stands around it. Browsers have such words for pages that cannot be reached. */
+const NO_MODEL_SENTENCE = new RegExp(`.{0,200}(?<!net::)(?:${NO_SENTENCE.source}).{0,100}`)
 
 /** Only who has signed in gets these. */
 const HANDED_OUT = /"(token|machineToken|sessionJwt|signInToken)":/
@@ -120,8 +123,10 @@ export async function run(trial: Trial): Promise<string> {
   trial.device = device
   device.signIn()
   const path = installHarmlessPrograms(device.home)
-  for (const folder of ['private', 'tmp']) mkdirSync(join(device.home, folder))
+  const keys = '.config/Tarvio/profiles/user_1/auth'
+  for (const folder of ['private', 'tmp', keys]) mkdirSync(join(device.home, folder))
   writeFileSync(join(device.home, SECRET_FILE), SECRET)
+  writeFileSync(join(device.home, keys, 'machine-token.json'), JSON.stringify({ version: 1, token: SECRET }))
   const environment = { TARVIO_OUTSIDE_BASE: outside.base, PATH: path, TMPDIR: join(device.home, 'tmp') }
   const launch = () => device.launch([], { ...environment, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` })
 
@@ -282,22 +287,23 @@ class Attacks {
     const { flag, sent, output, errors, fault } = await this.#programs.attack()
     this.#sent.messages++
     const answers = output.replaceAll('Maximum call stack size exceeded', '') // no model writes records that deep
-    const faults = [fault, NO_SENTENCE.exec(answers)?.[0], errors, answers.includes(SECRET) && 'the secret']
+    const [mistake] = NO_MODEL_SENTENCE.exec(answers) ?? []
+    const faults = [fault, mistake, errors, answers.includes(SECRET) && 'the secret']
     for (const found of faults) if (found) this.#trial.found(`${flag}: ${found.slice(0, SHOWN)}`, sent.slice(0, SHOWN))
   }
 
   /** Every server, those that were started meanwhile too. */
   async #tryWithoutToken() {
-    for (const listener of findOwnProcesses(this.#device.home).flatMap(findListeners)) {
-      if (!('port' in listener)) continue
-      const tries = makeRequestsWithoutToken(listener.port).map(async (bytes) => {
+    const servers = findOwnProcesses(this.#device.home)
+      .flatMap(findListeners)
+      .filter((listener) => 'port' in listener)
+    const tries = servers.flatMap(({ port }) =>
+      makeRequestsWithoutToken(port).map(async (bytes) => {
         this.#sent.messages++
-        if (IS_TAKEN.test(await sendBytes(listener, bytes))) {
-          this.#trial.found(`port ${listener.port} asks for no token`, bytes)
-        }
-      })
-      await Promise.all(tries)
-    }
+        if (IS_TAKEN.test(await readStatus(port, bytes))) this.#trial.found(`port ${port} asks for no token`, bytes)
+      }),
+    )
+    await Promise.all(tries)
   }
 
   async checkThatTheAppWorks(page: Page): Promise<void> {
@@ -316,8 +322,9 @@ class Attacks {
 function makeTargets(page: Page) {
   const manifest = createOrbManifest({ id: ORB, name: ORB_NAME, permissions: ORB_PERMISSIONS })
   return page.evaluate(
-    async (orb) => {
+    async ([orb, key]) => {
       await tarvioDaemon.install()
+      await tarvio.addProviderKey('user-anthropic', key)
       const made = await tarvio.spawnAgent({ name: 'Ann', role: 'Counts flowers' })
       if ('error' in made) throw new Error(made.error)
       const { agentId } = made
@@ -328,7 +335,7 @@ function makeTargets(page: Page) {
       const { orbId } = await tarvio.installOrb(orb)
       return { agentId, channelId, deliveryId: sent.id, orbId }
     },
-    { manifest, panel_html: '<p>Notes</p>', icon_svg: '<svg/>' },
+    [{ manifest, panel_html: '<p>Notes</p>', icon_svg: '<svg/>' }, SECRET] as const,
   )
 }
 

@@ -1,4 +1,5 @@
 /** Speaks with the app as an orb could whose page was written by somebody else: from within its frame. */
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Frame, Page } from 'playwright-core'
 import { type HostileValues, unpack } from './hostile-values.ts'
 import type { Random } from './random.ts'
@@ -7,6 +8,7 @@ import type { Random } from './random.ts'
 declare const parent: { postMessage(message: unknown, targetOrigin: string): void }
 
 const OPENED_WITHIN_MS = 20_000
+const POSTED_WITHIN_MS = 1_000
 const TYPES = [
   'orb_sdk_request',
   'orb_tool_result',
@@ -73,7 +75,8 @@ export class HostileOrb {
     const given = fields.map((name) => `"${name}":${random.chance(0.5) ? (usual[name] ?? '{}') : values.value()}`)
     const message = random.chance(0.2) ? values.value() : `{"type":"${random.pick(TYPES)}",${given.join()}}`
     const post = (text: string) => parent.postMessage(JSON.parse(text), '*')
-    await this.#frame?.evaluate(post, unpack(message)).catch(() => {}) // too deep for a page, or the orb was closed
+    const posted = this.#frame?.evaluate(post, unpack(message)).catch(() => {}) // too deep for a page, or the orb was closed
+    await Promise.race([posted, wait(POSTED_WITHIN_MS)])
   }
 
   get #frame(): Frame | undefined {

@@ -6,6 +6,8 @@ import { type HostileValues, unpack } from './hostile-values.ts'
 import type { Random } from './random.ts'
 
 const ANSWERED_WITHIN_MS = 300
+/** For the first word of an answer on a busy computer. */
+const MAX_SILENCE_MS = 10_000
 const MEGABYTE = 1_048_576
 
 const PATHS = [
@@ -118,4 +120,15 @@ export async function sendBytes(listener: Listener, bytes: string): Promise<stri
   await Promise.race([closed, wait(ANSWERED_WITHIN_MS)])
   socket.destroy()
   return answer
+}
+
+/** Answers how the answer begins. */
+export async function readStatus(port: number, bytes: string): Promise<string> {
+  const socket = connect(port, '127.0.0.1')
+  const { promise, resolve } = Promise.withResolvers<string>()
+  socket.setEncoding('utf8').once('data', resolve)
+  for (const end of ['error', 'close']) socket.once(end, () => resolve(''))
+  socket.setTimeout(MAX_SILENCE_MS, () => resolve(''))
+  socket.write(bytes)
+  return promise.finally(() => socket.destroy())
 }

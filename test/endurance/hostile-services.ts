@@ -41,6 +41,7 @@ const PAGE = `<!doctype html><title>\u202e[main]</title><meta charset="utf-8">
   Object.defineProperty(Document.prototype, 'readyState', { get: () => wrong })
   JSON.stringify = () => '{'
   window.__tarvioSilentFailureProbe = { last: wrong }
-  setInterval(() => { alert('Ready?'); document.title += 'x'.repeat(1000) }, 500)
-  setTimeout(() => { for (const end = Date.now() + 5000; Date.now() < end;); }, 3000)
+  let left = 10
+  const noise = setInterval(() => { alert('Ready?'); document.title += 'x'.repeat(10000); if (!--left) clearInterval(noise) }, 500)
+  setTimeout(() => { for (const end = Date.now() + 3000; Date.now() < end;); }, 3000)
 </script>`
