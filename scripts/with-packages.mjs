@@ -57,7 +57,8 @@ function countArrivingPackages() {
   }
   const timer = setInterval(() => {
     const arrived = needed.filter(([path]) => existsSync(`${path}/package.json`)).length
-    process.stdout.write(`\r${text} ${arrived} of ${needed.length} `)
+    const last = arrived === needed.length ? 'are there, the largest are still on their way ' : ''
+    process.stdout.write(`\r${text} ${arrived} of ${needed.length} ${last}`)
   }, 500)
   return () => {
     clearInterval(timer)
