@@ -46,6 +46,6 @@ function isOneOf(state: string | undefined, states: string[]): boolean {
 export function creatorLabel({ spawnedBy, spawnedByName: name }: AgentStatusRow): string {
   if (spawnedBy === 'agent') return `Created by ${name || 'another agent'}`
   if (spawnedBy === 'orb') return `Created by ${name || 'Tarvio'}`
-  if (!name) return 'Created by you'
+  if (!name || name.startsWith('Tarvio')) return 'Created by you' // in the chat, or through a coding CLI
   return /^imported from/i.test(name) ? name : `Imported from ${name}`
 }

@@ -46,8 +46,14 @@ test('the last run says how an agent is doing', () => {
 })
 
 test('an agent is labelled with who made it and whose model it runs on', () => {
-  const makers = [{ spawnedBy: 'orb' }, { spawnedByName: 'Imported from x' }, { spawnedByName: 'x' }, {}]
-  const created = ['Created by Tarvio', 'Imported from x', 'Imported from x', 'Created by you']
+  const makers = [
+    { spawnedBy: 'orb' },
+    { spawnedByName: 'Imported from x' },
+    { spawnedByName: 'x' },
+    { spawnedByName: 'Tarvio' },
+    {},
+  ]
+  const created = ['Created by Tarvio', 'Imported from x', 'Imported from x', 'Created by you', 'Created by you']
   assert.deepEqual(
     makers.map((maker) => creatorLabel(agent(maker))),
     created,

@@ -7,6 +7,7 @@ test('markdown reads as one line of plain text', () => {
     ['**[Sales](https://a.b/c)**', 'Sales'],
     ['# Report\n\n- one\n* two\n> said', 'Report · - one - two said'],
     ['sales_report_2024.csv and _this_ and __that__', 'sales_report_2024.csv and this and that'],
+    ['Sold:\n\n| Item | Count |\n|:--|--:|\n| Rolls | 3 |\n\n| a', 'Sold: · Item, Count; Rolls, 3; · | a'],
     ['отчёт_за_год.csv', 'отчёт_за_год.csv'],
     ['a `b` *c* **d** --- e', 'a b c d — e'],
     ['2 * 3 and [no link] (here)', '2 * 3 and [no link] (here)'],

@@ -1,6 +1,6 @@
 /** Markdown as one line of plain text, for lists. */
 export function stripMd(text: string): string {
-  return withoutPairs(text)
+  return withoutPairs(withoutTables(text))
     .replace(/^#{1,6}\s+/gm, '')
     .replace(/^[-*]\s+/gm, '- ')
     .replace(/^>\s?/gm, '')
@@ -9,6 +9,19 @@ export function stripMd(text: string): string {
     .replace(/\n{2,}/g, ' · ')
     .replace(/\s+/g, ' ')
     .trim()
+}
+
+/** The cells of a row are listed; the line under the headings says nothing. */
+function withoutTables(text: string): string {
+  if (!text.includes('|')) return text
+  const lines = text.split('\n').flatMap((line) => {
+    const row = line.trim()
+    if (!row.startsWith('|') || !row.endsWith('|')) return [line]
+    const cells = row.slice(1, -1).split('|')
+    const isRule = cells.every((cell) => /^\s*:?-+:?\s*$/.test(cell))
+    return isRule ? [] : [`${cells.map((cell) => cell.trim()).join(', ')};`]
+  })
+  return lines.join('\n')
 }
 
 /** Each stretch is looked at once, whatever brackets a text is full of. */

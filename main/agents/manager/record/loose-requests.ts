@@ -37,7 +37,7 @@ type Maker = {
   onFirstRunFailed: (agent: AgentConfig, error: unknown) => void
 }
 
-/** Makes the agent, and lets it begin. */
+/** Makes the agent, and lets it begin. What it does first is delivered, or nobody would ever see it. */
 export async function createPlannedAgent(
   plan: AgentCreationPlan,
   { sectionId, divisionId }: { sectionId: string | undefined; divisionId?: string },
@@ -55,7 +55,9 @@ export async function createPlannedAgent(
     divisionId,
   })
   prepare?.(agent.id)
-  executeAgent(agent.id, plan.role).catch((error) => onFirstRunFailed(agent, error))
+  executeAgent(agent.id, plan.role, { metadata: { publishDelivery: true } }).catch((error) =>
+    onFirstRunFailed(agent, error),
+  )
   return agent
 }
 

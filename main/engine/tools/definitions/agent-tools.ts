@@ -30,7 +30,7 @@ const ENGINES = ['openai_inprocess', 'claude_local', 'codex_local', 'gemini_loca
 export const AGENT_TOOLS = {
   spawn_agent: {
     description:
-      'Creates an autonomous agent, in two strict steps. First call it with `confirmed` false or left out: it returns a plan with a `planId` and a readable `summary`. Show that summary to the user verbatim and wait for an explicit "yes". Only then call it again, with `confirmed` true and that `planId`. NEVER set `confirmed` true on the first call, and never invent a `planId`. Department heads get `isManager` true, and an agent that reports to another names it as its parent. New agents inherit every connector that the user has authenticated, so there is no list of connectors to give.',
+      'Creates an autonomous agent, in two strict steps. First call it with `confirmed` false or left out: it returns a plan with a `planId` and a readable `summary`. Show that summary to the user verbatim, say under it in plain words when the agent will run (few people read cron expressions) and that it begins with a first run at once, and wait for an explicit "yes". Only then call it again, with `confirmed` true and that `planId`. NEVER set `confirmed` true on the first call, and never invent a `planId`. Department heads get `isManager` true, and an agent that reports to another names it as its parent. New agents inherit every connector that the user has authenticated, so there is no list of connectors to give.',
     parameters: {
       confirmed: { type: 'boolean', description: 'True only after the user has approved the plan.' },
       planId: { type: 'string', description: 'The id that came with the plan.' },
