@@ -59,7 +59,7 @@ export const CUA_TOOLS: Record<string, CuaTool> = {
       role: text('What it is there for; becomes its system prompt.'),
       ...profile,
       tools: texts('Names of tools that it needs beyond the usual ones.'),
-      budgetPerDay: number('Tokens per day; by default 50000.'),
+      budgetPerDay: number('Tokens per day; by default 50000. Each step of its work takes about 15000.'),
       workspace: {
         type: 'object',
         description: 'The project that it works on.',

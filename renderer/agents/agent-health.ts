@@ -43,6 +43,15 @@ function isOneOf(state: string | undefined, states: string[]): boolean {
   return state !== undefined && states.includes(state)
 }
 
+/** Why the agent does nothing by itself, whatever its schedule says, and how it goes on. */
+export function restReason({ status, tokensToday, tokenBudget }: AgentStatusRow): string | null {
+  if (status === 'stopped') return 'Stopped: it does nothing by itself until you run it.'
+  if (status === 'failed') return 'It rests after several failures. Run it to let it go on.'
+  if (status !== 'paused') return null
+  if (tokensToday < tokenBudget) return 'Paused after several failures. Run it to let it go on.'
+  return `Paused: it has used up its ${tokenBudget.toLocaleString()} tokens for today, and goes on tomorrow.`
+}
+
 export function creatorLabel({ spawnedBy, spawnedByName: name }: AgentStatusRow): string {
   if (spawnedBy === 'agent') return `Created by ${name || 'another agent'}`
   if (spawnedBy === 'orb') return `Created by ${name || 'Tarvio'}`

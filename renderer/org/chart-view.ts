@@ -119,7 +119,7 @@ const isTexts = listOf(isText)
 const names = new Intl.Collator()
 
 function generalFirst(one: DepartmentView, other: DepartmentView): number {
-  const rank = ({ id }: DepartmentView) => (id === GENERAL_DEPARTMENT_ID ? 0 : 1)
+  const rank = (department: DepartmentView) => (isUnassignedDepartment(department) ? 0 : 1)
   return rank(one) - rank(other) || names.compare(one.name, other.name)
 }
 

@@ -1,8 +1,8 @@
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
-import { Drawer, IconButton, icons, OneLine, StatusDot } from '../../kit/index.ts'
+import { Drawer, IconButton, icons, Note, OneLine, StatusDot } from '../../kit/index.ts'
 import { AgentAvatar } from '../../org/index.ts'
 import { ActionRow } from '../actions/action-row.tsx'
-import { agentHealth, healthColor, healthLabel } from '../agent-health.ts'
+import { agentHealth, healthColor, healthLabel, restReason } from '../agent-health.ts'
 import { useAgentsPage } from '../agents-page-context.ts'
 import { AgentPropertyEditor } from '../editor/agent-property-editor.tsx'
 import { openAgentChat } from '../open-agent-chat.ts'
@@ -19,6 +19,7 @@ export function AgentDetailDrawer({ agent, departmentName }: AgentDetailDrawerPr
   const { useList } = useAgentsPage()
   const { closeDrawer } = useList.getState()
   const health = agentHealth(agent)
+  const rests = restReason(agent)
   const message = () => {
     closeDrawer()
     openAgentChat(id)
@@ -43,6 +44,7 @@ export function AgentDetailDrawer({ agent, departmentName }: AgentDetailDrawerPr
     >
       <div className="agent-drawer">
         <Provenance agent={agent} />
+        {rests && <Note tone="caution">{rests}</Note>}
         <AgentPropertyEditor agent={agent} />
         <SkillsSection agent={agent} />
         <RecentChangesPanel agent={agent} />

@@ -1,4 +1,5 @@
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
+import { stripMd } from '../../deliveries/plain-text.ts'
 import { OneLine } from '../../kit/index.ts'
 import { creatorLabel } from '../agent-health.ts'
 import { useAgentsPage } from '../agents-page-context.ts'
@@ -22,7 +23,7 @@ export function Provenance({ agent }: { agent: AgentStatusRow }) {
         <ul aria-label="Unread deliveries">
           {unread.map(({ id, title, timestamp }) => (
             <li key={id}>
-              <OneLine>{title}</OneLine>
+              <OneLine>{stripMd(title)}</OneLine>
               <time>{timeAgo(timestamp)}</time>
             </li>
           ))}

@@ -68,7 +68,11 @@ export const AGENT_TOOLS = {
           'What it may use: `network_fetch`, `file_read`, `file_write`, `notify_user`, `message_main`, `connector_api`, `db_query`. `notify_user` and `message_main` are always granted.',
         items: { type: 'string' },
       },
-      budgetPerDay: { type: 'number', description: 'Tokens per day; by default 50000.' },
+      budgetPerDay: {
+        type: 'number',
+        description:
+          'Tokens per day, after which the agent pauses until the next; by default 50000. Each step of its work takes about 15000, so give one that takes several steps, or runs more than once a day, what it needs.',
+      },
       isManager: { type: 'boolean', description: 'Whether it heads its department.' },
     },
   },
