@@ -28,7 +28,6 @@ export function createImportServices(dependencies: Dependencies) {
   const { accounts, shell } = frame
   const agentSpecs = new AgentSpecs({
     ...dependencies,
-    placement,
     locateAgentsFolder: () => accounts.getAccountTarvioPath('agents'),
     listConnected: () => connectedApps.list(),
     now: Date.now,

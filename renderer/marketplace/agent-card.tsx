@@ -1,5 +1,6 @@
 import { memo } from 'react'
 import type { AgentCatalogEntry } from '../../window-bridge/agent-catalog.ts'
+import { scheduleInWords } from '../agents/editor/schedule/schedule-words.ts'
 import { Button, OneLine } from '../kit/index.ts'
 import type { AgentImportStatus } from './agent-registry.ts'
 import { DoneButton, LikeButton, SourceButton, Working } from './catalog-buttons.tsx'
@@ -17,7 +18,7 @@ type AgentCardProps = {
 }
 
 export const AgentCard = memo(function AgentCard({ entry, status, connected, onImport }: AgentCardProps) {
-  const { id, name, description, author, category, tags, requiredConnectors, recommendedMcps, repoUrl } = entry
+  const { id, name, description, author, category, tags, requiredConnectors, recommendedMcps, repoUrl, config } = entry
   const unconnected = requiredConnectors.filter((connector) => !connected.includes(connector))
   const isImported = status.kind === 'imported'
   /** An agent that is there already gets a further copy, whatever it misses. */
@@ -35,6 +36,7 @@ export const AgentCard = memo(function AgentCard({ entry, status, connected, onI
       facts={
         <>
           <OneLine>by {author}</OneLine>
+          {config.schedule && <OneLine>Runs {scheduleInWords(config.schedule)}</OneLine>}
           {recommendedMcps.length > 0 && <OneLine>Uses: {recommendedMcps.join(' · ')}</OneLine>}
           {requiredConnectors.length > 0 && <Connectors required={requiredConnectors} unconnected={unconnected} />}
         </>

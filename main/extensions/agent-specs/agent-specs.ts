@@ -22,7 +22,7 @@ import { cutText } from '../../cut-text.ts'
 import { isFileName } from '../../files/is-file-name.ts'
 import { readJsonFile } from '../../files/read-json-file.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
-import type { AgentPlacement } from '../../organisation/agent-placement.ts'
+import type { OrgBoard } from '../../organisation/org-board.ts'
 import { type AdapterDependencies, pickDefaultLocalAdapter } from './default-adapter.ts'
 import { redactForExport } from './redact-spec.ts'
 import { validateAgentSpec, withoutNulls } from './validate-agent-spec.ts'
@@ -45,7 +45,7 @@ export type AgentSpecImportOptions = {
 
 type Dependencies = AdapterDependencies & {
   agentManager: AgentManager
-  placement: Pick<AgentPlacement, 'ensureSection'>
+  orgBoard: Pick<OrgBoard, 'findPlaceForNewAgent'>
   agentSopStore: Pick<AgentSopStore, 'writeAgentSopFiles'>
   locateAgentsFolder: () => string
   /** Ids of the services that the user has connected. */
@@ -94,10 +94,10 @@ export class AgentSpecs {
   }
 
   async #createAgent(spec: AgentSpec, plan: AgentCreationPlan, options: AgentSpecImportOptions) {
-    const { agentManager, placement } = this.#dependencies
+    const { agentManager, orgBoard } = this.#dependencies
     const { orgId = DEFAULT_ORG_ID, sourceUrl, waitsForUser } = options
-    const { id: sectionId, name: sectionName } = placement.ensureSection(plan.departmentName, orgId)
-    const parentAgentId = plan.isManager ? undefined : this.#findManager(sectionId, sectionName, orgId)
+    const { sectionId, divisionId, departmentName } = orgBoard.findPlaceForNewAgent(plan.departmentName, orgId)
+    const parentAgentId = plan.isManager ? undefined : this.#findManager(sectionId, departmentName, orgId)
     const { adapterType = plan.adapterType, model } = await pickDefaultLocalAdapter(this.#dependencies)
     const config = await agentManager.records.createAgent({
       ...plan,
@@ -105,6 +105,7 @@ export class AgentSpecs {
       adapterType,
       model,
       sectionId,
+      divisionId,
       orgId: options.orgId,
       tools: toolsOf(spec, plan),
       parentAgentId,

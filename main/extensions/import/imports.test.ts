@@ -38,7 +38,7 @@ async function openCompany(t: TestContext) {
   const agentSpecs = new AgentSpecs({
     ...files,
     agentManager: office.manager,
-    placement: organisation.agentSections,
+    orgBoard: organisation.orgBoard,
     agentSopStore: new AgentSopStore(files),
     programs: { findWithLoginShell: async () => null },
     signIns: { codex: () => ({ authenticated: false, source: 'none' }) },

@@ -56,7 +56,7 @@ export class AgentRecords {
   // ---- making
 
   async createAgent(input: CreateAgentInput): Promise<AgentConfig> {
-    const { services, agents, openAgent, start } = this.#dependencies
+    const { services, agents, statusRows, openAgent, start } = this.#dependencies
     const { providerManager, agentSections } = services
     const now = services.now()
     const id = createAgentId(
@@ -90,6 +90,7 @@ export class AgentRecords {
     start(agent)
     services.agentSprites.assignSprite(id)
     this.broadcastAgentSyncPush(config, 'create')
+    statusRows.broadcastStatus(agent) // not every agent begins with a run, which would tell of it
     return config
   }
 

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { CADENCE_OPTIONS, cronFromBuilder, cronToBuilder, defaultBuilderForKind, nextRunText } from './cadence.ts'
+import { scheduleInWords } from './schedule-words.ts'
 
 const schedules = [
   { text: '* * * * *', builder: { kind: 'every-minute' } },
@@ -44,4 +45,21 @@ test('each choice begins with a schedule that it reads back, and an expression w
 test('an expression that never fires, or would each second, has no next run', () => {
   for (const wrong of ['0 9 31 2 *', '* * * * * *', 'daily', '']) assert.equal(nextRunText(wrong), null)
   assert.match(nextRunText('0 9 * * *')!, /9:00/)
+})
+
+test('a schedule reads as words', () => {
+  const words = ['*/5 * * * *', '0 */4 * * *', '0 9 * * 1-5', '30 8 * * 0,2', '0 8 1 * *', '0 9 1 1 *'].map(
+    scheduleInWords,
+  )
+  assert.deepEqual(
+    words.map((text) => text.replace(/\s(AM)/, ' $1')),
+    [
+      'every 5 minutes',
+      'every 4 hours',
+      'Monday to Friday at 9:00 AM',
+      'Sunday, Tuesday at 8:30 AM',
+      'on day 1 of each month at 8:00 AM',
+      'by the schedule 0 9 1 1 *',
+    ],
+  )
 })
