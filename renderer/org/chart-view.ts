@@ -13,6 +13,8 @@ export type DepartmentView = Pick<
   DepartmentRecord,
   'id' | 'name' | 'divisionId' | 'workerLayout' | 'templateSlot' | 'position'
 > & {
+  /** Each division begins with a department that is called General, which says nothing without it. */
+  divisionName?: string
   managerId: string | null
   /** Its members, in their order. */
   agentIds: string[]
@@ -45,9 +47,14 @@ export function buildChart(
     recordsIn(stored.departments),
     worlds,
   )
-  const shown = new Set(divisions.map(({ id }) => id))
-  const departments = orgId ? merged.departments.filter(({ divisionId }) => shown.has(divisionId)) : merged.departments
-  return { chart: { divisions, departments }, worlds: merged.worlds }
+  const names = new Map(divisions.map(({ id, name }) => [id, name]))
+  const departments = merged.departments
+    .filter(({ divisionId }) => !orgId || names.has(divisionId))
+    .map((department) => {
+      const divisionName = names.get(department.divisionId)
+      return divisionName === undefined ? department : { ...department, divisionName }
+    })
+  return { chart: { divisions, departments: departments.sort(generalFirst) }, worlds: merged.worlds }
 }
 
 /** Each division has a section of its own, which is no department. */
@@ -116,11 +123,11 @@ function toDepartmentView(
 }
 
 const isTexts = listOf(isText)
-const names = new Intl.Collator()
+const collator = new Intl.Collator()
 
 function generalFirst(one: DepartmentView, other: DepartmentView): number {
   const rank = (department: DepartmentView) => (isUnassignedDepartment(department) ? 0 : 1)
-  return rank(one) - rank(other) || names.compare(one.name, other.name)
+  return rank(one) - rank(other) || collator.compare(one.name, other.name)
 }
 
 function recordsIn(list: unknown): (Record<string, unknown> & { id: string })[] {
@@ -139,11 +146,20 @@ export function isValidDepartmentId(departments: DepartmentView[], departmentId:
   return departmentId !== '' && departments.some(({ id }) => id === departmentId)
 }
 
-export function isUnassignedDepartment(department: { id: string; name: string } | null | undefined): boolean {
+type NamedDepartment = { id: string; name: string; divisionName?: string } | null | undefined
+
+export function isUnassignedDepartment(department: NamedDepartment): boolean {
   if (!department || department.id === GENERAL_DEPARTMENT_ID) return true
-  return ['general', 'unassigned'].includes(department.name.trim().toLowerCase())
+  return isCatchAll(department.name) && isCatchAll(department.divisionName ?? '')
 }
 
-export function getDepartmentDisplayName(department: { id: string; name: string } | null | undefined): string {
-  return !department || isUnassignedDepartment(department) ? 'Unassigned' : department.name
+export function getDepartmentDisplayName(department: NamedDepartment): string {
+  if (!department || isUnassignedDepartment(department)) return 'Unassigned'
+  const { name, divisionName } = department
+  return divisionName && isCatchAll(name) ? divisionName : name
+}
+
+/** Nobody's place, or one that is not known. */
+function isCatchAll(name: string): boolean {
+  return ['general', 'unassigned', ''].includes(name.trim().toLowerCase())
 }

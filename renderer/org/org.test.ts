@@ -6,7 +6,7 @@ import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import { createAgentFeed } from './agent-feed.ts'
 import { buildOrgBoardData } from './board/board-model.ts'
 import { createChartStorage } from './chart-storage.ts'
-import type { DepartmentView } from './chart-view.ts'
+import { type DepartmentView, getDepartmentDisplayName } from './chart-view.ts'
 import { createDepartmentStore } from './department-store.ts'
 import { createOrgPositions } from './org-positions.ts'
 import { initialsOf } from './sprites.ts'
@@ -190,4 +190,10 @@ test('who holds a seat is known to all badges, the highest seat first', async ()
 test('initials come from the first two words of a name', () => {
   const names = ['Research Bot', 'market-analyst_v2', 'alpha', '-ops team', '🌱 garden']
   assert.deepEqual(names.map(initialsOf), ['RB', 'MA', 'A', 'O', '🌱G'])
+})
+
+test('the first department of a division is known by the name of the division', () => {
+  const general = (divisionName?: string) => ({ id: 'd', name: 'General', ...(divisionName && { divisionName }) })
+  const names = [general('Research'), general('General'), general(), { ...general('Research'), name: 'Lab' }, null]
+  assert.deepEqual(names.map(getDepartmentDisplayName), ['Research', 'Unassigned', 'Unassigned', 'Lab', 'Unassigned'])
 })
