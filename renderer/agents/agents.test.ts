@@ -80,6 +80,15 @@ const departments = [
 ]
 const departmentOf = findDepartments(departments)
 
+test('who leads a department or more is at home there', () => {
+  const led = (id: string, managerId: string) => ({ ...department(id, id, []), managerId })
+  const placeOf = findDepartments([...departments, led('lab', '1')], [led('company', '5'), led('division', '6')])
+  assert.deepEqual(
+    ['1', '2', '5', '6', '7'].map((id) => placeOf.get(id)?.name),
+    ['lab', 'Ops', 'company', 'division', undefined],
+  )
+})
+
 function openList() {
   const runs: { end: () => void }[] = []
   let tellRead = (_change: { agentId: string; deliveryIds: string[] }) => {}

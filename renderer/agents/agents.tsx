@@ -51,7 +51,12 @@ function AgentsFrame() {
   const { useList } = useAgentsPage()
   const { agents, loading } = useTarvioAgents()
   const departments = useDepartmentStore((state) => state.departments)
-  const departmentOf = useMemo(() => findDepartments(departments), [departments])
+  const divisions = useDepartmentStore((state) => state.divisions)
+  const owner = useDepartmentStore(({ orgs, activeOrgId }) => orgs.find(({ id }) => id === activeOrgId))
+  const departmentOf = useMemo(() => {
+    const company = owner ? [{ id: owner.id, name: owner.name, managerId: owner.ownerAgentId ?? null }] : []
+    return findDepartments(departments, [...company, ...divisions])
+  }, [departments, divisions, owner])
   const folders = useMemo(() => makeFolders(agents, departments, departmentOf), [agents, departments, departmentOf])
   const { pageSize, currentPage, turnedTo, ...filters } = useList(
     useShallow(({ searchQuery, filterDept, pageSize, currentPage, turnedTo }) => ({

@@ -127,7 +127,7 @@ const collator = new Intl.Collator()
 
 function generalFirst(one: DepartmentView, other: DepartmentView): number {
   const rank = (department: DepartmentView) => (isUnassignedDepartment(department) ? 0 : 1)
-  return rank(one) - rank(other) || collator.compare(one.name, other.name)
+  return rank(one) - rank(other) || collator.compare(getDepartmentDisplayName(one), getDepartmentDisplayName(other))
 }
 
 function recordsIn(list: unknown): (Record<string, unknown> & { id: string })[] {

@@ -6,17 +6,21 @@ export const ALL_FOLDERS = 'all'
 const UNASSIGNED = 'unassigned'
 
 export type Folder = { id: string; label: string; filter: string; agents: AgentStatusRow[] }
-export type DepartmentOf = ReadonlyMap<string, DepartmentView>
+/** A department, or what a chief leads. */
+type Place = Pick<DepartmentView, 'id' | 'name' | 'divisionName'>
+export type DepartmentOf = ReadonlyMap<string, Place>
 
+type Led = { managerId: string | null }
 type Filters = { searchQuery: string; filterDept: string }
 type Paging = { pageSize: number; currentPage: number; turnedTo: string | null }
 
 /** By the agents' ids. */
-export function findDepartments(departments: DepartmentView[]): DepartmentOf {
-  const found = new Map<string, DepartmentView>()
-  for (const department of departments) {
-    for (const agentId of department.agentIds) if (!found.has(agentId)) found.set(agentId, department)
+export function findDepartments(departments: DepartmentView[], led: (Place & Led)[] = []): DepartmentOf {
+  const found = new Map<string, Place>()
+  for (const { agentIds, ...department } of departments) {
+    for (const agentId of agentIds) if (!found.has(agentId)) found.set(agentId, department)
   }
+  for (const place of [...led, ...departments]) if (place.managerId) found.set(place.managerId, place)
   return found
 }
 
@@ -54,6 +58,6 @@ export function pageOf(matching: AgentStatusRow[], { pageSize, currentPage, turn
 }
 
 /** Nobody's place has several names. */
-function filterValue(department: DepartmentView | undefined): string {
+function filterValue(department: Place | undefined): string {
   return !department || isUnassignedDepartment(department) ? UNASSIGNED : department.id
 }
