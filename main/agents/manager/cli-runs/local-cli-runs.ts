@@ -274,7 +274,7 @@ export class LocalCliRuns {
     const { source = 'direct', requestedBy } = options
     const displayMode = answersElsewhere(options) ? 'hidden' : classifyEventVisibility(source, requestedBy)
     const role = displayMode === 'chat' ? 'user' : 'system'
-    transcript.append({ role, content: task, ...originOf(options), displayMode }, runId)
+    transcript.appendTask({ role, content: task, ...originOf(options), displayMode }, runId, options.firstAskedAt)
   }
 
   #closeTranscript({ agent, cli, transcript, runId, options }: Run, result: LocalAdapterResult, tokensUsed: number) {

@@ -32,6 +32,7 @@ export function readRunTaskOptions(job: RunJob): RunTaskOptions {
     upstreamStatus: job.upstreamStatus,
     wakeChainDepth: job.wakeChainDepth,
     externalContext,
+    firstAskedAt: job.attemptCount > 1 ? job.enqueuedAt : undefined,
   }
   return Object.fromEntries(Object.entries(options).filter(([, value]) => value !== undefined)) as RunTaskOptions
 }

@@ -37,6 +37,7 @@ export class AgentRun {
   readonly channelContext: RunChannelContext | null
   readonly taskCheckin: RuntimeRunOptions['taskCheckin'] | null
   readonly externalContext: ExternalContext | null
+  readonly firstAskedAt: number | undefined
   readonly span: TraceSpan
   readonly tellAnswer: (result: AgentRunResult) => void
 
@@ -74,6 +75,7 @@ export class AgentRun {
     this.channelContext = options.channelContext ?? null
     this.taskCheckin = options.taskCheckin ?? null
     this.externalContext = options.externalContext ?? null
+    this.firstAskedAt = options.firstAskedAt
     this.span = options.runSpan ?? NOOP_SPAN
     this.tellAnswer = options.onAnswered ?? (() => {})
   }

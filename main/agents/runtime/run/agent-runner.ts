@@ -61,7 +61,7 @@ export class AgentRunner {
     this.#browse((browsers) => browsers.beginRun(config.id))
     browser.beginRun()
     standing.setStatus('running')
-    reports.appendTranscript(run, {
+    reports.appendTask(run, {
       role: run.isUserChatReply ? 'user' : 'system',
       content: run.isUserChatReply ? run.task : buildTaskText(run),
     })

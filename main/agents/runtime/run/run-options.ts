@@ -17,6 +17,8 @@ export type RuntimeRunOptions = {
   channelContext?: RunChannelContext
   /** The active task that the run looks after. */
   taskCheckin?: { taskId: string; channelId: string; channelName: string; description: string }
+  /** Of a run that was cut off and begins anew: when it was asked for. */
+  firstAskedAt?: number
   runSpan?: TraceSpan
   /** Called once there is an answer. The run goes on: the agent still learns from it. */
   onAnswered?: (result: AgentRunResult) => void

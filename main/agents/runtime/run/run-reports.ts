@@ -26,6 +26,8 @@ type Dependencies = {
   now: () => number
 }
 
+type RunRecord = Omit<NewTranscriptRecord, 'source' | 'requestedBy'>
+
 export class RunReports {
   readonly #dependencies: Dependencies
   #isClosed = false
@@ -39,10 +41,17 @@ export class RunReports {
     this.#isClosed = true
   }
 
-  appendTranscript(run: AgentRun, record: Omit<NewTranscriptRecord, 'source' | 'requestedBy'>): void {
+  appendTranscript(run: AgentRun, record: RunRecord): void {
     if (this.#isClosed) return
     const { source, requestedBy } = run.context
     this.#dependencies.transcriptLog.append({ ...record, source, requestedBy }, run.id ?? undefined)
+  }
+
+  /** What the run is to do. */
+  appendTask(run: AgentRun, record: RunRecord): void {
+    if (this.#isClosed) return
+    const { source, requestedBy } = run.context
+    this.#dependencies.transcriptLog.appendTask({ ...record, source, requestedBy }, run.id, run.firstAskedAt)
   }
 
   sendActivity(activity: Activity): void {

@@ -1,7 +1,10 @@
 /** Everything that an agent's runs say and do, a line for each: in one file for all runs, and in one for each of them. */
 import { existsSync, mkdirSync } from 'node:fs'
 import { errorMessage } from '../../../../window-bridge/result.ts'
+import { isRecord } from '../../../../window-bridge/shapes.ts'
 import { appendLine } from '../../../files/append-line.ts'
+import { readLinesFromEnd } from '../../../files/read-lines-from-end.ts'
+import { parseJson } from '../../../parse-json.ts'
 import { createRecordId } from '../record-id.ts'
 import { classifyEventVisibility, isUserChatEvent, type RunSource, type RunVisibility } from '../run-source.ts'
 import { listSessionIds, locateSession, locateSessions, locateTranscript } from './transcript-files.ts'
@@ -55,12 +58,42 @@ export class RunTranscriptLog {
   }
 
   /** A run goes on when its record can't be written. Does not bring back the folder of an agent that was deleted. */
-  append({ role, content, ...record }: NewTranscriptRecord, sessionId?: string): void {
+  append(record: NewTranscriptRecord, sessionId?: string): void {
+    const line = this.#lineOf(record)
+    this.#tryTo(() => appendLine(this.transcriptPath, line))
+    if (sessionId) this.#appendToSession(sessionId, line)
+  }
+
+  /**
+   * What a run is to do. Where it was cut off and begins anew, the user would read their message twice: `firstAskedAt` tells
+   * since when it may stand there.
+   */
+  appendTask(record: NewTranscriptRecord, sessionId: string | null, firstAskedAt?: number): void {
+    let isRepeated = false
+    this.#tryTo(() => {
+      isRepeated = firstAskedAt !== undefined && existsSync(this.transcriptPath) && this.#hasSince(firstAskedAt, record)
+    })
+    if (!isRepeated) this.append(record, sessionId ?? undefined)
+    else if (sessionId) this.#appendToSession(sessionId, this.#lineOf(record))
+  }
+
+  #hasSince(time: number, { role, content }: NewTranscriptRecord): boolean {
+    for (const line of readLinesFromEnd(this.transcriptPath)) {
+      const record = parseJson(line)
+      if (!isRecord(record)) continue
+      if (Date.parse(`${record.timestamp}`) < time) return false
+      if (record.role === role && record.content === content) return true
+    }
+    return false
+  }
+
+  #lineOf({ role, content, ...record }: NewTranscriptRecord): string {
     const timestamp = new Date(this.#dependencies.now()).toISOString()
     const displayMode = record.displayMode ?? visibilityOf(role, record)
-    const line = JSON.stringify({ timestamp, role, content, ...record, displayMode } satisfies TranscriptRecord)
-    this.#tryTo(() => appendLine(this.transcriptPath, line))
-    if (!sessionId) return
+    return JSON.stringify({ timestamp, role, content, ...record, displayMode } satisfies TranscriptRecord)
+  }
+
+  #appendToSession(sessionId: string, line: string) {
     this.#tryTo(() => {
       if (!existsSync(this.sessionsDir)) mkdirSync(this.sessionsDir)
       appendLine(this.getSessionPath(sessionId), line)

@@ -48,6 +48,18 @@ test('what a run says is kept among all that the agent has said, and by itself',
   assert.partialDeepStrictEqual(JSON.parse(lines[0]!), { timestamp: '1970-01-01T00:00:01.000Z', content: 'Hi' })
 })
 
+test('the task of a run that was cut off and begins anew stands once among all that was said', () => {
+  const transcript = openLog()
+  const task = { role: 'user', content: 'Hi', source: 'agent_message', requestedBy: 'user' } as const
+  transcript.appendTask(task, 'first')
+  transcript.appendTask(task, 'second', 900)
+  assert.equal(linesOf(transcript.transcriptPath).length, 1)
+  assert.equal(linesOf(transcript.getSessionPath('second')).length, 1)
+  transcript.appendTask(task, 'third', 1_100) // that one had not come so far
+  transcript.appendTask(task, 'fourth')
+  assert.equal(linesOf(transcript.transcriptPath).length, 3)
+})
+
 test('a line that was cut off spoils no other', () => {
   const transcript = openLog()
   appendFileSync(transcript.transcriptPath, '{"role":"us')
