@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
-import { EmptyState, icons } from '../kit/index.ts'
+import { EmptyState, icons, ScrollArea } from '../kit/index.ts'
 import { useTarvioAgents } from '../org/index.ts'
 import { openAgentsPage, useDepartmentStore, useLocalModels, useNavigationStore } from '../stores.ts'
 import { ActionDialogs } from './actions/action-dialogs.tsx'
@@ -74,11 +74,11 @@ function AgentsFrame() {
   const { page, pageCount, rows } = pageOf(matching, { pageSize, currentPage, turnedTo })
   return (
     <div className="agents">
-      <section className="agent-folders" aria-label="Departments">
+      <ScrollArea className="agent-folders" axis="horizontal" hideBar role="group" aria-label="Departments">
         {folders.map((folder) => (
           <DivisionFolder key={folder.id} folder={folder} />
         ))}
-      </section>
+      </ScrollArea>
       <ListBar />
       <AgentTable rows={rows} departmentOf={departmentOf} hasAgents={agents.length > 0} />
       <ListFooter page={page} pageCount={pageCount} />

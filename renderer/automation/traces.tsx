@@ -67,7 +67,7 @@ export function Traces() {
           {record ? (
             <CuaTraceReplay key={record.id} trace={record} />
           ) : (
-            <EmptyState icon={icons.pointer} title="Select a task to view details" />
+            record === null && !isLoading && <EmptyState icon={icons.pointer} title="Select a task to view details" />
           )}
         </ScrollArea>
       </div>
@@ -110,13 +110,14 @@ function useTraces() {
   return { traces, selectedId, select, isLoading, isRefreshing, refresh: () => void refresh() }
 }
 
-/** Until another record has come, the earlier one stays. */
-function useRecord(id: string | null): CuaRunRecord | null {
-  const [record, setRecord] = useState<CuaRunRecord | null>(null)
+/** Until another record has come, the earlier one stays; undefined until the first has come. */
+function useRecord(id: string | null): CuaRunRecord | null | undefined {
+  const [record, setRecord] = useState<CuaRunRecord | null>()
   const wanted = useRef(id)
   useEffect(() => {
     wanted.current = id
     if (id === null) return setRecord(null)
+    setRecord((earlier) => earlier ?? undefined)
     void settle(tarvio.getCuaTrace(id)).then((read) => {
       if (wanted.current === id) setRecord(read.ok ? read.value : null)
     })

@@ -16,6 +16,7 @@ export function useTooltip(text: string) {
     trigger: {
       onPointerEnter: show,
       onPointerLeave: hide,
+      onPointerDown: hide, // or it would lie on the page that the press has opened
       onFocus: (event: SyntheticEvent) => event.currentTarget.matches(':focus-visible') && show(event),
       onBlur: hide,
     },

@@ -19,6 +19,8 @@ const MIN_SCALE_OF_TASKS = 2
 const STATE_COLORS = { working: '#4ade80', idle: '#cbd5e1', error: '#f87171', sleeping: '#a5b4fc' }
 const ANCHOR_COLORS = { work: '#22c55e', rest: '#818cf8', social: '#f59e0b', utility: '#06b6d4', wander: '#94a3b8' }
 
+type Box = Size & { left: number; top: number }
+
 export type Marks = {
   piece: Piece | undefined
   citizen: Citizen | undefined
@@ -73,10 +75,11 @@ export class Picture {
     for (const thing of things.sort((one, other) => one.y - other.y)) thing.draw()
     this.#drawMarks(marks)
     for (const citizen of seen) this.#drawState(citizen, now)
+    const taken: Box[] = []
     for (const citizen of seen) {
-      if (view.scale >= MIN_SCALE_OF_NAMES && citizen !== marks.citizen) this.#drawTag(citizen, view, false)
+      if (view.scale >= MIN_SCALE_OF_NAMES && citizen !== marks.citizen) this.#drawTag(citizen, view, taken)
     }
-    if (marks.citizen) this.#drawTag(marks.citizen, view, true)
+    if (marks.citizen) this.#drawTag(marks.citizen, view)
   }
 
   /** Its address, for lists of what there is. */
@@ -247,9 +250,10 @@ export class Picture {
     }
   }
 
-  /** In letters of the screen, so that they are always easy to read. */
-  #drawTag({ name, x, y, task, state }: Citizen, view: View, isMarked: boolean) {
+  /** In letters of the screen, so that they are always easy to read. It goes below those that are there already. */
+  #drawTag({ name, x, y, task, state }: Citizen, view: View, taken?: Box[]) {
     const context = this.#context
+    const isMarked = !taken
     context.save()
     context.setTransform(devicePixelRatio, 0, 0, devicePixelRatio, 0, 0)
     const showsTask = task && (isMarked || view.scale >= MIN_SCALE_OF_TASKS)
@@ -261,7 +265,9 @@ export class Picture {
     const line = showsTask ? this.#shorten(task, width - 10) : ''
     const [boxWidth, boxHeight] = [Math.max(titleWidth, context.measureText(line).width) + 10, line ? 30 : 17]
     const left = (x + EDGE) * view.scale + view.x - boxWidth / 2
-    const top = (y + WALL) * view.scale + view.y + 4
+    const box = { left, top: (y + WALL) * view.scale + view.y + 4, width: boxWidth, height: boxHeight }
+    const top = taken ? freeTop(box, taken) : box.top
+    taken?.push({ ...box, top })
     context.fillStyle = isMarked ? '#1b1826' : '#1b1826cc'
     context.beginPath()
     context.roundRect(left, top, boxWidth, boxHeight, 5)
@@ -291,6 +297,16 @@ export class Picture {
     this.#texts.set(key, short)
     return short
   }
+}
+
+/** The nearest place below where nothing is yet. */
+function freeTop(box: Box, taken: Box[]): number {
+  const beside = taken.filter(({ left, width }) => left < box.left + box.width && box.left < left + width)
+  let { top } = box
+  for (const other of beside.sort((one, another) => one.top - another.top)) {
+    if (other.top < top + box.height && top < other.top + other.height) top = other.top + other.height + 1
+  }
+  return top
 }
 
 const isFlat = ({ prop }: Piece) => propOf(prop).isFlat ?? false

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { ListRow, StatusDot } from '../../kit/index.ts'
+import { ListRow, OneLine, StatusDot } from '../../kit/index.ts'
 
 type ConversationRowProps = {
   picture: ReactNode
@@ -16,8 +16,8 @@ export function ConversationRow({ picture, name, badge, selected, unread, onOpen
     <ListRow
       picture={picture}
       title={
-        <span data-unread={isUnread}>
-          {name}
+        <span className="conversation-name" data-unread={isUnread}>
+          <OneLine>{name}</OneLine>
           {badge}
         </span>
       }

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { type DragPayload, type DropTarget, resolveDragIntent, withHiddenWorkers } from './drag/drag-intent.ts'
-import { fitToScreen, wayIntoSight, zoomAt } from './pan-zoom.ts'
+import { fitToScreen, placeAtFirst, wayIntoSight, zoomAt } from './pan-zoom.ts'
 
 const worker = (agentId: string): DragPayload => ({ agentId, source: 'worker-list', sourceDeptId: 'd' })
 const before = (insertIndex: number): DropTarget => ({ kind: 'worker-slot', deptId: 'd', insertIndex })
@@ -36,6 +36,10 @@ test('the chart stays under the pointer, and fits its viewport once that has a s
   assert.equal(fitToScreen({ width: 1000, height: 0 }, { width: 1780, height: 900 }), null)
   const fitted = fitToScreen({ width: 1000, height: 600 }, { width: 1780, height: 900 })!
   assert.deepEqual([fitted.zoom.toFixed(4), fitted.pan.x, fitted.pan.y.toFixed(1)], ['0.5393', 20, '57.3'])
+  const room = { width: 840, height: 560 }
+  const large = placeAtFirst(room, { width: 2600, height: 4000 })!
+  assert.deepEqual([large.zoom.toFixed(2), large.pan], ['0.47', { x: 20, y: 20 }])
+  assert.equal(placeAtFirst({ ...room, width: 480 }, room)!.zoom, 0.45)
   const viewport = { left: 0, right: 1000, top: 0, bottom: 600 }
   const card = (left: number, top: number) => ({ left, right: left + 100, top, bottom: top + 40 })
   assert.deepEqual(wayIntoSight(card(300, 300), viewport), { x: 0, y: 0 })

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useRef } from 'react'
 import { Button, EmptyState, IconButton, icons, Loading } from '../../kit/index.ts'
 import { useDepartmentStore } from '../../stores.ts'
 import type { OrgBoardData } from './board-model.ts'
@@ -10,21 +10,16 @@ import { AgentPicker } from './dialogs/agent-picker.tsx'
 import { DeleteDepartmentDialog } from './dialogs/delete-department.tsx'
 import { DeleteDivisionDialog } from './dialogs/delete-division.tsx'
 import { DragPreview } from './drag/drag-preview.tsx'
-import type { Size } from './pan-zoom.ts'
 import { type BoardActions, type BoardDialog, useBoardActions } from './use-board-actions.ts'
 import { useBoardView } from './use-board-view.ts'
 import { useOrgBoardData } from './use-org-board-data.ts'
 import './org-board.css'
 
-/** Of a chart as the template makes it. */
-const USUAL_SIZE: Size = { width: 1700, height: 700 }
-
 /** The page on which the user sees and arranges the whole organisation. */
 export function OrgBoard() {
   const data = useOrgBoardData()
   const loading = useDepartmentStore((state) => state.loading)
-  const [wasReady] = useState(data.ready)
-  if (data.ready && data.owner) return <Board data={data} firstSize={wasReady ? USUAL_SIZE : null} />
+  if (data.ready && data.owner) return <Board data={data} />
   return (
     <div className="board-nothing">
       {loading ? (
@@ -36,10 +31,10 @@ export function OrgBoard() {
   )
 }
 
-function Board({ data, firstSize }: { data: OrgBoardData; firstSize: Size | null }) {
+function Board({ data }: { data: OrgBoardData }) {
   const viewport = useRef<HTMLDivElement>(null)
   const chart = useRef<HTMLDivElement>(null)
-  const view = useBoardView(viewport, chart, firstSize)
+  const view = useBoardView(viewport, chart)
   const { actions, dialog, closeDialog } = useBoardActions()
   return (
     <BoardZoomContext value={view.getZoom}>

@@ -5,8 +5,13 @@ export type BoardView = { pan: Point; zoom: number }
 
 export const FIRST_VIEW: BoardView = { pan: { x: 0, y: 0 }, zoom: 1 }
 
+/** Of a chart as the template makes it. */
+const USUAL_SIZE: Size = { width: 1700, height: 700 }
+
 const MIN_ZOOM = 0.15
 const MAX_ZOOM = 2.5
+/** Less, and nobody could read it. */
+const MIN_FIRST_ZOOM = 0.45
 const FIT_MARGIN = 40
 const IN_SIGHT_MARGIN = 48
 
@@ -26,6 +31,18 @@ export function fitToScreen(viewport: Size, chart: Size): BoardView | null {
   const zoom = Math.min((viewport.width - FIT_MARGIN) / chart.width, (viewport.height - FIT_MARGIN) / chart.height, 1)
   const centre = (room: number, size: number) => (room - size * zoom) / 2
   return { zoom, pan: { x: centre(viewport.width, chart.width), y: centre(viewport.height, chart.height) } }
+}
+
+/**
+ * How a chart is seen at first: as large as one that the template makes, which fits the viewport. Of what is larger than that,
+ * the user sees the beginning.
+ */
+export function placeAtFirst(viewport: Size, chart: Size): BoardView | null {
+  const usual = fitToScreen(viewport, USUAL_SIZE)
+  if (!usual || chart.width <= 0 || chart.height <= 0) return null
+  const zoom = Math.max(usual.zoom, MIN_FIRST_ZOOM)
+  const start = (room: number, size: number) => Math.max(FIT_MARGIN / 2, (room - size * zoom) / 2)
+  return { zoom, pan: { x: start(viewport.width, chart.width), y: start(viewport.height, chart.height) } }
 }
 
 type Box = Record<'left' | 'right' | 'top' | 'bottom', number>

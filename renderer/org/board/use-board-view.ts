@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useRef, useState } from 'react'
-import { type BoardView, FIRST_VIEW, fitToScreen, type Point, type Size, wayIntoSight, zoomAt } from './pan-zoom.ts'
+import { type BoardView, FIRST_VIEW, fitToScreen, type Point, placeAtFirst, wayIntoSight, zoomAt } from './pan-zoom.ts'
 
 const ZOOM_IN = 1.25
 const ZOOM_OUT = 0.8
@@ -10,23 +10,21 @@ const RESTS_AFTER_MS = 400
 export type BoardControls = { zoomIn(): void; zoomOut(): void; fit(): void; getZoom(): number }
 
 /**
- * Pans and zooms the chart. It is moved as a whole: no card is drawn anew for it. At first it is fitted into the viewport, as
- * far as `firstSize` reaches: of a large one, the user sees the beginning in a size that can be read.
+ * Pans and zooms the chart. It is moved as a whole: no card is drawn anew for it.
  */
 export function useBoardView(
   viewport: RefObject<HTMLElement | null>,
   chart: RefObject<HTMLElement | null>,
-  firstSize: Size | null,
 ): BoardControls {
   const view = useRef(FIRST_VIEW)
-  const [controls] = useState(() => createControls(view, viewport, chart, firstSize))
+  const [controls] = useState(() => createControls(view, viewport, chart))
   useEffect(() => {
     const frame = viewport.current
     const layer = chart.current
     if (!frame || !layer) return
     const listening = new AbortController()
     const { signal } = listening
-    const sizes = new ResizeObserver(() => controls.fitOnce())
+    const sizes = new ResizeObserver(() => controls.showFirst())
     for (const element of [frame, layer]) sizes.observe(element)
 
     frame.addEventListener(
@@ -68,9 +66,8 @@ function createControls(
   view: RefObject<BoardView>,
   viewport: RefObject<HTMLElement | null>,
   chart: RefObject<HTMLElement | null>,
-  firstSize: Size | null,
 ) {
-  let isFitted = false
+  let wasShown = false
   const sizeOf = (element: HTMLElement | null) => ({
     width: element?.offsetWidth ?? 0,
     height: element?.offsetHeight ?? 0,
@@ -87,10 +84,10 @@ function createControls(
     clearTimeout(resting)
     resting = setTimeout(() => style.removeProperty('will-change'), RESTS_AFTER_MS)
   }
-  const fit = (size = sizeOf(chart.current)) => {
-    const fitted = fitToScreen(sizeOf(viewport.current), size)
-    if (fitted) show(fitted)
-    return fitted !== null
+  const showAs = (place: typeof fitToScreen) => {
+    const placed = place(sizeOf(viewport.current), sizeOf(chart.current))
+    if (placed) show(placed)
+    return placed !== null
   }
   const zoomBy = (factor: number) => {
     const { width, height } = sizeOf(viewport.current)
@@ -102,9 +99,9 @@ function createControls(
       const { zoom, pan } = view.current
       if (x || y) show({ zoom, pan: { x: pan.x + x, y: pan.y + y } })
     },
-    fit: () => void fit(),
-    fitOnce() {
-      if (!isFitted) isFitted = fit(firstSize ?? undefined)
+    fit: () => void showAs(fitToScreen),
+    showFirst() {
+      if (!wasShown) wasShown = showAs(placeAtFirst)
     },
     zoomIn: () => zoomBy(ZOOM_IN),
     zoomOut: () => zoomBy(ZOOM_OUT),

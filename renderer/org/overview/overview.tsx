@@ -149,7 +149,10 @@ function QueueRow({ item, action, busy, onAct }: QueueRowProps) {
       }
       title={
         <span title={item.kind === 'failure' ? item.reason : undefined}>
-          <b>{item.kind === 'channel' ? `#${name}` : name}</b> — {summary}
+          <b>
+            <OneLine>{item.kind === 'channel' ? `#${name}` : name}</OneLine>
+          </b>{' '}
+          — {summary}
         </span>
       }
       trailing={timeAgoCompact(timestamp, now)}

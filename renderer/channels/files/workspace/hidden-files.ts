@@ -1,6 +1,9 @@
 /** What the runs of an agent keep in its folder. It is no work of the agent, and whoever replaces it may destroy the agent. */
 export const HIDDEN_ROOT_FILES: ReadonlySet<string> = new Set([
   '.dream-counter',
+  '.distill-cursor',
+  '.distill-fruitless',
+  '.distill-lock',
   'idempotency.json',
   'claude-session.json',
   'gemini-session.json',
