@@ -48,11 +48,14 @@ test('a command answers what it printed and how it ended', async (t) => {
   }
 })
 
-test('at its time limit a command ends with all that it has started', async (t) => {
+test('at its time limit and at a stop a command ends with all that it has started', async (t) => {
   const device = createTestDevice(t)
   const { execute_command } = createCommandTool(device)
   const command = '(trap "" TERM HUP; sleep 0.5; touch late) & wait'
-  assert.partialDeepStrictEqual(await execute_command({ command, timeout: 0.2 }, turn), { success: false, exitCode: 1 })
+  const stopped = { ...turn, signal: AbortSignal.timeout(200) }
+  const answers = [execute_command({ command, timeout: 0.2 }, turn), execute_command({ command }, stopped)]
+  for (const answer of await Promise.all(answers))
+    assert.partialDeepStrictEqual(answer, { success: false, exitCode: 1 })
   await delay(500)
   assert.ok(!existsSync(join(device.homeFolder, 'late')))
 })

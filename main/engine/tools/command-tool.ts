@@ -27,6 +27,7 @@ export function createCommandTool({ homeFolder, environment, platform }: Depende
         environment,
         platform,
         timeoutMs: seconds * 1000,
+        signal: turn.signal, // also when its user signs out
       })
       if (exitCode === 0) {
         const shown = cutWithNote(output, 5_000, '[... output truncated at 5000 chars]') || '(no output)'
