@@ -109,6 +109,14 @@ export class AgentPlacement implements AgentSections {
     return this.#services.sections.getSection(sectionId)
   }
 
+  /** The ids of the standard units end with the time at which each device has made its own. */
+  findCounterpart(sectionId: string): SectionRecord | undefined {
+    const [, unit] = /^(.+-(?:div|dept)-[a-z_]+-)[0-9a-z]+-\d+$/.exec(sectionId) ?? []
+    return (
+      this.getSection(sectionId) ?? this.#services.sections.getSections().find(({ id }) => unit && id.startsWith(unit))
+    )
+  }
+
   ensureSection(name: string, orgId = DEFAULT_ORG_ID): SectionRecord {
     return this.findSectionsByName(name, orgId)[0] ?? this.#services.sections.createSection(name)
   }

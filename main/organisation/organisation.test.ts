@@ -250,6 +250,8 @@ test("an agent of the user's other computer works where that place exists, and o
   assert.deepEqual([ada.departmentId, department('Promotion').agentIds], [department('Promotion').id, [ada.id]])
   move({ sectionId: department('Income').id, departmentId: department('Income').id }, 1)
   assert.deepEqual([department('Promotion').agentIds, department('Income').agentIds], [[], [ada.id]])
+  move({ sectionId: 'default-org-dept-training-0abc-1', departmentId: 'default-org-dept-training-0abc-1' }, 1)
+  assert.deepEqual([ada.departmentId, department('Training').agentIds], [department('Training').id, [ada.id]])
 
   agentSections.moveAgentToSection(ada.id, department('Review').id)
   move({ sectionId: department('Income').id }, 1, true) // comes back with a later time

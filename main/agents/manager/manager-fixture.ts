@@ -122,6 +122,7 @@ const NO_SECTIONS: AgentSections = {
   ensureGeneralSection: () => GENERAL,
   hasOrganisation: () => false,
   getSection: (id) => ({ ...GENERAL, id }),
+  findCounterpart: () => undefined,
   ensureSection: (name) => ({ ...GENERAL, name }),
   getSectionForAgent: () => null,
   findSectionListing: () => undefined,

@@ -28,6 +28,8 @@ export interface AgentSections {
   hasOrganisation(orgId: string): boolean
   /** Undefined when no section has the id. */
   getSection(sectionId: string): AgentSection | undefined
+  /** The section here that is the same as one on another of the user's devices. */
+  findCounterpart(sectionId: string): AgentSection | undefined
   /** The first with this name, whatever its case. Makes one where there is none. */
   ensureSection(name: string): AgentSection
   /** The one that the agent names, else the first that lists it. */

@@ -274,7 +274,7 @@ export class AgentRecords {
     if (rowChangedAt <= changedAt) return { ok: true, applied: false }
     if (!agent) this.#addFromCloud(id, row)
     else if (wasSentFromHere) agent.config.updatedAt = rowChangedAt
-    else if (applySyncRow(agent.config, row, this.#isPlaceHere)) this.#place(agent.config)
+    else if (applySyncRow(agent.config, row, this.#findPlaceHere)) this.#place(agent.config)
     if (agent) {
       agent.save()
       statusRows.noteChange(agent)
@@ -283,10 +283,13 @@ export class AgentRecords {
   }
 
   /** Organisations have no copy in the cloud, so another device may know parts of one that do not exist here. */
-  #isPlaceHere = ({ orgId, sectionId }: Record<string, unknown>): boolean => {
+  #findPlaceHere = (place: Record<string, unknown>): Record<string, unknown> | null => {
+    const { orgId, sectionId } = place
     const { agentSections } = this.#dependencies.services
-    if (!isText(orgId) || !isText(sectionId) || sectionId === GENERAL_ID) return false
-    return agentSections.hasOrganisation(orgId) && agentSections.getSection(sectionId) !== undefined
+    if (!isText(orgId) || !isText(sectionId) || sectionId === GENERAL_ID) return null
+    const section = agentSections.hasOrganisation(orgId) && agentSections.findCounterpart(sectionId)
+    if (!section) return null
+    return section.id === sectionId ? place : { orgId, sectionId: section.id }
   }
 
   #place(config: AgentConfig) {
@@ -298,7 +301,7 @@ export class AgentRecords {
   #addFromCloud(id: string, row: Record<string, unknown>) {
     const { services, agents, openAgent } = this.#dependencies
     const config = createDefaultRecord(row, id, pickDefaultModel(services.providerManager), services.now())
-    applySyncRow(config, row, this.#isPlaceHere)
+    applySyncRow(config, row, this.#findPlaceHere)
     const agentDir = this.#locate(id)
     mkdirSync(agentDir, { recursive: true })
     const agent = openAgent(config, agentDir)
@@ -307,6 +310,7 @@ export class AgentRecords {
     this.#place(config)
     agent.save()
     this.#joinChannels(config)
+    this.#dependencies.services.agentSprites.assignSprite(id)
   }
 
   /** Those of its organisation and its division. */

@@ -129,7 +129,7 @@ export function createDefaultRecord(
 export function applySyncRow(
   config: AgentConfig,
   row: Record<string, unknown>,
-  isPlaceHere: (place: Record<string, unknown>) => boolean,
+  findPlaceHere: (place: Record<string, unknown>) => Record<string, unknown> | null,
 ): boolean {
   const { name, role, model, created_at: createdAt, updated_at: updatedAt } = row
   if (isText(name)) config.name = name
@@ -142,10 +142,10 @@ export function applySyncRow(
   if (isNumber(updatedAt) && updatedAt) config.updatedAt = updatedAt
   const details = readRecord(row.config) ?? {}
   const placeBefore = placeOf(config)
-  const hasPlace = isPlaceHere(details)
+  const place = findPlaceHere(details) ?? {}
   for (const field of SYNCED_FIELDS) {
-    if (PLACE_FIELDS.includes(field) && !hasPlace) continue
-    const value = details[field] === null && OPTIONAL_TEXTS.includes(field) ? '' : details[field]
+    const given = PLACE_FIELDS.includes(field) ? place[field] : details[field]
+    const value = given === null && OPTIONAL_TEXTS.includes(field) ? '' : given
     const isUsable = field === 'triggers' ? isTriggerList : FLAGS.includes(field) ? isBoolean : isText
     if (isUsable(value)) Object.assign(config, { [field]: value })
   }
