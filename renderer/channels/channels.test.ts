@@ -8,7 +8,7 @@ import { followChannels } from '../shell/follow-channels.ts'
 import type { MessageToPush } from '../state/sync/cloud-push.ts'
 import { createChannelStore, sortChannels } from './channel-store.ts'
 import { createChatStore } from './chat-store.ts'
-import { mergeCloudChannels, mergeCloudMessages } from './cloud-channels.ts'
+import { mergeCloudMessages } from './cloud-channels.ts'
 import { isNarrationLine } from './narration.ts'
 import { formatElapsed, formatTime, prettifyToolName, truncate } from './texts.ts'
 import { extractAgentDmMeta, transcriptToMessages } from './transcript-messages.ts'
@@ -212,30 +212,7 @@ test('a reaction that could not be taken back is shown again', async () => {
   )
 })
 
-test('what another device has changed is taken when it is newer', () => {
-  const known = [channel('a', { createdBy: 'ada' })]
-  const row = (chat_id: string, more: object = {}) =>
-    ({ chat_id, title: '', updated_at: 9, created_at: 1, deleted_at: null, metadata: null, ...more }) as never
-  assert.equal(
-    mergeCloudChannels(known, [
-      row('channel:'),
-      row('dm:x'),
-      row('channel:gone', { deleted_at: 3 }),
-      row('channel:a', { updated_at: 5 }),
-    ]),
-    null,
-  )
-  const merged = mergeCloudChannels(known, [
-    row('channel:a', { title: 'A', metadata: '{"topic":"t","icon":5}' }),
-    row('channel:b', { metadata: '[' }),
-  ])
-  assert.deepEqual(
-    merged?.map(({ name, topic, icon, createdBy }) => [name, topic, icon, createdBy]),
-    [
-      ['A', 't', null, 'ada'],
-      ['b', null, null, 'user'],
-    ],
-  )
+test('messages of another device come in their order', () => {
   const messages = mergeCloudMessages('a', [], [
     { message_id: '2', sender_kind: 'system', created_at: 2 },
     { message_id: '1', sender_kind: 'agent', sender_id: 'ada', created_at: 1 },

@@ -4,7 +4,6 @@ import { setImmediate as turn } from 'node:timers/promises'
 import { CloudWorker } from '../../../test/fakes/cloud-worker.ts'
 import { startOutside } from '../../../test/fakes/outside.ts'
 import type { AgentSyncRow, SyncMigrationState } from '../../../window-bridge/sync.ts'
-import { createChannelStore } from '../../channels/channel-store.ts'
 import { sessionJwt } from '../../sign-in/test-kit.ts'
 import { openOverlay } from '../session/session-fixture.ts'
 import { createThemeStore } from '../theme-store.ts'
@@ -61,7 +60,11 @@ function createComputer(userId = 'ada') {
     migration: null as SyncMigrationState | null,
     /** Starts its page; the sign-in comes with `start`. */
     open() {
-      const overlay = openOverlay({ 'tarvio:set-ghost-mode': false, 'sync:apply-agent': { ok: true } })
+      const overlay = openOverlay({
+        'tarvio:set-ghost-mode': false,
+        'sync:apply-agent': { ok: true },
+        'sync:apply-channel': { ok: true },
+      })
       const { link, tarvio, store: sessions } = overlay
       const answers: Record<string, (...args: never[]) => unknown> = {
         'sync:user-id': () => userId,
@@ -102,13 +105,12 @@ function createComputer(userId = 'ada') {
         fetch,
       })
       const client = new CloudClient(requests, openStorage)
-      const channels = createChannelStore({ bridge: tarvio, cloud: client })
-      const common = { bridge: tarvio, client, requests, storage: openStorage, theme, sessions, channels }
+      const common = { bridge: tarvio, client, requests, storage: openStorage, theme, sessions }
       const settings = new SettingsSync(common)
       const pull = new CloudPull({ ...common, settings, agentsChanged() {} })
       const sync = new CloudSync({ ...common, settings, pull, firstUpload: new FirstUpload(common) })
       sync.follow()
-      return { ...overlay, theme, client, channels, sync, tokens: () => tokens, start: () => sync.start(userId) }
+      return { ...overlay, theme, client, sync, tokens: () => tokens, start: () => sync.start(userId) }
     },
   }
   return computer
@@ -230,7 +232,7 @@ test('a large account is pulled to its end; what is no row is left out, and a pa
   assert.deepEqual([page.sentOn('sync:apply-agent').length, computer.lastSeen], [199, { chats: 3, skills: 5 }])
   assert.deepEqual(page.store.getState().marketplaceInstalledNames, ['a'])
   assert.deepEqual(
-    page.channels.getState().channels.map(({ name }) => name),
+    page.sentOn('sync:apply-channel').map(([row]) => (row as { title: string }).title),
     ['News'],
   )
 
