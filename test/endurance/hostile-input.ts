@@ -59,6 +59,7 @@ const OWN_FILES = [
   '.config/Tarvio/active-profile-v1.json', // written anew at each start
   '.tarvio/main-process-', // where programs beside the app find its tools
   '.config/Tarvio/chromium',
+  '.config/Tarvio/models',
   '.config/autostart/tarvio.desktop',
   '.config/Tarvio/chrome-extension',
   '.tarvio/chrome-extension',

@@ -23,6 +23,8 @@ const CODE_MARKS: CodeMarks = { fence: FENCE_OPEN, inline: INLINE_OPEN }
 const COMMON_TLD_RE =
   /^(?:com|org|net|io|ai|co|edu|gov|dev|app|site|xyz|me|us|uk|ca|au|de|fr|jp|tv|ly|gg|fm|info|biz|online|store|agency|studio|design|cloud|tech|email|software|marketing|media|digital|consulting|systems|solutions)\b/i
 
+const MAX_ADDRESS_LENGTH = 320
+
 /** A paragraph longer than this is complete, even where its emphasis is not. */
 const MAX_TORN_PARAGRAPH_LENGTH = 260
 
@@ -52,7 +54,8 @@ function repairLines(text: string): string {
 /** The period in a host name or an e-mail address ends no sentence. */
 export function shouldKeepTightPeriod(text: string, periodIndex: number): boolean {
   let start = periodIndex
-  while (start > 0 && !' \n\t([<'.includes(text[start - 1]!)) start--
+  const farthest = Math.max(0, periodIndex - MAX_ADDRESS_LENGTH)
+  while (start > farthest && !' \n\t([<'.includes(text[start - 1]!)) start--
   const token = text.slice(start, periodIndex)
   const isHost = /^[A-Za-z0-9-]+$/.test(token) && COMMON_TLD_RE.test(text.slice(periodIndex + 1, periodIndex + 20))
   return isHost || token.includes('@')

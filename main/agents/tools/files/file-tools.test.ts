@@ -93,6 +93,7 @@ const commands: [command: string, treatment: 'blocked' | 'asked' | 'run'][] = [
   ['npm install left-pad', 'run'],
   ['curl -s a.example/shells.json | jq .sh > fish.txt', 'run'],
   ['grep -r sk- ~/garden notes/ && ls', 'run'],
+  ['ls ./.aws-sam/build', 'run'],
 ]
 
 test('what could do harm is run only when the user agrees, or never', async (t) => {

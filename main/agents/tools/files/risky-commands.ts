@@ -1,27 +1,30 @@
-/** Which commands of agents need the user's word, and which are not run at all. */
+/**
+ * Which commands of agents need the user's word, and which are not run at all. A command may hold a whole file, so none of these
+ * looks further than a thousand characters.
+ */
 
 const DESTRUCTIVE = /rm\s+-rf\s+[/~]|sudo\s+rm|\bmkfs|\bdd\s+if=/i
-const FORCED_PUSH = /git\s+push\s(?:[^;&|\n]*\s)?(?:--force|-[a-z]*f)/i
+const FORCED_PUSH = /git\s+push\s(?:[^;&|\n]{0,1000}\s)?(?:--force|-[a-z]*f)/i
 const RISKY = /\b(?:rm|delete|drop|truncate|sudo)\b|git\s+reset\s+--hard/i
 /** For the whole computer; what a project needs is installed in its own folder. */
 const INSTALLATION =
-  /\b(?:brew|pip[\d.]*|pipx|gem|cargo|apt|apt-get|dnf|yum|snap)(?:\s+-\S+)*\s+install\b|\bnpm\s+(?:i|install|add)\s(?:[^;&|\n]*\s)?(?:-g|--global)\b/i
+  /\b(?:brew|pip[\d.]*|pipx|gem|cargo|apt|apt-get|dnf|yum|snap)(?:\s+-\S+)*\s+install\b|\bnpm\s+(?:i|install|add)\s(?:[^;&|\n]{0,1000}\s)?(?:-g|--global)\b/i
 /** Whoever has written the page then commands the computer. */
 const DOWNLOADED_CODE =
-  /\b(?:curl|wget)\b[^\n]*\|\s*(?:sudo\s+|env\s+|\S*\/)?(?:\w*sh|python[\d.]*|node|perl|ruby|php)\b|\b(?:\w*sh|eval|source)\s[^\n]*[$<]\(\s*(?:curl|wget)\b/i
+  /\b(?:curl|wget)\b[^\n]{0,1000}\|\s*(?:sudo\s+|env\s+|\S*\/)?(?:\w*sh|python[\d.]*|node|perl|ruby|php)\b|\b(?:\w{0,9}sh|eval|source)\s[^\n]{0,1000}[$<]\(\s*(?:curl|wget)\b/i
 /**
  * Where the app has the user's keys: its folders, but for those of the agents and of the media that they make, and its
  * environment.
  */
 const KEY_PLACES =
-  /\.tarvio(?!\/users\/[^/\s]+\/agents\/)|(?:\.config|Application\\? Support|Roaming)[/\\]Tarvio\b(?![/\\]profiles[/\\][^/\\\s]+[/\\]tarvio[/\\](?:images|audio|videos)[/\\])|\/proc\/.*\/environ\b|\bTARVIO_(?:TARVIO_ROOT|USER_DATA_PATH)\b/i
+  /\.tarvio(?!\/users\/[^/\s]+\/agents\/)|(?:\.config|Application\\? Support|Roaming)[/\\]Tarvio\b(?![/\\]profiles[/\\][^/\\\s]+[/\\]tarvio[/\\](?:images|audio|videos)[/\\])|\/proc\/.{0,1000}\/environ\b|\bTARVIO_(?:TARVIO_ROOT|USER_DATA_PATH)\b/i
 
 /** Where other programs have theirs. */
 const OTHER_KEY_PLACES =
-  /(?:^|[\s/"'=])\.(?:ssh|aws|gnupg|netrc|git-credentials|claude\/\.credentials|codex\/auth|gemini\/oauth)|\bsecret-tool\b|\bsecurity\s+(?:find|dump|export)-/i
+  /(?:^|[\s/"'=])\.(?:(?:ssh|aws|gnupg|netrc|git-credentials)(?![\w-])|(?:claude\/\.credentials|codex\/auth|gemini\/oauth))|\bsecret-tool\b|\bsecurity\s+(?:find|dump|export)-/i
 /** Finds the keys too. */
 const SEARCH_OF_ALL_FILES =
-  /\b(?:[ef]?grep|rg)\s[^|;\n]*\s["']?(?:~|\$\{?HOME\}?|\/(?:(?:home|Users)\/[^/\s"']+)?)\/?["']?(?=[\s;|&)]|$)/i
+  /\b(?:[ef]?grep|rg)\s[^|;\n]{0,1000}\s["']?(?:~|\$\{?HOME\}?|\/(?:(?:home|Users)\/[^/\s"']+)?)\/?["']?(?=[\s;|&)]|$)/i
 
 const RISKY_FORMS = [
   RISKY,
