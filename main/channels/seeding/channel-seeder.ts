@@ -108,12 +108,14 @@ export class ChannelSeeder {
     const { orgIds, divisions, agents } = readOrganisationChart(locateChart())
     if (!orgIds) return result
     channelStore.runInChannelTransaction(() => {
-      result.orgsSeeded = orgIds.filter((orgId) => this.ensureMainForOrg(orgId).created).length
-      result.divisionsSeeded = divisions.filter(({ id }) => this.#ensureForDivision(id, () => divisions).created).length
+      const mains = new Map(orgIds.map((id) => [id, this.ensureMainForOrg(id)]))
+      const ofDivisions = new Map(divisions.map(({ id }) => [id, this.#ensureForDivision(id, () => divisions)]))
+      const countCreated = (ensured: Map<string, Ensured>) => [...ensured.values()].filter((one) => one.created).length
+      result.orgsSeeded = countCreated(mains)
+      result.divisionsSeeded = countCreated(ofDivisions)
       result.agentsJoined = agents.filter(({ id, orgId, divisionId }) => {
-        const channels = [channelStore.findMainChannelForOrg(orgId), channelStore.findDivisionChannel(divisionId)]
-        const joined = channels.filter((channel): channel is Channel => channel !== null)
-        for (const channel of joined) this.#join(channel.id, id)
+        const joined = [mains.get(orgId), ofDivisions.get(divisionId)].filter((channel) => channel !== undefined)
+        for (const { channelId } of joined) this.#join(channelId, id)
         return joined.length > 0
       }).length
     })
