@@ -72,7 +72,7 @@ async function inApp<Answer>(agents: number, run: (page: Page, device: Device) =
 
 const folderOf = (device: Device, agent: number) => join(device.home, '.tarvio/users/user_1/agents', `agent-${agent}`)
 const workOfApp = (device: Device, milliseconds: number) =>
-  workOf(findProcess(device.home, 'main/index.')!, milliseconds)
+  workOf([findProcess(device.home, 'main/index.')!], milliseconds)
 
 async function openDashboard(page: Page, name: string) {
   await page.getByRole('button', { name: 'Agent Dashboard' }).click()

@@ -52,7 +52,7 @@ export async function measure(): Promise<Figure[]> {
 
     await page.getByRole('button', { name: 'Agent Dashboard' }).click()
     await wait(WATCH_MS / 3)
-    const idle = await workOf(app, WATCH_MS)
+    const idle = await workOf([app], WATCH_MS)
     await page.getByRole('navigation', { name: 'Dashboard pages' }).getByRole('button', { name: 'Chat' }).click()
     await wait(WATCH_MS / 3)
     return [
@@ -170,7 +170,7 @@ type Known = { app: number; idle: string; reading: number }
 
 async function measureChat(page: Page, agentId: string, { app, idle, reading }: Known): Promise<Figure[]> {
   const opening = await openConversation(page, 'Ada')
-  const open = await workOf(app, WATCH_MS)
+  const open = await workOf([app], WATCH_MS)
   await page.evaluate(`{
     globalThis.keys = []
     document.addEventListener('keydown', () => {

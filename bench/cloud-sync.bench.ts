@@ -80,14 +80,15 @@ async function upload(context: Context, count: number) {
   const { chats, messages, heartbeats } = service.cloud.of(HOSTED_USERS.ada.id)
   while (chats.size === 0) await wait(5)
   const startedAt = performance.now()
-  let [endedAt, memory] = [0, 0]
+  let memory = 0
   while (heartbeats.length === 0) {
     await devtools.send('HeapProfiler.collectGarbage')
     memory = Math.max(memory, (await devtools.send('Runtime.getHeapUsage')).usedSize)
-    if (messages.size === count) endedAt ||= performance.now()
     await wait(100)
   }
-  return { app, page, device, took: inSeconds(endedAt - startedAt), memory: `${(memory / 1e6).toFixed(1)} MB` }
+  const took = inSeconds(performance.now() - startedAt) // the first heartbeat follows the upload
+  if (messages.size !== count) throw new Error(`only ${messages.size} of ${count} messages arrived`)
+  return { app, page, device, took, memory: `${(memory / 1e6).toFixed(1)} MB` }
 }
 
 function storeConversations(device: Device, count: number) {

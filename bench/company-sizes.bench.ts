@@ -1,5 +1,4 @@
 /** The whole app of somebody with few and with many agents: what must not grow with each of them. */
-import { readFileSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { setUp } from '../scripts/setup.ts'
@@ -7,15 +6,16 @@ import { DEVTOOLS_PORT, findWindow } from '../test/app/app-window.ts'
 import { type Cleanup, Device } from '../test/app/device.ts'
 import { findProcess } from '../test/endurance/left-behind.ts'
 import { type Figure, medianOf } from './figure.ts'
-import { storeCompany } from './org-board.bench.ts'
+import { FIRST_START_IS_DONE, storeCompany } from './org-board.bench.ts'
+import { familyOf, workOf } from './work-of.ts'
 
-const [FEW, ...MORE] = [10, 100, 1_000] as const
+const [FEW, ...MORE] = [10, 100, 1_000, 10_000] as const
 const AGENTS_FOR_DIVISION = 50
 const CHANGES = 5
+/** Faster ones are joined, so that pages don't do nothing else. */
+const BETWEEN_CHANGES_MS = 2_000
 const IDLE_AFTER_MS = 10_000
 const IDLE_MS = 10_000
-/** The system counts a process's time in these. */
-const TICK_MS = 10
 
 export async function measure(): Promise<Figure[]> {
   setUp()
@@ -49,7 +49,9 @@ async function measureCompany(agents: number): Promise<Record<string, string>> {
       await page.getByLabel('Message', { exact: true }).waitFor()
       return { app, page, time: performance.now() - startedAt }
     }
-    await (await launch()).app.terminate() // the first start completes the records
+    const first = await launch()
+    await device.waitForLog(FIRST_START_IS_DONE)
+    await first.app.terminate()
     const { page, time } = await launch()
     const idle = process.platform === 'linux' ? await measureIdleApp(findProcess(device.home, 'main/index.')!) : {}
     const openedAt = performance.now()
@@ -79,22 +81,16 @@ function timeChanges(page: Page): Promise<number[]> {
       await tarvio.updateAgent(agent.id, { name })
       while (!shown().includes(name)) await new Promise(requestAnimationFrame)
       times.push(performance.now() - startedAt)
+      await new Promise((next) => setTimeout(next, ${BETWEEN_CHANGES_MS}))
     }
     return times
   })()`)
 }
 
 async function measureIdleApp(pid: number): Promise<Record<string, string>> {
-  const readTime = () => {
-    const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')[1]!.split(' ')
-    return (Number(fields[11]) + Number(fields[12])) * TICK_MS
-  }
   await wait(IDLE_AFTER_MS)
-  const before = readTime()
-  await wait(IDLE_MS)
-  const [, kilobytes] = /VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))!
   return {
-    'processor time of the idle app': `${(((readTime() - before) / IDLE_MS) * 100).toFixed(1)} %`,
-    'memory of the idle app': `${Math.round(Number(kilobytes) / 1_024)} MB`,
+    'processor time of the idle app': await workOf([pid], IDLE_MS),
+    'memory of the idle app': familyOf(pid).memory,
   }
 }

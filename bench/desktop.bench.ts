@@ -9,9 +9,12 @@ import { findInstalledBrowser } from '../desktop/chromium/installed-browser.ts'
 import { setUp } from '../scripts/setup.ts'
 import { type Cleanup, Device } from '../test/app/device.ts'
 import { type Figure, medianOf, timeInTurns } from './figure.ts'
+import { familyOf, workOf } from './work-of.ts'
 
 const LAUNCHES = 9
 const MAX_LAUNCH_MS = 20_000
+const IDLE_AFTER_MS = 15_000
+const IDLE_MS = 20_000
 const START_WORKER = `{
   const worker = new Worker(URL.createObjectURL(new Blob(['onmessage = () => postMessage(true)'])))
   const waiting = []
@@ -48,25 +51,29 @@ export async function measure(): Promise<Figure[]> {
     })
     const launch = { figure: 'launch to a usable window', measured: medianOf(launches.app) }
     const yardstick = 'the same browser opening an empty page'
-    return [{ ...launch, yardstick, yardstickMeasured: medianOf(launches.browser) }, ...bridge]
+    return [
+      { ...launch, yardstick, yardstickMeasured: medianOf(launches.browser) },
+      ...(await measureIdle(device)),
+      ...bridge,
+    ]
   } finally {
     for (const end of endings) await end()
   }
 }
 
 /** Answers after how many milliseconds the window has shown something. */
-async function launchApp(device: Device, use?: (page: Page) => Promise<void>): Promise<number> {
+async function launchApp(device: Device, use?: (page: Page, pid: number) => Promise<void>): Promise<number> {
   const profile = join(device.home, '.config/Tarvio/chromium/windows')
   rmSync(join(profile, 'DevToolsActivePort'), { force: true })
   const startedAt = Date.now()
   const app = device.launch([], { TARVIO_DEVTOOLS_PORT: '0' })
   const { page, drawnAt } = await findDrawnPage(profile)
-  await use?.(page)
+  await use?.(page, app.pid)
   await app.terminate()
   return drawnAt - startedAt
 }
 
-async function launchBrowser({ home }: Device): Promise<number> {
+async function launchBrowser({ home }: Device, use?: (pid: number) => Promise<void>): Promise<number> {
   const profile = join(home, 'browser')
   rmSync(join(profile, 'DevToolsActivePort'), { force: true })
   const flags = ['--headless=new', '--no-sandbox', '--no-first-run', '--remote-debugging-port=0']
@@ -75,10 +82,29 @@ async function launchBrowser({ home }: Device): Promise<number> {
     stdio: 'ignore',
   })
   const { page, drawnAt } = await findDrawnPage(profile)
+  await use?.(browser.pid!)
   const ended = once(browser, 'exit')
   await (await page.context().browser()!.newBrowserCDPSession()).send('Browser.close')
   await ended
   return drawnAt - startedAt
+}
+
+/** Each with all of its processes, while nobody uses it. */
+async function measureIdle(device: Device): Promise<Figure[]> {
+  const idle: { work: string; memory: string }[] = []
+  const watch = async (pid: number) => {
+    await wait(IDLE_AFTER_MS)
+    const { pids, memory } = familyOf(pid)
+    idle.push({ work: await workOf(pids, IDLE_MS), memory })
+  }
+  await launchApp(device, (_page, pid) => watch(pid))
+  await launchBrowser(device, watch)
+  const [app, browser] = idle
+  const yardstick = 'the same browser with an empty page'
+  return [
+    { figure: 'processor time of the idle app', measured: app!.work, yardstick, yardstickMeasured: browser!.work },
+    { figure: 'memory of the idle app', measured: app!.memory, yardstick, yardstickMeasured: browser!.memory },
+  ]
 }
 
 async function findDrawnPage(profile: string): Promise<{ page: Page; drawnAt: number }> {

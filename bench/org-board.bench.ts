@@ -18,6 +18,10 @@ const MANY = { agents: 1_000, divisions: 20 }
 const ROUNDS = 5
 const PUSHES = 50
 const BADGES = 111
+/** In the log. It completes the records of all agents and makes the channels. */
+export const FIRST_START_IS_DONE = '[channel-seeder] backfill complete'
+/** Faster changes are joined, so that pages don't do nothing else. */
+const BETWEEN_ROUNDS_MS = 2_000
 
 export async function measure(): Promise<Figure[]> {
   setUp()
@@ -50,6 +54,7 @@ async function measureBoard(size: typeof FEW) {
     storeCompany(device.home, size)
     device.launch([], { TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` })
     const page = await findWindow(context, '/')
+    await device.waitForLog(FIRST_START_IS_DONE)
     await page.getByRole('button', { name: 'Agent Dashboard' }).click()
     await page.getByRole('button', { name: 'Org Chart' }).click()
     await page
@@ -130,6 +135,7 @@ async function timeInPage(page: Page, script: (round: number) => string, rounds 
       ${script(round)}
     })`)
     times.push(time)
+    await page.waitForTimeout(BETWEEN_ROUNDS_MS)
   }
   return medianOf(times)
 }
