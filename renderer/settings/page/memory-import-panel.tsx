@@ -35,9 +35,9 @@ export function MemoryImportPanel() {
     setImporting(true)
     setStatus(null)
     isLinking.current = true
-    const fail = (reason: string) => {
+    const fail = (reason: string, isBrief = true) => {
       isLinking.current = false
-      setStatus({ isOk: false, text: reason, isBrief: true })
+      setStatus({ isOk: false, text: reason, isBrief })
     }
     try {
       const { success, sectionsImported: count } = await tarvio.importMemoryText(text)
@@ -46,6 +46,8 @@ export function MemoryImportPanel() {
         const imported = `Imported ${count} ${entries} from ${label}. Building connections…`
         setStatus(isLinking.current ? { isOk: true, text: imported, isBrief: false } : READY)
         setText((typed) => (typed === text ? '' : typed)) // what was pasted meanwhile is the next import
+      } else if (success) {
+        fail(`No memories found in this text. Give ${label} the extraction prompt and paste its answer here.`, false)
       } else fail('Import failed. Try again.')
     } catch (error) {
       fail(errorMessage(error) || 'Import failed.')
