@@ -269,6 +269,11 @@ const AGENT_FAILURES: [words: string[], text: (model: string) => string][] = [
   ],
 ]
 
+/** The network, a valid key, credit or budget is missing. The user sees to that, and no agent is to blame for it. */
+export function lacksService(error: string): boolean {
+  return /^40[12]: |\bconnection error\b|^budget exceeded/i.test(error)
+}
+
 /** Stands as the agent's reply in its chat, in markdown. */
 export function describeModelErrorForUser(error: string, modelName: string): string {
   const message = error.toLowerCase()

@@ -153,6 +153,7 @@ function QueueRow({ item, action, busy, onAct }: QueueRowProps) {
             <OneLine>{item.kind === 'channel' ? `#${name}` : name}</OneLine>
           </b>{' '}
           — {summary}
+          {item.kind === 'failure' && item.rests && ' · paused until you retry'}
         </span>
       }
       trailing={timeAgoCompact(timestamp, now)}

@@ -13,8 +13,9 @@ const KEY_FAILURE = /\bAPI key\b|AI Providers/i
 
 type Row = { key: string; name: string; summary: string; timestamp: number }
 export type QueueItem = Row &
+  /** One that `rests` also leaves out its schedule until the user asks it to work. */
   (
-    | { kind: 'failure'; agentId: string; reason: string; needsKey: boolean }
+    | { kind: 'failure'; agentId: string; reason: string; rests: boolean; needsKey: boolean }
     | { kind: 'question'; agentId: string; messageTime: number; content: string }
     | { kind: 'channel'; channelId: string }
     | { kind: 'delivery'; agentId: string; deliveryId: string }
@@ -33,11 +34,13 @@ type Sources = {
 
 export function buildQueue(sources: Sources, now: number): Record<QueueItem['kind'], QueueItem[]> {
   const { agents, agentInbox, channels, deliveries, dmReadAt, channelLastMessageAt, channelReadAt } = sources
-  const failures = agents.filter(needsRetry).map(({ id, name, lastOutput, lastRunFinishedAt = now }): QueueItem => {
+  const failures = agents.filter(needsRetry).map((agent): QueueItem => {
+    const { id, name, status, lastOutput, lastRunFinishedAt = now } = agent
+    const rests = status === 'paused' || status === 'failed'
     const summary = humanizeFailure(lastOutput)
     const reason = (lastOutput ?? '').replace(/^Error: /, '')
     const row = { key: `failure-${id}`, name, summary, timestamp: lastRunFinishedAt }
-    return { kind: 'failure', agentId: id, reason, needsKey: KEY_FAILURE.test(reason), ...row }
+    return { kind: 'failure', agentId: id, reason, rests, needsKey: KEY_FAILURE.test(reason), ...row }
   })
   const questions = agentInbox
     .filter(({ agentId, timestamp }) => timestamp > (dmReadAt[agentId] ?? 0))

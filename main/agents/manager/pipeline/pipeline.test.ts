@@ -64,12 +64,29 @@ test('a run whose answer only explains a failure counts as failed, but is not he
   const { manager } = office
   await manager.loadAll()
   for (const _ of [1, 2, 3]) {
-    assert.equal((await manager.executeAgent('ann', 'Hi', { source: 'agent_message' })).output, 'Your key was refused.')
+    const { output } = await manager.executeAgent('ann', 'Hi', { source: 'agent_message', dedupeKey: 'hi' })
+    assert.equal(output, 'Your key was refused.')
   }
   assert.partialDeepStrictEqual(office.ledger('ann'), Array(3).fill({ status: 'failed', error: '401' }))
   assert.partialDeepStrictEqual(manager.listAgents(), [
     { status: 'idle', lastRunStatus: 'failed', lastOutput: 'Your key was refused.' },
   ])
+})
+
+test('a team goes on by itself after a night without network, key or credit, and what came meanwhile may come again', async (t) => {
+  const reasons = [
+    'Connection error.: getaddrinfo ENOTFOUND api',
+    '401: Incorrect API key',
+    '402: You exceeded your quota',
+  ]
+  const office = createTestManager(t, () => ({ output: 'Error', error: reasons[office.runs.length % 3]! }))
+  office.store({ id: 'ann' })
+  const { manager } = office
+  await manager.loadAll()
+  for (const _ of [1, 2, 3]) {
+    await assert.rejects(manager.executeAgent('ann', 'File it', { source: 'file_watch', dedupeKey: 'bill' }))
+  }
+  assert.partialDeepStrictEqual(manager.listAgents(), [{ status: 'idle', lastRunStatus: 'failed' }])
 })
 
 test('what several write to an agent that is at work is read in one run', async (t) => {

@@ -6,6 +6,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { PushToPages } from '../../../../window-bridge/messages.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import type { ChannelDeliberationEngine } from '../../../channels/index.ts'
+import { lacksService } from '../../../providers/failure-texts.ts'
 import type { AgentRunResult } from '../../runtime/run/run-options.ts'
 import { listUnreadInbox } from '../../runtime/tasks/inbox.ts'
 import type { LoadedAgent, LoadedAgents } from '../loaded-agents.ts'
@@ -237,8 +238,8 @@ export class RunPipeline {
     const { config, queue, runState, idempotency } = agent
     const { output, unanswered } = result
     queue.markCompleted(job.id, result)
-    if (job.dedupeKey) idempotency.remember(job.dedupeKey)
     if (unanswered === undefined) {
+      if (job.dedupeKey) idempotency.remember(job.dedupeKey)
       runState.markCompleted(job.id, job.source, queue.getQueuedCount())
       agent.consecutiveFailures = 0
     } else runState.markFailed(job.id, job.source, queue.getQueuedCount())
@@ -258,7 +259,8 @@ export class RunPipeline {
 
   async #recordFailed(agent: LoadedAgent, job: RunJob, error: string): Promise<boolean> {
     const { queue, runState } = agent
-    agent.consecutiveFailures++
+    // After a night without a network, the whole team would be paused.
+    if (!lacksService(error)) agent.consecutiveFailures++
     if (agent.consecutiveFailures >= MAX_FAILURES) {
       this.#pauseAfterFailures(agent)
       this.#endFailed(

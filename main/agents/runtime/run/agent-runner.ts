@@ -2,7 +2,7 @@
 import type { AgentBusEventContent } from '../../../../window-bridge/agent-events.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { cutText } from '../../../cut-text.ts'
-import { describeBudgetError, describeModelErrorForUser } from '../../../providers/failure-texts.ts'
+import { describeBudgetError, describeModelErrorForUser, lacksService } from '../../../providers/failure-texts.ts'
 import { BudgetExceededError } from '../../../providers/usage/budget.ts'
 import { tokenCount } from '../../../providers/usage/token-count.ts'
 import { listInboxForRun, markInboxRead } from '../tasks/inbox.ts'
@@ -233,7 +233,7 @@ export class AgentRunner {
   async #fail(run: AgentRun, error: string): Promise<AgentRunResult> {
     const { standing, reports } = this.#parts
     const output = `Error: ${error}`
-    standing.countFailure()
+    if (!lacksService(error)) standing.countFailure()
     standing.lastOutput = output
     standing.endRunning(output)
     standing.save(this.#conversation.messageCount)
