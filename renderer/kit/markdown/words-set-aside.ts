@@ -3,8 +3,8 @@ import { Asides } from './asides.ts'
 const ADDRESS_END = String.raw`[^\s<>"'\x60|\])]+(?<![.,;:!?*_~])`
 
 const WIDE_MARKS = '，。；：！？、（）「」『』【】《》“”‘’…'
-/** Markdown would take the rest of the sentence for a part of the address. */
-const ADDRESS_IN_TEXT = new RegExp(`(?<!<)https?://[^\\s<>"'\`|\\])${WIDE_MARKS}]+(?=[${WIDE_MARKS}])`, 'g')
+/** Markdown would take the rest of the sentence for a part of the address. Thousands of addresses may stand in a row. */
+const ADDRESS_IN_TEXT = new RegExp(`(?<!<)https?://[^\\s<>"'\`|\\])${WIDE_MARKS}]{1,2000}(?=[${WIDE_MARKS}])`, 'g')
 
 /** A repair may put a space before or after these, but not inside. */
 const WORDS = anyOf(
