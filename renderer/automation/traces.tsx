@@ -67,7 +67,8 @@ export function Traces() {
           {record ? (
             <CuaTraceReplay key={record.id} trace={record} />
           ) : (
-            record === null && !isLoading && <EmptyState icon={icons.pointer} title="Select a task to view details" />
+            record === null &&
+            traces.length > 0 && <EmptyState icon={icons.pointer} title="Select a task to view details" />
           )}
         </ScrollArea>
       </div>

@@ -1,5 +1,5 @@
 import { motion } from 'motion/react'
-import { type ReactNode, useId, useRef } from 'react'
+import { type KeyboardEvent, type ReactNode, useId, useRef } from 'react'
 import { IconButton } from './icon-button.tsx'
 import * as icons from './icons.ts'
 import { sidePanel } from './motion.ts'
@@ -32,6 +32,13 @@ export function SidePanel(props: SidePanelProps) {
   const titleId = useId()
   const panel = useRef<HTMLElement>(null)
   usePanelFocus(panel)
+  /** What is being written is not thrown away. */
+  const closeWithEscape = (event: KeyboardEvent<HTMLElement>) => {
+    const target = event.target as Element
+    if (event.key !== 'Escape' || !panel.current?.contains(target) || target.matches('input, textarea')) return
+    event.stopPropagation()
+    onClose()
+  }
 
   return (
     <motion.section
@@ -39,6 +46,7 @@ export function SidePanel(props: SidePanelProps) {
       className="kit-side-panel"
       aria-labelledby={titleId}
       tabIndex={-1}
+      onKeyDown={closeWithEscape}
       {...sidePanel}
       {...stillMark}
     >

@@ -1,3 +1,4 @@
+import { useIsPresent } from 'motion/react'
 import { type RefObject, useEffect, useState } from 'react'
 import { returnFocus, takeFocus } from './focus.ts'
 import { usePageFrame } from './page-frame.ts'
@@ -9,9 +10,11 @@ import { usePageFrame } from './page-frame.ts'
 export function usePanelFocus(panel: RefObject<HTMLElement | null>) {
   const { openThings } = usePageFrame()
   const [focusedBefore] = useState(() => openThings.waysBack(document.activeElement))
+  const isPresent = useIsPresent()
   useEffect(() => {
     const opened = panel.current
+    if (!isPresent) return // it only fades away
     if ('keyboard' in document.documentElement.dataset) takeFocus(opened, false)
     return () => returnFocus(opened, focusedBefore)
-  }, [panel, focusedBefore])
+  }, [panel, focusedBefore, isPresent])
 }

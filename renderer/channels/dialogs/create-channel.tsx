@@ -1,5 +1,5 @@
 import { type FormEvent, useState } from 'react'
-import { Button, Checkbox, Field, Modal, Note, ScrollArea } from '../../kit/index.ts'
+import { Button, Checkbox, Field, Modal, Note, OneLine, ScrollArea } from '../../kit/index.ts'
 import { useTarvioAgents } from '../../org/index.ts'
 import { useChannelStore, useDepartmentStore } from '../../stores.ts'
 import './channel-dialogs.css'
@@ -51,7 +51,7 @@ export function CreateChannelModal() {
               <Checkbox
                 key={id}
                 shape="round"
-                label={label}
+                label={<OneLine>{label}</OneLine>}
                 checked={memberIds.includes(id)}
                 onChange={(isTicked) => tick(id, isTicked)}
               />
