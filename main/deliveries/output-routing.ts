@@ -67,7 +67,7 @@ type Dependencies = {
     channelStore: Pick<ChannelStore, 'listMessages'>
     agentActiveTaskStore: Pick<AgentActiveTaskStore, 'listActiveTasksForAgent'>
     agentChannelPosting: Pick<AgentChannelPosting, 'postFromAgent'>
-    channelDeliberationEngine: Pick<ChannelDeliberationEngine, 'recordPositionFromAgent'>
+    channelDeliberationEngine: Pick<ChannelDeliberationEngine, 'recordPositionFromAgent' | 'wasStopped'>
   }
   getAgentConfig: (agentId: string) => AgentConfig | undefined
   /** Of the run in progress. */
@@ -213,6 +213,7 @@ export class OutputRouting implements AgentDeliveries {
     }
     try {
       const { agentChannelPosting, channelDeliberationEngine } = channels()
+      if (sessionId && channelDeliberationEngine.wasStopped(sessionId)) return
       const stance = source === 'channel_deliberation' && sessionId ? parseStanceLine(text) : null
       const body = (stance?.body ?? text).trim()
       const record = (messageId?: string) => {

@@ -33,7 +33,7 @@ async function openOffice(t: TestContext, decide: (reviewerId: string, deliveryI
       channelStore: { listMessages: () => messages as never },
       agentActiveTaskStore: { listActiveTasksForAgent: () => [{ claimMessage: 'I am on it' }] as never },
       agentChannelPosting: { postFromAgent: (...[, , body]) => ({ ok: posts.push(body) > 0, message: {} }) as never },
-      channelDeliberationEngine: { recordPositionFromAgent: () => assert.fail() },
+      channelDeliberationEngine: { recordPositionFromAgent: () => assert.fail(), wasStopped: (id) => id === 'stopped' },
     }),
   })
   const office = createTestManager(
@@ -162,11 +162,16 @@ test('answers to a channel are posted there, and a report that the agent has han
 test('the last words of a run are posted unless the agent has posted in it, whatever it said before its work', async (t) => {
   const { worker, posts, messages, office } = await openOffice(t)
   const channelContext = { channelId: 'main', channelName: 'main', messageId: 'm' }
-  const deliberate = () =>
-    office.manager.executeAgent(worker.id, 'Join', { source: 'channel_deliberation', metadata: { channelContext } })
+  const deliberate = (deliberation = {}) =>
+    office.manager.executeAgent(worker.id, 'Join', {
+      source: 'channel_deliberation',
+      metadata: { channelContext: { ...channelContext, ...deliberation } },
+    })
   const post = { authorKind: 'agent', authorId: worker.id }
   const during = Date.now() + 60_000
   messages.push({ ...post, createdAt: Date.now() - 1 }, { ...post, createdAt: during, body: 'I am on it' })
+  await deliberate({ deliberationSessionId: 'stopped' })
+  assert.deepEqual(posts, [])
   await deliberate()
   assert.deepEqual(posts, [REPORT])
   messages.push({ ...post, createdAt: during, body: 'It is done' })

@@ -142,12 +142,15 @@ export class ChannelDeliberationEngine {
 
   #hearParticipant(session: DeliberationSession, { id, authorId, body }: ChannelMessage): void {
     if (session.status === 'concluding') {
-      this.markConclusionPosted(session.id, authorId, id)
+      const isInRound = this.#runsOf(session).some((run) => !run.isConclusion && run.agentId === authorId)
+      // What others still had to say in the last round is not the conclusion, which comes after it.
+      if (!isInRound) this.markConclusionPosted(session.id, authorId, id)
       return
     }
     const { position, kind } = classifyDeliberationStance(toPlainWords(body))
+    const declared = position === 'open' ? findDeclaredPosition(session, authorId) : undefined
     const blockingIssue = position === 'block' ? cutText(body.trim(), MAX_BLOCKING_ISSUE_LENGTH) : null
-    this.#record(session, { agentId: authorId, messageId: id, position, blockingIssue, kind })
+    this.#record(session, { agentId: authorId, messageId: id, position, blockingIssue, kind, ...declared })
   }
 
   // ---- what the agents report
@@ -214,6 +217,11 @@ export class ChannelDeliberationEngine {
   isUnderWay(sessionId: string): boolean {
     const session = this.#dependencies.deliberationStore.getDeliberationSession(sessionId)
     return session !== null && isUnderWay(session)
+  }
+
+  /** The user has ended it and wants to hear no more of it, also from those who are still at work. */
+  wasStopped(sessionId: string): boolean {
+    return this.#dependencies.deliberationStore.getDeliberationSession(sessionId)?.status === 'closed'
   }
 
   // ---- what the user does
@@ -449,4 +457,12 @@ function isUnderWay({ status }: DeliberationSession): boolean {
 
 function isOver({ status }: DeliberationSession): boolean {
   return status === 'concluded' || status === 'closed' || status === 'expired'
+}
+
+/** An agent may declare its position first and then give its reasons, in words that tell nothing of it. */
+function findDeclaredPosition({ consensusState }: DeliberationSession, agentId: string) {
+  const { positions, lastScheduledAt } = consensusState
+  const own = positions[agentId]
+  if (!own || own.messageId !== null || own.updatedAt < (lastScheduledAt ?? 0)) return undefined
+  return { position: own.position, blockingIssue: own.blockingIssue }
 }

@@ -17,6 +17,7 @@ import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
 import { parseStanceLine, type Stance } from '../../runtime/stance-line.ts'
 import type { AgentToolExecutor, AgentToolExecutors } from '../agent-tool-executor.ts'
 import { clampedNumberOf } from './clamped-number.ts'
+import { DELIBERATION_STOPPED } from './deliberation-tools.ts'
 
 const NOT_A_MEMBER = 'You are not a member of that channel.'
 const isTextList = listOf(isText)
@@ -25,7 +26,7 @@ export type ChannelToolDependencies = {
   channelStore: ChannelStore
   channelWaitStore: Pick<ChannelWaitStore, 'register'>
   agentChannelPosting: Pick<AgentChannelPosting, 'postFromAgent' | 'reactFromAgent'>
-  channelDeliberationEngine: Pick<ChannelDeliberationEngine, 'recordPositionFromAgent'>
+  channelDeliberationEngine: Pick<ChannelDeliberationEngine, 'recordPositionFromAgent' | 'wasStopped'>
 }
 
 export function createChannelTools(dependencies: ChannelToolDependencies) {
@@ -64,6 +65,7 @@ export function createChannelTools(dependencies: ChannelToolDependencies) {
       const channelId = textOf(params['channelId'])
       const { channelContext } = run
       const sessionId = channelContext?.channelId === channelId ? channelContext.deliberationSessionId : undefined
+      if (sessionId && channelDeliberationEngine.wasStopped(sessionId)) return toolRefusal(DELIBERATION_STOPPED)
       const text = textOf(params['body'])
       const stance = sessionId ? parseStanceLine(text) : { body: text, position: null, blockingIssue: null }
       const body = stance.body.trim()
