@@ -247,3 +247,19 @@ test('words about the work are told from the answer', () => {
     ['abc…', 'Mcp Gmail Send', '2fa Check'],
   )
 })
+
+test('the composer writes to the open conversation only while that is on screen', () => {
+  const { chat } = openChannels({ channelsList: [] })
+  const { selectChannel, selectAgent, clearChatTarget, restoreChatTarget } = chat.getState()
+  const targets = () => [chat.getState().channelTarget, chat.getState().chatTarget?.agentId ?? null]
+  const conversations = { garden: () => selectChannel('garden'), ada: () => selectAgent('ada', 'Ada') }
+  for (const [id, open] of Object.entries(conversations)) {
+    open()
+    const here = targets()
+    assert.ok(here.includes(id))
+    clearChatTarget()
+    assert.deepEqual(targets(), [null, null])
+    restoreChatTarget([{ id: 'ada', name: 'Ada' }])
+    assert.deepEqual(targets(), here)
+  }
+})

@@ -9,6 +9,7 @@ import type { BrowserActivityUpdate } from '../../window-bridge/browser.ts'
 import { type ChatReadState, USER_MEMBER_ID } from '../../window-bridge/channels.ts'
 import { settle } from '../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
+import { stripMentionsTrailer } from '../chat/conversation/mentions.ts'
 import type { CloudPush } from '../state/sync/cloud-push.ts'
 import { cleanReply } from './clean-reply.ts'
 import type { AgentDmMeta, ChatPageMessage } from './transcript-messages.ts'
@@ -46,8 +47,9 @@ export type ChatState = {
   selectedAgentId: string | null
   activeTab: ChatTab
   sidebarSearch: string
-  /** Whom the composer writes to; null for channels. */
+  /** Whom the composer writes to, while the conversation is on screen: one of these two, or nobody. */
   chatTarget: ChatTarget | null
+  channelTarget: string | null
   agentResponding: boolean
   /** These two are shown until the transcript has them. */
   lastAgentReply: ChatPageMessage | null
@@ -70,7 +72,7 @@ export type ChatState = {
 type ChatActions = {
   selectChannel(channelId: string): void
   selectAgent(agentId: string, agentName: string): void
-  /** The open chat with an agent is written to again, after the user was on another page. */
+  /** The open conversation is written to again, after the user was on another page. */
   restoreChatTarget(agents: { id: string; name: string }[]): void
   clearChatTarget(): void
   clearChannelSelection(): void
@@ -192,6 +194,7 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
       activeTab: 'chat',
       sidebarSearch: '',
       chatTarget: null,
+      channelTarget: null,
       agentResponding: false,
       lastAgentReply: null,
       optimisticUserMsg: null,
@@ -214,6 +217,7 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
           selectedAgentId: null,
           activeTab: 'chat',
           chatTarget: null,
+          channelTarget: channelId,
           replyingTo: null,
           channelReadAt: { ...get().channelReadAt, [channelId]: now },
           liveRun: keepRunningLiveRun(get().liveRun),
@@ -226,6 +230,7 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
           selectedAgentId: agentId,
           activeTab: 'chat',
           chatTarget: { agentId, agentName },
+          channelTarget: null,
           lastAgentReply: null,
           optimisticUserMsg: null,
           replyingTo: null,
@@ -233,19 +238,22 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
         })
       },
       restoreChatTarget(agents) {
-        const { chatTarget, selectedAgentId } = get()
+        const { chatTarget, selectedAgentId, selectedChannelId } = get()
+        set({ channelTarget: selectedChannelId })
         const agent = agents.find(({ id }) => id === selectedAgentId)
         if (agent && !chatTarget) set({ chatTarget: { agentId: agent.id, agentName: agent.name } })
       },
       clearChatTarget: () =>
         set({
           chatTarget: null,
+          channelTarget: null,
           lastAgentReply: null,
           optimisticUserMsg: null,
           replyingTo: null,
           liveRun: keepRunningLiveRun(get().liveRun),
         }),
-      clearChannelSelection: () => set({ selectedChannelId: null, liveRun: keepRunningLiveRun(get().liveRun) }),
+      clearChannelSelection: () =>
+        set({ selectedChannelId: null, channelTarget: null, liveRun: keepRunningLiveRun(get().liveRun) }),
       closeConversation() {
         get().clearChatTarget()
         set({ selectedChannelId: null, selectedAgentId: null, activeTab: 'chat' })
@@ -398,7 +406,8 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
 }
 
 export function referTo({ id, senderName, content }: ChatPageMessage): ReplyRef {
-  return { messageId: id, senderName, preview: content.replace(/\s+/g, ' ').trim().slice(0, MAX_PREVIEW_CHARS) }
+  const preview = stripMentionsTrailer(content).replace(/\s+/g, ' ').trim().slice(0, MAX_PREVIEW_CHARS)
+  return { messageId: id, senderName, preview }
 }
 
 /** A run that is over belongs to the chat that the user leaves. */

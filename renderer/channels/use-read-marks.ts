@@ -50,11 +50,10 @@ function followDmTimes(agentIds: string[]): () => void {
 }
 
 function followReadState(): () => void {
-  const { setChatReadState, bumpChannelLastMessageAt, restoreChatTarget, selectedChannelId } = useChatStore.getState()
+  const { setChatReadState, bumpChannelLastMessageAt, selectedChannelId } = useChatStore.getState()
   let isWanted = true
   // It is on screen again, with what came meanwhile.
   if (selectedChannelId) void settle(tarvio.chatReadStateMarkChannel(selectedChannelId))
-  restoreChatTarget(useAgentFeedStore.getState().agents)
   void useChannelStore.getState().loadChannels()
   void settle(tarvio.chatReadStateGet()).then((read) => {
     if (!isWanted || !read.ok) return

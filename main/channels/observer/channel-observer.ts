@@ -258,7 +258,8 @@ export class ChannelObserver {
         inThread: parentMessageId !== null,
         agentHasParticipated:
           parentMessageId !== null &&
-          lastMessages.some((message) => message.parentMessageId === parentMessageId && message.authorId === id),
+          (channelStore.getMessage(parentMessageId)?.authorId === id ||
+            lastMessages.some((message) => message.parentMessageId === parentMessageId && message.authorId === id)),
       },
       authorDisplayName: event.authorDisplayName,
       currentlyResponding: this.#agent.agentRunningLookup(event.channelId, id),

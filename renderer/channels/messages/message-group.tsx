@@ -1,3 +1,4 @@
+import { stripMentionsTrailer } from '../../chat/conversation/index.ts'
 import { OneLine } from '../../kit/index.ts'
 import { AgentAvatar, RoleBadge } from '../../org/index.ts'
 import { useChatStore } from '../../stores.ts'
@@ -77,5 +78,12 @@ function HoverActions({ message, onReply }: { message: ChatPageMessage; onReply:
     (state) => state.messageReactions[message.id]?.[QUICK_REACTION]?.includes(CURRENT_REACTOR) ?? false,
   )
   const react = (emoji: string) => useChatStore.getState().toggleReaction(message.id, emoji, CURRENT_REACTOR)
-  return <MessageHoverActions text={message.content} userHasThumbsUp={hasThumbsUp} onReact={react} onReply={onReply} />
+  return (
+    <MessageHoverActions
+      text={stripMentionsTrailer(message.content)}
+      userHasThumbsUp={hasThumbsUp}
+      onReact={react}
+      onReply={onReply}
+    />
+  )
 }

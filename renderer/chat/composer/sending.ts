@@ -25,8 +25,12 @@ export function createSendingActions(
   let waitingIn: string | undefined
 
   async function postToChannel(channelId: string, draft: Draft, body: string) {
-    const posted = await settle(team.channelsPostMessage({ channelId, authorKind: 'user', authorId: 'user', body }))
+    const { replyingTo } = getState()
+    const reply = replyingTo && { parentMessageId: replyingTo.messageId }
+    const author = { authorKind: 'user', authorId: 'user' } as const
+    const posted = await settle(team.channelsPostMessage({ channelId, ...author, body, ...reply }))
     if (posted.ok) {
+      if (reply && getState().replyingTo === replyingTo) getState().cancelReply()
       team.publishLocalChannelMessagePosted(posted.value)
       return setState({ channelSendError: null })
     }

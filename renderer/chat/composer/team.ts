@@ -3,16 +3,24 @@ import type { StoreApi } from 'zustand'
 
 type ChatTarget = { agentId: string; agentName: string }
 type Channel = { id: string; name: string; topic: string | null; orgId: string | null }
-type ChannelPost = { channelId: string; authorKind: 'user'; authorId: 'user'; body: string }
+type ChannelPost = {
+  channelId: string
+  authorKind: 'user'
+  authorId: 'user'
+  body: string
+  /** What the post answers. */
+  parentMessageId?: string
+}
+export type ReplyRef = { messageId: string; senderName: string; preview: string }
 
 export type Team<Message = unknown> = {
   /** With whom the user talks in the agents' chat. */
   chat: Pick<
     StoreApi<{
       chatTarget: ChatTarget | null
-      selectedChannelId: string | null
-      /** The message that the next text to an agent answers. */
-      replyingTo: { senderName: string; preview: string } | null
+      channelTarget: string | null
+      /** The message that the next text answers. */
+      replyingTo: ReplyRef | null
       clearChatTarget(): void
       clearChannelSelection(): void
       clearReplyingTo(): void
@@ -53,10 +61,10 @@ export const EMPTY: PillContext = { pillKind: null, pillId: null, pillName: null
 
 export function derivePillContext(
   chatTarget: ChatTarget | null,
-  selectedChannelId: string | null,
+  channelTarget: string | null,
   channels: readonly Pick<Channel, 'id' | 'name'>[],
 ): PillContext {
   if (chatTarget) return { pillKind: 'agent', pillId: chatTarget.agentId, pillName: chatTarget.agentName }
-  const channel = channels.find(({ id }) => id === selectedChannelId)
+  const channel = channels.find(({ id }) => id === channelTarget)
   return channel ? { pillKind: 'channel', pillId: channel.id, pillName: channel.name } : EMPTY
 }
