@@ -79,6 +79,11 @@ test('a transcript reads as the chat that it was', () => {
     ],
   )
   assert.equal(messages[2]!.narrationContent, 'Let me see')
+  const [answers] = transcriptToMessages([
+    said('assistant', 'One'),
+    said('assistant', 'Two', { blocks: [{ type: 'text', text: 'Two' }] }),
+  ])
+  assert.equal(answers!.blocks!.map(({ text }) => text).join(''), answers!.content)
   assert.deepEqual(
     extractAgentDmMeta([said('user', 'a', { timestamp: 9 }), said('assistant', 'b', { timestamp: 7 })]),
     {

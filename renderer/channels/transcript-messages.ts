@@ -60,11 +60,18 @@ function toMessage(line: AgentTranscriptLine, index: number): ChatPageMessage | 
 }
 
 function append(message: ChatPageMessage, next: ChatPageMessage) {
+  if (message.blocks || next.blocks) {
+    message.blocks = [...blocksOf(message), { type: 'text', text: '\n\n' }, ...blocksOf(next)]
+  }
   message.content += `\n\n${next.content}`
   message.timestamp = next.timestamp
-  if (next.blocks) message.blocks = [...(message.blocks ?? []), ...next.blocks]
   if (!next.narrationContent) return
   message.narrationContent = [message.narrationContent, next.narrationContent].filter(Boolean).join('\n\n')
+}
+
+/** Where there are any, the chat shows nothing but them. */
+function blocksOf({ blocks, content }: ChatPageMessage): MessageBlock[] {
+  return blocks ?? [{ type: 'text', text: content }]
 }
 
 /** What the user has written of a message to an agent. */

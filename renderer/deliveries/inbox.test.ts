@@ -6,7 +6,7 @@ import type { DeliveryRecord } from '../../window-bridge/deliveries.ts'
 import type { DepartmentStore } from '../org/department-store.ts'
 import { createNavigationStore } from '../state/navigation-store.ts'
 import { createInbox, findDeletable } from './inbox.ts'
-import { groupIntoThreads, type InboxMode, stripThreadPrefix } from './threads/delivery-threads.ts'
+import { groupIntoThreads, type InboxMode, splitHeading, stripThreadPrefix } from './threads/delivery-threads.ts'
 import { formatDeliveryTimestamp } from './threads/delivery-times.ts'
 
 const NOW = 1_000
@@ -78,6 +78,18 @@ test('deliveries stand in threads, the newest first, also those of old and damag
   assert.deepEqual(shown(), ['1'])
   assert.partialDeepStrictEqual(inbox.getState().threads[0]!.latest, { agentName: 'ann', title: '', content: '' })
 })
+
+const headings: [content: string, title: string, heading: string, text: string][] = [
+  ['Sales\n\nTwelve', 'Sales', 'Sales', 'Twelve'],
+  ['Twelve were sold', 'Twelve were sold', '', 'Twelve were sold'],
+  ['| Shop | Share |\n|---|---|', '| Shop | Share |', '', '| Shop | Share |\n|---|---|'],
+  ['Twelve', 'Sales', 'Sales', 'Twelve'],
+]
+for (const [content, title, heading, text] of headings) {
+  test(`"${content.split('\n')[0]}" ${heading ? `stands under "${heading}"` : 'needs no heading'} in a thread`, () => {
+    assert.deepEqual(splitHeading(record('1', { content, title })), { heading, text })
+  })
+}
 
 test('titles and times are as short as they are clear', () => {
   assert.equal(stripThreadPrefix(' RE: Fwd:fw:  Sales', 'reply'), 'Re: Sales')

@@ -65,7 +65,7 @@ type InboxActions = {
   showMore(): void
   /** Opening a thread reads its newest delivery. */
   toggleThread(thread: DeliveryThread): void
-  markRead(delivery: DeliveryRecord): void
+  markRead(delivery: Pick<DeliveryRecord, 'id' | 'read'>): void
 
   toggleSelect(id: string): void
   toggleSelectAll(): void

@@ -55,7 +55,7 @@ type Dependencies = {
     'addDeliveryAttachment' | 'removeDeliveryAttachment' | 'pickAttachmentFiles' | 'sendComposedDelivery'
   >
   now: () => number
-  onSent: () => void
+  onSent: (deliveryId: string) => void
   onFailed: () => void
 }
 
@@ -159,7 +159,7 @@ export function createDeliveryDraft(dependencies: Dependencies, prefill: Compose
             threadId,
           })
           if (!answer.ok) throw new Error(answer.error)
-          onSent()
+          onSent(answer.id)
         } catch (error) {
           set({ error: errorMessage(error) })
           onFailed()

@@ -21,8 +21,9 @@ type Dependencies = { bridge: DeliveriesBridge; inbox: Inbox; now: () => number 
 export function createWriting({ bridge, inbox, now }: Dependencies) {
   return create<Writing>((set, get) => {
     function openComposer(prefill?: ComposerPrefill) {
-      const onSent = () => {
+      const onSent = (id: string) => {
         if (get().composer === composer) set({ composer: null })
+        inbox.getState().markRead({ id, read: false }) // the user knows what they have written
         void inbox.getState().refresh()
       }
       // It may have been closed on the way, and what was written must not be lost.

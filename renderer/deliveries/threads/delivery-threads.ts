@@ -43,6 +43,22 @@ export function stripThreadPrefix(title: string, kind: 'reply' | 'forward'): str
   return `${kind === 'reply' ? 'Re' : 'Fwd'}: ${subject}`
 }
 
+/** A first line that is no title by itself: a table's, a list's, a quote's or one with a link. */
+const BELONGS_TO_TEXT = /^(?:[|`>-]|[*+] |\d+[.)] )|\]\(/
+
+export function wholeTextOf({ title, body, content }: DeliveryRecord): string {
+  return content || (body ? `${title}\n\n${body}` : title)
+}
+
+/** The title is the first line of the text, and is not to be read twice. */
+export function splitHeading(delivery: DeliveryRecord): { heading: string; text: string } {
+  const { title } = delivery
+  const text = wholeTextOf(delivery)
+  if (!text.startsWith(title)) return { heading: title, text }
+  const rest = text.slice(title.length).trim()
+  return rest && !BELONGS_TO_TEXT.test(title) ? { heading: title, text: rest } : { heading: '', text }
+}
+
 /** Files of earlier versions, and damaged ones, hold records without some of these texts. */
 export function withTexts(delivery: DeliveryRecord): DeliveryRecord {
   const { agentId, agentName, title, body, content } = delivery

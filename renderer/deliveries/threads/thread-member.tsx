@@ -4,6 +4,7 @@ import { Markdown, repairModelText } from '../../kit/index.ts'
 import { DeliveryAttachmentPreview } from '../attachments/delivery-attachment-preview.tsx'
 import { stripMd } from '../plain-text.ts'
 import { DeliveryIcons } from './delivery-icons.tsx'
+import { splitHeading, wholeTextOf } from './delivery-threads.ts'
 import { formatFullTime } from './delivery-times.ts'
 import { MemberActions } from './member-actions.tsx'
 
@@ -11,16 +12,16 @@ type ThreadMemberProps = { member: DeliveryRecord; isAlone: boolean }
 
 /** One delivery of the open thread, whole. */
 export const ThreadMember = memo(({ member, isAlone }: ThreadMemberProps) => {
-  const { id, sender, agentName, title, body, content, timestamp, attachments } = member
+  const { id, sender, agentName, timestamp, attachments } = member
   const time = formatFullTime(timestamp)
-  const text = content || (body ? `${title}\n\n${body}` : title)
+  const { heading, text } = isAlone ? { heading: '', text: wholeTextOf(member) } : splitHeading(member)
   return (
     <article className="thread-member" data-sender={sender} data-delivery={isAlone ? undefined : id}>
       <small>
         {isAlone ? time : `${sender === 'user' ? 'You' : agentName} · ${time}`}
         <DeliveryIcons delivery={member} />
       </small>
-      {!isAlone && <strong>{stripMd(title)}</strong>}
+      {heading && <strong>{stripMd(heading)}</strong>}
       <DeliveryAttachmentPreview ownerId={id} attachments={attachments} />
       <Markdown look="compact" text={repairModelText(text)} />
       <MemberActions member={member} />

@@ -55,6 +55,17 @@ test('the pages follow an answer to the user, and the transcript and the trace k
   assert.partialDeepStrictEqual(entry, { feature: 'agent', agentId: 'ann', inputTokens: 10, outputTokens: 5 })
 })
 
+test('an answer in the thread of a delivery is no part of the chat with the agent', async (t) => {
+  const { runtime, modelAnswers, transcript } = await createTestRuntime(t)
+  modelAnswers(chat(['Twelve.']))
+  await runtime.run('How many?', {
+    source: 'agent_message',
+    requestedBy: 'user',
+    replyToDelivery: { id: 'd0', threadId: 't1' },
+  })
+  assert.deepEqual(new Set(transcript().map(({ displayMode }) => displayMode)), new Set(['hidden']))
+})
+
 test('a refused key is told as such, and never passed off as the answer of an earlier run', async (t) => {
   const agent = await createTestRuntime(t)
   agent.modelAnswers(chat(['Monday is fine.']), REFUSED)

@@ -44,7 +44,9 @@ export class RunReports {
   appendTranscript(run: AgentRun, record: RunRecord): void {
     if (this.#isClosed) return
     const { source, requestedBy } = run.context
-    this.#dependencies.transcriptLog.append({ ...record, source, requestedBy }, run.id ?? undefined)
+    // The user reads it in the inbox, where they have asked.
+    const visibility = run.replyToDelivery && { displayMode: 'hidden' as const }
+    this.#dependencies.transcriptLog.append({ ...record, ...visibility, source, requestedBy }, run.id ?? undefined)
   }
 
   /** What the run is to do. */
