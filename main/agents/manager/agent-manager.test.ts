@@ -380,6 +380,21 @@ test('the later change wins between this device and the cloud, and the agent wor
   )
 })
 
+test('what an agent tells the user in any run also stands in the chat with it', async (t) => {
+  const office = createTestManager(t, ({ tellUser }) => {
+    tellUser('Shall I pay the duty?')
+    return { output: 'Asked.' }
+  })
+  office.store({ id: 'ann' })
+  await office.manager.loadAll()
+  await office.manager.executeAgent('ann', 'Send the parcels', { source: 'cron' })
+  const chat = await office.manager.data.getTranscript('ann', { displayMode: 'chat' })
+  assert.deepEqual(
+    chat.map(({ role, content }) => [role, content]),
+    [['assistant', 'Shall I pay the duty?']],
+  )
+})
+
 test('the budget of an earlier day no longer holds an agent back', async (t) => {
   const office = createTestManager(t, () => ({ output: 'ok', tokensUsed: 1 }))
   const full = { perTurnTokens: 1, perSessionTokens: 1, perDayTokens: 9, tokensUsedToday: 9, tokensUsedSession: 0 }

@@ -12,6 +12,7 @@ import type { AgentRuntime } from '../runtime/run/agent-runtime.ts'
 import type { AgentRunResult } from '../runtime/run/run-options.ts'
 import type { AgentRuntimeHooks } from '../runtime/run/runtime-hooks.ts'
 import { AgentTracer } from '../runtime/tracing/agent-tracer.ts'
+import { RunTranscriptLog } from '../runtime/transcripts/run-transcript-log.ts'
 import { AgentLifecycle } from './agent-lifecycle.ts'
 import { AgentData } from './data/agent-data.ts'
 import { LoadedAgent, LoadedAgents } from './loaded-agents.ts'
@@ -316,7 +317,7 @@ export class AgentManager {
   }
 
   #createHooks(agent: LoadedAgent): AgentRuntimeHooks {
-    const { agentSections, agentDeliveries, log } = this.#services
+    const { agentSections, agentDeliveries, now, log } = this.#services
     const { id } = agent.config
     const { agents, executeAgent, upstreamRuns } = this
     const wakes = new AgentWakes(agent, { ...this.#services, agents, executeAgent, upstreamRuns })
@@ -355,7 +356,11 @@ export class AgentManager {
       },
       getSection,
       tellUser: (content) => {
-        if (!agent.isClosed) this.userInbox.add(agent.config, content)
+        if (agent.isClosed) return
+        this.userInbox.add(agent.config, content)
+        // The user finds it in the chat with the agent too, where they answer it.
+        const transcript = new RunTranscriptLog({ agentDir: agent.agentDir, now, log })
+        transcript.append({ role: 'assistant', content, source: 'agent_message', displayMode: 'chat' })
       },
       beginWait: () => agent.clock?.hold() ?? (() => {}),
       setGoal: (goal) => void this.records.updateAgentConfig(id, { goal }),

@@ -19,6 +19,7 @@ export type ScriptedRun = {
   task: string
   options: RuntimeRunOptions
   config: AgentConfig
+  tellUser: RuntimeAgent['hooks']['tellUser']
   /** Ends with Stop, the time limit and a deletion. */
   signal: AbortSignal
 }
@@ -159,14 +160,15 @@ class ScriptedRuntime {
   }
 
   async run(task: string, options: RuntimeRunOptions): Promise<AgentRunResult> {
-    const { config } = this.#agent
+    const { config, hooks } = this.#agent
+    const { tellUser } = hooks
     this.#end = new AbortController()
     const { signal } = this.#end
     this.#setStatus('running')
     const ended = new Promise<Partial<AgentRunResult>>((resolve) =>
       signal.addEventListener('abort', () => resolve(signal.reason)),
     )
-    const work = (async () => this.#work({ agentId: config.id, task, options, config, signal }))()
+    const work = (async () => this.#work({ agentId: config.id, task, options, config, tellUser, signal }))()
     const result = await Promise.race([work, ended])
     if (config.status === 'running') this.#setStatus('idle')
     return { output: '', tokensUsed: 0, ...result }

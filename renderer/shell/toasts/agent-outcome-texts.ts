@@ -9,9 +9,11 @@ const SENTENCE_END = /[.!?](?=\s|$)/
 
 export function outcomeLabel({ hasFailed, output }: { hasFailed: boolean; output: string }): string {
   if (hasFailed) return 'Failed'
-  const firstSentence = output.trim().split(SENTENCE_END, 1)[0]!.trim()
+  const text = output.trim()
+  const firstSentence = text.split(SENTENCE_END, 1)[0]!.trim()
   const isLabel = firstSentence.length >= MIN_LABEL_LENGTH && firstSentence.length <= MAX_LABEL_LENGTH
-  return isLabel ? firstSentence : 'Done'
+  const isAll = text.length <= firstSentence.length + 1 // it stands below already
+  return isLabel && !isAll ? firstSentence : 'Done'
 }
 
 /** Its first two sentences, or as much as there is room for. */

@@ -46,7 +46,7 @@ export class RunReports {
     const { source, requestedBy } = run.context
     // The user reads it in the inbox, where they have asked.
     const visibility = run.replyToDelivery && { displayMode: 'hidden' as const }
-    this.#dependencies.transcriptLog.append({ ...record, ...visibility, source, requestedBy }, run.id ?? undefined)
+    this.#dependencies.transcriptLog.append({ ...visibility, ...record, source, requestedBy }, run.id ?? undefined)
   }
 
   /** What the run is to do. */
