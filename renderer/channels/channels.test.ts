@@ -189,8 +189,10 @@ test('the list of channels holds what is stored, whoever has changed it', async 
   assert.match(channels.getState().error ?? '', /protected/)
 })
 
+const NOTHING_READ = { chatReadStateGet: { channels: {}, dms: {} }, channelsListLastMessageTimestamps: [] }
+
 test('whoever goes to another organisation leaves the conversation', () => {
-  const { bridge, channels, chat } = openChannels({ channelsList: [] })
+  const { bridge, channels, chat } = openChannels({ channelsList: [], ...NOTHING_READ })
   const departments = create(() => ({ activeOrgId: 'ours' }))
   followChannels({ tarvio: bridge, channels, chat, departments: departments as never })
   const { selectAgent, selectChannel } = chat.getState()
