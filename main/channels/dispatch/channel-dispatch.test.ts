@@ -12,12 +12,14 @@ const mentions: [text: string, ...mentioned: string[]][] = [
   ['@boblee @bob_lee @Bob', 'bob-lee'],
   ['Can you check this, @Anna.', 'anna'],
   ['@anna- @anna @ANNA', 'anna'],
+  ['@花子、お願い', '花子'],
+  ['@Bob look\n\n[TARVIO_MENTIONS: agent:bob-lee:Bob, channel:c7:ops]', 'bob-lee'],
   ['write to info@anna.example or müller@anna', ...[]],
   ['@here @everyone @user', ...[]],
 ]
 for (const [text, ...mentioned] of mentions) {
   test(`mentioned by "${text}": ${mentioned.join(', ') || 'nobody'}`, () => {
-    const { say, agentEventBuses } = openOffice({ names: ['Anna', 'Bob Lee'] })
+    const { say, agentEventBuses } = openOffice({ names: ['Anna', 'Bob Lee', '花子'] })
     const told: string[] = []
     agentEventBuses.getAgentEventBus().subscribe('channel.message', ({ toAgentId }) => void told.push(toAgentId))
     say(text)

@@ -2,7 +2,10 @@
 import type { ChannelMember } from '../../../window-bridge/channels.ts'
 
 /** What follows a letter or digit belongs to an e-mail address. */
-const HANDLE = /(?<![\p{L}\p{N}])@([A-Za-z0-9_][A-Za-z0-9_.-]{0,63})/gu
+const HANDLE = /(?<![\p{L}\p{N}])@([\p{L}\p{N}_][\p{L}\p{M}\p{N}_.-]{0,63})/gu
+/** Begins the line in which the composer tells whom the user has chosen. Their handle may be too long, or be another's too. */
+const CHOSEN = '[TARVIO_MENTIONS:'
+const CHOSEN_AGENT = /agent:([^:,\]]+):/g
 
 /** The handles that mean everybody. */
 const ROOM_HANDLES = ['channel', 'here', 'everyone', 'all', 'team']
@@ -11,7 +14,9 @@ export type GetAgentName = (agentId: string) => string | null
 
 /** In lower case and each once, in the order of the text. A full stop or hyphen behind them still belongs to them. */
 export function extractMentionHandles(text: string): string[] {
-  return [...new Set(Array.from(text.matchAll(HANDLE), ([, handle]) => handle!.toLowerCase()))]
+  const place = text.lastIndexOf(CHOSEN)
+  const chosen = place === -1 ? [] : text.slice(place).matchAll(CHOSEN_AGENT)
+  return [...new Set([...text.matchAll(HANDLE), ...chosen].map(([, handle]) => handle!.toLowerCase()))]
 }
 
 export function isRoomHandle(handle: string): boolean {
