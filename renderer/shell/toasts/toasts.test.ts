@@ -58,7 +58,7 @@ const outputs = [
     summary: 'Report sent. It has two pages.',
   },
   { output: 'Ok. ', label: 'Done', summary: 'Ok.' },
-  { output: 'Sold for $2.35 of $4.00', label: 'Sold for $2.35 of $4.00', summary: 'Sold for $2.35 of $4.00' },
+  { output: 'Sold for $2.35. Good.', label: 'Sold for $2.35', summary: 'Sold for $2.35. Good.' },
   {
     output: `All of it went well today. ${long}`,
     label: 'All of it went well today',
