@@ -28,6 +28,8 @@ export class Sections {
   #sections: SectionRecord[] = []
   /** The file as it was last read or written here. Another instance of the app may have changed it since. */
   #seen = { path: '', version: '' }
+  /** Whoever lists thousands of agents asks for the section of each: one look at the file must do. */
+  #wasJustSeen = false
   #isDamaged = false
 
   constructor(dependencies: Dependencies) {
@@ -166,7 +168,12 @@ export class Sections {
 
   get #current(): SectionRecord[] {
     const { path, version } = this.#seen
-    const found = path === this.#locate() ? readFileVersion(path) : ''
+    if (path !== this.#locate() || this.#wasJustSeen) return this.#sections
+    this.#wasJustSeen = true
+    queueMicrotask(() => {
+      this.#wasJustSeen = false
+    })
+    const found = readFileVersion(path)
     if (found === '' || found === version) return this.#sections
     const file = readJsonFile(path)
     if (file.ok && Array.isArray(file.value)) {
