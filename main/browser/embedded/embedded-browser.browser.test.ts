@@ -173,6 +173,8 @@ test('a purchase waits until the user allows it, and each permission is good for
   assert.deepEqual([agentId, actionType, reason], ['ada', 'click', 'purchase'])
   assert.equal((await act('press', { key: 'Tab' })).success, true)
   assert.equal((await act('press', { key: ' ' })).reason, 'awaiting_confirmation')
+  const pressed = await act('eval', { code: 'document.querySelector("button").click()' })
+  assert.equal((pressed.data as { ok: boolean }).ok, false)
   browsers.confirmations.issueConfirmationToken(confirmations.at(-1)!)
 
   browsers.confirmations.issueConfirmationToken({ agentId, targetFingerprint, actionType, reason })

@@ -5,6 +5,9 @@ import type { BrowserTab } from './browser-tab.ts'
 
 const NETWORK_CALLS = ['fetch(', 'XMLHttpRequest', 'navigator.sendBeacon', 'postMessage']
 
+/** The user is asked before a press that buys or deletes something, and could not be before one by a script. */
+const PRESSES = /\b(?:click|submit|requestSubmit|dispatchEvent)\s*(?:\?\.\s*)?\(/
+
 type EvalResult = { ok: boolean; result?: unknown; error?: string; type: string }
 
 /** What holds for one look at the page only, so the answer says itself whether the script went well. */
@@ -12,6 +15,9 @@ export async function evaluateCode(tab: BrowserTab, code: string, awaitPromise: 
   if (!code.trim()) return fail('invalid_input', { error: 'eb_eval requires a non-empty code string.' })
   if (NETWORK_CALLS.some((call) => code.includes(call))) {
     return failed('network calls not permitted via eb_eval — use eb_navigate or eb_network_log')
+  }
+  if (PRESSES.test(code)) {
+    return failed('clicks and submissions not permitted via eb_eval — use eb_click, eb_type or eb_press')
   }
   try {
     return ok({ data: toEvalResult(await tab.evaluate(code, { awaitPromise })) })
