@@ -260,6 +260,8 @@ export class BrowserTab {
 
   /** Answers whether something else took the place of the page, such as a redirection by a script. */
   async load(url: string): Promise<{ wasReplaced: boolean }> {
+    // It would press in this page what waits for the user's word.
+    if (URL.parse(url)?.protocol === 'javascript:') throw new Error('A script is no address of a page')
     this.#wantedUrl = url
     await this.#makeFreeToLeave()
     if (canLeadToFiles(url)) await this.#guardFiles()

@@ -113,7 +113,8 @@ export const BROWSER_TOOLS: Record<string, BrowserTool> = {
   },
   eb_eval: {
     action: 'eval',
-    description: 'Evaluates a short script in the page and answers its value. It can send no requests and press nothing.',
+    description:
+      'Evaluates a short script in the page and answers its value. It can send no requests and press nothing.',
     parameters: {
       code: text('The script.'),
       await_promise: flag('Waits for the promise that it returns.'),

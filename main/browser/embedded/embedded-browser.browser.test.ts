@@ -173,8 +173,8 @@ test('a purchase waits until the user allows it, and each permission is good for
   assert.deepEqual([agentId, actionType, reason], ['ada', 'click', 'purchase'])
   assert.equal((await act('press', { key: 'Tab' })).success, true)
   assert.equal((await act('press', { key: ' ' })).reason, 'awaiting_confirmation')
-  const pressed = await act('eval', { code: 'document.querySelector("button").click()' })
-  assert.equal((pressed.data as { ok: boolean }).ok, false)
+  const script = 'document.querySelector("button").click()'
+  assert.equal(((await act('eval', { code: script })).data as { ok: boolean }).ok, false)
   browsers.confirmations.issueConfirmationToken(confirmations.at(-1)!)
 
   browsers.confirmations.issueConfirmationToken({ agentId, targetFingerprint, actionType, reason })
@@ -193,6 +193,7 @@ test('a purchase waits until the user allows it, and each permission is good for
   await open('/closed')
   await act('press', { key: 'Tab' })
   assert.equal((await act('press')).reason, 'awaiting_confirmation', 'also within a closed component')
+  assert.equal((await act('navigate', { url: ` java\nscript:${script}` })).success, false)
 })
 
 test('a page that came after a payment is loaded anew without paying again', async () => {
