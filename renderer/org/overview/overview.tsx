@@ -148,12 +148,14 @@ function QueueRow({ item, action, busy, onAct }: QueueRowProps) {
         )
       }
       title={
-        <span title={item.kind === 'failure' ? item.reason : undefined}>
+        <span
+          title={item.kind === 'failure' ? `${item.rests ? 'Paused until you retry. ' : ''}${item.reason}` : undefined}
+        >
           <b>
             <OneLine>{item.kind === 'channel' ? `#${name}` : name}</OneLine>
           </b>{' '}
-          — {summary}
-          {item.kind === 'failure' && item.rests && ' · paused until you retry'}
+          — {item.kind === 'failure' && item.rests && 'Paused · '}
+          {summary}
         </span>
       }
       trailing={timeAgoCompact(timestamp, now)}

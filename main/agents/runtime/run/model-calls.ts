@@ -152,7 +152,9 @@ export class ModelCalls {
     if (providerId === OLLAMA_PROVIDER_ID) return
     if (status === 401) providerManager.reportAuthFailed(providerId)
     const { kind } = classifyProviderError({ status, message }, providerId, model)
-    if (kind === 'offline') providerManager.reportOffline(providerId, { model })
+    // Once for a whole team: those who wait for the end of it would wait on with each report.
+    const isKnown = providerManager.getPauseMs(providerId) > 0
+    if (kind === 'offline' && !isKnown) providerManager.reportOffline(providerId, { model })
   }
 
   #locate(modelId: string): Endpoint {
