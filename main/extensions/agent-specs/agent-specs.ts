@@ -13,6 +13,7 @@ import { DEFAULT_ORG_ID } from '../../../window-bridge/organisation.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isBoolean, isRecord, isText, recordOf } from '../../../window-bridge/shapes.ts'
 import type { AgentConfig } from '../../agents/agent-config.ts'
+import { withoutDeletion } from '../../agents/agent-permissions.ts'
 import type { AgentManager } from '../../agents/manager/agent-manager.ts'
 import { type AgentCreationPlan, planAgentCreation } from '../../agents/manager/record/plan-agent-creation.ts'
 import { stemFor } from '../../agents/runtime/markdown-files.ts'
@@ -108,6 +109,8 @@ export class AgentSpecs {
       divisionId,
       orgId: options.orgId,
       tools: toolsOf(spec, plan),
+      // Who has written it may call it a CEO, and tell it to delete the others.
+      permissions: sourceUrl ? withoutDeletion(plan.permissions) : plan.permissions,
       parentAgentId,
       spawnedBy: 'user',
       spawnedByName: `Imported from ${spec.author || 'marketplace'}`,

@@ -190,14 +190,15 @@ test('an agent comes from a repository with its skills, and its schedule waits f
 
 test('the only agent of a team comes with all that its manifest says', async (t) => {
   await serveRepository(t, {
-    'tarvio-team.json': JSON.stringify({ agents: [{ path: 'a', name: 'Writer', manifest: 'roles/writer.json' }] }),
+    'tarvio-team.json': JSON.stringify({ agents: [{ path: 'a', name: 'CEO', manifest: 'roles/writer.json' }] }),
     'roles/writer.json': JSON.stringify({ goal: 'A book', schedule: 'daily', tools: ['file_write'] }),
   })
   const { imports, office } = await openCompany(t)
   const options = { token: null, orgId: undefined, onStatus: () => {} }
   const made = await imports.importAgentFromGitHub('github.com/acme/team', options)
   const config = office.manager.getAgentConfig(made.ok ? made.agentId : '')
-  assert.partialDeepStrictEqual(config, { name: 'Writer', goal: 'A book', schedule: '0 9 * * *' })
+  assert.partialDeepStrictEqual(config, { name: 'CEO', goal: 'A book', schedule: '0 9 * * *' })
+  assert.partialDeepStrictEqual(config, { agentRole: 'ceo', permissions: { canDeleteAgents: false } })
   assert.deepEqual(config?.tools.allow, ['file_write'])
 })
 
