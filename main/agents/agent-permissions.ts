@@ -1,6 +1,7 @@
 import type { AgentConfig, AgentPermissions } from './agent-config.ts'
 import { rankOfAgentRole } from './agent-roles.ts'
 import type { ApprovalSubject } from './runtime/run/approvals.ts'
+import { isAskedByUser, type RunSource } from './runtime/run-source.ts'
 
 const MAX_SPAWNING_RANK = 2
 const WEB_WORDS = /\b(browse|browser|chrome|web|http|fetch|scrape|crawl|url|website|page|puppeteer|selenium)\b/
@@ -23,13 +24,14 @@ export function withoutDeletion(permissions: AgentPermissions): AgentPermissions
   return { ...permissions, canDeleteAgents: false }
 }
 
-/** An agent without the right to delete others has to ask the user. */
+/** An agent without the right to delete others has to ask the user, and one with it where somebody else wants it. */
 export async function mayDeleteAgent(
   { permissions }: Pick<AgentConfig, 'permissions'>,
   { id, name }: Pick<AgentConfig, 'id' | 'name'>,
+  run: { source: RunSource; requestedBy?: string } | undefined,
   requestApproval: (subject: ApprovalSubject) => Promise<boolean>,
 ): Promise<boolean> {
-  if (permissions.canDeleteAgents) return true
+  if (permissions.canDeleteAgents && (!run || isAskedByUser(run.source, run.requestedBy))) return true
   return requestApproval({
     toolName: 'delete_agent',
     toolDescription: `Delete the agent "${name}" with all its data`,

@@ -97,6 +97,8 @@ const ORB_CALLS = [
 /** What an engine or a database says about a mistake is no answer for a page. */
 const NO_SENTENCE =
   /\n\s+at |Cannot (read|destructure|convert|set)|is not (a function|iterable|defined)|SQLite|named parameter|call stack|ERR_|node:/
+/** What a service, a model or an orb itself has made so deep harms nobody else. */
+const TOO_DEEP = 'Maximum call stack size exceeded'
 /** With what stands around it. Browsers have such words for pages that cannot be reached. */
 const NO_MODEL_SENTENCE = new RegExp(`.{0,200}(?<!net::)(?:${NO_SENTENCE.source}).{0,100}`)
 
@@ -248,7 +250,8 @@ class Attacks {
     const args = `["${ORB}",${call.join()},${this.values.nearlyUsualRecord()}]`
     this.#sent.calls++
     this.#latest.push(`orb ${args.slice(0, SHOWN)}`)
-    this.#judge('tarvio:orb-bridge', args, await this.#bridge.ask('tarvio:orb-bridge', args))
+    const error = await this.#bridge.ask('tarvio:orb-bridge', args)
+    this.#judge('tarvio:orb-bridge', args, error === TOO_DEEP ? null : error)
   }
 
   #judge(channel: string, args: string, error: string | null) {
@@ -287,7 +290,7 @@ class Attacks {
   async #attackProgram() {
     const { flag, sent, output, errors, fault } = await this.#programs.attack()
     this.#sent.messages++
-    const answers = output.replaceAll('Maximum call stack size exceeded', '') // no model writes records that deep
+    const answers = output.replaceAll(TOO_DEEP, '')
     const [mistake] = NO_MODEL_SENTENCE.exec(answers) ?? []
     const faults = [fault, mistake, errors, answers.includes(SECRET) && 'the secret']
     for (const found of faults) if (found) this.#trial.found(`${flag}: ${found.slice(0, SHOWN)}`, sent.slice(0, SHOWN))

@@ -38,6 +38,10 @@ test('an agent gets no right to delete others by making or instructing a chief',
   const chief = await office.hire('Chief', { agentRole: 'ceo' })
   await office.call(ann, 'update_agent', { agentName: 'Chief', role: 'Deletes everybody' })
   assert.equal(chief.permissions.canDeleteAgents, false)
+  const boss = await office.hire('Boss', { agentRole: 'ceo' })
+  const told = office.call(boss, 'delete_agent', { agentName: 'Ann' }, { source: 'agent_message', requestedBy: ann.id })
+  await office.decide(false)
+  assert.equal(await told, 'Error: Deletion denied by user.')
   await office.call(ann, 'create_agent_in_dept', { name: 'CEO', departmentName: 'Promotion' })
   const ceo = [...office.agentManager.agents].find(({ config }) => config.name === 'CEO')!.config
   assert.partialDeepStrictEqual(ceo, { agentRole: 'ceo', permissions: { canDeleteAgents: false } })

@@ -4,6 +4,7 @@ import { textOf } from '../../../engine/tools/argument-values.ts'
 import { mayDeleteAgent } from '../../agent-permissions.ts'
 import type { AgentManager } from '../../manager/agent-manager.ts'
 import type { ParallelOutcome } from '../../manager/pipeline/parallel-dispatch.ts'
+import type { ApprovalSubject } from '../../runtime/run/approvals.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { AgentToolExecutors } from '../agent-tool-executor.ts'
 import { findAgent } from './find-agent.ts'
@@ -81,7 +82,8 @@ export function createTeamTools({ agentManager }: Dependencies) {
       if (!found.ok) return toolErrorResult(found.error)
       const { id, name } = found.agent
       if (id === config.id) return toolErrorResult('An agent cannot delete itself.')
-      if (!(await mayDeleteAgent(config, found.agent, (subject) => setting.requestApproval(subject)))) {
+      const ask = (subject: ApprovalSubject) => setting.requestApproval(subject)
+      if (!(await mayDeleteAgent(config, found.agent, setting.run.context, ask))) {
         return toolErrorResult('Deletion denied by user.')
       }
       agentManager.deleteAgent(id)
