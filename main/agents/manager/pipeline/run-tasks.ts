@@ -81,8 +81,8 @@ export class RunTasks {
     const result = answered ?? (await this.#answer(agent, task, options, span))
     if (result.error !== undefined || result.wasStopped || agent.isClosed) return result
     const isChat = isUserChatEvent(options.source ?? 'direct', options.requestedBy)
-    // Why there is no answer is told to who waits for it, and is no work to deliver.
-    if (result.unanswered !== undefined && !isChat && !options.channelContext) return result
+    // Why there is no answer is told to who waits for it. It is no work to deliver, and no part of what a team discusses.
+    if (result.unanswered !== undefined && !isChat && options.source !== 'channel_mention') return result
     if (result.hasReacted && !result.output.trim()) return result
     const answer = result.output.trim() ? result.output : isChat ? NO_ANSWER : ''
     const { agentDeliveries, outputVerification, dreams } = this.#dependencies

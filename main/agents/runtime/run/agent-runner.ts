@@ -88,7 +88,8 @@ export class AgentRunner {
     try {
       await this.#loop.prompt(setting, prompt, buildTaskText(run))
     } catch (error) {
-      if (run.end || !run.isUserChatReply) throw error
+      const isAwaited = run.isUserChatReply || run.context.source === 'channel_mention'
+      if (run.end || !isAwaited) throw error
       const failure = errorMessage(error)
       this.#log(`the model gave no answer: ${failure}`)
       return { reply: describeFailure(error, modelLabel), failure }

@@ -85,6 +85,14 @@ test('a refused key is told as such, and never passed off as the answer of an ea
   assert.deepEqual(ledger.match(/^Status: .*$/gm), ['Status: failed', 'Status: failed', 'Status: success'])
 })
 
+test('whoever mentions an agent in a channel hears why there is no answer', async (t) => {
+  const agent = await createTestRuntime(t)
+  agent.modelAnswers(REFUSED)
+  const { output, error } = await agent.runtime.run('What about today?', { source: 'channel_mention' })
+  assert.match(output, /^The API key for .* isn't working/)
+  assert.equal(error, undefined)
+})
+
 test('however long a run is, each call of the model has instructions, tools and task', async (t) => {
   const agent = await createTestRuntime(t, { tools: [createTestTool('look')] })
   const round = chat([1, 2, 3].map((what) => ({ name: 'look', args: { what: `${what}` } })))

@@ -42,18 +42,13 @@ export class RunReports {
   }
 
   appendTranscript(run: AgentRun, record: RunRecord): void {
-    if (this.#isClosed) return
-    const { source, requestedBy } = run.context
-    // The user reads it in the inbox, where they have asked.
-    const visibility = run.replyToDelivery && { displayMode: 'hidden' as const }
-    this.#dependencies.transcriptLog.append({ ...visibility, ...record, source, requestedBy }, run.id ?? undefined)
+    if (!this.#isClosed) this.#dependencies.transcriptLog.append({ ...originOf(run), ...record }, run.id ?? undefined)
   }
 
   /** What the run is to do. */
   appendTask(run: AgentRun, record: RunRecord): void {
     if (this.#isClosed) return
-    const { source, requestedBy } = run.context
-    this.#dependencies.transcriptLog.appendTask({ ...record, source, requestedBy }, run.id, run.firstAskedAt)
+    this.#dependencies.transcriptLog.appendTask({ ...originOf(run), ...record }, run.id, run.firstAskedAt)
   }
 
   sendActivity(activity: Activity): void {
@@ -130,4 +125,10 @@ export class RunReports {
       displayMode: 'chat',
     })
   }
+}
+
+/** What is asked in the inbox is answered there, and is no part of the chat with the agent. */
+function originOf({ context, replyToDelivery }: AgentRun) {
+  const { source, requestedBy } = context
+  return { source, requestedBy, ...(replyToDelivery && { displayMode: 'hidden' as const }) }
 }
