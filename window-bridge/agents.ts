@@ -25,8 +25,6 @@ export type AgentStatusRow = {
   lastOutput?: string
   /** The cron expression, while the schedule is in force. */
   nextRun?: string
-  /** A manager works when asked: its schedule rests since it got its seat. */
-  schedulePaused?: boolean
   tokensToday: number
   tokenBudget: number
   failCount: number

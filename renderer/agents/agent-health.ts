@@ -44,14 +44,10 @@ function isOneOf(state: string | undefined, states: string[]): boolean {
 }
 
 /** Why the agent does nothing by itself, whatever its schedule says, and how it goes on. */
-export function restReason({ status, schedulePaused, tokensToday, tokenBudget }: AgentStatusRow): string | null {
+export function restReason({ status, tokensToday, tokenBudget }: AgentStatusRow): string | null {
   if (status === 'stopped') return 'Stopped: it does nothing by itself until you run it.'
   if (status === 'failed') return 'It rests after several failures. Run it to let it go on.'
-  if (status !== 'paused') {
-    return schedulePaused
-      ? 'Its schedule rests since it has become a manager. Switch it off and on again to bring it back.'
-      : null
-  }
+  if (status !== 'paused') return null
   if (tokensToday < tokenBudget) return 'Paused after several failures. Run it to let it go on.'
   return `Paused: it has used up its ${tokenBudget.toLocaleString()} tokens for today, and goes on tomorrow.`
 }

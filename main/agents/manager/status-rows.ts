@@ -128,7 +128,6 @@ export class StatusRows {
       model: config.model,
       lastOutput: getLastOutput(agent).slice(0, SHOWN_OUTPUT) || undefined,
       nextRun: others().agentTriggers.hasCron(config.id) ? config.schedule : undefined,
-      schedulePaused: (config.cronPaused && Boolean(config.schedule)) || undefined,
       tokensToday: config.budget.tokensUsedToday,
       tokenBudget: config.budget.perDayTokens,
       failCount: config.failCount,

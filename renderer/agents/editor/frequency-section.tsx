@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
+import { Note } from '../../kit/index.ts'
 import { useTarvioAgents } from '../../org/index.ts'
 import { useDepartmentStore } from '../../stores.ts'
 import { useAgentsPage } from '../agents-page-context.ts'
@@ -11,6 +12,7 @@ import {
   applyAgentCompletionTrigger,
   deriveMode,
   deriveUpstreamIds,
+  describeOtherStarts,
   detectWakeCycle,
   type FrequencyValue,
 } from './triggers/run-triggers.ts'
@@ -42,15 +44,21 @@ export function FrequencySection({ agent }: { agent: AgentStatusRow }) {
       agents.map(({ id, triggers }) => ({ id, triggers: id === agent.id ? proposed : (triggers ?? []) })),
     )
   }
+  const otherStarts = describeOtherStarts(triggers)
   return (
-    <FrequencyPicker
-      value={value}
-      onChange={(next) => useDrafts.getState().changeFrequency(agent.id, next)}
-      sameOrgAgents={agents.filter(({ id, orgId }) => id !== agent.id && orgId === agent.orgId)}
-      wouldCycle={wouldCycle}
-      hierarchyReports={reports}
-      hierarchyReportSource={source}
-      lockToAgentDone={reports.length > 0}
-    />
+    <>
+      <FrequencyPicker
+        value={value}
+        onChange={(next) => useDrafts.getState().changeFrequency(agent.id, next)}
+        sameOrgAgents={agents.filter(({ id, orgId }) => id !== agent.id && orgId === agent.orgId)}
+        wouldCycle={wouldCycle}
+        hierarchyReports={reports}
+        hierarchyReportSource={source}
+        lockToAgentDone={reports.length > 0}
+      />
+      {otherStarts.length > 0 && (
+        <Note>It also runs {otherStarts.join(', and ')}. Ask it in its chat to change that.</Note>
+      )}
+    </>
   )
 }

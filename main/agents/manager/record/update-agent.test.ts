@@ -33,6 +33,10 @@ test('an agent is changed in what is given, and the answer names it', async (t) 
     assert.partialDeepStrictEqual(office.read('ann', 'config.json'), record)
   }
 
+  records.updateAgent('bob', { frequencyMode: 'on_demand' })
+  records.updateAgent('bob', { schedule: '0 8 * * *' })
+  assert.ok(!('frequencyMode' in (office.read('bob', 'config.json') as object))) // or the editor would call it on demand
+
   const cycle = { message: 'Cannot set parent: would create a reporting cycle' }
   assert.throws(() => records.updateAgent('bob', { name: 'Changed', parentAgentId: 'ann' }), cycle)
   assert.equal(office.manager.getAgentConfig('bob')?.name, 'bob')

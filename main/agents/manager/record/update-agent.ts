@@ -62,6 +62,10 @@ export function applyAgentPatch(
     changed.push('workingDirectory')
   }
   if (patch.triggers && changeTriggers(config, patch.triggers)) changed.push('triggers')
+  // Only the editor names the way in which an agent is run. When a chat changes it, it follows from what was changed.
+  if (patch.frequencyMode === undefined && (changed.includes('schedule') || changed.includes('triggers'))) {
+    delete config.frequencyMode
+  }
   set('frequencyMode', patch.frequencyMode)
   return changed
 }

@@ -194,16 +194,16 @@ test('files start runs when they have arrived whole; what is deleted starts none
   }
   rmSync(join(inbox, 'old.pdf'))
   writeFileSync(join(inbox, 'notes.txt'), '')
-  writeFileSync(join(inbox, 'new.pdf'), '')
+  writeFileSync(join(inbox, 'new.PDF'), '')
   writeFileSync(join(inbox, 'table.csv'), 'a')
   // As an editor saves.
   for (const text of ['two', 'three']) {
     writeFileSync(`${note}.new`, text)
     renameSync(`${note}.new`, note)
     await delay(600)
-    writeFileSync(join(inbox, 'new.pdf'), text)
+    writeFileSync(join(inbox, 'new.PDF'), text)
   }
-  const first = ['New file detected: new.pdf in ~/inbox', 'New file detected: table.csv in ~/inbox']
+  const first = ['New file detected: new.PDF in ~/inbox', 'New file detected: table.csv in ~/inbox']
   assert.deepEqual(await tasksAfter(3), [`File changed: ${note}`, ...first])
   writeFileSync(note, 'edited in place')
   assert.equal((await tasksAfter(4)).filter((task) => task.startsWith('File changed')).length, 2)

@@ -13,7 +13,7 @@ const CHECK_INTERVAL_MS = 400
 type Watched = {
   /** As the trigger writes it. */
   path: string
-  /** Of the names that count; all do when one of them is empty. */
+  /** Of the names that count, in small letters; all do when one of them is empty. */
   endings: string[]
 }
 type Watch = Watched & {
@@ -86,7 +86,7 @@ export class FileWatches {
     const { resolvedPath, isFile, endings, unsettled } = watch
     const name = reportedName ?? (isFile ? basename(resolvedPath) : '')
     if (isFile ? name !== basename(resolvedPath) : !name || eventType !== 'rename') return
-    if (!endings.some((ending) => name.endsWith(ending))) return
+    if (!endings.some((ending) => name.toLowerCase().endsWith(ending))) return // scanners write "SCAN1.PDF"
     const targetPath = isFile ? resolvedPath : join(resolvedPath, name)
     if (unsettled.has(targetPath)) return
     let state = readState(targetPath)
@@ -124,7 +124,7 @@ function findWatchedPaths(triggers: unknown, homeFolder: string): Map<string, Wa
     if (!isRecord(trigger) || trigger.type !== 'file_watch' || !trigger.enabled || !isRecord(trigger.config)) continue
     const { path, pattern } = trigger.config
     if (!isText(path) || !path.trim()) continue
-    const ending = isText(pattern) ? pattern.replace('*.', '.') : ''
+    const ending = isText(pattern) ? pattern.replace('*.', '.').toLowerCase() : ''
     const resolvedPath = path.replace(/^~(?=$|\/)/, () => homeFolder)
     const { endings = [] } = watched.get(resolvedPath) ?? {}
     watched.set(resolvedPath, { path, endings: [...endings, ending] })

@@ -64,6 +64,7 @@ function createSchedule(schedule: string, task: string, setting: ToolSetting) {
   const { config, hooks } = setting.parts.agent
   const earlier = config.schedule
   config.schedule = schedule
+  delete config.frequencyMode // which the user chose before there was this schedule
   hooks.onTriggersChanged()
   const made = `Cron created: ${id} — ${schedule}`
   return earlier && earlier !== schedule ? `${made}\nYou run by it from now on, and no longer by ${earlier}.` : made

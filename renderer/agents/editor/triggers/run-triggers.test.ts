@@ -9,6 +9,7 @@ import {
   applyTabSwitch,
   deriveMode,
   deriveUpstreamIds,
+  describeOtherStarts,
   detectWakeCycle,
 } from './run-triggers.ts'
 
@@ -82,4 +83,15 @@ test('those who report to an agent are the ones below it, whatever seat it has',
   ])
   const [first] = deriveHierarchyReportsForAgent('max', chart).reports
   assert.partialDeepStrictEqual(first, { agentRole: 'Writes', modelLabel: 'GPT 5.4' })
+})
+
+test('what an agent has set up for itself is told', () => {
+  const files = { id: 'f', type: 'file_watch', enabled: true, config: { path: '~/In', pattern: '*.pdf' } }
+  const starts = describeOtherStarts([
+    webhook,
+    files,
+    { ...files, enabled: false, config: { path: '~/Off' } },
+    after('x'),
+  ])
+  assert.deepEqual(starts, ['when another program calls its address', 'for new files in ~/In (*.pdf)'])
 })

@@ -32,6 +32,18 @@ export function deriveUpstreamIds(triggers: AgentTrigger[]): string[] {
   return trigger ? upstreamIdsOf(trigger) : []
 }
 
+/** What else starts the agent. It was set up in a chat with the agent, and is changed there. */
+export function describeOtherStarts(triggers: AgentTrigger[]): string[] {
+  const starts = triggers.flatMap(({ type, enabled, config }) => {
+    if (!enabled) return []
+    if (type === 'webhook') return ['when another program calls its address']
+    if (type !== 'file_watch' || typeof config?.['path'] !== 'string') return []
+    const { path, pattern } = config
+    return [`for new files in ${path}${typeof pattern === 'string' && pattern ? ` (${pattern})` : ''}`]
+  })
+  return [...new Set(starts)]
+}
+
 /** Each way to run leaves out what belongs to the others. */
 export function applyTabSwitch(value: FrequencyValue): FrequencyValue {
   if (value.mode === 'on_agent_done') return value
