@@ -5,8 +5,8 @@ import { DeliveryAttachments } from './attachments/delivery-attachments.ts'
 import { DeliveryComposer } from './attachments/delivery-composer.ts'
 import { DeliveryStore, type NewDelivery } from './delivery-store.ts'
 import {
+  buildDeliveryOutputStyle,
   buildDeliveryThreadReplyRule,
-  DELIVERY_OUTPUT_STYLE,
   formatDeliveryThread,
   sanitizeDeliveryContent,
 } from './delivery-texts.ts'
@@ -83,7 +83,7 @@ export function createDeliveries(surroundings: DeliverySurroundings) {
       formatThread: (threadId: string) => formatDeliveryThread(listThreadWithForwarded(deliveryStore, threadId)),
       buildThreadReplyRule: (parent: { id: string; threadId: string }) =>
         buildDeliveryThreadReplyRule(parent, listThreadWithForwarded(deliveryStore, parent.threadId)),
-      buildDeliveryOutputStyle: () => DELIVERY_OUTPUT_STYLE,
+      buildDeliveryOutputStyle,
     },
     deliveryThreads: {
       listByThreadId: (threadId: string) => deliveryStore.listByThreadId(threadId),

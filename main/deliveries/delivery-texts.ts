@@ -8,6 +8,7 @@ import {
   publicTextRules,
   sanitizePublicAssistantText,
 } from '../../window-bridge/public-text.ts'
+import type { RunSource } from '../agents/runtime/run-source.ts'
 import { oneLine } from '../model-text/one-line.ts'
 import { quoted } from '../model-text/quoted.ts'
 
@@ -158,7 +159,7 @@ Hard rules:
 }
 
 /** How an agent is to write what it delivers. */
-export const DELIVERY_OUTPUT_STYLE = `## Delivery output style
+const DELIVERY_OUTPUT_STYLE = `## Delivery output style
 This run may become a delivery in the user's inbox. Treat deliveries like work email, not status-card filler.
 
 Write the final result in this shape when applicable:
@@ -174,3 +175,11 @@ Hard rules:
   - Do NOT publish "Task completed" with a vague summary.
   - Do NOT send a delivery when nothing materially changed; end silently instead.
   - Include concrete details, links, files, or artifacts when they are the point of the work.`
+
+/** Runs that follow another agent's are many, so only what the agent itself hands in is delivered. */
+const HAND_IN = `
+  - Your last words in this run reach nobody. When you have a result for the user, call \`publish_delivery\` with it.`
+
+export function buildDeliveryOutputStyle(source: RunSource): string {
+  return source === 'agent_completion' ? DELIVERY_OUTPUT_STYLE + HAND_IN : DELIVERY_OUTPUT_STYLE
+}

@@ -6,6 +6,7 @@ import { useTarvioAgents } from '../../org/index.ts'
 import { useDepartmentStore } from '../../stores.ts'
 import { useAgentsPage } from '../agents-page-context.ts'
 import { triggersWith } from './agent-drafts.ts'
+import { scheduleInWords } from './schedule/schedule-words.ts'
 import { FrequencyPicker } from './triggers/frequency-picker.tsx'
 import { chartAround, deriveHierarchyReportsForAgent } from './triggers/hierarchy-reports.ts'
 import {
@@ -44,7 +45,9 @@ export function FrequencySection({ agent }: { agent: AgentStatusRow }) {
       agents.map(({ id, triggers }) => ({ id, triggers: id === agent.id ? proposed : (triggers ?? []) })),
     )
   }
-  const otherStarts = describeOtherStarts(triggers)
+  const isLocked = reports.length > 0 // which shows its schedule, too
+  const hidesSchedule = value.mode === 'on_agent_done' && schedule !== '' && !isLocked
+  const otherStarts = [...(hidesSchedule ? [scheduleInWords(schedule)] : []), ...describeOtherStarts(triggers)]
   return (
     <>
       <FrequencyPicker
@@ -54,7 +57,7 @@ export function FrequencySection({ agent }: { agent: AgentStatusRow }) {
         wouldCycle={wouldCycle}
         hierarchyReports={reports}
         hierarchyReportSource={source}
-        lockToAgentDone={reports.length > 0}
+        lockToAgentDone={isLocked}
       />
       {otherStarts.length > 0 && (
         <Note>It also runs {otherStarts.join(', and ')}. Ask it in its chat to change that.</Note>

@@ -24,7 +24,7 @@ export function buildChatReplyDirective(options: RunTaskOptions, deliveryTexts: 
     case 'webhook':
     case 'file_watch':
     case 'agent_completion':
-      return deliveryTexts.buildDeliveryOutputStyle()
+      return deliveryTexts.buildDeliveryOutputStyle(source)
     default:
       return ''
   }

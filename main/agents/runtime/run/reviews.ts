@@ -3,6 +3,7 @@ import type { ReviewerRole } from '../../../../window-bridge/deliveries.ts'
 import type { OrgRole } from '../../../../window-bridge/org-positions.ts'
 import type { ExternalContext } from '../../../engine/index.ts'
 import type { AgentConfig } from '../../agent-config.ts'
+import type { RunSource } from '../run-source.ts'
 import type { AgentRuntimeHooks } from './runtime-hooks.ts'
 
 export type DeliveryDecision = 'approve' | 'reject' | 'pass_through'
@@ -38,7 +39,7 @@ export interface DeliveryTexts {
   /** How a coding CLI has to end a run that answers in a thread. */
   buildThreadReplyRule(parent: { id: string; threadId: string }): string
   /** How an agent is to write what it delivers. */
-  buildDeliveryOutputStyle(): string
+  buildDeliveryOutputStyle(source: RunSource): string
 }
 
 /** How the others of a review are reached. */

@@ -225,7 +225,8 @@ ${knowledge}`
     if (replyToDelivery) {
       return buildDeliveryThreadSection(replyToDelivery, deliveryTexts.formatThread(replyToDelivery.threadId))
     }
-    return TRIGGERS.includes(context.source) ? `\n\n${deliveryTexts.buildDeliveryOutputStyle()}` : ''
+    const { source } = context
+    return TRIGGERS.includes(source) ? `\n\n${deliveryTexts.buildDeliveryOutputStyle(source)}` : ''
   }
 
   // ---- what it knows
