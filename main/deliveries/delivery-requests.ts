@@ -23,12 +23,23 @@ export function answerDeliveryRequests(answer: AnswerRequest, dependencies: Depe
     if (change.deliveryIds.length > 0) broadcastToWindows('dori:delivery-read-state-changed', change)
   }
 
+  /** Under one name on every page, whatever the agent was called when it delivered. */
+  const withNameOfToday = (record: DeliveryRecord): DeliveryRecord => {
+    const name = agentManager.agents.get(record.agentId)?.config.name
+    return name && name !== record.agentName ? { ...record, agentName: name } : record
+  }
+
   answer('dori:list-deliveries', (filter) => {
     const given = Object.entries(filter ?? {}).filter(([, value]) => value !== null)
     const orgId = filter?.orgId ?? tarvioEngine.getActiveOrgIdHint() ?? undefined
-    return store.list({ ...Object.fromEntries(given), orgId }).filter(isInInbox)
+    return store
+      .list({ ...Object.fromEntries(given), orgId })
+      .filter(isInInbox)
+      .map(withNameOfToday)
   })
-  answer('dori:delivery-list-thread', (threadId) => (isThreadId(threadId) ? store.listByThreadId(threadId) : []))
+  answer('dori:delivery-list-thread', (threadId) =>
+    isThreadId(threadId) ? store.listByThreadId(threadId).map(withNameOfToday) : [],
+  )
   answer('dori:list-pending-reviews', (filter) =>
     store
       .list({ archived: false, limit: WHOLE_INBOX, orgId: filter?.orgId ?? undefined })

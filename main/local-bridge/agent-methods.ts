@@ -17,7 +17,7 @@ import { type BridgeMethod, bridgeMethod } from './bridge-method.ts'
 const SHOWN_OUTPUT = 200
 const NOT_FOUND = 'Agent not found. Provide a valid agent_name or agent_id.'
 
-export type AgentMethodDependencies = Pick<ReturnType<typeof createOrganisation>, 'agentSections' | 'orgBoard'> & {
+export type AgentMethodDependencies = Pick<ReturnType<typeof createOrganisation>, 'orgBoard'> & {
   agentManager: AgentManager
   /** The organisation that the user is looking at. */
   getActiveOrgId: () => string | null
@@ -27,7 +27,7 @@ export type AgentMethodDependencies = Pick<ReturnType<typeof createOrganisation>
 type Params = Record<string, unknown>
 
 export function createAgentMethods(dependencies: AgentMethodDependencies) {
-  const { agentManager, agentSections, orgBoard, getActiveOrgId, log } = dependencies
+  const { agentManager, orgBoard, getActiveOrgId, log } = dependencies
 
   /** An agent works in its own organisation, whatever the user is looking at. */
   const getOrgId = (params: Params): string | null => {
@@ -124,7 +124,7 @@ export function createAgentMethods(dependencies: AgentMethodDependencies) {
       const { id, orgId = DEFAULT_ORG_ID } = requireAgent(params)
       const patch = readUpdateRequest(params, {
         findAgent: (reference) => lookUp(params).findByIdOrName(reference)?.id,
-        ensureSection: (name) => agentSections.ensureSection(name, orgId).id,
+        ensureSection: (name) => orgBoard.findPlaceForNewAgent(name, orgId).sectionId,
       })
       if (Object.keys(patch).length === 0) {
         return { error: 'No updates provided. Specify at least one field to change.' }

@@ -11,7 +11,7 @@ import { type AgentToolKit, originOf, untilStopped } from './agent-tool-kit.ts'
 const SHOWN_OUTPUT = 500
 
 export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) => void) {
-  const { agentManager, agentSections } = kit.services
+  const { agentManager, orgBoard } = kit.services
   const { records, userMessages } = agentManager
 
   return {
@@ -89,7 +89,7 @@ export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) =
       const { id, orgId = DEFAULT_ORG_ID } = kit.requireAgent(args)
       const changes = readUpdateRequest(args, {
         findAgent: (reference) => kit.lookup.findByIdOrName(reference)?.id,
-        ensureSection: (name) => agentSections.ensureSection(name, orgId).id,
+        ensureSection: (name) => orgBoard.findPlaceForNewAgent(name, orgId).sectionId,
       })
       if (Object.keys(changes).length === 0) {
         return { error: 'No updates provided. Specify at least one field to change.' }

@@ -98,9 +98,9 @@ export function createOrgChartTools(kit: AgentToolKit) {
       const { id, orgId = DEFAULT_ORG_ID } = kit.requireAgent(args)
       const department = nameOf(args['department']).trim()
       if (!department) return { error: 'department is required.' }
-      const section = agentSections.ensureSection(department, orgId)
-      agentSections.moveAgentToSection(id, section.id)
-      return { success: true, message: `Agent moved to department "${section.name}".` }
+      const { sectionId, departmentName } = orgBoard.findPlaceForNewAgent(department, orgId)
+      agentSections.moveAgentToSection(id, sectionId)
+      return { success: true, message: `Agent moved to department "${departmentName}".` }
     }),
   } satisfies ToolExecutors
 }
