@@ -65,6 +65,7 @@ export function createAgentDrafts({ bridge, findAgent, refreshAgents }: Dependen
       if (!agent || !draft) return
       const left = Object.entries(draft).filter(([field, value]) => {
         if (value !== sent[field as keyof AgentDraft]) return true
+        if (field === 'name' && !(value as string).trim()) return false // it keeps the name that it has
         return field !== 'frequency' && (value as string).trim() !== storedText(agent, field as keyof DraftTexts)
       })
       set({ drafts: { ...get().drafts, [agentId]: Object.fromEntries(left) } })

@@ -47,6 +47,9 @@ export function AgentPropertyEditor({ agent }: { agent: AgentStatusRow }) {
       />
       <FrequencySection agent={agent} />
       <p>Runs your own model account — Tarvio doesn't charge for agent runs.</p>
+      <p>
+        Used today: {agent.tokensToday.toLocaleString()} of {agent.tokenBudget.toLocaleString()} tokens.
+      </p>
       <hr />
       <p>This agent can use any connector you've authenticated. Manage them on the global Connectors page.</p>
       <SaveButton agentId={id} />
