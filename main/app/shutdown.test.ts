@@ -49,6 +49,16 @@ function appWithUnsavedWork() {
   return { ...app, flush }
 }
 
+test('agents stop before the coding CLIs that they wait for, or the end of those would count as their failure', () => {
+  const { shell, calls } = appWithUnsavedWork()
+  shell.app.quit()
+  const order = ['agentManager.shutdown', 'codexManager.endAllSessions', 'cliProcesses.cleanupAll']
+  assert.deepEqual(
+    calls.filter((call) => order.includes(call)),
+    order,
+  )
+})
+
 test('a quit waits until what the agents learned is saved', async () => {
   const { shell, shutdown, calls, flush } = appWithUnsavedWork()
   shell.app.quit()

@@ -78,13 +78,9 @@ export class Shutdown {
     stop('messaging daemon', () => services.messagingDaemon.close())
     stop('likes', () => services.likes.close())
     stop('side backends', () => services.sideBackends.killSideBackends())
-    stop('Claude Code sessions', () => services.claudeCodeManager.endAllSessions())
-    stop('Codex sessions', () => services.codexManager.endAllSessions())
-    stop('Gemini sessions', () => services.geminiManager.endAllSessions())
     stop('Ollama bridge', () => services.ollamaClaudeBridge.stop())
     stop('embedded browsers', () => services.embeddedBrowserManager.destroyAll())
     stop('browser extension bridge', () => services.chromeExtensionBridge.stop())
-    stop('agents', () => services.agentManager.shutdown())
     stop('connector checks', () => services.healthDaemon.stop())
     stop('connector sign-ins', () => services.connectorSignIns.close())
     stop('MCP sign-ins', () => services.mcpOAuthManager.shutdown())
@@ -123,10 +119,16 @@ export class Shutdown {
 
   #stopBackgroundWork() {
     const { externalChannelWatcher, cliProcesses, dailyMemory, desktopSafety } = this.#dependencies.services()
+    const { agentManager, claudeCodeManager, codexManager, geminiManager } = this.#dependencies.services()
     const { attempt } = this.#dependencies
     // Nobody types for the user any more, and the windows that were hidden meanwhile have the time to come back.
     attempt('[quit] automations did not stop', () => desktopSafety.stopAllAutomation('The app is quitting'))
     attempt('[quit] external channels did not stop', () => externalChannelWatcher.stopExternalChannelWatcher())
+    // First those who wait for a coding CLI: they would take its end for a failure, and tell the user of it at the next start.
+    attempt('[quit] agents did not stop', () => agentManager.shutdown())
+    attempt('[quit] Claude Code sessions did not stop', () => claudeCodeManager.endAllSessions())
+    attempt('[quit] Codex sessions did not stop', () => codexManager.endAllSessions())
+    attempt('[quit] Gemini sessions did not stop', () => geminiManager.endAllSessions())
     attempt('[quit] coding CLIs did not stop', () => cliProcesses.cleanupAll())
     attempt('[quit] orphan sweep did not stop', () => cliProcesses.stopOrphanReaper())
     attempt('[quit] daily memory did not stop', () => dailyMemory.stopDailyMemoryTimers())
