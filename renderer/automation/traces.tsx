@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { CuaRunRecord, CuaRunSummary } from '../../window-bridge/automation-traces.ts'
 import { settle } from '../../window-bridge/result.ts'
 import { openFile } from '../chat/tools/open-file.ts'
@@ -115,7 +115,8 @@ function useTraces() {
 function useRecord(id: string | null): CuaRunRecord | null | undefined {
   const [record, setRecord] = useState<CuaRunRecord | null>()
   const wanted = useRef(id)
-  useEffect(() => {
+  // Before the page is drawn, or it would say for a moment that nothing is selected.
+  useLayoutEffect(() => {
     wanted.current = id
     if (id === null) return setRecord(null)
     setRecord((earlier) => earlier ?? undefined)

@@ -40,6 +40,19 @@ test('a worker that gives the browser nothing to open leaves it to the sign-in o
   assert.deepEqual([sentOn('tarvio:open-connector-oauth'), sentOn('pipedream:list-connected')], [[['notion']], []])
 })
 
+test('somebody whose browser cannot be opened reads why, until the next try', async (t) => {
+  const { connectService, connectApp, links } = openLinks(t, {
+    'pipedream:connect-token': null,
+    'tarvio:open-connector-oauth': false,
+  })
+  for (const connect of [() => connectService(notion), () => connectApp('trello')]) {
+    const connecting = connect()
+    assert.equal(links().failure, null)
+    await connecting
+    assert.match(links().failure!, /can’t be connected now/)
+  }
+})
+
 test('the browser is waited for until the user has answered there, or for a minute', async (t) => {
   const { connectService, link, links, store } = openLinks(t)
   const waiting = () => [...links().awaitingBrowser].join(' ')

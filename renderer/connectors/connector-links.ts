@@ -8,6 +8,8 @@ import type { SessionStore } from '../state/session-store.ts'
 
 const CONNECT_PAGE = 'https://pipedream.com/_static/connect.html'
 const NO_TOKEN = '[ConnectorMarketplace] Failed to create connect token — check Pipedream credentials in .env'
+const NOT_REACHED =
+  'This can’t be connected now: the service that connects apps is not available. Custom connectors work without it.'
 const MAX_BROWSER_WAIT_MS = 60_000
 const POPOVER_POLL = { intervalMs: 3_000, rounds: 40 }
 const MARKETPLACE_POLL = { intervalMs: 2_000, rounds: 60 }
@@ -17,9 +19,14 @@ type ConnectorLinks = {
   awaitingBrowser: ReadonlySet<string>
   /** The service or app for which the browser is about to open: its id or its slug. */
   opening: string | null
+  /** Why the last try did not lead into the browser. */
+  failure: string | null
+  forgetFailure(): void
   /** Through Pipedream; where that is not to be had, through Tarvio's own sign-in. */
   connectService(service: ConnectorDefinition): Promise<void>
   connectApp(slug: string): Promise<void>
+  /** Through Tarvio's own sign-in, also when an access has ended. */
+  signIn(connectorId: string): Promise<void>
   disconnect(connectorId: string): void
 }
 
@@ -44,7 +51,7 @@ export function createConnectorLinks({ bridge, sessions }: Dependencies) {
   const useConnectorLinks = create<ConnectorLinks>((set, get) => {
     /** Answers whether the browser was asked to open. One at a time, or quick clicks would open it twice. */
     async function openConnectPage(key: string, slug: string): Promise<boolean> {
-      set({ opening: key })
+      set({ opening: key, failure: null })
       const opened = await settle(
         bridge.pipedreamConnectToken().then(async (token) => {
           if (token) await bridge.openExternal(connectAddress(token, slug))
@@ -60,19 +67,28 @@ export function createConnectorLinks({ bridge, sessions }: Dependencies) {
     return {
       awaitingBrowser: new Set(),
       opening: null,
+      failure: null,
+      forgetFailure: () => set({ failure: null }),
       async connectService({ id, mcpServerUrl, pipedreamSlug }) {
         if (get().opening !== null) return
         if (mcpServerUrl) {
           set(({ awaitingBrowser }) => ({ awaitingBrowser: awaitingBrowser.union(new Set([id])) }))
-          return initiateConnect(id)
+          await get().signIn(id)
+          if (get().failure) stopWaiting(new Set([id]))
+          return
         }
-        if (!(await openConnectPage(id, pipedreamSlug))) return initiateConnect(id)
+        if (!(await openConnectPage(id, pipedreamSlug))) return get().signIn(id)
         stopServicePoll()
         stopServicePoll = poll(POPOVER_POLL, syncPipedreamConnectors)
       },
       async connectApp(slug) {
         if (get().opening !== null) return
         if (await openConnectPage(slug, slug)) poll(MARKETPLACE_POLL, syncPipedreamConnectors)
+        else set({ failure: NOT_REACHED })
+      },
+      async signIn(connectorId) {
+        const isOpened = await initiateConnect(connectorId)
+        set({ failure: isOpened ? null : NOT_REACHED })
       },
       disconnect(connectorId) {
         stopServicePoll()

@@ -2,6 +2,7 @@ import { type MouseEvent, type RefObject, useEffect, useMemo, useState } from 'r
 import { CONNECTOR_CATALOG, findConnector } from '../../window-bridge/connector-catalog.ts'
 import { Button, IconButton, icons, ListRow, LogoOrLetter, MenuDivider, Popover, StatusDot } from '../kit/index.ts'
 import { useConnectorLinks, useSessionStore } from '../stores.ts'
+import { ConnectFailure } from './connect-failure.tsx'
 import { type ConnectorRow, listConnectorRows, type RowEnd } from './connector-rows.ts'
 import { useConnectorPictures } from './icons/use-connector-icon-source.ts'
 import { DisconnectContextMenu, McpRetryButton, McpStateDot, MoreConnectorsButton } from './mcp-widgets.tsx'
@@ -25,7 +26,12 @@ export function ConnectorsPopover({ anchorRef }: { anchorRef: RefObject<HTMLElem
       maxHeight={360}
       label="Connectors"
       heading="Connectors"
-      footer={<MoreConnectorsButton onOpen={showMore} />}
+      footer={
+        <>
+          <ConnectFailure />
+          <MoreConnectorsButton onOpen={showMore} />
+        </>
+      }
     >
       <ConnectorList />
     </Popover>
@@ -137,7 +143,7 @@ function End({ id, name, end }: { id: string; name: string; end: RowEnd }) {
           tone="caution"
           label={`Connect ${name} again`}
           title={end.reason}
-          onClick={() => useSessionStore.getState().initiateConnect(id)}
+          onClick={() => void useConnectorLinks.getState().signIn(id)}
         />
       )
     case 'idle':

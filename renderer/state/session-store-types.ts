@@ -227,7 +227,8 @@ export type ConnectionActions = {
   /** Takes what the main process tells of all connectors, or of some. */
   hydrateConnectors(connectors: ConnectorState[]): void
   setConnectorState(connector: ConnectorState): void
-  initiateConnect(connectorId: string): void
+  /** Answers whether the browser was asked to open. */
+  initiateConnect(connectorId: string): Promise<boolean>
   /**
    * Cuts a service or app off, whoever connects it. It shows at once, and shows as connected again when it could not be
    * cut off.

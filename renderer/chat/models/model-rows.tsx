@@ -52,6 +52,7 @@ function CliToConnectRow({ cli, icon, title, onPick }: CliModelsRowProps) {
       trailing={button}
       title={title}
       disabledBecause={canConnect ? undefined : text}
+      keepsOpen // how far it is, and why it failed, stands in the row
       onChoose={() => void connect()}
     />
   )

@@ -16,6 +16,7 @@ import {
   Spinner,
 } from '../../kit/index.ts'
 import { openAppMarketplace, useConnectorLinks, useSessionStore } from '../../stores.ts'
+import { ConnectFailure } from '../connect-failure.tsx'
 import { AddCustomConnectorModal } from './add-custom-connector-modal.tsx'
 import { arrangeApps, splitPopular } from './app-list.ts'
 import { AppCard, CustomMcpCard, FeaturedCard } from './connector-cards.tsx'
@@ -66,6 +67,7 @@ export function ConnectorMarketplace({ onClose }: { onClose: () => void }) {
         <IconButton place="header" icon={icons.close} label="Close connectors" onClick={onClose} />
       </header>
       <SearchField autoFocus value={typed} onChange={setTyped} placeholder="Search integrations…" />
+      <ConnectFailure />
       <ScrollArea>
         {featured.length > 0 && !search && (
           <Section title="Featured" columns={3}>

@@ -2,7 +2,6 @@
  * Services that the user connected, and the MCP servers behind them. Some are connected by the main process and some by
  * Pipedream; the user sees one list.
  */
-import { withoutWaiting } from '../../../window-bridge/bridge-transport.ts'
 import { connectorIdOfApp } from '../../../window-bridge/connector-catalog.ts'
 import type { ConnectorState, PipedreamApp } from '../../../window-bridge/connectors.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
@@ -79,9 +78,9 @@ export function createConnectionActions(access: SessionAccess, tarvio: TarvioBri
       told.set(state.id, state)
       show()
     },
-    initiateConnect(connectorId) {
+    async initiateConnect(connectorId) {
       show((disconnected) => disconnected.difference(new Set([connectorId])))
-      withoutWaiting(tarvio.openConnectorOAuth(connectorId))
+      return (await answerOf(tarvio.openConnectorOAuth(connectorId))) === true
     },
     async disconnectConnector(connectorId) {
       if (leaving.has(connectorId)) return
