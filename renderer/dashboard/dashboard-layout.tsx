@@ -39,7 +39,7 @@ export function DashboardLayout({ onClose }: { onClose: () => void }) {
         <IconButton place="header" icon={icons.close} label="Close dashboard" onClick={onClose} />
       </header>
       <Rail activePage={activePage} />
-      <main className="dashboard-page">
+      <div className="dashboard-page">
         <Suspense>
           <div className="dashboard-office" hidden={activePage !== 'office'}>
             <Office />
@@ -59,7 +59,7 @@ export function DashboardLayout({ onClose }: { onClose: () => void }) {
             </Suspense>
           </div>
         )}
-      </main>
+      </div>
     </PanelPage>
   )
 }

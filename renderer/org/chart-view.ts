@@ -142,6 +142,11 @@ export function getAgentDepartment(departments: DepartmentView[], agentId: strin
   return departments.find(({ agentIds }) => agentIds.includes(agentId)) ?? null
 }
 
+/** Who works there: also its manager, who is in no list of workers. */
+export function staffOf({ agentIds, managerId }: DepartmentView): string[] {
+  return managerId && !agentIds.includes(managerId) ? [managerId, ...agentIds] : agentIds
+}
+
 export function isValidDepartmentId(departments: DepartmentView[], departmentId: string): boolean {
   return departmentId !== '' && departments.some(({ id }) => id === departmentId)
 }

@@ -1,4 +1,5 @@
 import { stripMentionsTrailer } from '../../chat/conversation/index.ts'
+import { formatFullTime } from '../../deliveries/threads/delivery-times.ts'
 import { OneLine } from '../../kit/index.ts'
 import { AgentAvatar, RoleBadge } from '../../org/index.ts'
 import { useChatStore } from '../../stores.ts'
@@ -43,7 +44,7 @@ export function MessageGroup({ messages, agentId, agentName }: MessageGroupProps
             <OneLine>{sender?.name ?? first.senderName}</OneLine>
           </b>
           {sender && <RoleBadge agentId={sender.id} />}
-          <time>{formatTime(first.timestamp)}</time>
+          <time title={formatFullTime(first.timestamp)}>{formatTime(first.timestamp)}</time>
         </header>
         {messages.map((message) => (
           <Message key={message.id} message={message} agent={agent} />

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { Button, EmptyState, icons, Menu, MenuRow, PickerButton, usePopUp } from '../../kit/index.ts'
 import { NOTHING_SELECTED } from '../../state/editor-store.ts'
 import { openSceneServer, useDepartmentStore, useEditorStore, useSprites } from '../../stores.ts'
-import { getDepartmentDisplayName } from '../chart-view.ts'
+import { getDepartmentDisplayName, staffOf } from '../chart-view.ts'
 import { currentAgents } from '../departments/shown.ts'
 import { useTarvioAgents } from '../use-tarvio-agents.ts'
 import {
@@ -35,7 +35,7 @@ export function Office() {
   const loadedFrame = useRef<HTMLIFrameElement>(null)
 
   const department = departments.find(({ id }) => id === choice.departmentId)
-  const agents = currentAgents(all).filter(({ id }) => !department || department.agentIds.includes(id))
+  const agents = currentAgents(all).filter(({ id }) => !department || staffOf(department).includes(id))
   const address = sceneAddress(department?.roomletWorldId || DEFAULT_WORLD)
 
   const tell = (message: object) => {
@@ -102,7 +102,7 @@ export function Office() {
               <MenuRow
                 key={listed.id}
                 label={getDepartmentDisplayName(listed)}
-                trailing={String(listed.agentIds.length)}
+                trailing={String(staffOf(listed).length)}
                 checked={listed === department}
                 onChoose={() => choose(listed.id)}
               />

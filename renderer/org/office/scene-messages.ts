@@ -1,6 +1,7 @@
 /** What the dashboard and the office scene tell each other. The scene is a page of its own, from another program. */
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import { isRecord, isText, listOf } from '../../../window-bridge/shapes.ts'
+import { stripMd } from '../../deliveries/plain-text.ts'
 import type { EditorInventory, EditorSelection } from '../../state/editor-store.ts'
 
 /** Also named in `renderer/index.html`, which allows frames from nowhere else. */
@@ -30,7 +31,7 @@ export function agentsMessage(agents: AgentStatusRow[], getAgentSprite: (agentId
       id,
       name,
       state: toRoomletState(status),
-      task: lastOutput?.slice(0, MAX_TASK_LENGTH) || null,
+      task: stripMd(lastOutput?.slice(0, 2 * MAX_TASK_LENGTH) ?? '').slice(0, MAX_TASK_LENGTH) || null,
       sprite: getAgentSprite(id),
     })),
   }

@@ -4,6 +4,8 @@ export const HIDDEN_ROOT_FILES: ReadonlySet<string> = new Set([
   '.distill-cursor',
   '.distill-fruitless',
   '.distill-lock',
+  '.lock',
+  'last-run.txt',
   'idempotency.json',
   'claude-session.json',
   'gemini-session.json',
