@@ -5,7 +5,7 @@ import type { WakeOptions } from '../../runtime/run/runtime-hooks.ts'
 import { createTestManager } from '../manager-fixture.ts'
 import { AgentWakes } from './agent-wakes.ts'
 import { RunClock } from './run-clock.ts'
-import { buildDedupeKey } from './run-rules.ts'
+import { buildDedupeKey, shouldRetryRun } from './run-rules.ts'
 
 test('the time of a run stands still while it waits, for one or for several', (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'] })
@@ -84,9 +84,14 @@ test('a team goes on by itself after a night without network, key or credit, and
   const { manager } = office
   await manager.loadAll()
   for (const _ of [1, 2, 3]) {
-    await assert.rejects(manager.executeAgent('ann', 'File it', { source: 'file_watch', dedupeKey: 'bill' }))
+    await assert.rejects(manager.executeAgent('ann', 'File it', { source: 'agent_message', dedupeKey: 'bill' }))
   }
   assert.partialDeepStrictEqual(manager.listAgents(), [{ status: 'idle', lastRunStatus: 'failed' }])
+
+  const attemptsOf = (source: 'cron' | 'direct', error: string) =>
+    [1, 2, 3, 4, 5].find((attempt) => !shouldRetryRun(source, attempt, error))
+  const attempts = [attemptsOf('cron', reasons[0]!), attemptsOf('cron', '503'), attemptsOf('direct', reasons[0]!)]
+  assert.deepEqual(attempts, [5, 2, 1])
 })
 
 test('what several write to an agent that is at work is read in one run', async (t) => {

@@ -278,7 +278,7 @@ export class RunPipeline {
     queue.requeue(job.id, error)
     runState.markRetrying(job.id, job.source, queue.getQueuedCount())
     this.#dependencies.broadcastStatus(agent)
-    await delay(getRetryDelayMs(job.attemptCount), undefined, { signal: this.#retries.signal }).catch(() => {})
+    await delay(getRetryDelayMs(job.attemptCount, error), undefined, { signal: this.#retries.signal }).catch(() => {})
     if (!agent.isClosed) runState.syncQueueDepth(queue.getQueuedCount())
     return true
   }

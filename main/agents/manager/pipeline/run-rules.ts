@@ -45,6 +45,11 @@ const PASSING_ERRORS = [
 ]
 const MAX_RETRY_DELAY_MS = 5_000
 
+/** A computer that was just woken or switched on finds its network only after a while. */
+const NO_NETWORK = /connection error/i
+const ATTEMPTS_WITHOUT_NETWORK = 5
+const NETWORK_DELAY_MS = 15_000
+
 /** Who posts to the agent-to-agent server names itself, and may call itself "user". */
 export function isAskedByUser({ source, requestedBy }: RunJobOptions): boolean {
   return requestedBy === 'user' && source !== 'a2a'
@@ -65,7 +70,9 @@ export function isLeftAlone(status: AgentStatus, source: RunSource | undefined):
 }
 
 export function shouldRetryRun(source: RunSource, attemptCount: number, error: string): boolean {
-  return attemptCount < rulesOf(source).attempts && isRetryableError(error)
+  const { attempts } = rulesOf(source)
+  const allowed = attempts > 1 && NO_NETWORK.test(error) ? ATTEMPTS_WITHOUT_NETWORK : attempts
+  return attemptCount < allowed && isRetryableError(error)
 }
 
 function isRetryableError(error: string): boolean {
@@ -73,7 +80,8 @@ function isRetryableError(error: string): boolean {
   return PASSING_ERRORS.some((part) => text.includes(part))
 }
 
-export function getRetryDelayMs(attemptCount: number): number {
+export function getRetryDelayMs(attemptCount: number, error: string): number {
+  if (NO_NETWORK.test(error)) return NETWORK_DELAY_MS
   return Math.min(1_000 * Math.max(1, attemptCount), MAX_RETRY_DELAY_MS)
 }
 
