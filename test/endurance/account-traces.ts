@@ -6,6 +6,7 @@ import { VaultRpcClient } from '../../main/vault/vault-rpc-client.ts'
 import { getVaultRpcSocketPath } from '../../main/vault/vault-settings.ts'
 import type { MemoryGraphTable } from '../../window-bridge/memory.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
+import { MAX_WAIT_MS } from '../app/device.ts'
 import { listFiles } from './list-files.ts'
 
 /** Of the page. */
@@ -72,7 +73,7 @@ export async function findInPage(page: Page, word: string): Promise<string | nul
 
 /** Looks in what the app tells coding CLIs. */
 export async function findInVault(home: string, word: string): Promise<string | null> {
-  const vault = new VaultRpcClient({ socketPath: getVaultRpcSocketPath({}, home) })
+  const vault = new VaultRpcClient({ socketPath: getVaultRpcSocketPath({}, home), timeoutMs: MAX_WAIT_MS })
   try {
     const known = [await vault.call('vault.graph'), await vault.call('vault.search', { query: 'User' })]
     return showAround(JSON.stringify(known), word)

@@ -2,6 +2,8 @@
 import { existsSync, globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
+import { isOpen, readRunJobs } from '../../main/agents/manager/queue/run-job.ts'
+import { readJsonFile } from '../../main/files/read-json-file.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import type { Answer } from '../fakes/outside.ts'
 import { agentModel, pickAgentTool } from './agent-model.ts'
@@ -25,6 +27,8 @@ type Job = {
   isUnderWay: boolean
   /** The user was told that it is done. */
   isDone: boolean
+  /** The app has noted how it ended. */
+  hasEnded: boolean
 }
 
 type Options = { random: Random; home: string; inputTokens: number; nextWord: () => string }
@@ -66,7 +70,7 @@ export class Team {
     const { random, nextWord } = this.#options
     if (this.#agents.size < AGENTS) return await this.#hire(page, nextWord())
     const [agentId, name] = [random.pick([...this.#agents.keys()]), nextWord()]
-    const job: Job = { agentId, hasBegun: false, isUnderWay: false, isDone: false }
+    const job: Job = { agentId, hasBegun: false, isUnderWay: false, isDone: false, hasEnded: false }
     this.#jobs.set(name, job)
     const task = `Job ${name}. Look after the garden.`
     const failure = await page.evaluate(
@@ -129,14 +133,20 @@ export class Team {
     Object.assign(job, { hasBegun: true, isUnderWay: true })
   }
 
-  /** A job that has begun stands in the agent's queue, or among what it has done. */
+  /** A job that has begun stands in the agent's queue, or among what it has done. The queue forgets what has long ended. */
   #findLostJobs(): string[] {
-    const lost = [...this.#jobs].filter(([name, { agentId, hasBegun }]) => {
-      const [folder] = globSync(join(this.#options.home, '.tarvio/users/*/agents', agentId))
-      const files = ['run-queue.json', 'run-ledger.jsonl'].map((file) => join(folder ?? '', file))
-      return hasBegun && !files.some((path) => existsSync(path) && readFileSync(path, 'utf8').includes(`Job ${name}.`))
-    })
-    for (const [name] of lost) this.#jobs.delete(name)
-    return lost.map(([name]) => `job ${name} had begun, and is lost`)
+    const lost: string[] = []
+    for (const [name, job] of this.#jobs) {
+      if (!job.hasBegun || job.hasEnded) continue
+      const [folder = ''] = globSync(join(this.#options.home, '.tarvio/users/*/agents', job.agentId))
+      const isListed = (text: string) => text.includes(`Job ${name}.`)
+      const queue = readJsonFile(join(folder, 'run-queue.json'))
+      const queued = readRunJobs(queue.ok && queue.value, 0).find(({ task }) => isListed(task))
+      const ledger = join(folder, 'run-ledger.jsonl')
+      job.hasEnded = queued ? !isOpen(queued) : existsSync(ledger) && isListed(readFileSync(ledger, 'utf8'))
+      if (!queued && !job.hasEnded) lost.push(name)
+    }
+    for (const name of lost) this.#jobs.delete(name)
+    return lost.map((name) => `job ${name} had begun, and is lost`)
   }
 }

@@ -46,6 +46,9 @@ export type RunJobOptions = Partial<
 > &
   UpstreamRun
 
+/** It waits or runs. */
+export const isOpen = ({ status }: RunJob) => status === 'queued' || status === 'running'
+
 /** The file may be older than this app, or edited: each field that is not understood gets its default. */
 export function readRunJobs(value: unknown, now: number): RunJob[] {
   if (!isRecord(value) || !Array.isArray(value.jobs)) return []

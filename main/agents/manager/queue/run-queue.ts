@@ -3,7 +3,7 @@ import { randomInt } from 'node:crypto'
 import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
 import type { AgentRunResult } from '../../runtime/run/run-options.ts'
 import { QueueFile } from './queue-file.ts'
-import { type RunJob, type RunJobOptions, readRunJobs } from './run-job.ts'
+import { isOpen, type RunJob, type RunJobOptions, readRunJobs } from './run-job.ts'
 
 const MAX_FINISHED_JOBS = 50
 const INTERRUPTED = 'Recovered interrupted run after restart.'
@@ -182,8 +182,6 @@ function occasionOf({ source, dedupeKey, metadata }: RunJobOptions): string | un
   // The key of a schedule is its minute and what tells it from others.
   return source === 'cron' ? dedupeKey?.replace(/:\d+:/, ':') : undefined
 }
-
-const isOpen = ({ status }: RunJob) => status === 'queued' || status === 'running'
 
 function storedResult({ output, tokensUsed, activityIcons, hasReacted }: AgentRunResult): RunJob['result'] {
   return { output, tokensUsed, ...(activityIcons && { activityIcons }), ...(hasReacted && { hasReacted }) }
