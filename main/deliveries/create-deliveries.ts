@@ -54,7 +54,8 @@ export function createDeliveries(surroundings: DeliverySurroundings) {
     })
   }
   const getOrgGraph = () => orgChart.getOrgGraphSnapshot()
-  const reviewChain = new ReviewChain({ deliveryStore, getOrgGraph, tellActivity, now })
+  const tellUser = (agentId: string, content: string) => agentManager().tellUser(agentId, content)
+  const reviewChain = new ReviewChain({ deliveryStore, getOrgGraph, tellActivity, tellUser, now })
   const reviewRouting = new ReviewRouting({
     ...surroundings,
     ...logAs('deliveries'),

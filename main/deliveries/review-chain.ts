@@ -29,6 +29,8 @@ type Dependencies = {
   getOrgGraph: () => OrgGraphSnapshot
   /** Tells the pages what has become of a delivery. */
   tellActivity: (authorId: string, type: 'delivery' | 'error', content: string) => void
+  /** For what only the user can settle. */
+  tellUser: (authorId: string, content: string) => void
   now: () => number
 }
 
@@ -113,10 +115,12 @@ export class ReviewChain {
     if (!updated) return { ok: false, error: 'Delivery vanished during update.' }
     const isQuarrel = !isByUser && this.#isQuarrel(agentId)
     if (!isQuarrel) this.#askForCorrection(updated, entry, hooks)
-    const { tellActivity } = this.#dependencies
+    const { tellActivity, tellUser } = this.#dependencies
     tellActivity(agentId, 'delivery', `Submission rejected: ${title}`)
     if (isQuarrel) {
-      tellActivity(agentId, 'error', `Rejected ${MAX_REJECTIONS_PER_DAY} times in a row, so I stopped trying: ${title}`)
+      const reason = `Rejected ${MAX_REJECTIONS_PER_DAY} times in a row, so I stopped trying: ${title}`
+      tellActivity(agentId, 'error', reason)
+      tellUser(agentId, reason)
     }
     return { ok: true, record: updated, finalized: false }
   }

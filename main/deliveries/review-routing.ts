@@ -23,7 +23,7 @@ type Dependencies = {
   deliveryStore: DeliveryStore
   reviewChain: ReviewChain
   resolveOrgRole: (agentId: string) => OrgRole
-  agentManager: () => Pick<AgentManager, 'executeAgent' | 'wakeAgentFromIpc' | 'upstreamRuns' | 'agents'>
+  agentManager: () => Pick<AgentManager, 'executeAgent' | 'wakeAgentFromIpc' | 'upstreamRuns' | 'agents' | 'tellUser'>
   tellActivity: TellActivity
   log: (message: string) => void
 }
@@ -70,6 +70,8 @@ export class ReviewRouting {
     const attempts = isNumber(attempt) && Number.isFinite(attempt) ? attempt : 0
     if (attempts >= 1) {
       tellActivity(agentId, 'error', `Review still pending after reviewer run: ${record.title}`)
+      const request = `I have not decided on "${record.title}". Please do it in Deliveries, under Submissions.`
+      agentManager().tellUser(agentId, request)
       return
     }
     const { externalContext } = job

@@ -97,6 +97,8 @@ test('a reviewer who says nothing is asked once more; when it is gone, the user 
   await run()
   await settle()
   assert.deepEqual(asked, [boss.id, boss.id])
+  const [message] = await office.manager.data.getTranscript(boss.id, { displayMode: 'chat' })
+  assert.match(message!.content!, /^I have not decided on ".+"\. Please do it in Deliveries/)
   const waiting = deliveryStore.list()[0]!
   assert.equal(waiting.currentReviewerAgentId, boss.id)
 

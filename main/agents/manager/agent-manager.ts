@@ -295,6 +295,15 @@ export class AgentManager {
     }
   }
 
+  /** The user finds it on the overview, and in the chat with the agent, where they answer it. */
+  tellUser(agentId: string, content: string): void {
+    const agent = this.agents.get(agentId)
+    if (!agent) return
+    this.userInbox.add(agent.config, content)
+    const transcript = new RunTranscriptLog({ ...this.#services, agentDir: agent.agentDir })
+    transcript.append({ role: 'assistant', content, source: 'agent_message', displayMode: 'chat' })
+  }
+
   // ---- check-ins
 
   scheduleTaskCheckin(taskId: string): void {
@@ -317,7 +326,7 @@ export class AgentManager {
   }
 
   #createHooks(agent: LoadedAgent): AgentRuntimeHooks {
-    const { agentSections, agentDeliveries, now, log } = this.#services
+    const { agentSections, agentDeliveries, log } = this.#services
     const { id } = agent.config
     const { agents, executeAgent, upstreamRuns } = this
     const wakes = new AgentWakes(agent, { ...this.#services, agents, executeAgent, upstreamRuns })
@@ -356,11 +365,7 @@ export class AgentManager {
       },
       getSection,
       tellUser: (content) => {
-        if (agent.isClosed) return
-        this.userInbox.add(agent.config, content)
-        // The user finds it in the chat with the agent too, where they answer it.
-        const transcript = new RunTranscriptLog({ agentDir: agent.agentDir, now, log })
-        transcript.append({ role: 'assistant', content, source: 'agent_message', displayMode: 'chat' })
+        if (!agent.isClosed) this.tellUser(id, content)
       },
       beginWait: () => agent.clock?.hold() ?? (() => {}),
       setGoal: (goal) => void this.records.updateAgentConfig(id, { goal }),
