@@ -1,6 +1,6 @@
 /** Who somebody is, read from what the hosted sign-in service knows of them. */
 
-import { isRecord, isText } from '../../window-bridge/shapes.ts'
+import { isNumber, isRecord, isText } from '../../window-bridge/shapes.ts'
 import type { SignInNotice } from '../../window-bridge/sign-in.ts'
 
 export type AccountProfile = Omit<SignInNotice, 'jwt' | 'userId'>
@@ -43,6 +43,12 @@ export function getClerkAccountProfileFromJwt(jwt: string): AccountProfile | nul
 
 export function getJwtSubject(jwt: string): string | null {
   return firstText([decodeJwtPayload(jwt)?.sub])
+}
+
+/** In milliseconds, by the clock of the sign-in service. */
+export function getJwtIssueTime(jwt: string): number | null {
+  const { iat } = decodeJwtPayload(jwt) ?? {}
+  return isNumber(iat) ? iat * 1_000 : null
 }
 
 function decodeJwtPayload(jwt: string): Record<string, unknown> | null {

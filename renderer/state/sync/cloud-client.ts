@@ -93,8 +93,11 @@ export class CloudClient implements CloudPush {
     this.#push('memories', row)
   }
 
+  /** At the moment of the change. */
   pushAgent(row: AgentSyncRow): void {
-    this.#user?.waiting.addAgent(row)
+    const { clockLagMs } = this.#requests
+    const updatedAt = clockLagMs > 0 ? Math.max(row.updated_at, Date.now() + clockLagMs) : row.updated_at
+    this.#user?.waiting.addAgent({ ...row, updated_at: updatedAt })
     this.#flushSoon('agents')
   }
 

@@ -1,6 +1,7 @@
 /** Speaks to the cloud worker for the signed-in user. Nothing here rejects: the app works without the cloud. */
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord } from '../../../window-bridge/shapes.ts'
+import { getJwtIssueTime } from '../../sign-in/account-profile.ts'
 
 const REQUEST_TIMEOUT_MS = 15_000
 const MAX_RETRIES = 3
@@ -21,9 +22,16 @@ type Dependencies = {
 export class CloudRequests {
   readonly #dependencies: Dependencies
   #workerBaseUrl: Promise<string> | undefined
+  #latestToken: string | null = null
+  #clockLagMs = 0
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
+  }
+
+  /** By how much this computer's clock is behind, as the latest token tells. What is changed here would seem older than it is. */
+  get clockLagMs(): number {
+    return this.#clockLagMs
   }
 
   async send(userId: string, method: 'POST' | 'PUT', path: string, body: object, label: string): Promise<Delivery> {
@@ -76,6 +84,10 @@ export class CloudRequests {
     const address = await this.#workerBaseUrl
     const token = await getToken(userId)
     if (!token) return null
+    if (token !== this.#latestToken) {
+      this.#latestToken = token
+      this.#clockLagMs = Math.max(0, (getJwtIssueTime(token) ?? 0) - Date.now())
+    }
     const headers = { authorization: `Bearer ${token}`, ...(request.body && { 'content-type': 'application/json' }) }
     const signal = AbortSignal.timeout(REQUEST_TIMEOUT_MS)
     return fetch(`${address}${path}`, { ...request, headers, signal, credentials: 'omit', redirect: 'error' })

@@ -59,7 +59,7 @@ function createComputer(userId = 'ada') {
     agents: [] as AgentSyncRow[],
     migration: null as SyncMigrationState | null,
     /** Starts its page; the sign-in comes with `start`. */
-    open() {
+    open(claims: object = {}) {
       const overlay = openOverlay({
         'tarvio:set-ghost-mode': false,
         'sync:apply-agent': { ok: true },
@@ -100,7 +100,7 @@ function createComputer(userId = 'ada') {
         getConfig: async () => ({ workerBaseUrl: `${service.base}/` }),
         getToken: async (sub) => {
           tokens++
-          return sessionJwt({ ...TOKEN, sub })
+          return sessionJwt({ ...TOKEN, ...claims, sub })
         },
         fetch,
       })
@@ -327,6 +327,16 @@ test('what the user chooses follows what came from the cloud, also where the clo
   await turn()
   page.theme.getState().setSoundEnabled(false)
   assert.ok(page.client.user!.waiting.settings!.updated_at > updatedAt)
+})
+
+test('an agent that is changed where the clock is behind is sent with the true time', async () => {
+  const trueTime = Math.ceil(Date.now() / 1_000) * 1_000 + 60_000
+  const page = createComputer().open({ iat: trueTime / 1_000 })
+  await page.start()
+  await pushed(page, agent('bob'))
+  await page.client.flushAll()
+  const [row] = (sent('POST sync/agents')[0]!.body as { items: AgentSyncRow[] }).items
+  assert.ok(row!.updated_at >= trueTime)
 })
 
 test('a skill goes to the cloud without its text', async () => {
