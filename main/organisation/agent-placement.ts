@@ -210,7 +210,7 @@ export class AgentPlacement implements AgentSections {
     agent.config.sectionId = sectionId
     this.#noteDepartment(agent.config, department)
     if (agent.config.cronPaused) agent.config.cronPaused = false
-    agent.save()
+    agentManager().records.saveMoved(agentId)
   }
 
   /** It has lost its seat or department, and works in another one of its own organisation. */

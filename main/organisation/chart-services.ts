@@ -19,7 +19,7 @@ export type ChartServices = {
   /** A function, because the agent manager needs the organisation in turn. */
   agentManager: () => {
     agents: Iterable<ChartAgent> & { get(agentId: string): ChartAgent | undefined }
-    records: Pick<AgentRecords, 'createAgent'>
+    records: Pick<AgentRecords, 'createAgent' | 'saveMoved'>
     deleteAgent(agentId: string): void
     broadcastStatus(): void
   }

@@ -253,7 +253,9 @@ test("an agent of the user's other computer works where that place exists, and o
   move({ sectionId: 'default-org-dept-training-0abc-1', departmentId: 'default-org-dept-training-0abc-1' }, 1)
   assert.deepEqual([ada.departmentId, department('Training').agentIds], [department('Training').id, [ada.id]])
 
+  const before = ada.updatedAt!
   agentSections.moveAgentToSection(ada.id, department('Review').id)
+  assert.ok(ada.updatedAt! > before, 'a move counts as a change, too')
   move({ sectionId: department('Income').id }, 1, true) // comes back with a later time
   assert.deepEqual(department('Review').agentIds, [ada.id])
 

@@ -173,6 +173,14 @@ export class AgentRecords {
     this.broadcastAgentSyncPush(config, 'update')
   }
 
+  /** The user's other devices would take it back to its old place with the next change there. */
+  saveMoved(agentId: string): void {
+    const agent = this.#dependencies.agents.require(agentId)
+    agent.config.updatedAt = nextChangeTime(agent.config, this.#dependencies.services.now())
+    agent.save()
+    this.broadcastAgentSyncPush(agent.config, 'update')
+  }
+
   renameAgent(agentId: string, name: string): void {
     this.#dependencies.agents.require(agentId)
     this.updateAgentConfig(agentId, { name })
