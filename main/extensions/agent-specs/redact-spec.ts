@@ -1,5 +1,6 @@
-/** Takes out of a spec what nobody else should read: where the user's files lie, and fields that may hold a secret. */
+/** Takes out of a spec what nobody else should read: where the user's files lie, and what is or may hold a secret. */
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
+import { redactMemorySecrets } from '../../memory/index.ts'
 
 /** As words of their own: a `tokenBudget` is no token. */
 const SECRET_KEY = /\b(?:api[_-]?key|secret|token|password|bearer|auth[_-]?code|refresh[_-]?token|access[_-]?token)\b/i
@@ -15,7 +16,9 @@ export function redactForExport<Value>(value: Value): Value {
 }
 
 function redact(value: unknown): unknown {
-  if (isText(value)) return HOME_PATHS.reduce((text, path) => text.replace(path, '[REDACTED_PATH]'), value)
+  if (isText(value)) {
+    return HOME_PATHS.reduce((text, path) => text.replace(path, '[REDACTED_PATH]'), redactMemorySecrets(value))
+  }
   if (Array.isArray(value)) return value.map(redact)
   if (!isRecord(value)) return value
   const kept = Object.entries(value).filter(([key]) => !SECRET_KEY.test(key))

@@ -117,7 +117,7 @@ test('an agent is made from a spec, in its department, and its export tells the 
   const spec = {
     ...SPEC,
     department: 'marketing',
-    goal: 'Find /home/ada/garden',
+    goal: 'Find /home/ada/garden with sk-proj-abcdefghijklmnopqrst',
     systemPrompt: 'Look.',
     schedule: 'every 30 minutes',
     tools: ['file_read'],
@@ -140,7 +140,7 @@ test('an agent is made from a spec, in its department, and its export tells the 
   assert.partialDeepStrictEqual(exported, {
     department: 'Marketing',
     systemPrompt: 'Look.',
-    goal: 'Find [REDACTED_PATH]/garden',
+    goal: 'Find [REDACTED_PATH]/garden with <redacted>',
     tokenBudget: { daily: 50_000 },
     playbook: [{ pattern: 'x', taskSummary: 'x', tokenCost: 0 }],
   })
