@@ -45,7 +45,11 @@ export function createAgentsPage(dependencies: Dependencies) {
     tell,
   })
 
-  const useImport = createGitHubImport({ bridge, refreshAgents, tell })
+  const isSectionShown = (sectionId: string) => {
+    const { divisions, departments: shown } = departments.getState()
+    return [...divisions, ...shown].some(({ id }) => id === sectionId)
+  }
+  const useImport = createGitHubImport({ bridge, isSectionShown, refreshAgents, tell })
   const useReimport = createReimport({ bridge, findAgent, refreshAgents, tell, clearNotice })
 
   return {

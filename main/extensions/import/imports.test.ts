@@ -246,6 +246,14 @@ test('a team is found in the way that its repository writes it', async (t) => {
       ['ambiguous-frontmatter:team/b.md'],
     ],
     [{ 'skills/a/SKILL.md': 'A', 'skills/b/SKILL.md': 'B' }, [], ['skills-only-repo']],
+    [
+      { 'team/ada.tarvio-agent.json': '{"name": "Ada"}', 'bob.tarvio-agent.json': '{' },
+      [
+        'bob-tarvio-agent-json bob bob.tarvio-agent.json ',
+        'team/ada-tarvio-agent-json Ada team/ada.tarvio-agent.json ',
+      ],
+      ['tarvio-team-inner-malformed:bob.tarvio-agent.json'],
+    ],
   ]
   for (const [files, agents, warnings] of teams) {
     await serveRepository(t, files)

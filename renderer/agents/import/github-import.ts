@@ -11,7 +11,7 @@ import type { OrganisationBridge } from '../../../window-bridge/organisation-bri
 import { settle } from '../../../window-bridge/result.ts'
 import { counted } from '../../org/counted.ts'
 import type { NoticeKind } from '../notices.ts'
-import { createTeamPicker, NO_BRIDGE, type TeamPicker } from './team-picker.ts'
+import { createTeamPicker, NO_BRIDGE, readDepartments, type TeamPicker } from './team-picker.ts'
 
 const SUMMARY_MS = 3_500
 
@@ -58,13 +58,15 @@ type Dependencies = {
     | 'onGitHubTeamImportStatus'
   > &
     Pick<OrganisationBridge, 'getSections'>
+  /** Whether a section belongs to the organisation that the user looks at, into which the agents come. */
+  isSectionShown: (sectionId: string) => boolean
   refreshAgents: () => Promise<void>
   tell: (kind: NoticeKind, text: string, forMs: number) => void
 }
 
 const CLOSED = { isOpen: false, stage: { kind: 'url-input' }, busy: false, progress: [] } as const
 
-export function createGitHubImport({ bridge, refreshAgents, tell }: Dependencies) {
+export function createGitHubImport({ bridge, isSectionShown, refreshAgents, tell }: Dependencies) {
   return create<State & Actions>((set, get) => {
     /** Counts the dialogs and the imports in them: an answer for an earlier one changes nothing. */
     let current = 0
@@ -79,7 +81,8 @@ export function createGitHubImport({ bridge, refreshAgents, tell }: Dependencies
       await saveToken(access)
       const sections = await settle(bridge.getSections())
       if (run !== current) return
-      const usePicker = createTeamPicker({ bridge, team, url, access, departments: sections.ok ? sections.value : [] })
+      const departments = readDepartments(sections.ok ? sections.value : [], isSectionShown)
+      const usePicker = createTeamPicker({ bridge, team, url, access, departments })
       set({ stage: { kind: 'team-picker', usePicker } })
     }
 

@@ -33,6 +33,7 @@ function openImport(team: Partial<DiscoveredTeam> | null | Error) {
   const useImport = createGitHubImport({
     refreshAgents: async () => {},
     tell: (_kind, text) => notices.push(text),
+    isSectionShown: (id) => id !== 'far',
     bridge: {
       hasGitHubToken: async () => ({ hasToken: false }),
       setGitHubToken: async () => (tokens.saves ? { ok: true } : Promise.reject(new Error('no keychain'))),
@@ -49,7 +50,8 @@ function openImport(team: Partial<DiscoveredTeam> | null | Error) {
         status = callback
         return () => {}
       },
-      getSections: async () => [{ id: 'ops', name: 'Ops' }, { id: 5 }] as never,
+      getSections: async () =>
+        [{ id: 'far', name: 'Far' }, { id: 'ops', name: 'Ops' }, { id: 'ops-2', name: 'Ops' }, { id: 5 }] as never,
       importGitHubTeam: async (request) => {
         sent.push(request)
         teamStatus({ phase: 'error', message: 'no-agents-discovered' })
@@ -118,6 +120,7 @@ test('several agents are offered by folder, and come in the order in which they 
   const agents = found(11, (index) => (index < 6 ? 'sales' : ''))
   const { store, run, notices, sent } = openImport({ agents })
   const usePicker = pickerOf(await run('https://github.com/ada/team', 'secret'))
+  assert.deepEqual(usePicker.departments, [{ id: 'ops', name: 'Ops' }])
   const { collapsed, selected, destination } = usePicker.getState()
   assert.deepEqual([...usePicker.folders.keys()], ['', 'sales'])
   assert.deepEqual([[...collapsed], selected.size, destination], [['sales'], 0, 'ops'])

@@ -53,7 +53,7 @@ type Dependencies = {
   team: DiscoveredTeam
   url: string
   access: GitHubAccess
-  departments: unknown
+  departments: Department[]
 }
 
 export type TeamPicker = ReturnType<typeof createTeamPicker>
@@ -61,7 +61,6 @@ export type TeamPicker = ReturnType<typeof createTeamPicker>
 export function createTeamPicker({ bridge, team, url, access, departments }: Dependencies) {
   const { agents, ref } = team
   const folders = groupByFolder(agents)
-  const offered = readDepartments(departments)
   const idsOf = (list: DiscoveredAgent[] = []) => list.map(({ id }) => id)
   const large = [...folders].filter(([, members]) => members.length > FOLDER_DEFAULT_COLLAPSED_THRESHOLD)
   let stopListening = () => {}
@@ -71,7 +70,7 @@ export function createTeamPicker({ bridge, team, url, access, departments }: Dep
     selected: new Set(agents.length <= SMART_PRESELECT_THRESHOLD ? idsOf(agents) : []),
     collapsed: new Set(large.map(([folder]) => folder)),
     search: '',
-    destination: offered[0]?.id ?? DEST_CREATE_FROM_FOLDERS,
+    destination: departments[0]?.id ?? DEST_CREATE_FROM_FOLDERS,
     newDepartment: '',
     progress: null,
     result: null,
@@ -113,7 +112,7 @@ export function createTeamPicker({ bridge, team, url, access, departments }: Dep
     },
     stopListening: () => stopListening(),
   }))
-  return Object.assign(usePicker, { team, url, folders, departments: offered })
+  return Object.assign(usePicker, { team, url, folders, departments })
 }
 
 /** The top of the repository first. */
@@ -147,11 +146,15 @@ function destinationOf(value: string, name: string): TeamImportDestination | nul
   return { kind: 'existing-department', departmentId: value }
 }
 
-function readDepartments(sections: unknown): Department[] {
+/** Each name once: the import looks for it in divisions first, and nearly all of them have a "General". */
+export function readDepartments(sections: unknown, isShown: (id: string) => boolean): Department[] {
+  const names = new Set<string>()
   const list: Partial<Department>[] = Array.isArray(sections) ? sections : []
   return list.flatMap((section) => {
     const { id, name } = section ?? {}
-    return typeof id === 'string' && typeof name === 'string' ? [{ id, name }] : []
+    if (typeof id !== 'string' || typeof name !== 'string' || names.has(name) || !isShown(id)) return []
+    names.add(name)
+    return [{ id, name }]
   })
 }
 

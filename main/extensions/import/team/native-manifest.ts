@@ -1,4 +1,7 @@
-/** Agents that a repository lists for Tarvio: a team in `tarvio-team.json`, or the one of `tarvio-agent.json`. */
+/**
+ * Agents that a repository lists for Tarvio: a team in `tarvio-team.json`, or the one of `tarvio-agent.json`. Without either,
+ * those whose files the app has saved.
+ */
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
 import { isDeniedPath, topFolderOf } from './agent-paths.ts'
@@ -8,10 +11,24 @@ import type { RepoTree } from './repo-tree.ts'
 
 const TEAM_MANIFEST = 'tarvio-team.json'
 const AGENT_MANIFEST = 'tarvio-agent.json'
+const SAVED_AGENT = '.tarvio-agent.json'
 
 export function findNativeAgents(tree: RepoTree): Findings {
   if (tree.has(TEAM_MANIFEST)) return findTeam(tree)
-  return tree.has(AGENT_MANIFEST) ? findSingleAgent(tree) : { agents: [], warnings: [] }
+  return tree.has(AGENT_MANIFEST) ? findSingleAgent(tree) : findSavedAgents(tree)
+}
+
+function findSavedAgents(tree: RepoTree): Findings {
+  const warnings: string[] = []
+  const agents = tree
+    .listFiles('', (path) => path.endsWith(SAVED_AGENT) && !isDeniedPath(path))
+    .map((path) => {
+      const data = readMemberManifest(tree, path, warnings)
+      const name = readString(data, 'name') ?? path.split('/').at(-1)!.slice(0, -SAVED_AGENT.length)
+      const description = readString(data, 'description') ?? `Imported from ${path}`
+      return { ...createFoundAgent(path, 'native-manifest', { name, description, data }), manifestPath: path }
+    })
+  return { agents, warnings }
 }
 
 function findTeam(tree: RepoTree): Findings {
