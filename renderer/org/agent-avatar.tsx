@@ -7,8 +7,8 @@ type AgentAvatarProps = { agentId: string; agentName?: string | undefined; size?
 
 /** The face of the agent's figure; its initials until the picture is there, and where there is none. */
 export function AgentAvatar({ agentId, agentName, size = 28 }: AgentAvatarProps) {
-  const { getAgentSprite, loadProfile, startFollowing } = useSprites.getState()
-  const sprite = getAgentSprite(agentId)
+  const { loadProfile, startFollowing } = useSprites.getState()
+  const sprite = useSprites(({ getAgentSprite }) => getAgentSprite(agentId))
   const picture = useSprites(({ profiles }) => profiles[sprite])
   const name = agentName || agentId
   useEffect(() => {

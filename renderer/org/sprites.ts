@@ -3,12 +3,15 @@ import { create } from 'zustand'
 import type { AgentsBridge } from '../../window-bridge/agents-bridge.ts'
 import { settle } from '../../window-bridge/result.ts'
 import { isRecord } from '../../window-bridge/shapes.ts'
+import { keepUnchangedParts } from '../state/keep-unchanged.ts'
 
 const SYNC_INTERVAL_MS = 10_000
 /** Of an agent that has none of its own. */
 const DEFAULT_SPRITE = 'abel'
 
 type Sprites = {
+  /** By agent. */
+  spriteMap: Readonly<Record<string, unknown>>
   /** The picture of each sprite that was asked for; null when there is none. */
   profiles: Readonly<Record<string, string | null>>
   /** Never rejects. */
@@ -21,18 +24,20 @@ type Sprites = {
 }
 
 export function createSprites(bridge: Pick<AgentsBridge, 'getSpriteMap' | 'getSpriteProfile'>) {
-  let spriteOf: Record<string, unknown> = {}
   const loads = new Map<string, Promise<string | null>>()
   let isFollowing = false
 
   return create<Sprites>((set, get) => ({
+    spriteMap: {},
     profiles: {},
     async syncSpriteMapFromMain() {
       const answer = await settle(bridge.getSpriteMap())
-      if (answer.ok && isRecord(answer.value)) spriteOf = answer.value
+      if (answer.ok && isRecord(answer.value)) set({ spriteMap: keepUnchangedParts(get().spriteMap, answer.value) })
     },
-    getAgentSprite: (agentId) =>
-      (Object.hasOwn(spriteOf, agentId) && String(spriteOf[agentId] ?? '')) || DEFAULT_SPRITE,
+    getAgentSprite(agentId) {
+      const { spriteMap } = get()
+      return (Object.hasOwn(spriteMap, agentId) && String(spriteMap[agentId] ?? '')) || DEFAULT_SPRITE
+    },
     loadProfile(sprite) {
       const known = loads.get(sprite)
       if (known) return known
