@@ -5,7 +5,7 @@
 import { getModelCapabilities } from '../../window-bridge/models/model-capabilities.ts'
 import { isGeminiModel, isOllamaModel, isY4Model } from '../../window-bridge/models/model-ids.ts'
 import { findBuiltinProvider } from './builtin-providers.ts'
-import { OLLAMA_PROVIDER_ID } from './provider-entry.ts'
+import { isCustomEndpoint, OLLAMA_PROVIDER_ID } from './provider-entry.ts'
 import type { ProviderManager } from './provider-manager.ts'
 
 export type AgentAdapterType = 'openai_inprocess' | 'claude_local' | 'codex_local' | 'gemini_local'
@@ -15,6 +15,13 @@ export const DEFAULT_CLAUDE_LOCAL_MODEL = 'claude-sonnet-4-6'
 export const DEFAULT_CODEX_LOCAL_MODEL = 'gpt-5.5'
 export const DEFAULT_GEMINI_LOCAL_MODEL = 'gemini-2.5-flash'
 export const DEFAULT_OLLAMA_CLOUD_MODEL = 'qwen3.5:cloud'
+
+/** The best first. */
+const VENDOR_DEFAULTS = [
+  ['anthropic', DEFAULT_CLAUDE_LOCAL_MODEL],
+  ['openai', DEFAULT_CODEX_LOCAL_MODEL],
+  ['google', DEFAULT_GEMINI_LOCAL_MODEL],
+] as const
 
 export const CLAUDE_LOCAL_MODELS: readonly string[] = [
   'claude-opus-4-7',
@@ -74,14 +81,16 @@ export function pickServedModel(
   return (providerManager.getClient(model) ?? providerManager.getClient())?.model
 }
 
-/** For a new agent, by the keys that the user has. */
+/** For a new agent, by the keys that the user has. An endpoint of the user's own may serve none of the usual models. */
 export function pickDefaultModel(providerManager: Pick<ProviderManager, 'listProviders'>): string {
-  const types = providerManager.listProviders().flatMap(({ isActive, type }) => (isActive ? [type] : []))
-  const has = (vendor: string) => types.some((type) => type.startsWith(vendor))
-  if (has('anthropic')) return DEFAULT_CLAUDE_LOCAL_MODEL
-  if (has('openai')) return DEFAULT_CODEX_LOCAL_MODEL
-  if (has('google')) return DEFAULT_GEMINI_LOCAL_MODEL
-  return has('ollama') ? DEFAULT_OLLAMA_CLOUD_MODEL : DEFAULT_AGENT_MODEL
+  const active = providerManager.listProviders().filter(({ isActive }) => isActive)
+  let ownModel: string | undefined
+  for (const [vendor, model] of VENDOR_DEFAULTS) {
+    const serving = active.filter(({ type }) => type.startsWith(vendor))
+    if (serving.some(({ id, models }) => !isCustomEndpoint(id) || models.includes(model))) return model
+    ownModel ??= serving.find(({ kind = 'chat' }) => kind === 'chat')?.models[0]
+  }
+  return ownModel ?? (active.some(({ type }) => type === 'ollama') ? DEFAULT_OLLAMA_CLOUD_MODEL : DEFAULT_AGENT_MODEL)
 }
 
 // ---- models that run inside the app
