@@ -18,8 +18,7 @@ export function LiveAgentRun({ run, agentId, agentName }: LiveAgentRunProps) {
   const isDone = events.some(({ kind }) => kind === 'done')
   const isOpen = choice ?? !isDone
   const steps = events.filter(({ kind }) => kind !== 'done').length
-  const isAnswerAll = steps === 0 && events.length < run.events.length
-  if (isAnswerAll || (events.length === 0 && completed)) return null
+  if (steps === 0 && (isDone || completed)) return null // its answer is all there is
   return (
     <section className="live-run" aria-label={`${agentName} at work`}>
       <AgentAvatar agentId={agentId} agentName={agentName} size={24} />
