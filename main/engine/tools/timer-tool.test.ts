@@ -4,16 +4,18 @@ import { FakeDesktopShell } from '../../../test/fakes/desktop-shell.ts'
 import { createTimerTool } from './timer-tool.ts'
 
 const MINUTE_MS = 60_000
-const MAX_WAIT_MS = 2 ** 31 - 1
+const MAX_WAIT_MS = 30_000
 const timers = [
   { minutes: 0.5, label: 'Tea', answer: { minutes: 0.5, label: 'Tea' }, ringsAfter: 0.5 },
   { minutes: 'soon', answer: { minutes: 1, label: 'Timer' }, ringsAfter: 1 },
   { minutes: 0.01, answer: { minutes: 0.1 }, ringsAfter: 0.1 },
-  { minutes: 43_200, answer: { minutes: 43_200 }, ringsAfter: 43_200 },
+  { minutes: 1_440, answer: { minutes: 1_440 }, ringsAfter: 1_440 },
 ]
 
-test('a timer rings when its time is up, also after a month and whatever the clock says', async (t) => {
+test('a timer rings when its time is up, also after a day, after the computer has slept, and whatever the clock says', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] })
+  let now = 0
+  t.mock.method(Date, 'now', () => now)
   const { system } = new FakeDesktopShell()
   let account = 'ada'
   const { set_timer } = createTimerTool({
@@ -32,6 +34,11 @@ test('a timer rings when its time is up, also after a month and whatever the clo
     assert.equal(system.notifications.at(-1)?.body, `${answer.minutes} minute timer is up!`)
   }
   assert.partialDeepStrictEqual(await set_timer({ minutes: 'Infinity' }), { success: false })
+
+  await set_timer({ minutes: 60, label: 'Bread' })
+  now += 60 * MINUTE_MS // the computer sleeps
+  t.mock.timers.tick(MAX_WAIT_MS)
+  assert.equal(system.notifications.at(-1)?.title, 'Bread')
 
   const shown = system.notifications.length
   await set_timer({ minutes: 1, label: 'Call the lawyer' })

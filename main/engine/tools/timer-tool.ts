@@ -4,8 +4,8 @@ import type { ToolExecutors } from './define-tools.ts'
 
 const MINUTE_MS = 60_000
 const MIN_MINUTES = 0.1
-/** The platform rings at once when it is asked to wait longer. */
-const MAX_WAIT_MS = 2 ** 31 - 1
+/** After this time at the latest, it is noticed that the computer has slept: its timers stood still. */
+const MAX_WAIT_MS = 30_000
 
 type Dependencies = {
   notify: SystemHost['notify']
@@ -35,5 +35,10 @@ export function createTimerTool({ notify, getAccountId, log }: Dependencies) {
 /** Waits for the time itself: the clock may be set back by hours meanwhile. */
 function runAfter(ms: number, run: () => void) {
   const wait = Math.min(ms, MAX_WAIT_MS)
-  setTimeout(() => (ms > wait ? runAfter(ms - wait, run) : run()), wait).unref()
+  const startedAt = Date.now()
+  setTimeout(() => {
+    const left = ms - Math.max(wait, Date.now() - startedAt)
+    if (left > 0) runAfter(left, run)
+    else run()
+  }, wait).unref()
 }
