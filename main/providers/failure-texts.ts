@@ -269,9 +269,18 @@ const AGENT_FAILURES: [words: string[], text: (model: string) => string][] = [
   ],
 ]
 
-/** The network, a valid key, credit or budget is missing. The user sees to that, and no agent is to blame for it. */
+const MISSING_SERVICE = [
+  /^40[12]: |^invalid api key|isn't authenticated/i,
+  /\bconnection error\b|couldn't reach the network/i,
+  /^budget exceeded|credit balance is too low|usage limit reached|hit your (\w+ )?limit/i,
+]
+
+/**
+ * The network, a valid sign-in or something to spend is missing, also for a coding CLI. The user or time sees to that, and no
+ * agent is to blame for it.
+ */
 export function lacksService(error: string): boolean {
-  return /^40[12]: |\bconnection error\b|^budget exceeded/i.test(error)
+  return MISSING_SERVICE.some((reason) => reason.test(error))
 }
 
 /** Stands as the agent's reply in its chat, in markdown. */

@@ -20,6 +20,9 @@ export type DashboardPage =
   | 'sops'
   | 'settings'
 
+/** Where other pages send the user. */
+export type SettingsPane = 'providers' | 'connections'
+
 /** The message of an agent from which the user came. */
 type AgentChatFocus = { agentId: string; timestamp: number; content: string }
 
@@ -27,7 +30,7 @@ type Navigation = {
   activePage: DashboardPage
   pendingAgentChatId: string | null
   pendingAgentEditorId: string | null
-  pendingSettingsPane: 'providers' | null
+  pendingSettingsPane: SettingsPane | null
   /** Set together with `pendingAgentChatId`. */
   pendingAgentChatFocus: AgentChatFocus | null
   pendingDeliveryFocusId: string | null

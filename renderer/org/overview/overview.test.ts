@@ -21,6 +21,8 @@ test('long texts of agents become one line that says what matters', () => {
     ['401 Unauthorized', 'Needs to be reconnected'],
     ["Can't reach OpenAI. Check your connection.", 'Connection problem'],
     ['Budget exceeded (session_limit): spent $1.22 / limit $1.00', 'Hit a usage limit'],
+    ["You've hit your session limit · resets 3pm", 'Hit a usage limit'],
+    ["Codex isn't authenticated.", 'Needs to be reconnected'],
     ['it reports status 502', 'Service is down'],
     ['was rate limited', 'Something went wrong'],
     ['Cleared after crash recovery', 'Was cancelled'],
@@ -71,8 +73,8 @@ test('the queue holds what the user has not dealt with, the newest first', () =>
   )
   const rows = Object.values(queue).map((items) => items.map(({ key, summary }) => `${key} ${summary}`))
   assert.deepEqual(rows[0], ['failure-ann Something went wrong', 'failure-cat Needs to be reconnected'])
-  const leadToKeys = queue.failure.map((item) => item.kind === 'failure' && item.needsKey)
-  assert.deepEqual(leadToKeys, [false, true])
+  const remedies = queue.failure.map((item) => item.kind === 'failure' && item.remedy)
+  assert.deepEqual(remedies, [undefined, 'providers'])
   assert.deepEqual([rows[1]!.length, rows[1]![0]], [8, 'question-ann-100 Hi'])
   assert.deepEqual(rows.slice(2), [['channel-c New messages'], ['delivery-x Sales up']])
 })

@@ -6,6 +6,7 @@ import { channelsOfOrg } from '../../channels/channel-store.ts'
 import { markDeliveryReadPersistently } from '../../deliveries/read-state.ts'
 import { Button, ListRow, OneLine, ScrollArea } from '../../kit/index.ts'
 import { TarvioLogoMark } from '../../logos/index.ts'
+import type { SettingsPane } from '../../state/navigation-store.ts'
 import { useChannelStore, useChatStore, useDepartmentStore, useNavigationStore } from '../../stores.ts'
 import { AgentAvatar, useTarvioAgents } from '../index.ts'
 import { buildQueue, type QueueItem } from './queue.ts'
@@ -161,11 +162,7 @@ function QueueRow({ item, action, busy, onAct }: QueueRowProps) {
       trailing={timeAgoCompact(timestamp, now)}
       actions={
         <span className="overview-actions">
-          {item.kind === 'failure' && item.needsKey && (
-            <Button kind="accent" size="small" onClick={openProviders}>
-              AI Providers →
-            </Button>
-          )}
+          {item.kind === 'failure' && item.remedy && <SettingsButton pane={item.remedy} />}
           <Button kind="accent" size="small" disabled={busy} onClick={onAct}>
             {action} →
           </Button>
@@ -176,10 +173,19 @@ function QueueRow({ item, action, busy, onAct }: QueueRowProps) {
   )
 }
 
-function openProviders() {
-  const { setPendingSettingsPane, setActivePage } = useNavigationStore.getState()
-  setPendingSettingsPane('providers')
-  setActivePage('settings')
+const PANE_LABELS: Record<SettingsPane, string> = { providers: 'AI Providers', connections: 'Connections' }
+
+function SettingsButton({ pane }: { pane: SettingsPane }) {
+  const open = () => {
+    const { setPendingSettingsPane, setActivePage } = useNavigationStore.getState()
+    setPendingSettingsPane(pane)
+    setActivePage('settings')
+  }
+  return (
+    <Button kind="accent" size="small" onClick={open}>
+      {PANE_LABELS[pane]} →
+    </Button>
+  )
 }
 
 function InFlightStrip({ agents }: { agents: AgentStatusRow[] }) {

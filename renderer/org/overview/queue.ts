@@ -5,17 +5,21 @@ import type { Channel } from '../../../window-bridge/channels.ts'
 import type { DeliveryRecord } from '../../../window-bridge/deliveries.ts'
 import { isRunning } from '../../agents/agent-health.ts'
 import { stripMd } from '../../deliveries/plain-text.ts'
+import type { SettingsPane } from '../../state/navigation-store.ts'
 import { humanizeFailure, summarize } from './texts.ts'
 
 const MAX_MESSAGES = 8
-/** Another try only helps once the user has been in the settings. */
-const KEY_FAILURE = /\bAPI key\b|AI Providers/i
+/** Another try only helps once the user has been in this part of the settings. */
+const REMEDIES: [cause: RegExp, pane: SettingsPane][] = [
+  [/\/login\b|isn't authenticated/i, 'connections'],
+  [/\bAPI key\b|AI Providers/i, 'providers'],
+]
 
 type Row = { key: string; name: string; summary: string; timestamp: number }
 export type QueueItem = Row &
   /** One that `rests` also leaves out its schedule until the user asks it to work. */
   (
-    | { kind: 'failure'; agentId: string; reason: string; rests: boolean; needsKey: boolean }
+    | { kind: 'failure'; agentId: string; reason: string; rests: boolean; remedy: SettingsPane | undefined }
     | { kind: 'question'; agentId: string; messageTime: number; content: string }
     | { kind: 'channel'; channelId: string }
     | { kind: 'delivery'; agentId: string; deliveryId: string }
@@ -39,8 +43,9 @@ export function buildQueue(sources: Sources, now: number): Record<QueueItem['kin
     const rests = status === 'paused' || status === 'failed'
     const summary = humanizeFailure(lastOutput)
     const reason = (lastOutput ?? '').replace(/^Error: /, '')
+    const remedy = REMEDIES.find(([cause]) => cause.test(reason))?.[1]
     const row = { key: `failure-${id}`, name, summary, timestamp: lastRunFinishedAt }
-    return { kind: 'failure', agentId: id, reason, rests, needsKey: KEY_FAILURE.test(reason), ...row }
+    return { kind: 'failure', agentId: id, reason, rests, remedy, ...row }
   })
   const questions = agentInbox
     .filter(({ agentId, timestamp }) => timestamp > (dmReadAt[agentId] ?? 0))

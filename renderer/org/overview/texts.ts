@@ -64,7 +64,7 @@ function describeEvent(event: Record<string, unknown>): string {
 /** The first that fits. */
 const REASONS: [RegExp, string][] = [
   [
-    /\b(?:401|unauthori[sz]ed|auth.?required|invalid.*token|access.*token|credentials|reauth|sign in|api key|authentication failed)\b/,
+    /\b(?:401|unauthori[sz]ed|auth.?required|invalid.*token|access.*token|credentials|reauth|sign in|api key|authentication failed|isn't authenticated)\b/,
     'Needs to be reconnected',
   ],
   [/\b(?:rate.?limit|429|too many requests|throttle)\b/, 'Rate limited — try again in a bit'],
@@ -76,7 +76,10 @@ const REASONS: [RegExp, string][] = [
   [/\b(?:403|forbidden|permission denied|not allowed)\b/, 'Permission denied'],
   [/\b(?:404|not found)\b/, "Couldn't find what it needed"],
   [/\b(?:5\d\d|internal server|bad gateway|service unavailable)\b/, 'Service is down'],
-  [/\b(?:402|quota|limit exceeded|budget exceeded|out of credits|insufficient)\b/, 'Hit a usage limit'],
+  [
+    /\b(?:402|quota|limit exceeded|budget exceeded|usage limit|hit your (?:\w+ )?limit|credit balance|out of credits|insufficient)\b/,
+    'Hit a usage limit',
+  ],
   [/\b(?:cancel+ed|aborted|crash recovery)\b/, 'Was cancelled'],
 ]
 

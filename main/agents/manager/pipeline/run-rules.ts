@@ -46,7 +46,7 @@ const PASSING_ERRORS = [
 const MAX_RETRY_DELAY_MS = 5_000
 
 /** A computer that was just woken or switched on finds its network only after a while. */
-const NO_NETWORK = /connection error/i
+const NO_NETWORK = /connection error|couldn't reach the network/i
 const ATTEMPTS_WITHOUT_NETWORK = 5
 const NETWORK_DELAY_MS = 15_000
 
