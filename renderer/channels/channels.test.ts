@@ -143,6 +143,20 @@ test('a message to an agent is shown at once, and its answer in the chat that it
   }
 })
 
+test('an agent that has answered the first of two messages is still at work', async () => {
+  const answers: ((answer: object) => void)[] = []
+  const { chat } = openChannels({ messageAgent: () => new Promise((resolve) => answers.push(resolve)) })
+  const { selectAgent, sendAgentMessage } = chat.getState()
+  selectAgent('ada', 'Ada')
+  const [first, second] = [sendAgentMessage('One'), sendAgentMessage('Two')]
+  answers[0]!({ output: 'First' })
+  await first
+  assert.partialDeepStrictEqual(chat.getState(), { agentResponding: true, liveRun: { completed: false } })
+  answers[1]!({ output: 'Second' })
+  await second
+  assert.partialDeepStrictEqual(chat.getState(), { agentResponding: false, liveRun: { completed: true } })
+})
+
 test("an agent's question is in sight while the user answers it, and the agent learns which one was meant", async () => {
   const { chat, calls } = openChannels({ messageAgent: 'Fine' })
   const { selectAgent, answerMessage, sendAgentMessage } = chat.getState()

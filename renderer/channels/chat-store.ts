@@ -133,6 +133,9 @@ const NO_ANSWER = 'No response generated. Try rephrasing your message.'
 export function createChatStore({ bridge, cloud }: Dependencies) {
   // The cloud keeps messages by these ids, so that those of an earlier start must not come again.
   let lastId = Date.now()
+  let lastSentId = ''
+  /** Answers of agents. */
+  let awaitedCount = 0
 
   return create<ChatState & ChatActions>((set, get) => {
     const fromAgent = (agentName: string, content: string, id = `reply-${++lastId}`): ChatPageMessage => ({
@@ -150,9 +153,14 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
       return replyingTo ? `> Replying to ${replyingTo.senderName}: ${replyingTo.preview}\n\n${text}` : text
     }
 
-    function completeLiveRun(agentId: string) {
+    function completeLiveRun(agentId: string, messageId: string) {
       const { liveRun } = get()
       if (liveRun?.agentId !== agentId) return
+      if (messageId !== lastSentId) {
+        // The user has written again, and the agent begins with that only now.
+        set({ liveRun: { ...liveRun, startedAt: Date.now() + 1, events: [] } })
+        return
+      }
       const { events } = liveRun
       const isToldOver = events.length === 0 || events.some(({ kind }) => kind === 'done')
       const done: LiveRunEvent = { id: `done-${++lastId}`, kind: 'done', timestamp: Date.now() }
@@ -268,7 +276,9 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
         const prompt = quote(text)
         const now = Date.now()
         const id = `opt-${++lastId}`
+        lastSentId = id
         get().bumpDmMessageAt(agentId, now, 'user')
+        awaitedCount++
         set({
           agentResponding: true,
           pendingAgentReaction: false,
@@ -290,8 +300,9 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
         cloud?.pushMessage({ id, chatId, senderKind: 'user', senderId: USER_MEMBER_ID, content: text, createdAt: now })
 
         const answer = await settle(bridge.messageAgent(agentId, prompt))
-        completeLiveRun(agentId)
-        set({ agentResponding: false })
+        completeLiveRun(agentId, id)
+        awaitedCount--
+        set({ agentResponding: awaitedCount > 0 })
         if (!answer.ok) {
           if (isOpen(agentId)) set({ lastAgentReply: fromAgent(agentName, `Error: ${answer.error}`) })
           return
