@@ -9,9 +9,10 @@ import type { MessageToPush } from '../state/sync/cloud-push.ts'
 import { createChannelStore, sortChannels } from './channel-store.ts'
 import { createChatStore } from './chat-store.ts'
 import { mergeCloudMessages } from './cloud-channels.ts'
+import { groupBySender } from './messages/groups.ts'
 import { isNarrationLine } from './narration.ts'
 import { formatElapsed, formatTime, prettifyToolName, truncate } from './texts.ts'
-import { extractAgentDmMeta, transcriptToMessages } from './transcript-messages.ts'
+import { type ChatPageMessage, extractAgentDmMeta, transcriptToMessages } from './transcript-messages.ts'
 
 const channel = (id: string, more: Partial<Channel> = {}) =>
   ({ id, name: id, seedKind: null, createdAt: 5, ...more }) as Channel
@@ -283,4 +284,15 @@ test('the composer writes to the open conversation only while that is on screen'
     restoreChatTarget([{ id: 'ada', name: 'Ada' }])
     assert.deepEqual(targets(), here)
   }
+})
+
+test('messages stand under one name as long as their time is about the same', () => {
+  const said = (senderId: string, minute: number, more = {}) =>
+    ({ id: `${minute}`, senderId, timestamp: minute * 60_000, ...more }) as ChatPageMessage
+  const replyTo = { senderName: 'Ada', preview: 'Done' }
+  const messages = [said('user', 1), said('user', 2), said('user', 9), said('ada', 10), said('ada', 11, { replyTo })]
+  assert.deepEqual(
+    groupBySender(messages).map((group) => group.map(({ id }) => id).join()),
+    ['1,2', '9', '10', '11'],
+  )
 })

@@ -5,12 +5,16 @@ import type { ChatPageMessage } from '../transcript-messages.ts'
 /** Never empty. */
 export type Group = ChatPageMessage[]
 
-/** One after the other by the same sender; a reply begins anew. */
+/** Only the first message of a group shows its time. */
+const MAX_PAUSE_MS = 5 * 60_000
+
+/** One after the other by the same sender; a reply, and what comes much later, begins anew. */
 export function groupBySender(messages: ChatPageMessage[]): Group[] {
   const groups: Group[] = []
   for (const message of messages) {
     const group = groups.at(-1)
-    if (group && group[0]!.senderId === message.senderId && !message.replyTo) group.push(message)
+    const isNext = group && group[0]!.senderId === message.senderId && !message.replyTo
+    if (isNext && message.timestamp - group[0]!.timestamp <= MAX_PAUSE_MS) group.push(message)
     else groups.push([message])
   }
   return groups
