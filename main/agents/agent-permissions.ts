@@ -1,10 +1,14 @@
 import type { AgentConfig, AgentPermissions } from './agent-config.ts'
 import { rankOfAgentRole } from './agent-roles.ts'
+import { isAskedByUser } from './manager/pipeline/run-rules.ts'
 import type { ApprovalSubject } from './runtime/run/approvals.ts'
-import { isAskedByUser, type RunSource } from './runtime/run-source.ts'
+import type { RunSource } from './runtime/run-source.ts'
 
 const MAX_SPAWNING_RANK = 2
 const WEB_WORDS = /\b(browse|browser|chrome|web|http|fetch|scrape|crawl|url|website|page|puppeteer|selenium)\b/
+
+/** Nobody else has a part in such a run, who may only repeat what a stranger has written. */
+const OF_ITS_OWN: RunSource[] = ['direct', 'cron', 'catch_up', 'heartbeat']
 
 /** What an agent may do unless its maker says otherwise. `text` tells what it is for. */
 export function defaultAgentPermissions(agentRole: string, isManager: boolean, text: string): AgentPermissions {
@@ -31,7 +35,7 @@ export async function mayDeleteAgent(
   run: { source: RunSource; requestedBy?: string } | undefined,
   requestApproval: (subject: ApprovalSubject) => Promise<boolean>,
 ): Promise<boolean> {
-  if (permissions.canDeleteAgents && (!run || isAskedByUser(run.source, run.requestedBy))) return true
+  if (permissions.canDeleteAgents && (!run || isAskedByUser(run) || OF_ITS_OWN.includes(run.source))) return true
   return requestApproval({
     toolName: 'delete_agent',
     toolDescription: `Delete the agent "${name}" with all its data`,

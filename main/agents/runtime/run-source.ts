@@ -22,11 +22,6 @@ export function isUserChatEvent(source: RunSource, requestedBy?: string): boolea
   return source === 'agent_message' && requestedBy === 'user'
 }
 
-/** The user, or the agent's own schedule. Other agents and programs may only repeat what a stranger has written. */
-export function isAskedByUser(source: RunSource, requestedBy?: string): boolean {
-  return isUserChatEvent(source, requestedBy) || ['direct', 'cron', 'catch_up', 'heartbeat'].includes(source)
-}
-
 export function classifyEventVisibility(source: RunSource, requestedBy?: string): RunVisibility {
   if (isUserChatEvent(source, requestedBy)) return 'chat'
   return ['cron', 'catch_up', 'heartbeat'].includes(source) ? 'background_marker' : 'hidden'
