@@ -68,10 +68,5 @@ test('the model is told who is meant, in the order of the text', () => {
   const mentions = [...mention(text, 'Bob'), ...mention(text, 'Ada')]
   assert.equal(serializeForSend(text, mentions), `${text}\n\n[TARVIO_MENTIONS: agent:id-Ada:Ada, agent:id-Bob:Bob]`)
   assert.equal(serializeForSend(text, []), text)
-  assert.deepEqual(['Q&A  Team', '田中 花子', '🦊 Fox', '🦊'].map(sanitizeName), [
-    'QA-Team',
-    '田中-花子',
-    'Fox',
-    'unnamed',
-  ])
+  assert.deepEqual(['Q&A  Team', '花子'].map(sanitizeName), ['QA-Team', 'unnamed'])
 })

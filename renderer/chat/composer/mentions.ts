@@ -21,7 +21,7 @@ export type MentionTrigger = { prefix: '@' | '#'; query: string; triggerStart: n
 
 export const MENTION_PREFIX = { agent: '@', channel: '#' } as const
 /** What a name may hold. */
-const NAME_CHARS = /[\p{L}\p{M}\p{N}_.-]/u
+const NAME_CHARS = /[\w.-]/
 
 export function findActiveTrigger(
   text: string,
@@ -39,13 +39,7 @@ export function findActiveTrigger(
 }
 
 export function sanitizeName(name: string): string {
-  return (
-    name
-      .trim()
-      .replace(/\s+/g, '-')
-      .replace(/[^\p{L}\p{M}\p{N}_.-]/gu, '')
-      .replace(/^-+/, '') || 'unnamed'
-  )
+  return name.replace(/\s+/g, '-').replace(/[^\w.-]/g, '') || 'unnamed'
 }
 
 /** Puts a mention in the place of what was typed of it. */

@@ -1,7 +1,7 @@
 /** Agents and channels that a text names: "@ada", "#general". */
 
 /** A mention stands at the start of a text or after a blank or an opening bracket. */
-const MENTION = /(?<=^|[\s([])[@#]\p{L}[\p{L}\p{M}\p{N}_.-]*/gu
+const MENTION = /(?<=^|[\s([])[@#][A-Za-z][\w.-]*/g
 /** Tells the engine who is meant; the composer writes it below a prompt. */
 const TRAILER = '[TARVIO_MENTIONS:'
 
