@@ -1,4 +1,3 @@
-import { IS_MAC } from '../../is-mac.ts'
 import { Button, SettingsRow } from '../../kit/index.ts'
 import { useBridgeHealth, useReconnectAll } from './bridge-health.ts'
 import { useDaemonStatus } from './daemon-status.ts'
@@ -24,8 +23,8 @@ export function MessagingBridgesCard() {
           </Button>
         }
       />
-      {IS_MAC && <hr />}
-      {IS_MAC && <KeepAvailableWhenPluggedInRow />}
+      <hr />
+      <KeepAvailableWhenPluggedInRow />
     </div>
   )
 }
