@@ -5,15 +5,13 @@ const MAX_LABEL_LENGTH = 60
 /** A text is not cut at a sentence that ends earlier. */
 const MIN_CUT_LENGTH = 20
 /** Not the point in "$1.50". */
-const SENTENCE_END = /[.!?](?=\s|$)/
+const SENTENCE_END = /[.!?](?!\w)/
 
 export function outcomeLabel({ hasFailed, output }: { hasFailed: boolean; output: string }): string {
   if (hasFailed) return 'Failed'
-  const text = output.trim()
-  const firstSentence = text.split(SENTENCE_END, 1)[0]!.trim()
+  const firstSentence = output.trim().split(SENTENCE_END, 1)[0]!.trim()
   const isLabel = firstSentence.length >= MIN_LABEL_LENGTH && firstSentence.length <= MAX_LABEL_LENGTH
-  const isAll = text.length <= firstSentence.length + 1 // it stands below already
-  return isLabel && !isAll ? firstSentence : 'Done'
+  return isLabel ? firstSentence : 'Done'
 }
 
 /** Its first two sentences, or as much as there is room for. */

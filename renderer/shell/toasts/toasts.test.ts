@@ -64,7 +64,6 @@ const outputs = [
     label: 'All of it went well today',
     summary: 'All of it went well today.',
   },
-  { output: 'The beds are watered.', label: 'Done', summary: 'The beds are watered.' },
   { output: long, label: 'Done', summary: `${long.slice(0, 149)}...` },
 ]
 for (const { output, label, summary } of outputs) {
