@@ -9,7 +9,7 @@ import type { MessageToPush } from '../state/sync/cloud-push.ts'
 import { createChannelStore, sortChannels } from './channel-store.ts'
 import { createChatStore } from './chat-store.ts'
 import { mergeCloudMessages } from './cloud-channels.ts'
-import { groupBySender } from './messages/groups.ts'
+import { findTimed, groupBySender } from './messages/groups.ts'
 import { isNarrationLine } from './narration.ts'
 import { formatElapsed, formatTime, prettifyToolName, truncate } from './texts.ts'
 import { type ChatPageMessage, extractAgentDmMeta, transcriptToMessages } from './transcript-messages.ts'
@@ -286,13 +286,13 @@ test('the composer writes to the open conversation only while that is on screen'
   }
 })
 
-test('messages stand under one name as long as their time is about the same', () => {
+test('messages stand under one name, and what comes much later shows its own time', () => {
   const said = (senderId: string, minute: number, more = {}) =>
     ({ id: `${minute}`, senderId, timestamp: minute * 60_000, ...more }) as ChatPageMessage
   const replyTo = { senderName: 'Ada', preview: 'Done' }
   const messages = [said('user', 1), said('user', 2), said('user', 9), said('ada', 10), said('ada', 11, { replyTo })]
-  assert.deepEqual(
-    groupBySender(messages).map((group) => group.map(({ id }) => id).join()),
-    ['1,2', '9', '10', '11'],
-  )
+  const groups = groupBySender(messages)
+  const idsOf = (group: ChatPageMessage[]) => group.map(({ id }) => id).join()
+  assert.deepEqual(groups.map(idsOf), ['1,2,9', '10', '11'])
+  assert.deepEqual(groups.map(findTimed).map(idsOf), ['1,9', '10', '11'])
 })

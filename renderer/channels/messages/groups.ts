@@ -5,19 +5,25 @@ import type { ChatPageMessage } from '../transcript-messages.ts'
 /** Never empty. */
 export type Group = ChatPageMessage[]
 
-/** Only the first message of a group shows its time. */
+/** What comes later than that says when. */
 const MAX_PAUSE_MS = 5 * 60_000
 
-/** One after the other by the same sender; a reply, and what comes much later, begins anew. */
+/** One after the other by the same sender; a reply begins anew. */
 export function groupBySender(messages: ChatPageMessage[]): Group[] {
   const groups: Group[] = []
   for (const message of messages) {
     const group = groups.at(-1)
-    const isNext = group && group[0]!.senderId === message.senderId && !message.replyTo
-    if (isNext && message.timestamp - group[0]!.timestamp <= MAX_PAUSE_MS) group.push(message)
+    if (group && group[0]!.senderId === message.senderId && !message.replyTo) group.push(message)
     else groups.push([message])
   }
   return groups
+}
+
+/** Those that show their time: the first, and each that was written much later than the one before it that does. */
+export function findTimed(group: Group): ChatPageMessage[] {
+  const timed = [group[0]!]
+  for (const message of group) if (message.timestamp - timed.at(-1)!.timestamp > MAX_PAUSE_MS) timed.push(message)
+  return timed
 }
 
 /** Before which group a run stands: its answer stands below it. */

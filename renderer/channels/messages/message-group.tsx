@@ -7,6 +7,7 @@ import { referTo } from '../chat-store.ts'
 import { formatTime } from '../texts.ts'
 import type { ChatPageMessage } from '../transcript-messages.ts'
 import { ChatMessage } from './chat-message.tsx'
+import { findTimed } from './groups.ts'
 import { CURRENT_REACTOR, MessageHoverActions, QUICK_REACTION } from './message-hover-actions.tsx'
 import { ReactionRow } from './reaction-row.tsx'
 import { ReplyPreview } from './reply-preview.tsx'
@@ -19,9 +20,10 @@ export type MessageGroupProps = {
   agentName?: string
 }
 
-/** What somebody has said in a row, under one name and one time. */
+/** What somebody has said in a row, under one name. */
 export function MessageGroup({ messages, agentId, agentName }: MessageGroupProps) {
   const [first] = messages as [ChatPageMessage]
+  const timed = findTimed(messages)
   const sender = first.isUser ? null : { id: agentId ?? first.senderId, name: agentName ?? first.senderName }
   const agent = agentId && agentName ? { id: agentId, name: agentName } : sender
   const reply = () => {
@@ -44,10 +46,15 @@ export function MessageGroup({ messages, agentId, agentName }: MessageGroupProps
             <OneLine>{sender?.name ?? first.senderName}</OneLine>
           </b>
           {sender && <RoleBadge agentId={sender.id} />}
-          <time title={formatFullTime(first.timestamp)}>{formatTime(first.timestamp)}</time>
+          <MessageTime message={first} />
         </header>
         {messages.map((message) => (
-          <Message key={message.id} message={message} agent={agent} />
+          <Message
+            key={message.id}
+            message={message}
+            agent={agent}
+            showsTime={message !== first && timed.includes(message)}
+          />
         ))}
       </div>
       <HoverActions message={first} onReply={reply} />
@@ -55,14 +62,24 @@ export function MessageGroup({ messages, agentId, agentName }: MessageGroupProps
   )
 }
 
-type MessageProps = { message: ChatPageMessage /** Whom it may answer. */; agent: { id: string; name: string } | null }
+function MessageTime({ message: { timestamp } }: { message: ChatPageMessage }) {
+  return <time title={formatFullTime(timestamp)}>{formatTime(timestamp)}</time>
+}
 
-function Message({ message, agent }: MessageProps) {
+type MessageProps = {
+  message: ChatPageMessage
+  /** Whom it may answer. */
+  agent: { id: string; name: string } | null
+  showsTime: boolean
+}
+
+function Message({ message, agent, showsTime }: MessageProps) {
   const reactions = useChatStore((state) => state.messageReactions[message.id])
   const { toggleReaction } = useChatStore.getState()
   const { replyTo } = message
   return (
     <>
+      {showsTime && <MessageTime message={message} />}
       {replyTo && (
         <ReplyPreview replyTo={replyTo} agentId={agent?.name === replyTo.senderName ? agent.id : undefined} />
       )}
