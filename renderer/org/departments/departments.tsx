@@ -20,7 +20,9 @@ type NewUnit = { text: string; busy: boolean }
 /** One division of the organisation: a column for each department, a card for each agent. */
 export function Departments() {
   const { agents: all, loading, refresh: refreshAgents } = useTarvioAgents()
-  const { departments, divisions, selectedDivisionId } = useDepartmentStore()
+  const { departments: ofAll, divisions, selectedDivisionId } = useDepartmentStore()
+  // Within its own division, the first department is the place of those who have none.
+  const departments = ofAll.map(({ divisionName: _, ...department }): DepartmentView => department)
   const store = useDepartmentStore.getState()
   const [newUnit, setNewUnit] = useState<NewUnit | null>(null)
   const [newDivision, setNewDivision] = useState<NewUnit | null>(null)
