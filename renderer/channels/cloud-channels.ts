@@ -1,7 +1,7 @@
-/** Brings what other devices have changed into the page's lists. Each returns null when nothing is new. */
 import type { ChannelMessage } from '../../window-bridge/channels.ts'
 import type { SyncMessageRow } from '../state/sync/rows.ts'
 
+/** With what other devices have changed; null when nothing is new. */
 export function mergeCloudMessages(
   channelId: string,
   known: ChannelMessage[],

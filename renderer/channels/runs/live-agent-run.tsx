@@ -29,7 +29,7 @@ export function LiveAgentRun({ run, agentId, agentName }: LiveAgentRunProps) {
           </b>
           <span role="status">{isDone ? formatTime(startedAt) : 'working…'}</span>
         </header>
-        {isDone && steps > 0 && (
+        {isDone && (
           <button type="button" aria-expanded={isOpen} onClick={() => setChoice(!isOpen)}>
             {isOpen ? <icons.opened size={10} weight="bold" /> : <icons.closed size={10} weight="bold" />}
             {steps} {steps === 1 ? 'step' : 'steps'}

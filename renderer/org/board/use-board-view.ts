@@ -9,9 +9,7 @@ const RESTS_AFTER_MS = 400
 
 export type BoardControls = { zoomIn(): void; zoomOut(): void; fit(): void; getZoom(): number }
 
-/**
- * Pans and zooms the chart. It is moved as a whole: no card is drawn anew for it.
- */
+/** Pans and zooms the chart. It is moved as a whole: no card is drawn anew for it. */
 export function useBoardView(
   viewport: RefObject<HTMLElement | null>,
   chart: RefObject<HTMLElement | null>,
