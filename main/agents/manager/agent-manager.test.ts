@@ -402,12 +402,21 @@ test('the budget of an earlier day no longer holds an agent back', async (t) => 
   office.store({ id: 'ann', status: 'paused', budget: { ...full, lastResetDate: '2025-01-01' } })
   office.store({ id: 'bob', budget: { ...full, lastResetDate: today } })
   office.store({ id: 'cleo', budget: JSON.parse('{ "perDayTokens": null }') })
+  office.store({ id: 'dan', status: 'paused', budget: { ...full, lastResetDate: '2025-01-01' } })
   const { manager } = office
   await manager.loadAll()
   assert.equal((await manager.executeAgent('ann', 'x', { source: 'cron' })).output, 'ok')
   assert.equal((await manager.executeAgent('cleo', 'x')).output, 'ok')
   assert.equal((await manager.executeAgent('bob', 'x')).output, 'Daily token budget exceeded. Agent paused.')
   assert.partialDeepStrictEqual(office.ledger('bob'), [{ status: 'blocked', error: 'Daily token budget exceeded.' }])
+  const [, bob, , dan] = manager.listAgents()
+  assert.partialDeepStrictEqual(
+    [bob, dan],
+    [
+      { status: 'paused', tokensToday: 9 },
+      { status: 'idle', tokensToday: 0 },
+    ],
+  )
 })
 
 test('a manager hands out work in groups of five, and nobody waits for who waits for them', async (t) => {

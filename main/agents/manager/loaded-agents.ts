@@ -63,14 +63,23 @@ export class LoadedAgent {
     return this.#hadRuns || this.#runs !== undefined
   }
 
+  /** The record keeps what was used on an earlier day until the next run. */
+  get tokensToday(): number {
+    const { tokensUsedToday, lastResetDate } = this.config.budget
+    return tokensUsedToday > 0 && lastResetDate === this.#today ? tokensUsedToday : 0
+  }
+
+  get #today(): string {
+    return new Date(this.#dependencies.now()).toISOString().slice(0, 10)
+  }
+
   /** The budget of an earlier day no longer holds the agent back. One that was paused after failures stays so. */
   refreshStatus(): AgentConfig['status'] {
     const { config } = this
     const { budget } = config
-    const today = new Date(this.#dependencies.now()).toISOString().slice(0, 10)
     const wasFull = budget.tokensUsedToday >= budget.perDayTokens
-    if (config.status === 'paused' && wasFull && budget.lastResetDate !== today) {
-      Object.assign(budget, { tokensUsedToday: 0, lastResetDate: today })
+    if (config.status === 'paused' && wasFull && budget.lastResetDate !== this.#today) {
+      Object.assign(budget, { tokensUsedToday: 0, lastResetDate: this.#today })
       config.status = 'idle'
       this.save()
     }

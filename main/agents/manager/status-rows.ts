@@ -83,7 +83,8 @@ export class StatusRows {
       known.taskSummary === taskSummary &&
       known.automationSummary === automationSummary &&
       config.status !== 'running' && // what it uses and says changes without a word
-      known.status === config.status &&
+      known.status === agent.refreshStatus() &&
+      known.tokensToday === agent.tokensToday && // a new day has begun
       this.#isAtPlace(known, config) // the organisation is changed without a word too
     if (isCurrent) return known
     const row = {
@@ -114,7 +115,7 @@ export class StatusRows {
     const row = {
       id: config.id,
       name: config.name,
-      status: config.status,
+      status: agent.refreshStatus(),
       browserSession: runtime?.getBrowserSessionInfo() ?? undefined,
       runState: runs?.state,
       queuedJobs: runs?.queuedJobs,
@@ -128,7 +129,7 @@ export class StatusRows {
       model: config.model,
       lastOutput: getLastOutput(agent).slice(0, SHOWN_OUTPUT) || undefined,
       nextRun: others().agentTriggers.hasCron(config.id) ? config.schedule : undefined,
-      tokensToday: config.budget.tokensUsedToday,
+      tokensToday: agent.tokensToday,
       tokenBudget: config.budget.perDayTokens,
       failCount: config.failCount,
       createdAt: config.createdAt,
