@@ -241,6 +241,7 @@ test('a team is found in the way that its repository writes it', async (t) => {
         'team/b.md': AGENT('b', 'tools: []\n'),
         'team/d.md': AGENT('d', 'model: x\n').replace('Does d', 'Use it when: "hi". Example: <a>b: c</a>'),
         'examples/c.md': AGENT('c', 'model: x\n'),
+        'saved/e.tarvio-agent.json': '{"name": "e"}',
       },
       ['team/a a team/a.md ', 'team/d d team/d.md '],
       ['ambiguous-frontmatter:team/b.md'],

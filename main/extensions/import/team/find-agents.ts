@@ -1,10 +1,10 @@
 import type { Findings, FoundAgent } from './found-agent.ts'
 import { findFlatAgents, findFrontmatterAgents, findPluginAgents } from './markdown-agents.ts'
-import { findNativeAgents } from './native-manifest.ts'
+import { findNativeAgents, findSavedAgents } from './native-manifest.ts'
 import type { RepoTree } from './repo-tree.ts'
 
 /** The surest way of writing agents first: the first that is found in a repository counts. */
-const DETECTORS = [findNativeAgents, findPluginAgents, findFlatAgents, findFrontmatterAgents]
+const DETECTORS = [findNativeAgents, findPluginAgents, findFlatAgents, findFrontmatterAgents, findSavedAgents]
 
 /** With the warnings of all. */
 export function findAgents(tree: RepoTree): Findings {

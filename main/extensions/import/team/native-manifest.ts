@@ -1,7 +1,4 @@
-/**
- * Agents that a repository lists for Tarvio: a team in `tarvio-team.json`, or the one of `tarvio-agent.json`. Without either,
- * those whose files the app has saved.
- */
+/** Agents that a repository lists for Tarvio: a team in `tarvio-team.json`, or the one of `tarvio-agent.json`. */
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
 import { isDeniedPath, topFolderOf } from './agent-paths.ts'
@@ -15,10 +12,11 @@ const SAVED_AGENT = '.tarvio-agent.json'
 
 export function findNativeAgents(tree: RepoTree): Findings {
   if (tree.has(TEAM_MANIFEST)) return findTeam(tree)
-  return tree.has(AGENT_MANIFEST) ? findSingleAgent(tree) : findSavedAgents(tree)
+  return tree.has(AGENT_MANIFEST) ? findSingleAgent(tree) : { agents: [], warnings: [] }
 }
 
-function findSavedAgents(tree: RepoTree): Findings {
+/** Those whose files the app has saved. */
+export function findSavedAgents(tree: RepoTree): Findings {
   const warnings: string[] = []
   const agents = tree
     .listFiles('', (path) => path.endsWith(SAVED_AGENT) && !isDeniedPath(path))
