@@ -104,10 +104,14 @@ export class CloudPull {
   }
 
   async #applyChats(rows: SyncChatRow[]) {
-    const { bridge } = this.#dependencies
+    const { client, bridge } = this.#dependencies
     let refused = 0
     for (const row of rows.filter(({ chat_id: id }) => id.startsWith('channel:'))) {
-      if (!(await bridge.syncApplyChannel(row)).ok) refused++
+      const waiting = client.user?.waiting
+      // A later change may not have got there: the channel would have its old name back, or be back itself.
+      if (!waiting || (await waiting.wasSentFromHere(row))) continue
+      if ((await bridge.syncApplyChannel(row)).ok) waiting.forgetChannel(row)
+      else refused++
     }
     const direct = rows.filter(({ chat_id: id, deleted_at: deletedAt }) => id.startsWith('dm:') && deletedAt == null)
     for (const { chat_id: id, title, created_at: createdAt, updated_at: changedAt } of direct) {

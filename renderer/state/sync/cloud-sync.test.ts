@@ -294,6 +294,24 @@ test('what this computer has sent itself only brings its new time, and a deletio
   assert.ok(worker.of('ada').agents.get('gone')?.deleted_at)
 })
 
+test('a channel comes from the cloud only when another computer has changed it', async () => {
+  const computer = createComputer()
+  const page = computer.open()
+  await page.start()
+  const push = (title: string) =>
+    page.client.pushChat({ id: 'channel:1', kind: 'channel', title, updatedAt: Date.now() })
+  push('Plans')
+  await page.client.flushAll()
+  const changed = async (title: string) => {
+    const { chats } = worker.of('ada')
+    chats.set('channel:1', { ...chats.get('channel:1')!, title, updated_at: chats.newest + 1 })
+    const next = computer.open()
+    await next.start()
+    return next.sentOn('sync:apply-channel').length
+  }
+  assert.deepEqual([await changed('Plans'), await changed('Ideas'), await changed('Plans')], [0, 1, 1])
+})
+
 test('settings from the cloud take the place of older ones, only where they make sense, and are not sent back', async () => {
   const computer = createComputer()
   const extra = { tabs: null, assistantMode: 'agent', chatMode: 'blue', ghostMode: true, preferredModel: 'm' }
