@@ -143,4 +143,12 @@ test("a channel of the user's other device comes, changes and goes, where its or
   assert.deepEqual(events, ['channel:updated'])
   await apply('1', '', 'garden', 5)
   assert.deepEqual(names(), ['Main'])
+
+  const lab = { name: 'Lab', createdBy: 'seeder', orgId: 'garden', divisionId: 'lab', seedKind: 'division' } as const
+  channelStore.createChannel(lab, id('4'))
+  await apply('5', 'Talk')
+  channelStore.postMessage({ channelId: id('5'), authorKind: 'user', authorId: 'user', body: 'Only here' })
+  assert.deepEqual(await apply('4', 'Laboratory'), { ok: true })
+  for (const end of ['4', '5']) await apply(end, '', 'garden', 5)
+  assert.deepEqual(names(), ['Main', 'Lab', 'Talk'])
 })

@@ -12,14 +12,16 @@ export function applyChannelFromCloud(channelStore: ChannelStore, row: unknown):
   if (!id) return null
   const known = channelStore.getChannel(id)
   if (row.deleted_at != null) {
-    if (known) channelStore.deleteChannelForSync(id)
+    // Messages stay on their device. Where it was deleted, the channel may have looked empty.
+    const isEmpty = known?.seedKind === null && channelStore.listMessages(id, { limit: 1 }).length === 0
+    if (isEmpty) channelStore.deleteChannelForSync(id)
     return null
   }
   const metadata = isText(row.metadata) ? parseJson(row.metadata) : null
   const { topic, icon, orgId } = isRecord(metadata) ? metadata : {}
   const name = isText(row.title) ? row.title.trim() : ''
   const looks = { topic: isText(topic) ? topic : null, icon: isText(icon) ? icon : null }
-  if (known) return channelStore.updateChannel(id, { ...looks, ...(name && { name }) })
+  if (known) return channelStore.updateChannel(id, { ...looks, ...(name && known.seedKind !== 'division' && { name }) })
   const ofOrganisation = isText(orgId) && orgId ? channelStore.listChannels(orgId) : []
   // An organisation may exist there alone, and each device has made the channels of the chart itself.
   const isOwn =
