@@ -13,6 +13,7 @@ const mentions: [text: string, ...mentioned: string[]][] = [
   ['Can you check this, @Anna.', 'anna'],
   ['@anna- @anna @ANNA', 'anna'],
   ['@花子、お願い', '花子'],
+  ['@Annaさん、お願い', 'anna'],
   ['@Bob look\n\n[TARVIO_MENTIONS: agent:bob-lee:Bob, channel:c7:ops]', 'bob-lee'],
   ['write to info@anna.example or müller@anna', ...[]],
   ['@here @everyone @user', ...[]],

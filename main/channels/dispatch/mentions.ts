@@ -1,8 +1,12 @@
 /** Members are mentioned by a handle: "@anna", or "@anna-meier", "@anna_meier" and "@annameier" for a longer name. */
 import type { ChannelMember } from '../../../window-bridge/channels.ts'
 
-/** What follows a letter or digit belongs to an e-mail address. */
-const HANDLE = /(?<![\p{L}\p{N}])@([\p{L}\p{N}_][\p{L}\p{M}\p{N}_.-]{0,63})/gu
+/**
+ * What follows a letter or digit belongs to an e-mail address. Not everybody writes a space behind a name, so one in Latin letters
+ * ends where others begin: "@Annaさん".
+ */
+const HANDLE =
+  /(?<![\p{L}\p{N}])@([\p{Script=Latin}\d_][\p{Script=Latin}\p{M}\d_.-]{0,63}|[\p{L}\p{N}][\p{L}\p{M}\p{N}_.-]{0,63})/gu
 /** Begins the line in which the composer tells whom the user has chosen. Their handle may be too long, or be another's too. */
 const CHOSEN = '[TARVIO_MENTIONS:'
 const CHOSEN_AGENT = /agent:([^:,\]]+):/g
