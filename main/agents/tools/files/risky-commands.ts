@@ -8,10 +8,13 @@ const FORCED_PUSH = /git\s+push\s(?:[^;&|\n]{0,1000}\s)?(?:--force|-[a-z]*f)/i
 const RISKY = /\b(?:rm|delete|drop|truncate|sudo)\b|git\s+reset\s+--hard/i
 /** For the whole computer; what a project needs is installed in its own folder. */
 const INSTALLATION =
-  /\b(?:brew|pip[\d.]*|pipx|gem|cargo|apt|apt-get|dnf|yum|snap)(?:\s+-\S+)*\s+install\b|\bnpm\s+(?:i|install|add)\s(?:[^;&|\n]{0,1000}\s)?(?:-g|--global)\b/i
-/** Whoever has written the page then commands the computer. */
+  /\b(?:brew|pip[\d.]*|pipx|gem|cargo|apt|apt-get|dnf|yum|snap)(?:\s+-\S{1,100}){0,9}\s+install\b|\bnpm\s+(?:i|install|add)\s(?:[^;&|\n]{0,1000}\s)?(?:-g|--global)\b/i
+/**
+ * Whoever has written the page then commands the computer. A script in the command itself only reads the page. What stands before
+ * is looked for last, as that takes longest.
+ */
 const DOWNLOADED_CODE =
-  /\b(?:curl|wget)\b[^\n]{0,1000}\|\s*(?:sudo\s+|env\s+|\S*\/)?(?:\w*sh|python[\d.]*|node|perl|ruby|php)\b|\b(?:\w{0,9}sh|eval|source)\s[^\n]{0,1000}[$<]\(\s*(?:curl|wget)\b/i
+  /\|(?=\s*(?:sudo\s+|env\s+|\S{0,100}\/)?(?:\w{0,9}sh\b|python[\d.]*(?![\w.]|\s+-[cm]\b)|(?:node|perl|ruby)\b(?!\s+-[a-z]*e\b)|php\b(?!\s+-r\b)))(?<=\b(?:curl|wget)\b[^\n]{0,1000})|[$<]\((?=\s*(?:curl|wget)\b)(?<=\b(?:\w{0,9}sh|eval|source)\s[^\n]{0,1000})/i
 /**
  * Where the app has the user's keys: its folders, but for those of the agents and of the media that they make, and its
  * environment.
