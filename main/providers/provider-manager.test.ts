@@ -127,6 +127,8 @@ test('models on this machine are served whatever happened to the others of Ollam
   manager.reportAuthFailed('tarvio-ollama')
   assert.equal(pick(manager, 'qwen3.5:cloud'), null)
   assert.equal(pick(manager, 'llama3.1:8b'), 'tarvio-ollama llama3.1:8b')
+  const pauses = ['llama3.1:8b', 'qwen3.5:cloud'].map((model) => manager.getPauseMs('tarvio-ollama', model))
+  assert.deepEqual(pauses, [0, 5_000])
 })
 
 test('Ollama serves the models of this machine to everybody, and those of its cloud once the user has signed in', () => {

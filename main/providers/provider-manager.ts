@@ -202,9 +202,10 @@ export class ProviderManager {
   }
 
   /** How long to wait before the provider is worth a call; 0 also where only the user can help. */
-  getPauseMs(id: string): number {
+  getPauseMs(id: string, model: string): number {
     const entry = this.#providers.get(id)?.entry
-    if (!entry || !this.#isRateLimited(entry) || entry.quotaExhausted || entry.creditSpent) return 0
+    if (!entry || isLocalCall(id, model) || !this.#isRateLimited(entry)) return 0
+    if (entry.quotaExhausted || entry.creditSpent) return 0
     return (entry.rateLimitedUntil ?? 0) - this.#dependencies.now()
   }
 

@@ -122,6 +122,7 @@ export class AgentRunner {
     reports.appendTranscript(run, { role: 'user', content: run.task })
     this.#conversation.beginRun()
     try {
+      await services.modelCalls.waitOutPause(agent.config.model, run.signal)
       const missingKey = services.modelCalls.getCredentialsError(agent.config.model)
       if (missingKey) {
         this.#log(`ERROR: ${missingKey}`)

@@ -86,7 +86,7 @@ export class ModelCalls {
   /** Any small question of the app may have met a limit that is over in a moment. No run is lost for that. */
   async waitOutPause(model: string, signal: AbortSignal): Promise<void> {
     const { providerId } = this.#locate(model)
-    const getPauseMs = () => this.#dependencies.providerManager.getPauseMs(providerId)
+    const getPauseMs = () => this.#dependencies.providerManager.getPauseMs(providerId, model)
     for (let pauseMs = getPauseMs(); pauseMs > 0; pauseMs = getPauseMs()) await delay(pauseMs, undefined, { signal })
   }
 
@@ -153,7 +153,7 @@ export class ModelCalls {
     if (status === 401) providerManager.reportAuthFailed(providerId)
     const { kind } = classifyProviderError({ status, message }, providerId, model)
     // Once for a whole team: those who wait for the end of it would wait on with each report.
-    const isKnown = providerManager.getPauseMs(providerId) > 0
+    const isKnown = providerManager.getPauseMs(providerId, model) > 0
     if (kind === 'offline' && !isKnown) providerManager.reportOffline(providerId, { model })
   }
 

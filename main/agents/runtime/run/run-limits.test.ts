@@ -97,14 +97,18 @@ test('no model is called beyond what the user has allowed to spend', async (t) =
 test('a run waits while its service is only busy, and neither spent credit nor a refused key is tried again', async (t) => {
   const { runtime, services, requests, modelAnswers } = await createTestRuntime(t)
   const refuse = (status: number, message: string) => json({ error: { message } }, status)
-  modelAnswers(chat(['Ready.']), refuse(429, 'You exceeded your current quota'), refuse(401, 'Incorrect API key'))
-  services.providerManager.reportRateLimit('user-openai', { retryAfterMs: 50 })
+  const [quota, key] = [refuse(429, 'You exceeded your current quota'), refuse(401, 'Incorrect API key')]
+  modelAnswers(chat(['Ready.']), chat(['Better.']), quota, key)
   const dig = () => runtime.run('Dig', { source: 'cron' })
+  const pause = () => services.providerManager.reportRateLimit('user-openai', { retryAfterMs: 50 })
+  pause()
   assert.equal((await dig()).output, 'Ready.')
+  pause()
+  assert.equal((await runtime.sendMessage('Again')).output, 'Better.')
   assert.match((await dig()).error!, /^402: .*quota/)
   await dig()
   assert.match((await dig()).unanswered!, /^Authentication failed/)
-  assert.equal(requests().length, 3)
+  assert.equal(requests().length, 4)
 })
 
 test('what lies in the inbox stays unread until a model has seen it, and what comes meanwhile gets a run of its own', async (t) => {
