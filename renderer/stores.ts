@@ -155,7 +155,7 @@ const cloudSync = createCloudSync()
 
 function createCloudSync() {
   const common = { bridge: tarvio, client: cloud, requests: cloudRequests, storage: () => localStorage }
-  const stores = { theme: useThemeStore, sessions: useSessionStore }
+  const stores = { theme: useThemeStore, sessions: useSessionStore, channels: useChannelStore }
   const settings = new SettingsSync({ ...common, ...stores })
   const agentsChanged = () => void useAgentFeedStore.getState().refresh()
   const pull = new CloudPull({ ...common, ...stores, settings, agentsChanged })

@@ -487,7 +487,6 @@ export const COMPONENT_CHANNELS = [
   'sync:app-version',
   'sync:get-all-agents-for-migration',
   'sync:apply-agent',
-  'sync:apply-channel',
   'sync:apply-memory',
   'sync:state-get-all-last-seen',
   'sync:state-set-last-seen',

@@ -15,7 +15,6 @@ export function createSyncBridge({ requestWithFallback, subscription, guardedSub
     syncStateSetLastSeen: requestWithFallback('sync:state-set-last-seen', 2, () => ({ ok: false })),
     syncGetAllAgentsForMigration: requestWithFallback('sync:get-all-agents-for-migration', 0, () => [], Array.isArray),
     syncApplyAgent: requestWithFallback('sync:apply-agent', 2, () => ({ ok: false })),
-    syncApplyChannel: requestWithFallback('sync:apply-channel', 1, () => ({ ok: false })),
     syncApplyMemory: requestWithFallback('sync:apply-memory', 1, () => ({ ok: false })),
     appVersion: requestWithFallback('sync:app-version', 0, () => '0.0.0', isText),
 

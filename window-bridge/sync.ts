@@ -35,7 +35,6 @@ export type SyncRequests = {
   'sync:get-all-agents-for-migration': () => AgentSyncRow[]
   /** A row that this device has sent itself only brings its new time. */
   'sync:apply-agent': (row: unknown, wasSentFromHere?: boolean) => { ok: boolean }
-  'sync:apply-channel': (row: unknown) => { ok: boolean }
   'sync:apply-memory': (row: unknown) => { ok: boolean }
   'sync:state-get-all-last-seen': () => Partial<Record<SyncKind, number>>
   'sync:state-get-last-seen': (kind: SyncKind) => number

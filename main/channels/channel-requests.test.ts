@@ -28,10 +28,7 @@ function openPage(t: TestContext) {
     broadcastToWindows: ((channel: string) => events.push(channel)) as PushToPages,
     logMain: (line) => events.push(line),
   })
-  const ask = (channel: string, ...args: unknown[]) => {
-    const request = channel === 'apply' ? 'sync:apply-channel' : `tarvio:channels-${channel}`
-    return calls.request({} as never, request, args)
-  }
+  const ask = (channel: string, ...args: unknown[]) => calls.request({} as never, `tarvio:channels-${channel}`, args)
   return { ...stores, ask, shown, events }
 }
 
@@ -117,38 +114,4 @@ test('the user changes only what the user wrote', async (t) => {
   assert.equal(events.at(-1), `[channel-store] deleteChannel failed: ${detail}`)
   assert.deepEqual(await ask('delete', channelId, { force: true }), { ok: true })
   assert.equal(channelStore.getChannel(channelId), null)
-})
-
-test("a channel of the user's other device comes, changes and goes, where its organisation exists", async (t) => {
-  const { ask, events, channelStore } = openPage(t)
-  const seeded = { name: 'Main', createdBy: 'seeder', orgId: 'garden', seedKind: 'main' } as const
-  channelStore.createChannel(seeded)
-  const id = (end: string) => `00000000-0000-4000-8000-00000000000${end}`
-  const apply = (end: string, title: string, orgId = 'garden', deleted_at: number | null = null) => {
-    const metadata = JSON.stringify({ orgId, topic: 'Plans' })
-    return ask('apply', { chat_id: `channel:${id(end)}`, title, metadata, deleted_at })
-  }
-  const names = () => channelStore.listChannels().map(({ name }) => name)
-  for (const [end, title, orgId] of [
-    ['1', 'Roses', 'garden'],
-    ['2', 'Main', 'garden'],
-    ['3', 'Only there', 'elsewhere'],
-  ] as const) {
-    assert.deepEqual(await apply(end, title, orgId), { ok: true })
-  }
-  await ask('apply', { chat_id: 'channel:../../x', title: 'Bad', metadata: '{"orgId":"garden"}' })
-  assert.deepEqual(names(), ['Main', 'Roses'])
-  await apply('1', 'Tulips')
-  assert.partialDeepStrictEqual(channelStore.getChannel(id('1')), { name: 'Tulips', topic: 'Plans' })
-  assert.deepEqual(events, ['channel:updated'])
-  await apply('1', '', 'garden', 5)
-  assert.deepEqual(names(), ['Main'])
-
-  const lab = { name: 'Lab', createdBy: 'seeder', orgId: 'garden', divisionId: 'lab', seedKind: 'division' } as const
-  channelStore.createChannel(lab, id('4'))
-  await apply('5', 'Talk')
-  channelStore.postMessage({ channelId: id('5'), authorKind: 'user', authorId: 'user', body: 'Only here' })
-  assert.deepEqual(await apply('4', 'Laboratory'), { ok: true })
-  for (const end of ['4', '5']) await apply(end, '', 'garden', 5)
-  assert.deepEqual(names(), ['Main', 'Lab', 'Talk'])
 })

@@ -14,7 +14,6 @@ import type { PushToPages } from '../../window-bridge/messages.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { AnswerRequest } from '../app/page-calls.ts'
 import { type ChannelStore, ProtectedChannelError } from './channel-store.ts'
-import { applyChannelFromCloud } from './cloud-channels.ts'
 import type { DeliberationStore } from './deliberation-store.ts'
 
 const BY_USER = { authorKind: 'user', authorId: USER_MEMBER_ID } as const
@@ -64,13 +63,6 @@ export function answerChannelRequests(answer: AnswerRequest, dependencies: Depen
       const channel = channelStore.updateChannel(channelId, patch)
       broadcastToWindows('channel:updated', channel)
       return channel
-    }),
-  )
-  answer('sync:apply-channel', (row) =>
-    write('applyChannelFromCloud', () => {
-      const channel = applyChannelFromCloud(channelStore, row)
-      if (channel) broadcastToWindows('channel:updated', channel)
-      return { ok: true }
     }),
   )
   answer('tarvio:channels-delete', (channelId, options): ChannelDeletion => {

@@ -72,10 +72,10 @@ export class ChannelStore {
   // ---- channels
 
   /** The user is a member of every channel. */
-  createChannel({ initialMemberAgentIds, ...channel }: NewChannel, channelId: string = randomUUID()): Channel {
+  createChannel({ initialMemberAgentIds, ...channel }: NewChannel): Channel {
     const { now } = this.#dependencies
     const created: Channel = {
-      id: channelId,
+      id: randomUUID(),
       name: channel.name,
       topic: channel.topic ?? null,
       icon: channel.icon ?? null,

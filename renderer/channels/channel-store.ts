@@ -13,8 +13,8 @@ import {
 import type { ChannelsBridge } from '../../window-bridge/channels-bridge.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { ChatToPush, CloudPush } from '../state/sync/cloud-push.ts'
-import type { SyncMessageRow } from '../state/sync/rows.ts'
-import { mergeCloudMessages } from './cloud-channels.ts'
+import type { SyncChatRow, SyncMessageRow } from '../state/sync/rows.ts'
+import { mergeCloudChannels, mergeCloudMessages } from './cloud-channels.ts'
 
 type Busy =
   'loadingChannels' | 'loadingMessages' | 'loadingMembers' | 'loadingThread' | 'postingReply' | 'creating' | 'updating'
@@ -67,6 +67,7 @@ type ChannelActions = {
   // What changed elsewhere
   putChannels(channels: Channel[]): void
   dropChannel(channelId: string): void
+  upsertFromCloud(rows: SyncChatRow[]): void
   upsertMessagesFromCloud(channelId: string, rows: SyncMessageRow[]): void
 }
 
@@ -293,6 +294,10 @@ export function createChannelStore({ bridge, cloud }: Dependencies) {
           selectedChannelId: selectedChannelId === channelId ? null : selectedChannelId,
           settingsModalChannelId: settingsModalChannelId === channelId ? null : settingsModalChannelId,
         })
+      },
+      upsertFromCloud(rows) {
+        const channels = mergeCloudChannels(get().channels, rows)
+        if (channels) set({ channels: sortChannels(channels) })
       },
       upsertMessagesFromCloud(channelId, rows) {
         const messages = mergeCloudMessages(channelId, get().messagesByChannel[channelId] ?? [], rows)

@@ -8,7 +8,7 @@ import { followChannels } from '../shell/follow-channels.ts'
 import type { MessageToPush } from '../state/sync/cloud-push.ts'
 import { createChannelStore, sortChannels } from './channel-store.ts'
 import { createChatStore } from './chat-store.ts'
-import { mergeCloudMessages } from './cloud-channels.ts'
+import { mergeCloudChannels, mergeCloudMessages } from './cloud-channels.ts'
 import { findTimed, groupBySender } from './messages/groups.ts'
 import { isNarrationLine } from './narration.ts'
 import { formatElapsed, formatTime, prettifyToolName, truncate } from './texts.ts'
@@ -204,10 +204,8 @@ test('the list of channels holds what is stored, whoever has changed it', async 
   assert.match(channels.getState().error ?? '', /protected/)
 })
 
-const NOTHING_READ = { chatReadStateGet: { channels: {}, dms: {} }, channelsListLastMessageTimestamps: [] }
-
 test('whoever goes to another organisation leaves the conversation', () => {
-  const { bridge, channels, chat } = openChannels({ channelsList: [], ...NOTHING_READ })
+  const { bridge, channels, chat } = openChannels({ channelsList: [] })
   const departments = create(() => ({ activeOrgId: 'ours' }))
   followChannels({ tarvio: bridge, channels, chat, departments: departments as never })
   const { selectAgent, selectChannel } = chat.getState()
@@ -234,7 +232,30 @@ test('a reaction that could not be taken back is shown again', async () => {
   )
 })
 
-test('messages of another device come in their order', () => {
+test('what another device has changed is taken when it is newer', () => {
+  const known = [channel('a', { createdBy: 'ada' })]
+  const row = (chat_id: string, more: object = {}) =>
+    ({ chat_id, title: '', updated_at: 9, created_at: 1, deleted_at: null, metadata: null, ...more }) as never
+  assert.equal(
+    mergeCloudChannels(known, [
+      row('channel:'),
+      row('dm:x'),
+      row('channel:gone', { deleted_at: 3 }),
+      row('channel:a', { updated_at: 5 }),
+    ]),
+    null,
+  )
+  const merged = mergeCloudChannels(known, [
+    row('channel:a', { title: 'A', metadata: '{"topic":"t","icon":5}' }),
+    row('channel:b', { metadata: '[' }),
+  ])
+  assert.deepEqual(
+    merged?.map(({ name, topic, icon, createdBy }) => [name, topic, icon, createdBy]),
+    [
+      ['A', 't', null, 'ada'],
+      ['b', null, null, 'user'],
+    ],
+  )
   const messages = mergeCloudMessages('a', [], [
     { message_id: '2', sender_kind: 'system', created_at: 2 },
     { message_id: '1', sender_kind: 'agent', sender_id: 'ada', created_at: 1 },
@@ -268,22 +289,6 @@ test('words about the work are told from the answer', () => {
     [truncate('abcdef', 3), prettifyToolName('mcp__gmail-send'), prettifyToolName('2fa_check')],
     ['abc…', 'Mcp Gmail Send', '2fa Check'],
   )
-})
-
-test('the composer writes to the open conversation only while that is on screen', () => {
-  const { chat } = openChannels({ channelsList: [] })
-  const { selectChannel, selectAgent, clearChatTarget, restoreChatTarget } = chat.getState()
-  const targets = () => [chat.getState().channelTarget, chat.getState().chatTarget?.agentId ?? null]
-  const conversations = { garden: () => selectChannel('garden'), ada: () => selectAgent('ada', 'Ada') }
-  for (const [id, open] of Object.entries(conversations)) {
-    open()
-    const here = targets()
-    assert.ok(here.includes(id))
-    clearChatTarget()
-    assert.deepEqual(targets(), [null, null])
-    restoreChatTarget([{ id: 'ada', name: 'Ada' }])
-    assert.deepEqual(targets(), here)
-  }
 })
 
 test('messages stand under one name, and what comes much later shows its own time', () => {

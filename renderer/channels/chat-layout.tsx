@@ -1,6 +1,5 @@
-import { useEffect } from 'react'
 import { BrowserActivityPanel } from '../browser/replay/browser-activity-panel.tsx'
-import { useAgentFeedStore, useChannelStore, useChatStore } from '../stores.ts'
+import { useChannelStore, useChatStore } from '../stores.ts'
 import { ComputerUseBanner } from './computer-use-banner.tsx'
 import { ChannelSettingsModal } from './dialogs/channel-settings.tsx'
 import { CreateChannelModal } from './dialogs/create-channel.tsx'
@@ -14,7 +13,6 @@ import './chat-layout.css'
 
 /** The dashboard's page where the user talks with agents, one to one and in channels. */
 export function ChatLayout() {
-  useEffect(writeToOpenChat, [])
   useReadMarks()
   const isCreating = useChannelStore((state) => state.createModalOpen)
   return (
@@ -25,13 +23,6 @@ export function ChatLayout() {
       <ChannelSettingsModal />
     </div>
   )
-}
-
-/** What the user writes when they have gone elsewhere is not for those whom they talked with here. */
-function writeToOpenChat() {
-  const { restoreChatTarget, clearChatTarget } = useChatStore.getState()
-  restoreChatTarget(useAgentFeedStore.getState().agents)
-  return clearChatTarget
 }
 
 function MainContent() {

@@ -47,9 +47,8 @@ export type ChatState = {
   selectedAgentId: string | null
   activeTab: ChatTab
   sidebarSearch: string
-  /** Whom the composer writes to, while the conversation is on screen: one of these two, or nobody. */
+  /** Whom the composer writes to; null for channels. */
   chatTarget: ChatTarget | null
-  channelTarget: string | null
   agentResponding: boolean
   /** These two are shown until the transcript has them. */
   lastAgentReply: ChatPageMessage | null
@@ -72,7 +71,7 @@ export type ChatState = {
 type ChatActions = {
   selectChannel(channelId: string): void
   selectAgent(agentId: string, agentName: string): void
-  /** The open conversation is written to again, after the user was on another page. */
+  /** The open chat with an agent is written to again, after the user was on another page. */
   restoreChatTarget(agents: { id: string; name: string }[]): void
   clearChatTarget(): void
   clearChannelSelection(): void
@@ -202,7 +201,6 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
       activeTab: 'chat',
       sidebarSearch: '',
       chatTarget: null,
-      channelTarget: null,
       agentResponding: false,
       lastAgentReply: null,
       optimisticUserMsg: null,
@@ -225,7 +223,6 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
           selectedAgentId: null,
           activeTab: 'chat',
           chatTarget: null,
-          channelTarget: channelId,
           replyingTo: null,
           channelReadAt: { ...get().channelReadAt, [channelId]: now },
           liveRun: keepRunningLiveRun(get().liveRun),
@@ -238,7 +235,6 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
           selectedAgentId: agentId,
           activeTab: 'chat',
           chatTarget: { agentId, agentName },
-          channelTarget: null,
           lastAgentReply: null,
           optimisticUserMsg: null,
           replyingTo: null,
@@ -246,22 +242,19 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
         })
       },
       restoreChatTarget(agents) {
-        const { chatTarget, selectedAgentId, selectedChannelId } = get()
-        set({ channelTarget: selectedChannelId })
+        const { chatTarget, selectedAgentId } = get()
         const agent = agents.find(({ id }) => id === selectedAgentId)
         if (agent && !chatTarget) set({ chatTarget: { agentId: agent.id, agentName: agent.name } })
       },
       clearChatTarget: () =>
         set({
           chatTarget: null,
-          channelTarget: null,
           lastAgentReply: null,
           optimisticUserMsg: null,
           replyingTo: null,
           liveRun: keepRunningLiveRun(get().liveRun),
         }),
-      clearChannelSelection: () =>
-        set({ selectedChannelId: null, channelTarget: null, liveRun: keepRunningLiveRun(get().liveRun) }),
+      clearChannelSelection: () => set({ selectedChannelId: null, liveRun: keepRunningLiveRun(get().liveRun) }),
       closeConversation() {
         get().clearChatTarget()
         set({ selectedChannelId: null, selectedAgentId: null, activeTab: 'chat' })

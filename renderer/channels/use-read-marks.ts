@@ -1,6 +1,7 @@
 /** What of all conversations is new to the user, for as long as their page is open. */
 import { useEffect } from 'react'
 import { settle } from '../../window-bridge/result.ts'
+import { isNumber, isRecord } from '../../window-bridge/shapes.ts'
 import { persistMark } from '../deliveries/read-state.ts'
 import { useTarvioAgents } from '../org/index.ts'
 import { useAgentFeedStore, useChannelStore, useChatStore, useNavigationStore } from '../stores.ts'
@@ -14,7 +15,7 @@ export function useReadMarks() {
     .sort()
     .join('\n')
   useEffect(() => followDmTimes(agentIds.split('\n').filter(Boolean)), [agentIds])
-  useEffect(readOpenChannel, [])
+  useEffect(followReadState, [])
   useEffect(followInbox, [])
 
   const pendingId = useNavigationStore((state) => state.pendingAgentChatId)
@@ -48,16 +49,51 @@ function followDmTimes(agentIds: string[]): () => void {
   }
 }
 
-/** What comes into the open channel is read at once. */
-function readOpenChannel(): () => void {
-  const { selectedChannelId } = useChatStore.getState()
+function followReadState(): () => void {
+  const { setChatReadState, bumpChannelLastMessageAt, restoreChatTarget, selectedChannelId } = useChatStore.getState()
+  let isWanted = true
   // It is on screen again, with what came meanwhile.
   if (selectedChannelId) void settle(tarvio.chatReadStateMarkChannel(selectedChannelId))
+  restoreChatTarget(useAgentFeedStore.getState().agents)
   void useChannelStore.getState().loadChannels()
-  return tarvio.onChannelMessagePosted(({ channelId, authorKind, createdAt }) => {
-    const isOpen = useChatStore.getState().selectedChannelId === channelId
-    if (isOpen && authorKind === 'agent') void settle(tarvio.chatReadStateMarkChannel(channelId, createdAt))
+  void settle(tarvio.chatReadStateGet()).then((read) => {
+    if (!isWanted || !read.ok) return
+    const { channels, dms } = read.value
+    const later = Object.entries(loadLegacyDmReadAt()).filter(([agentId, time]) => time > (dms[agentId] ?? 0))
+    for (const [agentId, time] of later) void settle(tarvio.chatReadStateMarkDm(agentId, time))
+    setChatReadState({ channels, dms: { ...dms, ...Object.fromEntries(later) } })
   })
+  void settle(tarvio.channelsListLastMessageTimestamps()).then((times) => {
+    if (!isWanted || !times.ok) return
+    for (const { channelId, lastMessageAt } of times.value) bumpChannelLastMessageAt(channelId, lastMessageAt)
+  })
+  const leave = [
+    tarvio.onChatReadStateChanged(setChatReadState),
+    tarvio.onChannelMessagePosted((message) => {
+      if (!isRecord(message) || message.authorKind === 'user') return
+      const { channelId, createdAt } = message
+      bumpChannelLastMessageAt(channelId, createdAt)
+      const isOpen = useChatStore.getState().selectedChannelId === channelId
+      if (isOpen) void settle(tarvio.chatReadStateMarkChannel(channelId, createdAt))
+    }),
+  ]
+  return () => {
+    isWanted = false
+    for (const stop of leave) stop()
+  }
+}
+
+/** Until the main process kept them, the page kept these times by itself. */
+const LEGACY_KEY = 'tarvio-agent-chat-last-read'
+
+function loadLegacyDmReadAt(): Record<string, number> {
+  try {
+    const times: unknown = JSON.parse(localStorage.getItem(LEGACY_KEY) || '{}')
+    const known = isRecord(times) ? Object.entries(times) : []
+    return Object.fromEntries(known.filter((entry): entry is [string, number] => isNumber(entry[1])))
+  } catch {
+    return {}
+  }
 }
 
 function followInbox(): () => void {

@@ -2,7 +2,7 @@ import { Suspense, useEffect, useState } from 'react'
 import { Button, IconButton, icons, Loading, PanelPage } from '../kit/index.ts'
 import { OrgSwitcher } from '../org/switcher/org-switcher.tsx'
 import type { DashboardPage } from '../state/navigation-store.ts'
-import { useEditorStore, useNavigationStore } from '../stores.ts'
+import { useChatStore, useEditorStore, useNavigationStore } from '../stores.ts'
 import { tellOfficeViewport } from './office-viewport.ts'
 import { EditorSidebar, PAGE_MAP, RAIL_ITEMS, type RailItem, SETTINGS_ITEM } from './pages.ts'
 import './dashboard-layout.css'
@@ -36,7 +36,15 @@ export function DashboardLayout({ onClose }: { onClose: () => void }) {
         <div className="dashboard-switcher">
           <OrgSwitcher />
         </div>
-        <IconButton place="header" icon={icons.close} label="Close dashboard" onClick={onClose} />
+        <IconButton
+          place="header"
+          icon={icons.close}
+          label="Close dashboard"
+          onClick={() => {
+            clearChatTarget()
+            onClose()
+          }}
+        />
       </header>
       <Rail activePage={activePage} />
       <div className="dashboard-page">
@@ -64,8 +72,15 @@ export function DashboardLayout({ onClose }: { onClose: () => void }) {
   )
 }
 
+/** What the user writes elsewhere is not for the agent whose chat was open. */
+const clearChatTarget = () => useChatStore.getState().clearChatTarget()
+
 function Rail({ activePage }: { activePage: DashboardPage }) {
   const { setActivePage } = useNavigationStore.getState()
+  const open = (id: DashboardPage) => {
+    setActivePage(id)
+    if (id !== 'agent-chat') clearChatTarget()
+  }
   const button = ({ id, label, icon }: RailItem) => (
     <IconButton
       key={id}
@@ -74,7 +89,7 @@ function Rail({ activePage }: { activePage: DashboardPage }) {
       label={label}
       active={id === activePage}
       aria-current={id === activePage ? 'page' : undefined}
-      onClick={() => setActivePage(id)}
+      onClick={() => open(id)}
     />
   )
   return (

@@ -2,22 +2,18 @@
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import type { ChannelStore } from '../channels/channel-store.ts'
 import type { ChatStore } from '../channels/chat-store.ts'
-import { followReadState } from '../channels/follow-read-state.ts'
 import type { DepartmentStore } from '../org/department-store.ts'
 
 type Surroundings = { tarvio: TarvioBridge; channels: ChannelStore; chat: ChatStore; departments: DepartmentStore }
 
 export function followChannels({ tarvio, channels, chat, departments }: Surroundings) {
   const { loadChannels, putChannels, dropChannel } = channels.getState()
-  const loadLastMessageTimes = followReadState({ tarvio, chat })
   void loadChannels()
-  void loadLastMessageTimes()
   departments.subscribe((now, before) => {
     if (now.activeOrgId === before.activeOrgId) return
     // Whoever the user talked with belongs to the organisation that they left.
     if (before.activeOrgId) chat.getState().closeConversation()
     void loadChannels()
-    void loadLastMessageTimes()
   })
   tarvio.onChannelCreated((channel) => putChannels([channel]))
   tarvio.onChannelUpdated((channel) => putChannels([channel]))

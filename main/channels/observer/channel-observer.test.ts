@@ -45,18 +45,6 @@ messageId: ${id}`,
   ])
 })
 
-test('a reply goes on with what it answers, whoever has spoken since', async () => {
-  const { say, post, wakes } = openOffice({ names: FIVE })
-  const answered = post('bruno', 'The logo is blue now')
-  assert.ok(answered.ok)
-  post('carla', 'The shop is open')
-  say('Why is that?', answered.message.id)
-  assert.deepEqual(
-    wakes.map(({ agentId }) => agentId),
-    ['bruno'],
-  )
-})
-
 test('no model is asked about a mention, a repeated text, or anything while agents deliberate or have just acted', async () => {
   const { say, prompts } = openOffice({
     names: ['Anna'],

@@ -258,8 +258,7 @@ export class ChannelObserver {
         inThread: parentMessageId !== null,
         agentHasParticipated:
           parentMessageId !== null &&
-          (channelStore.getMessage(parentMessageId)?.authorId === id ||
-            lastMessages.some((message) => message.parentMessageId === parentMessageId && message.authorId === id)),
+          lastMessages.some((message) => message.parentMessageId === parentMessageId && message.authorId === id),
       },
       authorDisplayName: event.authorDisplayName,
       currentlyResponding: this.#agent.agentRunningLookup(event.channelId, id),

@@ -23,7 +23,7 @@ export type ObservedMessage = {
 }
 
 type Dependencies = {
-  channelStore: Pick<ChannelStore, 'getMessage' | 'listChannelMembers' | 'listMessages'>
+  channelStore: Pick<ChannelStore, 'listChannelMembers' | 'listMessages'>
   deliberationStore: Pick<DeliberationStore, 'getActiveDeliberationSession'>
   getAgentName: GetAgentName
 }
@@ -42,20 +42,15 @@ export class ObservedMessages {
     return this.#latest.message
   }
 
-  #observe(event: ObservedEvent): ObservedMessage {
-    const { channelId, messageId, parentMessageId, authorKind, content, timestamp } = event
+  #observe({ channelId, messageId, authorKind, content, timestamp }: ObservedEvent): ObservedMessage {
     const { channelStore, deliberationStore, getAgentName } = this.#dependencies
     const members = once(() => channelStore.listChannelMembers(channelId))
     const memberIds = once(() => new Set(members().map(({ agentId }) => agentId)))
-    const readRecentMessages = () => {
-      // A reply goes on with what it answers, whatever others have said since.
-      const answered = parentMessageId && channelStore.getMessage(parentMessageId)
-      if (answered) return [answered]
-      return channelStore
+    const readRecentMessages = () =>
+      channelStore
         .listMessages(channelId, { limit: RECENT_MESSAGES, newestFirst: true })
         .reverse()
         .filter(({ id }) => id !== messageId)
-    }
     return {
       isMember: (agentId) => memberIds().has(agentId),
       isDeliberated: once(() => {

@@ -4,10 +4,9 @@ import { USER_MEMBER_ID } from '../../../window-bridge/channels.ts'
 import { settle } from '../../../window-bridge/result.ts'
 import { useTarvioAgents } from '../../org/index.ts'
 import { useChatStore } from '../../stores.ts'
-import { referTo } from '../chat-store.ts'
 import { onLocalChannelMessagePosted } from '../local-channel-messages.ts'
 import { applyDeleted, applyEdited, applyPosted, INITIAL_LIMIT } from '../message-list.ts'
-import type { ChatPageMessage, Quote } from '../transcript-messages.ts'
+import type { ChatPageMessage } from '../transcript-messages.ts'
 
 type Change = (messages: ChannelMessage[]) => ChannelMessage[]
 
@@ -64,23 +63,17 @@ export function useChannelMessages(channelId: string): ChatPageMessage[] {
   const names = useMemo(() => new Map(agents.map(({ id, name }) => [id, name])), [agents])
   /** Only what has changed is drawn anew. */
   const [drawn] = useState(() => new WeakMap<ChannelMessage, ChatPageMessage>())
-  return useMemo(() => {
-    const known = new Map<string, ChatPageMessage>()
-    return (messages ?? []).map((message) => {
-      const answered = known.get(message.parentMessageId ?? '')
-      const now = { ...toChatMessage(message, names), ...(answered && { replyTo: referTo(answered) }) }
-      const before = drawn.get(message)
-      const isSame = before?.senderName === now.senderName && isSameReply(before.replyTo, now.replyTo)
-      const shown = isSame ? before : now
-      drawn.set(message, shown)
-      known.set(shown.id, shown)
-      return shown
-    })
-  }, [messages, names, drawn])
-}
-
-function isSameReply(one: Quote | undefined, other: Quote | undefined): boolean {
-  return one?.senderName === other?.senderName && one?.preview === other?.preview
+  return useMemo(
+    () =>
+      (messages ?? []).map((message) => {
+        const before = drawn.get(message)
+        const now = toChatMessage(message, names)
+        if (before?.senderName === now.senderName) return before
+        drawn.set(message, now)
+        return now
+      }),
+    [messages, names, drawn],
+  )
 }
 
 /** The user is "You" wherever reactions are shown. */

@@ -39,14 +39,12 @@ export function openComposer(options: Partial<ComposerDependencies> = {}, answer
 /** A team that notes what is sent to it. Its channel takes posts until `refuses` is set. */
 export function createTeam(chosen: Partial<TeamState> = {}) {
   const sent: string[] = []
-  /** Of each post. */
-  const answered: (string | undefined)[] = []
   const state = create<TeamState>((set) => ({
     chatTarget: null,
-    channelTarget: null,
+    selectedChannelId: null,
     replyingTo: null,
     clearChatTarget: () => set({ chatTarget: null }),
-    clearChannelSelection: () => set({ channelTarget: null }),
+    clearChannelSelection: () => set({ selectedChannelId: null }),
     clearReplyingTo: () => set({ replyingTo: null }),
     sendAgentMessage: (prompt) => void sent.push(prompt),
     channels: [{ id: 'c1', name: 'general', topic: null, orgId: 'o1' }],
@@ -66,12 +64,11 @@ export function createTeam(chosen: Partial<TeamState> = {}) {
       { id: 'a4', name: 'Opal', orgId: 'o2' },
     ],
     getOrgs: async () => [{ id: 'o1', name: 'Northwind' }],
-    async channelsPostMessage({ body, parentMessageId }: { body: string; parentMessageId?: string }) {
+    async channelsPostMessage({ body }: { body: string }) {
       if (team.refuses) throw new Error('channel not found')
-      answered.push(parentMessageId)
       return sent.push(body)
     },
     publishLocalChannelMessagePosted() {},
   }
-  return { team, sent, answered }
+  return { team, sent }
 }

@@ -53,7 +53,7 @@ test('a draft stays through a change of tabs, a reload and what is put before it
 })
 
 test('a post that its channel refuses comes back in front of what was written since', async () => {
-  const { team, sent } = createTeam({ channelTarget: 'c1' })
+  const { team, sent } = createTeam({ selectedChannelId: 'c1' })
   const { composer, type, press } = openComposer({ team })
   team.refuses = true
   type('First')
@@ -69,22 +69,8 @@ test('a post that its channel refuses comes back in front of what was written si
   assert.partialDeepStrictEqual(composer.getState(), { text: '', channelSendError: null })
 })
 
-test('a post that answers another says so, once', async () => {
-  const { team, answered } = createTeam({ channelTarget: 'c1' })
-  const { composer, type, press } = openComposer({ team })
-  const { caret } = composer.getState()
-  team.chat.setState({ replyingTo: { messageId: 'm1', senderName: 'Ada', preview: 'Done' } })
-  assert.notEqual(composer.getState().caret, caret) // the user goes on writing
-  for (const text of ['Thanks', 'Next']) {
-    type(text)
-    press('Enter')
-    await settled()
-  }
-  assert.deepEqual(answered, ['m1', undefined])
-})
-
 test('files only go to the main chat: a text leaves them behind, and the user is told', async () => {
-  const { team, sent } = createTeam({ channelTarget: 'c1' })
+  const { team, sent } = createTeam({ selectedChannelId: 'c1' })
   const { composer, type, press, store, tab, sentOn } = openComposer({ team })
   store.getState().addAttachments([picture])
   press('Enter')
@@ -145,7 +131,7 @@ test('Enter waits for the files that are being chosen, and sends nothing in anot
 })
 
 test('Escape closes the list, then ends the reply, then hides the window', () => {
-  const { team } = createTeam({ ...ada, replyingTo: { messageId: 'm1', senderName: 'Ada', preview: 'Done' } })
+  const { team } = createTeam({ ...ada, replyingTo: { senderName: 'Ada', preview: 'Done' } })
   const { composer, type, press, sentOn } = openComposer({ team })
   type('/x')
   press('Escape')
@@ -158,7 +144,7 @@ test('Escape closes the list, then ends the reply, then hides the window', () =>
 })
 
 test('agents are listed by organisation, that of the user first, and members of the channel before all', async () => {
-  const { team } = createTeam({ channelTarget: 'c1', membersByChannel: { c1: [{ agentId: 'a2' }] } })
+  const { team } = createTeam({ selectedChannelId: 'c1', membersByChannel: { c1: [{ agentId: 'a2' }] } })
   const { composer, type } = openComposer({ team })
   const rows = () =>
     composer.getState().typeahead?.rows.map((row) => ('orgName' in row ? `${row.orgName}: ${row.name}` : ''))

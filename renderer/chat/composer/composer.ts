@@ -14,7 +14,7 @@ import { createKeyActions, type KeyActions } from './keys.ts'
 import { insertMention, moveMentions, reconcileMentions } from './mentions.ts'
 import { createSendingActions, type SendingActions } from './sending.ts'
 import type { SkillEntry } from './slash-commands.ts'
-import { derivePillContext, EMPTY, type PillContext, type ReplyRef, type Team } from './team.ts'
+import { derivePillContext, EMPTY, type PillContext, type Team } from './team.ts'
 import { type Typeahead, TypeaheadLists, type TypeaheadRow, withNextRow } from './typeahead.ts'
 
 export type ComposerDependencies = {
@@ -34,8 +34,8 @@ type ComposerState = Draft & {
   typeahead: Typeahead | null
   skills: readonly SkillEntry[]
   pill: PillContext
-  /** The message that the next text answers. */
-  replyingTo: ReplyRef | null
+  /** The message that the next text to an agent answers. */
+  replyingTo: { senderName: string; preview: string } | null
   /** Why the last post did not reach its channel. */
   channelSendError: string | null
   /** Why files did not go along. */
@@ -141,12 +141,10 @@ export function createComposer(dependencies: ComposerDependencies) {
   return useComposer
 }
 
-function followDestination({ chat, channels }: Team, { getState, setState }: ComposerAccess) {
+function followDestination({ chat, channels }: Team, { setState }: ComposerAccess) {
   const follow = () => {
-    const { chatTarget, channelTarget, replyingTo } = chat.getState()
-    const isNewReply = replyingTo !== null && replyingTo !== getState().replyingTo
-    setState({ pill: derivePillContext(chatTarget, channelTarget, channels.getState().channels), replyingTo })
-    if (isNewReply) getState().focusField()
+    const { chatTarget, selectedChannelId, replyingTo } = chat.getState()
+    setState({ pill: derivePillContext(chatTarget, selectedChannelId, channels.getState().channels), replyingTo })
   }
   chat.subscribe(follow)
   channels.subscribe(follow)

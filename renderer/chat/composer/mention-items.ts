@@ -36,7 +36,7 @@ export function listMentionItems(
           return { kind: 'channel', id, name, subtitle: topic, ...groupOf(orgId) }
         })
 
-  const memberIds = membersByChannel[chat.getState().channelTarget ?? '']?.map(({ agentId }) => agentId) ?? []
+  const memberIds = membersByChannel[chat.getState().selectedChannelId ?? '']?.map(({ agentId }) => agentId) ?? []
   const isMember = ({ kind, id }: MentionItem) => kind === 'agent' && memberIds.includes(id)
   const activeOrgId = getActiveOrgId()
   const rank = (item: MentionItem) => (item.orgName === IN_CHANNEL_GROUP ? 0 : item.orgId === activeOrgId ? 1 : 2)

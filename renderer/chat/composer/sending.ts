@@ -25,12 +25,8 @@ export function createSendingActions(
   let waitingIn: string | undefined
 
   async function postToChannel(channelId: string, draft: Draft, body: string) {
-    const { replyingTo } = getState()
-    const reply = replyingTo && { parentMessageId: replyingTo.messageId }
-    const author = { authorKind: 'user', authorId: 'user' } as const
-    const posted = await settle(team.channelsPostMessage({ channelId, ...author, body, ...reply }))
+    const posted = await settle(team.channelsPostMessage({ channelId, authorKind: 'user', authorId: 'user', body }))
     if (posted.ok) {
-      if (reply && getState().replyingTo === replyingTo) getState().cancelReply()
       team.publishLocalChannelMessagePosted(posted.value)
       return setState({ channelSendError: null })
     }

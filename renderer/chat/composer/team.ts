@@ -3,24 +3,16 @@ import type { StoreApi } from 'zustand'
 
 type ChatTarget = { agentId: string; agentName: string }
 type Channel = { id: string; name: string; topic: string | null; orgId: string | null }
-type ChannelPost = {
-  channelId: string
-  authorKind: 'user'
-  authorId: 'user'
-  body: string
-  /** What the post answers. */
-  parentMessageId?: string
-}
-export type ReplyRef = { messageId: string; senderName: string; preview: string }
+type ChannelPost = { channelId: string; authorKind: 'user'; authorId: 'user'; body: string }
 
 export type Team<Message = unknown> = {
   /** With whom the user talks in the agents' chat. */
   chat: Pick<
     StoreApi<{
       chatTarget: ChatTarget | null
-      channelTarget: string | null
-      /** The message that the next text answers. */
-      replyingTo: ReplyRef | null
+      selectedChannelId: string | null
+      /** The message that the next text to an agent answers. */
+      replyingTo: { senderName: string; preview: string } | null
       clearChatTarget(): void
       clearChannelSelection(): void
       clearReplyingTo(): void
@@ -61,10 +53,10 @@ export const EMPTY: PillContext = { pillKind: null, pillId: null, pillName: null
 
 export function derivePillContext(
   chatTarget: ChatTarget | null,
-  channelTarget: string | null,
+  selectedChannelId: string | null,
   channels: readonly Pick<Channel, 'id' | 'name'>[],
 ): PillContext {
   if (chatTarget) return { pillKind: 'agent', pillId: chatTarget.agentId, pillName: chatTarget.agentName }
-  const channel = channels.find(({ id }) => id === channelTarget)
+  const channel = channels.find(({ id }) => id === selectedChannelId)
   return channel ? { pillKind: 'channel', pillId: channel.id, pillName: channel.name } : EMPTY
 }

@@ -88,7 +88,7 @@ export class TypeaheadLists {
   /** Members of the channel that the user writes in are listed first. */
   #loadMembers(): void {
     const { team } = this.#sources
-    const channelId = team.chat.getState().channelTarget
+    const channelId = team.chat.getState().selectedChannelId
     if (!channelId) return
     const { membersByChannel, loadMembers } = team.channels.getState()
     if (!membersByChannel[channelId]) void loadMembers(channelId)

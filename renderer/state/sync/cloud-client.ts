@@ -1,20 +1,13 @@
 /**
  * Sends what changes here to the user's cloud, from where their other computers fetch it. Changes of a moment leave together.
- * Agents and settings wait until they were taken; everything else is sent once.
+ * Agents and settings wait until they were taken; everything else is sent once, as no other computer would show it.
  */
 import type { MarketplaceItem } from '../../../window-bridge/marketplace.ts'
 import type { AgentSyncRow } from '../../../window-bridge/sync.ts'
 import { adaptChat, adaptMessage, adaptRemovedSkill, adaptSkill } from './adapt-rows.ts'
 import type { ChatToPush, CloudPush, MessageToPush } from './cloud-push.ts'
 import type { CloudRequests, Delivery } from './cloud-requests.ts'
-import {
-  keyOf,
-  type SyncChatRow,
-  type SyncMemoryRow,
-  type SyncResource,
-  type SyncRows,
-  type SyncSettingsRecord,
-} from './rows.ts'
+import { keyOf, type SyncMemoryRow, type SyncResource, type SyncRows, type SyncSettingsRecord } from './rows.ts'
 import { type OpenStorage, WaitingChanges } from './waiting-changes.ts'
 
 const DEBOUNCE_MS = 500
@@ -192,9 +185,7 @@ export class CloudClient implements CloudPush {
   ): Promise<Delivery> {
     const waiting = this.#user?.waiting
     const delivery = await this.#send(userId, 'POST', `/sync/${resource}`, { items }, resource)
-    if (delivery !== 'accepted') return delivery
-    if (resource === 'agents') await waiting?.noteSent(items as AgentSyncRow[])
-    if (resource === 'chats') await waiting?.noteSent((items as SyncChatRow[]).filter(({ kind }) => kind === 'channel'))
+    if (resource === 'agents' && delivery === 'accepted') await waiting?.noteSent(items as AgentSyncRow[])
     return delivery
   }
 

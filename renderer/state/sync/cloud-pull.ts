@@ -3,6 +3,7 @@ import { errorMessage } from '../../../window-bridge/result.ts'
 import { type Check, isNumber, isText } from '../../../window-bridge/shapes.ts'
 import type { AgentSyncRow, SyncKind } from '../../../window-bridge/sync.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
+import type { ChannelStore } from '../../channels/channel-store.ts'
 import type { SessionStore } from '../session-store.ts'
 import type { CloudClient } from './cloud-client.ts'
 import type { CloudRequests } from './cloud-requests.ts'
@@ -25,17 +26,13 @@ type Dependencies = {
   requests: CloudRequests
   client: CloudClient
   settings: SettingsSync
+  channels: ChannelStore
   sessions: SessionStore
   /** Called when others have changed some. */
   agentsChanged: () => void
   bridge: Pick<
     TarvioBridge,
-    | 'syncStateGetAllLastSeen'
-    | 'syncStateSetLastSeen'
-    | 'syncApplyAgent'
-    | 'syncApplyChannel'
-    | 'syncApplyMemory'
-    | 'chatSaveConversation'
+    'syncStateGetAllLastSeen' | 'syncStateSetLastSeen' | 'syncApplyAgent' | 'syncApplyMemory' | 'chatSaveConversation'
   >
 }
 
@@ -104,21 +101,14 @@ export class CloudPull {
   }
 
   async #applyChats(rows: SyncChatRow[]) {
-    const { client, bridge } = this.#dependencies
-    let refused = 0
-    for (const row of rows.filter(({ chat_id: id }) => id.startsWith('channel:'))) {
-      const waiting = client.user?.waiting
-      // A later change may not have got there: the channel would have its old name back, or be back itself.
-      if (!waiting || (await waiting.wasSentFromHere(row))) continue
-      if ((await bridge.syncApplyChannel(row)).ok) waiting.forgetChannel(row)
-      else refused++
-    }
+    const { client, channels, bridge } = this.#dependencies
+    const channelRows = rows.filter(({ chat_id: id }) => id.startsWith('channel:'))
+    if (channelRows.length > 0) client.withoutPushing(() => channels.getState().upsertFromCloud(channelRows))
     const direct = rows.filter(({ chat_id: id, deleted_at: deletedAt }) => id.startsWith('dm:') && deletedAt == null)
     for (const { chat_id: id, title, created_at: createdAt, updated_at: changedAt } of direct) {
       const updatedAt = isNumber(changedAt) ? changedAt : createdAt
       await bridge.chatSaveConversation({ id, title: title ?? '', model: null, createdAt, updatedAt })
     }
-    if (refused > 0) throw new Error(`${refused} channels could not be stored`)
   }
 
   /** One after the other, so that many of them leave the main process time for the user. */

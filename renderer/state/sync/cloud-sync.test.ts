@@ -4,6 +4,7 @@ import { setImmediate as turn } from 'node:timers/promises'
 import { CloudWorker } from '../../../test/fakes/cloud-worker.ts'
 import { startOutside } from '../../../test/fakes/outside.ts'
 import type { AgentSyncRow, SyncMigrationState } from '../../../window-bridge/sync.ts'
+import { createChannelStore } from '../../channels/channel-store.ts'
 import { sessionJwt } from '../../sign-in/test-kit.ts'
 import { openOverlay } from '../session/session-fixture.ts'
 import { createThemeStore } from '../theme-store.ts'
@@ -60,11 +61,7 @@ function createComputer(userId = 'ada') {
     migration: null as SyncMigrationState | null,
     /** Starts its page; the sign-in comes with `start`. */
     open(claims: object = {}) {
-      const overlay = openOverlay({
-        'tarvio:set-ghost-mode': false,
-        'sync:apply-agent': { ok: true },
-        'sync:apply-channel': { ok: true },
-      })
+      const overlay = openOverlay({ 'tarvio:set-ghost-mode': false, 'sync:apply-agent': { ok: true } })
       const { link, tarvio, store: sessions } = overlay
       const answers: Record<string, (...args: never[]) => unknown> = {
         'sync:user-id': () => userId,
@@ -105,12 +102,13 @@ function createComputer(userId = 'ada') {
         fetch,
       })
       const client = new CloudClient(requests, openStorage)
-      const common = { bridge: tarvio, client, requests, storage: openStorage, theme, sessions }
+      const channels = createChannelStore({ bridge: tarvio, cloud: client })
+      const common = { bridge: tarvio, client, requests, storage: openStorage, theme, sessions, channels }
       const settings = new SettingsSync(common)
       const pull = new CloudPull({ ...common, settings, agentsChanged() {} })
       const sync = new CloudSync({ ...common, settings, pull, firstUpload: new FirstUpload(common) })
       sync.follow()
-      return { ...overlay, theme, client, sync, tokens: () => tokens, start: () => sync.start(userId) }
+      return { ...overlay, theme, client, channels, sync, tokens: () => tokens, start: () => sync.start(userId) }
     },
   }
   return computer
@@ -232,7 +230,7 @@ test('a large account is pulled to its end; what is no row is left out, and a pa
   assert.deepEqual([page.sentOn('sync:apply-agent').length, computer.lastSeen], [199, { chats: 3, skills: 5 }])
   assert.deepEqual(page.store.getState().marketplaceInstalledNames, ['a'])
   assert.deepEqual(
-    page.sentOn('sync:apply-channel').map(([row]) => (row as { title: string }).title),
+    page.channels.getState().channels.map(({ name }) => name),
     ['News'],
   )
 
@@ -292,24 +290,6 @@ test('what this computer has sent itself only brings its new time, and a deletio
     ['eve', false],
   ])
   assert.ok(worker.of('ada').agents.get('gone')?.deleted_at)
-})
-
-test('a channel comes from the cloud only when another computer has changed it', async () => {
-  const computer = createComputer()
-  const page = computer.open()
-  await page.start()
-  const push = (title: string) =>
-    page.client.pushChat({ id: 'channel:1', kind: 'channel', title, updatedAt: Date.now() })
-  push('Plans')
-  await page.client.flushAll()
-  const changed = async (title: string) => {
-    const { chats } = worker.of('ada')
-    chats.set('channel:1', { ...chats.get('channel:1')!, title, updated_at: chats.newest + 1 })
-    const next = computer.open()
-    await next.start()
-    return next.sentOn('sync:apply-channel').length
-  }
-  assert.deepEqual([await changed('Plans'), await changed('Ideas'), await changed('Plans')], [0, 1, 1])
 })
 
 test('settings from the cloud take the place of older ones, only where they make sense, and are not sent back', async () => {

@@ -5,21 +5,18 @@
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isNumber, isRecord, isText, mapOf } from '../../../window-bridge/shapes.ts'
 import type { AgentSyncRow } from '../../../window-bridge/sync.ts'
-import { isAgentRow, isSettingsRecord, type SyncChatRow, type SyncSettingsRecord } from './rows.ts'
+import { isAgentRow, isSettingsRecord, type SyncSettingsRecord } from './rows.ts'
 
 export const WAITING_KEY = 'tarvio-sync-waiting'
 
 /** Opened at each use, because a page may be refused its local storage. */
 export type OpenStorage = () => Pick<Storage, 'getItem' | 'setItem'>
 
-/** What this device would take up again when the cloud sends it back. */
-type ReturningRow = AgentSyncRow | SyncChatRow
-
 export class WaitingChanges {
   readonly #openStorage: OpenStorage
   readonly #key: string
   readonly #agents: Map<string, AgentSyncRow>
-  /** By agent or channel, what this device has sent of it last: the cloud sends it back with another time. */
+  /** By agent, what this device has sent of it last: the cloud sends it back with another time. */
   readonly #sent: Map<string, string>
   #settings: SyncSettingsRecord | null
   #settingsSeenAt: number
@@ -70,15 +67,14 @@ export class WaitingChanges {
     return waiting !== undefined && !(waiting.updated_at < updatedAt)
   }
 
-  async noteSent(rows: ReturningRow[]): Promise<void> {
-    if (rows.length === 0) return
+  async noteSent(rows: AgentSyncRow[]): Promise<void> {
     const digests = await Promise.all(rows.map(digestOf))
-    for (const [index, row] of rows.entries()) this.#sent.set(idOf(row), digests[index]!)
+    for (const [index, { agent_id: id }] of rows.entries()) this.#sent.set(id, digests[index]!)
     this.#write()
   }
 
-  async wasSentFromHere(row: ReturningRow): Promise<boolean> {
-    return this.#sent.get(idOf(row)) === (await digestOf(row))
+  async wasSentFromHere(row: AgentSyncRow): Promise<boolean> {
+    return this.#sent.get(row.agent_id) === (await digestOf(row))
   }
 
   /** Somebody else has changed it since. Were it changed back there, that would be news. */
@@ -86,10 +82,6 @@ export class WaitingChanges {
     const { agent_id: id } = row
     const wasWaiting = !this.outdates(row) && this.#agents.delete(id)
     if (this.#sent.delete(id) || wasWaiting) this.#write()
-  }
-
-  forgetChannel({ chat_id: id }: SyncChatRow): void {
-    if (this.#sent.delete(id)) this.#write()
   }
 
   get settings(): SyncSettingsRecord | null {
@@ -147,14 +139,10 @@ export class WaitingChanges {
 
 const isDigests = mapOf(isText, isText)
 
-const idOf = (row: ReturningRow) => ('chat_id' in row ? row.chat_id : row.agent_id)
-
 /** Of all but its times. */
-async function digestOf(row: ReturningRow): Promise<string> {
-  const content =
-    'chat_id' in row
-      ? [row.title, row.metadata, row.deleted_at]
-      : [row.name, row.role, row.system_prompt, row.model, row.permissions, row.config, row.deleted_at]
+async function digestOf(row: AgentSyncRow): Promise<string> {
+  const { name, role, system_prompt: prompt, model, permissions, config, deleted_at: deletedAt } = row
+  const content = [name, role, prompt, model, permissions, config, deletedAt]
   const bytes = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(JSON.stringify(content)))
   return btoa(String.fromCharCode(...new Uint8Array(bytes)))
 }
