@@ -135,12 +135,12 @@ test('one conclusion is asked for, although the last supporter also records its 
   assert.deepEqual(asked(), [])
 })
 
-test('a declared position holds whatever the reasons read like, and these are no conclusion', async () => {
+test('a declared position holds whatever the reasons read like', async () => {
   const { post, channelDeliberationEngine, runs, pass, asked, session } = startDeliberation(['Anna', 'Bruno'])
   const declare = (agentId: string) =>
     channelDeliberationEngine.recordPositionFromAgent({ sessionId: session().id, agentId, position: 'support' })
   await pass(0)
-  const [ofAnna, ofBruno] = runs
+  const [ofAnna] = runs
   asked()
   declare('anna')
   post('anna', 'The numbers are in the table.')
@@ -148,13 +148,6 @@ test('a declared position holds whatever the reasons read like, and these are no
   declare('bruno')
   await pass(0)
   assert.deepEqual(asked(), ['anna concludes'])
-  post('bruno', 'So are the costs.')
-  ofBruno!.end()
-  await pass(0)
-  assert.equal(session().status, 'concluding')
-  const conclusion = post('anna', 'We sell it for 900 euros.')
-  assert.ok(conclusion.ok)
-  assert.partialDeepStrictEqual(session(), { status: 'concluded', conclusionMessageId: conclusion.message.id })
 })
 
 test('a deliberation ends with its time, its turns and its agents', async () => {

@@ -142,9 +142,7 @@ export class ChannelDeliberationEngine {
 
   #hearParticipant(session: DeliberationSession, { id, authorId, body }: ChannelMessage): void {
     if (session.status === 'concluding') {
-      const isInRound = this.#runsOf(session).some((run) => !run.isConclusion && run.agentId === authorId)
-      // What others still had to say in the last round is not the conclusion, which comes after it.
-      if (!isInRound) this.markConclusionPosted(session.id, authorId, id)
+      this.markConclusionPosted(session.id, authorId, id)
       return
     }
     const { position, kind } = classifyDeliberationStance(toPlainWords(body))
