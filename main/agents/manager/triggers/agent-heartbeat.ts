@@ -1,5 +1,6 @@
 /** Wakes agents in persistent mode again and again, so that they look for work by themselves. */
 import { errorMessage } from '../../../../window-bridge/result.ts'
+import { lacksService } from '../../../providers/failure-texts.ts'
 
 const MIN_INTERVAL_MS = 15 * 60_000
 /** What a timer can hold. More would make it run all the time. */
@@ -49,8 +50,9 @@ export class AgentHeartbeat {
       await executeAgent(agentId, `<tick>${time}</tick>\n\n${LOOK_FOR_WORK}`)
       heartbeat.failures = 0
     } catch (error) {
-      heartbeat.failures++
-      log(`[heartbeat] Tick failed for ${agentId} (${heartbeat.failures} consecutive): ${errorMessage(error)}`)
+      const message = errorMessage(error)
+      if (!lacksService(message)) heartbeat.failures++
+      log(`[heartbeat] Tick failed for ${agentId} (${heartbeat.failures} consecutive): ${message}`)
       heartbeat.isBlocked = heartbeat.failures >= MAX_FAILURES
       if (heartbeat.isBlocked) {
         log(

@@ -130,9 +130,11 @@ test('what was missed is caught up one after the other, unless it was done meanw
   assert.equal(office.runs.length, 2)
 })
 
-test('a heartbeat beats each quarter of an hour, rests over budget, and gives up after three failures', async (t) => {
+test('a heartbeat beats each quarter of an hour, rests over budget, and gives up after three failures of its own', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'setInterval', 'Date'], now: NOON })
-  const { triggers, office, manager, budget } = await openOffice(t, [{ id: 'ann' }], () => ({ error: 'no' }))
+  const { triggers, office, manager, budget } = await openOffice(t, [{ id: 'ann' }], () => ({
+    error: office.runs.length > 4 ? 'no' : '402: Your credit is spent',
+  }))
   const beat = (intervalMs: number) =>
     triggers.startHeartbeat({ ...manager.getAgentConfig('ann')!, heartbeat: { enabled: true, intervalMs } })
   beat(30 * 24 * 60 * MINUTE)
@@ -143,11 +145,11 @@ test('a heartbeat beats each quarter of an hour, rests over budget, and gives up
   await pass(t, 30 * MINUTE, MINUTE)
   assert.equal(office.runs.length, 0)
   budget.withinBudget = true
-  for (let quarter = 0; quarter < 6; quarter++) {
+  for (let quarter = 0; quarter < 10; quarter++) {
     await pass(t, 15 * MINUTE, MINUTE)
     manager.getAgentConfig('ann')!.status = 'idle'
   }
-  assert.equal(office.runs.length, 3)
+  assert.equal(office.runs.length, 4 + 3)
   assert.match(office.runs[0]!.task, /^<tick>1:45.*<\/tick>\n\nYou are running in persistent mode\./)
 })
 
