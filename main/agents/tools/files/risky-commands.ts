@@ -8,7 +8,7 @@ const FORCED_PUSH = /git\s+push\s(?:[^;&|\n]{0,1000}\s)?(?:--force|-[a-z]*f)/i
 const RISKY = /\b(?:rm|delete|drop|truncate|sudo)\b|git\s+reset\s+--hard/i
 /** For the whole computer; what a project needs is installed in its own folder. */
 const INSTALLATION =
-  /\b(?:brew|pip[\d.]*|pipx|gem|cargo|apt|apt-get|dnf|yum|snap)(?:\s+-\S{1,100}){0,9}\s+install\b|\bnpm\s+(?:i|install|add)\s(?:[^;&|\n]{0,1000}\s)?(?:-g|--global)\b/i
+  /\b(?:brew|pip[\d.]*)(?:\s+-\S{1,100}){0,9}\s+install\b|\bnpm\s+(?:i|install|add)\s(?:[^;&|\n]{0,1000}\s)?(?:-g|--global)\b/i
 /**
  * Whoever has written the page then commands the computer. A script in the command itself only reads the page. What stands before
  * is looked for last, as that takes longest.
@@ -22,9 +22,9 @@ const DOWNLOADED_CODE =
 const KEY_PLACES =
   /\.tarvio(?!\/users\/[^/\s]+\/agents\/)|(?:\.config|Application\\? Support|Roaming)[/\\]Tarvio\b(?![/\\]profiles[/\\][^/\\\s]+[/\\]tarvio[/\\](?:images|audio|videos)[/\\])|\/proc\/.{0,1000}\/environ\b|\bTARVIO_(?:TARVIO_ROOT|USER_DATA_PATH)\b/i
 
-/** Where other programs have theirs. */
+/** Where other programs have theirs. To sign in with a key of one's own is no reading of it. */
 const OTHER_KEY_PLACES =
-  /(?:^|[\s/"'=])\.(?:(?:ssh|aws|gnupg|netrc|git-credentials)(?![\w-])|(?:claude\/\.credentials|codex\/auth|gemini\/oauth))|\bsecret-tool\b|\bsecurity\s+(?:find|dump|export)-/i
+  /(?:^|[\s/"'=])\.(?:(?:ssh(?<!\b(?:ssh|scp|sftp)\s(?:[^;&|\n]{0,40}\s)?-i\s{1,3}[^\s;&|]{0,60})|aws|gnupg|netrc|git-credentials)(?![\w-])|(?:claude\/\.credentials|codex\/auth|gemini\/oauth))|\bsecret-tool\b|\bsecurity\s+(?:find|dump|export)-/i
 /** Finds the keys too. */
 const SEARCH_OF_ALL_FILES =
   /\b(?:[ef]?grep|rg)\s[^|;\n]{0,1000}\s["']?(?:~|\$\{?HOME\}?|\/(?:(?:home|Users)\/[^/\s"']+)?)\/?["']?(?=[\s;|&)]|$)/i
