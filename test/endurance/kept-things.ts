@@ -69,8 +69,11 @@ export const KINDS: Kind[] = [
     read: (page, keys) =>
       page.evaluate(async (titles) => {
         const deliveries = await tarvio.listDeliveries({ limit: 5_000 })
+        // The newest comes first, and two may bear one title.
         const starred = new Map(
-          deliveries.flatMap(({ title, content, starred }) => (starred ? [[title, content.split('\n\n')[1]]] : [])),
+          deliveries
+            .toReversed()
+            .flatMap(({ title, content, starred }) => (starred ? [[title, content.split('\n\n')[1]]] : [])),
         )
         return titles.map((title) => starred.get(title))
       }, keys),
