@@ -22,8 +22,7 @@ async function loadRootComponent() {
     useThemeStore.getState().setIsDark(false) // the wizard is light, whatever theme was chosen for the app
     return (await import('./onboarding/onboarding-root.tsx')).OnboardingRoot
   }
-  const { App } = await import('./shell/app.tsx')
-  const { startOverlay } = await import('./stores.ts')
+  const [{ App }, { startOverlay }] = await Promise.all([import('./shell/app.tsx'), import('./stores.ts')])
   startOverlay()
   return App
 }

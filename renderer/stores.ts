@@ -199,20 +199,25 @@ export const openReviewAnswers = (reload: () => Promise<void>) => createReviewAn
 /** The overlay's page calls it once. */
 export function startOverlay() {
   const leave = followMainProcess({ tarvio, sessions: useSessionStore, theme: useThemeStore })
-  followChannels({ tarvio, channels: useChannelStore, chat: useChatStore, departments: useDepartmentStore })
   addEventListener('pagehide', leave)
   cloudSync.follow()
   addEventListener('beforeunload', () => void cloud.flushAll())
-  void useLocalModels.getState().fetchLocalModels()
-  void useConnectorIcons.getState().refresh()
-  addEventListener('online', () => void useConnectorIcons.getState().refresh())
-  // The organisation that the window remembers may be that of another user.
-  void useDepartmentStore.getState().refreshOrgs()
+  requestIdleCallback(loadSurroundings, { timeout: 500 })
   // A closed chat shows what is behind the window, and here that is nothing.
   if (isFramed()) useSessionStore.setState({ isExpanded: true })
   useSessionStore.subscribe((state, before) => {
     if (isFramed() && openPanel(before) && !openPanel(state)) useSessionStore.setState({ isExpanded: true })
   })
+}
+
+/** The first drawing does not show it, and would wait for it. */
+function loadSurroundings() {
+  followChannels({ tarvio, channels: useChannelStore, chat: useChatStore, departments: useDepartmentStore })
+  void useLocalModels.getState().fetchLocalModels()
+  void useConnectorIcons.getState().refresh()
+  addEventListener('online', () => void useConnectorIcons.getState().refresh())
+  // The organisation that the window remembers may be that of another user.
+  void useDepartmentStore.getState().refreshOrgs()
 }
 
 /** After the first drawing, which must not wait for the network. An app that starts with the computer is often there before it. */

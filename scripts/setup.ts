@@ -2,11 +2,11 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { findInstalledBrowser } from '../desktop/chromium/installed-browser.ts'
-import { buildPagesIfChanged } from './build-pages.ts'
+import { buildWhatChanged } from './builds.ts'
 
 export function setUp() {
   if (!findInstalledBrowser()) installBrowser()
-  buildPagesIfChanged()
+  buildWhatChanged()
 }
 
 /** Without the fonts, most emoji are empty boxes. */

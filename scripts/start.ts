@@ -1,12 +1,12 @@
 /** `npm start`: makes what is missing and opens the app. */
 import { resolve } from 'node:path'
-import { buildPagesIfChanged } from './build-pages.ts'
+import { buildWhatChanged } from './builds.ts'
 import { openFloating } from './open-floating.ts'
 import { setUp } from './setup.ts'
 
 const flags = process.argv.slice(2)
 if (flags.includes('--floating')) {
-  buildPagesIfChanged()
+  buildWhatChanged()
   openFloating(flags.filter((flag) => flag !== '--floating'))
 } else {
   setUp()

@@ -12,6 +12,7 @@ import {
 } from '../../window-bridge/channels.ts'
 import type { ChannelsBridge } from '../../window-bridge/channels-bridge.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
+import { compareLetters } from '../state/compare-names.ts'
 import type { ChatToPush, CloudPush } from '../state/sync/cloud-push.ts'
 import type { SyncChatRow, SyncMessageRow } from '../state/sync/rows.ts'
 import { mergeCloudChannels, mergeCloudMessages } from './cloud-channels.ts'
@@ -318,12 +319,11 @@ export function channelsOfOrg(channels: Channel[], orgId: string | null): Channe
 }
 
 const TIERS = { main: 0, division: 1 }
-const names = new Intl.Collator(undefined, { sensitivity: 'base' })
 
 /** The organisation's own, those of its divisions, then the others, each by name. */
 export function sortChannels(channels: Channel[]): Channel[] {
   const tier = ({ seedKind }: Channel) => (seedKind ? TIERS[seedKind] : 2)
   return channels.toSorted(
-    (one, other) => tier(one) - tier(other) || names.compare(one.name, other.name) || (one.id < other.id ? -1 : 1),
+    (one, other) => tier(one) - tier(other) || compareLetters(one.name, other.name) || (one.id < other.id ? -1 : 1),
   )
 }

@@ -1,6 +1,7 @@
 /** The organisation chart as the pages hold it: the divisions and departments of one organisation. */
 import type { DepartmentRecord, DivisionRecord, SectionRecord } from '../../window-bridge/organisation.ts'
 import { isNumber, isRecord, isText, listOf } from '../../window-bridge/shapes.ts'
+import { compareNames } from '../state/compare-names.ts'
 
 export type DivisionView = Pick<
   DivisionRecord,
@@ -123,11 +124,10 @@ function toDepartmentView(
 }
 
 const isTexts = listOf(isText)
-const collator = new Intl.Collator()
 
 function generalFirst(one: DepartmentView, other: DepartmentView): number {
   const rank = (department: DepartmentView) => (isUnassignedDepartment(department) ? 0 : 1)
-  return rank(one) - rank(other) || collator.compare(getDepartmentDisplayName(one), getDepartmentDisplayName(other))
+  return rank(one) - rank(other) || compareNames(getDepartmentDisplayName(one), getDepartmentDisplayName(other))
 }
 
 function recordsIn(list: unknown): (Record<string, unknown> & { id: string })[] {

@@ -1,6 +1,7 @@
 import { type CSSProperties, useRef } from 'react'
 import { IconButton, Surface } from '../kit/index.ts'
 import { useComposer, useSessionStore } from '../stores.ts'
+import { OnceOpened } from './once-opened.tsx'
 import { TabConnectorPanel } from './parts.ts'
 import { AgentDashboardIcon, ScreenshotIcon, SkillsIcon, TabConnectorIcon } from './toolbar-icons.tsx'
 import './toolbar.css'
@@ -63,7 +64,9 @@ function TabConnectorButton() {
         active={isOpen}
         onClick={toggleTabConnector}
       />
-      <TabConnectorPanel anchorRef={button} />
+      <OnceOpened open={isOpen}>
+        <TabConnectorPanel anchorRef={button} />
+      </OnceOpened>
     </>
   )
 }

@@ -4,7 +4,10 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { buildWhatChanged } from '../../scripts/builds.ts'
 import { newOnboardingState } from '../../window-bridge/onboarding-defaults.ts'
+
+buildWhatChanged() // a developer may run one test right after a change
 
 export const TARVIO = join(import.meta.dirname, '../../bin/tarvio')
 /** So slowly an app starts on a computer that runs ten others at the same time. */

@@ -1,3 +1,5 @@
+import { compareLetters } from '../../state/compare-names.ts'
+
 /** What the names of files tell, and how lists of files read. Paths here are relative and have slashes. */
 
 const IMAGE_TYPES: Record<string, string | undefined> = {
@@ -41,13 +43,11 @@ export function formatBytes(size: number): string {
   return size < 1_048_576 ? `${(size / 1_024).toFixed(1)} KB` : `${(size / 1_048_576).toFixed(1)} MB`
 }
 
-const names = new Intl.Collator(undefined, { sensitivity: 'base' })
-
 type Entry = { name: string; isDirectory: boolean }
 
 /** Folders first. */
 export function sortEntries<Listed extends Entry>(entries: Listed[]): Listed[] {
   return entries.toSorted(
-    (one, other) => Number(other.isDirectory) - Number(one.isDirectory) || names.compare(one.name, other.name),
+    (one, other) => Number(other.isDirectory) - Number(one.isDirectory) || compareLetters(one.name, other.name),
   )
 }

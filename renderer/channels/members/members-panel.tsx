@@ -5,8 +5,7 @@ import { AgentAvatar, useTarvioAgents } from '../../org/index.ts'
 import { useChannelStore, useChatStore } from '../../stores.ts'
 import { NoMessages } from '../messages/message-area.tsx'
 import './members-panel.css'
-
-const names = new Intl.Collator()
+import { compareNames } from '../../state/compare-names.ts'
 
 /** Who is in the channel, and who could be. */
 export function MembersPanel() {
@@ -34,11 +33,11 @@ function Members({ channelId }: { channelId: string }) {
   const nameOf = (member: ChannelMember) => agentOf(member)?.name ?? member.agentId
   const isUser = ({ agentId }: ChannelMember) => agentId === USER_MEMBER_ID
   const rows = members.toSorted(
-    (one, other) => Number(isUser(other)) - Number(isUser(one)) || names.compare(nameOf(one), nameOf(other)),
+    (one, other) => Number(isUser(other)) - Number(isUser(one)) || compareNames(nameOf(one), nameOf(other)),
   )
   const others = agents
     .filter(({ id }) => !members.some(({ agentId }) => agentId === id))
-    .sort((one, other) => names.compare(one.name, other.name))
+    .sort((one, other) => compareNames(one.name, other.name))
   const count = agents.length - others.length
   return (
     <ScrollArea className="members-panel">

@@ -1,10 +1,10 @@
 import { useEffect, useMemo, useRef } from 'react'
 import { useTarvioAgents } from '../../org/index.ts'
+import { compareNames } from '../../state/compare-names.ts'
 import { useChannelStore } from '../../stores.ts'
 import { useLingering } from './agent-conversation.tsx'
 
 const TYPING_HIDE_GRACE_MS = 700
-const names = new Intl.Collator()
 
 /** Names the agents of a channel that are at work. */
 export function ChannelTypingStrip({ channelId }: { channelId: string }) {
@@ -19,7 +19,7 @@ export function ChannelTypingStrip({ channelId }: { channelId: string }) {
     return agents
       .filter(({ id, status }) => status === 'running' && ids.has(id))
       .map(({ name }) => name)
-      .sort(names.compare)
+      .sort(compareNames)
   }, [members, agents])
   const last = useRef(responding)
   if (responding.length > 0) last.current = responding

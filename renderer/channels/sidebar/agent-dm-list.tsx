@@ -1,11 +1,10 @@
 import { SectionHeading } from '../../kit/index.ts'
 import { AgentAvatar, RoleBadge, useTarvioAgents } from '../../org/index.ts'
+import { compareNames } from '../../state/compare-names.ts'
 import { useChatStore } from '../../stores.ts'
 import { agentDmSortKey, isAgentDmUnread } from '../transcript-messages.ts'
 import { matchesSearch } from './chat-sidebar.tsx'
 import { ConversationRow } from './conversation-row.tsx'
-
-const names = new Intl.Collator()
 
 export function AgentDMList({ search }: { search: string }) {
   const { agents } = useTarvioAgents()
@@ -16,7 +15,7 @@ export function AgentDMList({ search }: { search: string }) {
   const shown = agents
     .filter((agent) => matchesSearch(agent, search))
     .map((agent) => ({ agent, latest: agentDmSortKey(agent, lastMessageAt[agent.id]) }))
-    .sort((one, other) => other.latest - one.latest || names.compare(one.agent.name, other.agent.name))
+    .sort((one, other) => other.latest - one.latest || compareNames(one.agent.name, other.agent.name))
   return (
     <section>
       <SectionHeading title="Direct messages" />

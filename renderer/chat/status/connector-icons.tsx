@@ -1,6 +1,7 @@
-import { Suspense, useMemo, useRef } from 'react'
+import { useMemo, useRef } from 'react'
 import { useConnectorPictures } from '../../connectors/icons/use-connector-icon-source.ts'
 import { LogoOrLetter } from '../../kit/index.ts'
+import { OnceOpened } from '../../shell/once-opened.tsx'
 import { ConnectorsPopover } from '../../shell/parts.ts'
 import { useSessionStore } from '../../stores.ts'
 import { type ShownConnector, shownConnectors } from './shown-connectors.ts'
@@ -29,9 +30,9 @@ export function ConnectorIcons() {
         ))}
         <span>+{more || ''}</span>
       </button>
-      <Suspense>
+      <OnceOpened open={isOpen}>
         <ConnectorsPopover anchorRef={row} />
-      </Suspense>
+      </OnceOpened>
     </>
   )
 }

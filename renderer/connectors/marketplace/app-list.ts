@@ -1,5 +1,6 @@
 /** Which apps the marketplace lists, and in which order. */
 import type { PipedreamApp } from '../../../window-bridge/connectors.ts'
+import { compareNames } from '../../state/compare-names.ts'
 import { FALLBACK_APPS, POPULAR_NAMES } from './known-apps.ts'
 
 /** Companies whose models Tarvio offers itself. */
@@ -38,10 +39,8 @@ export function arrangeApps(apps: readonly PipedreamApp[], search: string, isCon
     const fit = !query || name === query ? 0 : name.startsWith(query) ? 1 : 2
     return { app, name: query && name, rank: fit + (isConnected(app) ? 0 : 3) }
   })
-  return ranked.sort((one, other) => one.rank - other.rank || NAMES.compare(one.name, other.name)).map(({ app }) => app)
+  return ranked.sort((one, other) => one.rank - other.rank || compareNames(one.name, other.name)).map(({ app }) => app)
 }
-
-const NAMES = new Intl.Collator()
 
 export function splitPopular(apps: readonly PipedreamApp[]): { popular: PipedreamApp[]; others: PipedreamApp[] } {
   const byName = new Map(apps.toReversed().map((app) => [app.name.toLowerCase(), app]))

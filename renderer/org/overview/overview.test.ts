@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { buildQueue } from './queue.ts'
-import { humanizeFailure, summarize, summarizeRunningStatus, timeAgoCompact } from './texts.ts'
+import { humanizeFailure, summarize, summarizeRunningStatus } from './texts.ts'
+import { timeAgoCompact } from './time-ago.ts'
 
 test('long texts of agents become one line that says what matters', () => {
   const cases: [string, string][] = [

@@ -97,17 +97,3 @@ export function summarizeRunningStatus({ lastOutput = '' }: { lastOutput?: strin
   if (!line) return 'working…'
   return line.length <= MAX_STATUS_CHARS ? line : `${line.slice(0, MAX_STATUS_CHARS - 1).trimEnd()}…`
 }
-
-const DAY = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric' })
-
-export function timeAgoCompact(timestamp: number, now: number): string {
-  const seconds = Math.floor(Math.max(0, now - timestamp) / 1_000)
-  const minutes = Math.floor(seconds / 60)
-  const hours = Math.floor(minutes / 60)
-  const days = Math.floor(hours / 24)
-  if (seconds < 5) return 'just now'
-  if (minutes < 1) return `${seconds}s ago`
-  if (hours < 1) return `${minutes}m ago`
-  if (days < 1) return `${hours}h ago`
-  return days < 7 ? `${days}d ago` : DAY.format(timestamp)
-}

@@ -5,6 +5,7 @@ import { AgentAvatar } from '../../agent-avatar.tsx'
 import { useTarvioAgents } from '../../use-tarvio-agents.ts'
 import type { SeatScope } from '../drag/drag-intent.ts'
 import './board-dialogs.css'
+import { compareNames } from '../../../state/compare-names.ts'
 
 type AgentPickerProps = {
   mode: 'manager' | 'worker'
@@ -16,7 +17,6 @@ type AgentPickerProps = {
 }
 
 const SEATS = { org: 'Executive — CEO seat', division: 'Division chief', department: 'Department manager' }
-const names = new Intl.Collator()
 
 /** Chooses an agent for a seat, or for the workers of a department. */
 export function AgentPicker({ mode, scope, headerLabel, onSelect, onClose }: AgentPickerProps) {
@@ -29,7 +29,7 @@ export function AgentPicker({ mode, scope, headerLabel, onSelect, onClose }: Age
     .filter(({ name, role }) => name.toLowerCase().includes(wanted) || (role ?? '').toLowerCase().includes(wanted))
     .sort(
       (one, other) =>
-        Number(other.isManager ?? false) - Number(one.isManager ?? false) || names.compare(one.name, other.name),
+        Number(other.isManager ?? false) - Number(one.isManager ?? false) || compareNames(one.name, other.name),
     )
 
   const choose = async (agentId: string) => {
