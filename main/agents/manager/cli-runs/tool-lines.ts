@@ -8,11 +8,12 @@ type ToolLine = { toolName: string; toolCallId: string; content: string }
 
 /** What a coding CLI has done in a run, a line for each call of a tool that has ended. */
 export function listToolLines(events: NormalizedEvent[]): ToolLine[] {
+  /** The latest of each index: every message of the CLI counts anew. */
   const calls = new Map<number, { toolName: string; toolId: string }>()
   const inputs = new Map<string, string>()
   const lines: ToolLine[] = []
   for (const event of events) {
-    if (event.type === 'tool_call' && !calls.has(event.index)) calls.set(event.index, event)
+    if (event.type === 'tool_call') calls.set(event.index, event)
     if (event.type === 'tool_call_update') {
       inputs.set(event.toolId, (inputs.get(event.toolId) ?? '') + event.partialInput)
     }
