@@ -96,7 +96,7 @@ export class ClassifierTransports {
       model,
       messages: [
         { role: 'system', content: system },
-        { role: 'user', content: user.toWellFormed() },
+        { role: 'user', content: user },
       ],
       ...shortAnswer(model, DECISION_TOKENS, 0),
       signal,

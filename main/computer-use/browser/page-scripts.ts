@@ -47,7 +47,7 @@ export const listClickablesScript = (max: number) => `(() => {
     if (found.length >= ${Number(max)}) break
     if (element.getClientRects().length === 0) continue
     const labels = ['placeholder', 'aria-label', 'title'].map((name) => element.getAttribute(name))
-    const text = (element.innerText ?? '').trim().slice(0, 60) || labels.find(Boolean) || ''
+    const text = ((element.innerText ?? '').trim() || labels.find(Boolean) || '').slice(0, 60)
     if (!text && element.tagName !== 'INPUT') continue
     found.push({ index: found.length, tag: element.tagName.toLowerCase(), text, selector: selectorOf(element) })
   }

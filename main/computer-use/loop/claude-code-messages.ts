@@ -34,7 +34,7 @@ function partsOf(message: CuaMessage): ClaudePart[] {
   }
 }
 
-const textPart = (text: string) => ({ type: 'text' as const, text })
+const textPart = (text: string) => ({ type: 'text' as const, text: text.toWellFormed() })
 
 /** None for a picture that lies on the web. */
 function picturePart(url: string): ClaudePart[] {

@@ -88,7 +88,7 @@ export class FactExtraction {
       model,
       messages: [
         { role: 'system', content: system },
-        { role: 'user', content: text.toWellFormed() },
+        { role: 'user', content: text },
       ],
       ...shortAnswer(model, answerTokens, 0),
       response_format: { type: 'json_object' },

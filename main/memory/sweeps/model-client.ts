@@ -29,7 +29,7 @@ export function createDistillModelClient(
       const { response } = await completionTransport.resilientCompletion({
         ...options,
         model,
-        messages: [{ role: 'user', content: prompt.toWellFormed() }],
+        messages: [{ role: 'user', content: prompt }],
         ...shortAnswer(model, answerTokens, 0.3),
         signal,
       })

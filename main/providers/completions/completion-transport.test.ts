@@ -199,6 +199,12 @@ test('a request holds what the model can take, and the routed model becomes a re
   const tools = [{ type: 'function' as const, function: { name: 'look' } }]
   const picture = { type: 'image_url' as const, image_url: { url: 'data:image/png;base64,' } }
   const withPicture = { messages: [{ role: 'user' as const, content: [picture] }] }
+  const cut = (text: string): Pick<CompletionRequest, 'messages'> => ({
+    messages: [
+      { role: 'user', content: text },
+      { role: 'user', content: [{ type: 'text', text }, picture] },
+    ],
+  })
   const requests: [CompletionRequest, sent: object][] = [
     [
       ask('gemma3:27b-cloud', { tools }),
@@ -208,6 +214,7 @@ test('a request holds what the model can take, and the routed model becomes a re
     [ask('tarvio-y4', { tools }), { model: 'gemma4:31b-cloud', tools }],
     [ask('tarvio-y4', { messages: [{ role: 'user', content: 'Fix this' }] }), { model: 'qwen3-coder-next:cloud' }],
     [ask('tarvio-y4', withPicture), { model: 'gemma4:31b-cloud' }],
+    [ask('glm-4.6', cut('half \ud83d')), cut('half \ufffd')],
   ]
   for (const [request, sent] of requests) {
     const { model } = await transport.resilientCompletion(request)

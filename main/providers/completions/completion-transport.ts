@@ -10,6 +10,7 @@ import { resolveY4Model } from '../../../window-bridge/models/y4-routing.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { withWantedFields } from '../../model-text/wanted-fields.ts'
+import { withWholeEmojis } from '../../model-text/whole-emojis.ts'
 import { describeProviderError, ModelUnavailableError, NO_ANSWER_TEXT, ProviderError } from '../failure-texts.ts'
 import type { OllamaDaemon } from '../ollama/ollama-daemon.ts'
 import { isCustomEndpoint, isLocalCall, OLLAMA_PROVIDER_ID, type ProviderClient } from '../provider-entry.ts'
@@ -260,7 +261,7 @@ function commonBody({ messages }: CompletionRequest, { model, providerId }: Prov
   const { contextWindow } = getModelCapabilities(model)
   return {
     model,
-    messages: messages.map((message) => withWantedFields(message, model)),
+    messages: messages.map((message) => withWantedFields(withWholeEmojis(message), model)),
     ...(providerId === OLLAMA_PROVIDER_ID && { think: false, num_ctx: contextWindow }),
     ...(tools?.length && { tools: tools.map((tool) => acceptedTool(tool, model)) }),
   }

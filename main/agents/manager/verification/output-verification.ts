@@ -77,7 +77,7 @@ export class OutputVerification {
     try {
       const { response } = await completionTransport.resilientCompletion({
         model,
-        messages: [{ role: 'user', content: prompt.toWellFormed() }],
+        messages: [{ role: 'user', content: prompt }],
         ...shortAnswer(model, VERDICT_TOKENS, 0),
         feature: 'agent',
         agentId: id,

@@ -72,7 +72,7 @@ ${withoutClosingTag('transcript', said)}
       model,
       messages: [
         { role: 'system', content: system },
-        { role: 'user', content: user.toWellFormed() },
+        { role: 'user', content: user },
       ],
       ...shortAnswer(model, tokens, 0.2),
       ...(signal && { signal }),

@@ -92,7 +92,7 @@ export class FactExtraction {
     try {
       const { response } = await completionTransport.resilientCompletion({
         model,
-        messages: [{ role: 'user', content: prompt.toWellFormed() }],
+        messages: [{ role: 'user', content: prompt }],
         ...shortAnswer(model, ANSWER_TOKENS, 0),
         feature: 'agent',
         agentId: agent.id,
