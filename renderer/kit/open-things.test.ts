@@ -62,6 +62,14 @@ test('a field inside the topmost thing can use Escape for itself', () => {
   assert.deepEqual(closed, ['dialog'])
 })
 
+test('a panel beside the page answers only to the Escape that is meant for it', () => {
+  open('menu')
+  open('panel', null, { hearsEscapeFrom: (target) => `${target}` === 'panel button' })
+  pressEscape('page')
+  pressEscape('panel button')
+  assert.deepEqual(closed, ['menu', 'panel'])
+})
+
 /** An element is known by its name here: those inside "menu" begin with "menu ", its trigger is "menu trigger". */
 function open(name: string, openedFrom: OpenThing | null = null, answers: Partial<OpenThing> = {}) {
   const holding = (holds: (target: string) => boolean) => ({ contains: holds }) as unknown as Element

@@ -13,6 +13,8 @@ export type OpenThing = {
   onPressOutside?(): void
   /** Left out by what answers to no key: Escape then goes to what lies below. */
   onEscape?(): void
+  /** For what stands beside a page that stays in use: whether the key is meant for it when pressed there. */
+  hearsEscapeFrom?(target: Element): boolean
   /** Where the focus was before, for what has no trigger. */
   focusedBefore?: (Element | null)[]
 }
@@ -67,9 +69,10 @@ export class OpenThings {
    */
   #escape(event: KeyboardEvent, phase: 'capture' | 'bubble') {
     if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented) return
-    const topmost = this.#open.findLast((thing) => thing.onEscape)
+    const target = event.target as Element
+    const topmost = this.#open.findLast((thing) => thing.onEscape && thing.hearsEscapeFrom?.(target) !== false)
     if (!topmost) return
-    const isInside = topmost.element()?.contains(event.target as Node) ?? false
+    const isInside = topmost.element()?.contains(target) ?? false
     if (isInside !== (phase === 'bubble')) return
     event.preventDefault()
     event.stopPropagation()

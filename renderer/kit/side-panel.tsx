@@ -1,9 +1,10 @@
-import { motion } from 'motion/react'
-import { type KeyboardEvent, type ReactNode, useId, useRef } from 'react'
+import { motion, useIsPresent } from 'motion/react'
+import { type ReactNode, useId, useRef } from 'react'
 import { IconButton } from './icon-button.tsx'
 import * as icons from './icons.ts'
 import { sidePanel } from './motion.ts'
 import { stillMark } from './overlay-marks.ts'
+import { useOpenThing } from './page-frame.ts'
 import { ScrollArea } from './scroll-area.tsx'
 import { usePanelFocus } from './use-panel-focus.ts'
 import './side-panel.css'
@@ -32,13 +33,12 @@ export function SidePanel(props: SidePanelProps) {
   const titleId = useId()
   const panel = useRef<HTMLElement>(null)
   usePanelFocus(panel)
-  /** What is being written is not thrown away. */
-  const closeWithEscape = (event: KeyboardEvent<HTMLElement>) => {
-    const target = event.target as Element
-    if (event.key !== 'Escape' || !panel.current?.contains(target) || target.matches('input, textarea')) return
-    event.stopPropagation()
-    onClose()
-  }
+  useOpenThing(useIsPresent(), {
+    element: () => panel.current,
+    onEscape: onClose,
+    // What is being written is not thrown away.
+    hearsEscapeFrom: (target) => panel.current!.contains(target) && !target.matches('input, textarea'),
+  })
 
   return (
     <motion.section
@@ -46,7 +46,6 @@ export function SidePanel(props: SidePanelProps) {
       className="kit-side-panel"
       aria-labelledby={titleId}
       tabIndex={-1}
-      onKeyDown={closeWithEscape}
       {...sidePanel}
       {...stillMark}
     >
