@@ -70,7 +70,15 @@ test('an agent is run, woken by another, taught, exported and moved on its page'
   }
 
   await open('Ada')
-  await page.getByRole('listitem').filter({ hasText: 'Three tulips.' }).first().waitFor()
+  const reports = page.getByRole('listitem').filter({ hasText: 'Three tulips.' })
+  await reports.first().waitFor()
+  const prompt = page.getByRole('textbox', { name: 'Prompt to follow' })
+  await prompt.focus()
+  const place = await prompt.boundingBox()
+  const known = await reports.count()
+  await page.evaluate((id) => tarvio.executeAgent(id, 'Count them again'), agentId)
+  await reports.nth(known).waitFor()
+  assert.equal((await prompt.boundingBox())?.y, place?.y, 'the form moves while the user writes in it')
   await press('Add skill')
   await page.getByRole('menuitem', { name: 'Write skill instructions' }).click()
   await page.getByLabel('Skill name').fill('Deploy')

@@ -43,8 +43,10 @@ export function AgentDetailDrawer({ agent, departmentName }: AgentDetailDrawerPr
       actions={<IconButton place="row" icon={icons.chat} label="Message agent" onClick={message} />}
     >
       <div className="agent-drawer">
-        <Provenance agent={agent} />
-        {rests && <Note tone="caution">{rests}</Note>}
+        <div className="agent-drawer-news" ref={keepFormStill}>
+          <Provenance agent={agent} />
+          {rests && <Note tone="caution">{rests}</Note>}
+        </div>
         <AgentPropertyEditor agent={agent} />
         <SkillsSection agent={agent} />
         <RecentChangesPanel agent={agent} />
@@ -52,4 +54,18 @@ export function AgentDetailDrawer({ agent, departmentName }: AgentDetailDrawerPr
       </div>
     </Drawer>
   )
+}
+
+/** Runs end and deliver while the user writes in the form below. Only at its very top does the browser let a view move with them. */
+function keepFormStill(news: HTMLElement | null) {
+  const view = news?.closest('.kit-scroll-area')
+  if (!news || !view) return
+  let height = news.offsetHeight
+  const sizes = new ResizeObserver(() => {
+    const grown = news.offsetHeight - height
+    height += grown
+    if (view.scrollTop === 0 && view.contains(document.activeElement)) view.scrollTop = grown
+  })
+  sizes.observe(news)
+  return () => sizes.disconnect()
 }
