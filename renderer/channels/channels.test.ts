@@ -10,6 +10,7 @@ import { createChannelStore, sortChannels } from './channel-store.ts'
 import { createChatStore } from './chat-store.ts'
 import { mergeCloudChannels, mergeCloudMessages } from './cloud-channels.ts'
 import { findTimed, groupBySender } from './messages/groups.ts'
+import { keepLineBreaks } from './messages/own-line-breaks.ts'
 import { isNarrationLine } from './narration.ts'
 import { formatElapsed, formatTime, prettifyToolName, truncate } from './texts.ts'
 import { type ChatPageMessage, extractAgentDmMeta, transcriptToMessages } from './transcript-messages.ts'
@@ -289,6 +290,10 @@ test('words about the work are told from the answer', () => {
     [truncate('abcdef', 3), prettifyToolName('mcp__gmail-send'), prettifyToolName('2fa_check')],
     ['abc…', 'Mcp Gmail Send', '2fa Check'],
   )
+})
+
+test('the lines that a person wrote stay apart, and their code as it was', () => {
+  assert.equal(keepLineBreaks('Roses\nTulips\n\n```\na\nb\n```'), 'Roses  \nTulips  \n\n```\na\nb\n```  ')
 })
 
 test('messages stand under one name, and what comes much later shows its own time', () => {

@@ -5,13 +5,13 @@ import {
   InlineWidget,
   MentioningText,
   stripMentionsTrailer,
-  TextWithMentions,
 } from '../../chat/conversation/index.ts'
 import { Fold, repairModelText } from '../../kit/index.ts'
 import { useChatStore } from '../../stores.ts'
 import type { ChatPageMessage, MessageBlock } from '../transcript-messages.ts'
 import { stripAttachMarkers } from '../transcript-messages.ts'
 import { classifyParagraphs } from './classify-paragraphs.ts'
+import { keepLineBreaks } from './own-line-breaks.ts'
 
 /** Fewer lines about the work are worth no fold. */
 const MIN_FOLDED_LINES = 3
@@ -44,13 +44,9 @@ function readMessage({ isUser, content, blocks = [], narrationContent = '' }: Ch
   const attachments = [...own, ...parseAttachmentMarkers(narrationContent).attachments].filter(
     ({ path }) => !known.has(path) && known.add(path),
   )
-  // The user's words are nobody's but theirs.
+  // The user's words are neither mended nor folded.
   if (isUser) {
-    const answer = cleanText && (
-      <p>
-        <TextWithMentions text={cleanText} />
-      </p>
-    )
+    const answer = cleanText && <MentioningText text={keepLineBreaks(cleanText)} />
     return { attachments, narration: '', lines: 0, answer }
   }
 
