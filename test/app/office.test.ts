@@ -21,7 +21,8 @@ test('the office shows who is there, as soon as its own server runs, and can be 
   })
   await page.getByRole('button', { name: 'Agent Dashboard' }).click()
   await page.getByRole('button', { name: 'Office' }).click()
-  const people = page.frameLocator('iframe[title="Roomlet"]').getByRole('listitem')
+  const scene = page.frameLocator('iframe[title="Roomlet"]')
+  const people = scene.getByRole('listitem')
   await people.filter({ hasText: 'Bob' }).waitFor({ state: 'attached' })
   await page.getByRole('button', { name: 'All Divisions' }).click()
   await page.getByRole('menuitemcheckbox', { name: 'Promotion' }).click()
@@ -32,6 +33,13 @@ test('the office shows who is there, as soon as its own server runs, and can be 
   await page.getByRole('button', { name: 'sofa' }).click()
   await page.getByText('Selected: sofa').waitFor()
   await expectAccessible(page)
+  await page.getByRole('button', { name: 'World' }).click()
   await page.getByRole('button', { name: 'Done' }).click()
   await page.getByRole('complementary', { name: 'Office editor' }).waitFor({ state: 'hidden' })
+
+  await page.getByRole('button', { name: 'Promotion' }).click()
+  await page.getByRole('menuitemcheckbox', { name: 'All Divisions' }).click()
+  await people.filter({ hasText: 'Bob' }).waitFor({ state: 'attached' })
+  await page.getByRole('button', { name: 'Edit office' }).click()
+  await scene.getByRole('button', { name: '+C' }).click() // the editor of another office has the same tab
 })

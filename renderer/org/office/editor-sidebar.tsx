@@ -30,7 +30,12 @@ const toWords = (id: string) => id.replaceAll('_', ' ')
 export function EditorSidebar() {
   const activeTab = useEditorStore((state) => state.activeTab)
   const { setActiveTab } = useEditorStore.getState()
-  useEffect(() => command('getInventory'), [])
+  useEffect(() => {
+    // The user may come back to a tab, while a scene always begins with the first.
+    const { activeTab: tab } = useEditorStore.getState()
+    if (tab !== EDITOR_TABS[0]!.id) command('switchTab', { tab })
+    command('getInventory')
+  }, [])
   const switchTab = (tab: EditorTab) => {
     setActiveTab(tab)
     command('switchTab', { tab })
