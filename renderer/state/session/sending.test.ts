@@ -252,6 +252,7 @@ test('tabs are titled by their first prompt', () => {
   const titles = {
     'please can you make me a landing page for my bakery. It should be blue': 'landing page for my bakery',
     'Make an app': 'app',
+    'Écris une lettre ! Merci': 'Écris une lettre',
     'Compare 2.5 and 3.0': 'Compare 2.5 and 3.0',
     '  ': 'New Tab',
     'Ask @Scout\n\n[TARVIO_MENTIONS: agent:a3:Scout]': 'Ask @Scout',

@@ -14,7 +14,7 @@ export function deriveTabTitle(prompt: string): string {
     .replace(/^(?:make|build|create) /i, '')
     .replace(/^(?:a|an|the) /i, '')
     .trim()
-  const sentence = /^.+?(?=[.!?]+(?:\s|$)|$)/.exec(subject)?.[0] ?? ''
+  const sentence = /^[.!?\s]*.+?(?=\s*[.!?]+(?:\s|$)|$)/.exec(subject)?.[0] ?? ''
   const title = sentence.length > MAX_LENGTH ? `${cutTitle(sentence, MAX_LENGTH - 3).trimEnd()}...` : sentence
   return title || DEFAULT_TAB_TITLE
 }
