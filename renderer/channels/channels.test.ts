@@ -287,8 +287,8 @@ test('words about the work are told from the answer', () => {
   )
   assert.deepEqual([formatElapsed(0, 3_725_000), formatElapsed(5, 0)], ['62:05', '0:00'])
   assert.deepEqual(
-    [truncate('abcdef', 3), prettifyToolName('mcp__gmail-send'), prettifyToolName('2fa_check')],
-    ['abc…', 'Mcp Gmail Send', '2fa Check'],
+    [truncate('abcdef', 3), prettifyToolName('mcp__gmail-send'), prettifyToolName('2fa_über')],
+    ['abc…', 'Mcp Gmail Send', '2fa Über'],
   )
 })
 

@@ -22,5 +22,5 @@ export function truncate(value: unknown, max: number): string {
 
 /** "mcp__gmail-send" becomes "Mcp Gmail Send". */
 export function prettifyToolName(name: string): string {
-  return name.replace(/[_-]+/g, ' ').replace(/[a-z0-9]+/gi, (word) => word.charAt(0).toUpperCase() + word.slice(1))
+  return name.replace(/[_-]+/g, ' ').replace(/[\p{L}\p{N}]+/gu, (word) => word.charAt(0).toUpperCase() + word.slice(1))
 }

@@ -137,7 +137,7 @@ test('the user talks with an agent in a channel and alone, and both work on one 
 
   await conversations.getByRole('button', { name: 'Ada' }).click()
   await write('Count the beds')
-  await messages.getByRole('button', { name: '1 step' }).waitFor()
+  await messages.getByRole('button', { name: '2 steps' }).waitFor()
   await messages.getByRole('article', { name: 'Ada' }).getByText('Three beds.').waitFor()
 
   await conversations.getByRole('button', { name: 'Garden' }).click()

@@ -88,6 +88,7 @@ export function BrowserLiveCard({ card, onToggleCollapsed, onOpenReplay }: Brows
         )}
       </div>
       <footer>
+        <StatusDot state={isActive ? 'running' : 'unknown'} />
         <OneLine>{page}</OneLine>
         <span>{actionCount}</span>
         <span>{elapsed}</span>

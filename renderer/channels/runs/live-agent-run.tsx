@@ -12,13 +12,12 @@ type LiveAgentRunProps = { run: LiveRun; agentId: string; agentName: string }
 
 /** What the agent does while the user waits for its answer. Folds when it is done. */
 export function LiveAgentRun({ run, agentId, agentName }: LiveAgentRunProps) {
-  const { completed, startedAt } = run
-  const events = withoutAnswer(run.events)
+  const { events, completed, startedAt } = run
   const [choice, setChoice] = useState<boolean | null>(null)
+  if (events.length === 0 && completed) return null
   const isDone = events.some(({ kind }) => kind === 'done')
   const isOpen = choice ?? !isDone
   const steps = events.filter(({ kind }) => kind !== 'done').length
-  if (steps === 0 && (isDone || completed)) return null // its answer is all there is
   return (
     <section className="live-run" aria-label={`${agentName} at work`}>
       <AgentAvatar agentId={agentId} agentName={agentName} size={24} />
@@ -29,7 +28,7 @@ export function LiveAgentRun({ run, agentId, agentName }: LiveAgentRunProps) {
           </b>
           <span role="status">{isDone ? formatTime(startedAt) : 'working…'}</span>
         </header>
-        {isDone && (
+        {isDone && steps > 0 && (
           <button type="button" aria-expanded={isOpen} onClick={() => setChoice(!isOpen)}>
             {isOpen ? <icons.opened size={10} weight="bold" /> : <icons.closed size={10} weight="bold" />}
             {steps} {steps === 1 ? 'step' : 'steps'}
@@ -46,12 +45,6 @@ export function LiveAgentRun({ run, agentId, agentName }: LiveAgentRunProps) {
       </div>
     </section>
   )
-}
-
-/** The last that an agent says is its answer. When it is done, that stands below what it did. */
-function withoutAnswer(events: LiveRunEvent[]): LiveRunEvent[] {
-  const [last, end] = events.slice(-2)
-  return last?.kind === 'thought' && end?.kind === 'done' ? [...events.slice(0, -2), end] : events
 }
 
 /** A run may have hundreds of them. */

@@ -66,7 +66,7 @@ const ACTIONS: Record<string, Action | undefined> = {
   message_manager: { icon: icons.chat },
   pipedream_api: {
     icon: icons.language,
-    label: ({ app, url = '' }) => text(app && `${prettifyToolName(`${app}`)}: ${cut(url, 50)}`),
+    label: ({ app, url }) => text(app && `${prettifyToolName(`${app}`)}: ${cut(url ?? '', 50)}`),
   },
   connector_api: { icon: icons.language },
   read_skill: { icon: icons.textFile, label: ({ name }) => text(name && `Load skill: ${name}`) },
