@@ -47,15 +47,16 @@ test('a page asks the app and hears from it', async () => {
   const refused = inPage(window, `tarvio.openExternal('x').catch((error) => error.message)`)
   assert.equal(await refused, 'Not that one')
   assert.match(`${await inPage(window, `tarvio.openExternal(10n).catch((error) => error.message)`)}`, /BigInt/)
-  const text = '€😀"\n'.repeat(100_000) // crosses in several pieces, which part a character in the middle
+  const text = `one${'€😀"\n'.repeat(110_000)}` // crosses in several parts and pieces, cut in the middle of a character
   answer = (_channel, [asked]) => asked === text && text
-  assert.equal(await inPage(window, `tarvio.openExternal('€😀"\\n'.repeat(100_000))`), text)
+  assert.equal(await inPage(window, `tarvio.openExternal('one' + '€😀"\\n'.repeat(110_000))`), text)
 
   await inPage(window, `{ heard = []; tarvio.onThemeChange((...args) => heard.push(args)); tarvio.hideWindow() }`)
-  for (let count = 0; count < 3; count++) window.push('tarvio:theme-changed', count, undefined, { gone: undefined })
+  // What follows a long text does not overtake it.
+  for (const count of [text, 1, 2]) window.push('tarvio:theme-changed', count, undefined, { gone: undefined })
   await inPage(window, 'tarvio.getTheme()')
   assert.deepEqual(await inPage(window, 'heard.map(([count, none, record]) => [count, none === undefined, record])'), [
-    [0, true, {}],
+    [text, true, {}],
     [1, true, {}],
     [2, true, {}],
   ])

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { isNumber, isRecord, isText } from '../../window-bridge/shapes.ts'
 import type { DevTools } from '../desktop-shell.ts'
-import { type BytesPart, createBridgeValues, isBytesPart } from './bridge-values.ts'
+import { type BytesPart, createBridgeValues, isBytesPart, type TextPart, type WrittenValue } from './bridge-values.ts'
 import { isHeadless } from './headless.ts'
 import type { EditCommand, FromPage, PageSetup, ToPage } from './in-page/page-setup.ts'
 import { cutIntoPieces, joinPieces } from './text-pieces.ts'
@@ -25,6 +25,8 @@ type Options = {
   calls: PageCallsToApp
 }
 
+type PostedText = Omit<WrittenValue, 'bytesParts'>
+
 /** The app's end of the bridge to one window. The other is the page script. */
 export class PageBridge {
   readonly #options: Options
@@ -33,10 +35,11 @@ export class PageBridge {
     encode: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64'),
     decode: (text) => Buffer.from(text, 'base64'),
     join: (parts) => Buffer.concat(parts),
+    cutsLongTexts: true,
   })
   /** The host's world in the document that is there now; null while there is none. */
   #world: number | null = null
-  #outbox: string[] = []
+  #outbox: PostedText[] = []
   #joinCall = joinPieces()
 
   constructor(options: Options) {
@@ -170,31 +173,40 @@ export class PageBridge {
 
   /** Written at once, because the caller may change the value, but sent together with all that this turn brings. */
   #post(item: ToPage) {
-    const { text, parts } = this.#values.write(item)
-    if (parts) this.#postAfter(parts, text)
-    else this.#postText(text)
+    const { bytesParts, ...written } = this.#values.write(item)
+    if (bytesParts) this.#handParts(bytesParts).then((isThere) => isThere && this.#postText(written))
+    else this.#postText(written)
   }
 
-  #postText(text: string) {
-    if (this.#outbox.length === 0) setImmediate(() => this.#send())
-    this.#outbox.push(text)
+  #postText(written: PostedText) {
+    const outbox = this.#outbox
+    if (outbox.length === 0) setImmediate(() => this.#send(outbox))
+    outbox.push(written)
   }
 
-  /** The page takes each part before it gets the next, so that it can do its other work between them. */
-  async #postAfter(parts: Iterable<BytesPart>, text: string) {
+  /** All arrives in the order in which it was posted: what follows a long text waits for it. */
+  async #send(outbox: PostedText[]) {
+    while (outbox.length > 0 && outbox === this.#outbox) {
+      const [first] = outbox
+      if (first?.textParts) {
+        await this.#handParts(first.textParts)
+        first.textParts = null
+        continue
+      }
+      const firstLong = outbox.findIndex(({ textParts }) => textParts)
+      const items = outbox.splice(0, firstLong === -1 ? outbox.length : firstLong)
+      this.#hand(`[${items.map(({ text }) => text).join(',')}]`)
+    }
+  }
+
+  /** The page takes each part before it gets the next, so that it can do its other work between them. False when it has gone. */
+  async #handParts(parts: Iterable<BytesPart | TextPart>): Promise<boolean> {
     const world = this.#world
     for (const part of parts) {
       await this.#hand(`[${JSON.stringify(part)}]`).catch(() => {}) // the page has gone
-      if (world !== this.#world) return
+      if (world !== this.#world) return false
     }
-    this.#postText(text)
-  }
-
-  #send() {
-    const text = `[${this.#outbox.join(',')}]`
-    if (this.#outbox.length === 0 || this.#world === null) return
-    this.#outbox = []
-    this.#hand(text)
+    return true
   }
 
   /** Settles when the page has taken the text. */

@@ -1,5 +1,6 @@
 /** Where generated files go, and which files may be sent to a service. */
 import { readFileSync, statSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
 import { basename, extname, isAbsolute, join, normalize, sep } from 'node:path'
 import type { MediaAttachment, MediaType } from '../../window-bridge/media.ts'
 import { writeLargeFileAtomically } from '../files/write-file-atomically.ts'
@@ -71,7 +72,8 @@ export class MediaFiles {
     const name = `${stamp}-${slugOf(request) || folder.untitled}${suffix}.${extension}`
     const path = join(userDataRoot, 'tarvio', folder.name, name)
     await writeLargeFileAtomically(path, bytes)
-    return { type, name, path, mimeType, dataUrl: `data:${mimeType};base64,${bytes.toString('base64')}` }
+    // Reading it encodes it in pieces: a film would stop the app.
+    return { type, name, path, mimeType, dataUrl: `data:${mimeType};base64,${await readFile(path, 'base64')}` }
   }
 
   checkInputFile(path: string, rules: InputRules): { path: string; extension: string; size: number } | MediaFailure {

@@ -87,7 +87,8 @@ export class MediaCalls {
       if (pause) await this.#wait(pause)
       try {
         const response = await this.#fetch(address, { headers, signal: AbortSignal.timeout(LONG_TIMEOUT_MS) })
-        const bytes = response.ok ? Buffer.from(await response.arrayBuffer()) : null
+        // For a film, `arrayBuffer()` stops the app several times as long.
+        const bytes = response.ok ? Buffer.concat(await Array.fromAsync(response.body ?? [])) : null
         if (bytes?.length) return bytes
       } catch {
         // Perhaps the next time.

@@ -1,4 +1,4 @@
-import type { BytesPart } from '../bridge-values.ts'
+import type { BytesPart, TextPart } from '../bridge-values.ts'
 
 /** What the app hands to the page script, which runs in every document of its windows before the page's own code. */
 export interface PageSetup {
@@ -9,7 +9,7 @@ export interface PageSetup {
   world: 'page' | 'host'
   /** Frames and pages from elsewhere get nothing. */
   origin: string
-  /** Begins the names of the events between the two worlds, and marks byte buffers. */
+  /** Begins the names of the events between the two worlds, and marks byte buffers and long texts. */
   key: string
   platform: string
   /** The window has a title bar, and nothing behind it can be seen. */
@@ -30,6 +30,7 @@ export type ToPage =
   | { request: number; error: string }
   | { channel: string; args: unknown[] }
   | BytesPart
+  | TextPart
 
 /** What a window tells its host about itself, whenever something of it may have changed. */
 export interface WindowState {

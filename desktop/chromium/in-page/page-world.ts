@@ -33,8 +33,8 @@ function connect({ key, platform }: PageSetup) {
   const hand = (text: string) => document.dispatchEvent(new CustomEvent(`${key}>`, { detail: text }))
 
   async function send(call: FromPage) {
-    const { text, parts } = values.write(call)
-    for (const part of parts ?? []) {
+    const { text, bytesParts } = values.write(call)
+    for (const part of bytesParts ?? []) {
       hand(JSON.stringify(part))
       await nextTask()
     }
@@ -54,7 +54,7 @@ function connect({ key, platform }: PageSetup) {
   }
 
   function take(received: ToPage) {
-    if ('buffer' in received) return values.takePart(received)
+    if ('buffer' in received || 'text' in received) return values.takePart(received)
     if ('channel' in received) return listeners.deliver(received.channel, received.args)
     const answer = waiting.get(received.request)
     waiting.delete(received.request)
