@@ -98,12 +98,16 @@ export class LoadedAgent {
 
   /** The record stays changed when it can't be written. */
   save(): void {
-    if (this.#isClosed) return
     try {
-      writeAgentConfig(this.agentDir, this.config)
+      this.saveOrThrow()
     } catch (error) {
       this.#dependencies.log(`the config of ${this.config.id} was not written: ${errorMessage(error)}`)
     }
+  }
+
+  /** For whoever is told whether it has worked. */
+  saveOrThrow(): void {
+    if (!this.#isClosed) writeAgentConfig(this.agentDir, this.config)
   }
 
   #openRuns() {

@@ -30,9 +30,10 @@ export class GitHubToken {
   setGitHubToken(token: string): void {
     const { secrets, locateFile } = this.#dependencies
     const file = locateFile()
-    this.clearGitHubToken()
+    // The earlier one goes only when the new one is there: the disk may be full.
     if (secrets.available()) writeFileAtomically(file, JSON.stringify(storeSecret(secrets, token)), 0o600)
-    else this.#inMemory = { file, token }
+    else rmSync(file, { force: true })
+    this.#inMemory = secrets.available() ? undefined : { file, token }
   }
 
   clearGitHubToken(): void {

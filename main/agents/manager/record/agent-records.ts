@@ -1,5 +1,5 @@
 /** Makes and changes the agents' records, and tells the pages and the user's cloud of it. */
-import { existsSync, mkdirSync, readdirSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isNumber, isRecord, isText } from '../../../../window-bridge/shapes.ts'
@@ -81,9 +81,17 @@ export class AgentRecords {
     if (config.systemPrompt?.trim()) this.#writeText(agentDir, 'system-prompt.md', config.systemPrompt)
     this.#writeText(agentDir, 'soul.md', config.role)
     const agent = openAgent(config, agentDir)
-    agent.save()
-    agents.add(agent)
-    agentSections.placeAgent(config)
+    try {
+      agent.saveOrThrow()
+      agents.add(agent)
+      agentSections.placeAgent(config)
+    } catch (error) {
+      // On a full disk there would be one that the next start no longer knows.
+      agent.close()
+      agents.remove(id)
+      rmSync(agentDir, { recursive: true, force: true })
+      throw error
+    }
     agent.save() // with its department and organisation
     config.updatedAt = config.createdAt
     this.#joinChannels(config)
@@ -121,6 +129,7 @@ export class AgentRecords {
     const { services, agents, statusRows, lifecycle } = this.#dependencies
     const agent = agents.require(agentId)
     const { config } = agent
+    const before = { ...config }
     const changed = withPromptInStep(config, () => applyAgentPatch(config, patch, { agents, now: services.now() }))
     const { adapterType, model } = config
     this.applyAgentProviderPolicy(config)
@@ -132,12 +141,13 @@ export class AgentRecords {
     if (changedBy?.permissions.canDeleteAgents === false && changed.some((field) => ORDERS.includes(field))) {
       config.permissions = withoutDeletion(config.permissions)
     }
+    config.updatedAt = nextChangeTime(config, services.now())
+    saveOrTakeBack(agent, before)
     if (changed.includes('role')) this.#writeText(agent.agentDir, 'soul.md', config.role)
     if (changed.includes('schedule')) this.#changeSchedule(config)
     if (changed.includes('triggers')) lifecycle.registerTriggers(config)
     if (changed.includes('department')) services.agentSections.placeAgent(config)
-    config.updatedAt = nextChangeTime(config, services.now())
-    agent.save()
+    agent.save() // with what follows from the change
     statusRows.broadcastStatus(agent)
     this.broadcastAgentSyncPush(config, 'update')
     return changed
@@ -349,6 +359,18 @@ export class AgentRecords {
     } catch (error) {
       this.#dependencies.services.log(`${failure}: ${errorMessage(error)}`)
     }
+  }
+}
+
+/** On a full disk, what is told as changed would be as before after the next start. */
+function saveOrTakeBack(agent: LoadedAgent, before: AgentConfig) {
+  try {
+    agent.saveOrThrow()
+  } catch (error) {
+    const { config } = agent
+    for (const field of Object.keys(config)) delete (config as Record<string, unknown>)[field]
+    Object.assign(config, before)
+    throw error
   }
 }
 
