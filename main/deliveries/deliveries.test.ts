@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { appendFileSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import fs, { appendFileSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
@@ -88,6 +89,23 @@ test('two instances of the app lose none of each other, nor a full disk what com
   renameSync(`${file()}.aside`, file())
   one.append({ ...ann, content: 'four' })
   assert.equal(open().list().length, 4)
+})
+
+test('what is changed while the disk is full is written when it has room again', (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  const store = open()
+  const { id } = store.append({ ...ann, content: 'one' })
+  const fullDisk = t.mock.method(fs, 'fsyncSync', () => {
+    throw new Error('ENOSPC')
+  })
+  syncBuiltinESMExports()
+  store.archive(id)
+  t.mock.timers.tick(30_000)
+  assert.equal(open().getById(id)?.archived, false)
+  fullDisk.mock.restore()
+  syncBuiltinESMExports()
+  t.mock.timers.tick(30_000)
+  assert.equal(open().getById(id)?.archived, true)
 })
 
 test('only the newest 5,000 are kept', () => {

@@ -13,6 +13,7 @@ import { splitDeliveryTitle } from './delivery-texts.ts'
 
 const MAX_RECORDS = 5_000
 const DEFAULT_LIMIT = 500
+const REWRITE_RETRY_MS = 30_000
 const LINE_BREAK = 0x0a
 
 export type NewDelivery = Pick<DeliveryRecord, 'agentId' | 'agentName' | 'content'> &
@@ -62,6 +63,8 @@ type Loaded = {
 export class DeliveryStore {
   readonly #dependencies: Dependencies
   #loaded: Loaded | null = null
+  /** While the disk did not take what was changed. */
+  #retryTimer: NodeJS.Timeout | undefined
   /** The text of each record, which most changes leave as it is. */
   readonly #lines = new WeakMap<DeliveryRecord, Buffer>()
   /** Those that are being deleted, with the promise of which of them there were. */
@@ -72,6 +75,7 @@ export class DeliveryStore {
   }
 
   resetForCurrentProfile(): void {
+    clearTimeout(this.#retryTimer)
     this.#loaded = null
   }
 
@@ -333,6 +337,7 @@ export class DeliveryStore {
   #rewrite(loaded: Loaded) {
     const { path, records, isComplete, unwritten } = loaded
     if (!isComplete) return
+    clearTimeout(this.#retryTimer)
     try {
       writeFileAtomically(
         path,
@@ -342,6 +347,8 @@ export class DeliveryStore {
       unwritten.clear()
     } catch (error) {
       this.#dependencies.log(`rewrite failed: ${errorMessage(error)}`)
+      const retry = () => this.#alone(() => this.#rewrite(this.#load()))
+      this.#retryTimer = setTimeout(retry, REWRITE_RETRY_MS).unref()
     }
   }
 
