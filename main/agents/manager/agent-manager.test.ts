@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { appendFileSync, cpSync, mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
+import { appendFileSync, cpSync, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { createTestManager, type ScriptedRun } from './manager-fixture.ts'
@@ -334,6 +335,21 @@ test('only what changes is written at a start; damaged folders, copies and stran
   appendFileSync(office.locate('ann', 'run-ledger.jsonl'), '{"runId":"ä')
   await manager.executeAgent('ann', 'x')
   assert.equal(office.ledger('ann').length, 1)
+})
+
+test('a change that can not be written, as on a full disk, is told and taken back', async (t) => {
+  const office = createTestManager(t, () => ({ output: 'ok' }))
+  office.store({ id: 'ann', goal: 'Roses' })
+  const { manager } = office
+  await manager.loadAll()
+  const file = join(manager.agents.require('ann').agentDir, 'config.json')
+  rmSync(file)
+  mkdirSync(file)
+  assert.throws(() => manager.records.updateAgent('ann', { goal: 'Tulips' }))
+  assert.equal(manager.listAgents()[0]?.goal, 'Roses')
+  rmSync(file, { recursive: true })
+  assert.deepEqual(manager.records.updateAgent('ann', { goal: 'Tulips' }), ['goal'])
+  assert.equal(office.read('ann', 'config.json').goal, 'Tulips')
 })
 
 test('a deleted agent is gone at once, also in the middle of a run, and its callers hear of it', async (t) => {

@@ -27,8 +27,9 @@ export function appendToSessionFile(
     writeAt(file, 0, head)
   } catch (error) {
     try {
-      ftruncateSync(file, end)
+      // In this order, since a full disk may have no room for what was given back to it.
       writeAt(file, end, Buffer.from(AFTER_MESSAGES))
+      ftruncateSync(file, end + AFTER_MESSAGES.length)
     } finally {
       closeSync(file)
     }

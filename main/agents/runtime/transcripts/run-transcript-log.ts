@@ -34,12 +34,16 @@ export type TranscriptRecord = {
 export type NewTranscriptRecord = Omit<TranscriptRecord, 'timestamp' | 'displayMode'> &
   Partial<Pick<TranscriptRecord, 'displayMode'>>
 
+const MAX_UNWRITTEN_LINES = 1_000
+
 type Dependencies = { agentDir: string; now: () => number; log: (message: string) => void }
 
 export class RunTranscriptLog {
   readonly transcriptPath: string
   readonly sessionsDir: string
   readonly #dependencies: Dependencies
+  /** What a full disk did not take goes ahead of the next line: it holds what the user and the agent have said. */
+  #unwritten: string[] = []
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -60,7 +64,10 @@ export class RunTranscriptLog {
   /** A run goes on when its record can't be written. Does not bring back the folder of an agent that was deleted. */
   append(record: NewTranscriptRecord, sessionId?: string): void {
     const line = this.#lineOf(record)
-    this.#tryTo(() => appendLine(this.transcriptPath, line))
+    this.#unwritten = [...this.#unwritten, line].slice(-MAX_UNWRITTEN_LINES)
+    this.#tryTo(() => {
+      for (; this.#unwritten.length > 0; this.#unwritten.shift()) appendLine(this.transcriptPath, this.#unwritten[0]!)
+    })
     if (sessionId) this.#appendToSession(sessionId, line)
   }
 

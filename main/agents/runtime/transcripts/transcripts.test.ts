@@ -48,6 +48,16 @@ test('what a run says is kept among all that the agent has said, and by itself',
   assert.partialDeepStrictEqual(JSON.parse(lines[0]!), { timestamp: '1970-01-01T00:00:01.000Z', content: 'Hi' })
 })
 
+test('what could not be written, as on a full disk, comes with the next line', () => {
+  const transcript = openLog()
+  mkdirSync(transcript.transcriptPath)
+  transcript.append({ role: 'user', content: 'one', source: 'agent_message' })
+  rmSync(transcript.transcriptPath, { recursive: true })
+  transcript.append({ role: 'assistant', content: 'two', source: 'agent_message' })
+  const said = linesOf(transcript.transcriptPath).map((line) => JSON.parse(line).content)
+  assert.deepEqual(said, ['one', 'two'])
+})
+
 test('the task of a run that was cut off and begins anew stands once among all that was said', () => {
   const transcript = openLog()
   const task = { role: 'user', content: 'Hi', source: 'agent_message', requestedBy: 'user' } as const
