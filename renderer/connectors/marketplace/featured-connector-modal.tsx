@@ -83,9 +83,9 @@ function PasteSteps({ featured: { id, name, mcpUrlHelp, mcpUrlExample }, url, on
       <StepHeading step={2} active={isOpened} done={false}>
         Paste your MCP URL
       </StepHeading>
+      <p>{mcpUrlHelp}</p>
       <Field
         label="MCP URL"
-        hint={mcpUrlHelp}
         placeholder={mcpUrlExample}
         value={url}
         onChange={(event) => onChange(event.target.value)}
