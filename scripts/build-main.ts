@@ -2,19 +2,17 @@
  * Joins the modules of the main process into a few files, since Node takes longer to find a thousand of them than to run them.
  * Threads and helper programs of the app run from the sources.
  */
-import { renameSync, rmSync } from 'node:fs'
-import { dirname, relative, resolve } from 'node:path'
+import { dirname, relative } from 'node:path'
 import { build, type Plugin } from 'vite'
 
-const RESULT = resolve('build/main')
-const NEW = resolve(`build/new-main-${process.pid}`)
+const folder = process.argv[2]!
 
 /** A module looks beside itself for its threads and texts, and they stay where they are. */
 const ownPlaces: Plugin = {
   name: 'own-places',
   enforce: 'pre',
   transform(code, module) {
-    const fromResult = (path: string) => relative(RESULT, path).replaceAll('\\', '/')
+    const fromResult = (path: string) => relative(folder, path).replaceAll('\\', '/')
     return code
       .replaceAll('import.meta.dirname', `(import.meta.dirname + '/${fromResult(dirname(module))}')`)
       .replaceAll('import.meta.url', `new URL('${fromResult(module)}', import.meta.url).href`)
@@ -28,11 +26,9 @@ await build({
   plugins: [ownPlaces],
   build: {
     ssr: 'main/start.ts',
-    outDir: NEW,
+    outDir: folder,
     target: 'node24',
     minify: false,
     rolldownOptions: { output: { entryFileNames: '[name].js', chunkFileNames: '[name].js' } },
   },
 })
-rmSync(RESULT, { recursive: true, force: true })
-renameSync(NEW, RESULT)

@@ -5,6 +5,7 @@
 import { join, resolve } from 'node:path'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { DesktopShell } from '../desktop-shell.ts'
+import { newestBuild } from '../newest-build.js'
 import { SingleInstance } from '../single-instance/single-instance.ts'
 import { AgentBrowsers } from './agent-browsers/index.ts'
 import { createAppHost } from './app-host.ts'
@@ -31,7 +32,7 @@ export function createChromiumShell(): DesktopShell {
     browser,
     screen,
     ground: new WindowGround(() => inUserData('window-ground')),
-    buildFolder: join(appFolder, 'build'),
+    buildFolder: newestBuild('window-pages'),
     cannotOpen(error, first) {
       if (process.exitCode) return // the app ends already, but may have tried once more
       console.error(`Tarvio cannot show its window: ${errorMessage(error)}`)

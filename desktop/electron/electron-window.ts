@@ -4,11 +4,13 @@ import { pathToFileURL } from 'node:url'
 import { app, BrowserWindow, type BrowserWindowConstructorOptions, type WebContents } from 'electron'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { AppWindow, Off, PopupOptions, Rect, WindowEvents, WindowOptions } from '../desktop-shell.ts'
+import { newestBuild } from '../newest-build.js'
 import { isOwnPage, pageAddress } from '../page-address.ts'
 import { PUSH_CHANNEL } from './page-channels.ts'
 import { toPlainData } from './plain-data.ts'
 import { PointerForwarding } from './pointer-forwarding.ts'
 
+const BUILD = newestBuild('window-pages')
 const NO_SYSTEM_ACCESS = { sandbox: true, contextIsolation: true, nodeIntegration: false }
 
 const LOOKS: Record<WindowOptions['kind'], BrowserWindowConstructorOptions> = {
@@ -53,7 +55,7 @@ export class ElectronWindow implements AppWindow {
       show: false,
       webPreferences: {
         ...NO_SYSTEM_ACCESS,
-        preload: join(app.getAppPath(), 'build/electron-preload.cjs'),
+        preload: join(BUILD, 'electron-preload.cjs'),
         // Or programs that a model wrote could take the focus from the field that the user types in.
         enableBlinkFeatures: 'BlockingFocusWithoutUserActivation',
       },
@@ -219,5 +221,5 @@ function wholePixels(value: number): number {
 }
 
 function packagedPage(): string {
-  return pathToFileURL(join(app.getAppPath(), 'build/pages/index.html')).href
+  return pathToFileURL(join(BUILD, 'pages/index.html')).href
 }

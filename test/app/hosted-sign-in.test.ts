@@ -11,6 +11,7 @@ test("a hosted service's user manages their account in pop-ups that the transpar
   device.signIn()
   device.launch([], { TARVIO_WORKER_URL: service.base, TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}` })
   const overlay = await findWindow(t, '/')
+  await device.waitForLog('machine token minted') // before, the app knows only the account of this computer
   const profile = overlay.getByRole('dialog').filter({ hasText: 'Profile details' })
 
   for (const time of ['first', 'second']) {
