@@ -32,7 +32,8 @@ export function answerWorkerRequests(answer: AnswerRequest, dependencies: Depend
     const session = cloudWorker.generateSessionId()
     const address = `${workerBaseUrl}/oauth/slack/start?session=${encodeURIComponent(session)}`
     log(`[worker:slack-oauth-start] session=${session} opening ${address}`)
-    await openInBrowser(address)
+    // Or the user would wait for minutes for a page that nobody sees.
+    if (!(await openInBrowser(address))) throw new Error('Failed to open browser for OAuth')
     return { session }
   })
   answer('worker:poll-oauth-result', (session) => collectSignIn(session, dependencies))
