@@ -163,8 +163,9 @@ export class AgentRecords {
     if (!agent) return false
     const { name, category, color, goal } = changes
     const given = Object.entries({ name, category, color, goal }).filter(([, value]) => isText(value))
+    const before = { ...agent.config }
     withPromptInStep(agent.config, () => Object.assign(agent.config, Object.fromEntries(given)))
-    agent.save()
+    saveOrTakeBack(agent, before)
     statusRows.broadcastStatus(agent)
     return true
   }
