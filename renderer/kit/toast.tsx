@@ -36,9 +36,18 @@ export function Toast({ ref, label, icon, title, outcome, children, actions, onC
       <div className="kit-toast-text">
         <div className="kit-toast-title">
           <OneLine>{title}</OneLine>
-          {outcome && <OneLine>&nbsp;· {outcome}</OneLine>}
+          {outcome && (
+            <>
+              <span>&nbsp;·&nbsp;</span>
+              <OneLine>{outcome}</OneLine>
+            </>
+          )}
         </div>
-        {children && <div className="kit-toast-message">{children}</div>}
+        {children && (
+          <div className="kit-toast-message" dir="auto">
+            {children}
+          </div>
+        )}
         {actions && <div className="kit-toast-actions">{actions}</div>}
       </div>
       {onClose && <IconButton place="header" icon={icons.close} label="Close" onClick={onClose} />}

@@ -78,7 +78,6 @@ function MessageEditor({ message, onCancel, onResent }: MessageEditorProps) {
     <div className="sent-editor" ref={editor}>
       <textarea
         ref={writeOn}
-        dir="auto"
         aria-label="Edit message"
         rows={1}
         value={text}
