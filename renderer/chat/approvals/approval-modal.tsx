@@ -63,7 +63,7 @@ function ApprovalDetails({ approval }: { approval: WaitingApproval }) {
   return (
     <div className="approval">
       <code>{toolName}</code>
-      <p>{withMarksShown(toolDescription)}</p>
+      <p dir="auto">{withMarksShown(toolDescription)}</p>
       {given.length > 0 && (
         <ScrollArea className="approval-parameters">
           {given.map((parameter) => (

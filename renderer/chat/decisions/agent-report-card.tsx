@@ -16,7 +16,7 @@ export function AgentReportCard({ agentName, timestamp, content, onViewLog }: Ag
         {agentName}
         <span>{timeOfDay(new Date(timestamp))}</span>
       </div>
-      <p>{content}</p>
+      <p dir="auto">{content}</p>
       {onViewLog && (
         <button type="button" onClick={onViewLog}>
           View log →

@@ -42,7 +42,7 @@ export function PermissionCard({ tabId, permission, queueLength = 1 }: Permissio
         <Icon size={14} />
         {toolTitle}
       </div>
-      {toolDescription && <p>{withMarksShown(toolDescription)}</p>}
+      {toolDescription && <p dir="auto">{withMarksShown(toolDescription)}</p>}
       {given.length > 0 && (
         <ReadingArea key={questionId} look="tool-input" label={`What ${toolTitle} would be given`}>
           {(isExpanded) =>
