@@ -11,11 +11,14 @@ export function isFollowedBy(text: string, first: RegExp, second: RegExp): boole
   return found !== null && second.test(text.slice(found.index + found[0].length))
 }
 
-/** In lower case, with the punctuation of sentences but without apostrophes: "Let's ask @Anna!" gives "lets ask @anna!". */
+/**
+ * In lower case, with the punctuation of sentences but without apostrophes: "Let's ask @Anna!" gives "lets ask @anna!". Many
+ * scripts write vowels as marks, which tell one name from another. Those of an emoji go with it.
+ */
 export function toPlainWords(text: string): string {
   return text
     .toLowerCase()
-    .replace(/[^\p{L}\p{N}_@?!.:;,'’ -]+/gu, ' ')
+    .replace(/[^\p{L}\p{M}\p{N}_@?!.:;,'’ -]+\p{M}*/gu, ' ')
     .replace(/['’]/g, '')
     .replace(/ {2,}/g, ' ')
     .trim()

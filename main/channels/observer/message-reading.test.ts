@@ -25,13 +25,15 @@ for (const [authorKind, body, kind] of kinds) {
   })
 }
 
-const NAMES = ['Anna Meier', 'Anna', 'Bruno', 'Carla', "Social O'Neil"]
+const NAMES = ['Anna Meier', 'Anna', 'Bruno', 'Carla', "Social O'Neil", 'मीना', 'मोना राव']
 const addresses: [body: string, addressed: string | null, lastSaid?: [agentId: string, body: string]][] = [
   ['Good morning Bruno, is it done?', 'Bruno'],
   ['bruno: please hurry', 'Bruno'],
   ['I have a question for anna-meier.', 'Anna Meier'],
   ['Anna, look', 'Anna'],
   ['Anna Meier, look', 'Anna Meier'],
+  ['मोना, look', 'मोना राव'],
+  ['❤️ Bruno, look', 'Bruno'],
   ['@bruno look', null],
   ['Brunold is here', null],
   ['Social media is down', null],

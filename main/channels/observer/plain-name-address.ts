@@ -59,7 +59,7 @@ export function agentNameAliases(name: string, firstNameCounts: ReadonlyMap<stri
 function normalizeAgentName(name: string): string {
   return name
     .toLowerCase()
-    .replace(/[^\p{L}\p{N}_ -]+/gu, ' ')
+    .replace(/[^\p{L}\p{M}\p{N}_ -]+\p{M}*/gu, ' ')
     .replace(/ {2,}/g, ' ')
     .trim()
 }
