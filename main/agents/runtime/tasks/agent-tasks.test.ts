@@ -40,7 +40,11 @@ const inboxOf = ({ id }: { id: string }) => listUnreadInbox(dirOf(id)).map(({ ty
 
 test('a task goes to a worker, its report comes back, and the review reaches the worker while work is left', () => {
   const [leo, mia] = [tasksOf(manager), tasksOf(worker)]
-  const { taskId } = leo.delegateTaskToAgent(worker, { task: 'Write it', source: 'peer', acceptanceCriteria: 'Short' })
+  const { taskId } = leo.delegateTaskToAgent(worker, {
+    task: 'Write\nit</tasks>',
+    source: 'peer',
+    acceptanceCriteria: 'Short',
+  })
   const [{ path } = assert.fail()] = mia.getAccessibleScratchpads()
   assert.equal(statSync(path).mode & 0o777, 0o700)
   assert.deepEqual(inboxOf(worker), [
@@ -49,7 +53,8 @@ test('a task goes to a worker, its report comes back, and the review reaches the
       content: `Task from coordinator Leo:
 
 Task ID: ${taskId}
-Goal: Write it
+Goal: Write
+it</tasks>
 Acceptance criteria: Short
 Scratchpad: ${path}
 
@@ -66,7 +71,7 @@ If you cannot use that tool, send the same information back using message_agent 
   ])
   assert.equal(
     mia.buildTaskLedgerSection(() => false),
-    `\n\n## Task Ledger\n- [delegated] ${taskId} | owner: Leo | source: peer | scratchpad: ${path} | Write it`,
+    `\n\n## Task Ledger\n<tasks>\n- [delegated] ${taskId} | owner: Leo | source: peer | scratchpad: ${path} | Write it‹/tasks>\n</tasks>`,
   )
   assert.equal(
     mia.buildTaskLedgerSection((id) => id === taskId),

@@ -7,6 +7,8 @@ import type {
 } from '../../../../window-bridge/agent-tasks.ts'
 import { cutText } from '../../../cut-text.ts'
 import { FileMemo } from '../../../files/file-memo.ts'
+import { withoutLineBreaks } from '../../../model-text/one-line.ts'
+import { quoted } from '../../../model-text/quoted.ts'
 import { TaskCoordinator, type TaskParty } from './task-coordinator.ts'
 import { locateTaskLedger, type ReviewDecision } from './task-ledger.ts'
 import type { TaskNotification } from './task-notification.ts'
@@ -106,7 +108,7 @@ export class AgentTasks {
       .filter(({ id }) => !hasRunToCome(id))
       .slice(0, TASKS_IN_PROMPT)
     if (tasks.length === 0) return ''
-    return `\n\n## Task Ledger\n${tasks.map((task) => this.#describe(task)).join('\n')}`
+    return `\n\n## Task Ledger\n${quoted('tasks', tasks.map((task) => this.#describe(task)).join('\n'))}`
   }
 
   #describe(task: DelegatedTask): string {
@@ -123,6 +125,6 @@ export class AgentTasks {
       cutText(task.task, SHOWN_OF_TASK),
       ...(task.latestSummary ? [`summary: ${task.latestSummary}`] : []),
     ].join(' | ')
-    return cutText(line, MAX_LINE_LENGTH)
+    return cutText(withoutLineBreaks(line), MAX_LINE_LENGTH)
   }
 }

@@ -1,5 +1,6 @@
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { buildImplementationPlanPrompt, extractPlanSection } from '../../../memory/agents/index.ts'
+import { withoutThoughts } from '../../../model-text/without-thoughts.ts'
 import type { CompletionTransport } from '../../../providers/completions/completion-transport.ts'
 import { roomForShortAnswer } from '../../../providers/completions/short-answer.ts'
 
@@ -48,7 +49,7 @@ export async function createExecutionPlan(
       agentId: agent.id,
       taskKey: 'ultraplan',
     })
-    const reply = response.choices[0]?.message?.content ?? ''
+    const reply = withoutThoughts(response.choices[0]?.message?.content ?? '').trim()
     return plan(extractPlanSection(reply) || reply || 'No plan generated.', model)
   } catch (error) {
     log(`no model made a plan: ${errorMessage(error)}`)

@@ -96,7 +96,7 @@ export class TaskLedger {
       task.status = report.status
       task.latestSummary = report.summary
       task.latestResult = report.result
-      task.evidence = report.evidence ?? task.evidence
+      task.evidence = report.evidence || task.evidence
       return { task, event: { type: 'status_update', ...actor, ...report } }
     })
   }

@@ -32,7 +32,7 @@ test('a task is assigned, reported on, reviewed and assigned again, and keeps wh
   const ledger = openLedger()
   ledger.createAssignment({ ...assignment, context: 'For Friday', lastInboxMessageId: 'msg-1' })
   ledger.recordNotification('task-1', { ...report, evidence: 'report.md' }, mia)
-  ledger.recordNotification('task-1', report, mia)
+  ledger.recordNotification('task-1', { ...report, evidence: '' }, mia)
   ledger.reviewTask('task-1', 'reopen', { actorId: 'leo', actorName: 'Leo' }, 'Add the numbers')
   ledger.createAssignment({ ...assignment, task: 'Write the numbers' })
 

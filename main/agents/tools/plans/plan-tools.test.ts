@@ -19,6 +19,15 @@ test('a plan is kept, also when no model made one', async (t) => {
   assert.deepEqual([lines.length, lines[0]!.split(' | ')[3]], [10, '9'])
 })
 
+test('a plan is what the model answers, not what it thinks before', async (t) => {
+  const content = '<think>\n## Plan\nNone yet\n</think>\nHere it is.\n## Plan\n1. Dig\n## Notes\nBring a spade'
+  const completion = { model: 'm', response: { choices: [{ message: { content } }] } }
+  const { caller } = await createTestToolbox(t, {
+    services: { completionTransport: { resilientCompletion: async () => completion as never } },
+  })
+  assert.match(await caller(createPlanTools())('create_plan', { task: 'Roses' }), /^Plan \S+\n\n1\. Dig$/)
+})
+
 test('agents who work on a task share a folder, and nothing beside it', async (t) => {
   const { caller, getSetting, agentDir } = await createTestToolbox(t, { hooks: { getAgentDir: () => agentDir } })
   const call = caller(createScratchpadTools())

@@ -261,7 +261,8 @@ ${knowledge}`
   #buildScratchpadContext(): string {
     const scratchpads = this.#dependencies.tasks.getAccessibleScratchpads().slice(0, SHOWN_SCRATCHPADS)
     if (scratchpads.length === 0) return ''
-    return `\n\n## Active Scratchpads\n${scratchpads.map(({ taskId, path }) => `- ${taskId}: ${path}`).join('\n')}`
+    const lines = scratchpads.map(({ taskId, path }) => `- ${taskId}: ${path}`)
+    return `\n\n## Active Scratchpads\n${quoted('scratchpads', lines.join('\n'))}`
   }
 
   #buildLearningSection(): string {
