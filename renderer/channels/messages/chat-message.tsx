@@ -5,6 +5,7 @@ import {
   InlineWidget,
   MentioningText,
   stripMentionsTrailer,
+  TextWithMentions,
 } from '../../chat/conversation/index.ts'
 import { Fold, repairModelText } from '../../kit/index.ts'
 import { useChatStore } from '../../stores.ts'
@@ -15,6 +16,8 @@ import { keepLineBreaks } from './own-line-breaks.ts'
 
 /** Fewer lines about the work are worth no fold. */
 const MIN_FOLDED_LINES = 3
+/** Who sends more has pasted a log or a table, which would take seconds to format. */
+const MAX_FORMATTED_LENGTH = 20_000
 
 /** The words of a message. What an agent says of its own work is folded away from the answer. */
 export const ChatMessage = memo(function ChatMessage({ message }: { message: ChatPageMessage }) {
@@ -44,11 +47,7 @@ function readMessage({ isUser, content, blocks = [], narrationContent = '' }: Ch
   const attachments = [...own, ...parseAttachmentMarkers(narrationContent).attachments].filter(
     ({ path }) => !known.has(path) && known.add(path),
   )
-  // The user's words are neither mended nor folded.
-  if (isUser) {
-    const answer = cleanText && <MentioningText text={keepLineBreaks(cleanText)} />
-    return { attachments, narration: '', lines: 0, answer }
-  }
+  if (isUser) return { attachments, narration: '', lines: 0, answer: <OwnText text={cleanText} /> }
 
   const text = repair(cleanText)
   const narration = repair(stripAttachMarkers(narrationContent))
@@ -66,6 +65,17 @@ function readMessage({ isUser, content, blocks = [], narrationContent = '' }: Ch
   const lines = of('narration').length
   if (lines < MIN_FOLDED_LINES || of('content').length === 0) return { attachments, narration, lines: 0, answer: whole }
   return { attachments, narration: join('narration'), lines, answer: <MentioningText text={join('content')} /> }
+}
+
+/** What a person wrote is neither mended nor folded. */
+function OwnText({ text }: { text: string }) {
+  if (!text) return null
+  if (text.length <= MAX_FORMATTED_LENGTH) return <MentioningText text={keepLineBreaks(text)} />
+  return (
+    <p>
+      <TextWithMentions text={text} />
+    </p>
+  )
 }
 
 const repair = (text: string) => repairModelText(text, { formulas: false })
