@@ -273,11 +273,10 @@ export function createChannelStore({ bridge, cloud }: Dependencies) {
         }, 'postingReply')
       },
 
-      // A dialog doesn't begin with what went wrong elsewhere.
-      openCreateModal: () => set({ createModalOpen: true, error: null }),
+      openCreateModal: () => set({ createModalOpen: true }),
       closeCreateModal: () => set({ createModalOpen: false }),
       openSettingsModal(settingsModalChannelId) {
-        set({ settingsModalChannelId, error: null })
+        set({ settingsModalChannelId })
         if (!get().membersByChannel[settingsModalChannelId]) void get().loadMembers(settingsModalChannelId)
       },
       closeSettingsModal: () => set({ settingsModalChannelId: null }),
