@@ -25,13 +25,12 @@ export async function measure(): Promise<Figure[]> {
 async function measureCounts(root: string): Promise<Figure> {
   const agents = Array.from({ length: AGENTS }, (_, index) => join(root, `${index}`))
   for (const agentDir of agents) createAgent(agentDir)
-  const work = new OpenWork()
-  const count = (agentDir: string) => [work.countUnreadInbox(agentDir), work.getTaskSummary('mia', agentDir)]
+  const work = agents.map((agentDir) => new OpenWork('mia', agentDir))
   const read = (agentDir: string) =>
     ['inbox', 'task-ledger'].map((name) => readFileSync(join(agentDir, `${name}.json`)).length)
   const [measured, yardstickMeasured] = await timeInTurns(
     ROUNDS,
-    () => agents.map(count),
+    () => work.map(({ unreadInboxCount, taskSummary }) => [unreadInboxCount, taskSummary]),
     () => agents.map(read),
   )
   return {

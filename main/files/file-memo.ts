@@ -2,15 +2,19 @@ import { statSync } from 'node:fs'
 
 /** Keeps what was found out from a file until the file changes. Costs one look at it. */
 export class FileMemo<Value> {
-  readonly #known = new Map<string, { version: string; value: Value }>()
+  readonly #path: string
+  readonly #findOut: () => Value
+  #known: { version: string; value: Value } | undefined
 
-  get(path: string, findOut: () => Value): Value {
-    const version = versionOf(path)
-    const known = this.#known.get(path)
-    if (known?.version === version) return known.value
-    const value = findOut()
-    this.#known.set(path, { version, value })
-    return value
+  constructor(path: string, findOut: () => Value) {
+    this.#path = path
+    this.#findOut = findOut
+  }
+
+  get value(): Value {
+    const version = versionOf(this.#path)
+    if (this.#known?.version !== version) this.#known = { version, value: this.#findOut() }
+    return this.#known.value
   }
 }
 

@@ -168,7 +168,7 @@ export class Sections {
 
   get #current(): SectionRecord[] {
     const { path, version } = this.#seen
-    if (path !== this.#locate() || this.#wasJustSeen) return this.#sections
+    if (this.#wasJustSeen || path !== this.#locate()) return this.#sections
     this.#wasJustSeen = true
     queueMicrotask(() => {
       this.#wasJustSeen = false

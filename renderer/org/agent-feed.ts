@@ -41,23 +41,23 @@ export function createAgentFeed({ bridge, refreshDivisions }: Dependencies) {
   let isInitialized = false
 
   return create<AgentFeed>((set, get) => {
-    async function load() {
-      const answer = await settle(bridge.listAgents())
+    async function load(pushed?: AgentStatusRow[]) {
+      const answer = pushed ? { ok: true as const, value: pushed } : await settle(bridge.listAgents())
       const agents = answer.ok && Array.isArray(answer.value) ? answer.value : []
       set({ agents: keepUnchanged(get().agents, agents) })
       if (answer.ok) await refreshDivisions()
       set({ loading: false })
     }
 
-    /** Each run of an agent tells of itself several times. */
-    const refresh = reloadInTurn(load)
+    /** Each run of an agent tells of itself several times. A push holds all agents, and thousands take long to cross. */
+    const reload = reloadInTurn(load)
 
     return {
       agents: [],
       loading: true,
       deliveries: [],
       agentInbox: [],
-      refresh,
+      refresh: () => reload(),
       pushActivity(event) {
         const { deliveries, agentInbox } = get()
         if (event.type === 'delivery') set({ deliveries: [event, ...deliveries].slice(0, MAX_DELIVERIES) })
@@ -75,8 +75,8 @@ export function createAgentFeed({ bridge, refreshDivisions }: Dependencies) {
       ensureAgentFeedInitialized() {
         if (isInitialized) return
         isInitialized = true
-        void refresh()
-        bridge.onAgentStatusUpdate(() => void refresh())
+        void reload()
+        bridge.onAgentStatusUpdate((agents) => void reload(agents))
         bridge.onAgentActivity((event) => get().pushActivity(event))
       },
     }

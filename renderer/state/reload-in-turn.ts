@@ -1,9 +1,12 @@
-/** One reload at a time, so that no older answer replaces a newer one. Whatever comes during a reload is seen by one more. */
-export function reloadInTurn(load: () => Promise<void>): () => Promise<void> {
+/**
+ * One reload at a time, so that no older answer replaces a newer one. Whatever comes during a reload is seen by one more, which
+ * gets no `news`: what was told meanwhile may be older than what is there by then.
+ */
+export function reloadInTurn<News = never>(load: (news?: News) => Promise<void>): (news?: News) => Promise<void> {
   let running: Promise<void> | null = null
   let next: Promise<void> | null = null
 
-  return function reload(): Promise<void> {
+  return function reload(news?: News): Promise<void> {
     if (running) {
       next ??= running.then(() => {
         next = null
@@ -11,7 +14,7 @@ export function reloadInTurn(load: () => Promise<void>): () => Promise<void> {
       })
       return next
     }
-    running = load().finally(() => {
+    running = load(news).finally(() => {
       running = null
     })
     return running

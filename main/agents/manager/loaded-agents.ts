@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { AgentConfig } from '../agent-config.ts'
 import type { AgentRuntime } from '../runtime/run/agent-runtime.ts'
+import { OpenWork } from '../runtime/tasks/open-work.ts'
 import { writeAgentConfig } from '../write-agent-config.ts'
 import type { RunClock } from './pipeline/run-clock.ts'
 import { RunLedger } from './pipeline/run-ledger.ts'
@@ -27,6 +28,7 @@ export class LoadedAgent {
   /** Whether there were any when it was loaded. */
   #hadRuns: boolean | undefined
   readonly ledger: RunLedger
+  readonly openWork: OpenWork
   runtime: AgentRuntime | null = null
   /** Of the run in progress that has a time limit. */
   clock: RunClock | null = null
@@ -42,6 +44,7 @@ export class LoadedAgent {
     this.agentDir = agentDir
     this.#dependencies = dependencies
     this.ledger = new RunLedger(agentDir, dependencies.log)
+    this.openWork = new OpenWork(config.id, agentDir)
   }
 
   /** Its files are read at the first use: most agents never run. */

@@ -8,7 +8,6 @@ import { isRecord } from '../../../window-bridge/shapes.ts'
 import type { CuaTraceStore } from '../../computer-use/traces/trace-store.ts'
 import type { AgentConfig } from '../agent-config.ts'
 import { inferAgentRole } from '../agent-roles.ts'
-import { OpenWork } from '../runtime/tasks/open-work.ts'
 import type { LoadedAgent, LoadedAgents } from './loaded-agents.ts'
 import type { AgentDeliveries, AgentSections } from './organisation.ts'
 import type { AgentTriggers } from './triggers/agent-triggers.ts'
@@ -32,7 +31,6 @@ type Dependencies = {
 
 export class StatusRows {
   readonly #dependencies: Dependencies
-  readonly #openWork = new OpenWork()
   readonly #rows = new WeakMap<LoadedAgent, AgentStatusRow>()
   #paidUntil = 0
   #nextPush: NodeJS.Timeout | undefined
@@ -74,9 +72,8 @@ export class StatusRows {
   }
 
   #getRow(agent: LoadedAgent, automationSummary: AgentAutomationSummary | undefined): AgentStatusRow {
-    const { config, agentDir } = agent
-    const unreadInboxCount = this.#openWork.countUnreadInbox(agentDir)
-    const taskSummary = this.#openWork.getTaskSummary(config.id, agentDir)
+    const { config, openWork } = agent
+    const { unreadInboxCount, taskSummary } = openWork
     const known = this.#rows.get(agent)
     const isCurrent =
       known?.unreadInboxCount === unreadInboxCount &&

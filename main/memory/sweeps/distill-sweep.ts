@@ -171,8 +171,8 @@ export class DistillSweep {
 /** Null for what is no file or cannot be looked at. */
 function readFileTime(path: string): number | null {
   try {
-    const file = statSync(path)
-    return file.isFile() ? file.mtimeMs : null
+    const file = statSync(path, { throwIfNoEntry: false }) // most agents have none, and an error costs more than the look
+    return file?.isFile() ? file.mtimeMs : null
   } catch {
     return null
   }

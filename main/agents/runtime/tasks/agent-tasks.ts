@@ -40,14 +40,15 @@ type Dependencies = {
 
 export class AgentTasks {
   readonly #agent: Readonly<TaskParty>
-  readonly #agentDir: string
   readonly #coordinator: TaskCoordinator
-  readonly #latest = new FileMemo<DelegatedTask[]>()
+  readonly #latest: FileMemo<DelegatedTask[]>
 
   constructor({ agent, ...dependencies }: Dependencies) {
     this.#agent = agent
-    this.#agentDir = dependencies.agentDir
     this.#coordinator = new TaskCoordinator(dependencies)
+    this.#latest = new FileMemo(locateTaskLedger(dependencies.agentDir), () =>
+      this.#coordinator.getLedger().list(USUAL_TASKS),
+    )
   }
 
   getTaskRouter(): TaskCoordinator {
@@ -55,9 +56,7 @@ export class AgentTasks {
   }
 
   getTaskLedgerEntries(limit = USUAL_TASKS): DelegatedTask[] {
-    const ledger = this.#coordinator.getLedger()
-    if (limit > USUAL_TASKS) return ledger.list(limit)
-    return this.#latest.get(locateTaskLedger(this.#agentDir), () => ledger.list(USUAL_TASKS)).slice(0, limit)
+    return limit > USUAL_TASKS ? this.#coordinator.getLedger().list(limit) : this.#latest.value.slice(0, limit)
   }
 
   delegateTaskToAgent(target: TaskParty, delegation: NewDelegation): { taskId: string } {

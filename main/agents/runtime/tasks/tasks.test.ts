@@ -77,20 +77,20 @@ test('a report on an unknown task makes its reporter the assignee, a review of o
 })
 
 test('the list of agents tells what waits for each of them, also after a change', () => {
-  const work = new OpenWork()
-  const summaryOf = (agentId: string) => Object.values(work.getTaskSummary(agentId, agentDir))
-  assert.deepEqual([work.countUnreadInbox(agentDir), ...summaryOf('mia')], [0, 0, 0, 0, 0])
+  const work = new OpenWork('mia', agentDir)
+  const summary = () => Object.values(work.taskSummary)
+  assert.deepEqual([work.unreadInboxCount, ...summary()], [0, 0, 0, 0, 0])
   openLedger().createAssignment(assignment)
-  assert.deepEqual(summaryOf('mia'), [1, 0, 0, 1])
+  assert.deepEqual(summary(), [1, 0, 0, 1])
   openLedger().createAssignment({ ...assignment, taskId: 'task-2', ownerAgentId: 'mia', assigneeAgentId: 'leo' })
-  assert.deepEqual(summaryOf('mia'), [2, 1, 0, 1])
+  assert.deepEqual(summary(), [2, 1, 0, 1])
   openLedger().recordNotification('task-2', report, mia)
-  assert.deepEqual(summaryOf('mia'), [2, 0, 1, 1])
+  assert.deepEqual(summary(), [2, 0, 1, 1])
   appendInboxMessage(
     agentDir,
     makeInboxMessage({ from: 'leo', fromName: 'Leo', to: 'mia', type: 'message', content: '' }, now),
   )
-  assert.equal(work.countUnreadInbox(agentDir), 1)
+  assert.equal(work.unreadInboxCount, 1)
 })
 
 test('messages are read once, and one that came meanwhile stays unread', () => {
