@@ -21,6 +21,8 @@ const isModelList = recordOf<{ models: InstalledModel[] }>({
 
 export class LocalModels {
   readonly #dependencies: Dependencies
+  /** Most users have no daemon, and each open menu asks for it: the log tells of it once. */
+  #isMissing = false
 
   constructor(dependencies: Dependencies) {
     this.#dependencies = dependencies
@@ -32,11 +34,13 @@ export class LocalModels {
     try {
       const answer = await fetch(`${OLLAMA_ADDRESS}/api/tags`)
       const body: unknown = await answer.json()
+      this.#isMissing = false
       if (!answer.ok || !isModelList(body)) return []
       await refreshOllamaProviderModels()
       return body.models.map(toLocalModel)
     } catch (error) {
-      this.#dependencies.log(`[ollama] local models cannot be listed: ${errorMessage(error)}`)
+      if (!this.#isMissing) this.#dependencies.log(`[ollama] local models cannot be listed: ${errorMessage(error)}`)
+      this.#isMissing = true
       return []
     }
   }
