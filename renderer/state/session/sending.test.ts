@@ -257,6 +257,7 @@ test('tabs are titled by their first prompt', () => {
     '  ': 'New Tab',
     'Ask @Scout\n\n[TARVIO_MENTIONS: agent:a3:Scout]': 'Ask @Scout',
     'Thirty letters and an emoji: a🎉 and more': 'Thirty letters and an emoji: a...',
+    'Thirty letters and a family: 👨‍👩‍👧 and more': 'Thirty letters and a family:...',
     'Forty characters without any early end..': 'Forty characters without any ea...',
   }
   for (const [prompt, title] of Object.entries(titles)) assert.equal(deriveTabTitle(prompt), title)

@@ -19,7 +19,7 @@ export function deriveTabTitle(prompt: string): string {
   return title || DEFAULT_TAB_TITLE
 }
 
-/** Never leaves half an emoji. */
+/** Never leaves half an emoji: a flag or a family consists of several. */
 export function cutTitle(title: string, length: number): string {
-  return title.slice(0, length).replace(/\p{Surrogate}$/u, '')
+  return title.slice(0, new Intl.Segmenter().segment(title).containing(length)?.index)
 }
