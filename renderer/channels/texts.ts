@@ -1,4 +1,5 @@
 /** How times and the names of tools read among messages. */
+import { cutText } from '../cut-text.ts'
 
 /** "1:07 PM", by the clock of the computer. */
 export function formatTime(time: number): string {
@@ -17,7 +18,7 @@ const twoDigits = (number: number) => `${number}`.padStart(2, '0')
 
 export function truncate(value: unknown, max: number): string {
   const text = `${value}`
-  return text.length > max ? `${text.slice(0, max)}…` : text
+  return text.length > max ? `${cutText(text, max)}…` : text
 }
 
 /** "mcp__gmail-send" becomes "Mcp Gmail Send". */

@@ -3,6 +3,7 @@ import type { AgentActivityEvent } from '../../../window-bridge/agent-activity.t
 import type { AgentTranscriptLine } from '../../../window-bridge/agent-data.ts'
 import { isText } from '../../../window-bridge/shapes.ts'
 import { type ChatPageMessage, stripAttachMarkers, toTime, userTextOf } from '../../channels/transcript-messages.ts'
+import { cutText } from '../../cut-text.ts'
 import type { TabMessage } from '../../state/session-tab.ts'
 
 const SIDE_PANEL_FULL_REPLY_MAX = 1_500
@@ -86,7 +87,7 @@ export function makeReplyPreview(text: string): string {
     .replace(/[#>*_`~|]+/g, ' ')
     .replace(/\s+/g, ' ')
     .trim()
-  return plain.length > MAX_PREVIEW_LENGTH ? `${plain.slice(0, MAX_PREVIEW_LENGTH - 1).trimEnd()}…` : plain
+  return plain.length > MAX_PREVIEW_LENGTH ? `${cutText(plain, MAX_PREVIEW_LENGTH - 1).trimEnd()}…` : plain
 }
 
 // ---- what is done

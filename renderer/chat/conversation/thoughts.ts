@@ -1,5 +1,6 @@
 /** What is said and done on the way to an answer, and the line under which it is folded away. */
 import { parseAttachmentMarkers } from '../../../window-bridge/attachment-markers.ts'
+import { cutText } from '../../cut-text.ts'
 import type { TurnSegment } from './display-items.ts'
 import { parseThinking } from './parse-thinking.ts'
 
@@ -35,7 +36,7 @@ function linesOf(content: string): string[] {
 }
 
 function cut(title: string): string {
-  return title.length > MAX_TITLE_LENGTH ? `${title.slice(0, MAX_TITLE_LENGTH - 1)}…` : title
+  return title.length > MAX_TITLE_LENGTH ? `${cutText(title, MAX_TITLE_LENGTH - 1)}…` : title
 }
 
 /** The file of a call, unless its description names it already. */

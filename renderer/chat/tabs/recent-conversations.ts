@@ -3,7 +3,7 @@ import { create } from 'zustand'
 import type { ChatConversation } from '../../../window-bridge/chat.ts'
 import type { ChatBridge } from '../../../window-bridge/chat-bridge.ts'
 import { settle } from '../../../window-bridge/result.ts'
-import { cutTitle } from '../../state/session/tab-title.ts'
+import { cutText } from '../../cut-text.ts'
 import type { SessionState } from '../../state/session-store-types.ts'
 import type { SessionTab } from '../../state/session-tab.ts'
 
@@ -41,5 +41,5 @@ export function folderName(path: string): string | null {
 
 export function resumedTitle(title: string | null, folder: string | null): string {
   if (!title) return folder ?? 'Resumed'
-  return title.length > MAX_TITLE_LENGTH ? `${cutTitle(title, MAX_TITLE_LENGTH - 3)}...` : title
+  return title.length > MAX_TITLE_LENGTH ? `${cutText(title, MAX_TITLE_LENGTH - 3)}...` : title
 }

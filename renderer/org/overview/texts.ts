@@ -1,5 +1,6 @@
 /** How long texts of agents read in one line. */
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
+import { cutText } from '../../cut-text.ts'
 import { stripMd } from '../../deliveries/plain-text.ts'
 
 const MAX_SUMMARY_CHARS = 100
@@ -14,7 +15,7 @@ export function summarize(text: string | undefined, maxLen = MAX_SUMMARY_CHARS):
   const event = line.startsWith('{') ? parseEvent(line) : undefined
   if (event) return describeEvent(event)
   if (line.length <= maxLen) return line
-  const start = line.slice(0, maxLen)
+  const start = cutText(line, maxLen)
   const end = Math.max(...['.', '!', '?'].map((mark) => start.lastIndexOf(mark)))
   return end > MIN_SENTENCE_CHARS ? start.slice(0, end + 1) : `${start.trimEnd()}...`
 }
@@ -44,7 +45,7 @@ function describeEvent(event: Record<string, unknown>): string {
         return 'Authentication needed — run `codex auth` in terminal'
       }
       if (failure.includes('rate limit')) return 'Rate limited — try again later'
-      return failure ? `Failed: ${failure.slice(0, MAX_SUMMARY_CHARS)}` : 'Task failed'
+      return failure ? `Failed: ${cutText(failure, MAX_SUMMARY_CHARS)}` : 'Task failed'
     case 'thread.started':
       return 'New conversation started'
     case 'thread.completed':
@@ -54,7 +55,7 @@ function describeEvent(event: Record<string, unknown>): string {
     case 'error': {
       const message = textOf(event, 'message') || failure
       if (message.includes('Missing or invalid access token')) return 'Authentication needed'
-      return message.slice(0, MAX_SUMMARY_CHARS) || 'Error occurred'
+      return cutText(message, MAX_SUMMARY_CHARS) || 'Error occurred'
     }
     default:
       return type.replace(/[._]/g, ' ')
@@ -95,5 +96,5 @@ export function findFailureReason(raw = ''): string | undefined {
 export function summarizeRunningStatus({ lastOutput = '' }: { lastOutput?: string | undefined }): string {
   const line = lastOutput.trim().replace(/\s+/g, ' ')
   if (!line) return 'working…'
-  return line.length <= MAX_STATUS_CHARS ? line : `${line.slice(0, MAX_STATUS_CHARS - 1).trimEnd()}…`
+  return line.length <= MAX_STATUS_CHARS ? line : `${cutText(line, MAX_STATUS_CHARS - 1).trimEnd()}…`
 }

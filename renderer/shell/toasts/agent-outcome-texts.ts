@@ -1,4 +1,5 @@
 /** An agent's output in few words. */
+import { cutText } from '../../cut-text.ts'
 
 const MIN_LABEL_LENGTH = 6
 const MAX_LABEL_LENGTH = 60
@@ -21,7 +22,7 @@ export function summarize(text: string, maxLen: number): string {
   const secondEnd = ends[1] ?? 0
   if (secondEnd > 0 && secondEnd < maxLen) return trimmed.slice(0, secondEnd + 1)
   if (trimmed.length <= maxLen) return trimmed
-  const cut = trimmed.slice(0, maxLen)
+  const cut = cutText(trimmed, maxLen)
   const lastEnd = ends.findLast((end) => end < maxLen) ?? 0
   return lastEnd > MIN_CUT_LENGTH ? cut.slice(0, lastEnd + 1) : `${cut.trimEnd()}...`
 }

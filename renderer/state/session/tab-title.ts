@@ -1,4 +1,5 @@
 import { stripMentionsTrailer } from '../../chat/conversation/mentions.ts'
+import { cutText } from '../../cut-text.ts'
 import { DEFAULT_TAB_TITLE } from '../session-tab.ts'
 
 const MAX_LENGTH = 34
@@ -15,11 +16,6 @@ export function deriveTabTitle(prompt: string): string {
     .replace(/^(?:a|an|the) /i, '')
     .trim()
   const sentence = /^[.!?\s]*.+?(?=\s*[.!?]+(?:\s|$)|$)/.exec(subject)?.[0] ?? ''
-  const title = sentence.length > MAX_LENGTH ? `${cutTitle(sentence, MAX_LENGTH - 3).trimEnd()}...` : sentence
+  const title = sentence.length > MAX_LENGTH ? `${cutText(sentence, MAX_LENGTH - 3).trimEnd()}...` : sentence
   return title || DEFAULT_TAB_TITLE
-}
-
-/** Never leaves half an emoji: a flag or a family consists of several. */
-export function cutTitle(title: string, length: number): string {
-  return title.slice(0, new Intl.Segmenter().segment(title).containing(length)?.index)
 }
