@@ -151,13 +151,14 @@ function QueueRow({ item, action, busy, onAct }: QueueRowProps) {
       }
       title={
         <span
+          className="overview-title"
           title={item.kind === 'failure' ? `${item.rests ? 'Paused until you retry. ' : ''}${item.reason}` : undefined}
         >
           <b>
             <OneLine>{item.kind === 'channel' ? `#${name}` : name}</OneLine>
-          </b>{' '}
-          — {item.kind === 'failure' && item.rests && 'Paused · '}
-          {summary}
+          </b>
+          <span> — {item.kind === 'failure' && item.rests && 'Paused · '}</span>
+          <OneLine>{summary}</OneLine>
         </span>
       }
       trailing={timeAgoCompact(timestamp, now)}
