@@ -27,8 +27,6 @@ const STOP_TIMEOUT_MS = 1_500
 const LISTENER_END_MS = 500
 const COMMAND_TIMEOUT_MS = 5_000
 
-const ACCOUNT_CHANGING = 'the account is being changed'
-
 /** `unauthorized` and `incompatible`: something else answers there, such as the daemon of another account. */
 type Probe = 'ready' | 'unauthorized' | 'incompatible' | 'dead'
 
@@ -58,8 +56,8 @@ export class MessagingDaemon {
 
   /** Answers once the daemon takes orders, or can't be started. */
   ensureDaemon(reason: string): Promise<Result> {
-    if (this.#stoppedByUser) return Promise.resolve(refuse('daemon was explicitly stopped by user'))
-    if (this.#isAccountChanging) return Promise.resolve(refuse(ACCOUNT_CHANGING))
+    const obstacle = this.#findObstacle()
+    if (obstacle) return Promise.resolve(refuse(obstacle))
     this.#ensuring ??= this.#ensure(reason).finally(() => {
       this.#ensuring = null
     })
@@ -76,6 +74,7 @@ export class MessagingDaemon {
   /** It stays away until the user wants it again, or the app is started anew. */
   async uninstall(): Promise<Result> {
     this.#stoppedByUser = true
+    await this.#ensuring // or what is being started now would stay
     if (this.#dependencies.app.packaged) await uninstallDaemonService()
     else this.#endChild()
     return { ok: true }
@@ -140,6 +139,12 @@ export class MessagingDaemon {
     }
   }
 
+  /** Why it may not run now. */
+  #findObstacle(): string | null {
+    if (this.#stoppedByUser) return 'daemon was explicitly stopped by user'
+    return this.#isAccountChanging ? 'the account is being changed' : null
+  }
+
   async #ensure(reason: string): Promise<Result> {
     const { app, log } = this.#dependencies
     const tell = (message: string) => log(`[daemon:ensure ${reason}] ${message}`)
@@ -152,7 +157,8 @@ export class MessagingDaemon {
         await this.#endStaleDaemons(`ensure:${probe}`)
       }
     }
-    if (this.#isAccountChanging) return refuse(ACCOUNT_CHANGING)
+    const obstacle = this.#findObstacle()
+    if (obstacle) return refuse(obstacle)
     try {
       if (app.packaged) await this.#installService(tell)
       else if (this.#child) tell('dev daemon child already alive, treating as ok')
@@ -168,7 +174,8 @@ export class MessagingDaemon {
     const deadline = performance.now() + READY_TIMEOUT_MS
     while (performance.now() < deadline) {
       if ((await this.#probe()) === 'ready') return { ok: true }
-      if (this.#isAccountChanging) return refuse(ACCOUNT_CHANGING)
+      const obstacle = this.#findObstacle()
+      if (obstacle) return refuse(obstacle)
       if (!this.#dependencies.app.packaged && !this.#child) return refuse('the messaging daemon ended at its start')
       await wait(READY_CHECK_MS)
     }

@@ -8,6 +8,7 @@ import type { AccountProfiles } from '../../../app/accounts/account-profiles.ts'
 import type { PageCallRegistry } from '../../../app/page-calls.ts'
 import type { TarvioEngine } from '../../../engine/index.ts'
 import type { AgentTrigger } from '../../agent-config.ts'
+import { requireAnswer } from '../../runtime/run/require-answer.ts'
 import type { AgentManager } from '../agent-manager.ts'
 import type { AgentSections } from '../organisation.ts'
 import type { AgentUpdatePatch } from '../record/update-agent.ts'
@@ -56,12 +57,14 @@ export function answerAgentRequests(
     const metadata = { publishDelivery: true, manualRun: true }
     return outcome(async () => {
       const run = await agentManager.executeAgent(agentId, task, { source: 'direct', requestedBy: 'user', metadata })
-      if (run.wasStopped) throw new Error('The run was stopped before it had finished.')
-      if (run.unanswered !== undefined) throw new Error(run.unanswered)
-      return { output: run.output, tokensUsed: run.tokensUsed }
+      const { output, tokensUsed } = requireAnswer(run)
+      return { output, tokensUsed }
     })
   })
-  answer('dori:message-agent', (agentId, text) => agentManager.userMessages.messageAgent(agentId, text))
+  answer('dori:message-agent', async (agentId, text) => {
+    const { output } = await agentManager.userMessages.messageAgent(agentId, text)
+    return { output }
+  })
   answer('dori:get-webhook-url', getWebhookUrlForAgent)
   answer('dori:stop-agent', (agentId) => {
     agentManager.stopAgent(agentId)

@@ -207,7 +207,7 @@ test('an emoji on the user’s message is answer enough, and silence is told', a
   let work: Work = () => reaction
   const { office, manager } = await openOffice(t, [{ name: 'Ann' }], (run) => work(run))
   const thank = () => manager.userMessages.messageAgent('ann', 'Thanks!')
-  assert.deepEqual(await thank(), { output: '' })
+  assert.equal((await thank()).output, '')
   work = () => ({ output: '' })
   assert.match((await thank()).output, /couldn't generate a response/)
 

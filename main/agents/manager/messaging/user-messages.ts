@@ -43,7 +43,7 @@ export class UserMessages {
     agentId: string,
     text: string,
     { replyTo, externalContext }: { replyTo?: ReplyTo; externalContext?: ExternalContext } = {},
-  ): Promise<{ output: string }> {
+  ): Promise<AgentRunResult> {
     const origin = externalContext ? { externalContext } : {}
     const metadata = { ...(replyTo && { replyToDelivery: replyTo }), ...origin }
     const options: RunJobOptions = { source: 'agent_message', requestedBy: 'user', priority: 1, ...origin, metadata }
@@ -75,14 +75,15 @@ export class UserMessages {
     return this.#chatReplies.has(agentId)
   }
 
-  async #answerInChat(agentId: string, run: () => Promise<AgentRunResult>): Promise<{ output: string }> {
+  async #answerInChat(agentId: string, run: () => Promise<AgentRunResult>): Promise<AgentRunResult> {
     const { agents, userInbox } = this.#dependencies
     this.#countChatReply(agentId, 1)
     try {
-      const { output } = await run()
+      const result = await run()
+      const { output } = result
       const config = agents.get(agentId)?.config
       if (output && config) userInbox.add({ ...config, color: config.color || USUAL_COLOR }, output)
-      return { output }
+      return result
     } finally {
       this.#countChatReply(agentId, -1)
     }
@@ -104,9 +105,9 @@ export class UserMessages {
     const thread = deliveryThreads.listByThreadId(replyTo.threadId)
     const earlier = new Set(thread.filter(({ timestamp }) => timestamp <= askedAt).map(({ id }) => id))
     try {
-      const { output } = await run()
-      this.#appendReply(agentId, replyTo, output.trim() ? output : NO_REPLY, earlier)
-      return { output }
+      const result = await run()
+      this.#appendReply(agentId, replyTo, result.output.trim() ? result.output : NO_REPLY, earlier)
+      return result
     } catch (error) {
       this.#appendReply(agentId, replyTo, `(reply failed: ${errorMessage(error)})`, earlier)
       throw error

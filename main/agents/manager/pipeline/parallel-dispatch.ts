@@ -1,5 +1,6 @@
 /** A manager hands tasks to several agents at once and waits for all of them. */
 import { errorMessage } from '../../../../window-bridge/result.ts'
+import { requireAnswer } from '../../runtime/run/require-answer.ts'
 import type { AgentRunResult } from '../../runtime/run/run-options.ts'
 import type { LoadedAgent, LoadedAgents } from '../loaded-agents.ts'
 import type { AgentSections } from '../organisation.ts'
@@ -70,7 +71,9 @@ async function dispatch({ agentId, task }: ParallelTask, supervisor: LoadedAgent
   if (!endWait) return rejected(agentId, waits.describeRefusal(agentId), dependencies)
   const startedAt = now()
   try {
-    const { output } = await executeAgent(agentId, task, { source: 'parallel_dispatch', requestedBy: id })
+    const { output } = requireAnswer(
+      await executeAgent(agentId, task, { source: 'parallel_dispatch', requestedBy: id }),
+    )
     const durationMs = now() - startedAt
     return { agentId, agentName: nameOf(agentId, dependencies), status: 'fulfilled' as const, output, durationMs }
   } catch (error) {

@@ -110,7 +110,8 @@ export class RunTasks {
     agent.config.status = 'paused'
     agent.save()
     this.#dependencies.broadcastStatus(agent)
-    return { output: `${OVER_BUDGET} Agent paused.`, tokensUsed: 0 }
+    const text = `${OVER_BUDGET} Agent paused.`
+    return { output: text, tokensUsed: 0, unanswered: text }
   }
 
   #resetDailyBudgetIfNeeded(agent: LoadedAgent) {

@@ -56,7 +56,8 @@ export class AgentRunner {
     const { config } = agent
     if (!standing.beginRun(run)) {
       standing.setStatus('paused', OVER_BUDGET_TEXT)
-      return { output: `${OVER_BUDGET_TEXT} Agent paused.`, tokensUsed: 0 }
+      const text = `${OVER_BUDGET_TEXT} Agent paused.`
+      return { output: text, tokensUsed: 0, unanswered: text }
     }
     this.#browse((browsers) => browsers.beginRun(config.id))
     browser.beginRun()

@@ -153,7 +153,10 @@ test('the chart is arranged in words, and what is refused is told as the tools t
 })
 
 test('agents work when asked, and the chat can be stopped while they do', async (t) => {
-  const { call, office } = await openChat(t, ({ task }) => (task === 'hang' ? new Promise(() => {}) : { output: task }))
+  const { call, office } = await openChat(t, ({ task }) => {
+    if (task === 'fail') return { output: task, unanswered: 'The key was refused' }
+    return task === 'hang' ? new Promise(() => {}) : { output: task }
+  })
   const ada = await office.manager.records.createAgent({ name: 'Ada', role: 'writes' })
   const context = { connector: 'telegram' as const, accountId: 'a', threadKey: 't' }
   const byPhone = { ...turn, externalContext: context }
@@ -163,6 +166,12 @@ test('agents work when asked, and the chat can be stopped while they do', async 
   assert.deepEqual(await call('restart_agent', { agent_name: 'ada agent' }), {
     ...{ success: true, status: 'executed', output: 'writes', agent: 'Ada' },
   })
+  const failures = await Promise.all([
+    call('run_agent', { agent_name: 'Ada', task: 'fail' }),
+    call('restart_agent', { agent_name: 'Ada', message: 'fail' }),
+    call('message_agent', { agent_name: 'Ada', message: 'fail' }),
+  ])
+  assert.deepEqual(failures, Array(3).fill({ error: 'The key was refused' }))
   assert.partialDeepStrictEqual(await call('check_agent_status', { agent_id: ada.id }), {
     name: 'Ada',
     customTools: 'none',

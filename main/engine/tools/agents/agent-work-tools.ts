@@ -3,6 +3,7 @@
 import { DEFAULT_ORG_ID } from '../../../../window-bridge/organisation.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { readUpdateRequest } from '../../../agents/manager/record/loose-requests.ts'
+import { requireAnswer } from '../../../agents/runtime/run/require-answer.ts'
 import { cutText } from '../../../cut-text.ts'
 import { nameOf, textOf } from '../argument-values.ts'
 import type { ToolExecutors } from '../define-tools.ts'
@@ -32,7 +33,7 @@ export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) =
       const message = textOf(args['message'])
       if (!message.trim()) return { error: 'message is required.' }
       const reply = userMessages.messageAgent(id, message, originOf(turn))
-      const { output } = await untilStopped(reply, turn)
+      const { output } = requireAnswer(await untilStopped(reply, turn))
       return { success: true, output: cutText(output, SHOWN_OUTPUT) }
     }),
 
@@ -48,8 +49,7 @@ export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) =
         run.catch((error) => log(`run_agent (wait=false) failed for ${id}: ${errorMessage(error)}`))
         return { success: true, agent, status: 'queued' }
       }
-      const { output, tokensUsed, wasStopped } = await untilStopped(run, turn)
-      if (wasStopped) return { success: false, agent, error: 'The run was stopped before it had finished.' }
+      const { output, tokensUsed } = requireAnswer(await untilStopped(run, turn))
       return { success: true, agent, output: cutText(output, SHOWN_OUTPUT), tokensUsed }
     }),
 
@@ -66,7 +66,7 @@ export function createAgentWorkTools(kit: AgentToolKit, log: (message: string) =
             source: 'direct',
             ...originOf(turn),
           })
-      const { output } = await untilStopped<{ output: string }>(run, turn)
+      const { output } = requireAnswer(await untilStopped(run, turn))
       return { success: true, status: 'executed', output: cutText(output, SHOWN_OUTPUT), agent: name }
     }),
 
