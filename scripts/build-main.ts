@@ -29,6 +29,13 @@ await build({
     outDir: folder,
     target: 'node24',
     minify: false,
-    rolldownOptions: { output: { entryFileNames: '[name].js', chunkFileNames: '[name].js' } },
+    rolldownOptions: {
+      output: {
+        entryFileNames: '[name].js',
+        chunkFileNames: '[name].js',
+        charset: 'ascii', // V8 keeps a file with any other character in twice the memory, and reads it more slowly
+        comments: { jsdoc: false },
+      },
+    },
   },
 })

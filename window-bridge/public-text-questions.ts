@@ -33,7 +33,7 @@ const ABOUT_ASSISTANT = [
 const DIRECT_MODEL_PROVIDER_REQUEST_RE = pattern(
   String.raw`\b(?:which|what)\s+(?:model|provider|router|route|backend|cli)\b`,
   `(?:${QUESTION_END}|`,
-  String.raw`(?:['’]s|\s+(?:is|are|was|were|do|does|did|has|have|been|currently|actually|really))*\s+(?:`,
+  String.raw`(?:['\u2019]s|\s+(?:is|are|was|were|do|does|did|has|have|been|currently|actually|really))*\s+(?:`,
   anyOf(
     String.raw`you(?!\s+(?:recommend|suggest|advise|prefer|think|mean|like|want|need|know)\b)`,
     ...['your', 'tarvio'],

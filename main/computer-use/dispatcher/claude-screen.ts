@@ -7,9 +7,9 @@ const BULLET = /⏺|^●/
 const SPINNER_STATUS = /\s[✢✻✽✶✳·⠂⠐]\s.*$/
 const ONLY_SPINNER = /^[✢✻✽✶✳·⏺●⏵⠂⠐⠸-⠿⣰-⣿\s]*$/
 /** What it writes while it works. The same words begin or end many an answer, so only a status as it looks counts. */
-const STATUS_LOOK = String.raw`(?:…|\.{3}|\s*\(|\s+for\s+\d|$)`
+const STATUS_LOOK = String.raw`(?:\u2026|\.{3}|\s*\(|\s+for\s+\d|$)`
 const STATUS_AT_END = new RegExp(
-  String.raw`\s(?:Improvising|Running|Thinking|Working|Crunching|Bunning|Twisting|Sautéed|Worked)${STATUS_LOOK}.*$`,
+  String.raw`\s(?:Improvising|Running|Thinking|Working|Crunching|Bunning|Twisting|Saut\u00e9ed|Worked)${STATUS_LOOK}.*$`,
 )
 const STATUS_AT_START = new RegExp(
   `^(?:improvising|running|thinking|working|crunching|twisting|sautéing|sauteing|flambéing|flambeing|skedaddling|combobulating|perusing)${STATUS_LOOK}`,
