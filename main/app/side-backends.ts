@@ -5,11 +5,13 @@ import { join } from 'node:path'
 
 export class SideBackends {
   readonly #packagesFolder: string
+  readonly #compileCache: string
   readonly #logMain: (message: string) => void
   readonly #children: ChildProcess[] = []
 
   constructor(appFolder: string, logMain: (message: string) => void) {
     this.#packagesFolder = join(appFolder, 'packages')
+    this.#compileCache = join(appFolder, 'build', 'node-cache')
     this.#logMain = logMain
   }
 
@@ -37,7 +39,7 @@ export class SideBackends {
   #start(name: string, folder: string, command: string) {
     if (!existsSync(folder)) return this.#logMain(`${name} not found at ${folder} — skipping`)
     this.#logMain(`Starting ${name} backend...`)
-    const child = runInBackground(command, folder)
+    const child = this.#runInBackground(command, folder)
     child.on('error', (error) => this.#logMain(`${name} failed to start: ${error.message}`))
     child.on('exit', (code) => this.#logMain(`${name} exited with code ${code}`))
     this.#children.push(child)
@@ -47,16 +49,23 @@ export class SideBackends {
   #buildRoomletCore(folder: string) {
     if (!existsSync(folder) || existsSync(join(folder, 'dist', 'index.js'))) return
     this.#logMain('Building Roomlet core package...')
-    const build = runInBackground('npm run build', folder)
+    const build = this.#runInBackground('npm run build', folder)
     build.on('error', (error) => this.#logMain(`Roomlet core build failed to start: ${error.message}`))
     build.on('exit', (code) => {
       this.#logMain(code === 0 ? 'Roomlet core build finished' : `Roomlet core build failed with code ${code}`)
     })
   }
-}
 
-function runInBackground(command: string, folder: string): ChildProcess {
-  const ownGroup = process.platform !== 'win32' // there it would open a console window
-  // By its input a backend learns when the app was killed and can't end it.
-  return spawn(command, { cwd: folder, shell: true, stdio: ['pipe', 'ignore', 'ignore'], detached: ownGroup })
+  #runInBackground(command: string, folder: string): ChildProcess {
+    const ownGroup = process.platform !== 'win32' // there it would open a console window
+    return spawn(command, {
+      cwd: folder,
+      shell: true,
+      // By its input a backend learns when the app was killed and can't end it.
+      stdio: ['pipe', 'ignore', 'ignore'],
+      detached: ownGroup,
+      // Without it Node would load its TypeScript compiler, which takes as much memory as the whole server.
+      env: { ...process.env, NODE_COMPILE_CACHE: this.#compileCache },
+    })
+  }
 }

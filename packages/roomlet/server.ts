@@ -2,7 +2,7 @@
 import { fstatSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { createServer, type ServerResponse } from 'node:http'
-import { stripTypeScriptTypes } from 'node:module'
+import { flushCompileCache, stripTypeScriptTypes } from 'node:module'
 import { extname, join } from 'node:path'
 
 export const PORT = 4321
@@ -41,6 +41,7 @@ function answer(response: ServerResponse, status: number, text: string) {
 if (import.meta.main) {
   server.listen(PORT, '127.0.0.1', () => console.log(`The office is open at http://127.0.0.1:${PORT}`))
   endWithStarter()
+  flushCompileCache() // whoever ends the server by a signal leaves no time for it
 }
 
 /** A program that has started the server may be killed before it can end it. Its pipe then closes. */

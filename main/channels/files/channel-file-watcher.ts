@@ -1,7 +1,8 @@
 /** Reports what other programs change in the linked files and folders of the channels. */
-import { Worker } from 'node:worker_threads'
+import type { Worker } from 'node:worker_threads'
 import type { ChannelFile, ChannelFileChange } from '../../../window-bridge/channel-files.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { startThread } from '../../start-thread.ts'
 import { subPathIn } from './channel-file-paths.ts'
 import type { WatchOrder, WatchReport } from './watch-thread.ts'
 
@@ -86,7 +87,7 @@ export class ChannelFileWatcher {
   }
 
   #startThread(): Worker {
-    const thread = new Worker(new URL('./watch-thread.ts', import.meta.url))
+    const thread = startThread(new URL('./watch-thread.ts', import.meta.url))
     thread.on('message', (report: WatchReport) => this.#hear(report))
     thread.on('error', (error) => {
       this.#dependencies.log(`[channel-files] nothing is watched any more: ${errorMessage(error)}`)

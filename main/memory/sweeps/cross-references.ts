@@ -2,9 +2,9 @@
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { Worker } from 'node:worker_threads'
 import type { CrossRefReport, MemoryScope, ScopeInstance } from '../../../window-bridge/memory.ts'
 import { inTransaction } from '../../in-transaction.ts'
+import { startThread } from '../../start-thread.ts'
 import type { MemoryService } from '../memory-service.ts'
 import { listScopeDatabases } from '../scopes.ts'
 import type { CrossReference, CrossReferenceSearch } from './cross-reference-search.ts'
@@ -58,7 +58,7 @@ async function linkFiles(service: MemoryService, files: ScopeInstance[], maxPair
     now: service.now(),
     maxPairs,
   }
-  const thread = new Worker(new URL('./cross-reference-search.ts', import.meta.url), { workerData: search })
+  const thread = startThread(new URL('./cross-reference-search.ts', import.meta.url), { workerData: search })
   try {
     for (;;) {
       const [links] = (await once(thread, 'message', { signal: service.closing })) as [CrossReference[] | null]
