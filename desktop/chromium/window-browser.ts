@@ -23,7 +23,8 @@ const FLAGS = [
   '--disable-backgrounding-occluded-windows',
   // Or programs that a model wrote could take the focus from the field that the user types in.
   '--enable-blink-features=BlockingFocusWithoutUserActivation',
-  // Pages of the browser's own that an app window has no use for, and what it asks its maker at every start.
+  // Pages of the browser's own that an app window has no use for, what it asks its maker at every start, and the process that
+  // it keeps for the next web site.
   `--disable-features=${[
     'WebUIOmniboxPopup',
     'WebUIOmniboxAimPopup',
@@ -31,6 +32,7 @@ const FLAGS = [
     'NetworkTimeServiceQuerying',
     'OptimizationHints',
     'OptimizationGuideModelDownloading',
+    'SpareRendererForSitePerProcess',
   ]}`,
 ]
 const HEADLESS_FLAGS = ['--headless=new', '--screen-info={1920x1080}']
