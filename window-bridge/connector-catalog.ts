@@ -125,6 +125,12 @@ export function connectorIdOfApp(slug: string): string {
   return CONNECTOR_CATALOG.find(({ pipedreamSlug }) => pipedreamSlug === (isSlack ? 'slack' : slug))?.id ?? `pd:${slug}`
 }
 
+/** "pd:youtube_analytics" reads "Youtube Analytics". */
+export function prettifyLabel(connectorId: string): string {
+  const words = connectorId.replace(/^pd:/, '').replace(/[_-]+/g, ' ')
+  return words.replace(/(?<!\S)\S/g, (first) => first.toUpperCase())
+}
+
 function googleScopes(...names: string[]): string[] {
   return names.map((name) => `https://www.googleapis.com/auth/${name}`)
 }

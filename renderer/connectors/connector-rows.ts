@@ -1,8 +1,7 @@
 /** What the list of connectors says of each, and what it offers to do. */
-import type { ConnectorDefinition } from '../../window-bridge/connector-catalog.ts'
+import { type ConnectorDefinition, prettifyLabel } from '../../window-bridge/connector-catalog.ts'
 import type { ConnectorState } from '../../window-bridge/connectors.ts'
 import type { McpServerStatus } from '../../window-bridge/mcp-servers.ts'
-import { prettifyLabel } from './icons/activity-icons.ts'
 import type { McpConnection } from './mcp-state.ts'
 
 export type ConnectorRow = {

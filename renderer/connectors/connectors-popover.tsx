@@ -59,11 +59,12 @@ function ConnectorList() {
     return () => removeEventListener('focus', sync)
   }, [])
 
+  const hasConnectedService = first.some(({ id }) => findConnector(id))
   const drawRow = (row: ConnectorRow) => <Row key={row.id} row={row} onMenu={(at) => setMenu({ id: row.id, at })} />
   return (
     <div className="connector-rows">
       {first.map(drawRow)}
-      {first.length > 0 && others.length > 0 && <MenuDivider />}
+      {hasConnectedService && others.length > 0 && <MenuDivider />}
       {others.map(drawRow)}
       {menu && (
         <DisconnectContextMenu

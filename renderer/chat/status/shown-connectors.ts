@@ -1,7 +1,6 @@
 /** Which connectors the status bar shows. */
-import { CONNECTOR_CATALOG } from '../../../window-bridge/connector-catalog.ts'
+import { CONNECTOR_CATALOG, prettifyLabel } from '../../../window-bridge/connector-catalog.ts'
 import type { ConnectorState } from '../../../window-bridge/connectors.ts'
-import { prettifyLabel } from '../../connectors/icons/activity-icons.ts'
 
 const MAX_VISIBLE = 6
 const PREVIEW_COUNT = 4

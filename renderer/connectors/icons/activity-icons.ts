@@ -1,5 +1,6 @@
 /** Which services a piece of work had to do with, as small icons beside it. */
 import type { ActivityIcon } from '../../../window-bridge/agent-activity.ts'
+import { prettifyLabel } from '../../../window-bridge/connector-catalog.ts'
 import type { ConnectorState } from '../../../window-bridge/connectors.ts'
 import { getConnectorIcon, type IconMap, type Pictures } from './icon-cache.ts'
 import { withoutSignIn } from './icon-keys.ts'
@@ -27,12 +28,6 @@ const CONNECTOR_HINTS: readonly (readonly [pattern: RegExp, connectorId: string]
   [/\byoutube\b/i, 'pd:youtube_analytics'],
 ]
 const LEADS_TO_WEB = /\bhttps?:\/\/|\]\(https?:\/\/|\bsource:/i
-
-/** "pd:youtube_analytics" reads "Youtube Analytics". */
-export function prettifyLabel(connectorId: string): string {
-  const words = connectorId.replace(/^pd:/, '').replace(/[_-]+/g, ' ')
-  return words.replace(/(?<!\S)\S/g, (first) => first.toUpperCase())
-}
 
 /** Each key once, where it came first. */
 export function mergeIcons(...lists: (readonly ShownIcon[] | undefined)[]): ShownIcon[] {

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { prettifyLabel } from '../../../window-bridge/connector-catalog.ts'
 import type { ConnectorState } from '../../../window-bridge/connectors.ts'
 import {
   getDeliveryActivityIcons,
   getFallbackAgentConnectorIds,
   inferIconsFromText,
   picturesOfConnector,
-  prettifyLabel,
 } from './activity-icons.ts'
 import { createSeedIconCache, getConnectorIcon, withIconsOfApps } from './icon-cache.ts'
 import { connectorIconKeys } from './icon-keys.ts'

@@ -41,7 +41,7 @@ test('what Pipedream connects stays connected when the main process tells of its
   await syncPipedreamConnectors()
   assert.equal(connected(), 'gmail slack pd:trello pd:rare_app')
   const names = store.getState().connectors.map(({ displayName }) => displayName)
-  assert.deepEqual(names, [undefined, undefined, 'Trello', 'rare_app'])
+  assert.deepEqual(names, [undefined, undefined, 'Trello', 'Rare App'])
 })
 
 test('what the user disconnects shows so at once, and every account of it is gone', async () => {

@@ -2,7 +2,7 @@
  * Services that the user connected, and the MCP servers behind them. Some are connected by the main process and some by
  * Pipedream; the user sees one list.
  */
-import { connectorIdOfApp } from '../../../window-bridge/connector-catalog.ts'
+import { connectorIdOfApp, prettifyLabel } from '../../../window-bridge/connector-catalog.ts'
 import type { ConnectorState, PipedreamApp } from '../../../window-bridge/connectors.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
@@ -139,7 +139,7 @@ function describeApp(id: string, app: PipedreamApp | undefined, known: Connector
     refreshToken: null,
     connectedAt: known?.connectedAt ?? Date.now(),
     tokenExpiresAt: null,
-    displayName: app?.name ?? slugOf(id),
+    displayName: app?.name ?? prettifyLabel(id),
     iconUrl: app?.img_src ?? null,
   }
 }
