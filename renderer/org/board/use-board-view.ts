@@ -70,17 +70,18 @@ function createControls(
     width: element?.offsetWidth ?? 0,
     height: element?.offsetHeight ?? 0,
   })
-  let resting: ReturnType<typeof setTimeout> | undefined
+  let movement: Animation | undefined
   const show = (next: BoardView) => {
     view.current = next
+    const layer = chart.current
+    if (!layer) return
     const { pan, zoom } = next
-    const style = chart.current?.style
-    if (!style) return
-    style.transform = `translate(${pan.x}px, ${pan.y}px) scale(${zoom})`
-    // While it moves, the browser moves it as a picture: a thousand cards can't be painted for each frame. At rest it is sharp.
-    style.willChange = 'transform'
-    clearTimeout(resting)
-    resting = setTimeout(() => style.removeProperty('will-change'), RESTS_AFTER_MS)
+    const transform = `translate(${pan.x}px, ${pan.y}px) scale(${zoom})`
+    layer.style.transform = transform
+    // The browser moves as a picture what is animated. After each mere change of the style, it would sort a thousand cards into
+    // layers again. At rest the chart is drawn sharp.
+    movement?.cancel()
+    movement = layer.animate({ transform: [transform, transform] }, RESTS_AFTER_MS)
   }
   const showAs = (place: typeof fitToScreen) => {
     const placed = place(sizeOf(viewport.current), sizeOf(chart.current))
