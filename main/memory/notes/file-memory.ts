@@ -12,6 +12,7 @@ import {
 } from './structured-memory.ts'
 
 const MAX_NAME_LENGTH = 60
+const MAX_NAMING_LENGTH = 20_000
 const MAX_SLUG_LENGTH = 40
 
 type NoteOptions = { description?: string; type?: MemoryNoteType }
@@ -168,7 +169,7 @@ export class FileMemory {
 
   /** File names go to the cloud with the notes, so they must not spell a key that somebody asked to remember. */
   #buildUniqueFilename(text: string, type: MemoryNoteType): string {
-    const slug = redactMemorySecrets(text)
+    const slug = maskedBeginning(text)
       .toLowerCase()
       .replace(/[^a-z0-9]+/g, '-')
       .replace(/^-|-$/g, '')
@@ -185,9 +186,14 @@ function nameOfNote(name: string): string {
   return nameFor(name.trim()) || 'Memory note'
 }
 
-/** Masked before it is cut, since half a key no longer looks like one. The body keeps the key. */
+/** The body keeps the key. */
 function nameFor(text: string): string {
-  return cutText(redactMemorySecrets(text), MAX_NAME_LENGTH)
+  return cutText(maskedBeginning(text), MAX_NAME_LENGTH)
+}
+
+/** Far more than any name takes, since half a key no longer looks like one. A picture pasted as text would take seconds. */
+function maskedBeginning(text: string): string {
+  return redactMemorySecrets(cutText(text, MAX_NAMING_LENGTH))
 }
 
 function linesOf(text: string): string[] {
