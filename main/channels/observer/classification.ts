@@ -62,7 +62,10 @@ export async function askForDecision(
     log(`${tag} transport failed: ${message}`)
     return ignore(`classifier-failed: ${cutText(message, MAX_REASON_LENGTH)}`)
   }
-  if (!answer) return ignore(`classifier-failed: ${emptyAnswerReason}`)
+  if (!answer) {
+    log(`${tag} transport failed: ${emptyAnswerReason}`)
+    return ignore(`classifier-failed: ${emptyAnswerReason}`)
+  }
   const decision = parseClassifierDecision(answer)
   if (decision) return decision
   log(`${tag} parse failed: ${cutText(answer, MAX_LOGGED_ANSWER_LENGTH)}`)
@@ -79,7 +82,7 @@ export function observedText({ body }: ChannelMessage): string {
 }
 
 /** One line of a prompt. */
-export function historyText({ body }: ChannelMessage): string {
+export function historyText({ body }: Pick<ChannelMessage, 'body'>): string {
   const text = cutText(body, MAX_READ_TEXT_LENGTH).replace(/\s+/g, ' ').trim()
   return text.length > MAX_HISTORY_TEXT_LENGTH ? `${cutText(text, MAX_HISTORY_TEXT_LENGTH)}…` : text
 }

@@ -6,7 +6,6 @@ import {
   type ClassifyChannelMessage,
   historyText,
   observedText,
-  stripObservedTags,
 } from './classification.ts'
 import type { ClassifierTransports } from './classifier-transports.ts'
 import { looksLikePromptInjection } from './prompt-injection.ts'
@@ -90,5 +89,5 @@ function buildClassifierUserPrompt(input: ClassifierInput): string {
 
 function formatClassifierHistoryLine(message: ChannelMessage, nameAuthor: (message: ChannelMessage) => string): string {
   const time = new Date(message.createdAt).toISOString()
-  return `[id=${message.id}] [${time}] ${nameAuthor(message)}: ${stripObservedTags(historyText(message))}`
+  return `[id=${message.id}] [${time}] ${nameAuthor(message)}: ${historyText({ body: observedText(message) })}`
 }
