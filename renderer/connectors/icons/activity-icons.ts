@@ -32,8 +32,9 @@ const LEADS_TO_WEB = /\bhttps?:\/\/|\]\(https?:\/\/|\bsource:/i
 /** Each key once, where it came first. */
 export function mergeIcons(...lists: (readonly ShownIcon[] | undefined)[]): ShownIcon[] {
   const byKey = new Map<string, ShownIcon>()
-  for (const icon of lists.flatMap((list) => list ?? [])) if (!byKey.has(icon.key)) byKey.set(icon.key, icon)
-  byKey.delete('')
+  for (const icon of lists.flatMap((list) => list ?? [])) {
+    if (icon.key && !byKey.has(icon.key)) byKey.set(icon.key, icon)
+  }
   return [...byKey.values()]
 }
 
