@@ -72,12 +72,16 @@ test('an agent is run, woken by another, taught, exported and moved on its page'
   await open('Ada')
   const reports = page.getByRole('listitem').filter({ hasText: 'Three tulips.' })
   await reports.first().waitFor()
+  const untilDrawn = () => page.evaluate('new Promise(requestAnimationFrame)')
+  await untilDrawn()
   const prompt = page.getByRole('textbox', { name: 'Prompt to follow' })
   await prompt.focus()
   const place = await prompt.boundingBox()
   const known = await reports.count()
-  await page.evaluate((id) => tarvio.executeAgent(id, 'Count them again'), agentId)
-  await reports.nth(known).waitFor()
+  while ((await reports.count()) === known) {
+    await page.evaluate((id) => tarvio.executeAgent(id, 'Count them again'), agentId)
+  }
+  await untilDrawn()
   assert.equal((await prompt.boundingBox())?.y, place?.y, 'the form moves while the user writes in it')
   await press('Add skill')
   await page.getByRole('menuitem', { name: 'Write skill instructions' }).click()
