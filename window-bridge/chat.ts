@@ -105,7 +105,14 @@ export type NormalizedEvent =
   | { type: 'tool_call'; toolName: string; toolId: string; index: number }
   /** The next piece of the call's argument text. */
   | { type: 'tool_call_update'; toolId: string; partialInput: string }
-  | { type: 'tool_call_complete'; index: number; result?: string; attachments?: ToolAttachment[] }
+  | {
+      type: 'tool_call_complete'
+      index: number
+      result?: string
+      /** Told where the result doesn't tell it. */
+      hasFailed?: true
+      attachments?: ToolAttachment[]
+    }
   | { type: 'task_update'; message: AssistantPayload }
   | {
       type: 'task_complete'

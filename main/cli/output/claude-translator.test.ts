@@ -10,7 +10,7 @@ const RECORDINGS = join(import.meta.dirname, '../../../test/fakes/cli-recordings
 function inWords(event: NormalizedEvent): string {
   if (event.type === 'text_chunk') return event.text
   if (event.type === 'tool_call') return `${event.toolName} ${event.index}`
-  if (event.type === 'tool_call_complete') return `${event.index}: ${event.result}`
+  if (event.type === 'tool_call_complete') return `${event.index}${event.hasFailed ? ' failed' : ''}: ${event.result}`
   if (event.type === 'task_update') return event.message.content.map((block) => JSON.stringify(block)).join()
   if (event.type === 'permission_request') return `may ${event.toolName} ${event.toolInput.command}?`
   if (event.type === 'plan_proposed') return `plan ${event.plan.planMarkdown}`
@@ -67,6 +67,14 @@ const oddLines = [
       '{"type":"result"}',
     ],
     shown: ['task_complete'],
+  },
+  {
+    rule: 'an edit that was refused has failed',
+    lines: [
+      '{"type":"assistant","message":{"content":[{"type":"tool_use","id":"e","name":"Edit"}]}}',
+      '{"type":"user","message":{"content":[{"type":"tool_result","tool_use_id":"e","content":"No","is_error":true}]}}',
+    ],
+    shown: ['Edit 0', '{"type":"tool_use","id":"e","name":"Edit","input":{}}', '0 failed: No'],
   },
   {
     rule: "what Claude's helpers say is left out",

@@ -186,7 +186,8 @@ export class ClaudeTranslator implements CliTranslator {
     const read = resultText(block.content)
     const unknownPosition = this.#forTab ? this.#latestToolPosition : 0
     const index = this.#toolPositions.get(toolId) ?? unknownPosition
-    return [{ type: 'tool_call_complete', index, result: this.#forTab ? printed || read : read || printed }]
+    const result = this.#forTab ? printed || read : read || printed
+    return [{ type: 'tool_call_complete', index, result, ...(block.is_error === true && { hasFailed: true }) }]
   }
 
   /** Other versions print the pieces of a message on lines of their own, without the whole blocks. */

@@ -44,10 +44,15 @@ export function ToolResult({ tool: { toolName, toolInput, toolStatus, content } 
       )
     case 'Edit':
     case 'Write':
-      return <DiffView input={toolInput} />
+      return parseFailure(content) ? <Failure content={content} /> : <DiffView input={toolInput} />
     case 'control_screen':
     case 'control_browser':
-      return <AutomationTraceCard content={content} surface={toolName} />
+      return (
+        <>
+          <AutomationTraceCard content={content} surface={toolName} />
+          <Failure content={content} />
+        </>
+      )
     default:
       return <Failure content={content} />
   }

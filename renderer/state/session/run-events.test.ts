@@ -62,6 +62,18 @@ test('a completion that names no known call ends the newest', () => {
   )
 })
 
+test('a failure is kept as one, and what a command has printed as it is', () => {
+  const overlay = openOverlay()
+  const failed = (index: number): NormalizedEvent => ({
+    type: 'tool_call_complete',
+    index,
+    result: 'Exit code 1',
+    hasFailed: true,
+  })
+  overlay.report(call(0, 'Edit'), call(1, 'Bash'), failed(0), failed(1))
+  assert.deepEqual(overlay.shown(), ['Edit: {"success":false,"error":"Exit code 1"}', 'Bash: Exit code 1'])
+})
+
 test('while text streams, nothing but the text changes', () => {
   const overlay = openOverlay()
   overlay.report(beginRun, say('Hel'))

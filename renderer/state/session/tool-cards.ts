@@ -16,7 +16,7 @@ export function newToolCard(
 /** Some backends do not say which call has ended; then it is the newest one. */
 export function completeToolCard(
   messages: TabMessage[],
-  { index, result, attachments = [] }: EventOfType<'tool_call_complete'>,
+  { index, result = '', hasFailed, attachments = [] }: EventOfType<'tool_call_complete'>,
   rules: PublicTextRules,
 ): TabMessage[] {
   const isRunning = ({ toolStatus }: TabMessage) => toolStatus === 'running'
@@ -25,10 +25,13 @@ export function completeToolCard(
   const card = messages[cardAt]
   if (!card) return messages
   const media = toolMedia(card.id, attachments)
+  const shown = result && publicResult(result, rules)
+  // What a command has printed is shown as it is.
+  const isFailure = hasFailed && card.toolName !== 'Bash'
   return messages.with(cardAt, {
     ...card,
     toolStatus: 'completed',
-    content: result ? publicResult(result, rules) : card.content,
+    content: isFailure ? JSON.stringify({ success: false, error: shown || 'This failed.' }) : shown || card.content,
     ...(media.length && { attachments: [...(card.attachments ?? []), ...media] }),
   })
 }
