@@ -1,10 +1,13 @@
 /** Values that orbs keep under a key, each in a file. */
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, sep } from 'node:path'
 import { isFileName } from '../../files/is-file-name.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 
 const ENDING = '.json'
+/** A file name may have 255 bytes, and a Japanese letter takes nine. What is longer goes on in a folder. */
+const NAME_PIECES = /.{1,250}/g
+const FOLDER_ENDING = '~'
 
 export class OrbStorage {
   readonly #getUserDataRoot: () => string
@@ -31,7 +34,8 @@ export class OrbStorage {
   }
 
   list(orbId: string): { keys: string[] } {
-    const names = readdirSync(this.#folderOf(orbId)).filter((name) => name.endsWith(ENDING))
+    const paths = readdirSync(this.#folderOf(orbId), { recursive: true, encoding: 'utf8' })
+    const names = paths.filter((path) => path.endsWith(ENDING)).map((path) => path.replaceAll(FOLDER_ENDING + sep, ''))
     return { keys: names.flatMap((name) => decode(name.slice(0, -ENDING.length)) ?? []) }
   }
 
@@ -45,7 +49,9 @@ export class OrbStorage {
 
   #pathOf(orbId: string, key: unknown): string {
     if (typeof key !== 'string' || !key) throw new Error('Storage key is required')
-    return join(this.#folderOf(orbId), encodeURIComponent(key) + ENDING)
+    const pieces = encodeURIComponent(key).match(NAME_PIECES)!
+    const last = pieces.pop()!
+    return join(this.#folderOf(orbId), ...pieces.map((piece) => piece + FOLDER_ENDING), last + ENDING)
   }
 
   // ---- texts that a panel sends without the API

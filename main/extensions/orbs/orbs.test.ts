@@ -225,7 +225,11 @@ test('a damaged or hostile orb neither hides nor replaces another', async (t) =>
   install('mail')
   await call('mail', 'storage.set', { key: 'a/b c', value: { seen: true } })
   writeFileSync(join(folder, 'orb-storage/mail/%E0.json'), '1')
-  assert.deepEqual(await call('mail', 'storage.list'), { keys: ['a/b c'] })
+  const title = '買い物'.repeat(30)
+  await call('mail', 'storage.set', { key: title, value: 1 })
+  assert.equal(await call('mail', 'storage.get', { key: title }), 1)
+  const { keys } = (await call('mail', 'storage.list')) as { keys: string[] }
+  assert.deepEqual(keys.sort(), ['a/b c', title])
   for (const id of ['./mail', 'mail/', '..', 'a/b']) assert.throws(() => install(id), /Invalid orb path/, id)
   install('torn')
   writeFileSync(join(folder, 'orbs/torn/manifest.json'), '{')
