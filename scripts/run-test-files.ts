@@ -3,6 +3,7 @@
  * most of the time would go into starting Node and loading the same modules. Each file is a suite of its own, so that its
  * hooks are only its own, and what it changed in the process is put back after it.
  */
+import { syncBuiltinESMExports } from 'node:module'
 import { resolve } from 'node:path'
 import { after, mock, suite } from 'node:test'
 import { pathToFileURL } from 'node:url'
@@ -24,6 +25,7 @@ setTimeout(() => process.exit(1), END_TIMEOUT_MS).unref()
 
 function putBack() {
   mock.reset()
+  syncBuiltinESMExports() // what was loaded while a test had fake timers has made them the timers of all modules
   for (const name of Object.keys(process.env)) if (!(name in environment)) delete process.env[name]
   Object.assign(process.env, environment)
 }
