@@ -15,7 +15,8 @@ import type { AgentTriggers } from './triggers/agent-triggers.ts'
 const SHOWN_OUTPUT = 200
 /** Pushes may take this part of the time. With thousands of agents, those that come too fast are joined. */
 const MAX_SHARE_OF_TIME = 1 / 20
-const BURST_MS = 1_000
+/** For a user who changes one agent after another and wants to see each change at once. */
+const BURST_MS = 3_000
 
 /** Looked up for each listing. */
 type Counted = 'unreadInboxCount' | 'taskSummary' | 'automationSummary'

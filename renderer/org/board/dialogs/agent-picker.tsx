@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useDeferredValue, useState } from 'react'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { Badge, icons, ListRow, Modal, Note, SearchField } from '../../../kit/index.ts'
 import { AgentAvatar } from '../../agent-avatar.tsx'
@@ -16,6 +16,9 @@ type AgentPickerProps = {
   onClose: () => void
 }
 
+/** More than the dialog has room for. The others follow as soon as it is open. */
+const ROWS_AT_FIRST = 20
+
 const SEATS = { org: 'Executive — CEO seat', division: 'Division chief', department: 'Department manager' }
 
 /** Chooses an agent for a seat, or for the workers of a department. */
@@ -24,6 +27,7 @@ export function AgentPicker({ mode, scope, headerLabel, onSelect, onClose }: Age
   const [search, setSearch] = useState('')
   const [busyId, setBusyId] = useState<string | null>(null)
   const [error, setError] = useState('')
+  const rowCount = useDeferredValue(Number.POSITIVE_INFINITY, ROWS_AT_FIRST)
   const wanted = search.trim().toLowerCase()
   const shown = agents
     .filter(({ name, role }) => name.toLowerCase().includes(wanted) || (role ?? '').toLowerCase().includes(wanted))
@@ -61,7 +65,7 @@ export function AgentPicker({ mode, scope, headerLabel, onSelect, onClose }: Age
         {shown.length === 0 && (
           <p>{agents.length === 0 ? 'No agents in this org yet.' : 'No agents match your search.'}</p>
         )}
-        {shown.map(({ id, name, role, isManager }) => (
+        {shown.slice(0, rowCount).map(({ id, name, role, isManager }) => (
           <div key={id} className="board-picker-row" data-busy={busyId === id}>
             <ListRow
               picture={<AgentAvatar agentId={id} agentName={name} size={20} />}
