@@ -74,6 +74,10 @@ test('a damaged queue is kept beside the new one, odd jobs get defaults, and a d
   queue.markFailed('run-rs', 'busy')
   assert.equal(queue.markRunning(queue.peekNext()!.id)?.id, 'run-rt')
 
+  const twins = ['a', 'b'].map((task) => ({ id: 'twin', task }))
+  writeFileSync(join(agentDir, 'run-queue.json'), JSON.stringify({ jobs: twins }))
+  assert.equal(new RunQueue(agent()).getQueuedCount(), 1)
+
   rmSync(agentDir, { recursive: true })
   queue.enqueue('late')
   assert.equal(existsSync(agentDir), false)

@@ -52,8 +52,10 @@ export const isOpen = ({ status }: RunJob) => status === 'queued' || status === 
 /** The file may be older than this app, or edited: each field that is not understood gets its default. */
 export function readRunJobs(value: unknown, now: number): RunJob[] {
   if (!isRecord(value) || !Array.isArray(value.jobs)) return []
-  // Jobs without an id get theirs by the time, and two with the same one would never end.
-  return value.jobs.filter(isRecord).map((job, index) => readRunJob(job, now + index))
+  // Those without an id get theirs by the time.
+  const jobs = value.jobs.filter(isRecord).map((job, index) => readRunJob(job, now + index))
+  // Of two with the same id one would never end, and its agent would do it again and again.
+  return [...new Map(jobs.map((job) => [job.id, job])).values()]
 }
 
 function readRunJob(job: Record<string, unknown>, now: number): RunJob {
