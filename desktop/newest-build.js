@@ -1,5 +1,5 @@
 /** JavaScript, since every process begins with it: for TypeScript that is not in the cache yet, Node loads its compiler. */
-import { readdirSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 
 /**
@@ -8,5 +8,6 @@ import { join } from 'node:path'
  */
 export function newestBuild(/** @type {'main-process' | 'window-pages'} */ name) {
   const folder = join(import.meta.dirname, '../build', name)
-  return join(folder, readdirSync(folder).sort().at(-1) ?? '')
+  const builds = existsSync(folder) ? readdirSync(folder) : [] // unit tests need none
+  return join(folder, builds.sort().at(-1) ?? '')
 }
