@@ -10,6 +10,7 @@ import { type ChatReadState, USER_MEMBER_ID } from '../../window-bridge/channels
 import { settle } from '../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import { stripMentionsTrailer } from '../chat/conversation/mentions.ts'
+import { cutText } from '../cut-text.ts'
 import type { CloudPush } from '../state/sync/cloud-push.ts'
 import { cleanReply } from './clean-reply.ts'
 import type { AgentDmMeta, ChatPageMessage } from './transcript-messages.ts'
@@ -410,8 +411,8 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
 }
 
 export function referTo({ id, senderName, content }: ChatPageMessage): ReplyRef {
-  const preview = stripMentionsTrailer(content).replace(/\s+/g, ' ').trim().slice(0, MAX_PREVIEW_CHARS)
-  return { messageId: id, senderName, preview }
+  const line = stripMentionsTrailer(content).replace(/\s+/g, ' ').trim()
+  return { messageId: id, senderName, preview: cutText(line, MAX_PREVIEW_CHARS) }
 }
 
 /** A run that is over belongs to the chat that the user leaves. */

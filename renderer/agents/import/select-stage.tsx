@@ -1,5 +1,6 @@
 import { memo, useDeferredValue, useMemo } from 'react'
 import type { DiscoveredAgent } from '../../../window-bridge/github-imports.ts'
+import { cutText } from '../../cut-text.ts'
 import {
   Badge,
   Button,
@@ -116,7 +117,7 @@ function AgentRow({ agent, usePicker, showFolderChip }: AgentRowProps) {
   const { id, name, description = '', folder, color, emoji, skills = [] } = agent
   const checked = usePicker(({ selected }) => selected.has(id))
   const isLong = description.length > DESCRIPTION_TRUNCATE_CHARS
-  const shown = isLong ? `${description.slice(0, DESCRIPTION_TRUNCATE_CHARS - 1).trimEnd()}…` : description
+  const shown = isLong ? `${cutText(description, DESCRIPTION_TRUNCATE_CHARS - 1).trimEnd()}…` : description
   return (
     <div className="team-agent" title={isLong ? description : undefined}>
       <Checkbox

@@ -1,6 +1,7 @@
 /** The skills of agents as documents: a header with a name and a description, and the procedure. */
 import { parse } from 'yaml'
 import type { AgentSkillRecord } from '../../../window-bridge/agent-skills.ts'
+import { cutText } from '../../cut-text.ts'
 
 export type SkillFields = { name: string; description: string; body: string }
 
@@ -86,5 +87,5 @@ function unquote(value: string): string {
 function firstLineOf(content: string): string {
   const lines = content.split('\n').map((line) => line.trim())
   const first = lines.find((line) => line && !line.startsWith('#')) ?? ''
-  return first.length > MAX_FIRST_LINE ? `${first.slice(0, MAX_FIRST_LINE - 3)}...` : first
+  return first.length > MAX_FIRST_LINE ? `${cutText(first, MAX_FIRST_LINE - 3)}...` : first
 }

@@ -2,6 +2,7 @@
 import { useReducedMotion } from 'motion/react'
 import { useEffect, useState } from 'react'
 import { ThinkingIndicator } from '../../chat/conversation/index.ts'
+import { cutText } from '../../cut-text.ts'
 import { Fold, icons, Markdown, repairModelText } from '../../kit/index.ts'
 import type { SidePanelFeedEntry } from './feed.ts'
 import { splitNarration } from './narration.ts'
@@ -88,7 +89,7 @@ export function ProcessingIndicator({ last }: { last: SidePanelFeedEntry | undef
 export function ErrorLine({ text }: { text: string }) {
   return (
     <p className="browser-side-error" dir="auto">
-      ! {text.slice(0, MAX_ERROR_LENGTH)}
+      ! {cutText(text, MAX_ERROR_LENGTH)}
     </p>
   )
 }

@@ -3,6 +3,7 @@ import { create } from 'zustand'
 import type { ApprovalRequest } from '../../../window-bridge/agents.ts'
 import type { AgentsBridge } from '../../../window-bridge/agents-bridge.ts'
 import { withoutWaiting } from '../../../window-bridge/bridge-transport.ts'
+import { cutText } from '../../cut-text.ts'
 import { withMarksShown, withoutGaps } from '../asked-text.ts'
 
 /** The main process then counts the request as denied, however long it stood behind others here. */
@@ -67,6 +68,6 @@ export function describeParameters(parameters: Record<string, unknown>) {
   return Object.entries(parameters).map(([name, value]) => {
     const whole = withMarksShown(typeof value === 'string' ? value : (JSON.stringify(value) ?? ''))
     const text = withoutGaps(whole)
-    return { name, whole, short: text.length > SHORT_LENGTH ? `${text.slice(0, SHORT_LENGTH)}...` : text }
+    return { name, whole, short: text.length > SHORT_LENGTH ? `${cutText(text, SHORT_LENGTH)}...` : text }
   })
 }

@@ -1,4 +1,5 @@
 /** What a tool would be given, for the user who must allow it. */
+import { cutText } from '../../cut-text.ts'
 import { withMarksShown, withoutGaps } from '../asked-text.ts'
 
 const SENSITIVE_FIELD_RE = /token|password|secret|key|auth|credential/i
@@ -15,7 +16,7 @@ export function formatInput(input: Record<string, unknown>): Argument[] {
   return Object.entries(input).map(([name, value]) => {
     const whole = withMarksShown(textOf(hideSecret(name, value)))
     const text = withoutGaps(whole)
-    return { name, whole, short: text.length > SHORT_LENGTH ? `${text.slice(0, SHORT_LENGTH - 3)}...` : text }
+    return { name, whole, short: text.length > SHORT_LENGTH ? `${cutText(text, SHORT_LENGTH - 3)}...` : text }
   })
 }
 

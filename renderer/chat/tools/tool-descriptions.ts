@@ -1,4 +1,5 @@
 /** Says in plain words, on one line, what a call of a tool does. */
+import { cutText } from '../../cut-text.ts'
 import type { TabMessage } from '../../state/session-tab.ts'
 import { withoutShell } from './tool-results.ts'
 import { actionOfMcpTool, describeOrbCall, humanToolVerb, sentence } from './tool-verbs.ts'
@@ -151,7 +152,7 @@ function describeWebFetch(read: Read): string {
 /** Empty without a subject. */
 function about(beginning: string, subject: string, length: number, mark: string): string {
   if (!subject) return ''
-  return beginning + subject.slice(0, length) + (subject.length > length ? mark : '')
+  return beginning + cutText(subject, length) + (subject.length > length ? mark : '')
 }
 
 function quoting(beginning: string, subject: string): string {
@@ -160,7 +161,7 @@ function quoting(beginning: string, subject: string): string {
 
 /** At most `length` characters, the mark of the cut included. */
 function cut(text: string, length: number): string {
-  return text.length > length ? `${text.slice(0, length - 3)}...` : text
+  return text.length > length ? `${cutText(text, length - 3)}...` : text
 }
 
 const fileName = (path: string) => filePart(path) || 'a file'
