@@ -1,6 +1,5 @@
-import { compareLetters } from '../../state/compare-names.ts'
-
 /** What the names of files tell, and how lists of files read. Paths here are relative and have slashes. */
+import { compareLetters } from '../../state/compare-names.ts'
 
 const IMAGE_TYPES: Record<string, string | undefined> = {
   '.jpg': 'image/jpeg',

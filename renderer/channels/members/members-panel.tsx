@@ -2,10 +2,10 @@ import { useEffect, useState } from 'react'
 import { type ChannelMember, USER_MEMBER_ID } from '../../../window-bridge/channels.ts'
 import { Avatar, Badge, Button, ListRow, Note, OneLine, ScrollArea, SectionHeading } from '../../kit/index.ts'
 import { AgentAvatar, useTarvioAgents } from '../../org/index.ts'
+import { compareNames } from '../../state/compare-names.ts'
 import { useChannelStore, useChatStore } from '../../stores.ts'
 import { NoMessages } from '../messages/message-area.tsx'
 import './members-panel.css'
-import { compareNames } from '../../state/compare-names.ts'
 
 /** Who is in the channel, and who could be. */
 export function MembersPanel() {

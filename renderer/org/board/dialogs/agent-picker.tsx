@@ -1,11 +1,11 @@
 import { useDeferredValue, useState } from 'react'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { Badge, icons, ListRow, Modal, Note, SearchField } from '../../../kit/index.ts'
+import { compareNames } from '../../../state/compare-names.ts'
 import { AgentAvatar } from '../../agent-avatar.tsx'
 import { useTarvioAgents } from '../../use-tarvio-agents.ts'
 import type { SeatScope } from '../drag/drag-intent.ts'
 import './board-dialogs.css'
-import { compareNames } from '../../../state/compare-names.ts'
 
 type AgentPickerProps = {
   mode: 'manager' | 'worker'
