@@ -54,7 +54,7 @@ Question: ${wanted}`
         model,
         messages: [
           { role: 'system', content: INSTRUCTIONS },
-          { role: 'user', content: content },
+          { role: 'user', content },
         ],
         max_completion_tokens: roomForShortAnswer(model, MAX_ANSWER_TOKENS),
         feature: 'agent',
