@@ -6,7 +6,10 @@ const FRAMES = /[╭╮╰╯│─╔╗╚╝║═┌┐└┘├┤┬┴┼
 const BULLET = /⏺|^●/
 const SPINNER_STATUS = /\s[✢✻✽✶✳·⠂⠐]\s.*$/
 const ONLY_SPINNER = /^[✢✻✽✶✳·⏺●⏵⠂⠐⠸-⠿⣰-⣿\s]*$/
-/** What it writes while it works. The same words begin or end many an answer, so only a status as it looks counts. */
+/**
+ * What it writes while it works. The same words begin or end many an answer, so only a status as it looks counts. In a raw text
+ * the build can't escape what is beyond ASCII, so that stands here as escapes.
+ */
 const STATUS_LOOK = String.raw`(?:\u2026|\.{3}|\s*\(|\s+for\s+\d|$)`
 const STATUS_AT_END = new RegExp(
   String.raw`\s(?:Improvising|Running|Thinking|Working|Crunching|Bunning|Twisting|Saut\u00e9ed|Worked)${STATUS_LOOK}.*$`,
