@@ -156,18 +156,12 @@ export class AgentRecords {
   /** The four small ones are not told to the cloud. */
   updateAgentConfig(
     agentId: string,
-    changes: Partial<Pick<AgentConfig, 'name' | 'category' | 'color' | 'goal'>>,
+    { name, category, color, goal }: Partial<Pick<AgentConfig, 'name' | 'category' | 'color' | 'goal'>>,
   ): boolean {
-    const { agents, statusRows } = this.#dependencies
-    const agent = agents.get(agentId)
-    if (!agent) return false
-    const { name, category, color, goal } = changes
     const given = Object.entries({ name, category, color, goal }).filter(([, value]) => isText(value))
-    const before = { ...agent.config }
-    withPromptInStep(agent.config, () => Object.assign(agent.config, Object.fromEntries(given)))
-    saveOrTakeBack(agent, before)
-    statusRows.broadcastStatus(agent)
-    return true
+    return this.#changeConfig(agentId, (config) =>
+      withPromptInStep(config, () => Object.assign(config, Object.fromEntries(given))),
+    )
   }
 
   /** For triggers and a schedule that stand in the record already. */
@@ -198,11 +192,22 @@ export class AgentRecords {
   }
 
   setAgentAsManager(agentId: string, isManager: boolean): boolean {
-    const agent = this.#dependencies.agents.get(agentId)
+    return this.#changeConfig(agentId, (config) => {
+      config.isManager = isManager
+      this.applyAgentProviderPolicy(config)
+    })
+  }
+
+  /** False for an agent that is not loaded. */
+  #changeConfig(agentId: string, change: (config: AgentConfig) => void): boolean {
+    const { agents, statusRows } = this.#dependencies
+    const agent = agents.get(agentId)
     if (!agent) return false
-    agent.config.isManager = isManager
-    this.applyAgentProviderPolicy(agent.config)
-    return this.updateAgentConfig(agentId, {})
+    const before = { ...agent.config }
+    change(agent.config)
+    saveOrTakeBack(agent, before)
+    statusRows.broadcastStatus(agent)
+    return true
   }
 
   /** Whoever holds a manager's seat rests while it has no schedule of its own. */
