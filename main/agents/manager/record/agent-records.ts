@@ -147,7 +147,7 @@ export class AgentRecords {
     if (changed.includes('schedule')) this.#changeSchedule(config)
     if (changed.includes('triggers')) lifecycle.registerTriggers(config)
     if (changed.includes('department')) services.agentSections.placeAgent(config)
-    agent.save() // with what follows from the change
+    if (changed.includes('schedule') || changed.includes('department')) agent.save() // with what follows from that
     statusRows.broadcastStatus(agent)
     this.broadcastAgentSyncPush(config, 'update')
     return changed
