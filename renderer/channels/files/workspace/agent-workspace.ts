@@ -158,7 +158,6 @@ export function createAgentWorkspace(bridge: AgentFilesBridge, agentId: string) 
       async save() {
         const { selection, preview } = get()
         if (!selection || preview.state !== 'text' || !preview.isWhole || preview.edited.isSaving) return
-        set({ notice: '' })
         const turn = opened
         const { path } = selection
         const { text } = preview.edited
@@ -167,9 +166,8 @@ export function createAgentWorkspace(bridge: AgentFilesBridge, agentId: string) 
         if (turn === opened) {
           changeEdited((edited) => ({ ...edited, isSaving: false, saved: isWritten ? text : edited.saved }))
         }
-        if (isWritten) return listFolder(parentOf(path))
-        console.error('[AgentFileExplorer] save failed', path)
-        set({ notice: `Save failed: ${path}` })
+        if (isWritten) await listFolder(parentOf(path))
+        else console.error('[AgentFileExplorer] save failed', path)
       },
 
       async create(kind, name) {
@@ -187,7 +185,6 @@ export function createAgentWorkspace(bridge: AgentFilesBridge, agentId: string) 
         const isMade = made ? made.ok && made.value.success : await write(path, '')
         if (!isMade) {
           console.error('[AgentFileExplorer] create failed', kind, path)
-          set({ notice: `Create failed: ${path}` })
           return false
         }
         await expand(target, ...(isFolder ? [path] : []))
@@ -219,12 +216,8 @@ export function createAgentWorkspace(bridge: AgentFilesBridge, agentId: string) 
         return true
       },
       async remove(path) {
-        set({ notice: '' })
         const deleted = await settle(bridge.agentFsDelete(agentId, path))
-        if (!deleted.ok || !deleted.value.success) {
-          console.error('[AgentFileExplorer] delete failed', path)
-          return set({ notice: `Delete failed: ${path}` })
-        }
+        if (!deleted.ok || !deleted.value.success) return console.error('[AgentFileExplorer] delete failed', path)
         const { listings, expanded, selection } = get()
         const stays = (other: string) => !isAtOrIn(other, path)
         set({
@@ -246,9 +239,7 @@ export function createAgentWorkspace(bridge: AgentFilesBridge, agentId: string) 
         else if (picked.value.copied.length > 0) await expand(target)
       },
       async drop(files) {
-        set({ notice: '' })
         const target = targetFolder()
-        const refused: string[] = []
         for (const file of files) {
           if (/[/\\]/.test(file.name)) continue
           try {
@@ -257,10 +248,8 @@ export function createAgentWorkspace(bridge: AgentFilesBridge, agentId: string) 
             if (!(await write(joinPath(target, file.name), bytes))) throw new Error('It could not be written')
           } catch (error) {
             console.error('[AgentFileExplorer] drop failed', file.name, errorMessage(error))
-            refused.push(file.name)
           }
         }
-        if (refused.length > 0) set({ notice: `Upload failed: ${refused.join(', ')}` })
         await expand(target)
       },
       clearNotice: () => set({ notice: '' }),
