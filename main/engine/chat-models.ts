@@ -1,5 +1,6 @@
 /** Which model the main chat and its tools work with, and single questions to one. */
 import { classifyModelKind } from '../../window-bridge/models/model-kinds.ts'
+import { answerText } from '../providers/completions/answer-text.ts'
 import type { CompletionTransport } from '../providers/completions/completion-transport.ts'
 import { shortAnswer } from '../providers/completions/short-answer.ts'
 import type { ProviderManager } from '../providers/provider-manager.ts'
@@ -47,7 +48,7 @@ export class ChatModels {
       feature: 'chat',
       taskKey: 'subscription-reviewer',
     })
-    return response.choices[0]?.message?.content ?? ''
+    return answerText(response)
   }
 
   #strongModels(): string[] {

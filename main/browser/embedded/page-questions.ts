@@ -2,6 +2,7 @@
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
 import { cutText } from '../../cut-text.ts'
+import { answerText } from '../../providers/completions/answer-text.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
 import { roomForShortAnswer } from '../../providers/completions/short-answer.ts'
 import { type BrowserToolResult, fail, ok } from './action-result.ts'
@@ -60,7 +61,7 @@ Question: ${wanted}`
         feature: 'agent',
         agentId,
       })
-      return ok({ data: response.choices[0]?.message?.content ?? '', pageTitle: title, pageUrl: url })
+      return ok({ data: answerText(response), pageTitle: title, pageUrl: url })
     } catch (error) {
       log(`extract: provider call failed: ${errorMessage(error)}`)
       return fail('internal_error', { error: 'extract_provider_unavailable' })

@@ -1,6 +1,7 @@
 /** Puts the question what an agent does about a message to a model, inside the app or through one of the coding CLIs. */
 import type { LocalCliRunner } from '../../agents/runtime/clis/local-cli-runner.ts'
 import type { AgentAdapterType } from '../../providers/agent-models.ts'
+import { answerText } from '../../providers/completions/answer-text.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
 import { shortAnswer } from '../../providers/completions/short-answer.ts'
 import type { CreditTracker } from '../../providers/usage/credit-tracker.ts'
@@ -104,7 +105,7 @@ export class ClassifierTransports {
       agentId: agent.id,
       taskKey: 'channel-classifier',
     })
-    return response.choices[0]?.message?.content?.trim() ?? ''
+    return answerText(response)
   }
 
   async #runClassifierCli(

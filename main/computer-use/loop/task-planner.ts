@@ -2,6 +2,7 @@
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isText } from '../../../window-bridge/shapes.ts'
 import { parseJsonReply } from '../../model-text/json-reply.ts'
+import { answerText } from '../../providers/completions/answer-text.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
 import { shortAnswer } from '../../providers/completions/short-answer.ts'
 import { wordForDesktop } from './desktop-wording.ts'
@@ -50,7 +51,7 @@ export async function planCuaSubtasks(
       feature: 'cua-planner',
       signal,
     })
-    const plan = parseJsonReply(response.choices[0]?.message?.content || '[]')
+    const plan = parseJsonReply(answerText(response) || '[]')
     if (plan === undefined) throw new Error('the plan is no JSON')
     if (!Array.isArray(plan) || plan.length === 0) return [instruction]
     log(`Planner: ${plan.length} subtasks`)

@@ -3,6 +3,7 @@ import { wordsOfUser } from '../../../window-bridge/context-prefixes.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { MemoryService } from '../../memory/index.ts'
 import { withoutThoughts } from '../../model-text/without-thoughts.ts'
+import { answerText } from '../../providers/completions/answer-text.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
 import { shortAnswer } from '../../providers/completions/short-answer.ts'
 import type { ProviderManager } from '../../providers/provider-manager.ts'
@@ -96,7 +97,7 @@ export class FactExtraction {
       taskKey,
       signal: memories.closing,
     })
-    for (const { key, value } of readFacts(response.choices[0]?.message?.content ?? '')) {
+    for (const { key, value } of readFacts(answerText(response))) {
       if (!memories.get('user', 'user', key)) memories.set('user', 'user', key, value, { createdBy: 'main-chat' })
     }
   }

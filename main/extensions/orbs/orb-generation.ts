@@ -1,5 +1,6 @@
 /** A model talks with the user about an orb, and then writes it. */
 import type { ChatMessage, GeneratedOrb } from '../../../window-bridge/orbs.ts'
+import { answerText } from '../../providers/completions/answer-text.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
 import { roomForLongAnswer, roomForShortAnswer } from '../../providers/completions/short-answer.ts'
 import { toFriendlyErrorMessage } from '../../providers/failure-texts.ts'
@@ -56,7 +57,7 @@ export class OrbGeneration {
       max_completion_tokens: limit(model),
       ...options,
     })
-    return response.choices[0]?.message?.content ?? ''
+    return answerText(response)
   }
 
   async #tellingFriendly<Value>(label: string, isGeneration: boolean, work: () => Promise<Value>): Promise<Value> {

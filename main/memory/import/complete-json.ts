@@ -1,4 +1,5 @@
 import { parseJsonReply } from '../../model-text/json-reply.ts'
+import { answerText } from '../../providers/completions/answer-text.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
 import { shortAnswer } from '../../providers/completions/short-answer.ts'
 
@@ -24,7 +25,7 @@ export async function completeJsonWithModelList(
         feature: 'agent',
         signal,
       })
-      const value = parseJsonReply(response.choices[0]?.message?.content ?? '')
+      const value = parseJsonReply(answerText(response))
       if (value !== undefined) return value
     } catch {
       if (signal?.aborted) return null

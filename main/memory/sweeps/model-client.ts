@@ -1,5 +1,5 @@
 import { cutText } from '../../cut-text.ts'
-import { withoutThoughts } from '../../model-text/without-thoughts.ts'
+import { answerText } from '../../providers/completions/answer-text.ts'
 import type { CompletionRequest } from '../../providers/completions/completion-request.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
 import { shortAnswer } from '../../providers/completions/short-answer.ts'
@@ -33,7 +33,7 @@ export function createDistillModelClient(
         ...shortAnswer(model, answerTokens, 0.3),
         signal,
       })
-      return withoutThoughts(cutText(response.choices[0]?.message?.content ?? '', MAX_ANSWER_LENGTH)).trim()
+      return cutText(answerText(response), MAX_ANSWER_LENGTH)
     },
   }
 }

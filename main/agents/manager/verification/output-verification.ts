@@ -4,6 +4,7 @@ import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
 import { quoted } from '../../../model-text/quoted.ts'
 import { parseJson } from '../../../parse-json.ts'
 import { pickServedModel } from '../../../providers/agent-models.ts'
+import { answerText } from '../../../providers/completions/answer-text.ts'
 import type { CompletionTransport } from '../../../providers/completions/completion-transport.ts'
 import { shortAnswer } from '../../../providers/completions/short-answer.ts'
 import type { ProviderManager } from '../../../providers/provider-manager.ts'
@@ -83,7 +84,7 @@ export class OutputVerification {
         agentId: id,
         taskKey: 'output-verify',
       })
-      return response.choices[0]?.message?.content ?? ''
+      return answerText(response)
     } catch (error) {
       log(`[VERIFY] API path failed for ${name}, falling back to CLI cascade: ${errorMessage(error)}`)
       return verifierCli.ask(prompt)

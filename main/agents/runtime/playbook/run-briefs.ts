@@ -2,6 +2,7 @@
 import { withoutClosingTag } from '../../../../window-bridge/without-closing-tag.ts'
 import { cutText } from '../../../cut-text.ts'
 import { pickServedModel } from '../../../providers/agent-models.ts'
+import { answerText } from '../../../providers/completions/answer-text.ts'
 import type { CompletionTransport } from '../../../providers/completions/completion-transport.ts'
 import { shortAnswer } from '../../../providers/completions/short-answer.ts'
 import type { ProviderManager } from '../../../providers/provider-manager.ts'
@@ -79,7 +80,7 @@ ${withoutClosingTag('transcript', said)}
       feature: 'agent',
       agentId: agent.id,
     })
-    return response.choices[0]?.message?.content?.trim() ?? ''
+    return answerText(response)
   }
 }
 

@@ -1,6 +1,6 @@
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { buildImplementationPlanPrompt, extractPlanSection } from '../../../memory/agents/index.ts'
-import { withoutThoughts } from '../../../model-text/without-thoughts.ts'
+import { answerText } from '../../../providers/completions/answer-text.ts'
 import type { CompletionTransport } from '../../../providers/completions/completion-transport.ts'
 import { roomForShortAnswer } from '../../../providers/completions/short-answer.ts'
 
@@ -49,7 +49,7 @@ export async function createExecutionPlan(
       agentId: agent.id,
       taskKey: 'ultraplan',
     })
-    const reply = withoutThoughts(response.choices[0]?.message?.content ?? '').trim()
+    const reply = answerText(response)
     return plan(extractPlanSection(reply) || reply || 'No plan generated.', model)
   } catch (error) {
     log(`no model made a plan: ${errorMessage(error)}`)

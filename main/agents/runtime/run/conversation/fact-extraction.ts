@@ -4,6 +4,7 @@ import { errorMessage } from '../../../../../window-bridge/result.ts'
 import { ContextFlush } from '../../../../memory/agents/index.ts'
 import type { MemoryService, StagedMemoryService } from '../../../../memory/index.ts'
 import { pickServedModel } from '../../../../providers/agent-models.ts'
+import { answerText } from '../../../../providers/completions/answer-text.ts'
 import type { CompletionTransport } from '../../../../providers/completions/completion-transport.ts'
 import { shortAnswer } from '../../../../providers/completions/short-answer.ts'
 import type { ProviderManager } from '../../../../providers/provider-manager.ts'
@@ -101,7 +102,7 @@ export class FactExtraction {
       })
       closing.throwIfAborted()
       this.#dueAt = MIN_MESSAGES
-      return response.choices[0]?.message?.content ?? ''
+      return answerText(response)
     } catch (error) {
       this.#waiting.unshift(...quotes)
       this.#dueAt = Math.min(this.#waiting.length + MIN_MESSAGES, MAX_WAITING_MESSAGES)
