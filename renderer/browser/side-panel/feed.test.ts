@@ -63,6 +63,11 @@ test('a reply that is too long for the column is only hinted at', () => {
   assert.equal(makeReplyPreview('y'.repeat(100)), `${'y'.repeat(89)}…`)
 })
 
+test('a text full of marks that lead nowhere does not hold up the window', () => {
+  assert.equal(makeReplyPreview('!['.repeat(500_000)).length, 90)
+  assert.equal(live([{ type: 'error', content: 'hook '.repeat(500_000) }]).length, 1)
+})
+
 test('what a reply announces is folded away, when there is much of it', () => {
   const narration = ["I'll look", 'Now, the next', `Let me${' '.repeat(313)}x`, 'It is loaded']
   const content = ['- Let me see', `Let me${' '.repeat(314)}x`, 'Nowhere else', 'I’ll look', 'Red shoes, 42']

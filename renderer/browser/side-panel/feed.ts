@@ -16,7 +16,8 @@ const THOUGHT_GROUP_GAP_MS = 30_000
 
 /** JSON, but not a text that begins with a mark in brackets, such as what a browser tells of its latest actions. */
 const RAW_RESULT = /^(?:[{[]\s*(?:["{}[\]\d-]|true|false|null|$)|hook\b)/i
-/** What coding CLIs say of themselves. */
+/** What coding CLIs say of themselves, near the beginning. */
+const MAX_NOISE_CHARS = 10_000
 const CLI_NOISE = [
   /SessionEnd hook|CLAUDE_PLUGIN|hook.*claude|codex_core::session|failed to record rollout items|thread [0-9a-f-]+ not found/is,
   /^\s*\d{4}-\d\d-\d\dT[\d:.]+Z\s+(?:ERROR|WARN|DEBUG|TRACE)\b/,
@@ -79,11 +80,12 @@ export function isOversizedReply(text: string): boolean {
   return text.length > SIDE_PANEL_FULL_REPLY_MAX || text.includes(TABLE_SEPARATOR)
 }
 
+/** None of the patterns looks twice at the same stretch: agents pass on whatever stands in web pages. */
 export function makeReplyPreview(text: string): string {
   const plain = text
     .replace(/```[\s\S]*?```/g, ' [code] ')
-    .replace(/!\[[^\]]*\]\([^)]*\)/g, ' [image] ')
-    .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/!\[[^[\]]*\]\([^)[]*\)/g, ' [image] ')
+    .replace(/\[([^[\]]*)\]\([^)[]*\)/g, '$1')
     .replace(/[#>*_`~|]+/g, ' ')
     .replace(/\s+/g, ' ')
     .trim()
@@ -97,7 +99,7 @@ export function toLiveEvent(event: AgentActivityEvent, number: number): LiveEven
   if (event.type !== 'tool_call' && event.type !== 'thought' && event.type !== 'error') return null
   const { type, content = '', timestamp = Date.now() } = event
   if (type === 'tool_call' && RAW_RESULT.test(content)) return null
-  if (type === 'error' && CLI_NOISE.some((noise) => noise.test(content))) return null
+  if (type === 'error' && CLI_NOISE.some((noise) => noise.test(content.slice(0, MAX_NOISE_CHARS)))) return null
   const id = `live-${number}-${timestamp}`
   if (type !== 'tool_call') {
     const message: TabMessage = { id, role: 'assistant', content, timestamp }

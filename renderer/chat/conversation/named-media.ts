@@ -6,7 +6,7 @@
 import { parseAttachmentMarkers } from '../../../window-bridge/attachment-markers.ts'
 import type { ToolMedia } from '../../state/session-tab.ts'
 
-const SHOWN_IN_TEXT = /!\[[^\]]*\]\(<?([^)>\s]+)/g
+const SHOWN_IN_TEXT = /!\[[^[\]]*\]\(<?([^)>\s]+)/g
 
 export function findNamedMedia(media: readonly ToolMedia[], address: string): ToolMedia | undefined {
   return media.find((file) => isNamed(file, address))
