@@ -29,5 +29,7 @@ function hostOf(url: string): string {
 }
 
 function cut(text: string): string {
-  return text.length > MAX_LENGTH ? `${text.slice(0, MAX_LENGTH - 1)}…` : text
+  if (text.length <= MAX_LENGTH) return text
+  const start = text.slice(0, MAX_LENGTH - 1).replace(/[\uD800-\uDBFF]$/, '') // or half an emoji would be left
+  return `${start}…`
 }

@@ -7,6 +7,7 @@ import type {
   TraceWindow,
 } from '../../window-bridge/automation-traces.ts'
 import { isNumber, isText } from '../../window-bridge/shapes.ts'
+import { cutText } from '../cut-text.ts'
 
 const TYPED_SHOWN = 48
 
@@ -34,7 +35,7 @@ export function formatCuaAction(action: TraceAction): string {
     case 'double_click':
       return `Double-click ${place ?? 'target'}`
     case 'type':
-      return isText(text) ? `Type "${text.slice(0, TYPED_SHOWN)}${text.length > TYPED_SHOWN ? '…' : ''}"` : 'Type text'
+      return isText(text) ? `Type "${cutText(text, TYPED_SHOWN)}${text.length > TYPED_SHOWN ? '…' : ''}"` : 'Type text'
     case 'key':
       return `Press ${isText(key) ? key : 'key'}`
     case 'key_combo':

@@ -1,4 +1,5 @@
 /** What is said while the user waits for an agent's answer. */
+import { cutText } from '../../cut-text.ts'
 import type { SidePanelFeedEntry, ThoughtSegment } from './feed.ts'
 
 /** What began earlier says little of what is done now. */
@@ -34,5 +35,5 @@ export function waitingLabel(last: SidePanelFeedEntry | undefined, startedAt: nu
 
 function hintOf(segment: ThoughtSegment | undefined): string {
   if (segment?.type === 'tools') return toolVerb(segment.messages.at(-1)?.toolName ?? '')
-  return segment?.message.content.trim().slice(0, MAX_HINT_LENGTH) ?? ''
+  return cutText(segment?.message.content.trim() ?? '', MAX_HINT_LENGTH)
 }

@@ -1,6 +1,7 @@
 /** What the dashboard and the office scene tell each other. The scene is a page of its own, from another program. */
 import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import { isRecord, isText, listOf } from '../../../window-bridge/shapes.ts'
+import { cutText } from '../../cut-text.ts'
 import { stripMd } from '../../deliveries/plain-text.ts'
 import type { EditorInventory, EditorSelection } from '../../state/editor-store.ts'
 
@@ -31,7 +32,7 @@ export function agentsMessage(agents: AgentStatusRow[], getAgentSprite: (agentId
       id,
       name,
       state: toRoomletState(status),
-      task: stripMd(lastOutput?.slice(0, 2 * MAX_TASK_LENGTH) ?? '').slice(0, MAX_TASK_LENGTH) || null,
+      task: cutText(stripMd(cutText(lastOutput ?? '', 2 * MAX_TASK_LENGTH)), MAX_TASK_LENGTH) || null,
       sprite: getAgentSprite(id),
     })),
   }
