@@ -81,6 +81,21 @@ test('in a reopened conversation the model is told of the version that is shown,
   assert.match(told(), /Italy.*Rome.*How old.*How wide/s)
 })
 
+test('a chat model that answers again in place of a coding CLI is told what came before', async () => {
+  const overlay = openOverlay()
+  const { setChatMode, sendMessage, editAndResend } = overlay.store.getState()
+  setChatMode('code')
+  for (const prompt of ['Make a page', 'Now in blue']) {
+    await sendMessage(prompt)
+    overlay.report(beginRun, say('Done.'), completeRun)
+  }
+  setChatMode('chat')
+  editAndResend(overlay.tab().messages.at(-2)!.id, 'Now in blue')
+  await settled()
+  const [{ options }] = overlay.sentOn('tarvio:prompt')[0] as [PromptRequest]
+  assert.match(options.prompt, /User: Make a page\nAssistant: Done\.\n\n\[Current message:\]\nNow in blue$/)
+})
+
 test('while an answer is coming, neither an edit nor another version touches it', async () => {
   const overlay = await talk()
   const { editAndResend, sendMessage, switchBranch } = overlay.store.getState()

@@ -4,7 +4,7 @@ import { activeTab } from '../session-selectors.ts'
 import type { SendingActions } from '../session-store-types.ts'
 import { isBusy, type SessionTab, type TabMessage } from '../session-tab.ts'
 import { changeTab, type SessionAccess, UNDATED, workingFolder } from './changes.ts'
-import { type CliProblem, type CliRoute, cliRouteOf } from './cli-routes.ts'
+import { type CliProblem, type CliRoute, cliRouteOf, isServedByCli } from './cli-routes.ts'
 import { isOrbWish, type SendOrbWish } from './orb-building.ts'
 import { deliverPrompt, isStillWanted, packPrompt, prepareMemory } from './outgoing-prompt.ts'
 import { ALREADY_RUNNING, failRequest } from './run-state.ts'
@@ -37,7 +37,7 @@ export function createBranchActions(
     const chosen = { ...access.getState(), selectedWindowContexts: [], selectedTabContexts: [] }
     if (isOrbWish({ chosen, before: tab })) return sendOrbWish({ before: tab, message })
     const prepared = prepareMemory(tarvio, chosen, tab)
-    const isNewToEngine = !prepared.claudeSessionId && !cliRouteOf(chosen)
+    const isNewToEngine = !cliRouteOf(chosen) && (!prepared.claudeSessionId || isServedByCli(tab))
     const before = { ...prepared, needsContextRecovery: prepared.needsContextRecovery || isNewToEngine }
     const outgoing = { chosen, before, requestId, folder: workingFolder(chosen, before), message }
     const packed = await packPrompt(tarvio, outgoing)
