@@ -100,10 +100,12 @@ for (const { added, result, stored } of additions) {
   })
 }
 
-test('a deleted server does not come back with its next token', async () => {
+test('a deleted server comes back neither with its next token nor with an attempt that had just begun', async () => {
   const { mcpServers, servers, connected, renewed } = userWithServers(server('old'))
   await mcpServers.hydrateCustomMcpServers()
+  const attempt = assert.rejects(mcpServers.reconnectCustomMcpServer(server('old')), AbortedError)
   await mcpServers.deleteCustomMcpServer('old')
+  await attempt
   assert.deepEqual([servers, [...connected], [...renewed]], [[], [], []])
 })
 

@@ -76,6 +76,8 @@ export class CustomMcpServers {
 
   async reconnectCustomMcpServer(server: CustomMcpServer, postAuthRedirectUrl?: string | null): Promise<number> {
     await this.#disconnect(server.id)
+    const isStored = this.#dependencies.customMcpServerStore.list().some(({ id }) => id === server.id)
+    if (!isStored) throw new AbortedError() // the user has deleted it meanwhile
     return this.connectCustomMcpServer(server, { startedBy: 'user', postAuthRedirectUrl })
   }
 
@@ -103,9 +105,9 @@ export class CustomMcpServers {
 
   async deleteCustomMcpServer(serverId: string): Promise<void> {
     const { customMcpServerStore, mcpOAuthManager } = this.#dependencies
+    customMcpServerStore.delete(serverId)
     mcpOAuthManager.cancelRefreshTimer(serverId) // it would connect the server again
     await this.#disconnect(serverId)
-    customMcpServerStore.delete(serverId)
   }
 
   listToolNames(id: string): string[] {
