@@ -2,6 +2,7 @@
 import type { AgentTool as LoopTool } from '@earendil-works/pi-agent-core'
 import type { AssistantMessage, ToolResultMessage } from '@earendil-works/pi-ai'
 import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
+import { answerIn } from '../../../model-text/answer-in.ts'
 import { parseJson } from '../../../parse-json.ts'
 import type { AgentRun } from './agent-run.ts'
 import type { Conversation } from './conversation/conversation.ts'
@@ -69,12 +70,14 @@ export class AgentLoop {
           },
         },
         (event) => {
-          if (event.type === 'message_end' && event.message.role !== 'system') {
-            conversation.add(event.message, event.message.role === 'user' ? said : undefined)
+          if (event.type !== 'message_end' && event.type !== 'turn_end') return
+          const message = event.message.role === 'assistant' ? withoutThoughts(event.message) : event.message
+          if (event.type === 'message_end' && message.role !== 'system') {
+            conversation.add(message, message.role === 'user' ? said : undefined)
           }
-          if (event.type !== 'turn_end' || event.message.role !== 'assistant') return
-          lastMessage = event.message
-          onTurnEnd({ message: event.message, toolResults: event.toolResults }, run)
+          if (event.type !== 'turn_end' || message.role !== 'assistant') return
+          lastMessage = message
+          onTurnEnd({ message, toolResults: event.toolResults }, run)
         },
         run.signal,
         modelCalls.forRun(run, agent),
@@ -90,6 +93,16 @@ export class AgentLoop {
     }
     run.signal.throwIfAborted()
   }
+}
+
+/** Whoever reads of an agent's work, in the inbox, a channel or on the phone, would read what its model thought before. */
+function withoutThoughts(message: AssistantMessage): AssistantMessage {
+  const content = message.content.flatMap((block) => {
+    if (block.type !== 'text') return block
+    const text = answerIn(block.text)
+    return text ? { ...block, text } : []
+  })
+  return { ...message, content }
 }
 
 /** The client library writes all that the service has answered behind the status. The user reads the sentence in it. */

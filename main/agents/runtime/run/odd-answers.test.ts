@@ -33,7 +33,9 @@ const cases: [what: string, answers: Answer[], output: string][] = [
     [calls(...Array.from({ length: 1_000 }, (_, id) => ({ id: `${id}`, name: 'look', text: '{}' }))), chat(['Ready.'])],
     'Ready.',
   ],
+  ['thinks aloud before it answers', [chat(['<thi', 'nk>Again?</think>\n\nReady.'])], 'Ready.'],
   ['says nothing at all', [NOTHING], MISSING_ANSWER],
+  ['only thinks aloud', [chat(['<think>Again?</think>'])], MISSING_ANSWER],
   ['looks and says nothing', [chat([{ name: 'look', args: {} }]), NOTHING], MISSING_REPLY],
   ['speaks only when asked to', [chat([{ name: 'look', args: {} }]), NOTHING, chat(['Ready.'])], 'Ready.'],
 ]
