@@ -10,7 +10,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { ChromeExtensionBridge } from '../../main/browser/extension/chrome-extension-bridge.ts'
 import { BrowserExtensionFiles } from '../../main/browser/extension/extension-files.ts'
 import { TARVIO } from './device.ts'
-import { startUsersBrowser } from './users-browser.ts'
+import { putTabToSleep, startUsersBrowser } from './users-browser.ts'
 
 const FIELDS = `<input id=line value=old><textarea id=lines>old</textarea><div id=rich contenteditable>old</div>
   <input id=short maxlength=3 value=old><input id=number type=number value=1><input id=date type=date value=2020-01-01>
@@ -140,6 +140,18 @@ test('a click hits what was meant or nothing, and stays in its tab', async () =>
   assert.partialDeepStrictEqual(await bridge.waitFor(owner, { text: 'This is', timeout: 8_000 }), {
     url: `${base}/sent?q=roses%21`,
   })
+})
+
+test('tabs that the browser has put to sleep wake when they are read, and stay the same for the app', async () => {
+  const findOwn = async () => {
+    const { tabs } = (await bridge.listAllTabs()) as { tabs: { tabId: number; url: string }[] }
+    return tabs.find(({ url }) => url === `${base}/own`)!.tabId
+  }
+  const own = await findOwn()
+  await bridge.openTab(owner, `${base}/front`, true)
+  await putTabToSleep(home, own)
+  assert.equal(await findOwn(), own)
+  assert.partialDeepStrictEqual(await bridge.readTab(own), { text: 'This is /own' })
 })
 
 test('pages that hang hold up neither the task nor another', async () => {

@@ -1,6 +1,7 @@
 /** What the app can ask for. Workspaces are groups of tabs; nothing in them reaches the user's other tabs. */
 import { act, ask, goOn, loaded, wait } from './pages.js'
 import { addSiteRule, listSiteRules, removeSiteRule, requireAllowed, requireSite, siteIsAllowed } from './site-rules.js'
+import { currentNumberOf, firstNumbersOf } from './tab-numbers.js'
 import { closeWorkspace, findTab, inTurn, openTabIn, rememberTab, tabsOf } from './workspaces.js'
 
 /** Pages answer a click or a key a little later. */
@@ -63,9 +64,10 @@ export const COMMANDS = {
 
   async list_all_tabs() {
     const tabs = await chrome.tabs.query({})
+    const ids = await firstNumbersOf(tabs.map(({ id }) => id))
     return {
-      tabs: tabs.map(({ id, url = '', title = '', favIconUrl = '' }) => ({
-        tabId: id,
+      tabs: tabs.map(({ url = '', title = '', favIconUrl = '' }, at) => ({
+        tabId: ids[at],
         url,
         title,
         ...(favIconUrl && favIconUrl.length < MAX_ICON_LENGTH && { favIconUrl }),
@@ -75,7 +77,7 @@ export const COMMANDS = {
   async read_tab({ tabId }) {
     const tab = await findAnyTab(tabId)
     const { text, truncated } = await act(tab.id, 'describePage', [LONG_TEXT, 0])
-    return { tabId: tab.id, url: tab.url, title: tab.title, text, truncated }
+    return { tabId, url: tab.url, title: tab.title, text, truncated }
   },
   // One after the other, or the wrong tab would be in front in the end.
   screenshot_tab: ({ tabId }) => inTurn({ key: 'pictures' }, () => takePicture(tabId)),
@@ -131,7 +133,7 @@ async function requireTab(workspace, tabId) {
 }
 
 async function findAnyTab(tabId) {
-  const tab = await chrome.tabs.get(tabId).catch(() => null)
+  const tab = await chrome.tabs.get(await currentNumberOf(tabId)).catch(() => null)
   if (!tab) throw new Error(`No tab ${tabId}`)
   await requireSite(tab.url)
   return tab
@@ -148,6 +150,7 @@ async function takePicture(tabId) {
   if (front?.id !== tab.id) await showTab(tab.id)
   try {
     await wait(PICTURE_MS)
+    await loaded(tab.id) // it may have slept until now
     const picture = await chrome.tabs.captureVisibleTab(tab.windowId, { format: 'jpeg', quality: 70 })
     if ((await findFront())?.id !== tab.id) throw new Error('No screenshot: another tab was opened meanwhile')
     return { imageBase64: picture.slice(picture.indexOf(',') + 1), mimeType: 'image/jpeg' }

@@ -7,8 +7,20 @@ const TEXT_MS = 3_000
 
 export const wait = (ms) => new Promise((done) => setTimeout(done, ms))
 
+/** The browser lets tabs sleep that nobody looks at, and soon all those of a group that the user has folded up. */
+async function wake(tabId) {
+  const { discarded, frozen, groupId } = await chrome.tabs.get(tabId)
+  if (frozen && groupId !== chrome.tabGroups.TAB_GROUP_ID_NONE) {
+    await chrome.tabGroups.update(groupId, { collapsed: false })
+  }
+  if (!discarded) return
+  await chrome.tabs.reload(tabId)
+  await loaded(tabId)
+}
+
 /** Answers the fault as well. */
 export async function ask(tabId, action, args) {
+  await wake(tabId)
   const target = { tabId }
   const silence = wait(ANSWER_MS).then(() => {
     throw new Error(

@@ -1,5 +1,6 @@
 /** Groups of tabs, each of which belongs to one chat or agent. */
 import { wait } from './pages.js'
+import { currentNumberOf } from './tab-numbers.js'
 
 /** By workspace: its last command, after which the next one comes. */
 const turns = new Map()
@@ -45,11 +46,12 @@ export async function tabsOf(workspace) {
 export async function findTab(workspace, tabId) {
   const tabs = await tabsOf(workspace)
   if (tabId !== null && tabId !== undefined) {
-    const tab = tabs.find(({ id }) => id === tabId)
+    const current = await currentNumberOf(tabId)
+    const tab = tabs.find(({ id }) => id === current)
     if (!tab) throw new Error(`No tab ${tabId} in this workspace`)
     return tab
   }
-  const { tabId: latest } = await read(workspace)
+  const latest = await currentNumberOf((await read(workspace)).tabId)
   return tabs.find(({ id }) => id === latest) ?? tabs[0]
 }
 
