@@ -137,6 +137,14 @@ test('a live session takes over another model, and hears what others have said i
   )
 })
 
+test('a session begins and answers though the conversation holds a zero byte and half an emoji', async (t) => {
+  const { send, ends, lines, read } = await openTab(t, { digest: 'User: Show it\n\n[Tool: shell → a\0b]' })
+  send('\ud83d')
+  await until(() => ends().length)
+  assert.match(read('arguments'), /→ ab\]/)
+  assert.match(lines()[0].message.content, /\ufffd$/)
+})
+
 test('a tab hears when its program dies in the middle, or never was one', async (t) => {
   const { begin, send, ends, programs, home } = await openTab(t)
   send('DIE')

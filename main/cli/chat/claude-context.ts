@@ -8,6 +8,7 @@ import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts
 import type { DesktopApps, DesktopScreen } from '../../computer-use/desktop/desktop.ts'
 import type { AccessibilityReader } from '../../computer-use/desktop/elements.ts'
 import type { AppPatternMemory } from '../../computer-use/patterns/app-pattern-memory.ts'
+import { markCut } from '../../cut-text.ts'
 
 const PATTERNS_TOLD = 20
 const READER_TIMEOUT_MS = 3_000
@@ -68,9 +69,7 @@ export class ClaudeContext {
       ({ llmText }) => llmText,
       () => '',
     )
-    if (text.length <= MIN_SNAPSHOT_LENGTH) return ''
-    const isLong = text.length > MAX_SNAPSHOT_LENGTH
-    return block('a11y-snapshot', isLong ? `${text.slice(0, MAX_SNAPSHOT_LENGTH)}\n[truncated]` : text)
+    return text.length > MIN_SNAPSHOT_LENGTH ? block('a11y-snapshot', markCut(text, MAX_SNAPSHOT_LENGTH)) : ''
   }
 
   async #describePrograms(recentTasks: string[]): Promise<string> {

@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto'
 export function claudeMessage(text: string, sessionId?: string | null): string {
   return inputLine({
     type: 'user',
-    message: { role: 'user', content: text },
+    message: { role: 'user', content: text.toWellFormed() }, // the service refuses half an emoji
     ...(sessionId && { session_id: sessionId }),
   })
 }

@@ -54,7 +54,9 @@ export class CliProcess {
   constructor({ program, args, folder, environment }: CliCommand, readers: CliReaders) {
     let startFailure: string | undefined
     try {
-      this.#child = spawnWithApp(program, args, {
+      // What a tool has printed may stand in a prompt, and no argument can hold a zero byte.
+      const sendable = args.map((argument) => argument.replaceAll('\0', ''))
+      this.#child = spawnWithApp(program, sendable, {
         leadsGroups: true,
         cwd: folder,
         env: environment,

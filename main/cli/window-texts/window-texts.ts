@@ -1,5 +1,6 @@
 /** Reads the window of another program as text, for models that cannot look at a picture of it. */
 import type { DesktopWindows } from '../../computer-use/desktop/desktop.ts'
+import { markCut } from '../../cut-text.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
 import { readLinuxWindow } from './linux-window.ts'
 import { readMacWindow } from './mac-window.ts'
@@ -29,8 +30,7 @@ export class WindowTexts {
     const program = pid ? { name: appName, pid } : await this.#findProgram(appName)
     log(`[a11y] Extracting for "${appName}" pid=${program?.pid}`)
     if (!program) return `[Process "${appName}" not found]`
-    const read = await this.#readWindow(program)
-    const text = read.length > longestText ? `${read.slice(0, longestText)}\n[truncated]` : read
+    const text = markCut(await this.#readWindow(program), longestText)
     log(`[a11y] Result: ${text.slice(0, LOGGED_CHARACTERS)}...`)
     return text
   }
