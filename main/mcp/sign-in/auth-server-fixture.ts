@@ -13,8 +13,8 @@ export async function startProtectedMcpServer({ expiresIn = 3_600, authorization
   const redirects = new Map<string, string>()
   const challenged = new Map<string, URLSearchParams>()
   const tokenRequests: URLSearchParams[] = []
-  /** Tests may hold back the answers of the token endpoint. */
-  const gate = { opened: Promise.resolve() }
+  /** Tests may hold back the answers of the token endpoint, and say how it refuses. */
+  const gate = { opened: Promise.resolve(), refusalStatus: 400 }
 
   const routes: Record<string, (query: URLSearchParams, body: string) => Promise<object | string> | object | string> = {
     '/.well-known/oauth-authorization-server': () => ({
@@ -56,7 +56,7 @@ export async function startProtectedMcpServer({ expiresIn = 3_600, authorization
       if (typeof answer === 'string') response.writeHead(302, { location: answer }).end()
       else response.writeHead(answer ? 200 : 404, { 'content-type': 'application/json' }).end(JSON.stringify(answer))
     } catch (error) {
-      response.writeHead(400).end(String(error))
+      response.writeHead(gate.refusalStatus).end(String(error))
     }
   })
   await new Promise<void>((ready) => authServer.listen(0, '127.0.0.1', ready))

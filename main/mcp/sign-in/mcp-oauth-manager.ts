@@ -23,8 +23,8 @@ import { McpTokenFiles } from './mcp-token-files.ts'
 
 const REFRESH_BEFORE_EXPIRY_MS = 300_000
 const MIN_REFRESH_DELAY_MS = 1_000
-/** Longer timers fire at once. */
-const MAX_TIMER_MS = 86_400_000
+/** Timers stand still while the computer sleeps, so the clock is looked at now and then. */
+const MAX_TIMER_MS = 60_000
 /** After a refresh that never reached its server. */
 const RETRY_REFRESH_MS = 60_000
 
@@ -84,7 +84,7 @@ export class McpOAuthManager {
     }
     if (!isServerAddress(config.url)) throw new Error(ADDRESS_ERROR)
 
-    const token = await this.#getValidToken(serverId, assertWanted)
+    const token = await this.#getValidToken(serverId, startedBy, assertWanted)
     try {
       assertWanted()
       if (token) return await this.#connectWithToken(serverId, config, token, assertWanted)
@@ -260,7 +260,13 @@ export class McpOAuthManager {
 
   // ---- keeping tokens fresh
 
-  async #getValidToken(serverId: string, assertWanted: AssertWanted): Promise<string | null> {
+  /** null when the user has to sign in. */
+  async #getValidToken(
+    serverId: string,
+    startedBy: 'user' | 'app',
+    assertWanted: AssertWanted,
+  ): Promise<string | null> {
+    const { mcpServerStatuses, log } = this.#dependencies
     const record = this.#tokenFiles.read(serverId)
     if (!record?.accessToken) return null
     if (record.expiresAt - this.#dependencies.now() > REFRESH_BEFORE_EXPIRY_MS) return record.accessToken
@@ -268,8 +274,13 @@ export class McpOAuthManager {
     try {
       return (await this.#refreshToken(serverId, record.accessToken, assertWanted)).accessToken
     } catch (error) {
-      this.#dependencies.log(`refresh-on-read failed for ${serverId}: ${describeFailure(error)}`)
-      return null
+      assertWanted()
+      log(`refresh-on-read failed for ${serverId}: ${describeFailure(error)}`)
+      if (startedBy === 'user' || error instanceof AuthRefusedError) return null
+      // The network may only be on its way. Without a token the MCP server would ask for the user, and nothing would try again.
+      const { status } = classifyMcpError(error)
+      mcpServerStatuses.updateMcpStatus(serverId, { status: 'error', error: { ...status, isRetryable: true } })
+      throw error
     }
   }
 

@@ -244,12 +244,32 @@ for (const { lifetime, expiresIn, quietFor } of lifetimes) {
     await pass(2_000)
     assert.deepEqual(connected, ['token 1', 'token 2'])
 
+    clock.now += expiresIn * 1_000 // the computer sleeps, and its timers with it
+    t.mock.timers.tick(60_000)
+    await nextTurn()
+    assert.deepEqual(connected, ['token 1', 'token 2', 'token 3'])
+
     isWithdrawn = true
     await passQuietTime()
     await pass(2_000)
     assert.equal(statuses.getMcpStatus('a')?.error?.code, 'auth-required')
   })
 }
+
+test('a token that could not be renewed because its server was overloaded is no reason to ask the user', async (t) => {
+  const server = await startProtectedMcpServer({ expiresIn: 1 })
+  t.after(server.stop)
+  const first = startProcess()
+  await first.manager.connectWithAuth('a', addressOf(server), 'user')
+  await first.stop()
+  server.withdrawTokens()
+  server.gate.refusalStatus = 503
+  const second = startProcess()
+  t.after(second.stop)
+  await assert.rejects(second.manager.connectWithAuth('a', addressOf(server), 'app'))
+  assert.deepEqual(second.phases, ['refreshing'])
+  assert.partialDeepStrictEqual(second.statuses.getMcpStatus('a'), { status: 'error', error: { isRetryable: true } })
+})
 
 test('ids and answers from outside are read with care', () => {
   assert.equal(tokenFileName('custom:acme-mcp'), 'custom_acme-mcp')
