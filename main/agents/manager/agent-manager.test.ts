@@ -309,8 +309,9 @@ test('after a crash, agents rest, and a second instance beside the first leaves 
 
 test('only what changes is written at a start; damaged folders, copies and strange ids do no harm', async (t) => {
   const office = createTestManager(t, () => ({}))
-  office.store({ id: 'ann' })
+  office.store({ id: 'ann', tools: JSON.parse('{ "allow": "file_read" }') })
   await office.manager.loadAll()
+  assert.deepEqual(office.read('ann', 'config.json').tools, { allow: ['file_read'], deny: [], requireApproval: [] })
   const { mtimeMs } = statSync(office.locate('ann', 'config.json'))
   cpSync(office.locate('ann'), office.locate('Ann copy'), { recursive: true })
   for (const [id, text] of Object.entries({

@@ -54,7 +54,7 @@ function fillMissingFields(config: AgentConfig, { generalSectionId, position, no
   config.adapterType ||= 'openai_inprocess'
   if (!Array.isArray(config.triggers)) config.triggers = []
   config.budget = fillBudget(budget, now)
-  if (!isRecord(tools)) config.tools = { allow: [], deny: [], requireApproval: [] }
+  config.tools = fillTools(tools)
   config.permissions ??= defaultAgentPermissions(config.agentRole ?? '', config.isManager, config.role)
 }
 
@@ -66,6 +66,18 @@ function fillBudget(stored: unknown, now: number): AgentConfig['budget'] {
     ([name, value]) => !Object.hasOwn(usual, name) || typeof value === typeof usual[name as keyof typeof usual],
   )
   return { ...usual, ...Object.fromEntries(usable) }
+}
+
+/** With a list that is missing, or holds no names, every run of the agent would fail. */
+function fillTools(stored: unknown): AgentConfig['tools'] {
+  const tools = isRecord(stored) ? stored : {}
+  const namesIn = (list: unknown) => [list].flat().filter(isText)
+  return {
+    ...tools,
+    allow: namesIn(tools.allow),
+    deny: namesIn(tools.deny),
+    requireApproval: namesIn(tools.requireApproval),
+  }
 }
 
 /** Work that a crash has cut off left its agent in a state that it would never leave. */
