@@ -46,11 +46,11 @@ export function createChromiumShell(): DesktopShell {
     if (isHeadless() && !process.env.TARVIO_DEVTOOLS_PORT) console.error(NO_DISPLAY)
   })
   const life = new AppLife(async () => {
-    instance.close()
     system.close()
     await Promise.all([windows.closeAll(), browsers.close()])
   })
   const instance = new SingleInstance({ locateFolder: () => app.userDataFolder, argv: process.argv })
+  life.onBeforeQuit(() => instance.close()) // at once: a window that opened while the last work is saved would close again
   const app = createAppHost({ appFolder, life, windows, browser, instance })
   const system = createSystemHost({ pages: windows, selfCommand: app.selfCommand, userFolder: app.userDataFolder })
   return { app, windows, screen, system, browsers }

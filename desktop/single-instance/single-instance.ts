@@ -13,9 +13,9 @@ import { Worker } from 'node:worker_threads'
 
 const LOCKED = 5
 const NOT_A_DATABASE = 26
-/** How long a start waits for an app that is just ending: it no longer listens but still has the lock. */
-const MAX_ENDING_MS = 5_000
-const RETRY_MS = 50
+/** How long a start waits for an app that is just ending: it no longer listens but still has the lock, and may have much to save. */
+const MAX_ENDING_MS = 20_000
+const RETRY_MS = 100
 /** Only for a computer so busy that the other thread does not come to run: sending itself waits for nobody. */
 const MAX_HAND_OVER_MS = 30_000
 /** Systems allow little more for the path of a socket. */

@@ -1,10 +1,13 @@
 import assert from 'node:assert/strict'
 import { execFile } from 'node:child_process'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
 import { promisify } from 'node:util'
+import { chat, startOutside } from '../fakes/outside.ts'
+import { DEVTOOLS_PORT, findWindow } from './app-window.ts'
 import { Device } from './device.ts'
 
 test('headless mode serves until it is terminated, and then ends in order', async (t) => {
@@ -48,6 +51,40 @@ test('a second start of the app ends by itself and brings the first to the front
   await device.waitForLog('another Tarvio UI instance already owns the single-instance lock; exiting duplicate')
   await device.waitForLog('[onboarding] open (second instance)')
   assert.equal((await first.terminate()).exitCode, 0)
+})
+
+test('a start waits while the app before still saves what its agents have learned, and then opens anew', async (t) => {
+  const outside = await startOutside()
+  t.after(() => outside.stop())
+  const device = new Device(t)
+  device.signIn()
+  const agent = join(device.home, '.tarvio/users/user_1/agents/ann')
+  mkdirSync(agent, { recursive: true })
+  const said = JSON.stringify({
+    timestamp: '2026-01-01T00:00:00Z',
+    role: 'user',
+    content: 'I like tulips. '.repeat(10),
+  })
+  writeFileSync(join(agent, 'transcript.jsonl'), `${said}\n`.repeat(3))
+  const environment = { TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}`, TARVIO_OUTSIDE_BASE: outside.base }
+  const first = device.launch([], environment)
+  const page = await findWindow(t, '/')
+  await page.evaluate("tarvio.addProviderKey('user-openai', 'sk-test')")
+  const { promise: saved, resolve: save } = Promise.withResolvers<void>()
+  const saving = new Promise<void>((begun) => {
+    outside.on('POST api.openai.com/v1/chat/completions', async (call, response) => {
+      begun()
+      await saved
+      await chat(['{}'])(call, response)
+    })
+  })
+  await page.close()
+  await saving
+  const second = device.launch([], environment)
+  assert.equal(await Promise.race([second.ended, wait(2_000)]), undefined)
+  save()
+  assert.equal((await first.ended).exitCode, 0)
+  await findWindow(t, '/')
 })
 
 test('a user-data folder that cannot be written is named, and the usual one serves', async (t) => {
