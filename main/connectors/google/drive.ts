@@ -2,7 +2,8 @@ import { readCount, recordOf, recordsOf, type ServiceRequest, type ToolArguments
 
 const FILES = 'https://www.googleapis.com/drive/v3/files'
 const FIELDS = 'files(id,name,mimeType,modifiedTime,iconLink,webViewLink)'
-const TYPES = { document: 'doc', spreadsheet: 'sheet', presentation: 'slides', folder: 'folder' }
+/** The first word that is found counts: the types of all Office files hold "document". */
+const TYPES = { spreadsheet: 'sheet', presentation: 'slides', folder: 'folder', document: 'doc' }
 
 export async function listDriveFiles(request: ServiceRequest, { maxResults }: ToolArguments) {
   const pageSize = String(readCount(maxResults, { usual: 15, min: 1, max: 50 }))

@@ -4,6 +4,7 @@ import { htmlToText } from '../../model-text/html-text.ts'
 import { createCalendarEvent, listCalendarEvents } from './calendar.ts'
 import { listClassroomCourses, listClassroomCoursework } from './classroom.ts'
 import { readRange } from './classroom-dates.ts'
+import { listDriveFiles } from './drive.ts'
 import { searchGmail, sendGmail } from './gmail.ts'
 import type { ServiceRequest } from './tool-arguments.ts'
 
@@ -188,3 +189,14 @@ for (const { today, args, range } of ranges) {
     assert.deepEqual([startDate, endDate], range)
   })
 }
+
+test('files of Office are told apart as those of Google are', async () => {
+  const office = ['wordprocessingml.document', 'spreadsheetml.sheet', 'presentationml.presentation']
+  const mimeTypes = [...office.map((type) => `application/vnd.openxmlformats-officedocument.${type}`), 'image/png']
+  const { request } = google({ files: { files: mimeTypes.map((mimeType) => ({ mimeType })) } })
+  const { files } = await listDriveFiles(request, {})
+  assert.deepEqual(
+    files.map(({ type }) => type),
+    ['doc', 'sheet', 'slides', 'file'],
+  )
+})
