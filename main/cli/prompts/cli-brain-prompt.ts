@@ -41,9 +41,11 @@ export function buildCliBrainPrompt(brain: CliBrain, { platform, environment }: 
   return `${BRIDGE_CHAT_PROMPT}\n\n---\n\n${sections.join('\n\n')}`
 }
 
+/** Strangers may have named the project and written its commits. */
 function describePlace({ workingFolder, projectName, gitContext }: CliBrain): string {
   const place = workingFolder ? `Your working directory is: ${workingFolder}` : 'No working directory has been set.'
-  return `${place}${projectName && `\nProject: ${projectName}`}${gitContext && `\n\n${gitContext}`}`
+  const project = [projectName && `Project: ${projectName}`, gitContext].filter(Boolean).join('\n\n')
+  return project ? `${place}\n<project>\n${withoutClosingTag('project', project)}\n</project>` : place
 }
 
 function describeBackground({ recalledMemories, conversation, connectedServices }: CliBrain): string[] {
