@@ -166,7 +166,9 @@ for (const { proxy, answer } of requestAnswers) {
     proxyAnswer = proxy
     const args = { app: ' trello ', url: 'https://api.trello.com/1/members/me/boards', method: 'post', body: '{}' }
     assert.deepEqual(await service.callTool('tarvio_connector_request', args), answer)
-    assert.deepEqual(proxied, [{ appSlug: 'trello', url: args.url, method: 'POST', body: '{}' }])
+    await service.callTool('tarvio_connector_request', { ...args, body: {} })
+    const request = { appSlug: 'trello', url: args.url, method: 'POST', body: '{}' }
+    assert.deepEqual(proxied, [request, request])
   })
 }
 

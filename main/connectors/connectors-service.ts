@@ -6,6 +6,7 @@ import { findConnector } from '../../window-bridge/connector-catalog.ts'
 import { isRecord, isText } from '../../window-bridge/shapes.ts'
 import { cutText } from '../cut-text.ts'
 import type { BuiltinTool, ConnectedContext } from '../engine/index.ts'
+import { contentOf } from '../engine/tools/argument-values.ts'
 import { defineTools } from '../engine/tools/index.ts'
 import { buildMcpToolName, type McpClient } from '../mcp/index.ts'
 import { parseJson } from '../parse-json.ts'
@@ -138,8 +139,8 @@ export class ConnectorsService {
     if (!apps.includes(app)) {
       throw new Error(`App "${app}" is not connected via Pipedream. Connected apps: ${apps.join(', ')}`)
     }
-    const { body } = args
-    const answer = await pipedream.pipedreamProxyRequest({ appSlug: app, url, method, ...(isText(body) && { body }) })
+    const body = contentOf(args.body) // some models write an object
+    const answer = await pipedream.pipedreamProxyRequest({ appSlug: app, url, method, ...(body && { body }) })
     if (!answer.ok) {
       return { error: true, status: answer.status, message: cutText(answer.body, MAX_ERROR_LENGTH) }
     }
