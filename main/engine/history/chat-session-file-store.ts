@@ -7,11 +7,12 @@ import { basename, join } from 'node:path'
 import type { SessionSummary, SessionTimelineEntry } from '../../../window-bridge/chat.ts'
 import { stripStoredContextPrefixes } from '../../../window-bridge/context-prefixes.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { isTime } from '../../../window-bridge/shapes.ts'
 import { isFileName } from '../../files/is-file-name.ts'
 import type { ChatPersistence, SavedChatSession } from '../chat-persistence.ts'
 import type { MainChatMessage } from '../main-chat-session.ts'
 import { appendToSessionFile, writeSessionFile } from './session-file.ts'
-import { AFTER_MESSAGES, BEFORE_MESSAGES, readSession, writeHead } from './session-text.ts'
+import { AFTER_MESSAGES, BEFORE_MESSAGES, readHead, readSession, writeHead } from './session-text.ts'
 
 const ENDING = '.json'
 /** Nearly always enough to hold the first prompt. */
@@ -23,6 +24,9 @@ export type SessionOpening = Omit<SavedChatSession, 'messages' | 'model'> & {
   /** Bytes. */
   size: number
 }
+
+/** When a conversation began and was last changed. */
+export type SessionTimes = Pick<SessionOpening, 'sessionId' | 'createdAt' | 'updatedAt'>
 
 /** Kept with the last message of a file. */
 type FileEnd = { path: string; messages: number; headBytes: number; end: number }
@@ -103,19 +107,22 @@ export class ChatSessionFileStore implements ChatPersistence {
       }))
   }
 
-  /** Newest first. */
-  listOpenings(): SessionOpening[] {
+  /** Newest first. The messages take the time, so those of a conversation that is not `wanted` are not looked at. */
+  listOpenings(wanted: (session: SessionTimes) => boolean = () => true): SessionOpening[] {
     return readdirSync(this.#folder)
       .filter((name) => name.endsWith(ENDING))
-      .flatMap((name) => this.#readOpening(basename(name, ENDING)) ?? [])
+      .flatMap((name) => this.#readOpening(basename(name, ENDING), wanted) ?? [])
       .sort((one, other) => other.updatedAt - one.updatedAt)
   }
 
-  #readOpening(sessionId: string): SessionOpening | undefined {
+  #readOpening(sessionId: string, wanted: (session: SessionTimes) => boolean): SessionOpening | undefined {
     const path = this.#pathOf(sessionId)
     return this.#attempt(path, () => {
       const { size } = statSync(path)
-      const start = toOpening(readSession(readStart(path)))
+      const text = readStart(path)
+      const { createdAt, updatedAt } = readHead(text) ?? {}
+      if (isTime(createdAt) && isTime(updatedAt) && !wanted({ sessionId, createdAt, updatedAt })) return undefined
+      const start = toOpening(readSession(text))
       const opening =
         start?.firstPrompt || size <= OPENING_BYTES ? start : toOpening(readSession(readFileSync(path, 'utf8')))
       return opening && { sessionId, size, ...opening }

@@ -6,7 +6,7 @@ import type { ChatConversation, ChatMessageRecord } from '../../../window-bridge
 import { stripStoredContextPrefixes } from '../../../window-bridge/context-prefixes.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { Histories } from './backfill-chat-history.ts'
-import type { SessionOpening } from './chat-session-file-store.ts'
+import type { SessionOpening, SessionTimes } from './chat-session-file-store.ts'
 import { mapSessionToMessages } from './session-messages.ts'
 
 const MAX_APART_MS = 30 * 60 * 1_000
@@ -18,7 +18,9 @@ export function repairChatHistory(histories: Histories, until = Infinity): void 
   try {
     const incomplete = db.listIncompleteConversations()
     if (incomplete.length === 0) return // the session files are not even looked at
-    const sessions = sessionFiles.listOpenings()
+    const sessions = sessionFiles.listOpenings((session) =>
+      incomplete.some((conversation) => conversation.id === session.sessionId || isNear(conversation, session)),
+    )
     const all = db.listAllConversations()
     const repaired = incomplete
       .map((conversation) => repairConversation(histories, conversation, sessions, all, until))
@@ -77,14 +79,18 @@ function findSession(
   /** Of a damaged database the names may be all that is left, and many say less than the prompt. */
   const beginsAtOnce = (session: SessionOpening) =>
     stored.length === 0 && timeBetween(conversation, session) < SAME_MOMENT_MS
-  const isNear = ({ createdAt, updatedAt }: SessionOpening) =>
-    Math.abs(createdAt - conversation.createdAt) < MAX_APART_MS ||
-    Math.abs(updatedAt - conversation.updatedAt) < MAX_APART_MS
   return sessions
-    .filter((session) => (beginsAlike(session) || beginsAtOnce(session)) && isNear(session))
+    .filter((session) => (beginsAlike(session) || beginsAtOnce(session)) && isNear(conversation, session))
     .filter((session) => all.every((other) => timeBetween(conversation, session) <= timeBetween(other, session)))
     .sort((one, other) => timeBetween(conversation, one) - timeBetween(conversation, other))
     .at(0)
+}
+
+function isNear(conversation: ChatConversation, { createdAt, updatedAt }: SessionTimes): boolean {
+  return (
+    Math.abs(createdAt - conversation.createdAt) < MAX_APART_MS ||
+    Math.abs(updatedAt - conversation.updatedAt) < MAX_APART_MS
+  )
 }
 
 function timeBetween(conversation: ChatConversation, { firstPrompt, createdAt }: SessionOpening): number {

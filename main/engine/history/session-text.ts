@@ -52,12 +52,17 @@ export function readSession(text: string): Omit<SavedChatSession, 'sessionId'> |
   }
 }
 
+/** What stands before the first message; undefined where a file is written in another way. */
+export function readHead(text: string): Record<string, unknown> | undefined {
+  const head = parseJson(`${text.slice(0, Math.max(0, text.indexOf(BEFORE_MESSAGES)))}\n}`)
+  return isRecord(head) ? head : undefined
+}
+
 function readAsFarAsItGoes(text: string): object | undefined {
-  const headEnd = text.indexOf(BEFORE_MESSAGES)
-  const head = parseJson(`${text.slice(0, Math.max(0, headEnd))}\n}`)
-  if (!isRecord(head)) return undefined
+  const head = readHead(text)
+  if (!head) return undefined
   const messages: unknown[] = []
-  let start = text.indexOf(MESSAGE_START, headEnd)
+  let start = text.indexOf(MESSAGE_START, text.indexOf(BEFORE_MESSAGES))
   while (start >= 0) {
     const end = text.indexOf(MESSAGE_END, start) + MESSAGE_END.length
     if (end < start) {
