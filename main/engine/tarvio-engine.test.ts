@@ -149,14 +149,19 @@ test('a conversation that the tab has left is told to be cancelled at once, and 
 })
 
 test('a turn that still waits for the connected apps is alive, refuses a second one and can be stopped', async (t) => {
-  const { engine, outside, eventsOf } = await createTestEngine(t)
+  const { engine, outside, eventsOf, lastMessages } = await createTestEngine(t)
   const turn = engine.sendMessage(ask('Hello', { refreshConnectedApps: () => new Promise(() => {}) }))
   assert.partialDeepStrictEqual(engine.getHealth().tabs, [{ tabId: 'tab', status: 'running', alive: true }])
   assert.equal(await engine.sendMessage(ask('Hello?')), undefined)
   assert.equal(engine.abortAll(), 1)
   await turn
-  assert.partialDeepStrictEqual(eventsOf('tab'), [{ message: 'A request is already running in this tab.' }, cancelled])
+  const refusal = { message: 'A request is already running in this tab.' }
+  assert.partialDeepStrictEqual(eventsOf('tab'), [refusal, { type: 'session_init' }, cancelled])
   assert.equal(outside.calls.length, 0)
+
+  outside.on(MODEL, strict(chat(['Hello, Ada.'])))
+  await engine.sendMessage(ask('I am Ada'))
+  assert.partialDeepStrictEqual(lastMessages(), [{ content: 'Hello' }, {}, { content: 'I am Ada' }])
 })
 
 const pictures = [

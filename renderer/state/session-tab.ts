@@ -97,7 +97,7 @@ export type SessionTab = {
    * `build`, its prompts are about the orb.
    */
   orbWishAfter?: string | null
-  /** Reopened from storage, and its backend has not seen the conversation yet. */
+  /** The backend has not seen the conversation yet, which was reopened from storage or had with another one. */
   needsContextRecovery?: boolean
   /**
    * The prompts that the main chat engine remembers, where it began later than the conversation. Elsewhere it knows them all.

@@ -22,8 +22,6 @@ export class PromptAnswers {
   async answer(turn: LoopTurn, prompt: Prompt, onStored: () => void): Promise<LoopResult> {
     const { session, activeModel, emitEvent, signal } = turn
     const { loop, now, log } = this.#dependencies
-    await refreshConnectedApps(prompt, signal)
-    session.connectedConnectors = this.#listConnectedApps(prompt) ?? session.connectedConnectors
     if (session.model && session.model !== activeModel) {
       log(
         `[vision-route] selected model "${session.model}" lacks vision; routing this image-bearing turn through "${activeModel}"`,
@@ -44,6 +42,8 @@ export class PromptAnswers {
       ...(documents.length > 0 && { documentAttachments: documents }),
     })
     turn.save()
+    await refreshConnectedApps(prompt, signal) // only now: who stops here goes on from this prompt
+    session.connectedConnectors = this.#listConnectedApps(prompt) ?? session.connectedConnectors
     onStored()
     return loop.runCompletionLoop(turn)
   }
@@ -84,6 +84,5 @@ function withEarlierContext({ text, place }: Prompt, messages: readonly MainChat
 async function refreshConnectedApps(prompt: Prompt, signal: AbortSignal): Promise<void> {
   if (!prompt.refreshConnectedApps) return
   const refreshed = settle(Promise.resolve().then(prompt.refreshConnectedApps))
-  await Promise.race([refreshed, delay(MAX_WAIT_FOR_APPS_MS, undefined, { signal, ref: false })])
-  signal.throwIfAborted()
+  await Promise.race([refreshed, settle(delay(MAX_WAIT_FOR_APPS_MS, undefined, { signal, ref: false }))])
 }

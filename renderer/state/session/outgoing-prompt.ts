@@ -1,6 +1,7 @@
 /** A prompt between the user's Enter and the backend: what goes with it, and who gets it. */
 import { withoutWaiting } from '../../../window-bridge/bridge-transport.ts'
 import type { ChatImageAttachment, PromptAttachment, PromptPlace } from '../../../window-bridge/chat.ts'
+import { retoldConversation } from '../../../window-bridge/context-prefixes.ts'
 import type { BrowserTab } from '../../../window-bridge/prompt-context.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
@@ -119,9 +120,10 @@ export async function deliverPrompt(
     return promptCli(tarvio, route, { tab: before, folder, digest, models: chosen }, prompt)
   }
   const place = placeOf(message, before.messages)
-  if (rememberedPrompts) {
-    changeTab(access, before.id, () => ({ rememberedPrompts: [...rememberedPrompts, place.id] }))
-  }
+  changeTab(access, before.id, () => ({
+    needsContextRecovery: retoldConversation(text) !== '', // until the engine has taken it
+    ...(rememberedPrompts && { rememberedPrompts: [...rememberedPrompts, place.id] }),
+  }))
   const options = {
     prompt: text,
     projectPath: folder,

@@ -129,6 +129,7 @@ function startedRun({ queuedPrompts, messages }: SessionTab): Partial<SessionTab
   return {
     status: 'running',
     currentActivity: 'Thinking...',
+    needsContextRecovery: false,
     ...(next !== undefined && { queuedPrompts: later, messages: [...messages, newMessage('user', next)] }),
   }
 }

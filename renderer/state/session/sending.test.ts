@@ -172,7 +172,7 @@ test('a backend that takes over is told what happened before', async () => {
   const { setChatMode, sendMessage } = overlay.store.getState()
   setChatMode('code')
   await sendMessage('Make a page')
-  overlay.report(say('Done.'), completeRun)
+  overlay.report(beginRun, say('Done.'), completeRun)
   setChatMode('chat')
   await sendMessage('Now in blue')
   assert.equal(
@@ -184,6 +184,13 @@ Assistant: Done.
 [Current message:]
 Now in blue`,
   )
+
+  overlay.report({ type: 'error', message: 'No key', isError: true }) // the engine has not taken the prompt
+  await sendMessage('Now in red')
+  assert.match(promptOf(overlay)!.prompt, /User: Make a page\nAssistant: Done\.\nUser: Now in blue\n/)
+  overlay.report(beginRun, completeRun)
+  await sendMessage('Now in green')
+  assert.equal(promptOf(overlay)!.prompt, 'Now in green')
 })
 
 test('a plan that a chat model shall carry out stays in the conversation, and the next question holds all of it', async () => {
