@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import {
+  chmodSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -14,7 +15,7 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
-import { writeFileAtomically } from './write-file-atomically.ts'
+import { writeFileAtomically, writeLargeFileAtomically } from './write-file-atomically.ts'
 
 let folder: string
 beforeEach(() => {
@@ -31,6 +32,16 @@ test('a secret file is private from the start and stays so when it is written ag
   writeFileAtomically(path, 'two')
   assert.equal(modeOf(path), 0o600)
   assert.equal(readFileSync(path, 'utf8'), 'two')
+})
+
+test('a file that others may write too stays theirs', async () => {
+  const path = join(folder, 'build.sh')
+  writeFileSync(path, 'one')
+  chmodSync(path, 0o776)
+  writeFileAtomically(path, 'two')
+  assert.equal(modeOf(path), 0o776)
+  await writeLargeFileAtomically(path, 'three')
+  assert.equal(modeOf(path), 0o776)
 })
 
 test('a linked file is written where it lies', () => {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import {
+  chmodSync,
   closeSync,
   fsyncSync,
   mkdirSync,
@@ -24,10 +25,11 @@ const tidiedFolders = new Set<string>()
  * writing them.
  */
 export function writeFileAtomically(path: string, content: string | Uint8Array | Uint8Array[], mode?: number): void {
-  const { target, temporary, options } = prepareWrite(path, mode)
+  const { target, temporary, options, keepMode } = prepareWrite(path, mode)
   try {
     if (Array.isArray(content)) writePieces(temporary, content, options.mode)
     else writeFileSync(temporary, content, options)
+    keepMode()
     renameSync(temporary, target)
   } catch (error) {
     rmSync(temporary, { force: true })
@@ -48,9 +50,10 @@ function writePieces(path: string, pieces: Uint8Array[], mode: number) {
 
 /** The same for files of any size: the app goes on meanwhile. */
 export async function writeLargeFileAtomically(path: string, content: string | Uint8Array): Promise<void> {
-  const { target, temporary, options } = prepareWrite(path)
+  const { target, temporary, options, keepMode } = prepareWrite(path)
   try {
     await writeFile(temporary, content, options)
+    keepMode()
     await rename(temporary, target)
   } catch (error) {
     await rm(temporary, { force: true })
@@ -65,7 +68,12 @@ function prepareWrite(path: string, mode?: number) {
   const temporary = join(dirname(target), `${name}.${process.pid}-${randomUUID()}.tmp`)
   mkdirSync(dirname(target), { recursive: true })
   tidyOnce(dirname(target))
-  return { target, temporary, options: { mode: mode ?? (existing ? existing.mode & 0o777 : 0o666), flush: true } }
+  const existingMode = existing && mode === undefined ? existing.mode & 0o777 : undefined
+  // A new file gets no more than the umask allows, but others of a project may have been allowed to write the old one.
+  const keepMode = () => {
+    if (existingMode !== undefined) chmodSync(temporary, existingMode)
+  }
+  return { target, temporary, options: { mode: mode ?? existingMode ?? 0o666, flush: true }, keepMode }
 }
 
 /** Whether a file of this name is only there until it takes the place of another. */
