@@ -9,13 +9,13 @@ import { TarvioLogoMark } from '../../logos/index.ts'
 import type { SettingsPane } from '../../state/navigation-store.ts'
 import { useChannelStore, useChatStore, useDepartmentStore, useNavigationStore } from '../../stores.ts'
 import { AgentAvatar, useTarvioAgents } from '../index.ts'
+import { type Clock, createClock, useTimeText } from './clock.ts'
 import { buildQueue, type QueueItem } from './queue.ts'
 import { summarizeRunningStatus } from './texts.ts'
 import { timeAgoCompact } from './time-ago.ts'
 import { useRecentDeliveries } from './use-recent-deliveries.ts'
 import './overview.css'
 
-const TICK_MS = 1_000
 const MAX_IN_FLIGHT = 8
 const TODAY = new Intl.DateTimeFormat('en-US', { weekday: 'long', month: 'long', day: 'numeric' })
 
@@ -45,6 +45,7 @@ export function Overview() {
     [agents, agentInbox, channels, deliveries, times],
   )
   const { retrying, retry } = useRetries(agents)
+  const [clock] = useState(createClock)
 
   const act = (item: QueueItem) => {
     const { setActivePage, setPendingAgentChatId, setPendingAgentChatFocus } = useNavigationStore.getState()
@@ -75,7 +76,7 @@ export function Overview() {
   return (
     <ScrollArea className="overview">
       <div>
-        <DayHeadline urgentCount={urgentCount} />
+        <DayHeadline urgentCount={urgentCount} clock={clock} />
         {shown.length === 0 && <p className="overview-clear">All clear. Nothing needs you.</p>}
         {shown.map(({ kind, label, action }) => (
           <Group key={kind} label={label}>
@@ -85,6 +86,7 @@ export function Overview() {
                 item={item}
                 action={action}
                 busy={item.kind === 'failure' && retrying.has(item.agentId)}
+                clock={clock}
                 onAct={() => act(item)}
               />
             ))}
@@ -114,13 +116,13 @@ function useRetries(agents: AgentStatusRow[]) {
   return { retrying, retry: (agentId: string) => void retry(agentId) }
 }
 
-function DayHeadline({ urgentCount }: { urgentCount: number }) {
-  const now = useClock()
+function DayHeadline({ urgentCount, clock }: { urgentCount: number; clock: Clock }) {
+  const today = useTimeText(clock, (now) => TODAY.format(now))
   const count = urgentCount === 1 ? 'One thing needs' : `${urgentCount} things need`
   return (
     <header>
       <TarvioLogoMark size={36} color="var(--tarvio-accent)" />
-      <h2>{TODAY.format(now)}</h2>
+      <h2>{today}</h2>
       <p>{urgentCount === 0 ? 'All clear today.' : `${count} your attention.`}</p>
     </header>
   )
@@ -135,11 +137,11 @@ function Group({ label, children }: { label: string; children: ReactNode }) {
   )
 }
 
-type QueueRowProps = { item: QueueItem; action: string; busy: boolean; onAct: () => void }
+type QueueRowProps = { item: QueueItem; action: string; busy: boolean; clock: Clock; onAct: () => void }
 
-function QueueRow({ item, action, busy, onAct }: QueueRowProps) {
+function QueueRow({ item, action, busy, clock, onAct }: QueueRowProps) {
   const { name, summary, timestamp } = item
-  const now = useClock()
+  const age = useTimeText(clock, (now) => timeAgoCompact(timestamp, now))
   return (
     <ListRow
       picture={
@@ -161,7 +163,7 @@ function QueueRow({ item, action, busy, onAct }: QueueRowProps) {
           <OneLine>{summary}</OneLine>
         </span>
       }
-      trailing={timeAgoCompact(timestamp, now)}
+      trailing={age}
       actions={
         <span className="overview-actions">
           {item.kind === 'failure' && item.remedy && <SettingsButton pane={item.remedy} />}
@@ -208,14 +210,4 @@ function InFlightStrip({ agents }: { agents: AgentStatusRow[] }) {
       </div>
     </Group>
   )
-}
-
-/** Only what shows a time is drawn again with it. */
-function useClock(): number {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), TICK_MS)
-    return () => clearInterval(timer)
-  }, [])
-  return now
 }
