@@ -8,7 +8,7 @@ import type { AgentConfig } from '../agents/agent-config.ts'
 import type { AgentSections } from '../agents/manager/organisation.ts'
 import type { Chart } from './chart/apply-org-template.ts'
 import { migrateOrgChart } from './chart/migrate-org-chart.ts'
-import { emptySeatsOf, isAgentInAnyManagerSeat, mapHoldersToOrgs } from './chart/seats.ts'
+import { emptySeatsOf, isAgentInAnyManagerSeat, mapHoldersToOrgs, type SeatPlace } from './chart/seats.ts'
 import { migrateOrgBoardTemplate } from './chart/seed-org-template.ts'
 import type { ChartAgent, ChartServices } from './chart-services.ts'
 import { GENERAL_SECTION_ID } from './sections.ts'
@@ -176,7 +176,7 @@ export class AgentPlacement implements AgentSections {
   }
 
   /** It has got a seat there. With the organisation that it has left it is not to be deleted. */
-  followSeat(agent: ChartAgent, place: { orgId: string; divisionId?: string }): void {
+  followSeat(agent: ChartAgent, place: SeatPlace): void {
     this.#changePlace(agent.config, place)
     agent.save()
   }
@@ -302,7 +302,7 @@ export class AgentPlacement implements AgentSections {
   }
 
   /** Its channels change with it. */
-  #changePlace(config: AgentConfig, to: { orgId: string; divisionId?: string }) {
+  #changePlace(config: AgentConfig, to: SeatPlace) {
     const { channelSeeder, log } = this.#services
     const from = { orgId: config.orgId || DEFAULT_ORG_ID, divisionId: config.divisionId }
     Object.assign(config, to)

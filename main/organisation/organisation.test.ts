@@ -67,6 +67,7 @@ test('who gets a seat leaves every other place, and who is moved leaves the seat
   assert.equal(sections.findSectionListing(ada.id), undefined)
   assert.equal(managerSeats.assignManager('department', department('Income').id, ada.id).clearedSeats, 1)
   assert.equal(division('Finance').managerId, null)
+  assert.equal(ada.departmentId, department('Income').id) // whose memories, procedures and messages are its own now
 
   agentSections.moveAgentToSection(ada.id, division('Quality').id)
   assert.equal(department('Income').managerId, null)

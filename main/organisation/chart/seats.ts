@@ -6,6 +6,7 @@ export type Seat =
   | { scope: 'org' | 'division' | 'department'; scopeId: string }
   | { scope: 'lead'; scopeId: 'strategy' | 'delivery'; orgId: string }
 
+export type SeatPlace = { orgId: string; divisionId?: string; departmentId?: string }
 export type SeatChange = { chart: Chart; clearedSeats: number; agentsRemovedFromWorkerLists: number }
 
 export function findSeatHolder(chart: Chart, seat: Seat): string | null {
@@ -13,11 +14,12 @@ export function findSeatHolder(chart: Chart, seat: Seat): string | null {
   return (record as Record<string, string | null | undefined>)[field] ?? null
 }
 
-/** The seats of a whole organisation are in no division. */
-export function findPlaceOfSeat(chart: Chart, seat: Seat): { orgId: string; divisionId?: string } {
+/** The seats of a whole organisation are in no division, and that of a division in no department. */
+export function findPlaceOfSeat(chart: Chart, seat: Seat): SeatPlace {
   const { record } = locateSeat(chart, seat)
   const { id, orgId = DEFAULT_ORG_ID, divisionId = id } = record as { id: string; orgId?: string; divisionId?: string }
-  return seat.scope === 'org' || seat.scope === 'lead' ? { orgId: id } : { orgId, divisionId }
+  if (seat.scope === 'org' || seat.scope === 'lead') return { orgId: id }
+  return { orgId, divisionId, ...(seat.scope === 'department' && { departmentId: id }) }
 }
 
 /** Who gets a seat loses any other one, and is no worker any more. null empties the seat. The given chart stays as it is. */
