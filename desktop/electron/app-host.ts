@@ -24,7 +24,11 @@ export function createAppHost(windows: AppWindows): AppHost {
   }
   // The app may already run in a plain browser, on the same data, and Electron's own lock says nothing of that.
   const instance = new SingleInstance({ locateFolder: () => app.getPath('userData'), argv: process.argv })
-  app.on('will-quit', () => instance.close())
+  // A window that opened while the last work is saved would close again, so a later start waits for the end of this process.
+  app.on('before-quit', () => {
+    instance.close()
+    app.releaseSingleInstanceLock()
+  })
 
   return {
     version: app.getVersion(),
