@@ -22,3 +22,13 @@ for (const { callback, delivered } of callbacks) {
     assert.equal(warn.mock.callCount(), delivered ? 0 : 1)
   })
 }
+
+test('a sign-in callback that comes before anybody listens is delivered once', () => {
+  const link = new FakePageLink()
+  const { auth } = createTarvioBridge(link)
+  link.push('auth:callback', { url: 'tarvio://auth-callback' })
+  const received = mock.fn()
+  auth.onCallback(received)
+  auth.onCallback(received)
+  assert.equal(received.mock.callCount(), 1)
+})

@@ -9,6 +9,11 @@ type ReceivedCallback = { url: string; params?: AuthCallbackParams | null }
 
 export function createSignInBridge({ requestWithFallback, guardedSubscription }: BridgeTransport) {
   const onPushedCallback = guardedSubscription('auth:callback')
+  /** The app may have been started by a callback, and the page first has to load what completes it. */
+  let early: unknown = null
+  const stopKeeping = onPushedCallback((pushed) => {
+    early = pushed
+  })
 
   return {
     /** Tells the main process about the sign-in service's session. No method of this group fails. */
@@ -16,11 +21,16 @@ export function createSignInBridge({ requestWithFallback, guardedSubscription }:
       notifySignedIn: requestWithFallback('auth:notify-signed-in', 1, (error) => ({ ok: false, error })),
       notifySignedOut: requestWithFallback('auth:notify-signed-out', 0, () => ({ ok: false })),
       getConfig: requestWithFallback('auth:get-config', 0, () => ({ workerBaseUrl: BUILT_IN_WORKER_ADDRESS })),
-      onCallback: (callback: (received: ReceivedCallback) => void) =>
-        onPushedCallback((pushed: unknown) => {
+      onCallback(callback: (received: ReceivedCallback) => void) {
+        const receive = (pushed: unknown) => {
           if (isCallback(pushed)) attempt('[tarvio:auth] onCallback handler threw', () => callback(pushed))
           else console.warn('[tarvio:auth] onCallback dropped invalid payload')
-        }),
+        }
+        stopKeeping()
+        if (early) receive(early)
+        early = null
+        return onPushedCallback(receive)
+      },
     },
   }
 }

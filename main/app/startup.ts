@@ -42,7 +42,7 @@ export async function startApp(frame: Frame, { services, shutdown }: App, mode: 
   const started = Promise.withResolvers<void>()
   installHooks(frame, { services, shutdown }, mode, started.promise)
   await frame.shell.app.ready()
-  await startFrameServices(frame, services, mode)
+  await startFrameServices(frame, services, mode, started.promise)
   const keysUnlocked = startModelsAndMemory(frame, services)
   startLocalPrograms(frame, services)
   startChats(frame, services)
@@ -63,7 +63,7 @@ function installHooks({ shell, logMain }: Frame, { services, shutdown }: App, mo
   else shell.system.hideDock()
 }
 
-async function startFrameServices(frame: Frame, services: Services, mode: AppMode) {
+async function startFrameServices(frame: Frame, services: Services, mode: AppMode, started: Promise<void>) {
   const { shell, logMain, attempt } = frame
   await attempt('likes init failed', () => services.likes.initLikes())
   startExternalBridge(mode, { ...services, attempt, log: logMain })
@@ -80,7 +80,7 @@ async function startFrameServices(frame: Frame, services: Services, mode: AppMod
       services.deliveryAttachments.attachmentFilePath(ownerId, attachmentId, thumbnail)
     shell.windows.serveAttachments((url) => handleAttachmentProtocol(url, { attachmentFilePath, logMain }))
   })
-  await attempt('[auth] handler registration failed', () => startSignIn(frame, services, mode))
+  await attempt('[auth] handler registration failed', () => startSignIn(frame, services, mode, started))
 }
 
 /** Answers when the providers' keys can be read, or never will be. */

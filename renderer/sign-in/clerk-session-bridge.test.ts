@@ -48,7 +48,7 @@ function openPage(address: string) {
 
 async function start(address: string) {
   page = openPage(address)
-  const current = () => ({ clerk: clerk.asClerk(), isReady: true, user: clerk.user }) as unknown as HostedSignIn
+  const current = () => ({ clerk: clerk.asClerk(), isReady: clerk.loaded, user: clerk.user }) as unknown as HostedSignIn
   const hostedSignIn = create<HostedSignIn>(current) as HostedSignInStore
   news = async () => {
     hostedSignIn.setState(current())
@@ -131,9 +131,13 @@ test('a sign-in that comes back from the browser is completed and told of before
       await signIn('ada')
     },
   })
+  clerk.loaded = false
   await start('/?window=onboarding')
   link.push('auth:callback', { url: 'tarvio://auth-callback', params: { state: 'only' } })
   link.push('auth:callback', { url: 'tarvio://auth-callback', params: { state: 's', createdSession: 'c' } })
+  await news()
+  assert.deepEqual(seen, [])
+  clerk.loaded = true
   await news()
   t.mock.timers.tick(80)
   assert.deepEqual(seen, ['http://tarvio.localhost/?window=onboarding&state=s&__clerk_created_session=c'])

@@ -141,6 +141,7 @@ export class ClerkSessionBridge {
   async #completeCallback(params: AuthCallbackParams) {
     const { state, ...proofs } = params
     if (!Object.values(proofs).some(Boolean)) return
+    await this.#kitIsReady() // before, it would ignore the callback
     const { page } = this.#dependencies
     const earlierUserId = this.#clerk.user?.id
     const target = afterSignInAddress(page.location.search)
@@ -156,6 +157,18 @@ export class ClerkSessionBridge {
     } finally {
       this.#putIntoAddress({})
     }
+  }
+
+  #kitIsReady(): Promise<void> {
+    const { hostedSignIn } = this.#dependencies
+    return new Promise((resolve) => {
+      if (hostedSignIn.getState().isReady) return resolve()
+      const stop = hostedSignIn.subscribe(({ isReady }) => {
+        if (!isReady) return
+        stop()
+        resolve()
+      })
+    })
   }
 
   /** After the reload the session would count as an earlier one. */

@@ -11,6 +11,7 @@ import type { OnboardingGate } from '../onboarding/onboarding-gate.ts'
 import { pushToWindow } from '../page-pushes.ts'
 import { isBlankPopupUrl, isSignInProviderUrl, signInPopupWindowOptions } from '../sign-in/sign-in-addresses.ts'
 import { openInDefaultBrowser } from '../web-addresses.ts'
+import { whenLoaded } from '../when-loaded.ts'
 import { OVERLAY_LOOK } from '../window-looks.ts'
 import { KeptPlace, placeOverlay, shiftIntoWorkArea } from './overlay-place.ts'
 import { SpacesTrace } from './spaces-trace.ts'
@@ -109,7 +110,7 @@ export class OverlayWindow {
     this.#trace?.followWindow(window)
     this.#showWhenReady(window)
     this.#keepPlaceOf(window)
-    onceLoaded(window, () => {
+    whenLoaded(window, () => {
       logMain('[connectors] startup MCP reconnect deferred until first use')
       this.#dependencies.broadcastConnectorStates()
     })
@@ -173,7 +174,7 @@ export class OverlayWindow {
       for (const ms of HANDOFF_REVEAL_MS) setTimeout(() => reveal(`+${ms}ms`), ms)
     }
     if (window.loaded) start('already-loaded')
-    else onceLoaded(window, () => start('did-finish-load'))
+    else whenLoaded(window, () => start('did-finish-load'))
   }
 
   /** One with a frame stays where the user has put it. */
@@ -298,11 +299,4 @@ export class OverlayWindow {
   #whileLive(window: AppWindow, run: () => void) {
     if (this.mainWindow === window) run()
   }
-}
-
-function onceLoaded(window: AppWindow, run: () => void) {
-  const off = window.on('loaded', () => {
-    off()
-    run()
-  })
 }

@@ -3,12 +3,12 @@ import { once } from 'node:events'
 import { createServer, get } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { test } from 'node:test'
+import { setImmediate as turn } from 'node:timers/promises'
 import { FakeDesktopShell } from '../../../test/fakes/desktop-shell.ts'
 import type { AuthCallbackPayload } from '../../../window-bridge/sign-in.ts'
 import { answerLoopbackRequests, receiveAuthCallbacks } from './auth-callbacks.ts'
 
-test('a callback reaches the page that signs in, however the system hands it over', (t) => {
-  t.mock.timers.enable({ apis: ['setTimeout'] })
+test('a callback reaches the page that signs in, however the system hands it over, once it has loaded', async (t) => {
   const { app, windows } = new FakeDesktopShell()
   t.after(() => app.quit())
   const place = () => ({ x: 0, y: 0, width: 1, height: 1 })
@@ -18,14 +18,16 @@ test('a callback reaches the page that signs in, however the system hands it ove
     throw new Error('the folder is read-only')
   }
   const argv = ['tarvio', 'tarvio://auth-callback?code=first', 'tarvio://auth-callback?code=started']
-  receiveAuthCallbacks({ app, getWindow: () => window, argv, logMain() {} })
+  receiveAuthCallbacks({ app, getWindow: () => window, argv, started: Promise.resolve(), logMain() {} })
 
   assert.deepEqual(app.urlOpened.emit('tarvio://auth-callback?code=opened'), [true])
   assert.deepEqual(app.urlOpened.emit('tarvio://other'), [false])
   app.secondInstance.emit(['tarvio', 'tarvio://auth-callback?code=second', '--flag'])
-  t.mock.timers.tick(1_500)
+  await turn()
+  assert.deepEqual(window.pushed, [])
+  window.load()
   const codes = window.pushed.map(({ args }) => (args[0] as AuthCallbackPayload).params.code)
-  assert.deepEqual(codes, ['opened', 'second', 'started'])
+  assert.deepEqual(codes, ['started', 'opened', 'second'])
   assert.ok(window.focused)
 })
 

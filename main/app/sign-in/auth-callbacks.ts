@@ -9,10 +9,8 @@ import type { AuthCallbackPayload } from '../../../window-bridge/sign-in.ts'
 import { LOOPBACK_CALLBACK_ADDRESS } from '../../../window-bridge/sign-in-callback.ts'
 import { sendBrowserPage } from '../browser-page.ts'
 import { pushToWindow } from '../page-pushes.ts'
+import { whenLoaded } from '../when-loaded.ts'
 import { parseAuthCallbackUrl, parseLoopbackCallbackUrl } from './sign-in-addresses.ts'
-
-/** The page has to load first when the app was started by a callback. */
-const OWN_ARGUMENTS_DELAY_MS = 1_500
 
 type ForwardCallback = (callback: AuthCallbackPayload) => void
 
@@ -21,21 +19,24 @@ type Dependencies = {
   /** The window whose page signs in. */
   getWindow: () => AppWindow | null
   argv: string[]
+  /** Resolves with the first window: the app may have been started by a callback. */
+  started: Promise<void>
   logMain: (message: string) => void
 }
 
-export function receiveAuthCallbacks({ app, getWindow, argv, logMain }: Dependencies): void {
+export function receiveAuthCallbacks({ app, getWindow, argv, started, logMain }: Dependencies): void {
   if (!app.holdSingleInstance()) {
     logMain('[auth:protocol] another instance owns the single-instance lock; skipping handler registration')
     return
   }
   claimAddresses(app, logMain)
 
-  const forward: ForwardCallback = (callback) => {
+  const forward: ForwardCallback = async (callback) => {
+    await started
     const window = getWindow()
     if (!window) return logMain('[auth:protocol] callback received but no main window; dropping')
     logMain('[auth:protocol] forwarding callback to renderer')
-    pushToWindow(window, 'auth:callback', callback)
+    whenLoaded(window, () => pushToWindow(window, 'auth:callback', callback))
     window.show()
   }
   app.onWillQuit(startAuthLoopbackServer(forward, logMain))
@@ -49,7 +50,7 @@ export function receiveAuthCallbacks({ app, getWindow, argv, logMain }: Dependen
     if (callback) forward(callback)
   })
   const own = findAuthCallbackInArgv(argv)
-  if (own) setTimeout(() => forward(own), OWN_ARGUMENTS_DELAY_MS)
+  if (own) forward(own)
 }
 
 /** Where it fails, callbacks still come through the loopback page. */

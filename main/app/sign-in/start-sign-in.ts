@@ -11,7 +11,12 @@ import { receiveAuthCallbacks } from './auth-callbacks.ts'
 import { answerSignInRequests } from './sign-in-requests.ts'
 
 /** Before the first window opens, since its page asks at once how to sign in. */
-export async function startSignIn(frame: Frame, services: Services, mode: AppMode): Promise<void> {
+export async function startSignIn(
+  frame: Frame,
+  services: Services,
+  mode: AppMode,
+  started: Promise<void>,
+): Promise<void> {
   const { shell, logMain } = frame
   const { pageCalls, onboardingWindow, overlay } = services
   const accountService = mode === 'desktop' ? await startAccountService(frame) : null
@@ -35,6 +40,7 @@ export async function startSignIn(frame: Frame, services: Services, mode: AppMod
     app: shell.app,
     getWindow: () => onboardingWindow.getOnboardingWindow() ?? overlay.mainWindow,
     argv: process.argv,
+    started,
     logMain,
   })
 }
