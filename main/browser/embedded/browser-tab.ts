@@ -7,6 +7,7 @@ import type { BrowserTabInfo } from '../../../window-bridge/browser.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { canLeadToFiles } from '../file-address.ts'
 import type { AxNode } from './fingerprint.ts'
+import { canBePage, KEEP_PROGRAMS_CLOSED_SCRIPT } from './page-scripts/keep-programs-closed.ts'
 
 export const PAGE_WIDTH = 1_280
 export const PAGE_HEIGHT = 800
@@ -121,6 +122,7 @@ export class BrowserTab {
       this.call('Runtime.enable'),
       this.call('Log.enable'),
       this.call('Network.enable'),
+      this.call('Page.addScriptToEvaluateOnNewDocument', { source: KEEP_PROGRAMS_CLOSED_SCRIPT, worldName: 'tarvio' }),
     ])
     this.#mainFrameId = frameTree.frame.id
     this.documentId = frameTree.frame.loaderId
@@ -262,6 +264,7 @@ export class BrowserTab {
   async load(url: string): Promise<{ wasReplaced: boolean }> {
     // It would press in this page what waits for the user's word.
     if (URL.parse(url)?.protocol === 'javascript:') throw new Error('A script is no address of a page')
+    if (!canBePage(url)) throw new Error(`${url} is no address of a page. It has to begin with https:// or http://`)
     this.#wantedUrl = url
     await this.#makeFreeToLeave()
     if (canLeadToFiles(url)) await this.#guardFiles()

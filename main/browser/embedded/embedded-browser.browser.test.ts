@@ -54,6 +54,8 @@ const PAGES: Record<string, string> = {
     <script>onclick = ({ target }) => { document.title = target.innerText }</script>`,
   '/note': `<title>Note</title><div role="textbox" aria-label="Text" contenteditable style="padding: 20px; text-align: center">
     <button contenteditable="false" onclick="document.title = 'Sent'">Send</button></div>`,
+  '/call': `<title>Call</title><a href="tel:1">Call us</a>
+    <script>navigation.onnavigateerror = () => { document.title = 'refused' }</script>`,
   '/dialog': `<title>Dialog</title><button onclick="alert('Hello'); document.title = 'after'">Greet</button>`,
 }
 const requests: string[] = []
@@ -244,6 +246,12 @@ test('no page writes into the folder for downloads, and the agent is told', asyn
   for (let tries = 0; tries < 100 && !states.includes('canceled'); tries++) await wait(50)
   off()
   assert.deepEqual([...new Set(states)], ['inProgress', 'canceled'])
+})
+
+test('no page calls another program: the question whether it may would take every click from then on', async () => {
+  await open('/call')
+  assert.equal((await act('click', await indexOf('Call us'))).pageTitle, 'refused')
+  assert.match((await act('navigate', { url: 'localhost:3000' })).error!, /begin with https/)
 })
 
 test('what opens a tab is told, as the agent goes on there', async () => {
