@@ -419,6 +419,17 @@ for (const { where, text, answer = text, prompt } of orders) {
   })
 }
 
+test('an answer may come as a list, in which the thoughts stand too', async (t) => {
+  const { engine, outside } = await createTestEngine(t)
+  const list = [{ type: 'thinking', thinking: [{ type: 'text', text: 'Hm 🤔' }] }]
+  outside.on(
+    MODEL,
+    chatDeltas([{ content: list }, { content: [{ type: 'text', text: 'Two ' }] }, { content: 'roses.' }]),
+  )
+  const answer = await engine.sendMessage({ tabId: 'tab', text: 'How many?' })
+  assert.deepEqual(answer, { result: '<thinking>Hm 🤔</thinking>\n\nTwo roses.' })
+})
+
 test('an answer that the service cut off says so, and no cut call runs', async (t) => {
   const ran: unknown[] = []
   const tools = ['write_file', 'list_files'].map((name) => tool(name, () => void ran.push(name) as never))

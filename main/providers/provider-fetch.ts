@@ -3,6 +3,7 @@ import { parseJson } from '../parse-json.ts'
 import { ENDLESS_ANSWER_TEXT } from './failure-texts.ts'
 import { learnRefusedField, withoutRefusedFields } from './later-fields.ts'
 import { tellsOfSpentCredit } from './provider-errors.ts'
+import { withTexts } from './text-stream.ts'
 
 const REFUSED_KEY = /API_KEY_INVALID|API key (not valid|not found|expired)/i
 const TOO_MUCH =
@@ -27,7 +28,7 @@ export async function providerFetch(
 ): Promise<Response> {
   const body = withoutRefusedFields(`${address}`, options.body)
   const answer = await send(address, { ...options, body })
-  if (answer.ok) return isEventStream(answer) ? answer : withinLimit(answer)
+  if (answer.ok) return isEventStream(answer) ? withTexts(answer) : withinLimit(answer)
   const text = await readRefusal(answer)
   if (learnRefusedField(`${address}`, body, text)) return providerFetch(address, options, send)
   const hasPicture = String(body).includes('"image_url"')

@@ -7,8 +7,8 @@ import { randomUUID } from 'node:crypto'
 import type { AssistantPayload, TokenUsage } from '../../../window-bridge/chat.ts'
 import { wordsOfUser } from '../../../window-bridge/context-prefixes.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
+import { isText } from '../../../window-bridge/shapes.ts'
 import { isQuotedFrom } from '../../model-text/quoted-text.ts'
-import { splitContent } from '../../model-text/split-content.ts'
 import { withoutThoughts } from '../../model-text/without-thoughts.ts'
 import { EMPTY_ANSWER_TEXT } from '../../providers/failure-texts.ts'
 import type { BuiltinTool, ToolTurn } from '../builtin-tool.ts'
@@ -169,8 +169,8 @@ export class CompletionLoop {
         return modelRequests.startAnswer(turn, { ...request, tools: offered })
       })
       for await (const chunk of stream) {
-        const { text } = splitContent(chunk.choices?.[0]?.delta?.content)
-        if (!text) continue
+        const text = chunk.choices?.[0]?.delta?.content
+        if (!isText(text) || !text) continue
         reply += text
         emitEvent({ type: 'text_chunk', text })
         if (reply.length > MAX_SUMMARY_LENGTH) break

@@ -2,7 +2,6 @@
 import type { ChatCompletionChunk } from 'openai/resources/chat/completions'
 import type { NormalizedEvent, TokenUsage } from '../../../window-bridge/chat.ts'
 import { isText } from '../../../window-bridge/shapes.ts'
-import { splitContent } from '../../model-text/split-content.ts'
 import { recoverTextToolCalls } from '../../model-text/text-tool-call-recovery.ts'
 import { LOST_MODEL_TEXT } from '../../providers/failure-texts.ts'
 import { readToolCallPiece, StreamedToolCalls } from './streamed-tool-calls.ts'
@@ -58,11 +57,9 @@ export class ModelRound {
     if (this.#deltas++ === 0) {
       this.#dependencies.log(`[stream] first delta keys: [${Object.keys(delta).join(', ')}]`)
     }
-    const { text, thought } = splitContent(delta.content)
-    const thoughts = [delta.reasoning_content, delta.reasoning, delta.thinking, thought]
-    const reasoning = thoughts.find((said) => isText(said) && said)
+    const reasoning = [delta.reasoning_content, delta.reasoning, delta.thinking].find((text) => isText(text) && text)
     if (isText(reasoning)) this.#takeReasoning(reasoning)
-    if (text) this.#takeContent(text)
+    if (isText(delta.content) && delta.content) this.#takeContent(delta.content)
     if (Array.isArray(delta.tool_calls)) for (const sent of delta.tool_calls) this.#takeToolCall(sent)
   }
 

@@ -4,7 +4,7 @@ import type { ChatCompletionChunk } from 'openai/resources/chat/completions'
 import { ModelRound } from './model-round.ts'
 
 /** What the user reads of an answer that streams in the given pieces, each of which is shown by the time it is there. */
-function show(pieces: unknown[]) {
+function show(pieces: string[]) {
   const shown: string[] = []
   const round = new ModelRound({
     emit: (event) => event.type === 'text_chunk' && shown.push(event.text),
@@ -46,11 +46,6 @@ test('thoughts are set apart and calls are hidden, wherever the stream cuts the 
       assert.equal(show(pieces).shown, shown, `${text} in pieces of ${size}`)
     }
   }
-})
-
-test('an answer may come as a list, with thoughts in it', () => {
-  const list = [{ type: 'thinking', thinking: [{ type: 'text', text: 'Hm' }] }]
-  assert.equal(show([list, [{ type: 'text', text: 'A' }], 'B', null]).shown, '<thinking>Hm</thinking>\n\nAB')
 })
 
 test('text is held back only while it may be the beginning of markup', () => {

@@ -34,6 +34,11 @@ const cases: [what: string, answers: Answer[], output: string][] = [
     'Ready.',
   ],
   ['thinks aloud before it answers', [chat(['<thi', 'nk>Again?</think>\n\nReady.'])], 'Ready.'],
+  [
+    'answers with a list',
+    [chatDeltas([{ content: [{ type: 'thinking', thinking: [{ text: 'Again?' }] }] }, { content: 'Ready.' }])],
+    'Ready.',
+  ],
   ['says nothing at all', [NOTHING], MISSING_ANSWER],
   ['only thinks aloud', [chat(['<think>Again?</think>'])], MISSING_ANSWER],
   ['looks and says nothing', [chat([{ name: 'look', args: {} }]), NOTHING], MISSING_REPLY],
