@@ -120,7 +120,16 @@ function ModelToDownload({ model }: { model: RecommendedLocalModel }) {
           Get
         </Button>
       )}
-      {failure && <small role="alert">{failure}</small>}
+      {failure && (
+        <small ref={bringIntoView} role="alert">
+          {failure}
+        </small>
+      )}
     </div>
   )
+}
+
+/** Below the last row that fits, nobody would see why nothing happens. */
+function bringIntoView(text: HTMLElement | null) {
+  text?.scrollIntoView({ block: 'nearest' })
 }
