@@ -143,6 +143,14 @@ test('Escape closes the list, then ends the reply, then hides the window', () =>
   assert.equal(sentOn('tarvio:hide-window').length, 1)
 })
 
+test('who begins a reply writes on in the field', () => {
+  const { team } = createTeam(ada)
+  const { composer } = openComposer({ team })
+  const { caret } = composer.getState()
+  team.chat.setState({ replyingTo: { senderName: 'Ada', preview: 'Done' } })
+  assert.notEqual(composer.getState().caret, caret)
+})
+
 test('agents are listed by organisation, that of the user first, and members of the channel before all', async () => {
   const { team } = createTeam({ selectedChannelId: 'c1', membersByChannel: { c1: [{ agentId: 'a2' }] } })
   const { composer, type } = openComposer({ team })

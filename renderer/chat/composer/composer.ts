@@ -141,10 +141,12 @@ export function createComposer(dependencies: ComposerDependencies) {
   return useComposer
 }
 
-function followDestination({ chat, channels }: Team, { setState }: ComposerAccess) {
+function followDestination({ chat, channels }: Team, { getState, setState }: ComposerAccess) {
   const follow = () => {
     const { chatTarget, selectedChannelId, replyingTo } = chat.getState()
+    const willAnswer = replyingTo !== null && replyingTo !== getState().replyingTo
     setState({ pill: derivePillContext(chatTarget, selectedChannelId, channels.getState().channels), replyingTo })
+    if (willAnswer) getState().focusField()
   }
   chat.subscribe(follow)
   channels.subscribe(follow)
