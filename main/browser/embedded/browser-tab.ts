@@ -122,6 +122,7 @@ export class BrowserTab {
       this.call('Runtime.enable'),
       this.call('Log.enable'),
       this.call('Network.enable'),
+      this.call('WebAuthn.enable'), // or the browser would ask for a passkey, unseen, and take every click until then
       this.call('Page.addScriptToEvaluateOnNewDocument', { source: KEEP_PROGRAMS_CLOSED_SCRIPT, worldName: 'tarvio' }),
     ])
     this.#mainFrameId = frameTree.frame.id

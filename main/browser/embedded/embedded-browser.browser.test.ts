@@ -56,6 +56,8 @@ const PAGES: Record<string, string> = {
     <button contenteditable="false" onclick="document.title = 'Sent'">Send</button></div>`,
   '/call': `<title>Call</title><a href="tel:1">Call us</a>
     <script>navigation.onnavigateerror = () => { document.title = 'refused' }</script>`,
+  '/passkey': `<title>Passkey</title><button onclick="document.title = 'pressed'">Use a password</button>
+    <button onclick="navigator.credentials.get({ publicKey: { challenge: new Uint8Array(32) } })">Use a passkey</button>`,
   '/dialog': `<title>Dialog</title><button onclick="alert('Hello'); document.title = 'after'">Greet</button>`,
 }
 const requests: string[] = []
@@ -252,6 +254,12 @@ test('no page calls another program: the question whether it may would take ever
   await open('/call')
   assert.equal((await act('click', await indexOf('Call us'))).pageTitle, 'refused')
   assert.match((await act('navigate', { url: 'localhost:3000' })).error!, /begin with https/)
+})
+
+test('a page that asks for a passkey can still be used', async () => {
+  await act('navigate', { url: `${site.replace('127.0.0.1', 'localhost')}/passkey` })
+  await act('click', await indexOf('Use a passkey'))
+  assert.equal((await act('click', await indexOf('Use a password'))).pageTitle, 'pressed')
 })
 
 test('what opens a tab is told, as the agent goes on there', async () => {
