@@ -219,6 +219,20 @@ test('whoever goes to another organisation leaves the conversation', () => {
   }
 })
 
+test('nobody goes on writing to an agent that was deleted', () => {
+  let tell = (_agents: { id: string }[]) => {}
+  const onAgentStatusUpdate = (listener: typeof tell) => {
+    tell = listener
+  }
+  const { bridge, channels, chat } = openChannels({ channelsList: [], onAgentStatusUpdate })
+  followChannels({ tarvio: bridge, channels, chat, departments: create(() => ({ activeOrgId: 'ours' })) as never })
+  chat.getState().selectAgent('ada', 'Ada')
+  tell([{ id: 'bob' }, { id: 'ada' }])
+  assert.equal(chat.getState().chatTarget?.agentId, 'ada')
+  tell([{ id: 'bob' }])
+  assert.equal(chat.getState().chatTarget, null)
+})
+
 test('a reaction that could not be taken back is shown again', async () => {
   const { channels, answers } = openChannels({ channelsListReactions: [] })
   const { loadReactions, toggleReaction } = channels.getState()

@@ -1,4 +1,7 @@
-/** Keeps the channels in step with the main process and with the organisation that the user looks at. */
+/**
+ * Keeps the channels in step with the main process and with the organisation that the user looks at, and closes a conversation
+ * that has lost its channel or its agent: the composer would go on writing there.
+ */
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import type { ChannelStore } from '../channels/channel-store.ts'
 import type { ChatStore } from '../channels/chat-store.ts'
@@ -22,5 +25,9 @@ export function followChannels({ tarvio, channels, chat, departments }: Surround
     const { selectedChannelId, clearChannelSelection } = chat.getState()
     const isOpen = ({ id }: { id: string }) => id === selectedChannelId
     if (before.channels.some(isOpen) && !now.channels.some(isOpen)) clearChannelSelection()
+  })
+  tarvio.onAgentStatusUpdate((agents) => {
+    const { selectedAgentId, closeConversation } = chat.getState()
+    if (selectedAgentId !== null && !agents.some(({ id }) => id === selectedAgentId)) closeConversation()
   })
 }
