@@ -8,7 +8,7 @@ import type { AgentConfig } from '../agents/agent-config.ts'
 import type { AgentSections } from '../agents/manager/organisation.ts'
 import type { Chart } from './chart/apply-org-template.ts'
 import { migrateOrgChart } from './chart/migrate-org-chart.ts'
-import { emptySeatsOf, isAgentInAnyManagerSeat, mapHoldersToOrgs, type SeatPlace } from './chart/seats.ts'
+import { emptySeatsOf, isAgentInAnyManagerSeat, mapHoldersToPlaces, type SeatPlace } from './chart/seats.ts'
 import { migrateOrgBoardTemplate } from './chart/seed-org-template.ts'
 import type { ChartAgent, ChartServices } from './chart-services.ts'
 import { GENERAL_SECTION_ID } from './sections.ts'
@@ -53,23 +53,23 @@ export class AgentPlacement implements AgentSections {
     const workplaces = new Map(
       chart.departments.flatMap((department) => (department.agentIds ?? []).map((agentId) => [agentId, department])),
     )
-    const seats = mapHoldersToOrgs(chart)
+    const seats = mapHoldersToPlaces(chart)
     let hasChanged = false
     for (const agent of agents) {
       const department = workplaces.get(agent.config.id)
-      const seatOrgId = seats.get(agent.config.id)
-      if (seatOrgId || department) this.#followChart(agent, seatOrgId, department)
-      if (this.#settle(agent, chart, Boolean(seatOrgId || department))) hasChanged = true
+      const seat = seats.get(agent.config.id)
+      if (seat || department) this.#followChart(agent, seat, department)
+      if (this.#settle(agent, chart, Boolean(seat || department))) hasChanged = true
     }
     if (hasChanged) orgFiles.write('departments.json', chart.departments)
     sections.saveSections()
   }
 
   /** The app may have ended after the chart was written and before the agent was. */
-  #followChart(agent: ChartAgent, seatOrgId: string | undefined, department: DepartmentRecord | undefined) {
+  #followChart(agent: ChartAgent, seat: SeatPlace | undefined, department: DepartmentRecord | undefined) {
     const { config } = agent
     const before = [config.orgId, config.divisionId, config.departmentId].join()
-    if (seatOrgId) this.#changePlace(config, { orgId: seatOrgId })
+    if (seat) this.#changePlace(config, seat)
     else if (department) this.#noteDepartment(config, department)
     if ([config.orgId, config.divisionId, config.departmentId].join() !== before) agent.save()
   }
@@ -157,14 +157,15 @@ export class AgentPlacement implements AgentSections {
     const section = sections.getSection(config.sectionId) ?? sections.ensureGeneralSection()
     const chart = this.#readWholeChart()
     const current = chart.departments.find(({ agentIds }) => agentIds?.includes(config.id))
-    const isSeated = isAgentInAnyManagerSeat(config.id, chart)
+    const seat = mapHoldersToPlaces(chart).get(config.id)
     const found = findDepartmentOfSection(section.id, chart.departments)
     const isForeign = found && (found.orgId ?? DEFAULT_ORG_ID) !== (config.orgId || DEFAULT_ORG_ID)
     // A seat keeps its holder in its organisation, and the catch-all section takes nobody away from theirs.
-    const wanted = isForeign && (isSeated || section.id === GENERAL_SECTION_ID) ? undefined : found
-    const department = wanted ?? current ?? (isSeated ? undefined : this.#findOwnDepartment(config, chart))
-    if (department) {
-      if (!isSeated && enterWorkerList(chart.departments, config.id, department)) {
+    const wanted = isForeign && (seat || section.id === GENERAL_SECTION_ID) ? undefined : found
+    const department = wanted ?? current ?? (seat ? undefined : this.#findOwnDepartment(config, chart))
+    if (seat) this.#changePlace(config, seat)
+    else if (department) {
+      if (enterWorkerList(chart.departments, config.id, department)) {
         orgFiles.write('departments.json', chart.departments)
       }
       this.#noteDepartment(config, department)
@@ -220,6 +221,12 @@ export class AgentPlacement implements AgentSections {
     const hasPlace = chart.departments.some(({ agentIds }) => agentIds?.includes(agent.config.id))
     if (this.#settle(agent, chart, hasPlace)) orgFiles.write('departments.json', chart.departments)
     sections.saveSections()
+  }
+
+  /** By their own records: who has a seat may be listed nowhere. */
+  listAgentsOfSection(sectionId: string): string[] {
+    const agents = Array.from(this.#services.agentManager().agents, ({ config }) => config)
+    return agents.filter((config) => config.sectionId === sectionId).map(({ id }) => id)
   }
 
   /** Its section is gone. Department and seat, if it has one, stay. */

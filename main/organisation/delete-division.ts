@@ -23,7 +23,7 @@ export function deleteDivision(
   divisionId: string,
   options: { force?: boolean } = {},
 ): DivisionDeletion {
-  const { placement, agentManager, channelSeeder, managerSeats, log } = dependencies
+  const { placement, sections, agentManager, channelSeeder, managerSeats, log } = dependencies
   const forced = options.force === true
   const chart = placement.requireChart()
   const division = chart.divisions.find(({ id }) => id === divisionId)
@@ -40,6 +40,10 @@ export function deleteDivision(
   }
   const deletedDepartmentIds = doomed.map(({ id }) => id)
   removeRecords(dependencies, divisionId, deletedDepartmentIds, fallback)
+  for (const sectionId of [divisionId, ...deletedDepartmentIds]) {
+    if (sections.getSection(sectionId)) continue // the general one
+    for (const agentId of placement.listAgentsOfSection(sectionId)) placement.leaveSection(agentId)
+  }
   if (division.managerId) managerSeats.resumeAfterSeat(division.managerId)
 
   try {

@@ -2,7 +2,7 @@
 import type { DepartmentRecord } from '../../window-bridge/organisation.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { AgentPlacement } from './agent-placement.ts'
-import { assignSeat, findPlaceOfSeat, findSeatHolder, type Seat } from './chart/seats.ts'
+import { assignSeat, findSeatHolder, mapHoldersToPlaces, type Seat } from './chart/seats.ts'
 import type { ChartServices } from './chart-services.ts'
 
 type Dependencies = ChartServices & { placement: AgentPlacement }
@@ -92,7 +92,8 @@ export class ManagerSeats {
         sections.saveSections()
       }
       const agent = agentManager().agents.get(agentId)
-      if (agent) placement.followSeat(agent, findPlaceOfSeat(chart, seat))
+      const place = mapHoldersToPlaces(chart).get(agentId)
+      if (agent && place) placement.followSeat(agent, place)
       const schedule = agent?.config.schedule
       this.setAgentCronPaused(agentId, !schedule?.trim())
     }

@@ -241,8 +241,10 @@ export class OrgChartOperations {
     })
     orgFiles.write('departments.json', departments)
     const members = new Set([...(department.agentIds ?? []), department.managerId])
+    // A chief keeps the department that it has worked in, but belongs to the division of its seat.
     const moved = [...agentManager().agents].filter(
-      ({ config }) => config.departmentId === departmentId || members.has(config.id),
+      ({ config: { id, ...place } }) =>
+        members.has(id) || (place.departmentId === departmentId && !placement.isAgentInAnyManagerSeat(id)),
     )
     const places = moved.map(({ config: { divisionId, sectionId } }) => ({ divisionId, sectionId }))
     try {
@@ -280,7 +282,9 @@ export class OrgChartOperations {
     const section = sections.getSection(sectionId)
     if (!department && (!section || orgFiles.requireDivisions().some(({ id }) => id === sectionId))) return
     const people = new Set([...(department?.agentIds ?? []), department?.managerId])
-    const others = new Set(section?.agentIds).difference(people)
+    const others = new Set([...(section?.agentIds ?? []), ...placement.listAgentsOfSection(sectionId)]).difference(
+      people,
+    )
     this.#together('deleteSection', (write) => {
       if (department) write('departments.json', without(before, new Set([sectionId])), before)
       sections.removeSections(new Set([sectionId]))

@@ -81,6 +81,20 @@ test('who gets a seat leaves every other place, and who is moved leaves the seat
   assert.deepEqual(orgFiles.readOrgs().at(-1), older)
 })
 
+test('a chief belongs to its division, whatever becomes of the department that it came from', async (t) => {
+  const { office, department, division, managerSeats, orgChartOperations, hire } = await openCompany(t)
+  const ada = await hire('Ada', { sectionId: department('Promotion').id })
+  managerSeats.assignManager('division', division('Finance').id, ada.id)
+  orgChartOperations.moveDepartmentToDivision(department('Promotion').id, division('Public').id)
+  office.manager.records.updateAgent(ada.id, { sectionId: department('Training').id })
+  assert.deepEqual([ada.divisionId, ada.sectionId], [division('Finance').id, department('Training').id])
+  orgChartOperations.deleteSection(department('Training').id)
+  assert.equal(ada.sectionId, 'general') // or no list would show it
+  office.manager.records.updateAgent(ada.id, { sectionId: department('Promotion').id })
+  orgChartOperations.deleteDivision(division('Public').id)
+  assert.deepEqual([ada.divisionId, ada.sectionId], [division('Finance').id, 'general'])
+})
+
 test('a deleted division leaves its people in their own organisation, and their schedules run', async (t) => {
   const { orgChartOperations, managerSeats, department, division, hire, told, office } = await openCompany(t)
   const { id: orgId, templateId } = orgChartOperations.createOrg('Second', 'standard_agent_org')

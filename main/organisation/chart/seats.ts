@@ -14,14 +14,6 @@ export function findSeatHolder(chart: Chart, seat: Seat): string | null {
   return (record as Record<string, string | null | undefined>)[field] ?? null
 }
 
-/** The seats of a whole organisation are in no division, and that of a division in no department. */
-export function findPlaceOfSeat(chart: Chart, seat: Seat): SeatPlace {
-  const { record } = locateSeat(chart, seat)
-  const { id, orgId = DEFAULT_ORG_ID, divisionId = id } = record as { id: string; orgId?: string; divisionId?: string }
-  if (seat.scope === 'org' || seat.scope === 'lead') return { orgId: id }
-  return { orgId, divisionId, ...(seat.scope === 'department' && { departmentId: id }) }
-}
-
 /** Who gets a seat loses any other one, and is no worker any more. null empties the seat. The given chart stays as it is. */
 export function assignSeat(given: Chart, seat: Seat, agentId: string | null): SeatChange {
   const chart = structuredClone(given)
@@ -35,11 +27,15 @@ export function isAgentInAnyManagerSeat(agentId: string, chart: Chart): boolean 
   return listSeats(chart).some(([record, field]) => record[field] === agentId)
 }
 
-/** The organisation in which each agent has its seat. */
-export function mapHoldersToOrgs(chart: Chart): Map<unknown, string> {
-  const orgOf = ({ orgId = DEFAULT_ORG_ID, id }: SeatRecord, field: string) =>
-    String(field === 'managerId' ? orgId : id)
-  return new Map(listSeats(chart).map(([record, field]) => [record[field], orgOf(record, field)]))
+/** Where each agent has its seat: those of a whole organisation are in no division, and that of a division in no department. */
+export function mapHoldersToPlaces(chart: Chart): Map<unknown, SeatPlace> {
+  return new Map(listSeats(chart).map(([record, field]) => [record[field], findPlaceOfSeat(record, field)]))
+}
+
+function findPlaceOfSeat(record: SeatRecord, field: string): SeatPlace {
+  const { id, orgId = DEFAULT_ORG_ID, divisionId } = record as { id: string; orgId?: string; divisionId?: string }
+  if (field !== 'managerId') return { orgId: id }
+  return divisionId ? { orgId, divisionId, departmentId: id } : { orgId, divisionId: id }
 }
 
 /** Changes the chart that it is given. */
