@@ -58,6 +58,8 @@ const PAGES: Record<string, string> = {
     <script>navigation.onnavigateerror = () => { document.title = 'refused' }</script>`,
   '/passkey': `<title>Passkey</title><button onclick="document.title = 'pressed'">Use a password</button>
     <button onclick="navigator.credentials.get({ publicKey: { challenge: new Uint8Array(32) } })">Use a passkey</button>`,
+  '/terms': `<title>Terms</title><label><input type="checkbox" style="opacity: 0; position: absolute">■ I accept
+    <a href="/sent">the terms and conditions of this shop</a></label>`,
   '/dialog': `<title>Dialog</title><button onclick="alert('Hello'); document.title = 'after'">Greet</button>`,
 }
 const requests: string[] = []
@@ -254,6 +256,13 @@ test('no page calls another program: the question whether it may would take ever
   await open('/call')
   assert.equal((await act('click', await indexOf('Call us'))).pageTitle, 'refused')
   assert.match((await act('navigate', { url: 'localhost:3000' })).error!, /begin with https/)
+})
+
+test('a box that the page has drawn itself is ticked, and no link beside it is followed', async () => {
+  await open('/terms')
+  const { elements } = await readState()
+  await act('click', { id: elements.find(({ role }) => role === 'checkbox')!.id })
+  assert.equal(await evaluate('document.title + document.querySelector("input").checked'), 'Termstrue')
 })
 
 test('a page that asks for a passkey can still be used', async () => {

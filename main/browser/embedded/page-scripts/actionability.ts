@@ -1,9 +1,5 @@
 import { SUBMITTING_NAMES } from './target-descriptor.ts'
 
-/**
- * Runs on an element: whether it can be clicked or typed into now, and where its centre is. `intent` is "click" or "type",
- * `block` where it is scrolled to.
- */
 const EDITABLE = [
   'input:not([readonly]):not([type=hidden])',
   'textarea:not([readonly])',
@@ -16,8 +12,7 @@ const EDITABLE = [
   '[data-lexical-editor]',
 ].join(',')
 
-export const ACTIONABILITY_CHECK_SCRIPT = `async function (intent, block) {
-  const element = this
+const CHECK_ELEMENT = `async (element, intent, block) => {
   const no = (reason) => ({ ok: false, reason })
   if (element?.nodeType !== 1 || !element.isConnected) return no('not_attached')
   try { element.scrollIntoView({ block, inline: 'nearest', behavior: 'instant' }) } catch {}
@@ -52,7 +47,8 @@ export const ACTIONABILITY_CHECK_SCRIPT = `async function (intent, block) {
   /** Such as "Buy now" on the card of a product, when only the card was meant. */
   const isOtherButton = (hit) => {
     const button = hit?.closest('a, button, input, [role=button]')
-    return Boolean(button) && button !== element && isWithin(button, element) && hasWeight(button) && !hasWeight(element)
+    if (!button || button === element || !isWithin(button, element)) return false
+    return element.localName === 'label' ? button !== element.control : hasWeight(button) && !hasWeight(element)
   }
   // The middle of a link that goes on in the next line may lie beside it.
   const points = [middle, ...[...element.getClientRects()].map(centerOf)]
@@ -80,4 +76,18 @@ export const ACTIONABILITY_CHECK_SCRIPT = `async function (intent, block) {
     if (!canType) return { ...no('not_editable'), isField: element.matches('input, textarea'), center, isCovered }
   }
   return { ok: true, center, isCovered }
+}`
+
+/**
+ * Runs on an element: whether it can be clicked or typed into now, and where its centre is. `intent` is "click" or "type",
+ * `block` where it is scrolled to. Many pages draw their boxes to tick themselves and hide the real one: its label is what a user
+ * clicks.
+ */
+export const ACTIONABILITY_CHECK_SCRIPT = `async function (intent, block) {
+  const check = ${CHECK_ELEMENT}
+  const verdict = await check(this, intent, block)
+  const isHidden = ['not_visible', 'not_receiving_pointer'].includes(verdict.reason)
+  const label = intent === 'click' && isHidden && /^(?:checkbox|radio)$/.test(this.type) && !this.disabled && this.labels?.[0]
+  const other = label ? await check(label, intent, block) : verdict
+  return other.ok ? other : verdict
 }`
