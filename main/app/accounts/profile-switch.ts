@@ -91,6 +91,7 @@ export class ProfileSwitch {
     this.#stepAtOnce('event bus close', () => services.agentEventBuses.closeAgentEventBus())
     this.#stepAtOnce('external context removal', () => services.externalBridgeContext.clearExternalBridgeContext())
     services.connectorSignIns.close()
+    services.mcpServerStatuses.leaveAccount()
     this.#stepAtOnce('orb reset', () => services.orbHost.resetOrbHostState())
     services.pickedPaths.forgetPickedPaths()
     services.documentTexts.forgetTexts()

@@ -55,6 +55,11 @@ export class McpServerStatuses {
     return structuredClone([...this.#statuses.values()])
   }
 
+  /** The next account may use the same services, and has not failed to reach them. */
+  leaveAccount(): void {
+    this.#statuses.clear()
+  }
+
   onMcpStatusChanged(listener: (status: McpServerStatus) => void): () => void {
     this.#listeners.add(listener)
     return () => void this.#listeners.delete(listener)
