@@ -183,6 +183,15 @@ test('programs that were hidden come back, also when the app ends before it show
   await until(async () => (await shown()).length === 2)
 })
 
+test('a program on another workspace comes to the front', { skip }, async (t) => {
+  const { desktop, x11 } = await openEditor(t)
+  const workspace = await x11.atom('_NET_CURRENT_DESKTOP')
+  x11.client.SendClientMessage(x11.root, x11.root, workspace, 32, [1, 0, 0, 0, 0])
+  await until(async () => (await desktop.apps.getFrontmostApp()) === '')
+  await desktop.apps.openApp('Mousepad')
+  assert.equal(await desktop.apps.getFrontmostApp(), 'Mousepad')
+})
+
 test('keys that were lent for a text are given back, also when the app is killed in the middle of it', {
   skip,
 }, async (t) => {

@@ -83,6 +83,7 @@ export class X11Windows {
       this.#x11.numbers(root, '_NET_SUPPORTED'),
     ])
     if (known.includes(type)) {
+      await this.#showWorkspaceOf(id)
       client.SendClientMessage(root, id, type, 32, [ASKED_BY_USER, 0, 0, 0, 0])
     } else {
       client.MapWindow(id)
@@ -91,6 +92,20 @@ export class X11Windows {
       return this.#x11.settle()
     }
     await waitUntil(async () => (await this.getActive()) === id, ACTIVATION_TIMEOUT_MS)
+  }
+
+  /** Some window managers only mark a window of another workspace instead of going there. */
+  async #showWorkspaceOf(id: number): Promise<void> {
+    const { client, root } = this.#x11
+    const readShown = async () => (await this.#x11.numbers(root, '_NET_CURRENT_DESKTOP'))[0]
+    const [[wanted], shown, type] = await Promise.all([
+      this.#x11.numbers(id, '_NET_WM_DESKTOP'),
+      readShown(),
+      this.#x11.atom('_NET_CURRENT_DESKTOP'),
+    ])
+    if (wanted === undefined || shown === undefined || [shown, ALL_WORKSPACES].includes(wanted)) return
+    client.SendClientMessage(root, root, type, 32, [wanted, 0, 0, 0, 0])
+    await waitUntil(async () => (await readShown()) === wanted, ACTIVATION_TIMEOUT_MS)
   }
 
   async minimise(id: number): Promise<void> {
