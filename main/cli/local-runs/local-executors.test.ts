@@ -164,13 +164,13 @@ const failures: { rule: string; program: Program; run: ReplayedRun; output: stri
   {
     rule: 'the limit of its turns',
     program: 'claude',
-    run: { recording: 'claude/turn-limit.jsonl', exitCode: 1 },
+    run: { recording: 'claude/turn-limit.jsonl', errors: '(node:7) DeprecationWarning: old', exitCode: 1 },
     output: 'Reached maximum number of turns (1)',
   },
   {
     rule: 'a server that refuses Codex',
     program: 'codex',
-    run: { recording: 'codex/failed.jsonl', exitCode: 1 },
+    run: { recording: 'codex/failed.jsonl', errors: 'ERROR rmcp::transport::worker: closed', exitCode: 1 },
     output: /^Codex isn't authenticated\./,
   },
   {

@@ -141,17 +141,17 @@ function judge({ cli, options }: LocalRun, parsed: CliParseResult, end: CliEnd, 
   const success = !hasFailed && !timedOut && failures.length === 0 && errors.length === 0
 
   let output = summary || (cli.program === 'gemini' ? errorMessage : result) || ''
-  // The answer is no reason, though it may speak of limits and refusals.
-  const reasons = [errorMessage, ...failures, ...errors, errorText].filter(Boolean).join('\n')
-  if (!success && reasons) {
-    const { recognized, message } = humanizeCliError(reasons, cli.title)
-    if (recognized && message) output = message
-  }
+  // The answer is no reason, though it may speak of limits and refusals. What the program logs besides may be about other things.
+  const reasons = [[errorMessage, ...failures, ...errors].filter(Boolean).join('\n'), errorText].filter(Boolean)
+  const causes = reasons.map((reason) => humanizeCliError(reason, cli.title))
+  const known = causes.find(({ recognized, message }) => recognized && message)
+  if (!success && known) output = known.message
   if (timedOut) output ||= `${cli.title} was stopped before it had answered.`
   if (!output) {
     const silent = `${cli.title} finished without producing a reply.`
     const nothing = success ? 'No output' : silent
-    output = errorText ? humanizeCliError(errorText, cli.title).message || silent : errors.join('\n') || nothing
+    const logged = errorText ? humanizeCliError(errorText, cli.title).message || silent : nothing
+    output = parsed.errors.join('\n') || logged
   }
   return {
     ...told,

@@ -171,8 +171,8 @@ export class GeminiTranslator implements CliTranslator {
         cachedInputTokens: firstNumber(cached),
       }
       this.#statistics = combineUsage(this.#statistics, told, (sum, count) => sum + count)
-      this.#readCost(line)
     } else this.#readUsage(line)
+    this.#readCost(line)
 
     const result = firstText(line.result, line.text, line.response).trim()
     if (result && this.blocks.length === 0) this.blocks.push(result)

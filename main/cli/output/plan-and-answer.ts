@@ -2,8 +2,8 @@
 const STOPPED_AFTER_PLANNING =
   'Stopped after planning without taking action — try rephrasing or pick a different model.'
 
-const APOSTROPHE = `\\s*['‘’ʼ]?\\s*`
-const LEAD_WORD = '(?:(?:first|next|then|now|finally|so|but|however|wait|actually|hmm|ok|okay)\\s*[,.]?\\s+)?'
+const APOSTROPHE = `(?:\\s*['‘’ʼ])?\\s*`
+const LEAD_WORD = '(?:(?:first|next|then|now|finally|so|but|however|wait|actually|hmm|ok|okay)(?:\\s*[,.])?\\s+)?'
 const ANNOUNCEMENTS = [
   `i${APOSTROPHE}ll`,
   'i\\s+will',
