@@ -30,11 +30,18 @@ export function splitSkill(text: string): { fields: Partial<Record<string, strin
   try {
     const { frontmatter, body } = splitFrontmatter(text)
     const fields = Object.entries(frontmatter).map(([name, value]) => [name, textOf(value)])
-    return { fields: Object.fromEntries(fields), body }
+    const { description = '', ...others } = Object.fromEntries(fields)
+    return { fields: { ...others, description: withHashes(description, text) }, body }
   } catch {
     const { fields, isPlain, body } = splitPlainHeader(text)
     return isPlain ? { fields, body } : null
   }
+}
+
+/** To YAML, what follows " #" is a comment. Here it is mostly a channel: "Posts the figures to #sales every Friday". */
+function withHashes(description: string, text: string): string {
+  const { description: written = '' } = splitPlainHeader(text).fields
+  return written.startsWith(description) && /^\s*#/.test(written.slice(description.length)) ? written : description
 }
 
 function textOf(value: unknown): string {

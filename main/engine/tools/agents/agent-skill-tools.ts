@@ -29,7 +29,7 @@ export function createAgentSkillTools(kit: AgentToolKit, agentSkillStore: AgentS
         args,
         `No agent named "${wanted}" exists. Do NOT silently install this skill on a different agent. Tell the user the agent doesn't exist and ask which one they meant. Available agents: ${names.join(', ') || '(none)'}.`,
       )
-      const skillName = nameOf(args['skill_name']).trim()
+      const skillName = withoutLineBreaks(nameOf(args['skill_name']).trim())
       const description = withoutLineBreaks(textOf(args['description']).trim())
       const instructions = textOf(args['instructions']).trim()
       if (!skillName) return { error: 'skill_name is required.' }
