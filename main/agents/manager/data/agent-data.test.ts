@@ -85,8 +85,9 @@ test('new agents get the figures that the fewest have, with a picture from the s
   for (const name of ['amy_walk.png', 'bo_walk.png', 'bo_profile.png']) writeFileSync(join(pictures, name), name)
   const sheet = sharp({ create: { width: 64, height: 256, channels: 3, background: 'red' } })
   await sheet.png().toFile(join(pictures, 'amy_actions.png'))
+  const agentsFolder = { path: join(account.folder, 'agents') }
   const sprites = new AgentSprites({
-    locateAgentsFolder: () => join(account.folder, 'agents'),
+    locateAgentsFolder: () => agentsFolder.path,
     appFolder: account.folder,
     homeFolder: '/nowhere',
     log: (line) => void logged.push(line),
@@ -101,6 +102,10 @@ test('new agents get the figures that the fewest have, with a picture from the s
     height: 64,
   })
   assert.equal(await sprites.getSpriteProfile('none'), null)
+
+  agentsFolder.path = join(pictures, 'bo_walk.png')
+  sprites.assignSprite('e')
+  assert.throws(() => sprites.setAgentSprite('e', 'bo'), { code: 'EEXIST' })
 })
 
 test('each answer of the user to an agent is noted', (t) => {

@@ -43,17 +43,13 @@ export class AgentSprites {
   setAgentSprite(agentId: string, spriteName: string): void {
     const sprites = this.#read()
     sprites.set(agentId, spriteName)
-    try {
-      mkdirSync(this.#dependencies.locateAgentsFolder(), { recursive: true })
-      const file = readJsonFile(this.#path)
-      if (!file.ok && file.reason !== 'missing') keepDamagedCopy(this.#path)
-      writeFileAtomically(this.#path, JSON.stringify(Object.fromEntries(sprites), null, 2))
-    } catch (error) {
-      this.#dependencies.log(`[sprites] not written: ${errorMessage(error)}`)
-    }
+    mkdirSync(this.#dependencies.locateAgentsFolder(), { recursive: true })
+    const file = readJsonFile(this.#path)
+    if (!file.ok && file.reason !== 'missing') keepDamagedCopy(this.#path)
+    writeFileAtomically(this.#path, JSON.stringify(Object.fromEntries(sprites), null, 2))
   }
 
-  /** One of those that the fewest agents have. */
+  /** One of those that the fewest agents have. An agent is made also where it can't be written down. */
   assignSprite(agentId: string): void {
     const sprites = this.#read()
     const names = this.#listSprites()
@@ -61,7 +57,11 @@ export class AgentSprites {
     const used = [...sprites.values()]
     const counts = names.map((name) => used.filter((other) => other === name).length)
     const rarest = names.filter((_, index) => counts[index] === Math.min(...counts))
-    this.setAgentSprite(agentId, rarest[Math.floor(Math.random() * rarest.length)]!)
+    try {
+      this.setAgentSprite(agentId, rarest[Math.floor(Math.random() * rarest.length)]!)
+    } catch (error) {
+      this.#dependencies.log(`[sprites] not written: ${errorMessage(error)}`)
+    }
   }
 
   /** As a data URL; null where there is no picture. */
