@@ -19,6 +19,7 @@ const FIELDS = `<input id=line value=old><textarea id=lines>old</textarea><div i
 const BUTTONS = `<ul><li>Ada <button>Delete</button><li>Bob <button onclick="done('Bob')">Delete</button></ul>
   <fieldset disabled><button>Off</button></fieldset><button style="display:none">Hidden</button>
   <a href="/linked" target="_blank">Link</a><button onclick="window.open('/opened')">Window</button>
+  <button onmouseenter="this.title = 'open'" onclick="done(this.title)">Menu</button>
   <button onclick="for(;;);">Hang</button><form><input name=id><input name=children></form><iframe src="/frame"></iframe><my-part></my-part>
   <svg role=button aria-label=Drawn width=20 height=20 onclick="done('Drawing')"></svg>
   <script>
@@ -114,6 +115,7 @@ test('a click hits what was meant or nothing, and stays in its tab', async () =>
     ['Inside', /^Part$/],
     ['Framed', /^Frame$/],
     ['Drawn', /^Drawing$/],
+    ['Menu', /^open$/],
     ['Link', /linked$/],
     ['Window', /opened$/],
   ]

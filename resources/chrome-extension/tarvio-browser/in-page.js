@@ -235,6 +235,10 @@
       const place = { clientX: left + width / 2, clientY: top + height / 2 }
       const at = { bubbles: true, cancelable: true, composed: true, ...place }
       afterwards(() => {
+        // Many menus open before they are clicked.
+        element.dispatchEvent(new PointerEvent('pointerover', at))
+        element.dispatchEvent(new MouseEvent('mouseover', at))
+        element.dispatchEvent(new MouseEvent('mouseenter', { ...at, bubbles: false }))
         element.dispatchEvent(new PointerEvent('pointerdown', at))
         element.dispatchEvent(new MouseEvent('mousedown', at))
         element.focus?.()
