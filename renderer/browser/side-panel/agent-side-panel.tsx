@@ -1,4 +1,5 @@
-import { useRef } from 'react'
+import { useDeferredValue, useRef } from 'react'
+import type { AgentStatusRow } from '../../../window-bridge/agents.ts'
 import { openAgentChat } from '../../agents/open-agent-chat.ts'
 import { ThoughtBlock } from '../../chat/conversation/index.ts'
 import { icons, Menu, MenuRow, OneLine, ScrollArea, usePopUp } from '../../kit/index.ts'
@@ -9,6 +10,9 @@ import { AgentReply, ErrorLine, ProcessingIndicator, RepliedInChatCard, UserBubb
 import { useFeed } from './use-feed.ts'
 import { useQuestionOnTop } from './use-question-on-top.ts'
 import './agent-side-panel.css'
+
+/** More than the menu has room for. The others follow as soon as it is open. */
+const ROWS_AT_FIRST = 20
 
 type AgentSidePanelProps = { agentId: string; agentName: string }
 
@@ -25,7 +29,6 @@ export function AgentSidePanel({ agentId, agentName }: AgentSidePanelProps) {
 function AgentChoice({ agentId, agentName }: AgentSidePanelProps) {
   const choice = usePopUp()
   const others = useTarvioAgents().agents.filter(({ id }) => id !== agentId)
-  const { openBrowserPanel } = useSessionStore.getState()
   return (
     <>
       <button type="button" className="browser-side-agent" {...choice.trigger}>
@@ -37,21 +40,27 @@ function AgentChoice({ agentId, agentName }: AgentSidePanelProps) {
         {others.length === 0 && (
           <MenuRow label="No other agents" disabledBecause="There is only this one" onChoose={() => {}} />
         )}
-        {others.map(({ id, name }) => (
-          <MenuRow
-            key={id}
-            label={
-              <span className="browser-side-choice">
-                <AgentAvatar agentId={id} agentName={name} size={16} />
-                {name}
-              </span>
-            }
-            onChoose={() => openBrowserPanel(id, name)}
-          />
-        ))}
+        <AgentRows agents={others} />
       </Menu>
     </>
   )
+}
+
+function AgentRows({ agents }: { agents: AgentStatusRow[] }) {
+  const rowCount = useDeferredValue(Number.POSITIVE_INFINITY, ROWS_AT_FIRST)
+  const { openBrowserPanel } = useSessionStore.getState()
+  return agents.slice(0, rowCount).map(({ id, name }) => (
+    <MenuRow
+      key={id}
+      label={
+        <span className="browser-side-choice">
+          <AgentAvatar agentId={id} agentName={name} size={16} />
+          {name}
+        </span>
+      }
+      onChoose={() => openBrowserPanel(id, name)}
+    />
+  ))
 }
 
 function Feed({ agentId }: { agentId: string }) {
