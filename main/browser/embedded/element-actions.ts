@@ -23,6 +23,7 @@ const PRESSED_ROLES = 'button link menuitem menuitemcheckbox menuitemradio check
 /** Some editors are built of elements that do not look editable. */
 const EDITOR_ROLES = ['textbox', 'searchbox', 'combobox', 'spinbutton']
 const MAX_SHOWN_TYPED = 50
+const MAX_CODE_LENGTH = 40
 
 /** The page that is worked on, and what is remembered of it. */
 export type PageWork = {
@@ -87,6 +88,8 @@ async function typeText(
   action: ReturnType<typeof startAction>,
 ): Promise<DomTypeOutcome> {
   const { backendNodeId, documentId } = entry
+  const room = Number(await tab.callOn(backendNodeId, 'function () { return this.maxLength }'))
+  const isTooLong = room > 0 && text.length > room
   let before: string | null = null
   await action.time('cdp_dispatch_duration_ms', async () => {
     await tab.call('DOM.focus', { backendNodeId }).catch(() => {}) // the click may do it
@@ -99,9 +102,16 @@ async function typeText(
     }
     before = await readField(tab, backendNodeId)
     tab.expectDocument(documentId)
-    // Alone, this line break would send the form, which the user may have to allow.
-    await tab.call('Input.insertText', { text: text === '\n' ? '\r\n' : text })
+    // Where a code has a field for each digit, the page goes on to the next one by itself.
+    const parts = isTooLong && text.length <= MAX_CODE_LENGTH ? [...text] : [text]
+    for (const part of parts) {
+      if (tab.documentId !== documentId) break // the code is complete, and the page goes on
+      // Alone, this line break would send the form, which the user may have to allow.
+      await tab.call('Input.insertText', { text: part === '\n' ? '\r\n' : part })
+    }
   })
+  // The page would get more than a user could type there.
+  if (isTooLong) return { ok: true, changed: false, reason: 'already_satisfied' }
   const fallback = await action.time('dom_type_fallback_duration_ms', () =>
     runDomTypeFallback(tab, entry, { text, clear, before }),
   )

@@ -60,6 +60,7 @@ const PAGES: Record<string, string> = {
     <button onclick="navigator.credentials.get({ publicKey: { challenge: new Uint8Array(32) } })">Use a passkey</button>`,
   '/terms': `<title>Terms</title><label><input type="checkbox" style="opacity: 0; position: absolute">■ I accept
     <a href="/sent">the terms and conditions of this shop</a></label>`,
+  '/code': `<title>Code</title><input aria-label="Code" maxlength="1" oninput="nextElementSibling.focus()"><input maxlength="2">`,
   '/dialog': `<title>Dialog</title><button onclick="alert('Hello'); document.title = 'after'">Greet</button>`,
 }
 const requests: string[] = []
@@ -148,6 +149,11 @@ test('text replaces what a field held, and is sent once', async () => {
   assert.match((await act('type', { ...size, text: 'Huge' })).error!, /only "Small", "Large"/)
   succeeded(await act('type', { ...size, text: 'large' }))
   assert.equal(await evaluate('document.querySelector("select").value'), 'l')
+
+  await open('/code')
+  await act('type', { ...(await indexOf('Code')), text: '1234' })
+  const typed = await evaluate('[...document.querySelectorAll("input")].map(({ value }) => value).join()')
+  assert.equal(typed, '1,23', 'as by a user')
 
   await open('/chat')
   await act('type', { ...(await indexOf('Message')), text: 'Hi', submit: true })
