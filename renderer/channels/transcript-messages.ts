@@ -59,14 +59,17 @@ function toMessage(line: AgentTranscriptLine, index: number): ChatPageMessage | 
   }
 }
 
+/** In place: an agent that works by itself may say thousands of things in a row. */
 function append(message: ChatPageMessage, next: ChatPageMessage) {
   if (message.blocks || next.blocks) {
-    message.blocks = [...blocksOf(message), { type: 'text', text: '\n\n' }, ...blocksOf(next)]
+    message.blocks = blocksOf(message)
+    message.blocks.push({ type: 'text', text: '\n\n' }, ...blocksOf(next))
   }
   message.content += `\n\n${next.content}`
   message.timestamp = next.timestamp
   if (!next.narrationContent) return
-  message.narrationContent = [message.narrationContent, next.narrationContent].filter(Boolean).join('\n\n')
+  const before = message.narrationContent ? `${message.narrationContent}\n\n` : ''
+  message.narrationContent = before + next.narrationContent
 }
 
 /** Where there are any, the chat shows nothing but them. */
