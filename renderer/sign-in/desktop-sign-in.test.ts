@@ -130,6 +130,11 @@ test('where no browser opens, the sign-in page of this computer opens in a windo
 const failures = [
   { what: 'nobody signs in', arrange: () => polls.splice(0, 2, pending), says: /did not receive the browser sign-in/ },
   { what: 'the worker refuses', arrange: () => polls.splice(0, 2, { ok: false, error: 'Closed' }), says: /^Closed$/ },
+  {
+    what: 'they have given up in the browser',
+    arrange: () => polls.splice(0, 2, { ok: false, error: 'desktop_auth_cancelled' }),
+    says: /^$/,
+  },
   { what: 'there is no network', arrange: () => polls.splice(0, 2, new Error('No network')), says: /^No network$/ },
   { what: 'the kit never loads', arrange: () => Object.assign(clerk, { loaded: false }), says: /still loading/ },
   {

@@ -20,6 +20,7 @@ const notSaved =
 const unknownFailure = 'Sign-in did not finish. Click Continue to try again.'
 
 const explanations = new Map([
+  ['desktop_auth_cancelled', ''], // by the user, in the browser
   ['desktop_auth_failed', unknownFailure],
   ['desktop_auth_timeout', notReceived],
   ['Failed to fetch', notReceived], // so the browser calls a lost connection
