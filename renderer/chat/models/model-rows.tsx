@@ -34,10 +34,16 @@ export function CliModelsRow(props: CliModelsRowProps) {
   return isConnected ? <ConnectedCliRow {...props} /> : <CliToConnectRow {...props} />
 }
 
+/** It stays so when the user has signed out of it. */
+function useIsCurrent({ chatMode }: CodingCli): boolean {
+  return useSessionStore((state) => state.chatMode === chatMode)
+}
+
 /** Choosing it signs the user in, and takes the model when that has worked. */
 function CliToConnectRow({ cli, icon, title, onPick }: CliModelsRowProps) {
   const account = useCliAccounts((state) => state.accounts[cli.account])
   const install = useOnboardingController((controller) => controller.jobs[CLI_INSTALL_JOBS[cli.account]])
+  const isCurrent = useIsCurrent(cli)
   const { text, button, canConnect } = describeAccount(account, install)
   const connect = async () => {
     await useCliAccounts.getState().connect(cli.account)
@@ -50,6 +56,7 @@ function CliToConnectRow({ cli, icon, title, onPick }: CliModelsRowProps) {
       label={cli.name}
       hint={text}
       trailing={button}
+      checked={isCurrent}
       title={title}
       disabledBecause={canConnect ? undefined : text}
       keepsOpen // how far it is, and why it failed, stands in the row
@@ -62,7 +69,7 @@ function CliToConnectRow({ cli, icon, title, onPick }: CliModelsRowProps) {
 function ConnectedCliRow(props: CliModelsRowProps) {
   const { cli, icon, models = cli.models, modelIcon, title, onPick } = props
   const { chatMode, name, chosenIn } = cli
-  const isCurrent = useSessionStore((state) => state.chatMode === chatMode)
+  const isCurrent = useIsCurrent(cli)
   const chosenModel = useSessionStore((state) => state[chosenIn])
   return (
     <Flyout
