@@ -70,6 +70,7 @@ before(async () => {
     return ended
   }
   while (!bridge.getStatus().connected) await wait(50)
+  await bridge.openTab(owner, `${base}/first`, true) // what is in front answers sooner
 })
 after(async () => {
   bridge.stop()

@@ -6,6 +6,8 @@ import { closeWorkspace, findTab, inTurn, openTabIn, rememberTab, tabsOf } from 
 
 /** Pages answer a click or a key a little later. */
 const SETTLE_MS = 300
+/** The browser lets their timers run but once a second while another tab is in front. */
+const HIDDEN_SETTLE_MS = 1_100
 /** The browser takes two pictures a second at most. */
 const PICTURE_MS = 500
 const SHORT_TEXT = 4_000
@@ -110,7 +112,7 @@ function inPage(action, listArguments) {
     await requireSite(tab.url)
     const facts = await act(tab.id, action, listArguments(params))
     await goOn(tab.id)
-    await wait(SETTLE_MS)
+    await wait(tab.active ? SETTLE_MS : HIDDEN_SETTLE_MS)
     await loaded(tab.id)
     return { ...facts, tabId: tab.id }
   }
