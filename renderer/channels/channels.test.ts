@@ -68,7 +68,11 @@ test('a transcript reads as the chat that it was', () => {
     said('assistant', 'by the clock', { source: 'cron' }),
     said('assistant', 'hidden', { displayMode: 'hidden' }),
     said('assistant', '[tarvio-attach: /only.pdf]'),
-    said('assistant', 'Done', { timestamp: 3_000, narrationContent: ' Let me see ' }),
+    said('assistant', 'Recorded reflection via the reflect tool: more care'),
+    said('assistant', 'Done\n\nGot it — I recorded a reflection', {
+      timestamp: 3_000,
+      narrationContent: ' Let me see ',
+    }),
     said('user', 'line one\nline two', { timestamp: 4_000 }),
   ])
   assert.deepEqual(
@@ -77,7 +81,7 @@ test('a transcript reads as the chat that it was', () => {
       ['t-0', 'Hello', 1, undefined],
       ['t-1', 'Which one?', 1, 'Ada'],
       ['t-2', 'One\n\nmoment\n\nDone', 3_000, undefined],
-      ['t-8', 'line one\nline two', 4_000, undefined],
+      ['t-9', 'line one\nline two', 4_000, undefined],
     ],
   )
   assert.equal(messages[2]!.narrationContent, 'Let me see')

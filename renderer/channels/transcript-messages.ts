@@ -41,10 +41,11 @@ function toMessage(line: AgentTranscriptLine, index: number): ChatPageMessage | 
   if (displayMode !== 'chat' || role === 'tool' || role === 'system') return null
   if (BACKGROUND_SOURCES.includes(`${source}`) || !isText(line.content)) return null
   const isUser = role === 'user'
-  const shown = isUser ? (text: string) => text : (text: string) => stripAttachMarkers(text)
-  const { content, replyTo } = readBody(shown(withoutPreface(line.content.trim())), isUser)
+  const said = withoutPreface(line.content.trim())
+  const { content, replyTo } = readBody(isUser ? said : cleanAgentText(said), isUser)
   if (!content) return null
-  const narration = isText(line.narrationContent) ? shown(line.narrationContent).trim() : ''
+  const own = isText(line.narrationContent) ? line.narrationContent : ''
+  const narration = isUser ? own.trim() : stripAttachMarkers(own)
   const blocks = Array.isArray(line.blocks) ? line.blocks.filter(isRecord) : undefined
   return {
     id: `t-${index}`,
@@ -54,7 +55,7 @@ function toMessage(line: AgentTranscriptLine, index: number): ChatPageMessage | 
     content,
     timestamp: toTime(timestamp),
     ...(replyTo && { replyTo }),
-    ...(blocks && { blocks: isUser ? blocks : stripAttachMarkersInBlocks(blocks) }),
+    ...(blocks && { blocks: isUser ? blocks : cleanAgentBlocks(blocks) }),
     ...(narration && { narrationContent: narration }),
   }
 }
@@ -108,9 +109,24 @@ export function stripAttachMarkers(text: string): string {
   return joinParagraphs(splitAttachmentMarkers(text).text).trim()
 }
 
-export function stripAttachMarkersInBlocks(blocks: MessageBlock[]): MessageBlock[] {
+/** Agents note what they have learnt at the end of a run, and sometimes tell of it. The rest of such an answer is for nobody. */
+const REFLECTIONS = [/Recorded reflection via the \*{0,2}reflect\*{0,2} tool:/i, /Got it — I recorded a reflection/i]
+
+function withoutReflection(text: string): string {
+  const starts = REFLECTIONS.map((reflection) => text.search(reflection)).filter((index) => index !== -1)
+  return text.slice(0, Math.min(text.length, ...starts))
+}
+
+/** What an agent has said to the user, as the chat shows it. */
+export function cleanAgentText(text: string): string {
+  return stripAttachMarkers(withoutReflection(text))
+}
+
+function cleanAgentBlocks(blocks: MessageBlock[]): MessageBlock[] {
   return blocks.map((block) =>
-    block.type === 'text' && isText(block.text) ? { ...block, text: splitAttachmentMarkers(block.text).text } : block,
+    block.type === 'text' && isText(block.text)
+      ? { ...block, text: splitAttachmentMarkers(withoutReflection(block.text)).text }
+      : block,
   )
 }
 
