@@ -223,17 +223,18 @@ test('whoever goes to another organisation leaves the conversation', () => {
   }
 })
 
-test('nobody goes on writing to an agent that was deleted', () => {
-  let tell = (_agents: { id: string }[]) => {}
+test('whoever writes to an agent sees its new name, and nobody goes on writing to one that was deleted', () => {
+  let tell = (_agents: { id: string; name: string }[]) => {}
   const onAgentStatusUpdate = (listener: typeof tell) => {
     tell = listener
   }
   const { bridge, channels, chat } = openChannels({ channelsList: [], onAgentStatusUpdate })
   followChannels({ tarvio: bridge, channels, chat, departments: create(() => ({ activeOrgId: 'ours' })) as never })
   chat.getState().selectAgent('ada', 'Ada')
-  tell([{ id: 'bob' }, { id: 'ada' }])
-  assert.equal(chat.getState().chatTarget?.agentId, 'ada')
-  tell([{ id: 'bob' }])
+  const bob = { id: 'bob', name: 'Bob' }
+  tell([bob, { id: 'ada', name: 'Adelaide' }])
+  assert.deepEqual(chat.getState().chatTarget, { agentId: 'ada', agentName: 'Adelaide' })
+  tell([bob])
   assert.equal(chat.getState().chatTarget, null)
 })
 

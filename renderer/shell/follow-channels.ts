@@ -27,7 +27,12 @@ export function followChannels({ tarvio, channels, chat, departments }: Surround
     if (before.channels.some(isOpen) && !now.channels.some(isOpen)) clearChannelSelection()
   })
   tarvio.onAgentStatusUpdate((agents) => {
-    const { selectedAgentId, closeConversation } = chat.getState()
-    if (selectedAgentId !== null && !agents.some(({ id }) => id === selectedAgentId)) closeConversation()
+    const { selectedAgentId, chatTarget, closeConversation } = chat.getState()
+    if (selectedAgentId === null) return
+    const agent = agents.find(({ id }) => id === selectedAgentId)
+    if (!agent) closeConversation()
+    else if (chatTarget && chatTarget.agentName !== agent.name) {
+      chat.setState({ chatTarget: { ...chatTarget, agentName: agent.name } })
+    }
   })
 }
