@@ -56,7 +56,7 @@ export class BrowserProcess {
       {
         detached: true,
         stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-        env: { ...(dark && { GTK_THEME: 'Adwaita:dark' }), ...process.env },
+        env: { ...(dark && { GTK_THEME: 'Adwaita:dark' }), ...textEncoding(), ...process.env },
       },
     )
     this.#child = child
@@ -110,6 +110,12 @@ export class BrowserProcess {
       this.#errorOutput = (this.#errorOutput + text).slice(-KEPT_ERROR_OUTPUT)
     })
   }
+}
+
+/** Where the system has chosen none, Chromium leaves out every file that has an umlaut or an emoji in its name. */
+function textEncoding(): NodeJS.ProcessEnv {
+  const { LC_ALL, LC_CTYPE, LANG } = process.env
+  return LC_ALL || LC_CTYPE || LANG ? {} : { LC_CTYPE: 'C.UTF-8' }
 }
 
 /** Chromium's sandbox refuses to run as root. */

@@ -36,7 +36,7 @@ test('the overlay is in the way only where it draws something, moves by its surf
   await press()
   assert.deepEqual((await told()).slice(0, 2), ['tarvio:start-drag', 'tarvio:stop-drag'])
 
-  const files = ['letter.txt', 'photo.png'].map((name) => join(device.home, name))
+  const files = ['Grüße 🌷.txt', 'photo.png'].map((name) => join(device.home, name))
   for (const path of files) writeFileSync(path, 'content')
   const devtools = await page.context().newCDPSession(page)
   const drag = (type: 'dragEnter' | 'dragOver' | 'drop') =>
@@ -47,7 +47,7 @@ test('the overlay is in the way only where it draws something, moves by its surf
   await drag('dragOver')
   await drag('drop')
   await hint.waitFor({ state: 'hidden' })
-  for (const name of ['letter.txt', 'photo.png']) await page.getByText(name).waitFor()
+  for (const name of ['Grüße 🌷.txt', 'photo.png']) await page.getByText(name).waitFor()
 })
 
 /** What the page tells about its window, with the first argument. */
