@@ -415,3 +415,13 @@ test("a page among the agent's files leads to its others, and to no file elsewhe
   await act('navigate', { url: 'chrome://crash' })
   while (!(await act('navigate', { url: locate('own/index.html') })).success) await wait(100)
 })
+
+test('a socket that could not be opened is not among the requests that still run', async () => {
+  await open('/')
+  await evaluateInPage(
+    'new Promise((failed) => { new WebSocket(location.href.replace("http", "ws") + "socket").onerror = () => failed() })',
+  )
+  const { data } = await act('network_log', { url_pattern: 'ws://' })
+  const { requests, pending_count } = data as { requests: { error?: string }[]; pending_count: number }
+  assert.deepEqual([pending_count, typeof requests[0]?.error], [0, 'string'])
+})

@@ -111,6 +111,7 @@ export class PageLogs {
     tab.on('Network.webSocketHandshakeResponseReceived', ({ requestId, response }) =>
       update(requestId, { status: response.status }),
     )
+    tab.on('Network.webSocketFrameError', ({ requestId, errorMessage: error }) => update(requestId, { error }))
   }
 
   #followConsole(tab: BrowserTab) {
