@@ -109,8 +109,8 @@ test('a message to an agent is shown at once, and its answer in the chat that it
     output: 'Yes.\n\nRecorded reflection via the **reflect** tool: more care [tarvio-attach: /x]',
   }
   const answered = sendAgentMessage('Which?')
-  const { optimisticUserMsg, agentResponding, replyingTo } = chat.getState()
-  assert.deepEqual([optimisticUserMsg?.content, agentResponding, replyingTo], ['Which?', true, null])
+  const { optimisticUserMsg, respondingAgents, replyingTo } = chat.getState()
+  assert.deepEqual([optimisticUserMsg?.content, respondingAgents, replyingTo], ['Which?', ['ada'], null])
   appendLiveEvent('ada', { id: 'x', kind: 'thought', content: 'hm', timestamp: 1 })
   await answered
   assert.deepEqual(
@@ -145,7 +145,7 @@ test('a message to an agent is shown at once, and its answer in the chat that it
     t.mock.timers.tick(300)
     await done
     assert.equal(chat.getState().lastAgentReply?.content, shown, what)
-    assert.equal(chat.getState().agentResponding, false)
+    assert.deepEqual(chat.getState().respondingAgents, [])
   }
 })
 
@@ -157,10 +157,10 @@ test('an agent that has answered the first of two messages is still at work', as
   const [first, second] = [sendAgentMessage('One'), sendAgentMessage('Two')]
   answers[0]!({ output: 'First' })
   await first
-  assert.partialDeepStrictEqual(chat.getState(), { agentResponding: true, liveRun: { completed: false } })
+  assert.partialDeepStrictEqual(chat.getState(), { respondingAgents: ['ada'], liveRun: { completed: false } })
   answers[1]!({ output: 'Second' })
   await second
-  assert.partialDeepStrictEqual(chat.getState(), { agentResponding: false, liveRun: { completed: true } })
+  assert.partialDeepStrictEqual(chat.getState(), { respondingAgents: [], liveRun: { completed: true } })
 })
 
 test("an agent's question is in sight while the user answers it, and the agent learns which one was meant", async () => {

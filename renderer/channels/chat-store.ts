@@ -50,7 +50,8 @@ export type ChatState = {
   sidebarSearch: string
   /** Whom the composer writes to; null for channels. */
   chatTarget: ChatTarget | null
-  agentResponding: boolean
+  /** Who is to answer the user: each as often as messages wait. */
+  respondingAgents: readonly string[]
   /** These two are shown until the transcript has them. */
   lastAgentReply: ChatPageMessage | null
   optimisticUserMsg: ChatPageMessage | null
@@ -134,8 +135,6 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
   // The cloud keeps messages by these ids, so that those of an earlier start must not come again.
   let lastId = Date.now()
   let lastSentId = ''
-  /** Answers of agents. */
-  let awaitedCount = 0
 
   return create<ChatState & ChatActions>((set, get) => {
     const fromAgent = (agentName: string, content: string, id = `reply-${++lastId}`): ChatPageMessage => ({
@@ -202,7 +201,7 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
       activeTab: 'chat',
       sidebarSearch: '',
       chatTarget: null,
-      agentResponding: false,
+      respondingAgents: [],
       lastAgentReply: null,
       optimisticUserMsg: null,
       browserCards: {},
@@ -272,9 +271,8 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
         const id = `opt-${++lastId}`
         lastSentId = id
         get().bumpDmMessageAt(agentId, now, 'user')
-        awaitedCount++
         set({
-          agentResponding: true,
+          respondingAgents: [...get().respondingAgents, agentId],
           pendingAgentReaction: false,
           lastAgentReply: null,
           replyingTo: null,
@@ -295,8 +293,8 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
 
         const answer = await settle(bridge.messageAgent(agentId, prompt))
         completeLiveRun(agentId, id)
-        awaitedCount--
-        set({ agentResponding: awaitedCount > 0 })
+        const { respondingAgents } = get()
+        set({ respondingAgents: respondingAgents.toSpliced(respondingAgents.indexOf(agentId), 1) })
         if (!answer.ok) {
           if (isOpen(agentId)) set({ lastAgentReply: fromAgent(agentName, `Error: ${answer.error}`) })
           return
@@ -336,7 +334,7 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
         set({ pendingAgentReaction: true })
         setTimeout(() => {
           // An agent thinks its run over before it ends.
-          if (!get().agentResponding) set({ pendingAgentReaction: false })
+          if (get().respondingAgents.length === 0) set({ pendingAgentReaction: false })
         }, REACTION_COUNTS_MS)
       },
       noteReactions(reactions) {

@@ -68,7 +68,7 @@ function Feed({ agentId }: { agentId: string }) {
   const isRunning = agents.some(({ id, status }) => id === agentId && status === 'running')
   const feed = useFeed(agentId)
   const isResponding = useChatStore(
-    ({ chatTarget, agentResponding }) => agentResponding && chatTarget?.agentId === agentId,
+    ({ chatTarget, respondingAgents }) => chatTarget?.agentId === agentId && respondingAgents.includes(agentId),
   )
   const list = useRef<HTMLDivElement>(null)
   useQuestionOnTop(list, feed)

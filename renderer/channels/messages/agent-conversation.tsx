@@ -23,7 +23,7 @@ export function AgentConversation({ agentId, transcripts }: AgentConversationPro
   // The user can read on here while they write to the main chat.
   const listedName = useAgentFeedStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name)
   const agentName = targetName ?? listedName ?? 'Agent'
-  const agentResponding = useChatStore((state) => state.agentResponding)
+  const isResponding = useChatStore((state) => state.respondingAgents.includes(agentId))
   const runStartedAt = useChatStore(({ liveRun }) => (liveRun?.agentId === agentId ? liveRun.startedAt : null))
   const completed = useChatStore(useShallow((state) => cardsOf(state, agentId, 'completed')))
   const activeCount = useChatStore((state) => cardsOf(state, agentId, 'active').length)
@@ -48,7 +48,7 @@ export function AgentConversation({ agentId, transcripts }: AgentConversationPro
     }
   }, [messages, completed, runStartedAt, agentId, agentName])
   const isRunShown = runStartedAt !== null
-  const isTyping = useLingering(agentResponding && !isRunShown, DIRECT_TYPING_HIDE_GRACE_MS) && !isRunShown
+  const isTyping = useLingering(isResponding && !isRunShown, DIRECT_TYPING_HIDE_GRACE_MS) && !isRunShown
   const count = messages.length + completed.length + activeCount
   if (count === 0) return <NoMessages>No messages yet</NoMessages>
   return (
