@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react'
+import { useState } from 'react'
 import { type Channel, type ChannelPatch, USER_MEMBER_ID } from '../../../window-bridge/channels.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { Badge, Button, Chip, ConfirmDialog, ListRow, Modal, Note, ScrollArea } from '../../kit/index.ts'
@@ -28,11 +28,7 @@ function Settings({ channel }: { channel: Channel }) {
     ...(icon !== channel.icon && { icon }),
   }
   const isChanged = Object.keys(patch).length > 0
-  const save = async (event: FormEvent) => {
-    event.preventDefault()
-    if (updating || !name.trim() || !isChanged) return
-    await updateChannel(channel.id, patch).then(closeSettingsModal, () => {}) // `error` tells why
-  }
+  const save = () => updateChannel(channel.id, patch).then(closeSettingsModal, () => {}) // `error` tells why
   return (
     <Modal
       title="Channel settings"
@@ -45,17 +41,16 @@ function Settings({ channel }: { channel: Channel }) {
           <Button onClick={closeSettingsModal}>{isChanged ? 'Cancel' : 'Close'}</Button>
           <Button
             kind="primary"
-            type="submit"
-            form="channel-settings"
             disabled={!name.trim() || !isChanged}
             busy={updating && 'Saving…'}
+            onClick={() => void save()}
           >
             Save
           </Button>
         </>
       }
     >
-      <form id="channel-settings" className="channel-dialog" onSubmit={(event) => void save(event)}>
+      <div className="channel-dialog">
         <ChannelFields name={name} topic={topic} onName={setName} onTopic={setTopic} />
         <section>
           <h3>Icon</h3>
@@ -63,7 +58,7 @@ function Settings({ channel }: { channel: Channel }) {
         </section>
         <Members channelId={channel.id} />
         {error && <Note tone="warn">{error}</Note>}
-      </form>
+      </div>
     </Modal>
   )
 }

@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react'
+import { useState } from 'react'
 import { Button, Checkbox, Field, Modal, Note, OneLine, ScrollArea } from '../../kit/index.ts'
 import { useTarvioAgents } from '../../org/index.ts'
 import { useChannelStore, useDepartmentStore } from '../../stores.ts'
@@ -13,9 +13,8 @@ export function CreateChannelModal() {
   const [memberIds, setMemberIds] = useState<string[]>([])
   const tick = (agentId: string, isTicked: boolean) =>
     setMemberIds(isTicked ? [...memberIds, agentId] : memberIds.filter((id) => id !== agentId))
-  const submit = (event: FormEvent) => {
-    event.preventDefault()
-    if (!name.trim() || creating || !orgId) return
+  const create = () => {
+    if (!orgId) return
     const channel = { name: name.trim(), topic: topic.trim() || null, orgId, initialMemberAgentIds: memberIds }
     createChannel(channel).catch(() => {}) // `error` tells why
   }
@@ -28,19 +27,13 @@ export function CreateChannelModal() {
       footer={
         <>
           <Button onClick={closeCreateModal}>Cancel</Button>
-          <Button
-            kind="primary"
-            type="submit"
-            form="create-channel"
-            disabled={!name.trim()}
-            busy={creating && 'Creating...'}
-          >
+          <Button kind="primary" disabled={!name.trim()} busy={creating && 'Creating...'} onClick={create}>
             Create
           </Button>
         </>
       }
     >
-      <form id="create-channel" className="channel-dialog" onSubmit={submit}>
+      <div className="channel-dialog">
         <ChannelFields name={name} topic={topic} onName={setName} onTopic={setTopic} />
         <section>
           <h3>Initial members</h3>
@@ -59,7 +52,7 @@ export function CreateChannelModal() {
           </ScrollArea>
         </section>
         {error && <Note tone="warn">{error}</Note>}
-      </form>
+      </div>
     </Modal>
   )
 }
