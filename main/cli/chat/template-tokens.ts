@@ -10,7 +10,7 @@ const TEMPLATE_TOKENS = [
   /<end_of_turn>\s*/g,
 ]
 /** The end of a text that may turn out to be such a mark, or the role and the blanks behind one. */
-const PERHAPS_TOKEN = /(?:<\|start_header_id\|>[a-z]*)?<\|?[a-z_]*\|?>?[a-z]*\s*$/i
+const PERHAPS_TOKEN = /(?:<\|start_header_id\|>[a-z]*)?<\|?[a-z_]*\|?(?:>[a-z]*\s*)?$/i
 
 export function stripChatTemplateTokens(text: string): string {
   return TEMPLATE_TOKENS.reduce((rest, token) => rest.replace(token, ''), text)
