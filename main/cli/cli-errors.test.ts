@@ -11,6 +11,7 @@ const failures = [
   { printed: 'Error: 429 Too Many Requests', says: 'hit a rate limit' },
   { printed: 'input exceeds the model context', says: 'context is too large' },
   { printed: 'Not logged in · Please run /login', says: "isn't authenticated" },
+  { printed: 'Manual authorization is required but nobody is here.', says: "isn't authenticated" },
   { printed: 'ERROR boom. More detail here', says: /^Codex ran into an issue: boom\.$/, recognized: false },
 ]
 for (const { printed, says, recognized = true } of failures) {

@@ -55,7 +55,8 @@ const RULES: { matches: (text: string) => boolean; message: (causes: Causes) => 
       `${cli}'s conversation context is too large for this run. Start a fresh session or trim this agent's saved context, then try again.`,
   },
   {
-    matches: (text) => /401|unauthor|forbidden|403|not logged in|please (?:run )?login/i.test(text),
+    matches: (text) =>
+      /401|unauthor|authorization is required|forbidden|403|not logged in|please (?:run )?\/?login/i.test(text),
     message: ({ cli }) => `${cli} isn't authenticated. Open a terminal and re-run the CLI's login command, then retry.`,
   },
 ]
