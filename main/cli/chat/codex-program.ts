@@ -7,6 +7,7 @@ import type { CodexKey } from '../codex-key.ts'
 import { type CliMcpConfig, MAIN_CHAT_MCP_IDENTITY } from '../mcp-config.ts'
 import { withoutNotices } from '../output/cli-notices.ts'
 import { CodexTranslator } from '../output/codex-translator.ts'
+import { inParagraphs } from '../output/in-paragraphs.ts'
 import { codexInstructions } from '../prompts/codex-instructions.ts'
 import type { SentPrompt } from '../prompts/sent-prompt.ts'
 import { withSilentContext } from '../prompts/silent-context.ts'
@@ -49,7 +50,7 @@ export class CodexProgram implements MessageProgram {
     const { accounts, cliMcpConfig, codexKey, notes, getConnectedServices, platform } = this.#dependencies
     const pictures = new Pictures(images.filter(Boolean))
     const connectedServices = getConnectedServices()
-    const translator = new CodexTranslator({ forTab: true, longestResult: MAX_RESULT_LENGTH })
+    const translator = inParagraphs(new CodexTranslator({ forTab: true, longestResult: MAX_RESULT_LENGTH }))
     return {
       args: [
         ...['exec', '--json', '--dangerously-bypass-approvals-and-sandbox'],

@@ -14,6 +14,7 @@ import {
 import { type CliMcpConfig, TARVIO_GEMINI_ALLOWED_MCP_SERVER_NAMES } from '../mcp-config.ts'
 import { withoutNotices } from '../output/cli-notices.ts'
 import { GeminiTranslator } from '../output/gemini-translator.ts'
+import { inParagraphs } from '../output/in-paragraphs.ts'
 import { answerFrom } from '../output/plan-and-answer.ts'
 import { geminiInstructions } from '../prompts/gemini-instructions.ts'
 import type { SentPrompt } from '../prompts/sent-prompt.ts'
@@ -79,7 +80,7 @@ export class GeminiProgram implements MessageProgram {
     const hasDesktopController = findClaudeBinary(programs, homeFolder) !== null
     const tools = [...GEMINI_CLI_ALLOWED_TOOLS, ...(hasDesktopController ? ['control_computer'] : [])]
     const question = memoryInput ?? prompt.text
-    const translator = new GeminiTranslator()
+    const translator = inParagraphs(new GeminiTranslator())
     let isModelMissing = false
     return {
       args: [

@@ -163,10 +163,11 @@ test('Gemini tries the next model with the same message, begins anew when it has
 })
 
 test('Gemini does nothing twice when a tool did not find what it looked for', async (t) => {
-  const { geminiManager, programs, ends, read, home } = createCliChats(t)
+  const { geminiManager, programs, ends, said, read, home } = createCliChats(t)
   programs.install(
     'gemini',
     `echo run >> ${home}/runs; cat >/dev/null
+     echo '{"type":"message","role":"assistant","content":"I answer them."}'
      echo '{"type":"tool_use","tool_name":"tarvio_gmail_send"}'
      echo 'Error executing tool: Requested entity was not found.' >&2
      echo '{"type":"message","role":"assistant","content":"One mail is gone."}'
@@ -175,5 +176,6 @@ test('Gemini does nothing twice when a tool did not find what it looked for', as
   await geminiManager.sendMessage('Answer my mails', 'tab')
   await until(() => ends().length)
   assert.partialDeepStrictEqual(ends(), [{ type: 'task_complete', result: 'One mail is gone.' }])
+  assert.equal(said(), 'I answer them.\n\nOne mail is gone.')
   assert.equal(read('runs'), 'run\n')
 })

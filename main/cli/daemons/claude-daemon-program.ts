@@ -8,6 +8,7 @@ import { claudeEnvironment } from '../claude-environment.ts'
 import { isUnknownSessionError } from '../cli-errors.ts'
 import { type CliMcpConfig, OUTSIDE_MCP_IDENTITY } from '../mcp-config.ts'
 import { ClaudeTranslator } from '../output/claude-translator.ts'
+import { inParagraphs } from '../output/in-paragraphs.ts'
 import type { CliProcesses } from '../processes/cli-processes.ts'
 import { BRIDGE_CHAT_PROMPT } from '../prompts/bridge-chat-prompt.ts'
 import { type DaemonMessage, type DaemonProgram, isEnd, sessionDead } from './cli-daemon.ts'
@@ -89,7 +90,7 @@ export class ClaudeDaemonProgram implements DaemonProgram {
           const command = { program, args, folder: homeFolder, environment: claudeEnvironment() }
           return cliProcesses.start('claude-daemon', command, readers)
         },
-        createTranslator: () => new ClaudeTranslator(),
+        createTranslator: () => inParagraphs(new ClaudeTranslator()),
         onEvent: (event) => {
           if ('sessionId' in event && event.sessionId) warm.conversation = event.sessionId
           events.push(event)

@@ -102,6 +102,11 @@ test('a message that Claude Code had begun to work on is not sent again', async 
   assert.equal(read('processes').trim().split('\n').length, 1)
 })
 
+const says = {
+  'claude-code': (text: string) => ({ type: 'assistant', message: { content: [{ type: 'text', text }] } }),
+  codex: (text: string) => ({ type: 'item.completed', item: { type: 'agent_message', text } }),
+  'gemini-cli': (content: string) => ({ type: 'message', role: 'assistant', content, delta: true }),
+}
 const calls = {
   'claude-code': { type: 'assistant', message: { content: [{ type: 'tool_use', id: 't', name: 'send_mail' }] } },
   codex: { type: 'item.completed', item: { type: 'mcp_tool_call', tool: 'send_mail' } },
@@ -113,5 +118,17 @@ for (const [model, call] of Object.entries(calls)) {
     programs.install(model.replace(/-.*/, ''), `read -r line; echo '${JSON.stringify(call)}'; exit 1`)
     const answer = await cliDispatcher.send(model, 'Write to Bob', 'telegram', DEFAULT_EXTERNAL_CONTEXT)
     assert.deepEqual(answer, { text: '', brokeOff: true })
+  })
+}
+
+for (const model of ['claude-code', 'codex', 'gemini-cli'] as const) {
+  test(`what ${model} says before and after a tool does not run together`, async (t) => {
+    const { cliDispatcher, programs } = createCliChats(t)
+    const end = model === 'codex' ? { type: 'turn.completed' } : { type: 'result' }
+    const lines = [says[model]('I look.'), calls[model], says[model]('It rains.'), end]
+    const print = lines.map((line) => `echo '${JSON.stringify(line)}'`).join('; ')
+    programs.install(model.replace(/-.*/, ''), `read -r line; ${print}; cat >/dev/null`)
+    const answer = await cliDispatcher.send(model, 'The weather?', 'telegram', DEFAULT_EXTERNAL_CONTEXT)
+    assert.deepEqual(answer, { text: 'I look.\n\nIt rains.' })
   })
 }

@@ -3,6 +3,7 @@ import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
 import type { CodexKey } from '../codex-key.ts'
 import { type CliMcpConfig, OUTSIDE_MCP_IDENTITY } from '../mcp-config.ts'
 import { CodexTranslator } from '../output/codex-translator.ts'
+import { inParagraphs } from '../output/in-paragraphs.ts'
 import { BRIDGE_CHAT_PROMPT } from '../prompts/bridge-chat-prompt.ts'
 import type { DaemonRun } from './run-daemon-program.ts'
 
@@ -33,6 +34,6 @@ export function prepareCodexDaemonRun(
     ],
     environment: codexKey.environment(),
     input: `${BRIDGE_CHAT_PROMPT}\n\n---\n\n${text}`,
-    translator: new CodexTranslator({ showsThoughts: true, longestResult: 500 }),
+    translator: inParagraphs(new CodexTranslator({ showsThoughts: true, longestResult: 500 })),
   }
 }

@@ -9,6 +9,7 @@ import { GEMINI_CLI_DEFAULT_MODEL, GEMINI_DAEMON_ALLOWED_TOOLS } from '../gemini
 import { type CliMcpConfig, TARVIO_GEMINI_ALLOWED_MCP_SERVER_NAMES } from '../mcp-config.ts'
 import { firstText, listOf, readCliLine, recordOf } from '../output/cli-line.ts'
 import { GeminiTranslator } from '../output/gemini-translator.ts'
+import { inParagraphs } from '../output/in-paragraphs.ts'
 import { BRIDGE_CHAT_PROMPT } from '../prompts/bridge-chat-prompt.ts'
 import type { DaemonRun } from './run-daemon-program.ts'
 
@@ -49,7 +50,7 @@ export function prepareGeminiDaemonRun(
     ],
     environment: { ...GEMINI_ENVIRONMENT, TARVIO_ANSWERS_OUTSIDE: '1' },
     input: `${BRIDGE_CHAT_PROMPT}\n\n${escalation(hasDesktopController, platform)}\n\n---\n\n${text}`,
-    translator: withSources(new GeminiTranslator()),
+    translator: withSources(inParagraphs(new GeminiTranslator())),
   }
 }
 
