@@ -85,6 +85,9 @@ test('a schedule that waited for hours takes no trigger away that was added mean
   await editor.save()
   assert.deepEqual(editor.sent, [{ schedule: '0 9 * * *', triggers: [webhook], frequencyMode: 'on_schedule' }])
   assert.deepEqual(editor.draft(), {})
+  editor.schedule({ ...daily, schedule: '' })
+  await editor.save()
+  assert.partialDeepStrictEqual(editor.sent.at(-1), { frequencyMode: 'on_schedule' }) // stays as it was chosen
 })
 
 test('a choice that the main process has adjusted stays the choice of the user', async () => {

@@ -145,7 +145,7 @@ function frequencyChanges(agent: AgentStatusRow, frequency: FrequencyValue): Age
   return {
     ...(schedule !== (agent.schedule ?? '') && { schedule }),
     triggers: triggersWith(agent, frequency),
-    ...(mode !== agent.frequencyMode && { frequencyMode: mode }),
+    frequencyMode: mode, // without it the other two would decide, as they do when a chat changes them
   }
 }
 
