@@ -1,5 +1,5 @@
 /** Not every model runs every way: this finds the nearest way and model that work for an agent. */
-import { isClaudeModel, isGeminiModel, isOllamaModel, isOpenAiModel } from '../../window-bridge/models/model-ids.ts'
+import { isClaudeModel, isGeminiModel, isOpenAiModel, runsInOllama } from '../../window-bridge/models/model-ids.ts'
 import {
   type AgentAdapterType,
   CLAUDE_LOCAL_MODELS,
@@ -33,7 +33,7 @@ export function normalizeAgentModelRouting(
     if (adapterType === 'openai_inprocess') adapterType = 'gemini_local'
   }
 
-  if (isOllamaModel(model)) {
+  if (runsInOllama(model)) {
     if (adapterType !== 'openai_inprocess') {
       notes.push(`"${model}" runs via the local Ollama bridge; switching adapter to openai_inprocess.`)
     }

@@ -47,6 +47,11 @@ test('an agent keeps its model where it can run, and else gets the nearest one t
       ['openai_inprocess', 'qwen3.5:cloud'],
       '"qwen3.5:cloud" runs via the local Ollama bridge; switching adapter to openai_inprocess.',
     ],
+    [
+      ['codex_local', 'gpt-oss:20b'],
+      ['openai_inprocess', 'gpt-oss:20b'],
+      '"gpt-oss:20b" runs via the local Ollama bridge; switching adapter to openai_inprocess.',
+    ],
     [['codex_local', 'gpt-4o'], ['codex_local', 'gpt-5.5'], 'Codex CLI does not support "gpt-4o". Using gpt-5.5.'],
     [
       ['openai_inprocess', 'mine'],
@@ -106,6 +111,8 @@ test('the agent loop learns where a model is and what it can take', () => {
     maxTokens: 16_384,
   })
   assert.partialDeepStrictEqual(buildAgentLoopModel('gemini-2.0-flash'), { provider: 'google', reasoning: false })
-  assert.equal(missingProviderKeyMessage('qwen3.5:cloud'), '')
+  const openModel = buildAgentLoopModel('gpt-oss:20b-cloud')
+  assert.equal(openModel.baseUrl, 'http://127.0.0.1:11434/v1')
+  for (const model of ['qwen3.5:cloud', 'gpt-oss:20b']) assert.equal(missingProviderKeyMessage(model), '')
   assert.match(missingProviderKeyMessage('gemini-2.5-pro'), /No Google Gemini key available/)
 })

@@ -3,7 +3,7 @@
  * models of its own.
  */
 import { getModelCapabilities } from '../../window-bridge/models/model-capabilities.ts'
-import { isGeminiModel, isOllamaModel, isY4Model } from '../../window-bridge/models/model-ids.ts'
+import { isGeminiModel, isOllamaModel, isY4Model, runsInOllama } from '../../window-bridge/models/model-ids.ts'
 import { findBuiltinProvider } from './builtin-providers.ts'
 import { isCustomEndpoint, OLLAMA_PROVIDER_ID } from './provider-entry.ts'
 import type { ProviderManager } from './provider-manager.ts'
@@ -102,7 +102,7 @@ export function getModelProviderFamily(model: string): 'openai' | 'google' {
 
 /** For an agent whose key is missing; empty for models that need none. */
 export function missingProviderKeyMessage(model: string): string {
-  if (isOllamaModel(model)) return ''
+  if (runsInOllama(model)) return ''
   if (isGeminiModel(model)) {
     return (
       'Error: No Google Gemini key available. Add a Google key in Settings > AI Providers or switch this agent to ' +
@@ -121,7 +121,7 @@ export function buildAgentLoopModel(model: string) {
     api: 'openai-completions' as const,
     cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 },
   }
-  if (isOllamaModel(id)) {
+  if (runsInOllama(id)) {
     const { supportsVision, contextWindow, maxTokens } = getModelCapabilities(id)
     return {
       ...common,

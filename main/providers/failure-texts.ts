@@ -2,7 +2,7 @@
  * Why a model did not answer: every sentence that users read about it stands in this file. The log names only the kind of
  * failure.
  */
-import { isOllamaCloudModel, isOllamaModel } from '../../window-bridge/models/model-ids.ts'
+import { isOllamaCloudModel, runsInOllama } from '../../window-bridge/models/model-ids.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import { isNumber, isRecord } from '../../window-bridge/shapes.ts'
 import { isOnPrivateHost } from '../app/site-icons.ts'
@@ -169,7 +169,7 @@ export function diagnoseUnavailable(model: string, serving: ProviderEntry[], now
 }
 
 function nobodyServes(model: string): string {
-  const isOfOllama = isOllamaModel(model) && /^[^/]+:/.test(model) // others have models of the same families
+  const isOfOllama = runsInOllama(model) && /^[^/]+:/.test(model) // others have models of the same families
   if (!isOfOllama)
     return `No provider configured for "${model}". Add an API key in Settings, or pick a different model.`
   const whatToDo = isOllamaCloudModel(model) ? 'Install it and sign in to it' : 'Install and start it'
@@ -298,8 +298,8 @@ const MAX_MESSAGE_LENGTH = 300
 const NETWORK_FAILURE =
   /network|fetch failed|failed to fetch|connection|socket|timed out|timeout|enotfound|econnreset|econnrefused|eai_again/i
 const RATE_LIMIT = /rate limit|too many requests/i
-/** What stands before a service answers with a web page when that is slow or down. */
-const WEB_PAGE = /<!doctype html|<html/i
+/** What stands before a service answers with a web page, or with nothing, when that is slow or down. */
+const NO_REASON = /<!doctype html|<html|^5\d\d status code \(no body\)$/i
 const BAD_GENERATION = /json|orb specification|missing panel html|missing a manifest|manifest is incomplete/i
 
 /** A short text for the user. With `isGeneration`, the failure is that of a model that was to write something. */
@@ -311,7 +311,7 @@ export function toFriendlyErrorMessage(error: unknown, { isGeneration = false } 
   if (status === 401 || status === 403) return 'Connection issue. Check your settings and try again.'
   if (status === 429 || RATE_LIMIT.test(message)) return 'Too many requests. Wait a moment and try again.'
   const isDown = status === 500 || status === 502 || status === 503
-  if (isDown || (status && WEB_PAGE.test(message))) return 'AI service is temporarily unavailable. Try again.'
+  if (isDown || (status && NO_REASON.test(message))) return 'AI service is temporarily unavailable. Try again.'
   if (NETWORK_FAILURE.test(message)) return 'No internet connection. Check your network.'
   if (isGeneration && (error instanceof SyntaxError || BAD_GENERATION.test(message))) {
     return 'Generation failed. Try again with a different description.'

@@ -15,16 +15,21 @@ export function isY4Model(id: string): boolean {
   return id === LEGACY_TARVIO_Y4_MODEL
 }
 
-/** True for all that the Ollama daemon serves, on this machine or from its cloud. */
+/** True for what the Ollama daemon serves, on this machine or from its cloud. */
 export function isOllamaModel(model: unknown): model is string {
   if (typeof model !== 'string') return false
   const id = model.trim()
   return isY4Model(id) || /:cloud(?!\w)/.test(id) || OLLAMA_FAMILY_PREFIXES.test(id)
 }
 
+/** Also true for OpenAI's open models, whose ids look like those of its service. In Ollama's cloud they have a budget. */
+export function runsInOllama(model: unknown): model is string {
+  return isOllamaModel(model) || (typeof model === 'string' && /^\s*gpt-oss:/i.test(model))
+}
+
 /** A model on the user's own machine: it costs nothing, has no rate limit and needs no turn of its own. */
 export function isLocalOllamaModel(model: unknown): boolean {
-  return isOllamaModel(model) && !isY4Model(model.trim()) && !isOllamaCloudModel(model.trim())
+  return runsInOllama(model) && !isY4Model(model.trim()) && !isOllamaCloudModel(model.trim())
 }
 
 export function isOllamaCloudModel(id: string): boolean {

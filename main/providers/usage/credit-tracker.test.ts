@@ -128,7 +128,9 @@ test('the limits stop calls at the exact cent, for a run of the app, for an agen
   spend(0.1)
   const reached = { withinBudget: false, reason: 'session_limit', spentUsd: 1, limitUsd: 1, percentUsed: 100 }
   assert.deepEqual(tracker.checkBudget('ada', 'gpt-5.4'), reached)
-  for (const model of ['qwen3.5:cloud', 'mine']) assert.equal(tracker.checkBudget('ada', model).withinBudget, true)
+  for (const model of ['qwen3.5:cloud', 'gpt-oss:20b', 'mine']) {
+    assert.equal(tracker.checkBudget('ada', model).withinBudget, true)
+  }
   assert.equal(tracker.checkBudget('ada', 'gpt-oss:20b-cloud').withinBudget, false)
 
   tracker.setBudgetPolicy({ sessionLimitUsd: 100 })

@@ -2,7 +2,7 @@
  * Books every model call that a provider bills, and holds the calls to the limits on what they may cost. Entries are saved
  * every half minute, so that a call never waits for the disk.
  */
-import { isOllamaModel } from '../../../window-bridge/models/model-ids.ts'
+import { isLocalOllamaModel, isOllamaModel } from '../../../window-bridge/models/model-ids.ts'
 import type { UsageEntry, UsageFeature, UsageSummary } from '../../../window-bridge/usage.ts'
 import { OLLAMA_PROVIDER_ID } from '../provider-entry.ts'
 import { type BudgetCheck, type BudgetPolicy, type BudgetReason, DEFAULT_BUDGET_POLICY } from './budget.ts'
@@ -132,7 +132,8 @@ export class CreditTracker {
 
   checkBudget(agentId?: string, model?: string): BudgetCheck {
     const { dailyLimitUsd, sessionLimitUsd, perAgentDailyLimitUsd, hardStop } = this.#policy
-    if (model && (isOllamaModel(model) || this.#dependencies.isCustomApiModel(model))) {
+    const isOfOllama = isOllamaModel(model) || isLocalOllamaModel(model)
+    if (isOfOllama || (model && this.#dependencies.isCustomApiModel(model))) {
       return { withinBudget: true, spentUsd: 0, limitUsd: dailyLimitUsd, percentUsed: 0 }
     }
     const { entries, session } = this.#ledger

@@ -1,6 +1,6 @@
 /** Chat tabs that a coding CLI of this computer serves: which one it is, and how its session is started and sent to. */
 import type { AssistantMode } from '../../../window-bridge/chat.ts'
-import { isOllamaModel, isY4Model } from '../../../window-bridge/models/model-ids.ts'
+import { isY4Model, runsInOllama } from '../../../window-bridge/models/model-ids.ts'
 import { resolveY4Model } from '../../../window-bridge/models/y4-routing.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
@@ -12,7 +12,7 @@ export type CliRoute = 'ollama' | 'claude' | 'codex' | 'gemini'
 
 /** Undefined for the modes that the main chat engine serves. */
 export function cliRouteOf({ chatMode, preferredModel }: Pick<SessionState, 'chatMode' | 'preferredModel'>) {
-  if (chatMode === 'code') return isOllamaModel(preferredModel) ? 'ollama' : 'claude'
+  if (chatMode === 'code') return runsInOllama(preferredModel) ? 'ollama' : 'claude'
   return chatMode === 'codex' || chatMode === 'gemini' ? chatMode : undefined
 }
 

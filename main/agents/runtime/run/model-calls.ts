@@ -4,7 +4,7 @@ import type { StreamFn } from '@earendil-works/pi-agent-core'
 import type { AssistantMessage, Model } from '@earendil-works/pi-ai'
 import type { ChatCompletionFunctionTool } from 'openai/resources/chat/completions'
 import { getModelCapabilities, isKnownModel } from '../../../../window-bridge/models/model-capabilities.ts'
-import { isOllamaModel } from '../../../../window-bridge/models/model-ids.ts'
+import { runsInOllama } from '../../../../window-bridge/models/model-ids.ts'
 import { isRecord } from '../../../../window-bridge/shapes.ts'
 import { withWantedFields } from '../../../model-text/wanted-fields.ts'
 import {
@@ -167,7 +167,7 @@ export class ModelCalls {
       const place = { id: own.model, name: own.model, provider: 'custom', baseUrl: baseURL, compat: PLAIN_REQUESTS }
       return { model: { ...model, ...place }, providerId: id, getApiKey: () => apiKey }
     }
-    if (isOllamaModel(model.id)) {
+    if (runsInOllama(model.id)) {
       return {
         model: { ...model, compat: PLAIN_REQUESTS },
         providerId: OLLAMA_PROVIDER_ID,
