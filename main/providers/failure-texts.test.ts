@@ -9,6 +9,7 @@ const failures: [error: Error, text: string][] = [
   [withStatus(503, 'overloaded'), isDown],
   [withStatus(504, '504 <html><title>Gateway Time-out</title></html>'), isDown],
   [withStatus(522, '522 <!DOCTYPE html><title>Connection timed out</title>'), isDown],
+  [withStatus(504, '504 status code (no body)'), isDown],
   [withStatus(504, '504 late'), '504 late'],
   [new Error('fetch failed'), 'No internet connection. Check your network.'],
   [new Error('x'.repeat(301)), `${'x'.repeat(297)}...`],
