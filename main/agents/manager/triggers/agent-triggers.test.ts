@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as delay, setImmediate as turn } from 'node:timers/promises'
@@ -210,9 +210,11 @@ test('files start runs when they have arrived whole; what is deleted starts none
   writeFileSync(note, 'edited in place')
   assert.equal((await tasksAfter(4)).filter((task) => task.startsWith('File changed')).length, 2)
 
-  config.triggers = [watch(note)]
+  const link = join(inbox, 'linked')
+  symlinkSync(note, link)
+  config.triggers = [watch(link)]
   triggers.registerTriggers(config)
   writeFileSync(join(inbox, 'late.pdf'), '')
   writeFileSync(note, 'once more')
-  assert.equal((await tasksAfter(5)).filter((task) => task.startsWith('File changed')).length, 3)
+  assert.ok((await tasksAfter(5)).includes(`File changed: ${link}`))
 })

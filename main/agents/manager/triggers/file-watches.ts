@@ -1,5 +1,5 @@
 /** Tells when a file has changed that an agent watches, or when one has come into a folder that it watches. */
-import { type FSWatcher, statSync, watch } from 'node:fs'
+import { type FSWatcher, realpathSync, statSync, watch } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
@@ -18,7 +18,8 @@ type Watched = {
 }
 type Watch = Watched & {
   resolvedPath: string
-  isFile: boolean
+  /** Of a file alone, as its folder reports it: the path may be a link to a file of another name. */
+  fileName: string | undefined
   watcher: FSWatcher
   /** By the path of the file that has changed and may still be changing. */
   unsettled: Map<string, NodeJS.Timeout>
@@ -68,9 +69,11 @@ export class FileWatches {
     try {
       const stats = statSync(resolvedPath, { throwIfNoEntry: false })
       if (!stats) return log(`File watch path does not exist: ${resolvedPath}`)
+      const realPath = realpathSync(resolvedPath)
       const isFile = stats.isFile()
-      const watcher = watch(isFile ? dirname(resolvedPath) : resolvedPath)
-      const opened: Watch = { ...watched, resolvedPath, isFile, watcher, unsettled: new Map() }
+      const fileName = isFile ? basename(realPath) : undefined
+      const watcher = watch(isFile ? dirname(realPath) : realPath)
+      const opened: Watch = { ...watched, resolvedPath, fileName, watcher, unsettled: new Map() }
       watches.set(resolvedPath, opened)
       watcher.on('change', (eventType, name) => this.#handle(agentId, opened, eventType, name?.toString()))
       watcher.on('error', (error) => {
@@ -83,9 +86,10 @@ export class FileWatches {
   }
 
   #handle(agentId: string, watch: Watch, eventType: string, reportedName: string | undefined) {
-    const { resolvedPath, isFile, endings, unsettled } = watch
-    const name = reportedName ?? (isFile ? basename(resolvedPath) : '')
-    if (isFile ? name !== basename(resolvedPath) : !name || eventType !== 'rename') return
+    const { resolvedPath, fileName, endings, unsettled } = watch
+    const isFile = fileName !== undefined
+    const name = reportedName ?? fileName
+    if (!name || (isFile ? name !== fileName : eventType !== 'rename')) return
     if (!endings.some((ending) => name.toLowerCase().endsWith(ending))) return // scanners write "SCAN1.PDF"
     const targetPath = isFile ? resolvedPath : join(resolvedPath, name)
     if (unsettled.has(targetPath)) return
@@ -144,13 +148,13 @@ function readState(path: string): FileState {
 /** The same state of a file is one event, however often the system reports it. */
 function toRunRequest(
   agentId: string,
-  { path, resolvedPath, isFile }: Watch,
+  { path, resolvedPath, fileName }: Watch,
   event: { eventType: string; filename: string; targetPath: string },
   state: FileState,
 ): TriggerRunRequest {
   const { fileMtimeMs = 'missing', fileSize = 'missing' } = state
   return {
-    text: isFile ? `File changed: ${path}` : `New file detected: ${event.filename} in ${path}`,
+    text: fileName !== undefined ? `File changed: ${path}` : `New file detected: ${event.filename} in ${path}`,
     dedupeKey: ['file_watch', agentId, event.targetPath, event.eventType, fileMtimeMs, fileSize].join(':'),
     metadata: { triggerType: 'file_watch', watchedPath: path, resolvedPath, ...event, ...state },
   }
