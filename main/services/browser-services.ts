@@ -23,6 +23,7 @@ export function createBrowserServices({ frame, models, agentManager, ...dependen
   const log = (message: string) => frame.log('embedded-browser', message)
   const embeddedBrowserManager = new EmbeddedBrowserManager({
     ...dependencies,
+    providerManager: models.providerManager,
     completionTransport: models.completionTransport,
     browsers: shell.browsers,
     clipboard: {

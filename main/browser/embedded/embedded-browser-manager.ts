@@ -11,6 +11,7 @@ import { readJsonFile } from '../../files/read-json-file.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import type { OrganisationMemories } from '../../memory/index.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
+import type { ProviderManager } from '../../providers/provider-manager.ts'
 import type { BrowserToolResult } from './action-result.ts'
 import { BrowserActions } from './browser-actions.ts'
 import { BrowserRecordings } from './browser-recordings.ts'
@@ -34,6 +35,7 @@ type Dependencies = {
   /** Whether the browser of the agent may show the file at this address. */
   mayShowFile: (agentId: string, url: string) => boolean
   organisationMemories: Pick<OrganisationMemories, 'memoryService'>
+  providerManager: Pick<ProviderManager, 'getClient'>
   completionTransport: Pick<CompletionTransport, 'resilientCompletion'>
   broadcastToWindows: PushToPages
   sendToMainWindow: PushToPages

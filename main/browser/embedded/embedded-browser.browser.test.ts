@@ -84,6 +84,7 @@ function createManager() {
     getAgentConfig: () => undefined,
     mayShowFile: (_agentId, url) => url.includes('/own/'),
     organisationMemories: {} as never,
+    providerManager: {} as never,
     completionTransport: {} as never,
     broadcastToWindows: (channel, ...args) => {
       if (channel === 'browser:confirmation-required') confirmations.push(args[0] as BrowserConfirmationRequest)

@@ -1,10 +1,12 @@
-/** Lets the agent's own model read a page and answer a question about it, so that the agent need not read it all. */
+/** Lets a model, the agent's own where it can, read a page and answer a question about it, so that the agent need not read it all. */
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
 import { cutText } from '../../cut-text.ts'
+import { pickServedModel } from '../../providers/agent-models.ts'
 import { answerText } from '../../providers/completions/answer-text.ts'
 import type { CompletionTransport } from '../../providers/completions/completion-transport.ts'
 import { roomForShortAnswer } from '../../providers/completions/short-answer.ts'
+import type { ProviderManager } from '../../providers/provider-manager.ts'
 import { type BrowserToolResult, fail, ok } from './action-result.ts'
 import type { BrowsingAgent } from './embedded-browser-manager.ts'
 import type { EmbeddedBrowserSession } from './embedded-browser-session.ts'
@@ -16,6 +18,7 @@ const INSTRUCTIONS =
 
 type Dependencies = {
   getAgentConfig: (agentId: string) => BrowsingAgent | undefined
+  providerManager: Pick<ProviderManager, 'getClient'>
   completionTransport: Pick<CompletionTransport, 'resilientCompletion'>
   log: (message: string) => void
 }
@@ -28,15 +31,16 @@ export class PageQuestions {
   }
 
   async ask(session: EmbeddedBrowserSession, question: string): Promise<BrowserToolResult> {
-    const { getAgentConfig, completionTransport, log } = this.#dependencies
+    const { getAgentConfig, providerManager, completionTransport, log } = this.#dependencies
     const { agentId } = session
     const wanted = question.trim()
     if (!wanted) return fail('invalid_input', { error: 'eb_extract requires a non-empty question.' })
-    const model = getAgentConfig(agentId)?.model
-    if (!model) {
+    const ownModel = getAgentConfig(agentId)?.model
+    if (!ownModel) {
       log(`extract: no agent config for ${agentId} — extract_provider_unavailable`)
       return fail('internal_error', { error: 'extract_provider_unavailable' })
     }
+    const model = pickServedModel(ownModel, providerManager) ?? ownModel
     let page: Awaited<ReturnType<EmbeddedBrowserSession['readText']>>
     try {
       page = await session.readText()

@@ -1,8 +1,10 @@
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { buildImplementationPlanPrompt, extractPlanSection } from '../../../memory/agents/index.ts'
+import { pickServedModel } from '../../../providers/agent-models.ts'
 import { answerText } from '../../../providers/completions/answer-text.ts'
 import type { CompletionTransport } from '../../../providers/completions/completion-transport.ts'
 import { roomForShortAnswer } from '../../../providers/completions/short-answer.ts'
+import type { ProviderManager } from '../../../providers/provider-manager.ts'
 
 const PLAN_TOKENS = 1_600
 /** For when no model answers. */
@@ -22,6 +24,7 @@ export type ExecutionPlan = {
 
 type Dependencies = {
   agent: { id: string; model: string }
+  providerManager: Pick<ProviderManager, 'getClient'>
   completionTransport: Pick<CompletionTransport, 'resilientCompletion'>
   now: () => number
   log: (message: string) => void
@@ -29,7 +32,7 @@ type Dependencies = {
 
 export async function createExecutionPlan(
   task: string,
-  { agent, completionTransport, now, log }: Dependencies,
+  { agent, providerManager, completionTransport, now, log }: Dependencies,
 ): Promise<ExecutionPlan> {
   const startedAt = now()
   const plan = (text: string, model: string): ExecutionPlan => ({
@@ -40,11 +43,12 @@ export async function createExecutionPlan(
     costUsd: 0,
     approved: true,
   })
+  const planner = pickServedModel(agent.model, providerManager) ?? agent.model
   try {
     const { response, model } = await completionTransport.resilientCompletion({
-      model: agent.model,
+      model: planner,
       messages: [{ role: 'user', content: buildImplementationPlanPrompt(task) }],
-      max_completion_tokens: roomForShortAnswer(agent.model, PLAN_TOKENS),
+      max_completion_tokens: roomForShortAnswer(planner, PLAN_TOKENS),
       feature: 'agent',
       agentId: agent.id,
       taskKey: 'ultraplan',

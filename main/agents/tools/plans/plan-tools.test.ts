@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { chat } from '../../../../test/fakes/outside.ts'
 import { createScratchpadTools } from '../scratchpads/scratchpad-tools.ts'
 import { createTestToolbox } from '../toolbox-fixture.ts'
 import { createPlanTools } from './plan-tools.ts'
@@ -21,10 +22,10 @@ test('a plan is kept, also when no model made one', async (t) => {
 
 test('a plan is what the model answers, not what it thinks before', async (t) => {
   const content = '<think>\n## Plan\nNone yet\n</think>\nHere it is.\n## Plan\n1. Dig\n## Notes\nBring a spade'
-  const completion = { model: 'm', response: { choices: [{ message: { content } }] } }
-  const { caller } = await createTestToolbox(t, {
-    services: { completionTransport: { resilientCompletion: async () => completion as never } },
+  const { caller, outside } = await createTestToolbox(t, {
+    config: { model: 'gpt-5.5' }, // the lists of the providers leave it out
   })
+  outside.on('POST api.openai.com/v1/chat/completions', chat([content]))
   assert.match(await caller(createPlanTools())('create_plan', { task: 'Roses' }), /^Plan \S+\n\n1\. Dig$/)
 })
 
