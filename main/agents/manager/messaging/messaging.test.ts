@@ -183,6 +183,8 @@ test('in the thread of a delivery an agent answers once', async (t) => {
   await ask()
   work = () => ({ error: 'No key' })
   await assert.rejects(ask(), /No key/)
+  work = () => ({ output: 'Gre', wasStopped: true })
+  await ask()
 
   const begun = Promise.withResolvers<void>()
   work = () => {
@@ -194,10 +196,11 @@ test('in the thread of a delivery an agent answers once', async (t) => {
   manager.unloadForProfileSwitch()
   work = () => ({ output: 'After a restart' })
   await manager.reloadForCurrentProfile()
-  while (thread.length < 5) await turn()
+  while (thread.length < 6) await turn()
+  const stopped = '(reply failed: The run was stopped before it had finished.)'
   assert.deepEqual(
     thread.map(({ content }) => content),
-    [undefined, 'Blue', 'Published by itself', '(reply failed: No key)', 'After a restart'],
+    [undefined, 'Blue', 'Published by itself', '(reply failed: No key)', stopped, 'After a restart'],
   )
   assert.partialDeepStrictEqual(office.runs[0]?.options, { replyToDelivery: { id: 'd1' }, requestedBy: 'user' })
 })

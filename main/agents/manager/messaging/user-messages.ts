@@ -3,6 +3,7 @@ import type { PushToPages } from '../../../../window-bridge/messages.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { cutText } from '../../../cut-text.ts'
 import type { ExternalContext } from '../../../engine/index.ts'
+import { RUN_STOPPED } from '../../runtime/run/require-answer.ts'
 import type { AgentRunResult } from '../../runtime/run/run-options.ts'
 import type { LoadedAgent, LoadedAgents } from '../loaded-agents.ts'
 import type { DeliveryThreads } from '../organisation.ts'
@@ -106,10 +107,13 @@ export class UserMessages {
     const earlier = new Set(thread.filter(({ timestamp }) => timestamp <= askedAt).map(({ id }) => id))
     try {
       const result = await run()
-      this.#appendReply(agentId, replyTo, result.output.trim() ? result.output : NO_REPLY, earlier)
+      const { output, wasStopped } = result
+      // Half an answer would pass for a finished one.
+      const reply = wasStopped ? describeFailure(RUN_STOPPED) : output.trim() ? output : NO_REPLY
+      this.#appendReply(agentId, replyTo, reply, earlier)
       return result
     } catch (error) {
-      this.#appendReply(agentId, replyTo, `(reply failed: ${errorMessage(error)})`, earlier)
+      this.#appendReply(agentId, replyTo, describeFailure(errorMessage(error)), earlier)
       throw error
     }
   }
@@ -135,4 +139,8 @@ export class UserMessages {
       content: cutText(content, SHOWN_OF_DELIVERY),
     })
   }
+}
+
+function describeFailure(reason: string): string {
+  return `(reply failed: ${reason})`
 }
