@@ -55,7 +55,7 @@ function toMessage(line: AgentTranscriptLine, index: number): ChatPageMessage | 
     content,
     timestamp: toTime(timestamp),
     ...(replyTo && { replyTo }),
-    ...(blocks && { blocks: isUser ? blocks : cleanAgentBlocks(blocks) }),
+    ...(blocks && { blocks: isUser ? blocks : stripAttachMarkersInBlocks(changeTexts(blocks, withoutReflection)) }),
     ...(narration && { narrationContent: narration }),
   }
 }
@@ -122,11 +122,13 @@ export function cleanAgentText(text: string): string {
   return stripAttachMarkers(withoutReflection(text))
 }
 
-function cleanAgentBlocks(blocks: MessageBlock[]): MessageBlock[] {
+export function stripAttachMarkersInBlocks(blocks: MessageBlock[]): MessageBlock[] {
+  return changeTexts(blocks, (text) => splitAttachmentMarkers(text).text)
+}
+
+function changeTexts(blocks: MessageBlock[], change: (text: string) => string): MessageBlock[] {
   return blocks.map((block) =>
-    block.type === 'text' && isText(block.text)
-      ? { ...block, text: splitAttachmentMarkers(withoutReflection(block.text)).text }
-      : block,
+    block.type === 'text' && isText(block.text) ? { ...block, text: change(block.text) } : block,
   )
 }
 
