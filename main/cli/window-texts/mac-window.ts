@@ -1,4 +1,5 @@
 /** Asks System Events, which macOS lets the app do once the user has allowed it. */
+import { quoteForAppleScript } from '../../computer-use/mac/apple-script.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
 
 const SCRIPT_TIMEOUT_MS = 6_000
@@ -53,7 +54,7 @@ function elementsScript(name: string, pid: number): string {
 function titlesScript(name: string): string[] {
   return `try
   tell application "System Events"
-    set program to first process whose name is ${appleScriptText(name)}
+    set program to first process whose name is ${quoteForAppleScript(name)}
     if (count of windows of program) is 0 then return "No windows"
     set found to "Window: " & (name of window 1 of program) & linefeed
     repeat with element in UI elements of window 1 of program
@@ -64,10 +65,6 @@ function titlesScript(name: string): string[] {
     return found
   end tell
 on error
-  return ${appleScriptText(UNAVAILABLE)}
+  return ${quoteForAppleScript(UNAVAILABLE)}
 end try`.split('\n')
-}
-
-function appleScriptText(text: string): string {
-  return `"${text.replace(/["\\]/g, '\\$&')}"`
 }
