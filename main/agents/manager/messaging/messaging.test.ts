@@ -83,6 +83,9 @@ test('nobody waits for somebody who waits for it, nor longer than it wants to', 
   const refusal = 'Ann is waiting for your answer. Put your question into it.'
   assert.deepEqual(answers, [refusal, 'cat is done', 'bob is done'])
 
+  const { send: sendToStopped } = await openOffice(t, people, () => ({ output: 'Half an ans', wasStopped: true }))
+  await assert.rejects(sendToStopped('ann', 'Bob'), /stopped before it had finished/)
+
   const { send: sendInVain } = await openOffice(t, people, () => new Promise(() => {}))
   const answer = sendInVain('ann', 'Bob', { timeoutMs: 2_000 })
   await turn()

@@ -1,6 +1,7 @@
 /** Agents write to each other. Who may write to whom follows from the organisation; a message is a run of its recipient. */
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import type { AgentConfig } from '../../agent-config.ts'
+import { requireAnswer } from '../../runtime/run/require-answer.ts'
 import type { AgentRunResult } from '../../runtime/run/run-options.ts'
 import type { LoadedAgents } from '../loaded-agents.ts'
 import type { AgentWaits } from '../pipeline/agent-waits.ts'
@@ -39,7 +40,7 @@ export class PeerMessages {
     this.#dependencies = dependencies
   }
 
-  /** Answers the reply, or what has become of the message, for the model that has sent it. Rejects when the recipient fails. */
+  /** Answers the reply, or what has become of the message, for the model that has sent it. Rejects when the recipient fails or is stopped. */
   async deliverPeerMessage(message: PeerMessage): Promise<string> {
     const { agents, waits, executeAgent, log } = this.#dependencies
     const { senderId, recipientName, text, waitForReply, chainDepth } = message
@@ -85,7 +86,7 @@ export class PeerMessages {
     const timer = setTimeout(() => timeout.resolve(null), limitMs)
     try {
       const result = await Promise.race([run, timeout.promise])
-      if (result) return result.output
+      if (result) return requireAnswer(result).output
     } finally {
       clearTimeout(timer)
     }
