@@ -80,18 +80,22 @@ test('small tasks take the cheapest model, new agents one that the user has a ke
   )
   assert.deepEqual(smallest, ['claude-haiku-4-5', 'gpt-5.4-mini', 'gemini-2.5-flash', 'mine', undefined])
 
+  let inOllama = ['tarvio-y4', 'qwen3.5:cloud']
   const pick = (...types: ProviderType[]) =>
     pickDefaultModel({
       listProviders: () =>
         types.map((type) => {
           const id = type === 'openai-compatible' ? 'custom-api:mine' : type
-          return { id, type, isActive: true, models: ['deepseek-chat'] } as Partial<ProviderEntry> as ProviderEntry
+          const models = type === 'ollama' ? inOllama : ['deepseek-chat']
+          return { id, type, isActive: true, models } as Partial<ProviderEntry> as ProviderEntry
         }),
     })
   assert.equal(pick('ollama', 'openai-compatible', 'anthropic-key'), 'claude-sonnet-4-6')
   assert.equal(pick('openai-compatible', 'openai-key'), 'gpt-5.5')
   assert.equal(pick('ollama', 'openai-compatible'), 'deepseek-chat')
   assert.equal(pick('ollama'), 'qwen3.5:cloud')
+  inOllama = ['llama3.1:8b'] // without a sign-in to its cloud
+  assert.equal(pick('ollama'), 'llama3.1:8b')
 })
 
 test('the agent loop learns where a model is and what it can take', () => {

@@ -81,7 +81,7 @@ export function pickServedModel(
   return (providerManager.getClient(model) ?? providerManager.getClient())?.model
 }
 
-/** For a new agent, by the keys that the user has. An endpoint of the user's own may serve none of the usual models. */
+/** For a new agent, by the keys that the user has. The user's own endpoint or Ollama may serve none of the usual models. */
 export function pickDefaultModel(providerManager: Pick<ProviderManager, 'listProviders'>): string {
   const active = providerManager.listProviders().filter(({ isActive }) => isActive)
   let ownModel: string | undefined
@@ -90,7 +90,9 @@ export function pickDefaultModel(providerManager: Pick<ProviderManager, 'listPro
     if (serving.some(({ id, models }) => !isCustomEndpoint(id) || models.includes(model))) return model
     ownModel ??= serving.find(({ kind = 'chat' }) => kind === 'chat')?.models[0]
   }
-  return ownModel ?? (active.some(({ type }) => type === 'ollama') ? DEFAULT_OLLAMA_CLOUD_MODEL : DEFAULT_AGENT_MODEL)
+  const inOllama = active.find(({ type }) => type === 'ollama')?.models ?? []
+  const ofOllama = inOllama.find((model) => model === DEFAULT_OLLAMA_CLOUD_MODEL) ?? inOllama[0]
+  return ownModel ?? ofOllama ?? DEFAULT_AGENT_MODEL
 }
 
 // ---- models that run inside the app
