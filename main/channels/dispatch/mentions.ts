@@ -19,8 +19,12 @@ export type GetAgentName = (agentId: string) => string | null
 /** In lower case and each once, in the order of the text. A full stop or hyphen behind them still belongs to them. */
 export function extractMentionHandles(text: string): string[] {
   const place = text.lastIndexOf(CHOSEN)
-  const chosen = place === -1 ? [] : text.slice(place).matchAll(CHOSEN_AGENT)
-  return [...new Set([...text.matchAll(HANDLE), ...chosen].map(([, handle]) => handle!.toLowerCase()))]
+  const handles = new Set<string>()
+  // A pasted text may hold hundreds of thousands, and a list of all matches would hold up the app for seconds.
+  for (const [, handle] of text.matchAll(HANDLE)) handles.add(handle!.toLowerCase())
+  if (place !== -1)
+    for (const [, agentId] of text.slice(place).matchAll(CHOSEN_AGENT)) handles.add(agentId!.toLowerCase())
+  return [...handles]
 }
 
 export function isRoomHandle(handle: string): boolean {
