@@ -172,6 +172,13 @@ test('a deliberation ends with its time, its turns and its agents', async () => 
   assert.equal(session().status, 'expired')
   await settle()
   assert.match(prompts.at(-1)!.prompt, /Good morning/)
+
+  const { asked, ...later } = startDeliberation()
+  later.say('Pause this')
+  await later.pass(2 * 86_400_000)
+  later.say('Team, what should we do about the logo?')
+  await later.pass(0)
+  assert.deepEqual(asked(), ['anna', 'bruno', 'carla'])
 })
 
 test('no round starts after the account was left', async () => {

@@ -409,19 +409,22 @@ export class ChannelDeliberationEngine {
       .filter((id) => participants?.includes(id) ?? true)
   }
 
-  /** One whose time is over ends here: it must not swallow what the user says days later. */
   #findActiveSession(channelId: string): DeliberationSession | null {
-    const session = this.#dependencies.deliberationStore.getActiveDeliberationSession(channelId)
-    if (!session || this.#dependencies.now() < session.expiresAt) return session
-    this.#expire(session)
-    return null
+    return this.#inTime(this.#dependencies.deliberationStore.getActiveDeliberationSession(channelId))
   }
 
-  #findPausedSession(channelId: string): DeliberationSession | undefined {
+  #findPausedSession(channelId: string): DeliberationSession | null {
     const sessions = this.#dependencies.deliberationStore.listDeliberationSessions(channelId, {
       limit: SESSIONS_TO_RESUME,
     })
-    return sessions.find(({ status }) => status === 'paused')
+    return this.#inTime(sessions.find(({ status }) => status === 'paused') ?? null)
+  }
+
+  /** One whose time is over ends here: it must not swallow what the user says days later. */
+  #inTime(session: DeliberationSession | null): DeliberationSession | null {
+    if (!session || this.#dependencies.now() < session.expiresAt) return session
+    this.#expire(session)
+    return null
   }
 
   #requireSession(sessionId: string): DeliberationSession {
