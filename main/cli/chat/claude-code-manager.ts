@@ -11,6 +11,7 @@ import type { CliSessions } from '../../services/cli-services.ts'
 import { claudeEnvironment } from '../claude-environment.ts'
 import { type CliMcpConfig, MAIN_CHAT_MCP_IDENTITY } from '../mcp-config.ts'
 import { ClaudeTranslator } from '../output/claude-translator.ts'
+import { inParagraphs } from '../output/in-paragraphs.ts'
 import type { CliProcesses } from '../processes/cli-processes.ts'
 import { buildCliBrainPrompt } from '../prompts/cli-brain-prompt.ts'
 import { readSentPrompt } from '../prompts/sent-prompt.ts'
@@ -263,7 +264,7 @@ export class ClaudeCodeManager implements CliSessions {
     const command = { program, folder: tab.folder, args, environment: claudeEnvironment() }
     const session = new ClaudeCodeSession({
       startProcess: (readers) => this.#dependencies.cliProcesses.start('claude-code-session', command, readers),
-      createTranslator: () => new ClaudeTranslator({ forTab: true }),
+      createTranslator: () => inParagraphs(new ClaudeTranslator({ forTab: true })),
       onEvent: (event) => this.#handle(tabId, tab, event),
       onErrorLine: (line) => log(`stderr: ${line}`),
       describeEnd: (end, { isAnswering }) => (isAnswering || tab.isAtWork ? [cutOff(end)] : []),

@@ -9,6 +9,7 @@ import { FOREIGN_OLLAMA_TEXT, isOllamaForeign } from '../../providers/ollama/oll
 import { claudeEnvironment } from '../claude-environment.ts'
 import { type CliMcpConfig, MAIN_CHAT_MCP_IDENTITY } from '../mcp-config.ts'
 import { ClaudeTranslator } from '../output/claude-translator.ts'
+import { inParagraphs } from '../output/in-paragraphs.ts'
 import type { CliEnd } from '../processes/cli-process.ts'
 import type { CliProcesses } from '../processes/cli-processes.ts'
 import { ClaudeCodeSession, claudeStreamArguments, cutOff } from './claude-code-session.ts'
@@ -131,7 +132,7 @@ export class OllamaClaudeBridge {
     const say = (text: string) => text && this.#push(tabId, { type: 'text_chunk', text })
     return new ClaudeCodeSession({
       startProcess: (readers) => cliProcesses.start('ollama-bridge', launch, readers),
-      createTranslator: () => new ClaudeTranslator({ forTab: true }),
+      createTranslator: () => inParagraphs(new ClaudeTranslator({ forTab: true })),
       onEvent: (event) => {
         if (event.type === 'text_chunk') return void say(filter.add(event.text))
         say(filter.takeRest())

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
 import { ClaudeTranslator } from './claude-translator.ts'
+import { inParagraphs } from './in-paragraphs.ts'
 
 const RECORDINGS = join(import.meta.dirname, '../../../test/fakes/cli-recordings/claude')
 
@@ -18,7 +19,7 @@ function inWords(event: NormalizedEvent): string {
 }
 
 function showInTab(lines: string[]): string[] {
-  const translator = new ClaudeTranslator({ forTab: true })
+  const translator = inParagraphs(new ClaudeTranslator({ forTab: true }))
   const events = [...lines.flatMap((line) => translator.translate(line)), ...translator.end()]
   return events.filter(({ type }) => !['session_init', 'tool_call_update'].includes(type)).map(inWords)
 }
@@ -88,7 +89,7 @@ const oddLines = [
       '{"type":"stream_event","event":{"type":"message_start"}}',
       '{"type":"assistant","message":{"id":"2","content":[{"type":"text","text":"Whole"}]}}',
     ],
-    shown: ['Hal', 'Whole'],
+    shown: ['Hal', '\n\nWhole'],
   },
 ]
 for (const { rule, lines, shown } of oddLines) test(rule, () => assert.deepEqual(showInTab(lines), shown))

@@ -54,8 +54,6 @@ export class ClaudeTranslator implements CliTranslator {
   #planToolId = ''
   /** Claude Code keeps the plan in a file of its own, which a tab has no card for. */
   readonly #planFileToolIds = new Set<string>()
-  /** Where no card stands between two texts, they would run into each other. */
-  #beginsParagraph = false
 
   constructor({ forTab = false }: Options = {}) {
     this.#forTab = forTab
@@ -135,15 +133,12 @@ export class ClaudeTranslator implements CliTranslator {
     const { type: kind, text } = recordOf(delta)
     if (type !== 'content_block_delta' || kind !== 'text_delta') return []
     this.continuesText = this.#isTextStreamed
-    this.#isTextStreamed = true
+    this.#isTextStreamed ||= Boolean(text) // the first piece may be empty
     return this.#textChunk(text)
   }
 
   #textChunk(text: unknown): NormalizedEvent[] {
-    if (!isText(text) || !text) return []
-    const gap = this.#beginsParagraph ? '\n\n' : ''
-    this.#beginsParagraph = false
-    return [{ type: 'text_chunk', text: gap + text }]
+    return isText(text) && text ? [{ type: 'text_chunk', text }] : []
   }
 
   #readToolCall(block: CliLine, position: number, message: CliLine): NormalizedEvent[] {
@@ -157,10 +152,8 @@ export class ClaudeTranslator implements CliTranslator {
     }
     if (this.#forTab && /\/\.claude\/plans\//.test(firstText(recordOf(block.input).file_path))) {
       this.#planFileToolIds.add(toolId)
-      this.#beginsParagraph = true
       return []
     }
-    this.#beginsParagraph = false
     this.#toolPositions.set(toolId, position)
     this.#latestToolPosition = position
     const events: NormalizedEvent[] = [{ type: 'tool_call', toolName, toolId, index: position }]
@@ -227,7 +220,6 @@ export class ClaudeTranslator implements CliTranslator {
   #finish(line: CliLine): NormalizedEvent[] {
     this.result = line
     this.#isTextStreamed = false
-    this.#beginsParagraph = false
     this.#toolPositions.clear()
     const events = this.#proposePlan()
     const sessionId = firstText(line.session_id)
