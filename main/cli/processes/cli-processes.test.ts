@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
@@ -57,6 +57,13 @@ for (const { why, args, message } of notStarted) {
     assert.match(startFailure, message)
   })
 }
+
+test('a program also starts when nothing can be written for it', async () => {
+  writeFileSync(join(home, 'cli-shims'), 'in the way')
+  const { process, lines } = start(programs.install('codex', 'echo "$PATH"'))
+  await process.ended
+  assert.match(lines[0]!, /^\/.*programs/)
+})
 
 test('a program that heeds nothing ends after Stop, with the commands that it runs in groups of their own', async () => {
   const command = `const { spawn } = require('node:child_process')

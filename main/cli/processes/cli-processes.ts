@@ -124,10 +124,19 @@ export class CliProcesses {
   }
 
   #environmentFor(program: string, changes: NodeJS.ProcessEnv = {}): NodeJS.ProcessEnv {
-    const { programs, shims } = this.#dependencies
-    const environment = programs.environmentFor(program)
-    const path = [shims.ensureCliShimDir(), environment.PATH].filter(Boolean).join(delimiter)
+    const environment = this.#dependencies.programs.environmentFor(program)
+    const path = [this.#prepareShims(), environment.PATH].filter(Boolean).join(delimiter)
     return { ...environment, PATH: path, ...changes }
+  }
+
+  /** On a full disk the CLIs work without them. */
+  #prepareShims(): string | undefined {
+    try {
+      return this.#dependencies.shims.ensureCliShimDir()
+    } catch (error) {
+      this.#log(`the shims could not be written: ${errorMessage(error)}`)
+      return undefined
+    }
   }
 
   #log(message: string) {
