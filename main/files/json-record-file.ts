@@ -1,3 +1,4 @@
+import { errorMessage } from '../../window-bridge/result.ts'
 import { isRecord } from '../../window-bridge/shapes.ts'
 import { keepDamagedCopy } from './damaged-copy.ts'
 import { readJsonFile } from './read-json-file.ts'
@@ -34,6 +35,15 @@ export class JsonRecordFile {
     const record = this.#load()
     if (!record) keepDamagedCopy(path)
     writeFileAtomically(path, JSON.stringify({ ...record, ...changes }, null, 2), 0o600)
+  }
+
+  /** For what can be done without: on a full disk only the log tells that it was not kept. */
+  updateIfPossible(changes: Record<string, unknown>): void {
+    try {
+      this.update(changes)
+    } catch (error) {
+      this.#dependencies.log(`write failed: ${errorMessage(error)}`)
+    }
   }
 
   /** null for a file that is there but cannot be used. */

@@ -123,9 +123,16 @@ for (const [model, call] of Object.entries(calls)) {
 
 for (const model of ['claude-code', 'codex', 'gemini-cli'] as const) {
   test(`what ${model} says before and after a tool does not run together`, async (t) => {
-    const { cliDispatcher, programs } = createCliChats(t)
-    const end = model === 'codex' ? { type: 'turn.completed' } : { type: 'result' }
-    const lines = [says[model]('I look.'), calls[model], says[model]('It rains.'), end]
+    const { cliDispatcher, programs, put } = createCliChats(t)
+    put('ada/cli-threads.json/full', '') // the conversation can't be noted, and the answer comes all the same
+    const end = model === 'codex' ? { type: 'turn.completed' } : { type: 'result', session_id: 's' }
+    const lines = [
+      { type: 'thread.started', thread_id: 't' },
+      says[model]('I look.'),
+      calls[model],
+      says[model]('It rains.'),
+      end,
+    ]
     const print = lines.map((line) => `echo '${JSON.stringify(line)}'`).join('; ')
     programs.install(model.replace(/-.*/, ''), `read -r line; ${print}; cat >/dev/null`)
     const answer = await cliDispatcher.send(model, 'The weather?', 'telegram', DEFAULT_EXTERNAL_CONTEXT)

@@ -22,7 +22,7 @@ export class CliThreads {
 
   save(threadKey: string, conversation: string): void {
     if (this.find(threadKey) === conversation) return
-    this.#file.update({ [this.#cli]: { ...this.#conversations(), [threadKey]: conversation } })
+    this.#file.updateIfPossible({ [this.#cli]: { ...this.#conversations(), [threadKey]: conversation } })
   }
 
   #conversations(): Record<string, unknown> {

@@ -18,6 +18,6 @@ export class CodexThreadUsage {
   }
 
   keep(threadId: string, usage: CliTokenUsage): void {
-    this.#file.update({ [threadId]: usage })
+    this.#file.updateIfPossible({ [threadId]: usage })
   }
 }

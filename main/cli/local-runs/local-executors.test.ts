@@ -215,6 +215,12 @@ test('what the model says of errors is not taken for the reason of a failure', a
   assert.deepEqual([output, success], [text, false])
 })
 
+test('a run whose tokens cannot be noted has still done its work', async () => {
+  mkdirSync(join(home, 'usage.json')) // as on a full disk, no file can be written there
+  programs.replay('codex', { recording: 'codex/command.jsonl' })
+  assert.equal((await execute('codex')).success, true)
+})
+
 test('nothing is started for a CLI that is missing or not signed in', async () => {
   assert.match((await execute('claude')).output, /^Failed to spawn claude CLI: .* Run: npm install -g/)
   rmSync(join(home, '.codex'), { recursive: true })
