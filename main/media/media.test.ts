@@ -187,6 +187,14 @@ test('speech and transcripts cross the services’ own forms', async (t) => {
   assert.partialDeepStrictEqual(await tools.audio_transcribe({ audio_path: write('Music/a.wav') }), {
     text: 'Good morning',
   })
+
+  const openAiStudio = await openStudio(t, [openAi])
+  openAiStudio.outside.on(`POST ${OPENAI}/audio/transcriptions`, json({ text: 'See you at six' }))
+  const voiceNote = openAiStudio.write('Music/PTT-1.opus')
+  assert.partialDeepStrictEqual(await openAiStudio.tools.audio_transcribe({ audio_path: voiceNote }), {
+    text: 'See you at six',
+  })
+  assert.match(String(openAiStudio.outside.calls[0]!.body), /filename="PTT-1\.ogg"/)
 })
 
 test('the coding CLIs are offered what the user’s keys can do', async (t) => {

@@ -163,7 +163,9 @@ export class Transcription {
 
 async function createForm({ path, mimeType }: Recording): Promise<FormData> {
   const form = new FormData()
-  form.append('file', new Blob([await readFile(path)], { type: mimeType }), nameOf(path))
+  // OpenAI goes by the ending, and refuses this one of the two that such recordings have: WhatsApp saves voice notes with it.
+  const name = nameOf(path).replace(/\.opus$/i, '.ogg')
+  form.append('file', new Blob([await readFile(path)], { type: mimeType }), name)
   return form
 }
 
