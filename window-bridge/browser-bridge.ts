@@ -56,7 +56,10 @@ export function createBrowserBridge({ request, message, subscription }: BridgeTr
         if (frame.agentId === agentId && frame.dataUrl) callback(frame.dataUrl)
       })
       if (countViewers(agentId, 1) === 1) withoutWaiting(subscribeFrames(agentId))
+      let isListening = true
       return () => {
+        if (!isListening) return
+        isListening = false
         stopListening()
         if (countViewers(agentId, -1) === 0) withoutWaiting(unsubscribeFrames(agentId))
       }

@@ -104,9 +104,12 @@ test('a page sees the frames of the agent it asked for, until it has seen enough
   link.push('tarvio:eb-frame-update', { agentId: 'ada', dataUrl: 'data:2' })
   unsubscribe()
   link.push('tarvio:eb-frame-update', { agentId: 'ada', dataUrl: 'data:3' })
+  unsubscribe() // once more
+  tarvio.onEmbeddedBrowserFrame('ada', () => {})
   assert.deepEqual(frames, ['data:2'])
   assert.deepEqual(link.sent, [
     ['tarvio:eb-subscribe-frames', 'ada'],
     ['tarvio:eb-unsubscribe-frames', 'ada'],
+    ['tarvio:eb-subscribe-frames', 'ada'],
   ])
 })
