@@ -53,13 +53,12 @@ function isSopPath(path: string): boolean {
 }
 
 /** Links are passed over: one may lead to the user's own files. The app goes on meanwhile, however many there are. */
-async function listFiles(folder: string): Promise<string[]> {
+async function listFiles(folder: string, files: string[] = []): Promise<string[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
-  const files: string[] = []
   for (const entry of entries) {
     const path = join(folder, entry.name)
     if (entry.name.startsWith('.') || SKIPPED_FOLDERS.includes(entry.name)) continue
-    if (entry.isDirectory()) files.push(...(await listFiles(path)))
+    if (entry.isDirectory()) await listFiles(path, files)
     else if (entry.isFile()) files.push(path)
   }
   return files
