@@ -14,6 +14,8 @@ export const PAGE_HEIGHT = 800
 const CALL_TIMEOUT_MS = 30_000
 const NAVIGATION_TIMEOUT_MS = 30_000
 const CLOSE_TIMEOUT_MS = 1_000
+/** A capture that begins while another page comes may never be answered. The next one is. */
+const FIRST_CAPTURE_TIMEOUT_MS = 2_000
 /** A page that is silent for so long hangs, or is too busy to be worth waiting for when it is left. */
 const ANSWER_TIMEOUT_MS = 1_000
 const LEAVE_TIMEOUT_MS = 5_000
@@ -227,8 +229,17 @@ export class BrowserTab {
   async capture(quality: number, width = PAGE_WIDTH): Promise<Buffer> {
     const { vw, vh, sx, sy } = await this.getViewport()
     const clip = { x: sx, y: sy, width: vw, height: vh, scale: Math.min(1, width / vw) }
-    const { data } = await this.call('Page.captureScreenshot', { format: 'jpeg', quality, clip })
-    return Buffer.from(data, 'base64')
+    return Buffer.from(await this.#takePicture({ format: 'jpeg', quality, clip }), 'base64')
+  }
+
+  /** Waits longer each time, since a large page on a busy computer takes its time. */
+  async #takePicture(params: object, timeoutMs = FIRST_CAPTURE_TIMEOUT_MS): Promise<string> {
+    try {
+      return (await this.call('Page.captureScreenshot', params, timeoutMs)).data
+    } catch (error) {
+      if (!(error instanceof PageTimeoutError) || timeoutMs >= CALL_TIMEOUT_MS) throw error
+      return this.#takePicture(params, timeoutMs * 4)
+    }
   }
 
   // ---- where it is
