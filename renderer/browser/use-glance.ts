@@ -45,8 +45,8 @@ export function useGlance(
       if (frame.ok && frame.value) setPicture(frame.value)
       if (state.ok && state.value) setBrowser(state.value)
     }
-    const observer = new IntersectionObserver(([entry]) => {
-      isSeen = entry?.isIntersecting ?? false
+    const observer = new IntersectionObserver((changes) => {
+      isSeen = changes.at(-1)?.isIntersecting ?? false // several may come together, the latest last
       void look()
     })
     observer.observe(card.current!)
