@@ -136,6 +136,7 @@ export class AgentManager {
       userInbox: this.userInbox,
       executeAgent,
       waitForRun: (agent, jobId) => this.#pipeline.waitForRun(agent, jobId),
+      tellUser: (agentId, content) => this.tellUser(agentId, content),
     })
   }
 

@@ -9,6 +9,7 @@ import { writeAgentConfig } from '../write-agent-config.ts'
 import type { RunClock } from './pipeline/run-clock.ts'
 import { RunLedger } from './pipeline/run-ledger.ts'
 import { IdempotencyStore } from './queue/idempotency-store.ts'
+import type { RunJob } from './queue/run-job.ts'
 import { RunQueue } from './queue/run-queue.ts'
 import { RunStateStore } from './queue/run-state.ts'
 
@@ -35,6 +36,8 @@ export class LoadedAgent {
   consecutiveFailures = 0
   /** The runs that waited to read the inbox when one of them began to, and has done it. */
   spareRuns: ReadonlySet<string> = new Set()
+  /** The runs that a crash of the app has cut off, and that are not made again. */
+  lostRuns: readonly RunJob[] = []
   /** Since it was stopped, nothing starts its runs by itself. Others may wake it meanwhile, which changes nothing of this. */
   isQuiet = false
   #isClosed = false

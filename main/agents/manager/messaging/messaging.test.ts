@@ -200,10 +200,19 @@ test('in the thread of a delivery an agent answers once', async (t) => {
   work = () => ({ output: 'After a restart' })
   await manager.reloadForCurrentProfile()
   while (thread.length < 6) await turn()
+  work = () => new Promise(() => {})
+  ask()
+  manager.userMessages.messageAgent('ann', 'Are you there?')
+  await turn()
+  const { data } = await office.restart()
+  while (thread.length < 7) await turn()
+  const chat = await data.getTranscript('ann', { displayMode: 'chat' })
+  assert.match(chat.at(-1)?.content ?? '', /^Tarvio ended before there was an answer/)
   const stopped = '(reply failed: The run was stopped before it had finished.)'
+  const lost = '(reply failed: Tarvio ended before there was an answer. Try asking again.)'
   assert.deepEqual(
     thread.map(({ content }) => content),
-    [undefined, 'Blue', 'Published by itself', '(reply failed: No key)', stopped, 'After a restart'],
+    [undefined, 'Blue', 'Published by itself', '(reply failed: No key)', stopped, 'After a restart', lost],
   )
   assert.partialDeepStrictEqual(office.runs[0]?.options, { replyToDelivery: { id: 'd1' }, requestedBy: 'user' })
 })

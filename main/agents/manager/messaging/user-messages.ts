@@ -10,13 +10,14 @@ import type { DeliveryThreads } from '../organisation.ts'
 import { readRunTaskOptions } from '../pipeline/read-run-task-options.ts'
 import type { RunPipeline } from '../pipeline/run-pipeline.ts'
 import { isAskedByUser } from '../pipeline/run-rules.ts'
-import type { RunJobOptions } from '../queue/run-job.ts'
+import type { RunJob, RunJobOptions } from '../queue/run-job.ts'
 import { DEFAULT_ORG_ID } from '../record/agent-defaults.ts'
 import type { UserInbox } from './user-inbox.ts'
 
 const USUAL_COLOR = '#7c8cff'
 const SHOWN_OF_DELIVERY = 2_000
 const NO_REPLY = '(no reply produced — the run completed without text output. Try asking again.)'
+const APP_ENDED = 'Tarvio ended before there was an answer. Try asking again.'
 
 type ReplyTo = { id: string; threadId: string }
 
@@ -26,6 +27,8 @@ type Dependencies = {
   deliveryThreads: DeliveryThreads
   executeAgent: (agentId: string, task: string, options: RunJobOptions) => Promise<AgentRunResult>
   waitForRun: RunPipeline['waitForRun']
+  /** In the chat with the agent. */
+  tellUser: (agentId: string, content: string) => void
   broadcastToWindows: PushToPages
   now: () => number
 }
@@ -54,16 +57,22 @@ export class UserMessages {
 
   /** What the user wrote before the app ended still waits in the agent's queue. Its answer gets to where it belongs. */
   resume(agent: LoadedAgent): void {
-    const { waitForRun } = this.#dependencies
-    for (const job of agent.queue.listOpen()) {
-      if (job.source !== 'agent_message' || !isAskedByUser(job)) continue
-      const { replyToDelivery } = readRunTaskOptions(job)
-      const run = () => waitForRun(agent, job.id)
-      const answer = replyToDelivery
-        ? this.#answerInThread(agent.config.id, replyToDelivery, run, job.enqueuedAt)
-        : this.#answerInChat(agent.config.id, run)
-      answer.catch(() => {}) // as its run has written down
+    const { waitForRun, tellUser } = this.#dependencies
+    for (const job of agent.queue.listOpen().filter(isUserMessage)) {
+      this.#answerLater(agent, job, () => waitForRun(agent, job.id))
     }
+    for (const job of agent.lostRuns.filter(isUserMessage)) {
+      if (job.metadata?.replyToDelivery) this.#answerLater(agent, job, () => Promise.reject(new Error(APP_ENDED)))
+      else tellUser(agent.config.id, APP_ENDED)
+    }
+  }
+
+  #answerLater({ config }: LoadedAgent, job: RunJob, run: () => Promise<AgentRunResult>) {
+    const { replyToDelivery } = readRunTaskOptions(job)
+    const answer = replyToDelivery
+      ? this.#answerInThread(config.id, replyToDelivery, run, job.enqueuedAt)
+      : this.#answerInChat(config.id, run)
+    answer.catch(() => {}) // as its run has written down
   }
 
   /** The account is left, and its runs answer nobody any more. */
@@ -139,6 +148,10 @@ export class UserMessages {
       content: cutText(content, SHOWN_OF_DELIVERY),
     })
   }
+}
+
+function isUserMessage(job: RunJob): boolean {
+  return job.source === 'agent_message' && isAskedByUser(job)
 }
 
 function describeFailure(reason: string): string {

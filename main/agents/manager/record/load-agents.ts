@@ -86,9 +86,11 @@ function isFolderOf(agentId: string, agentDir: string): boolean {
   return file.ok && isRecord(file.value) && file.value.id === agentId
 }
 
-function recoverRuns({ config, queue, runState }: LoadedAgent, wasRunning: boolean, log: (message: string) => void) {
+function recoverRuns(agent: LoadedAgent, wasRunning: boolean, log: (message: string) => void) {
+  const { config, queue, runState } = agent
   if (wasRunning) {
     const blocked = queue.markQueuedBlocked(INTERRUPTED)
+    agent.lostRuns = blocked
     const last = blocked.at(-1)
     if (last) {
       log(`[STABILITY] Cleared ${blocked.length} stale queue entries for "${config.name}"`)
