@@ -65,7 +65,7 @@ export async function focusWindow(run: ActionRun, args: ActionArguments): Promis
   const action = { type, windowId: listed?.id, ownerName: owner, windowTitle: title } as const
   run.context.signal.throwIfAborted()
   // A program that has no window yet is started.
-  if (!(await windows.activateWindowOwner({ pid: listed?.ownerPID, ownerName: owner, title }))) {
+  if (!(await windows.activateWindowOwner({ id: listed?.id, pid: listed?.ownerPID, ownerName: owner, title }))) {
     const name = `${owner || 'target window'}${title && ` (${title})`}`
     return failed(`focus_window failed: could not raise ${name}.`, action)
   }

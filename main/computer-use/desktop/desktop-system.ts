@@ -17,7 +17,8 @@ export interface DesktopSystem extends DesktopApps {
   isOwnWindowInFront(): Promise<boolean>
   /** A data URL; rejects when it isn't shown. */
   captureWindow(id: number, width: number): Promise<string>
-  bringToFront(pid: number): Promise<void>
+  /** A program may have several windows: the one that is meant, or else its foremost. */
+  bringToFront(pid: number, window?: Pick<WindowInfo, 'id' | 'title'>): Promise<void>
   /** Starts it where it has no window. */
   activateApp(name: string): Promise<void>
   /** All but this one, the app itself and the desktop. Answers their names. */

@@ -87,7 +87,7 @@ export interface DesktopWindows {
   /** Those of applications that are on the screen, without the app's own; none when they can't be listed. */
   listVisibleWindows(): Promise<{ activeWindow: WindowInfo | null; visibleWindows: WindowInfo[] }>
   focusProcessByPid(pid: number): Promise<void>
-  activateWindowOwner(window: { pid?: number; ownerName?: string; title?: string }): Promise<boolean>
+  activateWindowOwner(window: { id?: number; pid?: number; ownerName?: string; title?: string }): Promise<boolean>
   /** Answers the names of those that it hid. */
   hideOtherApps(targetApp: string): Promise<string[]>
   restoreHiddenApps(names: string[]): Promise<void>

@@ -45,17 +45,21 @@ export class OpenWindows implements DesktopWindows {
     return { activeWindow: visibleWindows[0] ?? null, visibleWindows }
   }
 
-  async focusProcessByPid(pid: number): Promise<void> {
+  focusProcessByPid(pid: number): Promise<void> {
+    return this.#bringToFront(pid)
+  }
+
+  async #bringToFront(pid: number, window?: Pick<WindowInfo, 'id' | 'title'>): Promise<void> {
     try {
-      await this.#dependencies.system.bringToFront(pid)
+      await this.#dependencies.system.bringToFront(pid, window)
     } catch (error) {
       this.#dependencies.log(`process ${pid} was not brought to the front: ${error}`)
     }
   }
 
-  async activateWindowOwner({ pid, ownerName, title }: { pid?: number; ownerName?: string; title?: string }) {
+  async activateWindowOwner({ id, pid, ownerName, title }: Parameters<DesktopWindows['activateWindowOwner']>[0]) {
     if (pid && pid > 0) {
-      await this.focusProcessByPid(pid)
+      await this.#bringToFront(pid, id === undefined ? undefined : { id, title: title ?? '' })
       return true
     }
     if (ownerName) {
@@ -69,7 +73,7 @@ export class OpenWindows implements DesktopWindows {
     if (!title) return false
     const window = (await this.#listOthers()).find((other) => other.title.includes(title))
     if (!window) return false
-    await this.focusProcessByPid(window.ownerPID)
+    await this.#bringToFront(window.ownerPID, window)
     return true
   }
 

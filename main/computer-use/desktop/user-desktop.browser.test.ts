@@ -183,6 +183,19 @@ test('programs that were hidden come back, also when the app ends before it show
   await until(async () => (await shown()).length === 2)
 })
 
+test('of several windows of a program, the one that is meant comes to the front', { skip }, async (t) => {
+  const { linux, desktop, home } = await startDesktop(t)
+  const listTitles = async () => (await desktop.windows.listVisibleWindows()).visibleWindows.map(({ title }) => title)
+  for (const name of ['one.txt', 'two.txt']) {
+    writeFileSync(join(home, name), '')
+    linux.run('mousepad', ['--opening-mode=window', join(home, name)])
+    await until(async () => (await listTitles())[0]?.includes(name))
+  }
+  const { id, ownerPID, title } = (await desktop.windows.listVisibleWindows()).visibleWindows[1]!
+  await desktop.windows.activateWindowOwner({ id, pid: ownerPID, title })
+  assert.equal((await listTitles())[0], title)
+})
+
 test('a program on another workspace comes to the front', { skip }, async (t) => {
   const { desktop, x11 } = await openEditor(t)
   const workspace = await x11.atom('_NET_CURRENT_DESKTOP')

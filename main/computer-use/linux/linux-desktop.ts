@@ -67,9 +67,10 @@ export class LinuxDesktop implements DesktopSystem {
     return `data:image/jpeg;base64,${data}`
   }
 
-  async bringToFront(pid: number): Promise<void> {
+  async bringToFront(pid: number, wanted?: { id: number }): Promise<void> {
     const { windows } = await this.#connect()
-    const window = (await this.#listApplications()).find((other) => (other.isOwn ? process.pid : other.pid) === pid)
+    const ofProgram = (await this.#listApplications()).filter((one) => (one.isOwn ? process.pid : one.pid) === pid)
+    const window = ofProgram.find(({ id }) => id === wanted?.id) ?? ofProgram[0]
     if (!window) throw new Error('It has no window.')
     await windows.activate(window.id)
   }

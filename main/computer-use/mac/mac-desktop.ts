@@ -73,11 +73,14 @@ export class MacDesktop implements DesktopSystem {
     }
   }
 
-  async bringToFront(pid: number): Promise<void> {
+  async bringToFront(pid: number, window?: { title: string }): Promise<void> {
     if (!Number.isSafeInteger(pid)) throw new Error(`${pid} is no process.`)
-    await this.#script(
-      `tell application "System Events" to set frontmost of (first process whose unix id is ${pid}) to true`,
-    )
+    const process = `(first process whose unix id is ${pid})`
+    await this.#script(`tell application "System Events" to set frontmost of ${process} to true`)
+    if (!window?.title) return
+    const named = `(first window of ${process} whose name is ${quoteForAppleScript(window.title)})`
+    // Some windows have another name there; the program is in front all the same.
+    await this.#script(`tell application "System Events" to perform action "AXRaise" of ${named}`).catch(() => {})
   }
 
   async activateApp(name: string): Promise<void> {
