@@ -94,10 +94,7 @@ export function createComputerUseServices({ frame, device, programs, memorySync,
     now: Date.now,
     log: logMain,
   })
-  const automationTraces = new AutomationTraces({
-    traceStore,
-    listWindows: () => desktop.windows.listWindows(process.pid),
-  })
+  const automationTraces = new AutomationTraces({ traceStore, desktop })
   return {
     desktop,
     desktopSafety,

@@ -7,6 +7,7 @@ import type {
   TraceWindow,
 } from '../../../window-bridge/automation-traces.ts'
 import type { EventOfType, NormalizedEvent } from '../../../window-bridge/chat.ts'
+import type { DesktopScreen, DesktopWindows } from '../desktop/desktop.ts'
 import { SessionAutomationTraceRecorder } from './trace-recorder.ts'
 import type { CuaTraceStore } from './trace-store.ts'
 
@@ -47,8 +48,10 @@ export interface AutomationRecording {
 
 type Dependencies = {
   traceStore: CuaTraceStore
-  /** From front to back; none where they cannot be seen. */
-  listWindows: () => Promise<TraceWindow[]>
+  desktop: {
+    windows: Pick<DesktopWindows, 'listVisibleWindows'>
+    screen: Pick<DesktopScreen, 'getTargetDisplay'>
+  }
 }
 
 export class AutomationTraces {
@@ -60,21 +63,24 @@ export class AutomationTraces {
 
   /** Looks at the desktop now. The hints stand in for what cannot be seen. */
   async buildAutomationTraceContext(source: TraceSource, hints: Partial<AutomationPlace>): Promise<AutomationPlace> {
-    const windows = await this.#dependencies.listWindows().catch(() => [])
-    const [active] = windows
+    const { windows, screen } = this.#dependencies.desktop
+    const [{ activeWindow: active, visibleWindows }, display] = await Promise.all([
+      windows.listVisibleWindows(),
+      screen.getTargetDisplay().catch(() => null),
+    ])
     const frontmostApp =
       active?.ownerName ?? hints.frontmostApp ?? (source === 'control_browser' ? 'Google Chrome' : null)
     return {
       frontmostApp,
       browserTabId: hints.browserTabId ?? null,
-      displayId: hints.displayId ?? null,
-      displayOrigin: hints.displayOrigin ?? null,
-      displaySize: hints.displaySize ?? null,
+      displayId: display?.id ?? null,
+      displayOrigin: display && { x: display.originX, y: display.originY },
+      displaySize: display && { width: display.width, height: display.height },
       windowOwner: active?.ownerName ?? hints.windowOwner ?? frontmostApp,
       windowTitle: active?.title ?? hints.windowTitle ?? null,
       visibleWindows:
-        windows.length > 0
-          ? windows.map(({ ownerName, title }) => ({ ownerName, title }))
+        visibleWindows.length > 0
+          ? visibleWindows.map(({ ownerName, title }) => ({ ownerName, title }))
           : (hints.visibleWindows ?? []),
     }
   }

@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { NormalizedEvent } from '../../../window-bridge/chat.ts'
+import { windowOf } from '../observation/observation-fixture.ts'
 import { AutomationTraces } from './automation-traces.ts'
 import { CuaTraceStore } from './trace-store.ts'
 
@@ -14,7 +15,12 @@ function openStore(t: TestContext) {
   let now = 1_000
   const account = { folder }
   const traceStore = new CuaTraceStore({ locateFolder: () => account.folder, now: () => now++, log: () => {} })
-  const traces = new AutomationTraces({ traceStore, listWindows: () => Promise.reject() })
+  const window = windowOf('Editor', 'Notes')
+  const desktop = {
+    windows: { listVisibleWindows: async () => ({ activeWindow: window, visibleWindows: [window] }) },
+    screen: { getTargetDisplay: async () => ({ id: '2', originX: 1920, originY: 0, width: 800, height: 600 }) },
+  }
+  const traces = new AutomationTraces({ traceStore, desktop })
   return { folder, account, traceStore, traces }
 }
 
@@ -61,6 +67,15 @@ test('a run is kept for the user who has begun it, also when another one is sign
   account.folder = join(folder, 'bob')
   assert.equal(dirname(recording.save('Done').tracePath), folder)
   assert.deepEqual(traceStore.list(), [])
+})
+
+test('a run says on which display and in which window it began', async (t) => {
+  const { traces } = openStore(t)
+  assert.deepEqual(await traces.buildAutomationTraceContext('control_screen', {}), {
+    ...{ frontmostApp: 'Editor', windowOwner: 'Editor', windowTitle: 'Notes', browserTabId: null },
+    ...{ displayId: '2', displayOrigin: { x: 1920, y: 0 }, displaySize: { width: 800, height: 600 } },
+    visibleWindows: [{ ownerName: 'Editor', title: 'Notes' }],
+  })
 })
 
 test('no picture of the screen is kept with a run', (t) => {
