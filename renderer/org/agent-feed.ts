@@ -67,11 +67,17 @@ export function createAgentFeed({ bridge, refreshDivisions }: Dependencies) {
       },
       dismissInboxItem: (agentId, timestamp) =>
         set({ agentInbox: get().agentInbox.filter((item) => !isSameItem(item, agentId, timestamp)) }),
-      clearInboxForAgent: (agentId) => set({ agentInbox: get().agentInbox.filter((item) => item.agentId !== agentId) }),
-      zeroUnreadInboxForAgent: (agentId) =>
-        set({
-          agents: get().agents.map((agent) => (agent.id === agentId ? { ...agent, unreadInboxCount: 0 } : agent)),
-        }),
+      // These two come with each chat that is opened, mostly for nothing; new lists would have every page drawn anew.
+      clearInboxForAgent(agentId) {
+        const { agentInbox } = get()
+        const others = agentInbox.filter((item) => item.agentId !== agentId)
+        if (others.length < agentInbox.length) set({ agentInbox: others })
+      },
+      zeroUnreadInboxForAgent(agentId) {
+        const { agents } = get()
+        const index = agents.findIndex(({ id, unreadInboxCount }) => id === agentId && unreadInboxCount > 0)
+        if (index !== -1) set({ agents: agents.with(index, { ...agents[index]!, unreadInboxCount: 0 }) })
+      },
       ensureAgentFeedInitialized() {
         if (isInitialized) return
         isInitialized = true
