@@ -24,6 +24,8 @@ const MAX_PRIMARY_IN_VIEW = 50
 const MAX_SECONDARY_IN_VIEW = 100
 const MAX_LEGACY_ELEMENTS = 50
 const MAX_TEXT_LENGTH = 200
+const MAX_SCORE = 18
+const BOXES_AT_ONCE = 1_000
 
 export type SnapshotElement = {
   /** Empty where it can only be read. */
@@ -63,7 +65,10 @@ export async function listElements(
   numbering: Numbering,
 ): Promise<SnapshotElement[]> {
   const isOlderWalk = isSwitchedOn('TARVIO_DISABLE_INTERACTIVE_FILTER')
-  const candidates = await findCandidates(tab, nodes)
+  /** None that comes later could take the place of one of these. */
+  const hasBest = (found: Candidate[]) =>
+    !isOlderWalk && found.filter((candidate) => scoreOf(candidate, viewport) === MAX_SCORE).length >= MAX_ELEMENTS
+  const candidates = await findCandidates(tab, nodes, hasBest)
   const chosen = isOlderWalk ? chooseInView(candidates, viewport) : chooseBest(candidates, viewport)
   if (numbering === 'new') targets.forgetAll()
   // An id that the agent knows from another page goes on meaning what it meant there.
@@ -99,25 +104,37 @@ export async function readPageTree(tab: BrowserTab): Promise<PageTree> {
   return { documentId, nodes: indexNodes(await tab.getAxTree()) }
 }
 
-/** All places are asked for at once: one after the other takes twenty times as long. */
-async function findCandidates(tab: BrowserTab, nodes: AxNodes): Promise<Candidate[]> {
+/** Many places are asked for at once: one after the other takes twenty times as long. Of thousands, only some are needed. */
+async function findCandidates(
+  tab: BrowserTab,
+  nodes: AxNodes,
+  hasBest: (found: Candidate[]) => boolean,
+): Promise<Candidate[]> {
   const usable = [...walkNodes(nodes)].filter((node) => {
     const role = axText(node.role)
     const isInteractive = PRIMARY_ROLES.includes(role) || SECONDARY_ROLES.includes(role)
     return isInteractive && !node.ignored && (axText(node.name) || axText(node.value)) !== ''
   })
-  const boxes = await Promise.all(usable.map((node) => getBox(tab, node.backendDOMNodeId)))
-  return usable.flatMap((node, order) => {
-    const box = boxes[order]
-    return box ? [{ node, box, order }] : []
-  })
+  const found: Candidate[] = []
+  for (let first = 0; first < usable.length && !hasBest(found); first += BOXES_AT_ONCE) {
+    const next = usable.slice(first, first + BOXES_AT_ONCE)
+    const boxes = await Promise.all(next.map((node) => getBox(tab, node.backendDOMNodeId)))
+    for (const [index, node] of next.entries()) {
+      const box = boxes[index]
+      if (box) found.push({ node, box, order: first + index })
+    }
+  }
+  return found
+}
+
+/** At most `MAX_SCORE`. */
+function scoreOf({ node, box }: Candidate, viewport: Viewport): number {
+  return (isInView(box, viewport) ? 10 : 0) + (axText(node.name) ? 5 : 0) + 3 - (hasProperty(node, 'disabled') ? 5 : 0)
 }
 
 function chooseBest(candidates: Candidate[], viewport: Viewport): Candidate[] {
-  const scoreOf = ({ node, box }: Candidate) =>
-    (isInView(box, viewport) ? 10 : 0) + (axText(node.name) ? 5 : 0) + 3 - (hasProperty(node, 'disabled') ? 5 : 0)
   return candidates
-    .map((candidate) => ({ candidate, score: scoreOf(candidate) }))
+    .map((candidate) => ({ candidate, score: scoreOf(candidate, viewport) }))
     .sort((a, b) => b.score - a.score || a.candidate.order - b.candidate.order)
     .slice(0, MAX_ELEMENTS)
     .map(({ candidate }) => candidate)
