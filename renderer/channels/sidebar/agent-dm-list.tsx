@@ -1,3 +1,4 @@
+import { memo } from 'react'
 import { SectionHeading } from '../../kit/index.ts'
 import { AgentAvatar, RoleBadge, useTarvioAgents } from '../../org/index.ts'
 import { compareNames } from '../../state/compare-names.ts'
@@ -21,16 +22,28 @@ export function AgentDMList({ search }: { search: string }) {
       <SectionHeading title="Direct messages" />
       {shown.length === 0 && <p>No agents found</p>}
       {shown.map(({ agent: { id, name } }) => (
-        <ConversationRow
+        <AgentDMItem
           key={id}
-          picture={<AgentAvatar agentId={id} agentName={name} size={22} />}
+          id={id}
           name={name}
-          badge={<RoleBadge agentId={id} />}
           selected={id === selectedAgentId}
           unread={isAgentDmUnread(lastAgentMessageAt[id], readAt[id])}
-          onOpen={() => useChatStore.getState().selectAgent(id, name)}
         />
       ))}
     </section>
   )
 }
+
+type AgentDMItemProps = { id: string; name: string; selected: boolean; unread: boolean }
+
+/** The list is made anew with each key of the search and each step of an agent. */
+const AgentDMItem = memo(({ id, name, selected, unread }: AgentDMItemProps) => (
+  <ConversationRow
+    picture={<AgentAvatar agentId={id} agentName={name} size={22} />}
+    name={name}
+    badge={<RoleBadge agentId={id} />}
+    selected={selected}
+    unread={unread}
+    onOpen={() => useChatStore.getState().selectAgent(id, name)}
+  />
+))
