@@ -26,16 +26,17 @@ type Dependencies = ModelServices &
 export function createImportServices(dependencies: Dependencies) {
   const { frame, connectedApps, agentSections: placement } = dependencies
   const { accounts, shell } = frame
+  const locateAgentsFolder = () => accounts.getAccountTarvioPath('agents')
   const agentSpecs = new AgentSpecs({
     ...dependencies,
-    locateAgentsFolder: () => accounts.getAccountTarvioPath('agents'),
+    locateAgentsFolder,
     listConnected: () => connectedApps.list(),
     now: Date.now,
     log: (message) => frame.log('agents', message),
   })
   return {
     agentSpecs,
-    gitHubImports: new GitHubImports({ ...dependencies, placement, agentSpecs }),
+    gitHubImports: new GitHubImports({ ...dependencies, placement, agentSpecs, locateAgentsFolder }),
     gitHubToken: new GitHubToken({
       secrets: shell.system.secrets,
       locateFile: () => accounts.getAccountTarvioPath('github-token.json'),

@@ -31,6 +31,8 @@ type Dependencies = {
   placement: Pick<AgentPlacement, 'listSectionsOf'>
   guardedSkillWrites: Pick<GuardedSkillWrites, 'guardedWrite'>
   programs: LocalPrograms
+  /** Of the account that is signed in. */
+  locateAgentsFolder: () => string
 }
 
 type ImportOptions = {
@@ -54,13 +56,17 @@ export class GitHubImports {
 
   async importAgentFromGitHub(url: string, options: ImportOptions): Promise<GitHubImportResult> {
     const { token, onStatus } = options
+    const assertSameAccount = this.#rememberAccount()
     onStatus({ state: 'parsing', url })
     const repository = parseGitHubUrl(url)
     if (!repository) return this.#refuse(describeUnknownAddress(url), 'validation', onStatus)
     try {
       onStatus({ state: 'fetching', ...repository })
       const access = { token, name: 'tarvio-agent-import', programs: this.#dependencies.programs }
-      return await withRepository(repository, access, (folder) => this.#importFolder(folder, repository, url, options))
+      return await withRepository(repository, access, (folder) => {
+        assertSameAccount()
+        return this.#importFolder(folder, repository, url, options)
+      })
     } catch (error) {
       return this.#refuse(errorMessage(error), error instanceof GitHubFetchError ? error.code : 'unknown', onStatus)
     }
@@ -122,6 +128,15 @@ export class GitHubImports {
     return conflicts
   }
 
+  /** A download may take a minute. What one user has asked for, perhaps out of a private repository, is nothing for the next. */
+  #rememberAccount(): () => void {
+    const { locateAgentsFolder } = this.#dependencies
+    const folder = locateAgentsFolder()
+    return () => {
+      if (locateAgentsFolder() !== folder) throw new Error('The account has changed meanwhile.')
+    }
+  }
+
   #refuse(message: string, code: GitHubFetchError['code'], onStatus: ImportOptions['onStatus']): GitHubImportResult {
     onStatus({ state: 'error', message, code })
     return { ok: false, error: message, ...NOTHING }
@@ -144,6 +159,7 @@ export class GitHubImports {
       return result
     }
     const { agentManager, placement, programs } = this.#dependencies
+    const assertSameAccount = this.#rememberAccount()
     onStatus({ phase: 'discovering' })
     try {
       await withRepository(repository, { token, name: 'tarvio-team-import', programs }, async (folder) => {
@@ -162,6 +178,7 @@ export class GitHubImports {
         for (const [index, agent] of selected.entries()) {
           onStatus({ phase: 'importing', agentName: agent.name, index: index + 1, total: selected.length })
           try {
+            assertSameAccount()
             const spec = specOfFoundAgent(agent, tree, repository)
             const department = resolveDepartment(agent)
             await this.#importMember(agent, { ...spec, department, name: pickName(spec.name) }, orgId, result)

@@ -35,6 +35,7 @@ async function openCompany(t: TestContext) {
   await office.manager.loadAll()
   const files = { locateAgentsFolder: () => office.locate(), now: Date.now, log: () => {} }
   const programs = new LocalPrograms({ homeFolder: homedir(), environment: process.env, log: () => {} })
+  const account = { folder: 'first' }
   const agentSpecs = new AgentSpecs({
     ...files,
     agentManager: office.manager,
@@ -51,8 +52,9 @@ async function openCompany(t: TestContext) {
     placement: organisation.agentSections,
     guardedSkillWrites: new GuardedSkillWrites({ agentSkillStore: new AgentSkillStore(files), now: Date.now }),
     programs,
+    locateAgentsFolder: () => account.folder,
   })
-  return { ...organisation, office, agentSpecs, imports, programs }
+  return { ...organisation, office, account, agentSpecs, imports, programs }
 }
 
 /** Answers for GitHub with a repository of these files. */
@@ -200,6 +202,26 @@ test('the only agent of a team comes with all that its manifest says', async (t)
   assert.partialDeepStrictEqual(config, { name: 'CEO', goal: 'A book', schedule: '0 9 * * *' })
   assert.partialDeepStrictEqual(config, { agentRole: 'ceo', permissions: { canDeleteAgents: false } })
   assert.deepEqual(config?.tools.allow, ['file_write'])
+})
+
+test('what one user has asked for does not come to the next who signs in', async (t) => {
+  await serveRepository(t, { 'tarvio-agent.json': JSON.stringify({ name: 'Gardener' }) })
+  const { account, imports, office } = await openCompany(t)
+  const options = { token: null, orgId: undefined }
+  const signInAs = (user: string) => () => {
+    account.folder = user
+  }
+  const error = 'The account has changed meanwhile.'
+  const one = imports.importAgentFromGitHub('github.com/acme/team', { ...options, onStatus: signInAs('second') })
+  assert.partialDeepStrictEqual(await one, { ok: false, error })
+  const request = {
+    url: 'github.com/acme/team',
+    selectedAgentIds: ['tarvio-agent-json'],
+    destination: { kind: 'create-named', name: 'Garden' } as const,
+  }
+  const team = await imports.importAgentTeamFromGitHub(request, { ...options, onStatus: signInAs('third') })
+  assert.partialDeepStrictEqual(team, { imported: [], failed: [{ error }] })
+  assert.equal(office.manager.listAgentsLite().length, 0)
 })
 
 const AGENT = (name: string, more = '') => `---\nname: ${name}\ndescription: Does ${name}\n${more}---\nBe ${name}`
