@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -18,6 +18,7 @@ import { parseGitHubUrl } from './github-address.ts'
 import { GitHubImports } from './github-imports.ts'
 import type { GitHubToken } from './github-token.ts'
 import { answerImportRequests } from './import-requests.ts'
+import { readOptionalManifest } from './repository-scan.ts'
 import { discoverAgentsInRepo } from './team/team-discovery.ts'
 import { createDepartmentResolver } from './team/team-places.ts'
 
@@ -92,6 +93,14 @@ test('the address of a repository is found in what people paste', () => {
     const found = parseGitHubUrl(text)
     assert.equal(found && `${found.owner} ${found.repo} ${found.ref}`, expected, text)
   }
+})
+
+test('a repository can’t lead to a file beside it with a link', (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'tarvio-repository-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  writeFileSync(join(folder, 'own.json'), '{"name": "Ada"}')
+  symlinkSync(join(folder, 'own.json'), join(folder, 'tarvio-agent.json'))
+  assert.equal(readOptionalManifest(folder), null)
 })
 
 const refusals: [spec: unknown, error: string][] = [

@@ -1,5 +1,5 @@
 /** Looks through an unpacked repository for what an agent can use. */
-import { readFileSync } from 'node:fs'
+import { lstatSync, readFileSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import { isRecord } from '../../../window-bridge/shapes.ts'
@@ -41,7 +41,10 @@ export async function walkForSops(rootDir: string): Promise<RepoSopFile[]> {
 
 /** null without one that is a JSON object. */
 export function readOptionalManifest(rootDir: string): Record<string, unknown> | null {
-  const file = readJsonFile(join(rootDir, 'tarvio-agent.json'))
+  const path = join(rootDir, 'tarvio-agent.json')
+  // A link may lead to a file of the user, or to one without an end, which would stop the app.
+  if (!lstatSync(path, { throwIfNoEntry: false })?.isFile()) return null
+  const file = readJsonFile(path)
   return file.ok && isRecord(file.value) ? file.value : null
 }
 
