@@ -1,5 +1,5 @@
 /** Says that Tarvio has put a skill where it is. One without the marker may be the user's own work, and stays as it is. */
-import { writeFileSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
 import { readJsonFile } from '../../files/read-json-file.ts'
@@ -19,5 +19,7 @@ export function readSkillVersionMarker(folder: string): { version: string; isOur
 
 export function writeSkillVersionMarker(folder: string, { version, source }: SkillVersion, now: number): void {
   const marker = { version, source, installedBy: INSTALLER, installedAt: new Date(now).toISOString() }
-  writeFileSync(join(folder, MARKER), `${JSON.stringify(marker, null, 2)}\n`)
+  const path = join(folder, MARKER)
+  rmSync(path, { recursive: true, force: true }) // a skill may bring a link of that name, to any file of the user
+  writeFileSync(path, `${JSON.stringify(marker, null, 2)}\n`)
 }
