@@ -38,8 +38,8 @@ export type AgentSpecImportOptions = {
   orgId?: string | undefined
   /** Where the spec was fetched from. */
   sourceUrl?: string | undefined
-  /** A schedule begins when the user has run the agent: they have not read a stranger's instructions yet. */
-  waitsForUser?: boolean | undefined
+  /** Its schedule begins when the user has run it, having read the instructions, and it never deletes others unasked. */
+  isFromStranger?: boolean | undefined
   /** What a later copy is made from, when the caller brings a part of it to the agent itself. */
   wholeSpec?: AgentSpec | undefined
 }
@@ -96,7 +96,7 @@ export class AgentSpecs {
 
   async #createAgent(spec: AgentSpec, plan: AgentCreationPlan, options: AgentSpecImportOptions) {
     const { agentManager, orgBoard } = this.#dependencies
-    const { orgId = DEFAULT_ORG_ID, sourceUrl, waitsForUser } = options
+    const { orgId = DEFAULT_ORG_ID, sourceUrl, isFromStranger } = options
     const { sectionId, divisionId, departmentName } = orgBoard.findPlaceForNewAgent(plan.departmentName, orgId)
     const parentAgentId = plan.isManager ? undefined : this.#findManager(sectionId, departmentName, orgId)
     const { adapterType = plan.adapterType, model } = await pickDefaultLocalAdapter(this.#dependencies)
@@ -110,7 +110,7 @@ export class AgentSpecs {
       orgId: options.orgId,
       tools: toolsOf(spec, plan),
       // Who has written it may call it a CEO, and tell it to delete the others.
-      permissions: sourceUrl ? withoutDeletion(plan.permissions) : plan.permissions,
+      permissions: isFromStranger ? withoutDeletion(plan.permissions) : plan.permissions,
       parentAgentId,
       spawnedBy: 'user',
       spawnedByName: `Imported from ${spec.author || 'marketplace'}`,
@@ -120,7 +120,7 @@ export class AgentSpecs {
       version: spec.version,
       importedFromUrl: sourceUrl,
     })
-    if (waitsForUser && plan.schedule) agentManager.stopAgent(config.id)
+    if (isFromStranger && plan.schedule) agentManager.stopAgent(config.id)
     return config
   }
 

@@ -1,5 +1,6 @@
 /** Downloads a repository for an import. What goes wrong is told so that the user knows what to do. */
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { GitHubImportFailure } from '../../../window-bridge/github-imports.ts'
@@ -34,7 +35,8 @@ export async function withRepository<Answer>(
     return await use(folder)
   } finally {
     await programs.run('rm', ['-rf', '--', folder], LIMITS.timeoutMs) // removing many files would hold up the app
-    rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+    // Another program may still look at the files; what was made of them is there all the same.
+    await rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => {})
   }
 }
 

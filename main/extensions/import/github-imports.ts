@@ -95,7 +95,7 @@ export class GitHubImports {
     // Skills are written with care for what the agent may have improved.
     const result = await agentSpecs.importAgentSpec(
       { ...spec, skillFiles: [] },
-      { allowMissingConnectors: true, sourceUrl: url, orgId, waitsForUser: true, wholeSpec: spec },
+      { allowMissingConnectors: true, sourceUrl: url, orgId, isFromStranger: true, wholeSpec: spec },
     )
     const counts = { skillCount: skills.length, sopCount: sops.length, warnings }
     if (!result.ok) {
@@ -203,7 +203,7 @@ export class GitHubImports {
     const made = await this.#dependencies.agentSpecs.importAgentSpec(spec, {
       allowMissingConnectors: true,
       orgId,
-      waitsForUser: true,
+      isFromStranger: true,
     })
     if (!made.ok) failed.push({ discoveredId, name, error: made.error || 'import-failed' })
     else imported.push({ discoveredId, agentId: made.agentId, name: made.agentName, department: made.department })

@@ -132,12 +132,12 @@ async function reimport(
   }
   const { orgId } = options
   // One of a team on GitHub has no address, but waits until the user has run it; so does what is made of it.
-  const waitsForUser = sourceUrl !== undefined || config.status === 'stopped'
+  const isFromStranger = sourceUrl !== undefined || config.status === 'stopped'
   const made = await agentSpecs.importAgentSpec(cached, {
     allowMissingConnectors: true,
     orgId,
     sourceUrl,
-    waitsForUser,
+    isFromStranger,
   })
   const { missingConnectors } = made
   if (!made.ok) return { ok: false, error: made.error, missingConnectors }

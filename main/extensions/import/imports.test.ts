@@ -316,7 +316,7 @@ test('the chosen agents of a team come under their own names, into one departmen
         { path: 'c', name: 'Broken' },
       ],
     }),
-    'roles/editor.json': JSON.stringify({ name: 'Editor', systemPrompt: 'Edit.', schedule: 'hourly' }),
+    'roles/editor.json': JSON.stringify({ name: 'Editor', role: 'CEO', systemPrompt: 'Edit.', schedule: 'hourly' }),
     'c/tarvio-agent.json': JSON.stringify({ schedule: 'sometimes' }),
   })
   const { imports, office, orgChartOperations } = await openCompany(t)
@@ -344,6 +344,7 @@ test('the chosen agents of a team come under their own names, into one departmen
   )
   const editor = office.manager.getAgentConfig(result.imported[1]!.agentId)!
   assert.deepEqual([editor.orgId, editor.systemPrompt, editor.status], [orgId, 'Edit.', 'stopped'])
+  assert.partialDeepStrictEqual(editor, { agentRole: 'ceo', permissions: { canDeleteAgents: false } })
   assert.equal(phases.at(-1), 'done')
   assert.ok(!existsSync(join(tmpdir(), 'tarvio-team-import')))
 })
@@ -377,7 +378,7 @@ test('an agent is made again from its address or from what was kept, and still w
   assert.equal(statusOf(copy.newAgentId), 'stopped')
   assert.ok(office.exists(copy.newAgentId!, 'skills/look.md'))
 
-  const member = await agentSpecs.importAgentSpec({ ...SPEC, schedule: 'daily' }, { waitsForUser: true })
+  const member = await agentSpecs.importAgentSpec({ ...SPEC, schedule: 'daily' }, { isFromStranger: true })
   assert.equal(statusOf((await reimport(member.ok ? member.agentId : '')).newAgentId), 'stopped')
   const own = await office.manager.records.createAgent({ name: 'Zoe', role: 'Writes' })
   assert.deepEqual(await reimport(own.id), {
