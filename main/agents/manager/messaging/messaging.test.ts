@@ -188,6 +188,8 @@ test('in the thread of a delivery an agent answers once', async (t) => {
   await assert.rejects(ask(), /No key/)
   work = () => ({ output: 'Gre', wasStopped: true })
   await ask()
+  const write = (text: string) => manager.userMessages.messageAgent('ann', text)
+  await write('Hello?') // and no run has noted it
 
   const begun = Promise.withResolvers<void>()
   work = () => {
@@ -202,17 +204,28 @@ test('in the thread of a delivery an agent answers once', async (t) => {
   while (thread.length < 6) await turn()
   work = () => new Promise(() => {})
   ask()
-  manager.userMessages.messageAgent('ann', 'Are you there?')
+  write('Are you there?')
   await turn()
   const { data } = await office.restart()
   while (thread.length < 7) await turn()
-  const chat = await data.getTranscript('ann', { displayMode: 'chat' })
-  assert.match(chat.at(-1)?.content ?? '', /^Tarvio ended before there was an answer/)
   const stopped = '(reply failed: The run was stopped before it had finished.)'
-  const lost = '(reply failed: Tarvio ended before there was an answer. Try asking again.)'
+  const lost = 'Tarvio ended before there was an answer. Try asking again.'
   assert.deepEqual(
     thread.map(({ content }) => content),
-    [undefined, 'Blue', 'Published by itself', '(reply failed: No key)', stopped, 'After a restart', lost],
+    [
+      undefined,
+      'Blue',
+      'Published by itself',
+      '(reply failed: No key)',
+      stopped,
+      'After a restart',
+      `(reply failed: ${lost})`,
+    ],
+  )
+  const chat = await data.getTranscript('ann', { displayMode: 'chat' })
+  assert.deepEqual(
+    chat.map(({ content }) => content),
+    ['Hello?', 'Gre', 'Are you there?', lost],
   )
   assert.partialDeepStrictEqual(office.runs[0]?.options, { replyToDelivery: { id: 'd1' }, requestedBy: 'user' })
 })

@@ -1,10 +1,12 @@
 /** The user writes to an agent, in its chat or in the thread of a delivery. */
+import { existsSync } from 'node:fs'
 import type { PushToPages } from '../../../../window-bridge/messages.ts'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { cutText } from '../../../cut-text.ts'
 import type { ExternalContext } from '../../../engine/index.ts'
 import { RUN_STOPPED } from '../../runtime/run/require-answer.ts'
 import type { AgentRunResult } from '../../runtime/run/run-options.ts'
+import { RunTranscriptLog } from '../../runtime/transcripts/run-transcript-log.ts'
 import type { LoadedAgent, LoadedAgents } from '../loaded-agents.ts'
 import type { DeliveryThreads } from '../organisation.ts'
 import { readRunTaskOptions } from '../pipeline/read-run-task-options.ts'
@@ -19,6 +21,8 @@ const SHOWN_OF_DELIVERY = 2_000
 const NO_REPLY = '(no reply produced — the run completed without text output. Try asking again.)'
 const APP_ENDED = 'Tarvio ended before there was an answer. Try asking again.'
 
+const IN_CHAT = { source: 'agent_message', requestedBy: 'user' } as const
+
 type ReplyTo = { id: string; threadId: string }
 
 type Dependencies = {
@@ -31,6 +35,7 @@ type Dependencies = {
   tellUser: (agentId: string, content: string) => void
   broadcastToWindows: PushToPages
   now: () => number
+  log: (message: string) => void
 }
 
 export class UserMessages {
@@ -50,9 +55,9 @@ export class UserMessages {
   ): Promise<AgentRunResult> {
     const origin = externalContext ? { externalContext } : {}
     const metadata = { ...(replyTo && { replyToDelivery: replyTo }), ...origin }
-    const options: RunJobOptions = { source: 'agent_message', requestedBy: 'user', priority: 1, ...origin, metadata }
+    const options: RunJobOptions = { ...IN_CHAT, priority: 1, ...origin, metadata }
     const run = () => this.#dependencies.executeAgent(agentId, text, options)
-    return replyTo ? this.#answerInThread(agentId, replyTo, run) : this.#answerInChat(agentId, run)
+    return replyTo ? this.#answerInThread(agentId, replyTo, run) : this.#answerInChat(agentId, text, run)
   }
 
   /** What the user wrote before the app ended still waits in the agent's queue. Its answer gets to where it belongs. */
@@ -63,7 +68,10 @@ export class UserMessages {
     }
     for (const job of agent.lostRuns.filter(isUserMessage)) {
       if (job.metadata?.replyToDelivery) this.#answerLater(agent, job, () => Promise.reject(new Error(APP_ENDED)))
-      else tellUser(agent.config.id, APP_ENDED)
+      else {
+        this.#keepInChat(agent, job.task, job.enqueuedAt)
+        tellUser(agent.config.id, APP_ENDED)
+      }
     }
   }
 
@@ -71,7 +79,7 @@ export class UserMessages {
     const { replyToDelivery } = readRunTaskOptions(job)
     const answer = replyToDelivery
       ? this.#answerInThread(config.id, replyToDelivery, run, job.enqueuedAt)
-      : this.#answerInChat(config.id, run)
+      : this.#answerInChat(config.id, job.task, run, job.enqueuedAt)
     answer.catch(() => {}) // as its run has written down
   }
 
@@ -85,18 +93,33 @@ export class UserMessages {
     return this.#chatReplies.has(agentId)
   }
 
-  async #answerInChat(agentId: string, run: () => Promise<AgentRunResult>): Promise<AgentRunResult> {
+  async #answerInChat(
+    agentId: string,
+    text: string,
+    run: () => Promise<AgentRunResult>,
+    askedAt = this.#dependencies.now(),
+  ): Promise<AgentRunResult> {
     const { agents, userInbox } = this.#dependencies
+    const agent = agents.get(agentId)
     this.#countChatReply(agentId, 1)
     try {
       const result = await run()
-      const { output } = result
+      const { output, wasStopped } = result
+      if (wasStopped && agent) this.#keepInChat(agent, text, askedAt, output)
       const config = agents.get(agentId)?.config
       if (output && config) userInbox.add({ ...config, color: config.color || USUAL_COLOR }, output)
       return result
     } finally {
       this.#countChatReply(agentId, -1)
     }
+  }
+
+  /** What the user wrote stands there once its run begins. Where there was none, the text would be gone with the page. */
+  #keepInChat({ agentDir }: LoadedAgent, text: string, askedAt: number, reply = '') {
+    if (!existsSync(agentDir)) return // the agent was deleted
+    const transcript = new RunTranscriptLog({ ...this.#dependencies, agentDir })
+    const isNew = transcript.appendTask({ role: 'user', content: text, ...IN_CHAT }, null, askedAt)
+    if (isNew && reply) transcript.append({ role: 'assistant', content: reply, ...IN_CHAT })
   }
 
   #countChatReply(agentId: string, change: 1 | -1) {

@@ -73,15 +73,16 @@ export class RunTranscriptLog {
 
   /**
    * What a run is to do. Where it was cut off and begins anew, the user would read their message twice: `firstAskedAt` tells
-   * since when it may stand there.
+   * since when it may stand there. Answers whether it did not.
    */
-  appendTask(record: NewTranscriptRecord, sessionId: string | null, firstAskedAt?: number): void {
+  appendTask(record: NewTranscriptRecord, sessionId: string | null, firstAskedAt?: number): boolean {
     let isRepeated = false
     this.#tryTo(() => {
       isRepeated = firstAskedAt !== undefined && existsSync(this.transcriptPath) && this.#hasSince(firstAskedAt, record)
     })
     if (!isRepeated) this.append(record, sessionId ?? undefined)
     else if (sessionId) this.#appendToSession(sessionId, this.#lineOf(record))
+    return !isRepeated
   }
 
   #hasSince(time: number, { role, content }: NewTranscriptRecord): boolean {
