@@ -47,7 +47,8 @@ Flexbox. A header with the title and at most one action, above content that scro
 - Every button works. Lists can be added to, ticked and deleted from. Forms clear after sending. Enter sends, Escape closes.
 - Load saved data at the start in an async function; guard every call of tarvio with try/catch and show errors in the page.
 - Show a change at once and save it behind. While loading, show quiet placeholders that pulse in 1.5s.
-- New entries fade and slide in over 0.15s; a pressed button shrinks to 0.97. Nothing bounces or spins.
+- New entries fade and slide in over 0.15s; tabs cross-fade; a pressed button shrinks to 0.97. Nothing bounces or spins.
+- At its first start it shows a few realistic examples, saved like the user's own entries, so that deleted ones stay away.
 - Use semantic elements and label every field.
 Never: white backgrounds, native check boxes, selects or radio buttons, lines thicker than 1px, shadows, filler text, text below 10px, more than two font weights, inline styles, walls of text, an orb with a single feature.
 
