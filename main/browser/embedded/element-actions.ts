@@ -10,8 +10,9 @@ import {
   ok,
 } from './action-result.ts'
 import type { BrowserTab } from './browser-tab.ts'
+import { typeDatePart } from './date-parts.ts'
 import type { ElementTargets, TargetEntry } from './element-targets.ts'
-import { GO_TO_END, keyRecord, SELECT_ALL } from './keys.ts'
+import { findKey, GO_TO_END, keyRecord, pressKey, SELECT_ALL } from './keys.ts'
 import type { PageEpoch } from './page-epoch.ts'
 import { CHOOSE_OPTION_SCRIPT, type ChosenOption } from './page-scripts/choose-option.ts'
 import { DOM_TYPE_FALLBACK_SCRIPT, type DomTypeOutcome, type DomTypePayload } from './page-scripts/dom-typing.ts'
@@ -63,15 +64,18 @@ export async function type(
   const found = await findTarget(work, id, 'type', action, judgedIn)
   if (!found.ok) return found.failure
   const { entry } = found
-  const option = (await tab.callOn(entry.backendNodeId, CHOOSE_OPTION_SCRIPT, text)) as ChosenOption | null
-  if (option?.error) {
-    return fail('invalid_input', { error: option.error, target_fingerprint: entry.fingerprint, debug: action.debug() })
-  }
-  const fallback = option ? null : await typeText(tab, found, { text, clear }, action)
+  const refuse = (error: string) =>
+    fail('invalid_input', { error, target_fingerprint: entry.fingerprint, debug: action.debug() })
+  const chosen =
+    ((await tab.callOn(entry.backendNodeId, CHOOSE_OPTION_SCRIPT, text)) as ChosenOption | null) ??
+    (await typeDatePart(tab, entry, text))
+  if (chosen?.error) return refuse(chosen.error)
+  const fallback = chosen ? null : await typeText(tab, found, { text, clear }, action)
+  if (fallback?.reason === 'no_number') return refuse('It takes only a number, such as 1000.5, and is empty now.')
   // Only now: a page that sends and empties its field would get the text a second time. Some go on by themselves.
   if (submit && tab.documentId === entry.documentId) await pressKey(tab, keyRecord('Enter'))
 
-  const value_changed = (option ?? fallback)?.changed === true
+  const value_changed = (chosen ?? fallback)?.changed === true
   const change = await action.finish({ waitForNavFirst: submit, value_changed })
   const filled = fallback?.changed ? ` (DOM fallback filled ${fallback.target || 'editable target'})` : ''
   return ok({
@@ -131,9 +135,16 @@ export async function press(work: PageWork, key: string, judgedIn?: string): Pro
     action.note({ actionability_duration_ms: duration_ms })
     if (!isReady) return fail('page_loading', { error: 'actionability_failed: timeout', debug: action.debug() })
   }
+  const record = await findKey(tab, key)
+  if (!record) {
+    return fail('invalid_input', {
+      error: `"${key}" is no single key, such as "Enter" or "Tab".`,
+      debug: action.debug(),
+    })
+  }
   if (judgedIn !== undefined) tab.expectDocument(judgedIn)
   work.expectControl()
-  await action.time('cdp_dispatch_duration_ms', () => pressKey(tab, keyRecord(key)))
+  await action.time('cdp_dispatch_duration_ms', () => pressKey(tab, record))
   return ok({ data: `Pressed key: ${key}`, ...(await action.finish({ waitForNavFirst: true })) })
 }
 
@@ -266,11 +277,6 @@ async function clickAt(tab: BrowserTab, point: Point | null, { documentId }: Tar
   tab.expectDocument(documentId)
   await tab.call('Input.dispatchMouseEvent', { type: 'mousePressed', ...press })
   await tab.call('Input.dispatchMouseEvent', { type: 'mouseReleased', ...press })
-}
-
-async function pressKey(tab: BrowserTab, { text, commands, ...key }: Partial<ReturnType<typeof keyRecord>>) {
-  await tab.call('Input.dispatchKeyEvent', { type: 'keyDown', ...key, text, commands })
-  await tab.call('Input.dispatchKeyEvent', { type: 'keyUp', ...key })
 }
 
 async function runDomTypeFallback(

@@ -61,6 +61,7 @@ const PAGES: Record<string, string> = {
   '/terms': `<title>Terms</title><label><input type="checkbox" style="opacity: 0; position: absolute">■ I accept
     <a href="/sent">the terms and conditions of this shop</a></label>`,
   '/code': `<title>Code</title><input aria-label="Code" maxlength="1" oninput="nextElementSibling.focus()"><input maxlength="2">`,
+  '/trip': `<title>Trip</title><input type="date"><input type="number" aria-label="Budget"><p style="height: 3000px">`,
   '/dialog': `<title>Dialog</title><button onclick="alert('Hello'); document.title = 'after'">Greet</button>`,
 }
 const requests: string[] = []
@@ -159,6 +160,24 @@ test('text replaces what a field held, and is sent once', async () => {
   await open('/chat')
   await act('type', { ...(await indexOf('Message')), text: 'Hi', submit: true })
   assert.equal(await evaluate('document.querySelector("ul").innerText'), 'Hi')
+})
+
+test('a date is typed in its parts, and what does nothing is no success', async () => {
+  await open('/trip')
+  const { elements } = await readState()
+  const enter = (name: string, text: string) =>
+    act('type', { id: elements.find((element) => element.name.startsWith(name))!.id, text })
+  for (const [part, text] of Object.entries({ Month: '3', Day: '04', Year: '2027' })) succeeded(await enter(part, text))
+  assert.match((await enter('Month', '2028-01-02')).error!, /takes 1 to 12, and shows "03"/)
+  assert.match((await enter('Budget', '1,000')).error!, /only a number/)
+  assert.equal(
+    await evaluate('[...document.querySelectorAll("input")].map(({ value }) => value).join()'),
+    '2027-03-04,',
+  )
+  assert.equal((await act('press', { key: 'Control+a' })).reason, 'invalid_input')
+  await evaluate('document.activeElement.blur()')
+  await act('press', { key: 'PageDown' })
+  assert.ok(Number(await evaluate('scrollY')) > 0)
 })
 
 test('typing presses nothing that lies above a field, sends nothing unasked, and lands in no other field', async () => {

@@ -1,5 +1,6 @@
 /** How keys are sent to a page, where they shall do the same as under the fingers of a user. */
 import type { BrowserInputEvent, InputModifier } from '../../../window-bridge/browser.ts'
+import type { BrowserTab } from './browser-tab.ts'
 
 type KeyEvent = Extract<BrowserInputEvent, { keyCode: string }>
 type KeyRecord = {
@@ -21,6 +22,18 @@ const EDITING_COMMANDS: Record<string, string> = {
   ArrowLeft: 'moveLeft',
   ArrowRight: 'moveRight',
 }
+/** The same keys scroll the page while no text is written. */
+const SCROLLING_COMMANDS: Record<string, string> = {
+  Home: 'scrollToBeginningOfDocument',
+  End: 'scrollToEndOfDocument',
+  PageUp: 'scrollPageBackward',
+  PageDown: 'scrollPageForward',
+}
+const IS_IN_FIELD = `(() => {
+  let focused = document.activeElement
+  while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement
+  return Boolean(focused?.isContentEditable || focused?.matches('input, textarea, select'))
+})()`
 
 /** `name` as in a keyboard event, such as "ArrowDown". */
 export function keyRecord(name: string): KeyRecord {
@@ -34,6 +47,20 @@ export function keyRecord(name: string): KeyRecord {
     ...(key === 'Enter' && { text: '\r' }), // without it no form is submitted and no button pressed
     ...(command && { commands: [command] }),
   }
+}
+
+/** As the agent wants it. Answers null for what is no single key, such as "Control+a": it would do nothing. */
+export async function findKey(tab: BrowserTab, name: string): Promise<KeyRecord | null> {
+  if (!name || /.\+./.test(name)) return null
+  const record = keyRecord(name)
+  const scrolling = SCROLLING_COMMANDS[record.key]
+  const scrolls = scrolling && (await tab.evaluate(IS_IN_FIELD).catch(() => true)) === false
+  return scrolls ? { ...record, commands: [scrolling] } : record
+}
+
+export async function pressKey(tab: BrowserTab, { text, commands, ...key }: Partial<KeyRecord>): Promise<void> {
+  await tab.call('Input.dispatchKeyEvent', { type: 'keyDown', ...key, text, commands })
+  await tab.call('Input.dispatchKeyEvent', { type: 'keyUp', ...key })
 }
 
 /** A button is pressed by them, as by a click. Models also know the first one as "Return". */

@@ -10,6 +10,7 @@ const EDITABLE = [
   '[role=textbox]',
   '.ProseMirror',
   '[data-lexical-editor]',
+  '[pseudo^=-webkit-datetime-edit]', // a part of a date
 ].join(',')
 
 const CHECK_ELEMENT = `async (element, intent, block) => {

@@ -5,7 +5,7 @@
 export type DomTypeOutcome = {
   ok: boolean
   changed: boolean
-  reason: 'no_editable_candidate' | 'already_satisfied' | 'dom_inserted' | 'exception' | 'resolve_failed'
+  reason: 'no_editable_candidate' | 'already_satisfied' | 'dom_inserted' | 'no_number' | 'exception' | 'resolve_failed'
   target?: string
   error?: string
 }
@@ -110,6 +110,9 @@ export const DOM_TYPE_FALLBACK_SCRIPT = String.raw`(target, { text = '', clear =
       const setter = Object.getOwnPropertyDescriptor(prototype, 'value')?.set
       if (setter) setter.call(first, value)
       else first.value = value
+      if (first.type === 'number' && tidy(text) && !first.value) {
+        return { ok: false, changed: false, reason: 'no_number', target: describe(first) }
+      }
     } else {
       if (clear) getSelection().selectAllChildren(first)
       const isInserted = document.execCommand('insertText', false, text)
