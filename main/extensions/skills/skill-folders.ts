@@ -89,7 +89,11 @@ function listEntries(folder: string): Dirent[] {
   }
 }
 
-/** A download removes its own temporary files under our eyes; its folder then tells the change. */
+/** A download removes its own temporary files under our eyes, and others can't be looked at; their folder then tells the change. */
 function changeTimeOf(path: string): number {
-  return lstatSync(path, { throwIfNoEntry: false })?.ctimeMs ?? 0
+  try {
+    return lstatSync(path).ctimeMs
+  } catch {
+    return 0
+  }
 }
