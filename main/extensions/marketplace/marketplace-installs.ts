@@ -1,6 +1,6 @@
 /** Brings items of the marketplace to this computer, and takes them away again with all that they have left. */
-import { lstatSync, readdirSync, realpathSync, rmSync, statSync } from 'node:fs'
-import { join, relative, resolve } from 'node:path'
+import { lstatSync, realpathSync, rmSync } from 'node:fs'
+import { basename, join, relative, resolve } from 'node:path'
 import type { PluginInstallRequest } from '../../../window-bridge/marketplace.ts'
 import { errorMessage, type Result } from '../../../window-bridge/result.ts'
 import { isRecord } from '../../../window-bridge/shapes.ts'
@@ -9,7 +9,7 @@ import { isFileName } from '../../files/is-file-name.ts'
 import { readJsonFile } from '../../files/read-json-file.ts'
 import { writeFileAtomically } from '../../files/write-file-atomically.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
-import { locateCliDirs } from '../skills/cli-skills.ts'
+import { listFolders, locateCliDirs } from '../skills/cli-skills.ts'
 import { isTaken, putInPlace, removePluginFolders, temporaryFolderFor } from '../skills/skill-folders.ts'
 import { readSkillVersionMarker, writeSkillVersionMarker } from '../skills/version-marker.ts'
 import { type GitHubFiles, gitHubAddress } from './github-files.ts'
@@ -47,7 +47,8 @@ export class MarketplaceInstalls {
       accounts.getAccountTarvioPath('skills'),
       accounts.getAccountTarvioPath('commands'),
     ]
-    return [...new Set([...plugins, ...folders.flatMap((folder) => this.#listFolders(folder))])]
+    // Also those that the user has linked there: installing would write over them.
+    return [...new Set([...plugins, ...folders.flatMap(listFolders).map((folder) => basename(folder))])]
   }
 
   installPlugin(request: PluginInstallRequest): Promise<Result> {
@@ -197,16 +198,6 @@ export class MarketplaceInstalls {
   #listPlugins(): string[] {
     const file = readJsonFile(join(this.#dependencies.homeFolder, '.claude/plugins/installed_plugins.json'))
     return file.ok && isRecord(file.value) && isRecord(file.value.plugins) ? Object.keys(file.value.plugins) : []
-  }
-
-  /** Also those that the user has linked there: installing would write over them. */
-  #listFolders(folder: string): string[] {
-    try {
-      const names = readdirSync(folder).filter((name) => !name.startsWith('.tmp-'))
-      return names.filter((name) => statSync(join(folder, name), { throwIfNoEntry: false })?.isDirectory())
-    } catch {
-      return []
-    }
   }
 
   async #runClaude(...args: string[]) {

@@ -181,6 +181,7 @@ test('a plugin of Claude Code is uninstalled by Claude Code; if that fails, the 
   write('tools/SKILL.md', 'Mine')
   write('.claude/skills/notes.txt')
   symlinkSync(join(home, 'tools'), join(home, '.claude/skills/tools'))
+  symlinkSync('round', join(home, '.claude/skills/round'))
   assert.deepEqual(installs.listInstalled(), ['hr', 'hr@official', 'hrx', 'hrx@official', 'tools'])
   programs.replay('claude', { errors: 'Plugin is in use', exitCode: 1 }, {})
   assert.deepEqual(await installs.uninstallPlugin('hr'), { ok: false, error: 'Plugin is in use' })

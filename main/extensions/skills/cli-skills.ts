@@ -47,7 +47,8 @@ function scanSkillsDir(dir: string, source: CliId): CliSkill[] {
   })
 }
 
-function listFolders(dir: string): string[] {
+/** Their paths, without hidden ones. */
+export function listFolders(dir: string): string[] {
   try {
     const names = readdirSync(dir).filter((name) => !name.startsWith('.'))
     return names.map((name) => join(dir, name)).filter((path) => statOf(path)?.isDirectory())
