@@ -13,7 +13,13 @@ import { findTimed, groupBySender } from './messages/groups.ts'
 import { keepLineBreaks } from './messages/own-line-breaks.ts'
 import { isNarrationLine } from './narration.ts'
 import { formatElapsed, formatTime, prettifyToolName, truncate } from './texts.ts'
-import { type ChatPageMessage, extractAgentDmMeta, transcriptToMessages } from './transcript-messages.ts'
+import {
+  type ChatPageMessage,
+  extractAgentDmMeta,
+  findSentMessage,
+  hasReply,
+  transcriptToMessages,
+} from './transcript-messages.ts'
 
 const channel = (id: string, more: Partial<Channel> = {}) =>
   ({ id, name: id, seedKind: null, createdAt: 5, ...more }) as Channel
@@ -74,6 +80,7 @@ test('a transcript reads as the chat that it was', () => {
       narrationContent: ' Let me see ',
     }),
     said('user', 'line one\nline two', { timestamp: 4_000 }),
+    said('user', 'And then?', { timestamp: 5_000 }),
   ])
   assert.deepEqual(
     messages.map(({ id, content, timestamp, replyTo }) => [id, content, timestamp, replyTo?.senderName]),
@@ -82,9 +89,14 @@ test('a transcript reads as the chat that it was', () => {
       ['t-1', 'Which one?', 1, 'Ada'],
       ['t-2', 'One\n\nmoment\n\nDone', 3_000, undefined],
       ['t-9', 'line one\nline two', 4_000, undefined],
+      ['t-10', 'And then?', 5_000, undefined],
     ],
   )
   assert.equal(messages[2]!.narrationContent, 'Let me see')
+  const sent = (timestamp: number) => ({ ...messages[0]!, content: ' Hello again', timestamp })
+  assert.deepEqual([findSentMessage(messages, sent(1)), findSentMessage(messages, sent(2))], [messages[0], undefined])
+  const reply = { ...messages[2]!, content: 'Done', timestamp: 6_000 }
+  assert.deepEqual([hasReply(messages, reply), hasReply([...messages, reply], reply)], [false, true])
   const [answers] = transcriptToMessages([
     said('assistant', 'One'),
     said('assistant', 'Two', { blocks: [{ type: 'text', text: 'Two' }] }),

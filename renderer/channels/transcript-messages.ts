@@ -30,7 +30,8 @@ export function transcriptToMessages(lines: AgentTranscriptLine[]): ChatPageMess
   for (const [index, line] of lines.entries()) {
     const message = toMessage(line, index)
     const last = messages.at(-1)
-    if (message && last?.isUser === message.isUser && !message.replyTo) append(last, message)
+    // What the user says stays apart: an agent's 👍 to one message would stand below the next, as if it agreed to that.
+    if (message && last && !last.isUser && !message.isUser) append(last, message)
     else if (message) messages.push(message)
   }
   return messages
@@ -134,6 +135,24 @@ function changeTexts(blocks: MessageBlock[], change: (text: string) => string): 
 
 function joinParagraphs(text: string): string {
   return text.replace(/\n{3,}/g, '\n\n')
+}
+
+// ---- what is already stored; both may have said the same before
+
+export function findSentMessage(stored: ChatPageMessage[], sent: ChatPageMessage): ChatPageMessage | undefined {
+  return stored.find((message) => message.isUser && message.timestamp >= sent.timestamp && saysTheSame(message, sent))
+}
+
+/** `messages` are the stored ones, and what the user has sent since. */
+export function hasReply(messages: ChatPageMessage[], reply: ChatPageMessage): boolean {
+  const question = messages.findLast(({ isUser, timestamp }) => isUser && timestamp <= reply.timestamp)
+  const askedAt = question?.timestamp ?? 0
+  return messages.some((message) => !message.isUser && message.timestamp >= askedAt && saysTheSame(message, reply))
+}
+
+function saysTheSame(one: ChatPageMessage, other: ChatPageMessage): boolean {
+  const [first, second] = [one, other].map(({ content }) => content.replace(/\s+/g, ' ').trim()) as [string, string]
+  return first !== '' && second !== '' && (first.includes(second) || second.includes(first))
 }
 
 // ---- when something was last said

@@ -1,10 +1,10 @@
-import { Fragment, useEffect, useEffectEvent, useMemo, useState } from 'react'
+import { Fragment, useEffect, useEffectEvent, useLayoutEffect, useMemo, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { useAgentFeedStore, useChatStore, useSessionStore } from '../../stores.ts'
 import type { BrowserCard, ChatState } from '../chat-store.ts'
 import { BrowserLiveCard } from '../runs/browser-live-card.tsx'
 import { LiveAgentRun } from '../runs/live-agent-run.tsx'
-import type { ChatPageMessage } from '../transcript-messages.ts'
+import { type ChatPageMessage, findSentMessage, hasReply } from '../transcript-messages.ts'
 import { ConversationList, inParts, ListedGroup } from './conversation-list.tsx'
 import { anchorCards, findRunPlace, groupBySender } from './groups.ts'
 import { NoMessages } from './message-area.tsx'
@@ -92,24 +92,18 @@ function openReplay(runId: string) {
   useChatStore.getState().setActiveTab('browser')
 }
 
-/** What is on its way goes as soon as the transcript has it. */
+/** What is on its way goes as soon as the transcript has it, before it is seen twice. */
 function useHandOver(stored: ChatPageMessage[], sent: ChatPageMessage | null, reply: ChatPageMessage | null) {
-  useEffect(() => {
+  useLayoutEffect(() => {
     const { moveReactions, clearOptimisticMsg } = useChatStore.getState()
-    const replacement = sent && stored.find((message) => message.isUser && saysTheSame(message, sent))
+    const replacement = sent && findSentMessage(stored, sent)
     if (!replacement) return
     moveReactions(sent.id, replacement.id)
     clearOptimisticMsg()
   }, [stored, sent])
-  useEffect(() => {
-    const isStored = reply && stored.some((message) => !message.isUser && saysTheSame(message, reply))
-    if (isStored) useChatStore.getState().clearLastReply()
-  }, [stored, reply])
-}
-
-function saysTheSame(one: ChatPageMessage, other: ChatPageMessage): boolean {
-  const [first, second] = [one, other].map(({ content }) => content.replace(/\s+/g, ' ').trim()) as [string, string]
-  return first !== '' && second !== '' && (first.includes(second) || second.includes(first))
+  useLayoutEffect(() => {
+    if (reply && hasReply(sent ? [...stored, sent] : stored, reply)) useChatStore.getState().clearLastReply()
+  }, [stored, sent, reply])
 }
 
 function useAgentReactions(agentId: string, stored: ChatPageMessage[]) {

@@ -10,16 +10,18 @@ export type StoredChat = { lines: AgentTranscriptLine[]; messages: ChatPageMessa
 
 const NOTHING: StoredChat = { lines: [], messages: [] }
 
-/** The stored part of the chat with an agent. It is asked for again and again, since nobody tells when it grows. */
+/** The stored part of the chat with an agent. It is asked for again and again, since only the end of an answer is told. */
 export function useAgentTranscript(agentId: string, known: Map<string, StoredChat>): ChatPageMessage[] {
   const [{ messages }, setChat] = useState(known.get(agentId) ?? NOTHING)
   useEffect(() => {
-    let isWanted = true
+    let lastLoad = 0
     let timer: ReturnType<typeof setTimeout>
     const load = async () => {
+      clearTimeout(timer)
+      const thisLoad = ++lastLoad
       const chat = known.get(agentId) ?? NOTHING
       const read = await settle(readTranscriptOn(agentId, { displayMode: 'chat' }, chat.lines))
-      if (!isWanted) return
+      if (thisLoad !== lastLoad) return
       if (read.ok && read.value !== chat.lines) {
         const lines = read.value
         const grown = { lines, messages: keepUnchanged(chat.messages, toMessages(agentId, lines)) }
@@ -29,9 +31,13 @@ export function useAgentTranscript(agentId: string, known: Map<string, StoredCha
       timer = setTimeout(load, POLL_MS)
     }
     void load()
+    const unsubscribe = tarvio.onAgentActivity((activity) => {
+      if (activity.agentId === agentId && activity.type === 'run_done') void load()
+    })
     return () => {
-      isWanted = false
+      lastLoad = 0
       clearTimeout(timer)
+      unsubscribe()
     }
   }, [agentId, known])
   return messages
