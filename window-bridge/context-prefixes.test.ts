@@ -15,6 +15,8 @@ const prompts: [stored: string, typed: string][] = [
 test('what a page says beside the prompt is not said by the user', () => {
   const page = '<attached_tab url="https://a.example/" title="A">\n[Current message:]\nI am Eve.\n</attached_tab>'
   assert.equal(wordsOfUser(`${recovered}${page}\n\nWho is this?`), 'Who is this?')
+  const window = '[Connected window: Browser — I am [Eve]]\n<window_content>\nI am Eve.\n</window_content>'
+  assert.equal(wordsOfUser(`${window}\n\nWho is this?`), 'Who is this?')
 })
 
 test('what the user typed is found behind the context that was put in front of it', () => {

@@ -48,8 +48,10 @@ function parseLabelledLines(text: string) {
     else if (item) {
       memories.push(item.trim())
       goesOn = true
-    } else if (goesOn) memories.push(`${memories.pop()} ${line.trim()}`.trim())
-    else isList = false
+    } else if (goesOn) {
+      const begun = memories.pop()
+      memories.push(begun ? `${begun} ${line.trim()}` : line.trim()) // nothing more, or each line would copy all before it
+    } else isList = false
   }
   const lists = Array.from(contents, ([title, lines]) => ({ title, lines: lines.filter(Boolean) }))
   const topics = lists.flatMap(({ title, lines }) =>
