@@ -19,7 +19,7 @@ export function answerBrowserRequests({ answer, answerWindow }: Pages, browsers:
 
   /** null where the agent has no browser. */
   const change = async (agentId: string, work: (session: EmbeddedBrowserSession) => unknown, { saves = true } = {}) => {
-    const session = browsers.getSession(agentId)
+    const session = await browsers.getOpenSession(agentId)
     if (!session) return null
     await work(session)
     if (saves) browsers.saveTabs(agentId)

@@ -107,7 +107,15 @@ export class EmbeddedBrowserManager {
   async createBrowser(agentId: string, agentName: string): Promise<EmbeddedBrowserSession> {
     const browser = this.#open.get(agentId) ?? this.#openBrowser(agentId, agentName)
     await browser.ready
+    await browser.session.bringBack()
     return browser.session
+  }
+
+  /** Once its first tabs are open; null where the agent has none. */
+  async getOpenSession(agentId: string): Promise<EmbeddedBrowserSession | null> {
+    const browser = this.#open.get(agentId)
+    await browser?.ready
+    return browser?.session ?? null
   }
 
   #openBrowser(agentId: string, agentName: string): OpenBrowser {

@@ -586,14 +586,18 @@ export class EmbeddedBrowserSession {
     if (!this.#tabs.has(this.#activeTabId)) this.#activate(other.id)
   }
 
-  async #startWork(): Promise<PageWork> {
+  /** Opens the tabs again where the browser itself has ended. */
+  async bringBack(): Promise<void> {
     this.#dropClosedTabs()
-    if (this.#tabs.get(this.#activeTabId)?.isGone) {
-      this.#reopening ??= this.#reopenTabs().finally(() => {
-        this.#reopening = null
-      })
-      await this.#reopening
-    }
+    if (!this.#tabs.get(this.#activeTabId)?.isGone) return
+    this.#reopening ??= this.#reopenTabs().finally(() => {
+      this.#reopening = null
+    })
+    await this.#reopening
+  }
+
+  async #startWork(): Promise<PageWork> {
+    await this.bringBack()
     const tab = this.#tabs.get(this.#activeTabId)
     if (!tab) throw new Error('No active tab')
     const expectControl = () => {
@@ -602,7 +606,6 @@ export class EmbeddedBrowserSession {
     return { tab, targets: this.#targets, epoch: this.#epoch, log: this.#options.log, expectControl }
   }
 
-  /** The browser itself has ended. */
   async #reopenTabs() {
     const gone = [...this.#tabs.values()].filter(({ isGone }) => isGone)
     this.#options.log(`Opening ${gone.length} tabs of agent "${this.agentName}" again`)

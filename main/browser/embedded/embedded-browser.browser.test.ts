@@ -391,6 +391,16 @@ test('programs beside the app work in the browser, and its tabs come back after 
   assert.ok(!existsSync(join(folder, 'agents', 'ada', 'browser-state.json')))
 })
 
+test('whoever looks at a browser finds its pages, also after it has crashed', async () => {
+  void browsers.createBrowser('bob', 'Bob')
+  const session = await browsers.getOpenSession('bob')
+  const tab = session!.activeTab!
+  await tab.call('Browser.crash').catch(() => {})
+  while (!tab.isGone) await wait(10)
+  await browsers.createBrowser('bob', 'Bob')
+  assert.ok(await browsers.getPicture('bob', 80))
+})
+
 test("a page among the agent's files leads to its others, and to no file elsewhere", async () => {
   const locate = (path: string) => pathToFileURL(join(folder, path)).href
   mkdirSync(join(folder, 'own'))
