@@ -217,4 +217,14 @@ test('files start runs when they have arrived whole; what is deleted starts none
   writeFileSync(join(inbox, 'late.pdf'), '')
   writeFileSync(note, 'once more')
   assert.ok((await tasksAfter(5)).includes(`File changed: ${link}`))
+
+  const folder = join(office.account.folder, 'scans')
+  config.triggers = [watch(folder)]
+  for (const _time of ['made', 'made anew']) {
+    rmSync(folder, { recursive: true, force: true })
+    mkdirSync(folder)
+    triggers.registerTriggers(config)
+  }
+  writeFileSync(join(folder, 'scan.pdf'), '')
+  assert.ok((await tasksAfter(6)).includes(`New file detected: scan.pdf in ${folder}`))
 })

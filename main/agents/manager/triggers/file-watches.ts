@@ -20,6 +20,9 @@ type Watch = Watched & {
   resolvedPath: string
   /** Of a file alone, as its folder reports it: the path may be a link to a file of another name. */
   fileName: string | undefined
+  folder: string
+  /** Of the folder. One that takes its place is not watched. */
+  identity: string
   watcher: FSWatcher
   /** By the path of the file that has changed and may still be changing. */
   unsettled: Map<string, NodeJS.Timeout>
@@ -45,7 +48,9 @@ export class FileWatches {
   registerTriggers({ id, triggers }: Pick<AgentConfig, 'id' | 'triggers'>): void {
     const wanted = findWatchedPaths(triggers, this.#dependencies.homeFolder)
     const watches = this.#watches.get(id) ?? new Map<string, Watch>()
-    for (const [resolvedPath, watch] of watches) if (!wanted.has(resolvedPath)) close(watches, watch)
+    for (const [resolvedPath, watch] of watches) {
+      if (!wanted.has(resolvedPath) || identify(watch.folder) !== watch.identity) close(watches, watch)
+    }
     for (const [resolvedPath, watched] of wanted) {
       const known = watches.get(resolvedPath)
       if (known) Object.assign(known, watched)
@@ -72,8 +77,10 @@ export class FileWatches {
       const realPath = realpathSync(resolvedPath)
       const isFile = stats.isFile()
       const fileName = isFile ? basename(realPath) : undefined
-      const watcher = watch(isFile ? dirname(realPath) : realPath)
-      const opened: Watch = { ...watched, resolvedPath, fileName, watcher, unsettled: new Map() }
+      const folder = isFile ? dirname(realPath) : realPath
+      const identity = identify(folder)
+      const watcher = watch(folder)
+      const opened: Watch = { ...watched, resolvedPath, fileName, folder, identity, watcher, unsettled: new Map() }
       watches.set(resolvedPath, opened)
       watcher.on('change', (eventType, name) => this.#handle(agentId, opened, eventType, name?.toString()))
       watcher.on('error', (error) => {
@@ -113,6 +120,11 @@ export class FileWatches {
     }
     unsettled.set(targetPath, setInterval(check, CHECK_INTERVAL_MS))
   }
+}
+
+function identify(folder: string): string {
+  const stats = statSync(folder, { throwIfNoEntry: false })
+  return `${stats?.ino}:${stats?.birthtimeMs}`
 }
 
 function close(watches: Map<string, Watch>, { resolvedPath, watcher, unsettled }: Watch) {
