@@ -75,8 +75,12 @@ export class SessionAutomationTraceRecorder {
         this.#pending.delete(event.index)
         if (!tool) break
         const readOnly = READING_TOOLS.includes(tool.toolName.toLowerCase())
-        const action = { ...actionOf(tool), resultPreview: (event.result ?? '').slice(0, RESULT_SHOWN), readOnly }
-        this.#add(action, { success: true, verified: !readOnly })
+        const resultPreview = (event.result ?? '').slice(0, RESULT_SHOWN)
+        const action = { ...actionOf(tool), resultPreview, readOnly }
+        // A command may end so because nothing was found.
+        if (event.hasFailed && tool.toolName !== 'Bash')
+          this.#addFailure(action, resultPreview || 'The tool has failed.')
+        else this.#add(action, { success: true, verified: !readOnly })
         break
       }
       case 'error':
@@ -88,12 +92,7 @@ export class SessionAutomationTraceRecorder {
   /** Once, at the end of the run. `summary` is its answer or its error. */
   buildResult(summary: string): CuaRunResult {
     const error = this.#error
-    if (error !== undefined) {
-      const failureKind = classifyCuaFailure(error, this.#request.source)
-      for (const tool of this.#pending.values()) {
-        this.#add(actionOf(tool), { success: false, verified: false, error, ...(failureKind && { failureKind }) })
-      }
-    }
+    if (error !== undefined) for (const tool of this.#pending.values()) this.#addFailure(actionOf(tool), error)
     this.#pending.clear()
     const told = summary.trim() || this.#text.trim() || error
     return {
@@ -103,6 +102,11 @@ export class SessionAutomationTraceRecorder {
       interactionTrace: this.#entries,
       metrics: summarizeCuaMetrics(this.#entries, this.#steps),
     }
+  }
+
+  #addFailure(action: TraceAction, error: string) {
+    const failureKind = classifyCuaFailure(error, this.#request.source)
+    this.#add(action, { success: false, verified: false, error, ...(failureKind && { failureKind }) })
   }
 
   #add(action: TraceAction, { success, verified, error, failureKind }: Outcome) {

@@ -37,8 +37,9 @@ test('a run of a coding CLI becomes steps; what an error has cut off is told as 
   const request = { source: 'control_screen', instruction: 'Tidy up', model: 'claude', assistantMode: 'agent' } as const
   const recording = traces.begin({ ...request, windowOwner: 'TextEdit', windowTitle: 'Save As', tabId: 'tab' }, 'codex')
   assert.equal(recording.isEmpty, true)
-  const events = [call(0, 'Read'), complete(0), call(1, 'Take Screenshot'), complete(1), complete(7), call(2, 'click')]
-  for (const event of events) recording.record(event)
+  const events = [call(0, 'Read'), complete(0), call(1, 'Take Screenshot'), complete(1), complete(7)]
+  const missed = { ...complete(1), result: 'The button is disabled.', hasFailed: true } as const
+  for (const event of [...events, call(1, 'press'), missed, call(2, 'click')]) recording.record(event)
   recording.record({ type: 'error', message: 'Screen recording is not allowed', isError: true })
   const { traceId, tracePath, summary } = recording.save('')
   assert.equal(summary, 'Screen recording is not allowed')
@@ -50,12 +51,13 @@ test('a run of a coding CLI becomes steps; what an error has cut off is told as 
     [
       ['read', true, false],
       ['take_screenshot', true, true],
+      ['press', false, false],
       ['click', false, false],
     ],
   )
   assert.partialDeepStrictEqual(record, {
     ...{ runner: 'codex', ownerKind: 'tab', appFamily: 'editor', success: false },
-    metrics: { failureKinds: { permission_prompt: 1 }, verificationRate: 1 / 3 },
+    metrics: { failureKinds: { target_unavailable: 1, permission_prompt: 1 }, verificationRate: 1 / 4 },
   })
   assert.equal(record.interactionTrace[0]!.modalWindow?.title, 'Save As')
 })
