@@ -167,6 +167,11 @@ test('an agent that has answered the first of two messages is still at work', as
   const { selectAgent, sendAgentMessage } = chat.getState()
   selectAgent('ada', 'Ada')
   const [first, second] = [sendAgentMessage('One'), sendAgentMessage('Two')]
+  assert.partialDeepStrictEqual(
+    chat.getState().queuedUserMsgs,
+    [{ content: 'One' }],
+    'which waits in no transcript yet',
+  )
   answers[0]!({ output: 'First' })
   await first
   assert.partialDeepStrictEqual(chat.getState(), { respondingAgents: ['ada'], liveRun: { completed: false } })

@@ -55,6 +55,8 @@ export type ChatState = {
   /** These two are shown until the transcript has them. */
   lastAgentReply: ChatPageMessage | null
   optimisticUserMsg: ChatPageMessage | null
+  /** What the user had sent before that and the agent has not answered. It is stored only when its turn comes. */
+  queuedUserMsgs: readonly ChatPageMessage[]
   /** By run. */
   browserCards: Record<string, BrowserCard>
   /** By message and emoji: who reacted. */
@@ -85,7 +87,7 @@ type ChatActions = {
   /** Resolves when the agent has answered. Never rejects. */
   sendAgentMessage(text: string): Promise<void>
   clearLastReply(): void
-  clearOptimisticMsg(): void
+  clearOptimisticMsg(id: string): void
   setReplyingTo(reply: ReplyRef): void
   /** One of the open agent that its transcript may not have, such as a notification. */
   answerMessage(message: { content: string; timestamp: number }): void
@@ -135,6 +137,7 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
   // The cloud keeps messages by these ids, so that those of an earlier start must not come again.
   let lastId = Date.now()
   let lastSentId = ''
+  const unanswered = new Set<string>()
 
   return create<ChatState & ChatActions>((set, get) => {
     const fromAgent = (agentName: string, content: string, id = `reply-${++lastId}`): ChatPageMessage => ({
@@ -204,6 +207,7 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
       respondingAgents: [],
       lastAgentReply: null,
       optimisticUserMsg: null,
+      queuedUserMsgs: [],
       browserCards: {},
       messageReactions: {},
       channelLastMessageAt: {},
@@ -237,6 +241,7 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
           chatTarget: { agentId, agentName },
           lastAgentReply: null,
           optimisticUserMsg: null,
+          queuedUserMsgs: [],
           replyingTo: null,
           liveRun: keepRunningLiveRun(get().liveRun),
         })
@@ -251,6 +256,7 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
           chatTarget: null,
           lastAgentReply: null,
           optimisticUserMsg: null,
+          queuedUserMsgs: [],
           replyingTo: null,
           liveRun: keepRunningLiveRun(get().liveRun),
         }),
@@ -263,13 +269,15 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
       setSidebarSearch: (sidebarSearch) => set({ sidebarSearch }),
 
       async sendAgentMessage(text) {
-        const { chatTarget: target, replyingTo } = get()
+        const { chatTarget: target, replyingTo, queuedUserMsgs, optimisticUserMsg } = get()
         if (!target) return
         const { agentId, agentName } = target
         const prompt = quote(text)
         const now = Date.now()
         const id = `opt-${++lastId}`
         lastSentId = id
+        unanswered.add(id)
+        const before = optimisticUserMsg ? [...queuedUserMsgs, optimisticUserMsg] : queuedUserMsgs
         get().bumpDmMessageAt(agentId, now, 'user')
         set({
           respondingAgents: [...get().respondingAgents, agentId],
@@ -277,6 +285,7 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
           lastAgentReply: null,
           replyingTo: null,
           liveRun: { agentId, startedAt: now + 1, events: [], completed: false },
+          queuedUserMsgs: before.filter((message) => unanswered.has(message.id)),
           optimisticUserMsg: {
             id,
             senderId: 'user',
@@ -292,6 +301,7 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
         cloud?.pushMessage({ id, chatId, senderKind: 'user', senderId: USER_MEMBER_ID, content: text, createdAt: now })
 
         const answer = await settle(bridge.messageAgent(agentId, prompt))
+        unanswered.delete(id)
         completeLiveRun(agentId, id)
         const { respondingAgents } = get()
         set({ respondingAgents: respondingAgents.toSpliced(respondingAgents.indexOf(agentId), 1) })
@@ -304,7 +314,11 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
         else await tellNoAnswer(target)
       },
       clearLastReply: () => set({ lastAgentReply: null }),
-      clearOptimisticMsg: () => set({ optimisticUserMsg: null }),
+      clearOptimisticMsg(id) {
+        const { queuedUserMsgs, optimisticUserMsg } = get()
+        if (optimisticUserMsg?.id === id) set({ optimisticUserMsg: null })
+        else set({ queuedUserMsgs: queuedUserMsgs.filter((message) => message.id !== id) })
+      },
       setReplyingTo: (replyingTo) => set({ replyingTo }),
       answerMessage({ content, timestamp }) {
         const { chatTarget } = get()

@@ -1,10 +1,11 @@
 import { Fragment, useEffect, useEffectEvent, useLayoutEffect, useMemo, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
+import type { AgentReaction } from '../../../window-bridge/agent-activity.ts'
 import { useAgentFeedStore, useChatStore, useSessionStore } from '../../stores.ts'
 import type { BrowserCard, ChatState } from '../chat-store.ts'
 import { BrowserLiveCard } from '../runs/browser-live-card.tsx'
 import { LiveAgentRun } from '../runs/live-agent-run.tsx'
-import { type ChatPageMessage, findSentMessage, hasReply } from '../transcript-messages.ts'
+import { type ChatPageMessage, findSentMessage, hasReply, userTextOf } from '../transcript-messages.ts'
 import { ConversationList, inParts, ListedGroup } from './conversation-list.tsx'
 import { anchorCards, findRunPlace, groupBySender } from './groups.ts'
 import { NoMessages } from './message-area.tsx'
@@ -17,7 +18,7 @@ type AgentConversationProps = { agentId: string; transcripts: Map<string, Stored
 /** The chat with an agent: what is stored, what is on its way, and what the agent does meanwhile. */
 export function AgentConversation({ agentId, transcripts }: AgentConversationProps) {
   const stored = useAgentTranscript(agentId, transcripts)
-  const sent = useChatStore((state) => state.optimisticUserMsg)
+  const sent = useChatStore(useShallow(sentOf))
   const reply = useChatStore((state) => state.lastAgentReply)
   const targetName = useChatStore((state) => state.chatTarget?.agentName)
   // The user can read on here while they write to the main chat.
@@ -30,7 +31,7 @@ export function AgentConversation({ agentId, transcripts }: AgentConversationPro
   useHandOver(stored, sent, reply)
   useAgentReactions(agentId, stored)
 
-  const messages = useMemo(() => [...stored, ...(sent ? [sent] : []), ...(reply ? [reply] : [])], [stored, sent, reply])
+  const messages = useMemo(() => [...stored, ...sent, ...(reply ? [reply] : [])], [stored, sent, reply])
   const drawn = useMemo(() => {
     const groups = groupBySender(messages)
     const { ofGroup, unanchored } = anchorCards(groups, completed)
@@ -92,30 +93,37 @@ function openReplay(runId: string) {
   useChatStore.getState().setActiveTab('browser')
 }
 
+function sentOf({ queuedUserMsgs, optimisticUserMsg }: ChatState): ChatPageMessage[] {
+  return optimisticUserMsg ? [...queuedUserMsgs, optimisticUserMsg] : [...queuedUserMsgs]
+}
+
 /** What is on its way goes as soon as the transcript has it, before it is seen twice. */
-function useHandOver(stored: ChatPageMessage[], sent: ChatPageMessage | null, reply: ChatPageMessage | null) {
+function useHandOver(stored: ChatPageMessage[], sent: ChatPageMessage[], reply: ChatPageMessage | null) {
   useLayoutEffect(() => {
     const { moveReactions, clearOptimisticMsg } = useChatStore.getState()
-    const replacement = sent && findSentMessage(stored, sent)
-    if (!replacement) return
-    moveReactions(sent.id, replacement.id)
-    clearOptimisticMsg()
+    for (const message of sent) {
+      const replacement = findSentMessage(stored, message)
+      if (!replacement) continue
+      moveReactions(message.id, replacement.id)
+      clearOptimisticMsg(message.id)
+    }
   }, [stored, sent])
   useLayoutEffect(() => {
-    if (reply && hasReply(sent ? [...stored, sent] : stored, reply)) useChatStore.getState().clearLastReply()
+    if (reply && hasReply([...stored, ...sent], reply)) useChatStore.getState().clearLastReply()
   }, [stored, sent, reply])
 }
 
 function useAgentReactions(agentId: string, stored: ChatPageMessage[]) {
-  const react = useEffectEvent((emoji: string, agentName: string) => {
-    const { optimisticUserMsg, addReactionFromAgent } = useChatStore.getState()
-    const target = optimisticUserMsg ?? stored.findLast(({ isUser }) => isUser)
-    if (target) addReactionFromAgent(target.id, emoji, agentName)
+  const react = useEffectEvent(({ emoji, agentName, targetPromptSnippet }: AgentReaction) => {
+    const said = [...stored, ...sentOf(useChatStore.getState())].filter(({ isUser }) => isUser)
+    const start = userTextOf(targetPromptSnippet)
+    const target = said.findLast(({ content }) => content.trim().startsWith(start)) ?? said.at(-1)
+    if (target) useChatStore.getState().addReactionFromAgent(target.id, emoji, agentName)
   })
   useEffect(
     () =>
       tarvio.onAgentReaction((reaction) => {
-        if (reaction.agentId === agentId) react(reaction.emoji, reaction.agentName)
+        if (reaction.agentId === agentId) react(reaction)
       }),
     [agentId],
   )
