@@ -32,7 +32,8 @@ const SCROLLING_COMMANDS: Record<string, string> = {
 const IS_IN_FIELD = `(() => {
   let focused = document.activeElement
   while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement
-  return Boolean(focused?.isContentEditable || focused?.matches('input, textarea, select'))
+  const mayHoldField = focused?.localName.includes('-') || focused?.matches('iframe, frame, embed, object')
+  return Boolean(mayHoldField || focused?.isContentEditable || focused?.matches('input, textarea, select'))
 })()`
 
 /** `name` as in a keyboard event, such as "ArrowDown". */
