@@ -83,8 +83,8 @@ export class DaemonControlClient {
     return this.#read('/whatsapp/qr')
   }
 
-  async approvePeerPairing(id: string): Promise<void> {
-    await this.daemonFetch(`/pairing/${encodeURIComponent(id)}/approve`, { method: 'POST' })
+  approvePeerPairing(id: string): Promise<void> {
+    return this.#change(`/pairing/${encodeURIComponent(id)}/approve`)
   }
 
   async verifyPairing(id: string, code: string): Promise<Result> {
@@ -95,12 +95,18 @@ export class DaemonControlClient {
     return (await response.json()) as Result
   }
 
-  async blockPeerPairing(id: string): Promise<void> {
-    await this.daemonFetch(`/pairing/${encodeURIComponent(id)}/block`, { method: 'POST' })
+  blockPeerPairing(id: string): Promise<void> {
+    return this.#change(`/pairing/${encodeURIComponent(id)}/block`)
   }
 
-  async forgetDaemonPeer(id: string): Promise<void> {
-    await this.daemonFetch(`/peers/${encodeURIComponent(id)}/forget`, { method: 'POST' })
+  forgetDaemonPeer(id: string): Promise<void> {
+    return this.#change(`/peers/${encodeURIComponent(id)}/forget`)
+  }
+
+  /** Throws what went wrong: who could not be blocked may still command this computer. */
+  async #change(path: string): Promise<void> {
+    const response = await this.daemonFetch(path, { method: 'POST' })
+    if (!response.ok) throw new Error(await readRefusal(response, path))
   }
 
   async #order(path: string, label: string): Promise<Result> {

@@ -26,10 +26,11 @@ type Action = 'unblock' | 'block' | 'forget'
 
 /** Who has written to the user's bots, and who of them may talk to Tarvio. */
 export function PeersPanel() {
-  const { answer, refresh } = usePolled(() => tarvioDaemon.peersList(), PEERS_INTERVAL_MS)
+  /** Those known last, or a reading that fails would take away the code that is being typed. */
+  const [peers, setPeers] = useState<DaemonPeer[]>([])
+  const { answer, refresh } = usePolled(() => tarvioDaemon.peersList().then(setPeers), PEERS_INTERVAL_MS)
   const [busyId, setBusyId] = useState<string | null>(null)
   const [failure, setFailure] = useState<string | null>(null)
-  const peers = answer?.ok ? answer.value : []
   const error = failure ?? (answer?.ok === false ? answer.error : null)
 
   const during = async <Value,>(peerId: string, work: () => Promise<Value>) => {
