@@ -189,7 +189,11 @@ test('in the thread of a delivery an agent answers once', async (t) => {
   work = () => ({ output: 'Gre', wasStopped: true })
   await ask()
   const write = (text: string) => manager.userMessages.messageAgent('ann', text)
-  await write('Hello?') // and no run has noted it
+  work = () => new Promise(() => {})
+  const writing = [write('Read this'), write('And this')]
+  await turn()
+  manager.stopAgent('ann')
+  await Promise.all(writing)
 
   const begun = Promise.withResolvers<void>()
   work = () => {
@@ -225,7 +229,7 @@ test('in the thread of a delivery an agent answers once', async (t) => {
   const chat = await data.getTranscript('ann', { displayMode: 'chat' })
   assert.deepEqual(
     chat.map(({ content }) => content),
-    ['Hello?', 'Gre', 'Are you there?', lost],
+    ['And this', 'Agent stopped by user.', 'Are you there?', lost], // what a run has read, it notes itself
   )
   assert.partialDeepStrictEqual(office.runs[0]?.options, { replyToDelivery: { id: 'd1' }, requestedBy: 'user' })
 })

@@ -104,8 +104,8 @@ export class UserMessages {
     this.#countChatReply(agentId, 1)
     try {
       const result = await run()
-      const { output, wasStopped } = result
-      if (wasStopped && agent) this.#keepInChat(agent, text, askedAt, output)
+      const { output, isReason } = result
+      if (isReason && agent && !waits(agent, text)) this.#keepInChat(agent, text, askedAt, output)
       const config = agents.get(agentId)?.config
       if (output && config) userInbox.add({ ...config, color: config.color || USUAL_COLOR }, output)
       return result
@@ -139,9 +139,10 @@ export class UserMessages {
     const earlier = new Set(thread.filter(({ timestamp }) => timestamp <= askedAt).map(({ id }) => id))
     try {
       const result = await run()
-      const { output, wasStopped } = result
+      const { output, wasStopped, isReason } = result
       // Half an answer would pass for a finished one.
-      const reply = wasStopped ? describeFailure(RUN_STOPPED) : output.trim() ? output : NO_REPLY
+      const failure = isReason ? output : wasStopped && RUN_STOPPED
+      const reply = failure ? describeFailure(failure) : output.trim() ? output : NO_REPLY
       this.#appendReply(agentId, replyTo, reply, earlier)
       return result
     } catch (error) {
@@ -171,6 +172,11 @@ export class UserMessages {
       content: cutText(content, SHOWN_OF_DELIVERY),
     })
   }
+}
+
+/** Its run is still to come, as with an agent that pauses after failures. */
+function waits({ queue }: LoadedAgent, text: string): boolean {
+  return queue.listOpen().some((job) => job.task === text && isUserMessage(job))
 }
 
 function isUserMessage(job: RunJob): boolean {

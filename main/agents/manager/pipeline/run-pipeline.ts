@@ -110,7 +110,7 @@ export class RunPipeline {
       const result = job.result ?? { output: reason, tokensUsed: 0 }
       const finishedAt = job.finishedAt ?? this.#dependencies.now()
       ledger.append(config.id, job, { status: 'blocked', finishedAt, output: result.output, error: reason })
-      this.#waiters.resolveJobWaiters(config.id, job.id, { ...result, wasStopped: true })
+      this.#waiters.resolveJobWaiters(config.id, job.id, { ...result, wasStopped: true, isReason: true })
     }
     return blocked.length
   }

@@ -30,9 +30,9 @@ export class RunWaiters {
 
   /** For runs that nobody works on any more. */
   answerAll(agentId: string, output: string): void {
+    const result: AgentRunResult = { output, tokensUsed: 0, wasStopped: true, isReason: true }
     const keys = [...this.#waiters.keys()].filter((key) => key.startsWith(`${agentId}:`))
-    for (const key of keys)
-      for (const { resolve } of this.#take(key)) resolve({ output, tokensUsed: 0, wasStopped: true })
+    for (const key of keys) for (const { resolve } of this.#take(key)) resolve(result)
   }
 
   /** They are never answered. */

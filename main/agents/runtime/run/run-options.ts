@@ -56,4 +56,6 @@ export type AgentRunResult = {
   hasReacted?: true
   /** The user has stopped it before there was an answer. */
   wasStopped?: true
+  /** There was no run, and the output says why. */
+  isReason?: true
 }
