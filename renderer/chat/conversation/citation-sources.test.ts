@@ -7,7 +7,11 @@ const a = { title: 'A', url: 'https://a.example/1' }
 const b = { title: 'B', url: 'https://www.b.example/2' }
 
 const results = [
-  { what: 'a list of results', content: { results: [a, { name: 'B', url: b.url }, a] }, sources: [a, b] },
+  {
+    what: 'a list of results',
+    content: { results: [a, { title: { raw: '' }, name: 'B', url: b.url }, a] },
+    sources: [a, b],
+  },
   { what: 'nested lists', content: { data: { items: [b] } }, sources: [b] },
   { what: 'a page with a link, which names it', content: `See [A](${a.url}) or ${a.url}.`, sources: [a] },
   { what: 'a page that names one address', content: `From (${b.url}).`, sources: [{ title: 'b.example', url: b.url }] },

@@ -28,13 +28,13 @@ export function extractCitationSources(
   messageIndex: number,
   read = ({ content, toolName }: TabMessage) => extractUrlsFromToolContent(content, toolName),
 ): CitationSource[] {
-  const sources: CitationSource[] = []
+  const found: CitationSource[][] = []
   for (let index = messageIndex - 1; index >= 0; index--) {
     const message = messages[index]!
     if (message.role === 'user') break
-    if (message.role === 'tool' && isWebToolName(message.toolName)) sources.push(...read(message))
+    if (message.role === 'tool' && isWebToolName(message.toolName)) found.push(read(message))
   }
-  return dedupe(sources)
+  return dedupe(found.flat())
 }
 
 /** Reads the result of each tool once, however often a conversation is drawn. */
@@ -81,7 +81,8 @@ function sourcesInValue(value: unknown): CitationSource[] {
   if (typeof value !== 'object' || value === null) return []
   const fields: Record<string, unknown> = { ...value }
   const { url, title, name, source } = fields
-  const own = typeof url === 'string' ? [{ title: String(title || name || source || url), url }] : []
+  const known = [title, name, source].find((value) => value && typeof value !== 'object')
+  const own = typeof url === 'string' ? [{ title: String(known ?? url), url }] : []
   return [...own, ...NESTED_FIELDS.flatMap((field) => sourcesInValue(fields[field]))]
 }
 

@@ -24,14 +24,18 @@ export function deriveThoughtTitle(segments: readonly TurnSegment[], isStreaming
 
 const REASONING = /<think(?:ing)?>[\s\S]*?(?:<\/think(?:ing)?>|$)/gi
 
-/** What was said to the user, or else the reasoning. Without the marks of markdown, which a title does not draw. */
+/** Marks of markdown, which a title does not draw. */
+const MARKS = /^(?:#+|[-*+>]|\d+[.)]) |<\/?think(?:ing)?>|\[tarvio-attach:[^\]]*\]|\*\*|`/gi
+const LINK = /!?\[([^[\]]+)\]\([^()\s]*\)/g
+
+/** What was said to the user, or else the reasoning. */
 function linesOf(content: string): string[] {
   const said = content.replace(REASONING, '')
   return (said.trim() ? said : content)
     .split('\n')
     .map((line) => line.trim())
     .filter((line) => line && !line.startsWith('```'))
-    .map((line) => line.replace(/<\/?think(?:ing)?>|\[tarvio-attach:[^\]]*\]|\*\*|`|^#+ /gi, '').trim())
+    .map((line) => line.replace(MARKS, '').replace(LINK, '$1').trim())
     .filter(Boolean)
 }
 

@@ -62,6 +62,7 @@ const titles = [
   { said: 'I read package.json first. Then I go on.', isStreaming: false, title: 'I read package.json first.' },
   { said: '<think>The user asks.</think>I look it up.', isStreaming: false, title: 'I look it up.' },
   { said: '<think>Two ways. Take one.</think>', isStreaming: false, title: 'Two ways.' },
+  { said: '1. I read **[the guide](https://a.b/c)**.', isStreaming: false, title: 'I read the guide.' },
   { said: '```sh\nRunning tests', isStreaming: true, title: 'Running tests' },
   { said: 't', isStreaming: false, title: 'Thought' },
   { said: 't', isStreaming: true, title: 'Thinking' },

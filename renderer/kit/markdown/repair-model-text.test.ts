@@ -10,7 +10,7 @@ const untouched = {
   'versions, ports and amounts': 'Node 24.1.0-rc.2 on localhost:3000 and 127.0.0.1:8080 costs $1,000.50.',
   'bare addresses': 'Ask john.smith@example.co.uk or see docs.example.com/a--b and https://example.com/x**y.',
   'names of files and in programs':
-    'Edit ./src/run-events.test.ts:12, ort.fbs or Node.js, then [the notes](docs/setup.md), and call http2.Agent(a) or std::Map.',
+    'Edit ./src/run-events.test.ts:12, ort.fbs or Node.js, then [the notes](docs/setup.md), and call http2.Agent(a) or std::Map where process.env.PATH is set, or x.MAX_B.',
   'a quote that closes a sentence': 'He said "Go." Then she said \'No!\'',
   initials: 'The U.S. and J.R.R. Tolkien, Ph.D., e.g. today.',
   'a figure that numbers no list': 'It was founded in 2020. The rest (chapter 3) Is known since IPv6. See there.',

@@ -10,6 +10,7 @@ const ADDRESS_IN_TEXT = new RegExp(`(?<!<)https?://[^\\s<>"'\`|\\])${WIDE_MARKS}
 const WORDS = anyOf(
   String.raw`(?<![a-z\d+.-])[a-z][a-z\d+.-]{1,20}://${ADDRESS_END}`,
   String.raw`(?<![\w.+-])[\w.+-]{1,64}@[\w-]+(?:\.[\w-]+)+(?::${ADDRESS_END})?`,
+  String.raw`(?<![\w.$])(?:[\w$]+\.)+(?:[A-Z][A-Z\d]*_[A-Z\d_]+|(?<=\benv\.)[A-Z]{2,})\b`, // settings of programs
   // Names of files, hosts and functions: no sentence begins with a small letter.
   String.raw`(?<![\w~@$./\\-])[\w~@$./\\-]*\w(?:\.[a-z\d_$][\w$-]*)+(?::\d+)*(?:/${ADDRESS_END})?`,
   String.raw`(?<![\w:])(?:[\dA-Fa-f]{0,4}:){2,7}[\dA-Fa-f]{1,4}\b(?:\.\d+)*`, // addresses of devices
