@@ -62,7 +62,9 @@ export class OpenWindows implements DesktopWindows {
       await this.#bringToFront(pid, id === undefined ? undefined : { id, title: title ?? '' })
       return true
     }
-    if (ownerName) {
+    // Also among those that are hidden.
+    const titled = title ? (await this.#listOthers()).filter((other) => isWithin(other.title, title)) : []
+    if (ownerName && !titled.some((other) => isWithin(other.ownerName, ownerName))) {
       try {
         await this.#dependencies.system.activateApp(ownerName)
         return true
@@ -70,8 +72,7 @@ export class OpenWindows implements DesktopWindows {
         // the title may tell which it is
       }
     }
-    if (!title) return false
-    const window = (await this.#listOthers()).find((other) => other.title.includes(title))
+    const window = titled.find((other) => isWithin(other.ownerName, ownerName ?? '')) ?? titled[0]
     if (!window) return false
     await this.#bringToFront(window.ownerPID, window)
     return true
@@ -93,4 +94,8 @@ export class OpenWindows implements DesktopWindows {
       return []
     }
   }
+}
+
+function isWithin(name: string, part: string): boolean {
+  return name.toLowerCase().includes(part.toLowerCase())
 }

@@ -194,6 +194,12 @@ test('of several windows of a program, the one that is meant comes to the front'
   const { id, ownerPID, title } = (await desktop.windows.listVisibleWindows()).visibleWindows[1]!
   await desktop.windows.activateWindowOwner({ id, pid: ownerPID, title })
   assert.equal((await listTitles())[0], title)
+  await desktop.windows.hideOtherApps('another')
+  await until(async () => (await listTitles()).length === 0)
+  await desktop.windows.activateWindowOwner({ ownerName: 'mousepad', title: 'one.txt' })
+  assert.match((await listTitles())[0]!, /one\.txt/)
+  await desktop.windows.activateWindowOwner({ ownerName: 'mousepad', title: 'two.txt' })
+  assert.match((await listTitles())[0]!, /two\.txt/)
 })
 
 test('a program on another workspace comes to the front', { skip }, async (t) => {
