@@ -90,7 +90,8 @@ export class DatabaseFile {
     const db = new DatabaseSync(path, { timeout: this.#dependencies.lockTimeoutMs ?? LOCK_TIMEOUT_MS })
     try {
       // Much is saved while it streams, so a save does not wait for the disk. After a power cut the latest may be missing.
-      db.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = ON')
+      db.exec('PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = ON')
+      switchToWriteAheadLog(db)
       this.#dependencies.createTables(db)
       return db
     } catch (error) {
@@ -143,14 +144,32 @@ export class DatabaseFile {
   }
 }
 
+/** The file stays in this mode. Of two that open a new file at once, one may find it locked, and needs nothing then. */
+export function switchToWriteAheadLog(db: DatabaseSync): void {
+  try {
+    db.exec('PRAGMA journal_mode = WAL')
+  } catch (error) {
+    if (!isLocked(error)) throw error
+  }
+}
+
 function removeDatabase(path: string): void {
   for (const ending of ENDINGS) rmSync(path + ending, { force: true })
 }
 
+const [SQLITE_BUSY, SQLITE_CORRUPT, SQLITE_NOTADB] = [5, 11, 26]
+
+function isLocked(error: unknown): boolean {
+  return resultCode(error) === SQLITE_BUSY
+}
+
 function isDamage(error: unknown): boolean {
+  return [SQLITE_CORRUPT, SQLITE_NOTADB].includes(resultCode(error))
+}
+
+function resultCode(error: unknown): number {
   const { errcode = 0 } = error as { errcode?: number }
-  const [SQLITE_CORRUPT, SQLITE_NOTADB] = [11, 26]
-  return [SQLITE_CORRUPT, SQLITE_NOTADB].includes(errcode & 0xff)
+  return errcode & 0xff
 }
 
 /** Programs that synchronise or restore files write a new one and rename it: we would go on writing into the old one. */

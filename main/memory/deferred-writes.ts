@@ -33,8 +33,10 @@ export class DeferredWrites {
     const files = this.#waiting
     this.#waiting = new Map()
     for (const [path, writes] of files) {
-      const db = this.#dependencies.openFile(path)
-      if (db) this.#attempt(() => inTransaction(db, () => this.#runAll(db, writes)))
+      this.#attempt(() => {
+        const db = this.#dependencies.openFile(path)
+        if (db) inTransaction(db, () => this.#runAll(db, writes))
+      })
     }
   }
 

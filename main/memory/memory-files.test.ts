@@ -6,7 +6,11 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
+import { gunzipSync } from 'node:zlib'
+import { damageDatabase } from '../database-fixture.ts'
 import { checkIntegrity, createTestMemories } from './memory-fixture.ts'
+import { MemoryService } from './memory-service.ts'
+import { packMemoryGraph } from './pack-memory-graph.ts'
 import { listScopeDatabases } from './scopes.ts'
 
 test('a file of an earlier version is brought up to date and answers its memories', (t) => {
@@ -38,10 +42,30 @@ test('a file of an earlier version is brought up to date and answers its memorie
   checkIntegrity(service)
 })
 
-test('a file that is no database is named in one sentence, and left as it is', (t) => {
+for (const part of ['idx_memories_created', 'memories_fts_data', 'edges']) {
+  test(`with ${part} damaged, all memories are still there, for the search and the graph too`, async (t) => {
+    const { service, folder } = createTestMemories(t)
+    for (let number = 0; number < 300; number++) {
+      service.set('user', 'user', `note ${number}`, `number ${number}`, { createdBy: 'test' })
+    }
+    service.closeAll()
+    damageDatabase(join(folder, 'memory/user.db'), part)
+
+    const opened = new MemoryService({ baseDir: service.baseDir, now: service.now, log() {} })
+    t.after(() => opened.closeAll())
+    const { files } = JSON.parse(gunzipSync(Buffer.from(await packMemoryGraph(opened), 'base64')).toString())
+    assert.equal(files.length, 1)
+    assert.equal(opened.search('number', { scope: 'user', scopeId: 'user', limit: 999 }).length, 300)
+    opened.set('user', 'user', 'note 5', 'another', { createdBy: 'test' })
+    assert.equal(opened.list('user', 'user', { limit: 999 }).length, 300)
+    checkIntegrity(opened)
+  })
+}
+
+test('a file that cannot be opened is named in one sentence', (t) => {
   const { service } = createTestMemories(t)
-  writeFileSync(join(service.baseDir, 'user.db'), 'not a database, but long enough to be taken for one '.repeat(99))
-  assert.throws(() => service.list('user', 'user'), /^Error: The memories in .*user\.db cannot be opened: file is not/)
+  mkdirSync(join(service.baseDir, 'user.db'))
+  assert.throws(() => service.list('user', 'user'), /^Error: The memories in .*user\.db cannot be opened: unable to/)
 })
 
 test('scopes lead to their own files and nowhere else', (t) => {

@@ -3,6 +3,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import type { MemoryEntry, MemoryScope, ScopeInstance } from '../../window-bridge/memory.ts'
 import type { StoredVectors } from './embedding/stored-vectors.ts'
 import type { Match } from './embedding/vector-table.ts'
+import type { MemoryFile } from './memory-file.ts'
 import { ENTRY_COLUMNS, exceptKeys, type MemoryRow, rowToEntry } from './memory-rows.ts'
 import { SEARCH_EXCLUDED_TAGS } from './memory-tags.ts'
 
@@ -33,19 +34,16 @@ const MIN_SIMILARITY = 0.3
 const TEXT_WEIGHT = 0.3
 const MEANING_WEIGHT = 0.7
 
-/** A memory file as the search needs it. The vectors are read at the first search by meaning. */
-export type SearchedFile = { db: DatabaseSync; vectors: StoredVectors }
-
 type Filter = Pick<MemorySearchOptions, 'tags' | 'withoutKeys'> & { limit: number; now: number }
 type TextHit = MemorySearchResult & {
   row: number
-  file: SearchedFile
+  file: MemoryFile
   /** How much of what was asked for it holds, at most 1. */
   share: number
 }
 
 /** `query` is an FTS5 expression; throws when it is none. */
-export function searchWords(files: SearchedFile[], query: string, filter: Filter): TextHit[] {
+export function searchWords(files: MemoryFile[], query: string, filter: Filter): TextHit[] {
   if ((query.match(/[\p{L}\p{N}]+/gu)?.length ?? 0) > MAX_WORDS) throw new Error('too many words for one search')
   return findMatches(files, query, filter)
 }
@@ -54,7 +52,7 @@ export function searchWords(files: SearchedFile[], query: string, filter: Filter
  * Takes what people write. Where no memory holds all of the words, or where the text is no FTS5 expression, any of them
  * counts.
  */
-export function searchText(files: SearchedFile[], query: string, filter: Filter): TextHit[] {
+export function searchText(files: MemoryFile[], query: string, filter: Filter): TextHit[] {
   const hits = searchExpression(files, query, filter)
   if (hits.length > 0) return hits
   const words = query.replace(/["\0]|['’]s\b/g, '').split(/\s+/) // "Ann's" would not find "Ann"
@@ -84,23 +82,26 @@ function searchExpression(...search: Parameters<typeof searchWords>): TextHit[] 
   }
 }
 
-function findMatches(files: SearchedFile[], expression: string, filter: Filter): TextHit[] {
+function findMatches(files: MemoryFile[], expression: string, filter: Filter): TextHit[] {
   const { condition, values } = findable(filter, 'memories_fts.rowid')
   const hits = files.flatMap((file) => {
-    const rows = file.db
-      .prepare(
-        `SELECT ${ENTRY_COLUMNS}, memories.rowid AS row, memories_fts.rank AS rank
-         FROM memories_fts JOIN memories ON memories.rowid = memories_fts.rowid
-         WHERE memories_fts MATCH ? AND ${condition} ORDER BY memories_fts.rank LIMIT ?`,
-      )
-      .all(expression, ...values, filter.limit) as (MemoryRow & { row: number; rank: number })[]
-    return rows.map((row) => ({ entry: rowToEntry(row), rank: row.rank, row: row.row, file, share: 1 }))
+    const select = `SELECT ${ENTRY_COLUMNS}, memories.rowid AS row, memories_fts.rank AS rank
+      FROM memories_fts JOIN memories ON memories.rowid = memories_fts.rowid
+      WHERE memories_fts MATCH ? AND ${condition} ORDER BY memories_fts.rank LIMIT ?`
+    const rows = file.use((db) => db.prepare(select).all(expression, ...values, filter.limit))
+    return (rows as (MemoryRow & { row: number; rank: number })[]).map((row) => ({
+      entry: rowToEntry(row),
+      rank: row.rank,
+      row: row.row,
+      file,
+      share: 1,
+    }))
   })
   return hits.sort((a, b) => a.rank - b.rank).slice(0, filter.limit)
 }
 
 /** Weighs the hits of both kinds of search against each other. The vectors of the files must be in step with them. */
-export function searchMeaning(files: SearchedFile[], vector: Float32Array, textHits: TextHit[], filter: Filter) {
+export function searchMeaning(files: MemoryFile[], vector: Float32Array, textHits: TextHit[], filter: Filter) {
   const scores = new Map<string, { entry: MemoryEntry; score: number }>()
   const strongest = Math.abs(textHits[0]?.rank ?? 0) || 1
   for (const { entry, rank, row, file, share } of textHits) {

@@ -8,28 +8,26 @@ import { existsSync, mkdirSync } from 'node:fs'
 import type { DatabaseSync } from 'node:sqlite'
 import type { MemoryEntry, MemoryGraph, MemoryScope, ScopeInstance } from '../../window-bridge/memory.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
-import { inTransaction } from '../in-transaction.ts'
+import { threadAnswer } from '../thread-answer.ts'
 import { reinforceCoActivation } from './co-activation.ts'
 import { DeferredWrites } from './deferred-writes.ts'
 import { dropEdgesOfKey, type EdgePhase, indexEdges, resolveDanglingEdges } from './edges.ts'
 import { EmbeddingModelMissing, type EmbedText } from './embedding/embedding-function.ts'
 import { MissingEmbeddings } from './embedding/missing-embeddings.ts'
-import { StoredVectors } from './embedding/stored-vectors.ts'
 import { decodeVector, encodeVector } from './embedding/vectors.ts'
+import { MemoryFile } from './memory-file.ts'
 import { queryMemoryGraph } from './memory-graph.ts'
 import { ENTRY_COLUMNS, exceptKeys, insertEntry, type MemoryRow, rowToEntry } from './memory-rows.ts'
 import {
   type MemorySearchOptions,
   type MemorySearchResult,
-  type SearchedFile,
   searchMeaning,
   searchText,
   searchWords,
 } from './memory-search.ts'
 import { ARCHIVED_KEY, ARCHIVED_TAG, changeTags, moveMemory, withTag } from './memory-tags.ts'
 import { countRecall, type RecallSignals } from './recall.ts'
-import { openMemoryDatabase } from './schema.ts'
-import { scopeDatabasePath, scopeInstance } from './scopes.ts'
+import { listScopeDatabases, scopeDatabasePath, scopeInstance } from './scopes.ts'
 
 const DEFAULT_SEARCH_LIMIT = 20
 /** The model may still be on its way from the network. */
@@ -58,7 +56,7 @@ export class MemoryService {
   readonly log: (message: string) => void
   readonly missingEmbeddings: MissingEmbeddings
   readonly #embedFn: EmbedText | undefined
-  readonly #files = new Map<string, SearchedFile>()
+  readonly #files = new Map<string, MemoryFile>()
   readonly #deferred: DeferredWrites
   readonly #closing = new AbortController()
   #isModelLate = false
@@ -77,7 +75,6 @@ export class MemoryService {
 
   /** Replaces what was stored under the key: the memory starts afresh, as if it had never been read. */
   set(scope: MemoryScope, scopeId: string, key: string, value: string, options: SetOptions): MemoryEntry {
-    const db = this.getDb(scope, scopeId)
     const now = this.now()
     const entry: MemoryEntry = {
       id: randomUUID(),
@@ -92,7 +89,7 @@ export class MemoryService {
       recallCount: 0,
       lastReadAt: null,
     }
-    inTransaction(db, () => {
+    this.#file(scope, scopeId).change((db) => {
       db.prepare('DELETE FROM memories WHERE key = ?').run(key)
       insertEntry(db, entry)
       indexEdges(db, key, value, { keepLearned: options.keepLearnedLinks, now })
@@ -107,9 +104,8 @@ export class MemoryService {
 
   /** Counts as a recall. */
   get(scope: MemoryScope, scopeId: string, key: string): MemoryEntry | null {
-    const row = this.getDb(scope, scopeId)
-      .prepare(`SELECT ${ENTRY_COLUMNS} FROM memories WHERE key = ? AND (expires_at IS NULL OR expires_at > ?)`)
-      .get(key, this.now())
+    const select = `SELECT ${ENTRY_COLUMNS} FROM memories WHERE key = ? AND (expires_at IS NULL OR expires_at > ?)`
+    const row = this.#file(scope, scopeId).use((db) => db.prepare(select).get(key, this.now()))
     if (!row) return null
     const entry = rowToEntry(row as MemoryRow)
     this.scheduleRecall([entry])
@@ -118,8 +114,7 @@ export class MemoryService {
 
   /** False when there was no such memory. */
   delete(scope: MemoryScope, scopeId: string, key: string): boolean {
-    const db = this.getDb(scope, scopeId)
-    return inTransaction(db, () => {
+    return this.#file(scope, scopeId).change((db) => {
       const { changes } = db.prepare('DELETE FROM memories WHERE key = ?').run(key)
       dropEdgesOfKey(db, key)
       return changes > 0
@@ -152,12 +147,9 @@ export class MemoryService {
   }
 
   #listWhere(scope: MemoryScope, scopeId: string, condition: string, values: string[], limit: number) {
-    const rows = this.getDb(scope, scopeId)
-      .prepare(
-        `SELECT ${ENTRY_COLUMNS} FROM memories WHERE ${condition} AND (expires_at IS NULL OR expires_at > ?)
-         ORDER BY created_at DESC, rowid DESC LIMIT ?`,
-      )
-      .all(...values, this.now(), limit)
+    const select = `SELECT ${ENTRY_COLUMNS} FROM memories WHERE ${condition} AND (expires_at IS NULL OR expires_at > ?)
+      ORDER BY created_at DESC, rowid DESC LIMIT ?`
+    const rows = this.#file(scope, scopeId).use((db) => db.prepare(select).all(...values, this.now(), limit))
     return rows.map((row) => rowToEntry(row as MemoryRow))
   }
 
@@ -165,29 +157,28 @@ export class MemoryService {
 
   /** False when there is no such memory. */
   addTag(scope: MemoryScope, scopeId: string, key: string, tag: string): boolean {
-    return changeTags(this.getDb(scope, scopeId), key, this.now(), (tags) => withTag(tags, tag))
+    return this.#file(scope, scopeId).use((db) => changeTags(db, key, this.now(), (tags) => withTag(tags, tag)))
   }
 
   /** False when there is no such memory. */
   removeTag(scope: MemoryScope, scopeId: string, key: string, tag: string): boolean {
-    return changeTags(this.getDb(scope, scopeId), key, this.now(), (tags) =>
-      tags.includes(tag) ? tags.toSpliced(tags.indexOf(tag), 1) : tags,
-    )
+    const withoutTag = (tags: string[]) => (tags.includes(tag) ? tags.toSpliced(tags.indexOf(tag), 1) : tags)
+    return this.#file(scope, scopeId).use((db) => changeTags(db, key, this.now(), withoutTag))
   }
 
   // ---- archive: the memory stays, under another key and out of the search
 
   archive(scope: MemoryScope, scopeId: string, key: string): 'ok' | 'not-found' | 'collision' {
-    const db = this.getDb(scope, scopeId)
-    return moveMemory(db, key, ARCHIVED_KEY + key, this.now(), (tags) => withTag(tags, ARCHIVED_TAG))
+    const archivedTags = (tags: string[]) => withTag(tags, ARCHIVED_TAG)
+    return this.#file(scope, scopeId).use((db) => moveMemory(db, key, ARCHIVED_KEY + key, this.now(), archivedTags))
   }
 
   /** `key` is the one that the memory has in the archive. */
   unarchive(scope: MemoryScope, scopeId: string, key: string): 'ok' | 'not-found' | 'collision' | 'not-archived' {
     if (!key.startsWith(ARCHIVED_KEY) || key === ARCHIVED_KEY) return 'not-archived'
     const formerKey = key.slice(ARCHIVED_KEY.length)
-    const db = this.getDb(scope, scopeId)
-    return moveMemory(db, key, formerKey, this.now(), (tags) => tags.filter((tag) => tag !== ARCHIVED_TAG))
+    const formerTags = (tags: string[]) => tags.filter((tag) => tag !== ARCHIVED_TAG)
+    return this.#file(scope, scopeId).use((db) => moveMemory(db, key, formerKey, this.now(), formerTags))
   }
 
   // ---- search
@@ -224,7 +215,7 @@ export class MemoryService {
     const files = this.#searchedFiles(options)
     const filter = this.#filter(options)
     if (!vector) return withoutPlaces(searchText(files, query, filter))
-    await Promise.all(files.map(({ vectors }) => vectors.refresh()))
+    await Promise.all(files.map((file) => file.refreshVectors()))
     return searchMeaning(files, vector, this.#searchTextBeside(files, query, filter), filter)
   }
 
@@ -258,7 +249,7 @@ export class MemoryService {
     return null
   }
 
-  #searchedFiles({ scope, scopeId, accessibleScopes }: MemorySearchOptions): SearchedFile[] {
+  #searchedFiles({ scope, scopeId, accessibleScopes }: MemorySearchOptions): MemoryFile[] {
     if (scope && scopeId) return [this.#file(scope, scopeId)]
     const scopes: ScopeInstance[] = accessibleScopes?.length
       ? accessibleScopes
@@ -349,8 +340,7 @@ export class MemoryService {
     targetTitle: string,
     { weight, createdByPhase }: { weight: number; createdByPhase: EdgePhase },
   ): void {
-    const db = this.getDb(scope, scopeId)
-    inTransaction(db, () => {
+    this.#file(scope, scopeId).change((db) => {
       db.prepare(
         `INSERT OR IGNORE INTO edges (source_id, target_title, created_at, weight, created_by_phase) VALUES (?, ?, ?, ?, ?)`,
       ).run(sourceKey, targetTitle, this.now(), weight, createdByPhase)
@@ -364,14 +354,28 @@ export class MemoryService {
 
   // ---- files
 
-  /** The open connection of that file; it stays open until `closeAll`. */
+  /** Not to be kept: after a later call it may be closed. */
   getDb(scope: MemoryScope, scopeId: string): DatabaseSync {
     return this.#file(scope, scopeId).db
   }
 
-  /** Throws when the file is damaged: a model must not be paid for what can't be stored. */
+  /** Throws when the file cannot be opened: a model must not be paid for what can't be stored. */
   assertUsable(scope: MemoryScope, scopeId: string): void {
     if (existsSync(this.resolvePath(scope, scopeId))) this.getDb(scope, scopeId)
+  }
+
+  /**
+   * What a thread answers that reads the files by itself. It can only report damage: then all of them are read here, which
+   * mends them, and it begins anew.
+   */
+  async askThread<Answer>(program: URL, workerData: object): Promise<Answer> {
+    const ask = () => threadAnswer<Answer>(program, { workerData }, this.closing)
+    try {
+      return await ask()
+    } catch {
+      for (const { scope, scopeId } of listScopeDatabases(this.baseDir)) this.#file(scope, scopeId).readThrough()
+      return ask()
+    }
   }
 
   resolvePath(scope: MemoryScope, scopeId: string): string {
@@ -390,20 +394,20 @@ export class MemoryService {
   /** For good: work that is still under way must not open the files of an account that has been left. */
   closeAll(): void {
     this.#closing.abort()
-    for (const { db } of this.#files.values()) db.close()
+    for (const file of this.#files.values()) file.close()
     this.#files.clear()
   }
 
-  #file(scope: MemoryScope, scopeId: string): SearchedFile {
+  #file(scope: MemoryScope, scopeId: string): MemoryFile {
+    this.#assertOpen()
     const path = this.resolvePath(scope, scopeId)
-    let file = this.#files.get(path)
-    if (!file) {
-      if (this.closed) throw new Error('These memories are closed, because another account is in use or the app ends')
-      const db = openMemoryDatabase(path)
-      file = { db, vectors: new StoredVectors(db) }
-      this.#files.set(path, file)
-    }
+    const file = this.#files.get(path) ?? new MemoryFile({ path, assertOpen: () => this.#assertOpen(), log: this.log })
+    this.#files.set(path, file)
     return file
+  }
+
+  #assertOpen() {
+    if (this.closed) throw new Error('These memories are closed, because another account is in use or the app ends')
   }
 }
 

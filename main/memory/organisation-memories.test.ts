@@ -64,14 +64,14 @@ test('memories from before there were organisations move to the default one', ()
   assert.ok(existsSync(join(account, 'orgs/default-org/memory/user.db')))
 })
 
-test("agents' notes are taken over once, and one damaged file keeps nobody else back", () => {
+test("agents' notes are taken over once, and one file that cannot be opened keeps nobody else back", () => {
   const header = 'name: N\ndescription: D\ntype: project'
   write('agents/a1/memory/plan.md', `---\n${header}\n---\nSee [[memory:other]]`)
   write('agents/a1/memory/other.md', `---\n${header}\n---\n\nbody\n`)
   write('agents/a1/memory/half.md', '---\nname: N\n---\nbody')
   write('agents/a1/memory/MEMORY.md', '- index')
   write('agents/a2/memory/plan.md', `---\n${header}\n---\nx`)
-  write('orgs/default-org/memory/agents/a2.db', 'damaged'.repeat(99))
+  mkdirSync(join(account, 'orgs/default-org/memory/agents/a2.db'), { recursive: true })
   write('agents/board.json', '{}')
 
   const migrated = memories.memoryService.list('agent', 'a1')
@@ -99,7 +99,7 @@ test('memories without an embedding get it at a later start, in every organisati
   }
   await delay(0)
   memories.close()
-  write('orgs/acme/memory/agents/a1.db', 'damaged'.repeat(99))
+  mkdirSync(join(account, 'orgs/acme/memory/agents/a1.db'), { recursive: true })
 
   embed = async () => [1, 0]
   for (const orgId of ['default-org', 'acme']) {
@@ -115,7 +115,7 @@ test('links of old memories are stored once, beside those that were learned', as
   memoryService.insertInferredEdge('user', 'user', 'home', 'learned', { weight: 0.6, createdByPhase: 'import-llm' })
   memoryService.getDb('user', 'user').exec("DELETE FROM edges WHERE created_by_phase = 'wikilink'")
   memories.close()
-  write('orgs/default-org/memory/agents/a1.db', 'damaged'.repeat(99))
+  mkdirSync(join(account, 'orgs/default-org/memory/agents/a1.db'), { recursive: true })
   rmSync(join(account, 'orgs/default-org/memory/.edges-backfilled'), { force: true })
 
   memories.getMemoryServiceForOrg()

@@ -3,6 +3,7 @@ import { mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { errorMessage } from '../../window-bridge/result.ts'
+import { switchToWriteAheadLog } from '../database-file.ts'
 
 const BUSY_TIMEOUT_MS = 5_000
 
@@ -85,34 +86,40 @@ const LATER_EDGE_COLUMNS = [
   "created_by_phase TEXT NOT NULL DEFAULT 'wikilink'",
 ]
 
-/** Every connection to a memory file is opened here. */
+/**
+ * Opens a memory file for work that runs beside the service, in a thread or bit by bit. It may only report damage, which the
+ * service mends.
+ */
 export function openMemoryDatabase(path: string): DatabaseSync {
   let db: DatabaseSync | undefined
   try {
     mkdirSync(dirname(path), { recursive: true })
     db = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS })
-    // Without recursive triggers, a row that is replaced would stay in the full-text index.
-    db.exec('PRAGMA foreign_keys = ON; PRAGMA recursive_triggers = ON')
+    db.exec('PRAGMA foreign_keys = ON')
     switchToWriteAheadLog(db)
-    db.exec(MEMORY_SCHEMA_SQL)
-    addColumns(db, 'memories', LATER_MEMORY_COLUMNS)
-    migrateEdgesSchema(db)
-    mendFullTextIndex(db)
+    createMemoryTables(db)
     return db
   } catch (error) {
     db?.close()
-    throw new Error(`The memories in ${path} cannot be opened: ${errorMessage(error)}`, { cause: error })
+    throw unopened(path, error)
   }
+}
+
+export function unopened(path: string, error: unknown): Error {
+  return new Error(`The memories in ${path} cannot be opened: ${errorMessage(error)}`, { cause: error })
+}
+
+export function createMemoryTables(db: DatabaseSync): void {
+  // Without recursive triggers, a row that is replaced would stay in the full-text index.
+  db.exec(`PRAGMA recursive_triggers = ON; ${MEMORY_SCHEMA_SQL}`)
+  addColumns(db, 'memories', LATER_MEMORY_COLUMNS)
+  migrateEdgesSchema(db)
+  mendFullTextIndex(db)
 }
 
 export function migrateEdgesSchema(db: DatabaseSync): void {
   addColumns(db, 'edges', LATER_EDGE_COLUMNS)
   ignoreFailure(() => db.exec('CREATE INDEX IF NOT EXISTS idx_edges_weight ON edges (weight)'))
-}
-
-/** The file stays in this mode. Of two processes that open a new file at once, one may fail, and needs nothing then. */
-function switchToWriteAheadLog(db: DatabaseSync) {
-  ignoreFailure(() => db.exec('PRAGMA journal_mode = WAL'))
 }
 
 function addColumns(db: DatabaseSync, table: string, columns: string[]) {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { MemoryEntry } from '../../window-bridge/memory.ts'
@@ -140,23 +140,23 @@ test('a link never ends up in code, where it would be none', async (t) => {
   assert.equal(memories.get('user', 'user', 'source')?.value, 'Related: none\n```\ncode\n```\nRelated: [[A]]')
 })
 
-test('a search finds memories of all scopes, also beside a damaged file', async (t) => {
+test('a search finds memories of all scopes, also beside a file that cannot be opened', async (t) => {
   const { client, memories, logged } = await createTestVault(t)
   const createdBy = 'test'
   memories.set('agent', 'a1', 'long', `Ann's ${'x'.repeat(153)}😀 and more`, { createdBy })
   for (let number = 0; number < 60; number++)
     memories.set('user', 'user', `k${number}`, `note ${number}`, { createdBy })
-  writeFileSync(join(memories.baseDir, 'agents', 'damaged.db'), 'no database, but long enough to be taken for one')
+  mkdirSync(join(memories.baseDir, 'agents', 'folder.db'))
 
   const search = async (params: object) => (await client.call('vault.search', params)) as VaultSearchHit[]
   const [hit] = await search({ query: "what's Ann's e-mail?" })
   assert.partialDeepStrictEqual(hit, { id: 'agent:a1:long', title: 'long', snippet: `Ann's ${'x'.repeat(153)}…` })
-  assert.ok(logged.some((line) => line.includes('search leaves out agent:damaged')))
+  assert.ok(logged.some((line) => line.includes('search leaves out agent:folder')))
 
   const counts = [500, 2.5, 0.5, 0, 'many'].map(async (limit) => (await search({ query: 'note', limit })).length)
   assert.deepEqual(await Promise.all(counts), [50, 2, 1, 8, 8])
   assert.deepEqual(await search({ query: 'note', scope: 'agent' }), [])
-  writeFileSync(join(memories.baseDir, 'global.db'), 'damaged too, and the only one of its scope')
+  mkdirSync(join(memories.baseDir, 'global.db')) // the only one of its scope
   await assert.rejects(search({ query: 'note', scope: 'global' }), /can be opened/) // not "nothing found"
 })
 

@@ -181,7 +181,7 @@ test('a model that cannot be reached costs nothing that was said', async (t) => 
 
 test('no model is paid for a note that cannot be stored', async (t) => {
   const { memories, say, lookLater, asked, logged } = createAgent(t)
-  writeFileSync(memories.resolvePath('user', 'user'), 'damaged '.repeat(1_000))
+  mkdirSync(memories.resolvePath('user', 'user'))
   say(...talk)
   await lookLater()
   assert.deepEqual(asked, [])

@@ -1,7 +1,6 @@
 /** Reports what in the user's own memories deserves a look. Nothing is changed. */
 import type { MemoryLintReport } from '../../../window-bridge/memory.ts'
 import type { MemoryService } from '../../memory/index.ts'
-import { threadAnswer } from '../../thread-answer.ts'
 import type { LintTask, Weaknesses } from './find-weaknesses.ts'
 
 type Dependencies = { environment: NodeJS.ProcessEnv; log: (message: string) => void }
@@ -25,13 +24,13 @@ export function createVaultLint(dependencies: Dependencies): VaultLint {
 async function lintVault(memories: MemoryService, { environment, log }: Dependencies): Promise<MemoryLintReport> {
   const startedAt = performance.now()
   memories.getDb('user', 'user') // creates the file where there is none yet
-  const workerData: LintTask = {
+  const task: LintTask = {
     path: memories.resolvePath('user', 'user'),
     now: memories.now(),
     staleThresholdMs: readStaleThreshold(environment),
   }
   const file = new URL('./find-weaknesses.ts', import.meta.url)
-  const weaknesses = await threadAnswer<Weaknesses>(file, { workerData }, memories.closing)
+  const weaknesses = await memories.askThread<Weaknesses>(file, task)
   const timeMs = Math.round(performance.now() - startedAt)
 
   const { orphans, unresolved, stale, duplicates } = weaknesses
