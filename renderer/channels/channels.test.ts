@@ -172,6 +172,10 @@ test('an agent that has answered the first of two messages is still at work', as
     [{ content: 'One' }],
     'which waits in no transcript yet',
   )
+  selectAgent('bob', 'Bob')
+  assert.deepEqual(chat.getState().queuedUserMsgs, [])
+  selectAgent('ada', 'Ada')
+  assert.partialDeepStrictEqual(chat.getState().queuedUserMsgs, [{ content: 'One' }, { content: 'Two' }])
   answers[0]!({ output: 'First' })
   await first
   assert.partialDeepStrictEqual(chat.getState(), { respondingAgents: ['ada'], liveRun: { completed: false } })

@@ -137,7 +137,9 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
   // The cloud keeps messages by these ids, so that those of an earlier start must not come again.
   let lastId = Date.now()
   let lastSentId = ''
-  const unanswered = new Set<string>()
+  const unanswered = new Map<string, { agentId: string; message: ChatPageMessage }>()
+  const listUnanswered = (agentId: string | null) =>
+    [...unanswered.values()].flatMap((sent) => (sent.agentId === agentId ? sent.message : []))
 
   return create<ChatState & ChatActions>((set, get) => {
     const fromAgent = (agentName: string, content: string, id = `reply-${++lastId}`): ChatPageMessage => ({
@@ -241,7 +243,7 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
           chatTarget: { agentId, agentName },
           lastAgentReply: null,
           optimisticUserMsg: null,
-          queuedUserMsgs: [],
+          queuedUserMsgs: listUnanswered(agentId),
           replyingTo: null,
           liveRun: keepRunningLiveRun(get().liveRun),
         })
@@ -256,7 +258,7 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
           chatTarget: null,
           lastAgentReply: null,
           optimisticUserMsg: null,
-          queuedUserMsgs: [],
+          queuedUserMsgs: listUnanswered(get().selectedAgentId),
           replyingTo: null,
           liveRun: keepRunningLiveRun(get().liveRun),
         }),
@@ -276,7 +278,16 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
         const now = Date.now()
         const id = `opt-${++lastId}`
         lastSentId = id
-        unanswered.add(id)
+        const message: ChatPageMessage = {
+          id,
+          senderId: 'user',
+          senderName: 'You',
+          isUser: true,
+          content: text,
+          timestamp: now,
+          ...(replyingTo && { replyTo: replyingTo }),
+        }
+        unanswered.set(id, { agentId, message })
         const before = optimisticUserMsg ? [...queuedUserMsgs, optimisticUserMsg] : queuedUserMsgs
         get().bumpDmMessageAt(agentId, now, 'user')
         set({
@@ -285,16 +296,8 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
           lastAgentReply: null,
           replyingTo: null,
           liveRun: { agentId, startedAt: now + 1, events: [], completed: false },
-          queuedUserMsgs: before.filter((message) => unanswered.has(message.id)),
-          optimisticUserMsg: {
-            id,
-            senderId: 'user',
-            senderName: 'You',
-            isUser: true,
-            content: text,
-            timestamp: now,
-            ...(replyingTo && { replyTo: replyingTo }),
-          },
+          queuedUserMsgs: before.filter((earlier) => unanswered.has(earlier.id)),
+          optimisticUserMsg: message,
         })
         const chatId = `dm:${agentId}`
         cloud?.pushChat({ id: chatId, kind: 'dm', title: agentName, agentId, updatedAt: now })
