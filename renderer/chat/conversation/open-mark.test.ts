@@ -27,6 +27,7 @@ const lines = {
   'So [1] and `**`': 'So [1] and `**`',
   '- [ ': '- ',
   '- [x] **Done**': '- [x] **Done**',
+  '- One\n  - ': '- One\n',
   '**Open\n\nin [a': '**Open\n\nin a',
   '```js\na[**b': '```js\na[**b',
 }

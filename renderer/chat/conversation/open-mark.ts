@@ -14,6 +14,8 @@ export function withoutOpenMark(text: string): string {
 const FENCES = /^[ \t>]*(?:`{3}|~{3})/gm
 const OPEN_LINK = /(!?)(?<!\\)\[([^[\]]*)(?:\](?:\([^()\s]*)?)?$/
 const OPEN_ITALICS = /(?<![\w*\\])(\*[^\s*][^*`]*?)\s*$/
+/** The mark of a point that has no words yet would make a heading of the line above it. */
+const EMPTY_POINT = /^[ \t>]*[-=]{1,2}[ \t]*$/
 /** In brackets, these number a source or tick a task. */
 const NO_LABEL = /^[\dx\s]*$/i
 
@@ -25,6 +27,7 @@ export function closeLastLine(text: string): string {
 }
 
 function closeLine(written: string): string {
+  if (EMPTY_POINT.test(written)) return ''
   if (count(written, '`') % 2) return written.endsWith('`') ? written.slice(0, -1) : `${written}\``
   const line = written.replace(OPEN_LINK, (link, isPicture: string, label: string) => {
     if (isPicture) return ''
