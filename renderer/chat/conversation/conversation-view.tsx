@@ -3,6 +3,7 @@ import { useLayoutEffect, useRef } from 'react'
 import { MainChatBrowser } from '../../browser/computer-panel/main-chat-browser.tsx'
 import { useBrowserCards } from '../../browser/computer-panel/use-browser-cards.ts'
 import { ScrollArea } from '../../kit/index.ts'
+import { workingFolder } from '../../state/session/changes.ts'
 import { activeTab } from '../../state/session-selectors.ts'
 import { isBusy, type SessionTab } from '../../state/session-tab.ts'
 import { useSessionStore } from '../../stores.ts'
@@ -68,7 +69,7 @@ function Conversation({ tab }: { tab: SessionTab }) {
 /** What waits for the user's decision, and prompts that wait for their turn. */
 function Waiting({ tab }: { tab: SessionTab }) {
   const { id, permissionQueue, pendingPlan, permissionDenied, claudeSessionId, queuedPrompts } = tab
-  const { dismissPermissionDenied, staticInfo } = useSessionStore.getState()
+  const state = useSessionStore.getState()
   const [permission] = permissionQueue
   return (
     <AnimatePresence initial={false}>
@@ -81,8 +82,8 @@ function Waiting({ tab }: { tab: SessionTab }) {
           key="denied"
           tools={permissionDenied.tools}
           sessionId={claudeSessionId}
-          projectPath={staticInfo?.projectPath ?? tab.workingDirectory}
-          onDismiss={() => dismissPermissionDenied(id)}
+          projectPath={workingFolder(state, tab)}
+          onDismiss={() => state.dismissPermissionDenied(id)}
         />
       )}
       {queuedPrompts.map((prompt, index) => {
