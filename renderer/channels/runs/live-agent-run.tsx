@@ -14,10 +14,10 @@ type LiveAgentRunProps = { run: LiveRun; agentId: string; agentName: string }
 export function LiveAgentRun({ run, agentId, agentName }: LiveAgentRunProps) {
   const { events, completed, startedAt } = run
   const [choice, setChoice] = useState<boolean | null>(null)
-  if (events.length === 0 && completed) return null
   const isDone = events.some(({ kind }) => kind === 'done')
-  const isOpen = choice ?? !isDone
   const steps = events.filter(({ kind }) => kind !== 'done').length
+  if (steps === 0 && (isDone || completed)) return null // as when its model could not be reached
+  const isOpen = choice ?? !isDone
   return (
     <section className="live-run" aria-label={`${agentName} at work`}>
       <AgentAvatar agentId={agentId} agentName={agentName} size={24} />
