@@ -61,6 +61,8 @@ const PAGES: Record<string, string> = {
   '/terms': `<title>Terms</title><label><input type="checkbox" style="opacity: 0; position: absolute">■ I accept
     <a href="/sent">the terms and conditions of this shop</a></label>`,
   '/code': `<title>Code</title><input aria-label="Code" maxlength="1" oninput="nextElementSibling.focus()"><input maxlength="2">`,
+  '/offer': `<title>Offer</title><style>@keyframes pulse { 50% { transform: scale(1.2) } }</style>
+    <button style="animation: pulse 1s infinite" onclick="document.title = 'begun'">Begin</button>`,
   '/trip': `<title>Trip</title><input type="date"><input type="number" aria-label="Budget"><p style="height: 3000px">`,
   '/dialog': `<title>Dialog</title><button onclick="alert('Hello'); document.title = 'after'">Greet</button>`,
 }
@@ -289,6 +291,11 @@ test('a box that the page has drawn itself is ticked, and no link beside it is f
   const { elements } = await readState()
   await act('click', { id: elements.find(({ role }) => role === 'checkbox')!.id })
   assert.equal(await evaluate('document.title + document.querySelector("input").checked'), 'Termstrue')
+})
+
+test('a button that pulses without end can be clicked', async () => {
+  await open('/offer')
+  assert.equal((await act('click', await indexOf('Begin'))).pageTitle, 'begun')
 })
 
 test('a page that asks for a passkey can still be used', async () => {

@@ -12,6 +12,7 @@ import { isSwitchedOn } from './switches.ts'
 const ACTIONABILITY_BUDGET_MS = 2_500
 const BACKOFF_MS = [0, 20, 100, 100, 500]
 const SCROLL_ALIGNMENTS = ['center', 'start', 'end']
+const ATTEMPTS_FOR_REST = 3
 const SETTLE = { budgetMs: 2_000, quietMs: 250, ariaBusyCapMs: 1_000 }
 const SETTLE_GRACE_MS = 500
 const NAVIGATION_WAIT_MS = 1_000
@@ -40,7 +41,8 @@ export async function waitForActionability(
   for (let attempt = 0; elapsed() < ACTIONABILITY_BUDGET_MS; attempt++) {
     await wait(BACKOFF_MS[attempt] ?? BACKOFF_MS.at(-1))
     if (elapsed() >= ACTIONABILITY_BUDGET_MS) break
-    const verdict = await check(tab, backendNodeId, intent, SCROLL_ALIGNMENTS[attempt % 3]!)
+    const mayPulse = attempt >= ATTEMPTS_FOR_REST
+    const verdict = await check(tab, backendNodeId, intent, SCROLL_ALIGNMENTS[attempt % 3]!, mayPulse)
     tab.expectDocument(documentId)
     if (verdict?.ok) return { ...verdict, duration_ms: elapsed() }
     if (verdict) failure = verdict
@@ -49,7 +51,7 @@ export async function waitForActionability(
 }
 
 /** null when the page gave no usable answer. */
-async function check(tab: BrowserTab, backendNodeId: number, ...args: string[]): Promise<Verdict | null> {
+async function check(tab: BrowserTab, backendNodeId: number, ...args: unknown[]): Promise<Verdict | null> {
   try {
     return (await tab.callOn(backendNodeId, ACTIONABILITY_CHECK_SCRIPT, ...args)) as Verdict
   } catch (error) {

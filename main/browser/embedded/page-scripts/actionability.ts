@@ -13,7 +13,7 @@ const EDITABLE = [
   '[pseudo^=-webkit-datetime-edit]', // a part of a date
 ].join(',')
 
-const CHECK_ELEMENT = `async (element, intent, block) => {
+const CHECK_ELEMENT = `async (element, intent, block, mayPulse) => {
   const no = (reason) => ({ ok: false, reason })
   if (element?.nodeType !== 1 || !element.isConnected) return no('not_attached')
   try { element.scrollIntoView({ block, inline: 'nearest', behavior: 'instant' }) } catch {}
@@ -27,9 +27,11 @@ const CHECK_ELEMENT = `async (element, intent, block) => {
     setTimeout(done, 1000) // some pages put a function of their own in place of animation frames
   })
   const box = element.getBoundingClientRect()
-  if (['x', 'y', 'width', 'height'].some((side) => box[side] !== first[side])) return no('not_stable')
   const centerOf = ({ x, y, width, height }) => ({ x: x + width / 2, y: y + height / 2 })
   const middle = centerOf(box)
+  const hasMoved = ['x', 'y', 'width', 'height'].some((side) => box[side] !== first[side])
+  const staysInPlace = Math.hypot(middle.x - centerOf(first).x, middle.y - centerOf(first).y) < 1
+  if (hasMoved && !(mayPulse && staysInPlace)) return no('not_stable')
 
   const hitAt = ({ x, y }) => {
     let hit = document.elementFromPoint(x, y)
@@ -81,14 +83,14 @@ const CHECK_ELEMENT = `async (element, intent, block) => {
 
 /**
  * Runs on an element: whether it can be clicked or typed into now, and where its centre is. `intent` is "click" or "type",
- * `block` where it is scrolled to. Many pages draw their boxes to tick themselves and hide the real one: its label is what a user
+ * `block` where it is scrolled to; `mayPulse` lets it grow and shrink, as some buttons do without end. Many pages draw their boxes to tick themselves and hide the real one: its label is what a user
  * clicks.
  */
-export const ACTIONABILITY_CHECK_SCRIPT = `async function (intent, block) {
+export const ACTIONABILITY_CHECK_SCRIPT = `async function (intent, block, mayPulse) {
   const check = ${CHECK_ELEMENT}
-  const verdict = await check(this, intent, block)
+  const verdict = await check(this, intent, block, mayPulse)
   const isHidden = ['not_visible', 'not_receiving_pointer'].includes(verdict.reason)
   const label = intent === 'click' && isHidden && /^(?:checkbox|radio)$/.test(this.type) && !this.disabled && this.labels?.[0]
-  const other = label ? await check(label, intent, block) : verdict
+  const other = label ? await check(label, intent, block, mayPulse) : verdict
   return other.ok ? other : verdict
 }`
