@@ -16,6 +16,7 @@ import { findKey, GO_TO_END, keyRecord, pressKey, SELECT_ALL } from './keys.ts'
 import type { PageEpoch } from './page-epoch.ts'
 import { CHOOSE_OPTION_SCRIPT, type ChosenOption } from './page-scripts/choose-option.ts'
 import { DOM_TYPE_FALLBACK_SCRIPT, type DomTypeOutcome, type DomTypePayload } from './page-scripts/dom-typing.ts'
+import { SCROLL_PAGE_SCRIPT } from './page-scripts/scroll-page.ts'
 import { type Point, waitForActionability, waitForDocumentReady, waitForPageSettle } from './page-waits.ts'
 import { isSwitchedOn } from './switches.ts'
 
@@ -155,8 +156,7 @@ export async function scroll(
 ): Promise<BrowserToolResult> {
   targets.forgetPlaces()
   const distance = direction === 'down' ? amount : -amount
-  const script = `(() => { scrollBy({ top: ${Number(distance)}, left: 0, behavior: 'instant' }); return Math.round(scrollY) })()`
-  const offset = await tab.evaluate(script)
+  const offset = await tab.evaluate(`(${SCROLL_PAGE_SCRIPT})(${Number(distance)})`)
   return ok({
     data: `Scrolled ${direction} ${amount}px (scrollY: ${offset})`,
     pageTitle: tab.title,

@@ -61,6 +61,8 @@ const PAGES: Record<string, string> = {
   '/terms': `<title>Terms</title><label><input type="checkbox" style="opacity: 0; position: absolute">■ I accept
     <a href="/sent">the terms and conditions of this shop</a></label>`,
   '/code': `<title>Code</title><input aria-label="Code" maxlength="1" oninput="nextElementSibling.focus()"><input maxlength="2">`,
+  '/feed': `<title>Feed</title><body style="margin: 0; height: 100vh; display: flex"><nav>Menu</nav>
+    <main style="flex: 1; overflow: auto"><p style="height: 3000px">News</p></main>`,
   '/offer': `<title>Offer</title><style>@keyframes pulse { 50% { transform: scale(1.2) } }</style>
     <button style="animation: pulse 1s infinite" onclick="document.title = 'begun'">Begin</button>`,
   '/trip': `<title>Trip</title><input type="date"><input type="number" aria-label="Budget"><p style="height: 3000px">`,
@@ -291,6 +293,18 @@ test('a box that the page has drawn itself is ticked, and no link beside it is f
   const { elements } = await readState()
   await act('click', { id: elements.find(({ role }) => role === 'checkbox')!.id })
   assert.equal(await evaluate('document.title + document.querySelector("input").checked'), 'Termstrue')
+})
+
+test('an application that scrolls only a part of itself is scrolled there', async () => {
+  for (const [path, area] of [
+    ['/feed', 'main'],
+    ['/trip', 'body'],
+  ] as const) {
+    await open(path)
+    assert.match(String((await act('scroll', { amount: 700 })).data), /scrollY: 700/)
+    await act('scroll', { direction: 'up', amount: 100 })
+    assert.equal(await evaluate(`document.querySelector('${area}').scrollTop`), 600)
+  }
 })
 
 test('a button that pulses without end can be clicked', async () => {
