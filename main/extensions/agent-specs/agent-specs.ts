@@ -40,6 +40,8 @@ export type AgentSpecImportOptions = {
   sourceUrl?: string | undefined
   /** Its schedule begins when the user has run it, having read the instructions, and it never deletes others unasked. */
   isFromStranger?: boolean | undefined
+  /** false for a copy of an agent that may not: the copy would get the right of its role anew. */
+  mayDeleteAgents?: boolean | undefined
   /** What a later copy is made from, when the caller brings a part of it to the agent itself. */
   wholeSpec?: AgentSpec | undefined
 }
@@ -96,7 +98,7 @@ export class AgentSpecs {
 
   async #createAgent(spec: AgentSpec, plan: AgentCreationPlan, options: AgentSpecImportOptions) {
     const { agentManager, orgBoard } = this.#dependencies
-    const { orgId = DEFAULT_ORG_ID, sourceUrl, isFromStranger } = options
+    const { orgId = DEFAULT_ORG_ID, sourceUrl, isFromStranger, mayDeleteAgents = !isFromStranger } = options
     const { sectionId, divisionId, departmentName } = orgBoard.findPlaceForNewAgent(plan.departmentName, orgId)
     const parentAgentId = plan.isManager ? undefined : this.#findManager(sectionId, departmentName, orgId)
     const { adapterType = plan.adapterType, model } = await pickDefaultLocalAdapter(this.#dependencies)
@@ -110,7 +112,7 @@ export class AgentSpecs {
       orgId: options.orgId,
       tools: toolsOf(spec, plan),
       // Who has written it may call it a CEO, and tell it to delete the others.
-      permissions: isFromStranger ? withoutDeletion(plan.permissions) : plan.permissions,
+      permissions: mayDeleteAgents ? plan.permissions : withoutDeletion(plan.permissions),
       parentAgentId,
       spawnedBy: 'user',
       spawnedByName: `Imported from ${spec.author || 'marketplace'}`,

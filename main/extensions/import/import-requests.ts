@@ -138,6 +138,7 @@ async function reimport(
     orgId,
     sourceUrl,
     isFromStranger,
+    mayDeleteAgents: !isFromStranger && config.permissions.canDeleteAgents,
   })
   const { missingConnectors } = made
   if (!made.ok) return { ok: false, error: made.error, missingConnectors }

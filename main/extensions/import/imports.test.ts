@@ -380,6 +380,9 @@ test('an agent is made again from its address or from what was kept, and still w
 
   const member = await agentSpecs.importAgentSpec({ ...SPEC, schedule: 'daily' }, { isFromStranger: true })
   assert.equal(statusOf((await reimport(member.ok ? member.agentId : '')).newAgentId), 'stopped')
+  const chief = await agentSpecs.importAgentSpec({ ...SPEC, name: 'CEO' }, { isFromStranger: true })
+  const copyOfChief = office.manager.getAgentConfig((await reimport(chief.ok ? chief.agentId : '')).newAgentId!)
+  assert.partialDeepStrictEqual(copyOfChief, { agentRole: 'ceo', permissions: { canDeleteAgents: false } })
   const own = await office.manager.records.createAgent({ name: 'Zoe', role: 'Writes' })
   assert.deepEqual(await reimport(own.id), {
     ok: false,
