@@ -92,6 +92,7 @@ export class AgentSpecs {
 
     const config = await this.#createAgent(spec, planned.plan, options)
     this.#writeFiles(config.id, spec, options.wholeSpec ?? given)
+    this.#tellOfFiles(config.id)
     const { id: agentId, name: agentName } = config
     return { ok: true, agentId, agentName, department: planned.plan.departmentName, missingConnectors }
   }
@@ -161,6 +162,13 @@ export class AgentSpecs {
       const playbook = new Playbook({ agentDir, now: this.#dependencies.now, log })
       for (const entry of this.#readLessons(spec.playbook)) playbook.appendPlaybookEntry(entry)
     })
+  }
+
+  /** The pages were told of the agent before it had a spec, without which it can't be imported again. */
+  #tellOfFiles(agentId: string) {
+    const { agentManager } = this.#dependencies
+    const agent = agentManager.agents.get(agentId)
+    if (agent) agentManager.broadcastStatus(agent)
   }
 
   #readLessons(lessons: unknown): PlaybookEntry[] {

@@ -175,6 +175,7 @@ test('an agent comes from a repository with its skills, and its schedule waits f
   const id = made.ok ? made.agentId : ''
   assert.equal(office.manager.getAgentConfig(id)?.status, 'stopped')
   assert.ok(office.exists(id, 'skills/prune.md') && office.exists(id, 'sops/spring.md'))
+  assert.equal(office.manager.listAgents().find((row) => row.id === id)?.hasImportSpec, true) // so that it can be made anew
   assert.equal(outside.calls[0]?.headers.authorization, 'Bearer ghp_secret')
   assert.deepEqual(states, ['parsing', 'fetching', 'extracting', 'discovering', 'discovered', 'importing', 'done'])
 
