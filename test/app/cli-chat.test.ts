@@ -48,6 +48,7 @@ async function openChat(t: TestContext, claude: string) {
   device.signIn()
   const programs = new FakePrograms(device.home)
   programs.install('claude', claude)
+  programs.install('codex', '[ "$1" = login ] && mkdir -p "$HOME/.codex" && echo {} > "$HOME/.codex/auth.json"')
   device.launch([], { TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}`, PATH: `${programs.folder}:${process.env.PATH}` })
   const page = await findWindow(t, '/')
   await page.getByTitle('Switch model').getByText('Claude').waitFor()
@@ -92,6 +93,11 @@ test('a plan of Claude Code can be talked over, and is carried out once the user
   await page.getByText('You asked for a file.').waitFor()
 
   await ask('Plan it again')
+  await page.getByRole('button', { name: 'Approve with different model' }).click()
+  const codex = page.getByRole('menuitemcheckbox', { name: 'ChatGPT' })
+  await codex.click() // signs in, and runs nothing yet
+  await codex.getByText('Log in').waitFor({ state: 'detached' })
+  await page.keyboard.press('Escape')
   await page.getByRole('button', { name: 'Approve & continue' }).click()
   await page.getByText('I have touched it.').waitFor()
 })

@@ -47,15 +47,16 @@ export function PlanModelPicker({ onPick }: OnPick) {
       ))}
       <InstalledLocalModelsSection onPick={onPick} />
       <MenuDivider />
-      <CliModelsRow cli={claudeCode} icon={ClaudeLogoMark} modelIcon={ClaudeLogoMark} onPick={onPick} />
+      <CliModelsRow startsWork cli={claudeCode} icon={ClaudeLogoMark} modelIcon={ClaudeLogoMark} onPick={onPick} />
       <CliModelsRow
+        startsWork
         cli={geminiCli}
         icon={GeminiLogoMark}
         models={PLAN_PICKER_GEMINI_MODELS}
         modelIcon={GeminiLogoMark}
         onPick={onPick}
       />
-      <CliModelsRow cli={codex} icon={OpenAILogoMark} onPick={onPick} />
+      <CliModelsRow startsWork cli={codex} icon={OpenAILogoMark} onPick={onPick} />
       <ApiModelsSection onPick={onPick} />
     </>
   )

@@ -27,6 +27,8 @@ type CliModelsRowProps = OnPick & {
   models?: readonly CatalogModel[]
   modelIcon?: IconDrawing | undefined
   title?: string | undefined
+  /** Whoever is chosen goes to work at once, so signing in to it is no choice yet. */
+  startsWork?: boolean
 }
 
 export function CliModelsRow(props: CliModelsRowProps) {
@@ -40,7 +42,7 @@ function useIsCurrent({ chatMode }: CodingCli): boolean {
 }
 
 /** Choosing it signs the user in, and takes the model when that has worked. */
-function CliToConnectRow({ cli, icon, title, onPick }: CliModelsRowProps) {
+function CliToConnectRow({ cli, icon, title, startsWork, onPick }: CliModelsRowProps) {
   const account = useCliAccounts((state) => state.accounts[cli.account])
   const install = useOnboardingController((controller) => controller.jobs[CLI_INSTALL_JOBS[cli.account]])
   const isCurrent = useIsCurrent(cli)
@@ -48,7 +50,7 @@ function CliToConnectRow({ cli, icon, title, onPick }: CliModelsRowProps) {
   const connect = async () => {
     await useCliAccounts.getState().connect(cli.account)
     const modelId = useSessionStore.getState()[cli.chosenIn]
-    if (isReady(cli, useCliAccounts.getState())) onPick({ chatMode: cli.chatMode, modelId })
+    if (!startsWork && isReady(cli, useCliAccounts.getState())) onPick({ chatMode: cli.chatMode, modelId })
   }
   return (
     <MenuRow
