@@ -45,9 +45,16 @@ export const MEDIA_TOOLS = {
   image_edit: {
     description: 'Edits an image from a text prompt. The result is shown inline.',
     parameters: {
-      image_path: { type: 'string', description: 'Path of a PNG, JPG or WEBP, up to 25 MB.' },
+      image_path: {
+        type: 'string',
+        description:
+          'Absolute path in Desktop, Downloads, Documents, Pictures or the user-data folder; png, jpg or webp; up to 25 MB.',
+      },
       prompt: { type: 'string', description: 'What to change.' },
-      mask_path: { type: 'string', description: 'Path of a PNG whose transparent pixels mark the area to change.' },
+      mask_path: {
+        type: 'string',
+        description: 'Absolute path of a PNG whose transparent pixels mark the area to change.',
+      },
       size: { type: 'string', description: 'By default 1024x1024.', enum: ['1024x1024', '1024x1536', '1536x1024'] },
       n: { type: 'number', description: 'How many: 1 to 4, by default 1.' },
       model: { type: 'string', description: 'Model to use instead of the default.' },
@@ -57,7 +64,7 @@ export const MEDIA_TOOLS = {
   image_variation: {
     description: 'Makes variations of an image, without a prompt.',
     parameters: {
-      image_path: { type: 'string', description: 'Path of the image.' },
+      image_path: { type: 'string', description: 'Absolute path of the image, as for image_edit.' },
       size: { type: 'string', description: 'By default 1024x1024.', enum: ['256x256', '512x512', '1024x1024'] },
       n: { type: 'number', description: 'How many: 1 to 4, by default 1.' },
       model: { type: 'string', description: 'Model to use instead of the default.' },
