@@ -148,8 +148,8 @@ export class DatabaseFile {
 export function switchToWriteAheadLog(db: DatabaseSync): void {
   try {
     db.exec('PRAGMA journal_mode = WAL')
-  } catch (error) {
-    if (!isLocked(error)) throw error
+  } catch {
+    // Any other failure comes back with the first table.
   }
 }
 
@@ -157,19 +157,10 @@ function removeDatabase(path: string): void {
   for (const ending of ENDINGS) rmSync(path + ending, { force: true })
 }
 
-const [SQLITE_BUSY, SQLITE_CORRUPT, SQLITE_NOTADB] = [5, 11, 26]
-
-function isLocked(error: unknown): boolean {
-  return resultCode(error) === SQLITE_BUSY
-}
-
 function isDamage(error: unknown): boolean {
-  return [SQLITE_CORRUPT, SQLITE_NOTADB].includes(resultCode(error))
-}
-
-function resultCode(error: unknown): number {
   const { errcode = 0 } = error as { errcode?: number }
-  return errcode & 0xff
+  const [SQLITE_CORRUPT, SQLITE_NOTADB] = [11, 26]
+  return [SQLITE_CORRUPT, SQLITE_NOTADB].includes(errcode & 0xff)
 }
 
 /** Programs that synchronise or restore files write a new one and rename it: we would go on writing into the old one. */
