@@ -1,6 +1,7 @@
 /** Not every model runs every way: this finds the nearest way and model that work for an agent. */
 import { isClaudeModel, isGeminiModel, isOpenAiModel, runsInOllama } from '../../window-bridge/models/model-ids.ts'
 import {
+  AGENT_ADAPTER_TYPES,
   type AgentAdapterType,
   CLAUDE_LOCAL_MODELS,
   CODEX_LOCAL_MODELS,
@@ -23,7 +24,7 @@ export function normalizeAgentModelRouting(
   providerManager: Pick<ProviderManager, 'hasModel'>,
 ): AgentModelRouting {
   const notes: string[] = []
-  let adapterType = agent.adapterType ?? 'openai_inprocess'
+  let adapterType = AGENT_ADAPTER_TYPES.find((known) => known === agent.adapterType) ?? 'openai_inprocess'
   let model = agent.model?.trim() || DEFAULT_AGENT_MODEL
   const isForClaude = adapterType === 'claude_local' || isClaudeModel(model)
 

@@ -8,7 +8,8 @@ import { findBuiltinProvider } from './builtin-providers.ts'
 import { isCustomEndpoint, OLLAMA_PROVIDER_ID } from './provider-entry.ts'
 import type { ProviderManager } from './provider-manager.ts'
 
-export type AgentAdapterType = 'openai_inprocess' | 'claude_local' | 'codex_local' | 'gemini_local'
+export const AGENT_ADAPTER_TYPES = ['openai_inprocess', 'claude_local', 'codex_local', 'gemini_local'] as const
+export type AgentAdapterType = (typeof AGENT_ADAPTER_TYPES)[number]
 
 export const DEFAULT_AGENT_MODEL = 'claude-sonnet-4-6'
 export const DEFAULT_CLAUDE_LOCAL_MODEL = 'claude-sonnet-4-6'

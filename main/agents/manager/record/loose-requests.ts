@@ -3,7 +3,7 @@ import { isBoolean, isNumber, isText } from '../../../../window-bridge/shapes.ts
 import type { AgentAdapterType } from '../../../providers/agent-models.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import type { AgentManager } from '../agent-manager.ts'
-import type { AgentCreationPlan, AgentCreationRequest } from './plan-agent-creation.ts'
+import { type AgentCreationPlan, type AgentCreationRequest, describeUnknownAdapter } from './plan-agent-creation.ts'
 import { describeUnknownSchedule, scheduleToCron } from './schedule-to-cron.ts'
 import type { AgentUpdatePatch } from './update-agent.ts'
 
@@ -79,6 +79,8 @@ export function readUpdateRequest(request: LooseRequest, { findAgent, ensureSect
     text(request[name]).trim(),
   )
   const patch = Object.fromEntries(texts.map((name) => [name, text(request[name])])) as AgentUpdatePatch
+  const unknownAdapter = patch.adapterType && describeUnknownAdapter(patch.adapterType)
+  if (unknownAdapter) throw new Error(unknownAdapter)
   if (isText(schedule)) patch.schedule = readSchedule(schedule)
   if (isBoolean(isManager)) patch.isManager = isManager
   if (text(parentAgentId)) {

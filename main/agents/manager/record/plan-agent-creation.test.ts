@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { AgentAdapterType } from '../../../providers/agent-models.ts'
 import { inferAgentRole } from '../../agent-roles.ts'
 import { planAgentCreation } from './plan-agent-creation.ts'
 import { scheduleToCron } from './schedule-to-cron.ts'
@@ -60,11 +61,13 @@ test('a request is completed, or all that is wrong with it is told at once', () 
   assert.partialDeepStrictEqual(cfo, {
     plan: { isManager: true, permissions: { canAccessBrowser: true, canSpawnAgents: true, canDeleteAgents: false } },
   })
-  assert.deepEqual(planAgentCreation({ role: 'x', schedule: 'now and then', budgetPerDay: 0 }), {
+  const adapterType = 'claude' as AgentAdapterType // as models write it
+  assert.deepEqual(planAgentCreation({ role: 'x', schedule: 'now and then', budgetPerDay: 0, adapterType }), {
     ok: false,
     errors: [
       'Agent name is required.',
       'Schedule "now and then" is not a valid cron expression. Use e.g. "*/30 * * * *" or "every 30 minutes".',
+      'Adapter type "claude" is unknown. Use one of openai_inprocess, claude_local, codex_local, gemini_local.',
       'Budget must be a positive number of tokens.',
     ],
     missingConnectors: [],

@@ -1,5 +1,5 @@
 /** Turns a loose request for an agent, of a user or a model, into what the agent is made from, or says what is wrong. */
-import type { AgentAdapterType } from '../../../providers/agent-models.ts'
+import { AGENT_ADAPTER_TYPES, type AgentAdapterType } from '../../../providers/agent-models.ts'
 import type { AgentPermissions } from '../../agent-config.ts'
 import { defaultAgentPermissions, defaultAgentTools } from '../../agent-permissions.ts'
 import { inferAgentRole, rankOfAgentRole } from '../../agent-roles.ts'
@@ -56,6 +56,7 @@ export function planAgentCreation(request: AgentCreationRequest): AgentCreationA
     !role && 'Agent role (purpose description) is required.',
     !goal && 'Agent goal is required.',
     request.schedule?.trim() && schedule === null && describeUnknownSchedule(request.schedule),
+    request.adapterType && describeUnknownAdapter(request.adapterType),
     !(Number.isFinite(budgetPerDayTokens) && budgetPerDayTokens > 0) && 'Budget must be a positive number of tokens.',
   ].filter((error): error is string => Boolean(error))
   if (errors.length > 0) return { ok: false, errors, missingConnectors: [] }
@@ -81,6 +82,12 @@ export function planAgentCreation(request: AgentCreationRequest): AgentCreationA
     ...(request.parentAgentId !== undefined && { parentAgentId: request.parentAgentId }),
   }
   return { ok: true, plan: { ...plan, systemPromptPreview: buildAgentIdentityLine(plan) } }
+}
+
+/** Empty for one that is known. An agent with another could never work. */
+export function describeUnknownAdapter(adapterType: string): string {
+  if (AGENT_ADAPTER_TYPES.some((known) => known === adapterType)) return ''
+  return `Adapter type "${adapterType}" is unknown. Use one of ${AGENT_ADAPTER_TYPES.join(', ')}.`
 }
 
 function buildAgentIdentityLine(plan: Omit<AgentCreationPlan, 'systemPromptPreview'>): string {

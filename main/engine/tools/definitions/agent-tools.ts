@@ -1,3 +1,4 @@
+import { AGENT_ADAPTER_TYPES } from '../../../providers/agent-models.ts'
 import type { ToolDefinition } from './tool-definition.ts'
 
 /** One of the two is needed. */
@@ -25,7 +26,6 @@ const agentRole = {
     'general',
   ],
 }
-const ENGINES = ['openai_inprocess', 'claude_local', 'codex_local', 'gemini_local']
 
 export const AGENT_TOOLS = {
   spawn_agent: {
@@ -43,7 +43,7 @@ export const AGENT_TOOLS = {
       adapterType: {
         type: 'string',
         description: 'The engine that it runs on; by default "openai_inprocess".',
-        enum: ENGINES,
+        enum: AGENT_ADAPTER_TYPES,
       },
       workspace: {
         type: 'object',
@@ -238,7 +238,7 @@ export const AGENT_TOOLS = {
       adapterType: {
         type: 'string',
         description: 'The engine that it runs on.',
-        enum: ENGINES,
+        enum: AGENT_ADAPTER_TYPES,
       },
       schedule: { type: 'string', description: 'A cron expression; an empty text removes the schedule.' },
       name: { type: 'string', description: 'New name.' },
