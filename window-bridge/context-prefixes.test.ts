@@ -10,6 +10,7 @@ const prompts: [stored: string, typed: string][] = [
   [`${recovered}${recovered}hello`, 'hello'],
   ['<tarvio-context>a</tarvio-context>\n\n<window_context>b</window_context> \nhello', 'hello'],
   ['<tarvio-context>a</tarvio-context> hello', '<tarvio-context>a</tarvio-context> hello'],
+  ['<external_channel_context>\nSource channel: slack.\n</external_channel_context>\n\nhello', 'hello'],
 ]
 
 test('what a page says beside the prompt is not said by the user', () => {

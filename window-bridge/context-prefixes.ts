@@ -34,12 +34,14 @@ export function retoldConversation(text: string): string {
 const SERVICES = '[Connected services in Tarvio]'
 const CURRENT_MESSAGE = '[Current message:]\n'
 const RECOVERED = '[Recovered prior conversation'
+/** In their order. The last one tells from which phone or team chat a message has come. */
+const CONTEXT_BLOCKS = ['tarvio-context', 'window_context', 'external_channel_context']
 
 function stripPrefixes(text: string, gap: RegExp): string {
   let rest = text.startsWith(SERVICES) ? afterFirst(text, '\n\n') : text
   do rest = afterFirst(rest, CURRENT_MESSAGE)
   while (rest.startsWith(RECOVERED) && rest.includes(CURRENT_MESSAGE)) // a reopened chat carries two
-  return stripBlock(stripBlock(rest, 'tarvio-context', gap), 'window_context', gap)
+  return CONTEXT_BLOCKS.reduce((text, tag) => stripBlock(text, tag, gap), rest)
 }
 
 function afterFirst(text: string, mark: string): string {
