@@ -168,11 +168,15 @@ test('another transcript is read from its beginning, however long it has grown u
   assert.equal(asked[2]!.split('\n').length, 4)
 })
 
-test('a model that cannot be reached costs nothing that was said', async (t) => {
+test('a model that cannot be reached costs nothing that was said, and is not asked every minute', async (t) => {
   const answers: Answer[] = [() => Promise.reject(new Error('no network')), () => NOTE]
-  const { say, lookLater, logged, agent, notes } = createAgent(t, { answer: (prompt) => answers.shift()!(prompt) })
+  const { say, lookLater, sweep, clock, logged, agent, notes } = createAgent(t, {
+    answer: (prompt) => answers.shift()!(prompt),
+  })
   say(...talk)
   await lookLater()
+  clock.now += MINUTE_MS
+  await sweep.tick()
   assert.equal(logged.at(-1), '[distill] distill-sweep: scout failed: llm: no network')
   assert.equal(existsSync(join(agent, '.distill-lock')), false)
   await lookLater()

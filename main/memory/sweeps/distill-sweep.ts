@@ -17,6 +17,8 @@ import type { DistillModelClient } from './model-client.ts'
 
 const SWEEP_INTERVAL_MS = 60_000
 const IDLE_MS = 300_000
+/** Whoever has no model, or one that is too small, would otherwise be told so every minute for each agent. */
+const PAUSE_AFTER_FAILURE_MS = 3_600_000
 const AGENTS_AT_ONCE = 20
 
 type Dependencies = {
@@ -39,7 +41,7 @@ type Agents = {
 type Round = {
   /** Names the step in the log. */
   listing: string
-  isDue: (changedAt: number) => boolean
+  isDue: (agentId: string, changedAt: number) => boolean
   bypassCooldown: boolean
   failure: string
   report: (agentId: string, result: DistillResult) => void
@@ -49,6 +51,8 @@ export class DistillSweep {
   readonly #dependencies: Dependencies
   #agents: Agents | null = null
   #timer: NodeJS.Timeout | undefined
+  /** When an agent's last try failed. */
+  readonly #failedAt = new Map<string, number>()
   /** The flush waits for what a tick has begun. */
   readonly #atWork = new Set<Promise<void>>()
 
@@ -78,21 +82,25 @@ export class DistillSweep {
   /** What a model is being asked goes on until the memories are closed. */
   stopDistillSweep(): void {
     clearInterval(this.#timer)
+    this.#failedAt.clear()
     this.#agents = null
   }
 
   /** Never fails. */
   async tick(): Promise<void> {
     if (!this.#agents) return
-    const idleSince = this.#dependencies.now() - IDLE_MS
+    const now = this.#dependencies.now()
+    const isPausing = (failedAt = -Infinity) => Math.abs(now - failedAt) < PAUSE_AFTER_FAILURE_MS
     await this.#distill(this.#agents, {
       listing: 'readdir',
-      isDue: (changedAt) => changedAt <= idleSince,
+      isDue: (agentId, changedAt) => changedAt <= now - IDLE_MS && !isPausing(this.#failedAt.get(agentId)),
       bypassCooldown: false,
       failure: 'unhandled error',
       report: (agentId, result) => {
         if (result.status === 'distilled') this.#log(`distilled ${agentId} (key=${result.key})`)
-        if (result.status === 'failed') this.#log(`${agentId} failed: ${result.error}`)
+        if (result.status !== 'failed') return
+        this.#failedAt.set(agentId, this.#dependencies.now())
+        this.#log(`${agentId} failed: ${result.error}`)
       },
     })
   }
@@ -128,7 +136,8 @@ export class DistillSweep {
       if (index % AGENTS_AT_ONCE === 0) await nextTurn()
       if (agents.memories.closed) break
       const changedAt = readFileTime(join(agents.folder, agentId, 'transcript.jsonl'))
-      if (changedAt !== null && round.isDue(changedAt)) conversations.push(this.#distillAgent(agents, agentId, round))
+      if (changedAt !== null && round.isDue(agentId, changedAt))
+        conversations.push(this.#distillAgent(agents, agentId, round))
     }
     await Promise.all(conversations)
   }
