@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { FakePrograms } from '../fakes/local-programs.ts'
@@ -40,6 +41,7 @@ const PLANNING_CLAUDE = `
     *'"set_permission_mode"'*) mayWork=yes;; # which one depends on whether the tab had another before it planned
     *'Approved. Proceed with the plan.'*) [ $mayWork ] && { ${print(text('I have touched it.'), { type: 'result' })}; };;
     *Why*) ${print(text('You asked for a file.'), { type: 'result' })};;
+    *Wait*) ${print(text('One moment.'))}; until [ -f "$HOME/go-on" ]; do sleep 0.1; done; ${print({ type: 'result' })};;
     *'"user"'*) head -n ${LINES_UNTIL_QUESTION} '${PLAN}';;
   esac; done`
 
@@ -52,7 +54,7 @@ async function openChat(t: TestContext, claude: string) {
   device.launch([], { TARVIO_DEVTOOLS_PORT: `${DEVTOOLS_PORT}`, PATH: `${programs.folder}:${process.env.PATH}` })
   const page = await findWindow(t, '/')
   await page.getByTitle('Switch model').getByText('Claude').waitFor()
-  return { page, field: page.getByRole('textbox', { name: 'Message' }) }
+  return { device, page, field: page.getByRole('textbox', { name: 'Message' }) }
 }
 
 test('Claude Code answers a tab by default, runs a command once the user allows it, and ends at Stop', async (t) => {
@@ -77,7 +79,7 @@ test('Claude Code answers a tab by default, runs a command once the user allows 
 })
 
 test('a plan of Claude Code can be talked over, and is carried out once the user approves it', async (t) => {
-  const { page, field } = await openChat(t, PLANNING_CLAUDE)
+  const { device, page, field } = await openChat(t, PLANNING_CLAUDE)
   const ask = async (question: string) => {
     await field.fill(question)
     await field.press('Enter')
@@ -98,6 +100,11 @@ test('a plan of Claude Code can be talked over, and is carried out once the user
   await codex.click() // signs in, and runs nothing yet
   await codex.getByText('Log in').waitFor({ state: 'detached' })
   await page.keyboard.press('Escape')
-  await page.getByRole('button', { name: 'Approve & continue' }).click()
+  await ask('Wait')
+  await page.getByText('One moment.').waitFor()
+  const approval = page.getByRole('button', { name: 'Approve & continue' })
+  assert.equal(await approval.isDisabled(), true)
+  writeFileSync(join(device.home, 'go-on'), '')
+  await approval.click()
   await page.getByText('I have touched it.').waitFor()
 })

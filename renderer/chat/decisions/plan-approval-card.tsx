@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { PlanProposal } from '../../../window-bridge/chat.ts'
 import { Button, icons, Markdown, Menu, OneLine, usePopUp, useReadingTime } from '../../kit/index.ts'
+import { isActiveTabBusy } from '../../state/session-selectors.ts'
 import type { RunActions } from '../../state/session-store-types.ts'
 import { useSessionStore } from '../../stores.ts'
 import type { ModelPick } from '../models/model-choice.ts'
@@ -22,6 +23,8 @@ export function PlanApprovalCard({ tabId, plan }: PlanApprovalCardProps) {
   const isReadable = useReadingTime(plan.id)
   const picker = usePopUp()
   const isDisabled = isResolving || !isReadable
+  // Claude Code takes no message while it answers another one.
+  const isTabBusy = useSessionStore(isActiveTabBusy)
 
   const decide = async (decision: Decision, pick?: ModelPick) => {
     if (isResolving) return
@@ -39,13 +42,13 @@ export function PlanApprovalCard({ tabId, plan }: PlanApprovalCardProps) {
         <Button disabled={isDisabled} onClick={() => decide('declined')}>
           Discuss
         </Button>
-        <Button disabled={isDisabled} {...picker.trigger}>
+        <Button disabled={isDisabled || isTabBusy} {...picker.trigger}>
           Approve with different model
           <icons.opened size={12} />
         </Button>
         <Button
           kind="primary"
-          disabled={isDisabled}
+          disabled={isDisabled || isTabBusy}
           title="Send approval to the current brain"
           onClick={() => decide('approved')}
         >
