@@ -27,6 +27,11 @@ export function splitAttachmentMarkers(text: string): { text: string; references
   return { text: rest + text.slice(position), references }
 }
 
+/** For one of the references that were split off. */
+export function writeAttachmentMarker(reference: string): string {
+  return `${OPENING} ${reference}]`
+}
+
 export function parseAttachmentMarkers(text: string): { cleanText: string; attachments: MarkedAttachment[] } {
   const { text: rest, references } = splitAttachmentMarkers(text)
   const attachments = references.map(readMarker).filter((attachment) => attachment !== undefined)

@@ -1,4 +1,5 @@
 /** Who answers a message from outside, in which order, and when nobody else may try any more. */
+import { splitAttachmentMarkers, writeAttachmentMarker } from '../../../window-bridge/attachment-markers.ts'
 import { publicTextRules, sanitizePublicAssistantText } from '../../../window-bridge/public-text.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { type ExternalContext, SMALL_MODEL_BLOCKLIST } from '../../engine/index.ts'
@@ -56,8 +57,7 @@ export async function askCandidates(message: Message, dependencies: Dependencies
     try {
       const outcome = await withCandidateTimeout(candidate, { model, timeoutMs, gone })
       if (!outcome) continue
-      const answer = sanitizePublicAssistantText(outcome.text, publicTextRules(text))
-      return { status: 200, ok: true, text: answer, modelUsed: model, via }
+      return { status: 200, ok: true, text: publicAnswerTo(text, outcome.text), modelUsed: model, via }
     } catch (error) {
       if (error instanceof BridgeCandidateTimeoutError) {
         return { status: 200, ok: true, text: timeoutText(timeoutMs), modelUsed: model, via, timedOut: true }
@@ -69,6 +69,13 @@ export async function askCandidates(message: Message, dependencies: Dependencies
   }
   const error = `engine returned no result for any of: ${candidates.join(', ')}. Open Tarvio, start a chat with the model you want to use for phone bridge, then retry. (Last tried: ${candidates.at(-1)})`
   return { status: 200, ok: false, error }
+}
+
+/** A file is sent whatever its path says: the writer does not see that. */
+function publicAnswerTo(question: string, answer: string): string {
+  const { text, references } = splitAttachmentMarkers(answer)
+  const shown = sanitizePublicAssistantText(text, publicTextRules(question))
+  return [shown, ...references.map(writeAttachmentMarker)].filter(Boolean).join('\n')
 }
 
 /** The coding CLIs first, and last the models that are too small for the work. */

@@ -41,6 +41,11 @@ const runs: { rule: string; clis: (CliAnswer | null)[]; engine?: 'answers' | 'br
     clis: [null, { text: '<think>Hm</think>Done\n<suggestions>\nAnd now?\n</suggestions>' }],
     reply: { text: 'Done', via: 'cli' },
   },
+  {
+    rule: 'a file is sent also from a folder whose name is no word for users',
+    clis: [{ text: 'Here it is.\n[tarvio-attach: "/src/daemon/plan.pdf"]' }],
+    reply: { text: 'Here it is.\n[tarvio-attach: "/src/daemon/plan.pdf"]' },
+  },
   { rule: 'a CLI that has only used tools has answered', clis: [{ text: '' }], reply: { text: /^✓ Done/ } },
   {
     rule: 'after a CLI that broke off nobody goes on',
