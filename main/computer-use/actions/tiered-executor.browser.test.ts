@@ -107,6 +107,20 @@ test('a letter is written and saved, and no click goes through a dialog or to on
   assert.match((await dialog.act('click_element', save)).message, /stale/)
 })
 
+test('a program lives on after an item of its menu has opened a dialog', { skip }, async (t) => {
+  const { linux, see } = await openDesktop(t)
+  linux.run('mousepad')
+  const editor = await see('AXTextArea')
+  await editor.act('click_element', { element_id: editor.idOf('AXMenuBarItem', 'File') })
+  const menu = await see('AXMenuItem', 'Save As...')
+  await menu.act('click_element', { element_id: menu.idOf('AXMenuItem', 'Save As...') })
+  const dialog = await see('AXButton', 'Save')
+  const file = join(linux.environment['HOME']!, 'note.txt')
+  await dialog.act('type_text', { text: file, clear_first: true })
+  await dialog.act('press_key', { keys: 'enter' })
+  while (!existsSync(file)) await wait(20)
+})
+
 test('a password is typed and recorded as asterisks, whatever the model calls its field', { skip }, async (t) => {
   const { linux, see } = await openDesktop(t)
   linux.run('zenity', ['--password'])

@@ -85,7 +85,7 @@ test('a form is read, filled and sent; no password is read, and nothing is touch
   assert.deepEqual(await ended, [0, null])
 })
 
-test('a dialog that was opened by a press can be read and closed; what an open menu covers is not pressed', async () => {
+test('neither the items of a menu are pressed, whose dialogs would hang, nor what an open menu covers', async () => {
   const editor = desktop.run('mousepad')
   const pid = editor.pid!
   const { tree } = await readUntil(({ appPid, llmText }) => appPid === pid && llmText.includes('"File"'))
@@ -93,13 +93,10 @@ test('a dialog that was opened by a press can be read and closed; what an open m
   const [textX, textY] = find(tree!, ({ role }) => role === 'AXTextArea')!.bbox!
   const inText = await bridge.clickAtPosition(textX + 50, textY + 50, pid)
   assert.equal(inText.reason, 'the place within it may matter', 'only the pointer clicks between two letters')
-  assert.equal((await bridge.clickAtPosition(x + 5, y + 5, pid)).success, true)
+  assert.equal((await bridge.clickByAttributes({ role: 'AXMenuBarItem', title: 'File' }, pid)).success, true)
   await readUntil(({ llmText }) => llmText.includes('AXMenuItem "Save As..."'))
   assert.equal((await bridge.clickAtPosition(x + 5, y + 2 * height, pid)).reason, 'something else lies over it')
-  await bridge.clickByAttributes({ role: 'AXMenuItem', title: 'Save As...' }, pid)
-  await readUntil(({ llmText }) => llmText.includes('AXDialog "Save As"'))
-  await bridge.clickByAttributes({ role: 'AXButton', title: 'Cancel' }, pid)
-  await readUntil(({ llmText }) => !llmText.includes('AXDialog'))
+  assert.equal((await bridge.clickByAttributes({ role: 'AXMenuItem', title: 'Save As...' }, pid)).success, false)
   editor.kill()
   await once(editor, 'exit')
 })

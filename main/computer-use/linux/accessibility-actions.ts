@@ -33,7 +33,6 @@ const PRESSED_ANYWHERE = new Set([
   'AXLink',
   'AXMenuBarItem',
   'AXMenuButton',
-  'AXMenuItem',
   'AXPopUpButton',
   'AXRadioButton',
   'AXSwitch',
@@ -162,6 +161,8 @@ async function findAtPosition(program: ElementAddress, pid: number, x: number, y
 
 async function press(program: ElementAddress, { element, node, role }: Found): Promise<AxBridgeReply> {
   if (!isEnabled(node)) return refuse('it is disabled')
+  // A program would carry it out before it answers, with the dialog that it opens, and hang for ever at the first key there.
+  if (node.role === 'AXMenuItem') return refuse('an item of a menu is clicked with the pointer')
   if (isField(role)) return (await bus.focus(element)) ? { success: true } : refuse('it does not take the keyboard')
   const names = (await bus.listActions(element)).map((name) => name.toLowerCase())
   const name = PRESSES.find((press) => names.includes(press))
