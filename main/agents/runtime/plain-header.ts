@@ -2,6 +2,7 @@
 
 const FIELD = /^([A-Za-z][\w-]*)\s*:(.*)$/
 const QUOTED = /^(["'])(.*)\1$/
+const ESCAPED = /\\.|""|''/g
 
 export type PlainHeader = {
   fields: Record<string, string>
@@ -30,6 +31,8 @@ export function splitPlainHeader(text: string): PlainHeader {
   }
 }
 
+/** Several phrases that are quoted one by one, as in `"deploy" or "ship"`, stay so. */
 function unquote(value: string): string {
-  return QUOTED.exec(value)?.[2] ?? value
+  const [, quote, text] = QUOTED.exec(value) ?? []
+  return quote === undefined || text!.replace(ESCAPED, '').includes(quote) ? value : text!
 }

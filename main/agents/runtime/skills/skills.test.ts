@@ -58,6 +58,7 @@ const headers = [
     text: '---\ndescription: Deploy: build and test\n---\nBuild it.',
     reads: { description: 'Deploy: build and test' },
   },
+  { text: '---\ndescription: "deploy" or "ship"\n---\nBuild it.', reads: { description: '"deploy" or "ship"' } },
   { text: '---\ndescription: Posts to #sales\n---\nPost it.', reads: { description: 'Posts to #sales' } },
   { text: '---\ndescription: Deploy: build\n- and test\n---\nBuild it.', reads: null },
 ]
