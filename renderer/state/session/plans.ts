@@ -1,7 +1,6 @@
 /** What follows the user's decision on a plan of Claude Code. */
 import type { PlanProposal } from '../../../window-bridge/chat.ts'
 import { PROCEED_WITH_PLAN } from '../../../window-bridge/cli-sessions.ts'
-import { errorMessage } from '../../../window-bridge/result.ts'
 import type { TarvioBridge } from '../../../window-bridge/tarvio-bridge.ts'
 import type { RunActions, SessionState } from '../session-store-types.ts'
 import type { ChatMode, SessionTab, TabMessage } from '../session-tab.ts'
@@ -36,26 +35,25 @@ export function createPlanDecision(
       choice,
     )
     persistTabTail(tabId, 'now')
-    if (decision === 'approved') {
-      changeTab(access, tabId, () => beginRun('code'))
-      const isSent = await tarvio.claudeCodeSend(PROCEED_WITH_PLAN, tabId).catch(errorMessage)
-      if (isSent !== true) fail(tabId, isSent || 'Failed to send message to Claude.')
-      return
-    }
-
     const state = access.getState()
     const tab = findTab(access, tabId)
-    const route = choice && cliRouteOf(state)
+    const isApproved = decision === 'approved'
+    const route = isApproved ? 'claude' : choice && cliRouteOf(state)
     if (!tab || !route) return
-    changeTab(access, tabId, () => beginRun(state.chatMode))
+    changeTab(access, tabId, () => beginRun(isApproved ? 'code' : state.chatMode))
+    if (isApproved && (await tarvio.claudeCodeSend(PROCEED_WITH_PLAN, tabId).catch(() => false))) return
+
+    // Another one carries it out, or its author, whose session has ended since.
     const session = {
       tab: { id: tabId, planMode: 'execute' as const },
       folder: workingFolder(state, tab),
       digest: buildConversationContextDigest(tab.messages, plan),
-      models: { ...state, claudeCodePermissions: 'bypass' },
+      models: isApproved ? state : { ...state, claudeCodePermissions: 'bypass' },
     }
     const problem = await promptCli(tarvio, route, session, { text: EXECUTE, typed: EXECUTE })
-    if (problem) fail(tabId, 'error' in problem ? problem.error : 'The plan could not be handed over.')
+    if (!problem) return
+    fail(tabId, 'error' in problem ? problem.error : 'The plan could not be handed over.')
+    changeTab(access, tabId, ({ pendingPlan }) => ({ pendingPlan: pendingPlan ?? plan }))
   }
 }
 

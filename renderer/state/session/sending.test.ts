@@ -208,6 +208,21 @@ test('a plan that a chat model shall carry out stays in the conversation, and th
   assert.ok(promptOf(overlay)?.prompt.includes(planMarkdown))
 })
 
+test('a plan whose session has ended is carried out by a new one, and waits on when that fails', async () => {
+  const overlay = openOverlay({ 'dori:claude-code-send': false })
+  const plan = { id: '1', planMarkdown: '# Draw a box', authorModel: 'opus', authorChatMode: 'code', proposedAt: 1 }
+  overlay.report(beginRun, { type: 'plan_proposed', plan: { ...plan, toolUseId: '1', source: '' } }, completeRun)
+  const approve = () => overlay.store.getState().resolvePendingPlan(overlay.tab().id, 'approved')
+  await approve()
+  assert.partialDeepStrictEqual(overlay.tab(), { status: 'failed', pendingPlan: plan })
+
+  const answers = [false, true]
+  overlay.link.answer('dori:claude-code-send', () => answers.shift())
+  await approve()
+  assert.partialDeepStrictEqual(overlay.tab(), { status: 'running', pendingPlan: null })
+  assert.match(JSON.stringify(overlay.sentOn('dori:claude-code-start').at(-1)), /# Draw a box/)
+})
+
 test('a question is stored after the answer before it, also when the clock was set back meanwhile', async (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: 7_200_000 })
   const overlay = openOverlay()
