@@ -18,7 +18,8 @@ export function buildSkillMarkdown({ name, description, body }: SkillFields): st
   )
 }
 
-const oneLine = (text: string) => text.trim().replace(/[\r\n]+/g, ' ')
+/** Also the separators that come along with text from web pages: the store would take them for the end of the line. */
+const oneLine = (text: string) => text.trim().replace(/[\r\n\u2028\u2029]+/g, ' ')
 
 /** Of a file without a header, the first heading and the first line of text say what it is. */
 export function parseUploadedSkill(text: string): SkillFields {

@@ -33,8 +33,8 @@ const files = [
 
 test('an uploaded file says what the skill is called and when it applies', () => {
   for (const { text, reads } of files) assert.deepEqual(parseUploadedSkill(text), reads)
-  const written = buildSkillMarkdown({ name: ' a ', description: 'One\n\ntwo ', body: '\nDo it.\n' })
-  assert.equal(written, '---\nname: a\ndescription: One two\n---\n\nDo it.\n')
+  const written = buildSkillMarkdown({ name: ' a ', description: 'One\n\ntwo:\u2028three ', body: '\nDo it.\n' })
+  assert.equal(written, '---\nname: a\ndescription: One two: three\n---\n\nDo it.\n')
 })
 
 const stored = (fields: Partial<AgentSkillRecord>) =>
