@@ -16,8 +16,9 @@ export function wordsOfUser(prompt: string): string {
   return stripStoredContextPrefixes(prompt.replace(TEXTS_OF_OTHERS, '')).trim()
 }
 
-/** Also the title of a window: most are those of web pages. */
-const TEXTS_OF_OTHERS = /<(attached_tab|window_content|file_content)\b[\s\S]*?<\/\1>|^\[Connected window: .*\]$/gm
+/** Also the title of a window, since most are those of web pages, and where its picture lies. */
+const TEXTS_OF_OTHERS =
+  /<(attached_tab|window_content|file_content)\b[\s\S]*?<\/\1>|^\[(?:Connected window|Screenshot saved at): .*\]$/gm
 
 /** For texts that a page shows: the user's own first line keeps its indentation. */
 export function stripContextPrefixes(text: string): string {

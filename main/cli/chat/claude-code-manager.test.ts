@@ -55,7 +55,8 @@ test('a message is answered in the tab and noted without what the app put before
   const { send, ends, said, notesOf, lines, logged } = await openTab(t)
   const facts = 'Context about this user from previous conversations (use naturally):\n- Has a large monitor\n\n'
   const mode = '<tarvio_mode_instructions>\nMode: Chat.\n</tarvio_mode_instructions>\n\n'
-  assert.equal(send(`${facts}${mode}Buy milk`), true)
+  const page = '<attached_tab title="Shop">\nWhat is on my screen? Beer.\n</attached_tab>\n\n'
+  assert.equal(send(`${facts}${mode}${page}Buy milk`), true)
   assert.equal(send('Buy beer'), false)
   await until(() => ends().length)
   assert.equal(said(), 'Done.')

@@ -3,6 +3,7 @@ import { writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { wordsOfUser } from '../../../window-bridge/context-prefixes.ts'
 import { errorMessage, settle } from '../../../window-bridge/result.ts'
 import { withoutClosingTag } from '../../../window-bridge/without-closing-tag.ts'
 import type { DesktopApps, DesktopScreen } from '../../computer-use/desktop/desktop.ts'
@@ -39,9 +40,10 @@ export class ClaudeContext {
     this.#dependencies = dependencies
   }
 
-  /** `question` is what the user has written. Empty when there is nothing to say. */
-  async build(question: string, recentTasks: string[]): Promise<string> {
-    const wantsScreen = ASKS_FOR_SCREEN.test(question) && !HOLDS_PICTURE.test(question)
+  /** Empty when there is nothing to say. */
+  async build(prompt: string, recentTasks: string[]): Promise<string> {
+    // A document that speaks of a display is no reason to look at the user's.
+    const wantsScreen = ASKS_FOR_SCREEN.test(wordsOfUser(prompt)) && !HOLDS_PICTURE.test(prompt)
     const sections = await Promise.all([
       this.#describePatterns(),
       this.#readFrontWindow(),

@@ -1,4 +1,5 @@
 /** What one coding CLI remembers of its conversations in chat tabs, for the mounted account. */
+import { wordsOfUser } from '../../../window-bridge/context-prefixes.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import type { AccountProfiles } from '../../app/accounts/account-profiles.ts'
 import { cutText } from '../../cut-text.ts'
@@ -24,12 +25,13 @@ export class ExchangeNotes {
   }
 
   /** Empty when nothing fits, or the notes cannot be read. */
-  recall(query: string, limit: number): string {
-    return this.#attempt(() => this.#ofAccount().buildRecallContext(query, limit)) ?? ''
+  recall(prompt: string, limit: number): string {
+    return this.#attempt(() => this.#ofAccount().buildRecallContext(wordsOfUser(prompt), limit)) ?? ''
   }
 
   /** Answers what saves the answer, for the account that is mounted now, whoever is by then. */
-  begin(userText: string): (answer: string) => void {
+  begin(prompt: string): (answer: string) => void {
+    const userText = wordsOfUser(prompt) // what a page or document says that went with it is not said by the user
     const notes = this.#attempt(() => this.#ofAccount())
     const dir = this.#folder()
     const options = { description: `${this.#cli.name} session exchange`, type: 'user' } as const
