@@ -80,8 +80,16 @@ test("a user's own MCP server serves the chat, also after a restart, until it is
   await page.keyboard.press('Tab')
   await page.keyboard.type(server.url)
   await expectAccessible(page)
-  await page.getByRole('button', { name: 'Add', exact: true }).press('Enter')
+  // Who does not wait for the server has another dialog open when it answers.
+  await page.getByRole('dialog').evaluate((dialog) => {
+    const buttons = [...dialog.querySelectorAll('button')]
+    for (const name of ['Add', 'Cancel']) buttons.find(({ textContent }) => textContent === name)!.click()
+  })
+  await page.getByRole('button', { name: 'Add custom connector' }).press('Enter')
+  await page.getByLabel('Name').fill('Another')
   await page.getByText('1 tool', { exact: true }).waitFor()
+  assert.equal(await page.getByLabel('Name').inputValue(), 'Another')
+  await page.getByRole('button', { name: 'Cancel' }).press('Enter')
 
   await page.evaluate(() => tarvio.addProviderKey('user-openai', 'sk-test'))
   const [added] = await page.evaluate(() => tarvio.customMcpList())

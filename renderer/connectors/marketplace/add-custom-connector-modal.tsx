@@ -21,9 +21,9 @@ export function AddCustomConnectorModal({ onClose, onAdded }: { onClose: () => v
       ...(oauthClientSecret && { oauthClientSecret }),
     }
     const texts = { failed: 'Connection failed', broken: 'Unexpected error' }
-    void attempt(tarvio.customMcpAdd(server), texts, () => {
+    void attempt(tarvio.customMcpAdd(server), texts, (isShown) => {
       onAdded()
-      onClose()
+      if (isShown) onClose()
     })
   }
   return (

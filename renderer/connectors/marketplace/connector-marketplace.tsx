@@ -98,8 +98,7 @@ export function ConnectorMarketplace({ onClose }: { onClose: () => void }) {
         <FeaturedConnectorModal
           key={setUp.id}
           featured={setUp}
-          // A request may end when its dialog was closed long ago, and another one is open.
-          onClose={() => setFeaturedId((shown) => (shown === setUp.id ? null : shown))}
+          onClose={() => setFeaturedId(null)}
           onAdded={() => {
             sync()
             void refreshFeatured()

@@ -24,9 +24,9 @@ export function FeaturedConnectorModal({ featured, onClose, onAdded }: ModalProp
     attempt(
       tarvio.featuredAdd(directMcpUrl ? { id } : { id, mcpUrl }),
       { failed: 'Connection failed.', broken: 'Unexpected error.' },
-      () => {
+      (isShown) => {
         onAdded()
-        onClose()
+        if (isShown) onClose()
       },
     )
   return (

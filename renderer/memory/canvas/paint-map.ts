@@ -1,4 +1,5 @@
 /** Draws the map in two dimensions. What lies outside the view costs nothing but a look at where it is. */
+import { cutText } from '../../cut-text.ts'
 import { colorForCommunity, colorWithAlpha, DIMMED_ALPHA } from '../graph/colors.ts'
 import { GHOST, SCOPE_COLOR } from '../graph/scopes.ts'
 import type { DistantMap } from './distant-map.ts'
@@ -198,8 +199,8 @@ function paintLabels(
   canvas.shadowBlur = 3
   const written: { left: number; right: number; top: number }[] = []
   for (const node of labelled) {
-    const isLong = title[node]!.length > MAX_LABEL_LENGTH
-    const text = isLong ? `${title[node]!.slice(0, MAX_LABEL_LENGTH)}…` : title[node]!
+    const shortened = cutText(title[node]!, MAX_LABEL_LENGTH)
+    const text = shortened === title[node] ? shortened : `${shortened}…`
     const middle = positions[node * 2]! * k + x
     const top = positions[node * 2 + 1]! * k + y + radiusOf(scene, node, k) + 2 * k
     const half = canvas.measureText(text).width / 2
