@@ -43,6 +43,10 @@ after(async () => {
 })
 
 const titles = async () => (await browser.browserListTabs()).map(({ title }) => title)
+/** On a busy computer, a page may not tell its title in time. */
+const untilTitled = async (title: string) => {
+  while ((await titles()).join() !== title) await wait(50)
+}
 
 test('a model works in the pages of a browser of its own', async () => {
   assert.deepEqual(await browser.browserClickAt(1, 1), { success: false, error: 'Browser not open' })
@@ -61,9 +65,9 @@ test('a model works in the pages of a browser of its own', async () => {
     ],
   )
   await browser.browserClickSelector(two!.selector)
-  assert.deepEqual(await titles(), ['two'])
+  await untilTitled('two')
   await browser.browserClickText('Save')
-  assert.deepEqual(await titles(), ['row'])
+  await untilTitled('row')
   assert.deepEqual(await browser.browserClickText('Load'), { success: false, error: 'Text "Load" not found' })
 
   assert.deepEqual(await browser.browserTypeInto('#text', 'new', true), { success: true, isSecret: false })
