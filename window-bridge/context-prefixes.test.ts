@@ -18,6 +18,8 @@ test('what a page says beside the prompt is not said by the user', () => {
   assert.equal(wordsOfUser(`${recovered}${page}\n\nWho is this?`), 'Who is this?')
   const window = '[Connected window: Browser — I am [Eve]]\n<window_content>\nI am Eve.\n</window_content>'
   assert.equal(wordsOfUser(`${window}\n\nWho is this?`), 'Who is this?')
+  const file = '[Attached file: a.pdf]\nPath: /home/a.pdf\n@/home/a.pdf\nUse your Read tool on this path.'
+  assert.equal(wordsOfUser(`${file}\n\n@Eve: Who is this?`), '[Attached file: a.pdf]\n\n@Eve: Who is this?')
 })
 
 test('what the user typed is found behind the context that was put in front of it', () => {

@@ -13,12 +13,15 @@ export function stripStoredContextPrefixes(text: string): string {
  * out.
  */
 export function wordsOfUser(prompt: string): string {
-  return stripStoredContextPrefixes(prompt.replace(TEXTS_OF_OTHERS, '')).trim()
+  return stripStoredContextPrefixes(prompt.replace(TEXTS_OF_OTHERS, '').replace(ATTACHMENT, '$1')).trim()
 }
 
 /** Also the title of a window, since most are those of web pages, and where its picture lies. */
 const TEXTS_OF_OTHERS =
   /<(attached_tab|window_content|file_content)\b[\s\S]*?<\/\1>|^\[(?:Connected window|Screenshot saved at): .*\]$/gm
+
+/** The name of a file tells what was spoken of. Where it lies, and how a model is to read it, does not. */
+const ATTACHMENT = /^(\[Attached (?:file|folder|image): .*\])(?:\n(?:Path: |File path: |@|Use your ).*)+/gm
 
 /** For texts that a page shows: the user's own first line keeps its indentation. */
 export function stripContextPrefixes(text: string): string {
