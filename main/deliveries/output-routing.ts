@@ -115,8 +115,12 @@ export class OutputRouting implements AgentDeliveries {
     return runStart > 0 && runStart < this.#openedAt
   }
 
-  ensureReviewRequestMadeDecision(agentId: string, job: RunJob, result: AgentRunResult): Promise<void> {
+  ensureReviewRequestMadeDecision(agentId: string, job: RunJob, result: AgentRunResult | null): Promise<void> {
     return this.#dependencies.reviewRouting.ensureReviewRequestMadeDecision(agentId, job, result)
+  }
+
+  handOverReviews(agentId: string): Promise<void> {
+    return this.#dependencies.reviewRouting.handOverReviews(agentId)
   }
 
   async routeCompletedAgentOutput(

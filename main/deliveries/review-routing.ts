@@ -60,15 +60,17 @@ export class ReviewRouting {
     return { isWaiting: reviewer !== null, record: updated ?? record }
   }
 
-  /** Called at the end of a reviewer's run. It is asked once more; after that the user decides. */
-  async ensureReviewRequestMadeDecision(agentId: string, job: RunJob, result: AgentRunResult): Promise<void> {
+  /** Called at the end of a reviewer's run. It is asked once more; after that, or when the run was not done, the user decides. */
+  async ensureReviewRequestMadeDecision(agentId: string, job: RunJob, result: AgentRunResult | null): Promise<void> {
     const { deliveryStore, agentManager, tellActivity, log } = this.#dependencies
     const { reviewDeliveryId, reviewEnforcementAttempt: attempt } = job.metadata ?? {}
     if (job.source !== 'review_request' || !isText(reviewDeliveryId) || !reviewDeliveryId.trim()) return
+    await null // an agent may just be deleted, and then its reviews are handed over
+    if (agentManager().agents.get(agentId)?.isClosed !== false) return
     const record = deliveryStore.getById(reviewDeliveryId.trim())
     if (record?.reviewState !== 'pending' || record.currentReviewerAgentId !== agentId) return
     const attempts = isNumber(attempt) && Number.isFinite(attempt) ? attempt : 0
-    if (attempts >= 1) {
+    if (attempts >= 1 || !result) {
       tellActivity(agentId, 'error', `Review still pending after reviewer run: ${record.title}`)
       const request = `I have not decided on "${record.title}". Please do it in Deliveries, under Submissions.`
       agentManager().tellUser(agentId, request)
@@ -91,6 +93,22 @@ export class ReviewRouting {
         ...(externalContext && { externalContext }),
       })
       .catch((error) => log(`[review-chain] Failed to re-wake reviewer ${agentId}: ${error}`))
+  }
+
+  /** Called before a reviewer is deleted. The authors tell the user, unless they are deleted together with it. */
+  async handOverReviews(reviewerId: string): Promise<void> {
+    const { deliveryStore, agentManager } = this.#dependencies
+    const name = agentManager().agents.get(reviewerId)?.config.name ?? reviewerId
+    await null
+    const waiting = deliveryStore
+      .list({ archived: false, limit: Number.POSITIVE_INFINITY })
+      .filter(
+        ({ reviewState, currentReviewerAgentId }) => reviewState === 'pending' && currentReviewerAgentId === reviewerId,
+      )
+    for (const { agentId, title } of waiting) {
+      const request = `${name} was deleted before it decided on "${title}". Please do it in Deliveries, under Submissions.`
+      agentManager().tellUser(agentId, request)
+    }
   }
 }
 

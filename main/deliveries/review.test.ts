@@ -103,6 +103,9 @@ test('a reviewer who says nothing is asked once more; when it is gone, the user 
   assert.equal(waiting.currentReviewerAgentId, boss.id)
 
   office.manager.deleteAgent(boss.id)
+  await settle()
+  const [news] = await office.manager.data.getTranscript(worker.id, { displayMode: 'chat' })
+  assert.match(news!.content!, /^Boss was deleted before it decided on ".+"\. Please do it in Deliveries/)
   const decision = { deliveryId: waiting.id, decision: 'approve' as const }
   const refused = reviewChain.decideReview({ ...decision, actorAgentId: worker.id }, reviewRouting.hooksFor(worker.id))
   assert.match(JSON.stringify(refused), /currently routed to/)
@@ -128,6 +131,21 @@ test('a reviewer who says nothing is asked once more; when it is gone, the user 
   assert.equal(countShown(), 2)
   await answers.get('dori:delete-delivery')!(waiting.id)
   assert.equal(countShown(), 1)
+})
+
+test('the user hears of it when a review fails, or is stopped before it begins', async (t) => {
+  const { office, boss, run, settle } = await openOffice(t, () => {
+    throw new Error('the model is gone')
+  })
+  const readMessages = () => office.manager.data.getTranscript(boss.id, { displayMode: 'chat' })
+  await run()
+  await settle()
+  assert.match((await readMessages())[0]!.content!, /^I have not decided on/)
+
+  await run()
+  office.manager.stopAgent(boss.id)
+  await settle()
+  assert.equal((await readMessages()).length, 2)
 })
 
 test('answers to a channel are posted there, and a report that the agent has handed in itself comes once', async (t) => {

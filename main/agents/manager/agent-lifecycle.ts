@@ -179,9 +179,10 @@ export class AgentLifecycle {
   deleteAgent(agentId: string): void {
     if (!isAgentId(agentId)) return
     const { services, agents, statusRows, pipeline, records } = this.#dependencies
-    const { agentSections, accounts, others } = services
+    const { agentSections, agentDeliveries, accounts, others } = services
     const step = (name: string, run: () => unknown) => this.#try(`[deleteAgent] ${name} failed for ${agentId}`, run)
     const agent = agents.get(agentId)
+    step('handOverReviews', () => void agentDeliveries.handOverReviews(agentId))
     step('stopAgent', () => this.stopAgent(agentId))
     // Before its folder goes: an open browser would write its tabs there again.
     step('embeddedBrowserManager.destroyBrowser', () => others().embeddedBrowserManager.destroyBrowser(agentId))

@@ -135,6 +135,7 @@ const NO_DELIVERIES: AgentDeliveries = {
   listRecentContents: () => [],
   async routeCompletedAgentOutput() {},
   async ensureReviewRequestMadeDecision() {},
+  async handOverReviews() {},
   async dispatchDeliverySubscriptions() {},
   async publishAcceptedTaskDelivery() {},
 }

@@ -65,8 +65,10 @@ export interface AgentDeliveries {
     options: RunTaskOptions,
     activityIcons?: ActivityIcon[],
   ): Promise<void>
-  /** Asks once more where the reviewer has ended without a word on the delivery. */
-  ensureReviewRequestMadeDecision(agentId: string, job: RunJob, result: AgentRunResult): Promise<void>
+  /** Asks once more where the reviewer has ended without a word on the delivery. `result` is null for a run that was not done. */
+  ensureReviewRequestMadeDecision(agentId: string, job: RunJob, result: AgentRunResult | null): Promise<void>
+  /** Before an agent is deleted: what waits for its review is left to the user. */
+  handOverReviews(agentId: string): Promise<void>
   /** Tells those who have asked to hear of the agent's deliveries. */
   dispatchDeliverySubscriptions(delivery: Delivery, reason: string): Promise<void>
   /** The result of a task that its owner has accepted. */

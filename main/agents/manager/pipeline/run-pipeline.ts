@@ -35,8 +35,8 @@ type Dependencies = {
   ) => Promise<AgentRunResult>
   /** Starts again what a load would start. */
   startTriggers: (agent: LoadedAgent) => void
-  /** Sees to it that who was asked to review a delivery has decided on it. */
-  ensureReviewRequestMadeDecision: (agent: LoadedAgent, job: RunJob, result: AgentRunResult) => Promise<void>
+  /** Sees to it that who was asked to review a delivery has decided on it. `result` is null for a run that was not done. */
+  ensureReviewRequestMadeDecision: (agent: LoadedAgent, job: RunJob, result: AgentRunResult | null) => Promise<void>
   notifyRunEnded: (event: RunEndedEvent) => void
   broadcastStatus: (agent: LoadedAgent) => void
   others: () => { channelDeliberationEngine: Pick<ChannelDeliberationEngine, 'isUnderWay'> }
@@ -110,6 +110,7 @@ export class RunPipeline {
       const result = job.result ?? { output: reason, tokensUsed: 0 }
       const finishedAt = job.finishedAt ?? this.#dependencies.now()
       ledger.append(config.id, job, { status: 'blocked', finishedAt, output: result.output, error: reason })
+      void this.#ensureReviewed(agent, job, null)
       this.#waiters.resolveJobWaiters(config.id, job.id, { ...result, wasStopped: true, isReason: true })
     }
     return blocked.length
@@ -187,7 +188,7 @@ export class RunPipeline {
   }
 
   async #runJob(agent: LoadedAgent, job: RunJob): Promise<Outcome> {
-    const { runAgentTask, ensureReviewRequestMadeDecision, log } = this.#dependencies
+    const { runAgentTask } = this.#dependencies
     const options = readRunTaskOptions(job)
     if (this.#isOvertaken(options)) {
       return { status: 'blocked', reason: OVERTAKEN, result: { output: OVERTAKEN, tokensUsed: 0 } }
@@ -208,12 +209,15 @@ export class RunPipeline {
     if (status === 'paused') return { status: 'blocked', reason: OVER_BUDGET, result }
     if (status === 'failed') return { status: 'failed', error: result.output || 'Agent execution failed' }
     if (others) agent.spareRuns = new Set(others.map(({ id }) => id))
-    if (!agent.isClosed) {
-      await ensureReviewRequestMadeDecision(agent, job, result).catch((error) =>
-        log(`[review] no decision of ${agent.config.id} was ensured: ${errorMessage(error)}`),
-      )
-    }
+    if (!agent.isClosed) await this.#ensureReviewed(agent, job, result)
     return { status: 'completed', result }
+  }
+
+  async #ensureReviewed(agent: LoadedAgent, job: RunJob, result: AgentRunResult | null) {
+    const { ensureReviewRequestMadeDecision, log } = this.#dependencies
+    await ensureReviewRequestMadeDecision(agent, job, result).catch((error) =>
+      log(`[review] no decision of ${agent.config.id} was ensured: ${errorMessage(error)}`),
+    )
   }
 
   /** What waited in a queue, or was cut off by the end of the app, must not go on with what the user has stopped. */
@@ -254,6 +258,7 @@ export class RunPipeline {
     queue.markBlocked(job.id, reason, result)
     runState.markBlocked(job.id, job.source, queue.getQueuedCount(), reason)
     this.#appendToLedger(agent, job, { status: 'blocked', output: result.output, error: reason })
+    void this.#ensureReviewed(agent, job, null)
     this.#waiters.resolveJobWaiters(config.id, job.id, result)
   }
 
@@ -297,6 +302,7 @@ export class RunPipeline {
     queue.markFailed(job.id, error)
     runState.markFailed(job.id, job.source, queue.getQueuedCount())
     this.#appendToLedger(agent, job, { status: 'failed', error: report })
+    void this.#ensureReviewed(agent, job, null)
     this.#notifyRunEnded(agent, job, 'failed', report)
     this.#waiters.rejectJobWaiters(config.id, job.id, error)
   }
