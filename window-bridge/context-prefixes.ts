@@ -13,7 +13,8 @@ export function stripStoredContextPrefixes(text: string): string {
  * out.
  */
 export function wordsOfUser(prompt: string): string {
-  return stripStoredContextPrefixes(prompt.replace(TEXTS_OF_OTHERS, '').replace(ATTACHMENT, '$1')).trim()
+  const said = prompt.replace(TEXTS_OF_OTHERS, '').replace(ATTACHMENT, '$1').replace(SENT_FILE, '[Attached $1]')
+  return stripStoredContextPrefixes(said).trim()
 }
 
 /** Also the title of a window, since most are those of web pages, and where its picture lies. */
@@ -22,6 +23,8 @@ const TEXTS_OF_OTHERS =
 
 /** The name of a file tells what was spoken of. Where it lies, and how a model is to read it, does not. */
 const ATTACHMENT = /^(\[Attached (?:file|folder|image): .*\])(?:\n(?:Path: |File path: |@|Use your ).*)+/gm
+/** The same for what came from a phone. */
+const SENT_FILE = /^\[The user attached a (.+?) at: .*\]$/gm
 
 /** For texts that a page shows: the user's own first line keeps its indentation. */
 export function stripContextPrefixes(text: string): string {
