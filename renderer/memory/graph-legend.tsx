@@ -86,6 +86,8 @@ export function countFormat(count: number): string {
 function Gradient({ mode, min, max }: ColorScale) {
   const label = { recency: formatRecencyLabel, quality: (value: number) => value.toFixed(2), degree: Math.round }
   const format = label[mode as keyof typeof label]
+  // Memories that are all of one time have the scale 0 to 1, and nothing is from 1970.
+  const hasBounds = mode !== 'recency' || max > 1
   return (
     <div className="memory-legend-gradient">
       <div style={{ background: gradientCss(rampOf(mode)) }} />
@@ -93,10 +95,12 @@ function Gradient({ mode, min, max }: ColorScale) {
         <span>{mode === 'recency' ? 'Old' : 'Low'}</span>
         <span>{mode === 'recency' ? 'New' : 'High'}</span>
       </div>
-      <div>
-        <span>{format(min)}</span>
-        <span>{format(max)}</span>
-      </div>
+      {hasBounds && (
+        <div>
+          <span>{format(min)}</span>
+          <span>{format(max)}</span>
+        </div>
+      )}
     </div>
   )
 }
