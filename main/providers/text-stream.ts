@@ -29,5 +29,6 @@ function withText(line: string): string {
     // In this field, the agents' library leaves thoughts alone. From others it sends them back, which Mistral refuses.
     Object.assign(delta, { content: text, thinking: thought })
   }
-  return `data: ${JSON.stringify(chunk)}`
+  // The line must end as it came: where two kinds of line ends meet, the client library sees no end of a chunk, and waits.
+  return line.replace(/\{.*\}/s, () => JSON.stringify(chunk))
 }
