@@ -7,6 +7,7 @@ import { type TestContext, test } from 'node:test'
 import { json, startOutside } from '../../../test/fakes/outside.ts'
 import type { GitHubImportStatus, GitHubTeamImportStatus } from '../../../window-bridge/github-imports.ts'
 import type { SectionRecord } from '../../../window-bridge/organisation.ts'
+import type { AgentConfig } from '../../agents/agent-config.ts'
 import { createTestManager } from '../../agents/manager/manager-fixture.ts'
 import { AgentSkillStore } from '../../agents/runtime/skills/agent-skill-store.ts'
 import { GuardedSkillWrites } from '../../agents/runtime/skills/guarded-skill-writes.ts'
@@ -318,6 +319,7 @@ test('the chosen agents of a team come under their own names, into one departmen
       ],
     }),
     'roles/editor.json': JSON.stringify({ name: 'Editor', role: 'CEO', systemPrompt: 'Edit.', schedule: 'hourly' }),
+    'a/tarvio-agent.json': JSON.stringify({ role: 'Writes' }),
     'c/tarvio-agent.json': JSON.stringify({ schedule: 'sometimes' }),
   })
   const { imports, office, orgChartOperations } = await openCompany(t)
@@ -343,7 +345,11 @@ test('the chosen agents of a team come under their own names, into one departmen
     result.failed.map(({ discoveredId }) => discoveredId),
     ['x', 'c/tarvio-agent-json'],
   )
-  const editor = office.manager.getAgentConfig(result.imported[1]!.agentId)!
+  const [writer, editor] = result.imported.map(({ agentId }) => office.manager.getAgentConfig(agentId)!) as [
+    AgentConfig,
+    AgentConfig,
+  ]
+  assert.equal(writer.promptToFollow, 'Writes') // its role and its goal
   assert.deepEqual([editor.orgId, editor.systemPrompt, editor.status], [orgId, 'Edit.', 'stopped'])
   assert.partialDeepStrictEqual(editor, { agentRole: 'ceo', permissions: { canDeleteAgents: false } })
   assert.equal(phases.at(-1), 'done')

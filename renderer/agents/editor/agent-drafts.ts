@@ -134,10 +134,7 @@ export function triggersWith({ triggers }: AgentStatusRow, frequency: FrequencyV
 
 /** What the agent is told by when nobody has written a prompt for it. */
 export function mergeRoleAndGoal({ role, goal }: AgentStatusRow): string {
-  return [role, goal]
-    .map((text) => text?.trim())
-    .filter(Boolean)
-    .join('\n\n')
+  return [...new Set([role?.trim(), goal?.trim()])].filter(Boolean).join('\n\n')
 }
 
 function frequencyChanges(agent: AgentStatusRow, frequency: FrequencyValue): AgentPatch {

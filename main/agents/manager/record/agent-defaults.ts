@@ -38,7 +38,10 @@ export function createCompletionTrigger(upstreamAgentIds: string[], now: number)
 }
 
 export function fillPromptToFollow(config: AgentConfig): void {
-  if (!config.promptToFollow?.trim()) config.promptToFollow = joinRoleAndGoal(config) || config.promptToFollow
+  const { promptToFollow } = config
+  const usual = joinRoleAndGoal(config)
+  const saysAllTwice = promptToFollow === `${usual}\n\n${usual}` // as it was once filled
+  if (usual && (!promptToFollow?.trim() || saysAllTwice)) config.promptToFollow = usual
 }
 
 /** A prompt that was filled so follows role and goal: with the old ones in it, an agent would be told both. */
@@ -50,6 +53,7 @@ export function withPromptInStep<Answer>(config: AgentConfig, change: () => Answ
   return answer
 }
 
+/** Who was given only a role has it as the goal, too. */
 function joinRoleAndGoal({ role, goal }: AgentConfig): string {
-  return [role?.trim(), goal?.trim()].filter(Boolean).join('\n\n')
+  return [...new Set([role?.trim(), goal?.trim()])].filter(Boolean).join('\n\n')
 }
