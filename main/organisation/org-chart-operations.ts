@@ -89,7 +89,7 @@ export class OrgChartOperations {
     deletedDivisionIds: string[]
     deletedDepartmentIds: string[]
   } {
-    const { orgFiles, sections, channelSeeder, managerSeats, agentManager, log } = this.#dependencies
+    const { orgFiles, sections, placement, channelSeeder, managerSeats, agentManager, log } = this.#dependencies
     const chart = this.#requireListedChart()
     const org = find(chart.orgs, orgId, 'Org')
     if (chart.orgs.length <= 1) throw new Error('Cannot delete the last organization')
@@ -113,6 +113,9 @@ export class OrgChartOperations {
     orgFiles.write('departments.json', without(orgFiles.requireDepartments(), departments)) // the agents have left them
     orgFiles.write('divisions.json', without(chart.divisions, divisions))
     orgFiles.write('orgs.json', without(chart.orgs, new Set([orgId])))
+    for (const sectionId of divisions.union(departments)) {
+      for (const agentId of placement.listAgentsOfSection(sectionId)) placement.leaveSection(agentId)
+    }
     // Somebody of another organisation may have had a seat here.
     const units = [...chart.divisions.filter(isDoomed), ...chart.departments.filter(isDoomed)]
     const holders = [org.ownerAgentId, org.strategyLeadAgentId, org.deliveryLeadAgentId]

@@ -179,13 +179,14 @@ test('a deleted section takes neither work nor seat from those whom it lists, an
   assert.deepEqual(department('Income').agentIds, [bob.id])
 
   const { id: orgId } = orgChartOperations.createOrg('Second')
-  const eve = await hire('Eve', { orgId })
+  const eve = await hire('Eve', { orgId, sectionId: division('General', orgId).id })
   assert.deepEqual([eve.orgId, department('General', orgId).agentIds], [orgId, [eve.id]])
 
   // Who has gone over to another organisation is not deleted with the old one.
   managerSeats.assignManager('division', division('Quality').id, eve.id)
   managerSeats.assignManager('org', orgId, chief.id)
   assert.deepEqual([eve.orgId, orgChartOperations.deleteOrg(orgId).deletedAgentIds], ['default-org', [chief.id]])
+  assert.equal(eve.sectionId, 'general')
 })
 
 test('a list that another instance of the app has made stays when this one moves an agent', async (t) => {
