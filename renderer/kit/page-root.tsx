@@ -1,6 +1,7 @@
 import { MotionConfig } from 'motion/react'
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { focusHomeOfPage, holdFocus } from './focus.ts'
+import { markMissingGraphicsCard } from './graphics-card.ts'
 import { markKeyboardUse } from './keyboard-use.ts'
 import { OpenThings } from './open-things.ts'
 import { PageFrameContext } from './page-frame.ts'
@@ -16,6 +17,7 @@ export function PageRoot({ children }: { children: ReactNode }) {
   const frame = useMemo(() => ({ openThings, dialogs }), [openThings, dialogs])
   useEffect(() => openThings.listen(document), [openThings])
   useEffect(markKeyboardUse, [])
+  useEffect(markMissingGraphicsCard, [])
   useEffect(() => holdFocus(page.current!, focusHomeOfPage), []) // pop-ups and dialogs hold theirs
 
   return (

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { Page } from 'playwright-core'
 import type { TarvioBridge } from '../../window-bridge/tarvio-bridge.ts'
 import { type Answer, chat, startOutside } from '../fakes/outside.ts'
 import { expectAccessible } from './accessibility.ts'
@@ -57,6 +58,7 @@ test('an agent is run, woken by another, taught, exported and moved on its page'
   await expectAccessible(page)
 
   await open('Bob')
+  await expectBlurOnlyWithGraphicsCard(page)
   await page.getByText('On agent done').click()
   await press('Add')
   await press('Ada')
@@ -117,3 +119,12 @@ test('an agent is run, woken by another, taught, exported and moved on its page'
   await see('Moved Ada to Research')
   await row('Ada').waitFor({ state: 'detached' })
 })
+
+/** Without one, the page would draw two frames a second while the drawer is open. */
+async function expectBlurOnlyWithGraphicsCard(page: Page) {
+  const browser = await page.context().browser()!.newBrowserCDPSession()
+  const { featureStatus } = (await browser.send('SystemInfo.getInfo')).gpu
+  const isBlurred = (featureStatus as Record<string, string>)['gpu_compositing'] === 'enabled'
+  const backdrop = `getComputedStyle(document.querySelector('.kit-dialog-backdrop')).backdropFilter`
+  await page.waitForFunction(`(${backdrop} !== 'none') === ${isBlurred}`)
+}

@@ -6,7 +6,10 @@ import { type Cleanup, MAX_WAIT_MS } from './device.ts'
 
 export const DEVTOOLS_PORT = 9_333
 
-/** Waits until this is the app's only window, or one of these. */
+/**
+ * Waits until this is the app's only window, or one of these. Escape in the message field hides it where nobody sees it: its
+ * page still takes itself to be visible then, but draws only one frame a second.
+ */
 export async function findWindow(t: Cleanup, ...addresses: string[]): Promise<Page> {
   const deadline = Date.now() + MAX_WAIT_MS
   let seen: string[] = []
