@@ -179,6 +179,17 @@ test('an answer is booked to the cent, and a spent budget stops the next call be
   assert.equal((await transport.resilientCompletion(ask('qwen3.5:cloud'))).model, 'qwen3.5:cloud')
 })
 
+test('an answer that comes as a list is a text to whoever asked', async () => {
+  const { transport } = createTransport()
+  const content = [
+    { type: 'thinking', thinking: [{ type: 'text', text: 'Hm' }] },
+    { type: 'text', text: 'Two roses.' },
+  ]
+  outside.on(A, json({ choices: [{ message: { role: 'assistant', content } }] }))
+  const { response } = await transport.resilientCompletion(ask('gpt-5.4'))
+  assert.equal(response.choices[0]!.message.content, 'Two roses.')
+})
+
 test('a provider that repeats its running total in each chunk is paid once', async () => {
   const { transport, creditTracker } = createTransport()
   outside.on(A, (_call, response) => {

@@ -9,6 +9,7 @@ import { isY4Model } from '../../../window-bridge/models/model-ids.ts'
 import { resolveY4Model } from '../../../window-bridge/models/y4-routing.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
+import { splitContent } from '../../model-text/split-content.ts'
 import { withWantedFields } from '../../model-text/wanted-fields.ts'
 import { withWholeEmojis } from '../../model-text/whole-emojis.ts'
 import { describeProviderError, ModelUnavailableError, NO_ANSWER_TEXT, ProviderError } from '../failure-texts.ts'
@@ -71,6 +72,9 @@ export class CompletionTransport {
         )
         recordUsage(record, request, provider, response?.usage)
         if (!Array.isArray(response?.choices)) throw refusalIn(response)
+        for (const { message } of response.choices) {
+          if (message?.content) message.content = splitContent(message.content).text
+        }
         return { response, model, providerId }
       } finally {
         release()
