@@ -182,7 +182,9 @@ export class AgentLifecycle {
     const { agentSections, agentDeliveries, accounts, others } = services
     const step = (name: string, run: () => unknown) => this.#try(`[deleteAgent] ${name} failed for ${agentId}`, run)
     const agent = agents.get(agentId)
-    step('handOverReviews', () => void agentDeliveries.handOverReviews(agentId))
+    agentDeliveries
+      .handOverReviews(agentId)
+      .catch((error) => services.log(`[deleteAgent] handOverReviews failed for ${agentId}: ${errorMessage(error)}`))
     step('stopAgent', () => this.stopAgent(agentId))
     // Before its folder goes: an open browser would write its tabs there again.
     step('embeddedBrowserManager.destroyBrowser', () => others().embeddedBrowserManager.destroyBrowser(agentId))
