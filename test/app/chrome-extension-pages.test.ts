@@ -155,6 +155,13 @@ test('tabs that the browser has put to sleep wake when they are read, and stay t
   await putTabToSleep(home, own)
   assert.equal(await findOwn(), own)
   assert.partialDeepStrictEqual(await bridge.readTab(own), { text: 'This is /own' })
+
+  let { browserTabId } = (await bridge.openTab(owner, `${base}/again`, false)) as { browserTabId: number }
+  for (let sleep = 1; sleep <= 2; sleep++) {
+    await putTabToSleep(home, browserTabId)
+    const page = (await bridge.readPage(owner, browserTabId)) as { browserTabId: number }
+    browserTabId = page.browserTabId // a model goes on with the number that it was told last
+  }
 })
 
 test('pages that hang hold up neither the task nor another', async () => {

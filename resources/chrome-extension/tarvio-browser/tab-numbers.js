@@ -8,9 +8,11 @@ export async function firstNumbersOf(ids) {
   return ids.map((id) => known[firstKey(id)] ?? id)
 }
 
-export async function currentNumberOf(firstId) {
+/** For any number that the tab has had: models also know later ones than the first. */
+export async function currentNumberOf(id) {
+  const [firstId] = await firstNumbersOf([id])
   const key = currentKey(firstId)
-  return (await chrome.storage.session.get(key))[key] ?? firstId
+  return (await chrome.storage.session.get(key))[key] ?? id
 }
 
 chrome.tabs.onReplaced.addListener(async (id, earlierId) => {
