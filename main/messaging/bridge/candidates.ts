@@ -73,8 +73,10 @@ export async function askCandidates(message: Message, dependencies: Dependencies
 
 /** A file is sent whatever its path says: the writer does not see that. */
 function publicAnswerTo(question: string, answer: string): string {
+  const rules = publicTextRules(question)
+  if (rules.refuses) return sanitizePublicAssistantText(answer, rules)
   const { text, references } = splitAttachmentMarkers(answer)
-  const shown = sanitizePublicAssistantText(text, publicTextRules(question))
+  const shown = sanitizePublicAssistantText(text, rules)
   return [shown, ...references.map(writeAttachmentMarker)].filter(Boolean).join('\n')
 }
 
