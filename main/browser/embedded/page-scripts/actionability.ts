@@ -83,8 +83,8 @@ const CHECK_ELEMENT = `async (element, intent, block, mayPulse) => {
 
 /**
  * Runs on an element: whether it can be clicked or typed into now, and where its centre is. `intent` is "click" or "type",
- * `block` where it is scrolled to; `mayPulse` lets it grow and shrink, as some buttons do without end. Many pages draw their boxes to tick themselves and hide the real one: its label is what a user
- * clicks.
+ * `block` where it is scrolled to; `mayPulse` lets it grow and shrink, as some buttons do without end. Many pages draw their
+ * boxes to tick themselves and hide the real one: its label is what a user clicks.
  */
 export const ACTIONABILITY_CHECK_SCRIPT = `async function (intent, block, mayPulse) {
   const check = ${CHECK_ELEMENT}
