@@ -26,6 +26,7 @@ const PRESSED_ROLES = 'button link menuitem menuitemcheckbox menuitemradio check
 const EDITOR_ROLES = ['textbox', 'searchbox', 'combobox', 'spinbutton']
 const MAX_SHOWN_TYPED = 50
 const MAX_CODE_LENGTH = 40
+const IS_FOCUSED_SCRIPT = 'function () { return this.getRootNode().activeElement === this }'
 
 /** The page that is worked on, and what is remembered of it. */
 export type PageWork = {
@@ -72,6 +73,7 @@ export async function type(
     (await typeDatePart(tab, entry, text))
   if (chosen?.error) return refuse(chosen.error)
   const fallback = chosen ? null : await typeText(tab, found, { text, clear }, action)
+  if (fallback?.reason === 'no_room') return refuse('It takes no more characters: the end of the text is missing.')
   if (fallback?.reason === 'no_number') return refuse('It takes only a number, such as 1000.5, and is empty now.')
   // Only now: a page that sends and empties its field would get the text a second time. Some go on by themselves.
   if (submit && tab.documentId === entry.documentId) await pressKey(tab, keyRecord('Enter'))
@@ -94,7 +96,7 @@ async function typeText(
 ): Promise<DomTypeOutcome> {
   const { backendNodeId, documentId } = entry
   const room = Number(await tab.callOn(backendNodeId, 'function () { return this.maxLength }'))
-  const isTooLong = room > 0 && text.length > room
+  let isTooLong = false
   let before: string | null = null
   await action.time('cdp_dispatch_duration_ms', async () => {
     await tab.call('DOM.focus', { backendNodeId }).catch(() => {}) // the click may do it
@@ -106,6 +108,7 @@ async function typeText(
       await pressKey(tab, GO_TO_END)
     }
     before = await readField(tab, backendNodeId)
+    isTooLong = room > 0 && (before?.length ?? 0) + text.length > room
     tab.expectDocument(documentId)
     // Where a code has a field for each digit, the page goes on to the next one by itself.
     const parts = isTooLong && text.length <= MAX_CODE_LENGTH ? [...text] : [text]
@@ -116,7 +119,10 @@ async function typeText(
     }
   })
   // The page would get more than a user could type there.
-  if (isTooLong) return { ok: true, changed: false, reason: 'already_satisfied' }
+  if (isTooLong) {
+    const isStillThere = tab.documentId === documentId && (await tab.callOn(backendNodeId, IS_FOCUSED_SCRIPT))
+    return { ok: !isStillThere, changed: false, reason: isStillThere ? 'no_room' : 'already_satisfied' }
+  }
   const fallback = await action.time('dom_type_fallback_duration_ms', () =>
     runDomTypeFallback(tab, entry, { text, clear, before }),
   )

@@ -5,7 +5,14 @@
 export type DomTypeOutcome = {
   ok: boolean
   changed: boolean
-  reason: 'no_editable_candidate' | 'already_satisfied' | 'dom_inserted' | 'no_number' | 'exception' | 'resolve_failed'
+  reason:
+    | 'no_editable_candidate'
+    | 'already_satisfied'
+    | 'dom_inserted'
+    | 'no_number'
+    | 'no_room'
+    | 'exception'
+    | 'resolve_failed'
   target?: string
   error?: string
 }
