@@ -71,7 +71,12 @@ function prepareWrite(path: string, mode?: number) {
   const existingMode = existing && mode === undefined ? existing.mode & 0o777 : undefined
   // A new file gets no more than the umask allows, but others of a project may have been allowed to write the old one.
   const keepMode = () => {
-    if (existingMode !== undefined) chmodSync(temporary, existingMode)
+    if (existingMode === undefined) return
+    try {
+      chmodSync(temporary, existingMode)
+    } catch {
+      // Some network drives take no modes. Nobody gets more access than before.
+    }
   }
   return { target, temporary, options: { mode: mode ?? existingMode ?? 0o666, flush: true }, keepMode }
 }
