@@ -18,7 +18,7 @@ import type { DistillModelClient } from './model-client.ts'
 const SWEEP_INTERVAL_MS = 60_000
 const IDLE_MS = 300_000
 /** Whoever has no model, or one that is too small, would otherwise be told so every minute for each agent. */
-const PAUSE_AFTER_FAILURE_MS = 3_600_000
+const PAUSE_AFTER_FAILURE_MS = 600_000
 const AGENTS_AT_ONCE = 20
 
 type Dependencies = {
