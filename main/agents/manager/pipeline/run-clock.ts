@@ -38,6 +38,7 @@ export class RunClock {
 
   #resume() {
     this.#startedAt = this.#now()
-    this.#timer = setTimeout(this.#onTimeout, Math.max(0, this.#leftMs))
+    // A run that hangs when the app ends must not hold it up.
+    this.#timer = setTimeout(this.#onTimeout, Math.max(0, this.#leftMs)).unref()
   }
 }
