@@ -130,7 +130,7 @@ const NO_SECTIONS: AgentSections = {
   ...{ placeAgent() {}, syncSectionMembership() {}, removeAgent() {} },
   isAgentInAnyManagerSeat: () => false,
 }
-const NO_DELIVERIES: AgentDeliveries = {
+export const NO_DELIVERIES: AgentDeliveries = {
   countByAgent: () => 0,
   listRecentContents: () => [],
   async routeCompletedAgentOutput() {},

@@ -16,7 +16,7 @@ import { MemorySync, OrganisationMemories } from '../../../memory/index.ts'
 import { CliSignIns } from '../../../programs/cli-sign-ins.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import { appendInboxMessage, listUnreadInbox, makeInboxMessage } from '../../runtime/tasks/inbox.ts'
-import { createTestManager, idle, NO_ORG_CHART } from '../manager-fixture.ts'
+import { createTestManager, idle, NO_DELIVERIES, NO_ORG_CHART } from '../manager-fixture.ts'
 import type { AgentDeliveries } from '../organisation.ts'
 import type { RunJobOptions } from '../queue/run-job.ts'
 import { OutputVerification } from '../verification/output-verification.ts'
@@ -29,12 +29,10 @@ const user: RunJobOptions = { source: 'agent_message', requestedBy: 'user' }
 async function hire(t: TestContext, config: Partial<AgentConfig> = {}) {
   const log = (line: string) => void office.logged.push(line)
   const routed: string[] = []
-  const agentDeliveries = {
+  const agentDeliveries: AgentDeliveries = {
+    ...NO_DELIVERIES,
     routeCompletedAgentOutput: async (_config, _task, output) => void routed.push(output),
-    countByAgent: () => 0,
-    listRecentContents: () => [],
-    ensureReviewRequestMadeDecision: async () => {},
-  } as Partial<AgentDeliveries> as AgentDeliveries
+  }
   const office = createTestManager(
     t,
     () => ({}),
