@@ -22,7 +22,7 @@ test('what an agent does stands folded between what is said', () => {
     { role: 'user', content: '[Chat message from the user]\n\nGo', timestamp: 1 },
     { role: 'assistant', content: 'I begin', timestamp: 2 },
     { role: 'tool', content: 'clicked', timestamp: 3 },
-    { role: 'assistant', content: 'Done', timestamp: 90_000 },
+    { role: 'assistant', content: 'Done\n\nGot it — I recorded a reflection', timestamp: 90_000 },
     { role: 'user', content: 'x'.repeat(501), timestamp: 90_001 },
   ])
   const events = live([

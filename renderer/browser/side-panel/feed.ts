@@ -2,7 +2,7 @@
 import type { AgentActivityEvent } from '../../../window-bridge/agent-activity.ts'
 import type { AgentTranscriptLine } from '../../../window-bridge/agent-data.ts'
 import { isText } from '../../../window-bridge/shapes.ts'
-import { type ChatPageMessage, stripAttachMarkers, toTime, userTextOf } from '../../channels/transcript-messages.ts'
+import { type ChatPageMessage, cleanAgentText, toTime, userTextOf } from '../../channels/transcript-messages.ts'
 import { cutText } from '../../cut-text.ts'
 import type { TabMessage } from '../../state/session-tab.ts'
 
@@ -40,7 +40,7 @@ export type LiveEvent = { kind: 'tool_call' | 'status' | 'error'; id: string; ti
 export function readTranscript(lines: AgentTranscriptLine[]): Said[] {
   const kept = lines.flatMap(({ role, content, timestamp }, place) => {
     if (role === 'system' || role === 'tool' || !isText(content)) return []
-    const text = role === 'user' ? userTextOf(content) : stripAttachMarkers(content)
+    const text = role === 'user' ? userTextOf(content) : cleanAgentText(content)
     return text ? [{ role, text, id: `said-${place}`, timestamp: toTime(timestamp) }] : []
   })
   return kept.flatMap(({ role, text, id, timestamp }, place) => {
