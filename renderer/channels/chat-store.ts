@@ -271,7 +271,7 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
       setSidebarSearch: (sidebarSearch) => set({ sidebarSearch }),
 
       async sendAgentMessage(text) {
-        const { chatTarget: target, replyingTo, queuedUserMsgs, optimisticUserMsg } = get()
+        const { chatTarget: target, replyingTo } = get()
         if (!target) return
         const { agentId, agentName } = target
         const prompt = quote(text)
@@ -288,7 +288,6 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
           ...(replyingTo && { replyTo: replyingTo }),
         }
         unanswered.set(id, { agentId, message })
-        const before = optimisticUserMsg ? [...queuedUserMsgs, optimisticUserMsg] : queuedUserMsgs
         get().bumpDmMessageAt(agentId, now, 'user')
         set({
           respondingAgents: [...get().respondingAgents, agentId],
@@ -296,7 +295,7 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
           lastAgentReply: null,
           replyingTo: null,
           liveRun: { agentId, startedAt: now + 1, events: [], completed: false },
-          queuedUserMsgs: before.filter((earlier) => unanswered.has(earlier.id)),
+          queuedUserMsgs: sentMessages(get()).filter((earlier) => unanswered.has(earlier.id)),
           optimisticUserMsg: message,
         })
         const chatId = `dm:${agentId}`
@@ -423,6 +422,11 @@ export function createChatStore({ bridge, cloud }: Dependencies) {
       setChatReadState: ({ channels, dms }) => set({ channelReadAt: { ...channels }, dmReadAt: { ...dms } }),
     }
   })
+}
+
+/** What the user has sent, as long as the transcript may not have it. */
+export function sentMessages({ queuedUserMsgs, optimisticUserMsg }: ChatState): ChatPageMessage[] {
+  return optimisticUserMsg ? [...queuedUserMsgs, optimisticUserMsg] : [...queuedUserMsgs]
 }
 
 export function referTo({ id, senderName, content }: ChatPageMessage): ReplyRef {

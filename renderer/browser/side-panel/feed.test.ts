@@ -48,13 +48,23 @@ test('what an agent does stands folded between what is said', () => {
   const message = { id: 'new', senderId: '', senderName: '', isUser: true }
   const tell = (content: string, timestamp: number, answer?: string) => {
     const reply = answer ? { ...message, isUser: false, content: answer, timestamp: 95_000 } : null
-    const feed = addOnTheirWay(said, { ...message, content, timestamp }, reply)
+    const feed = addOnTheirWay(said, [{ ...message, content, timestamp }], reply)
     return feed.map((entry) => ('content' in entry ? entry.content : ''))
   }
   assert.deepEqual(tell('Go', 0), ['Go'], 'what is said on the way is no answer')
   assert.deepEqual(tell('Go', 0, 'Done'), ['Go', 'Done'])
   assert.deepEqual(tell('Go', 0, 'Bought'), ['Go', 'Bought'])
   assert.deepEqual(tell('Done', 99_000), ['Go', 'Done', 'Done'])
+  assert.deepEqual(tell('Go', 99_000), ['Go', 'Done', 'Go'], 'said before in the same words')
+  const [first, second] = ['Go', 'On'].map((content) => ({ ...message, content, timestamp: 1 }))
+  const next = readTranscript([
+    { role: 'user', content: 'Go', timestamp: 1 },
+    { role: 'assistant', content: 'Gone', timestamp: 2 },
+    { role: 'user', content: 'On', timestamp: 3 },
+    { role: 'assistant', content: 'I begin', timestamp: 4 },
+  ])
+  assert.deepEqual(addOnTheirWay(next, [first!, second!], null), next.slice(0, 3), 'the first answer stays')
+  assert.equal(addOnTheirWay([], [first!, second!], null).length, 2)
 })
 
 test('a reply that is too long for the column is only hinted at', () => {

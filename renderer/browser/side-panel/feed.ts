@@ -52,18 +52,19 @@ export function readTranscript(lines: AgentTranscriptLine[]): Said[] {
   })
 }
 
-/**
- * The user's message and the answer to it are known before the transcript has them. What the transcript has of the agent between
- * the two was only said on the way.
- */
-export function addOnTheirWay(stored: Said[], sent: ChatPageMessage | null, reply: ChatPageMessage | null): Said[] {
+/** What the user has sent and the answer to it are known before the transcript has them. */
+export function addOnTheirWay(stored: Said[], sent: ChatPageMessage[], reply: ChatPageMessage | null): Said[] {
   const isAnswer = (entry: Said) => entry.kind !== 'user_message' && textOf(entry) === reply?.content.trim()
-  const [from, to] = [sent?.timestamp ?? Number.POSITIVE_INFINITY, reply?.timestamp ?? Number.POSITIVE_INFINITY]
-  const said = stored.filter(
-    (entry) => entry.kind === 'user_message' || entry.timestamp < from || entry.timestamp > to || isAnswer(entry),
-  )
-  const isStored = (entry: Said) => entry.kind === 'user_message' && entry.content === sent?.content.trim()
-  if (sent && !said.some(isStored)) said.push({ ...sent, kind: 'user_message' })
+  const [from, to] = [sent[0]?.timestamp ?? Number.POSITIVE_INFINITY, reply?.timestamp ?? Number.POSITIVE_INFINITY]
+  const last = stored.at(-1)
+  const isOnlyBegun =
+    last && last.kind !== 'user_message' && last.timestamp >= from && last.timestamp <= to && !isAnswer(last)
+  const said = isOnlyBegun ? stored.slice(0, -1) : [...stored] // what the agent says on the way is no answer
+  for (const message of sent) {
+    const isStored = (entry: Said) =>
+      entry.kind === 'user_message' && entry.timestamp >= message.timestamp && entry.content === message.content.trim()
+    if (!stored.some(isStored)) said.push({ ...message, kind: 'user_message' })
+  }
   if (reply && !said.some(isAnswer)) said.push(toReply(reply.id, reply.timestamp, reply.content))
   return said
 }

@@ -1,6 +1,8 @@
 import { useEffect, useMemo, useState } from 'react'
+import { useShallow } from 'zustand/react/shallow'
 import type { AgentTranscriptLine } from '../../../window-bridge/agent-data.ts'
 import { settle } from '../../../window-bridge/result.ts'
+import { sentMessages } from '../../channels/chat-store.ts'
 import { readTranscriptOn } from '../../channels/read-transcript-on.ts'
 import { useChatStore } from '../../stores.ts'
 import {
@@ -22,7 +24,7 @@ export function useFeed(agentId: string): SidePanelFeedEntry[] {
   const lines = useUsersChat(agentId)
   const events = useLiveEvents(agentId)
   const isTarget = useChatStore(({ chatTarget }) => chatTarget?.agentId === agentId)
-  const sent = useChatStore((state) => state.optimisticUserMsg)
+  const sent = useChatStore(useShallow(sentMessages))
   const reply = useChatStore((state) => state.lastAgentReply)
   const said = useMemo(() => readTranscript(lines), [lines])
   return useMemo(

@@ -2,7 +2,7 @@ import { Fragment, useEffect, useEffectEvent, useLayoutEffect, useMemo, useState
 import { useShallow } from 'zustand/react/shallow'
 import type { AgentReaction } from '../../../window-bridge/agent-activity.ts'
 import { useAgentFeedStore, useChatStore, useSessionStore } from '../../stores.ts'
-import type { BrowserCard, ChatState } from '../chat-store.ts'
+import { type BrowserCard, type ChatState, sentMessages } from '../chat-store.ts'
 import { BrowserLiveCard } from '../runs/browser-live-card.tsx'
 import { LiveAgentRun } from '../runs/live-agent-run.tsx'
 import { type ChatPageMessage, findSentMessage, hasReply, userTextOf } from '../transcript-messages.ts'
@@ -18,7 +18,7 @@ type AgentConversationProps = { agentId: string; transcripts: Map<string, Stored
 /** The chat with an agent: what is stored, what is on its way, and what the agent does meanwhile. */
 export function AgentConversation({ agentId, transcripts }: AgentConversationProps) {
   const stored = useAgentTranscript(agentId, transcripts)
-  const sent = useChatStore(useShallow(sentOf))
+  const sent = useChatStore(useShallow(sentMessages))
   const reply = useChatStore((state) => state.lastAgentReply)
   const targetName = useChatStore((state) => state.chatTarget?.agentName)
   // The user can read on here while they write to the main chat.
@@ -93,10 +93,6 @@ function openReplay(runId: string) {
   useChatStore.getState().setActiveTab('browser')
 }
 
-function sentOf({ queuedUserMsgs, optimisticUserMsg }: ChatState): ChatPageMessage[] {
-  return optimisticUserMsg ? [...queuedUserMsgs, optimisticUserMsg] : [...queuedUserMsgs]
-}
-
 /** What is on its way goes as soon as the transcript has it, before it is seen twice. */
 function useHandOver(stored: ChatPageMessage[], sent: ChatPageMessage[], reply: ChatPageMessage | null) {
   useLayoutEffect(() => {
@@ -115,7 +111,7 @@ function useHandOver(stored: ChatPageMessage[], sent: ChatPageMessage[], reply: 
 
 function useAgentReactions(agentId: string, stored: ChatPageMessage[]) {
   const react = useEffectEvent(({ emoji, agentName, targetPromptSnippet }: AgentReaction) => {
-    const said = [...stored, ...sentOf(useChatStore.getState())].filter(({ isUser }) => isUser)
+    const said = [...stored, ...sentMessages(useChatStore.getState())].filter(({ isUser }) => isUser)
     const start = userTextOf(targetPromptSnippet)
     const target = said.findLast(({ content }) => content.trim().startsWith(start)) ?? said.at(-1)
     if (target) useChatStore.getState().addReactionFromAgent(target.id, emoji, agentName)
