@@ -1,5 +1,5 @@
 /** What is said and done on the way to an answer, and the line under which it is folded away. */
-import { parseAttachmentMarkers } from '../../../window-bridge/attachment-markers.ts'
+import { parseAttachmentMarkers, splitAttachmentMarkers } from '../../../window-bridge/attachment-markers.ts'
 import { cutText } from '../../cut-text.ts'
 import type { TurnSegment } from './display-items.ts'
 import { parseThinking } from './parse-thinking.ts'
@@ -25,13 +25,14 @@ export function deriveThoughtTitle(segments: readonly TurnSegment[], isStreaming
 const REASONING = /<think(?:ing)?>[\s\S]*?(?:<\/think(?:ing)?>|$)/gi
 
 /** Marks of markdown, which a title does not draw. */
-const MARKS = /^(?:#+|[-*+>]|\d+[.)]) |<\/?think(?:ing)?>|\[tarvio-attach:[^\]]*\]|\*\*|`/gi
+const MARKS = /^(?:#+|[-*+>]|\d+[.)]) |<\/?think(?:ing)?>|\*\*|`/gi
 const LINK = /!?\[([^[\]]+)\]\([^()\s]*\)/g
 
 /** What was said to the user, or else the reasoning. */
 function linesOf(content: string): string[] {
-  const said = content.replace(REASONING, '')
-  return (said.trim() ? said : content)
+  const { text } = splitAttachmentMarkers(content)
+  const said = text.replace(REASONING, '')
+  return (said.trim() ? said : text)
     .split('\n')
     .map((line) => line.trim())
     .filter((line) => line && !line.startsWith('```'))
