@@ -108,7 +108,8 @@ async function typeText(
       await pressKey(tab, GO_TO_END)
     }
     before = await readField(tab, backendNodeId)
-    isTooLong = room > 0 && (before?.length ?? 0) + text.length > room
+    // What is still there after clearing is the page's own, such as "__/__", and makes room.
+    isTooLong = room > 0 && (clear ? 0 : (before?.length ?? 0)) + text.length > room
     tab.expectDocument(documentId)
     // Where a code has a field for each digit, the page goes on to the next one by itself.
     const parts = isTooLong && text.length <= MAX_CODE_LENGTH ? [...text] : [text]
@@ -120,7 +121,8 @@ async function typeText(
   })
   // The page would get more than a user could type there.
   if (isTooLong) {
-    const isStillThere = tab.documentId === documentId && (await tab.callOn(backendNodeId, IS_FOCUSED_SCRIPT))
+    const isFocused = () => tab.callOn(backendNodeId, IS_FOCUSED_SCRIPT).catch(() => false) // gone with a complete code
+    const isStillThere = tab.documentId === documentId && (await isFocused())
     return { ok: !isStillThere, changed: false, reason: isStillThere ? 'no_room' : 'already_satisfied' }
   }
   const fallback = await action.time('dom_type_fallback_duration_ms', () =>

@@ -61,7 +61,8 @@ const PAGES: Record<string, string> = {
   '/terms': `<title>Terms</title><label><input type="checkbox" style="opacity: 0; position: absolute">■ I accept
     <a href="/sent">the terms and conditions of this shop</a></label>`,
   '/code': `<title>Code</title><input aria-label="Code" maxlength="1" oninput="nextElementSibling.focus()"><input maxlength="2">
-    <input aria-label="Greeting" maxlength="10">`,
+    <input aria-label="Greeting" maxlength="10"><input aria-label="Expiry" maxlength="5" value="__/__"
+      oninput="value = value.replace(/[^0-9]/g, '').padEnd(4, '_').replace(/^../, '$&/')">`,
   '/feed': `<title>Feed</title><body style="margin: 0; height: 100vh; display: flex"><nav>Menu</nav>
     <main style="flex: 1; overflow: auto"><p style="height: 3000px">News</p></main>`,
   '/offer': `<title>Offer</title><style>@keyframes pulse { 50% { transform: scale(1.2) } }</style>
@@ -160,12 +161,14 @@ test('text replaces what a field held, and is sent once', async () => {
   await open('/code')
   await act('type', { ...(await indexOf('Code')), text: '1234' })
   const typed = await evaluate('[...document.querySelectorAll("input")].map(({ value }) => value).join()')
-  assert.equal(typed, '1,23,', 'as by a user')
+  assert.equal(typed, '1,23,,__/__', 'as by a user')
   const { elements } = await readState()
   const field = { id: elements.find(({ role, name }) => role === 'textbox' && name === 'Greeting')!.id }
   succeeded(await act('type', { ...field, text: 'Dear Ann' }))
   assert.match((await act('type', { ...field, text: ' and Bob', clear: false })).error!, /no more characters/)
   assert.equal(await evaluate('document.activeElement.value'), 'Dear Ann a')
+  succeeded(await act('type', { ...(await indexOf('Expiry')), text: '12/31' }))
+  assert.equal(await evaluate('document.activeElement.value'), '12/31')
 
   await open('/chat')
   await act('type', { ...(await indexOf('Message')), text: 'Hi', submit: true })
