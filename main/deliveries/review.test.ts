@@ -11,7 +11,7 @@ import { answerDeliveryRequests, answerReviewRequests } from './delivery-request
 const REPORT = 'Week 12\n| db-1 | 40% |\n| db-2 | 50% |'
 
 /** A department with a worker and a manager, under the organisation's owner. `decide` is what a reviewer does when asked. */
-async function openOffice(t: TestContext, decide: (reviewerId: string, deliveryId: string) => void = () => {}) {
+async function openOffice(t: TestContext, decide: (reviewerId: string, deliveryId: string) => unknown = () => {}) {
   const manager = () => office.manager
   const broadcastToWindows = () => {}
   const common = { agentManager: manager, now: Date.now, log: () => {} }
@@ -41,7 +41,7 @@ async function openOffice(t: TestContext, decide: (reviewerId: string, deliveryI
     async ({ agentId, options, task }) => {
       await nextTurn() // a model takes longer
       const id = /Delivery ID: (\S+)/.exec(task)?.[1]
-      if (options.source === 'review_request' && id) decide(agentId, id)
+      if (options.source === 'review_request' && id) await decide(agentId, id)
       return { output: options.source === 'review_request' ? 'looked at it' : REPORT }
     },
     { ...organisation, ...deliveries },
@@ -133,7 +133,7 @@ test('a reviewer who says nothing is asked once more; when it is gone, the user 
   assert.equal(countShown(), 1)
 })
 
-test('the user hears of it when a review fails, or is stopped before it begins', async (t) => {
+test('the user hears of it when a review fails, is stopped before it begins, or is lost in a crash', async (t) => {
   const { office, boss, run, settle } = await openOffice(t, () => {
     throw new Error('the model is gone')
   })
@@ -146,6 +146,14 @@ test('the user hears of it when a review fails, or is stopped before it begins',
   office.manager.stopAgent(boss.id)
   await settle()
   assert.equal((await readMessages()).length, 2)
+
+  const crashed = await openOffice(t, () => new Promise(() => {}))
+  await crashed.run()
+  await crashed.settle()
+  const { data } = await crashed.office.restart()
+  await crashed.settle()
+  const [message] = await data.getTranscript(crashed.boss.id, { displayMode: 'chat' })
+  assert.match(message?.content ?? '', /^I have not decided on/)
 })
 
 test('answers to a channel are posted there, and a report that the agent has handed in itself comes once', async (t) => {

@@ -100,6 +100,7 @@ export class AgentLifecycle {
       this.#startSchedule(agent)
       // Before there are new messages: for those, somebody waits already.
       if (agent.hasRuns) this.#try(`[resume] failed for ${agent.config.id}`, () => userMessages().resume(agent))
+      for (const job of agent.lostRuns) void pipeline.ensureReviewed(agent, job, null)
     }
     this.#withTriggers((triggers) => triggers.scheduleAllTaskCheckins())
     // Without a key, an agent would only answer that it has none, and its work would count as done.

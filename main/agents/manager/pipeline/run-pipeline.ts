@@ -110,10 +110,18 @@ export class RunPipeline {
       const result = job.result ?? { output: reason, tokensUsed: 0 }
       const finishedAt = job.finishedAt ?? this.#dependencies.now()
       ledger.append(config.id, job, { status: 'blocked', finishedAt, output: result.output, error: reason })
-      void this.#ensureReviewed(agent, job, null)
+      void this.ensureReviewed(agent, job, null)
       this.#waiters.resolveJobWaiters(config.id, job.id, { ...result, wasStopped: true, isReason: true })
     }
     return blocked.length
+  }
+
+  /** If the run was a review, somebody has to decide: the reviewer or, when it was not done, the user. */
+  async ensureReviewed(agent: LoadedAgent, job: RunJob, result: AgentRunResult | null): Promise<void> {
+    const { ensureReviewRequestMadeDecision, log } = this.#dependencies
+    await ensureReviewRequestMadeDecision(agent, job, result).catch((error) =>
+      log(`[review] no decision of ${agent.config.id} was ensured: ${errorMessage(error)}`),
+    )
   }
 
   /** For the callers of an agent that is deleted. */
@@ -209,15 +217,8 @@ export class RunPipeline {
     if (status === 'paused') return { status: 'blocked', reason: OVER_BUDGET, result }
     if (status === 'failed') return { status: 'failed', error: result.output || 'Agent execution failed' }
     if (others) agent.spareRuns = new Set(others.map(({ id }) => id))
-    if (!agent.isClosed) await this.#ensureReviewed(agent, job, result)
+    if (!agent.isClosed) await this.ensureReviewed(agent, job, result)
     return { status: 'completed', result }
-  }
-
-  async #ensureReviewed(agent: LoadedAgent, job: RunJob, result: AgentRunResult | null) {
-    const { ensureReviewRequestMadeDecision, log } = this.#dependencies
-    await ensureReviewRequestMadeDecision(agent, job, result).catch((error) =>
-      log(`[review] no decision of ${agent.config.id} was ensured: ${errorMessage(error)}`),
-    )
   }
 
   /** What waited in a queue, or was cut off by the end of the app, must not go on with what the user has stopped. */
@@ -258,7 +259,7 @@ export class RunPipeline {
     queue.markBlocked(job.id, reason, result)
     runState.markBlocked(job.id, job.source, queue.getQueuedCount(), reason)
     this.#appendToLedger(agent, job, { status: 'blocked', output: result.output, error: reason })
-    void this.#ensureReviewed(agent, job, null)
+    void this.ensureReviewed(agent, job, null)
     this.#waiters.resolveJobWaiters(config.id, job.id, result)
   }
 
@@ -302,7 +303,7 @@ export class RunPipeline {
     queue.markFailed(job.id, error)
     runState.markFailed(job.id, job.source, queue.getQueuedCount())
     this.#appendToLedger(agent, job, { status: 'failed', error: report })
-    void this.#ensureReviewed(agent, job, null)
+    void this.ensureReviewed(agent, job, null)
     this.#notifyRunEnded(agent, job, 'failed', report)
     this.#waiters.rejectJobWaiters(config.id, job.id, error)
   }
