@@ -427,6 +427,12 @@ test('the budget of an earlier day no longer holds an agent back', async (t) => 
   assert.equal((await manager.executeAgent('cleo', 'x')).output, 'ok')
   assert.equal((await manager.executeAgent('bob', 'x')).output, 'Daily token budget exceeded. Agent paused.')
   assert.partialDeepStrictEqual(office.ledger('bob'), [{ status: 'blocked', error: 'Daily token budget exceeded.' }])
+  await manager.userMessages.messageAgent('bob', 'Are you there?')
+  const chat = await manager.data.getTranscript('bob', { displayMode: 'chat' })
+  assert.deepEqual(
+    chat.map(({ content }) => content),
+    ['Are you there?', 'Daily token budget exceeded. Agent paused.'],
+  )
   const [, bob, , dan] = manager.listAgents()
   assert.partialDeepStrictEqual(
     [bob, dan],

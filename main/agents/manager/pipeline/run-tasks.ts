@@ -111,7 +111,7 @@ export class RunTasks {
     agent.save()
     this.#dependencies.broadcastStatus(agent)
     const text = `${OVER_BUDGET} Agent paused.`
-    return { output: text, tokensUsed: 0, unanswered: text }
+    return { output: text, tokensUsed: 0, unanswered: text, isReason: true }
   }
 
   #resetDailyBudgetIfNeeded(agent: LoadedAgent) {

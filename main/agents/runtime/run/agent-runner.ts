@@ -57,7 +57,7 @@ export class AgentRunner {
     if (!standing.beginRun(run)) {
       standing.setStatus('paused', OVER_BUDGET_TEXT)
       const text = `${OVER_BUDGET_TEXT} Agent paused.`
-      return { output: text, tokensUsed: 0, unanswered: text }
+      return { output: text, tokensUsed: 0, unanswered: text, isReason: true }
     }
     this.#browse((browsers) => browsers.beginRun(config.id))
     browser.beginRun()
