@@ -98,11 +98,14 @@ export class AgentSpecs {
   }
 
   async #createAgent(spec: AgentSpec, plan: AgentCreationPlan, options: AgentSpecImportOptions) {
-    const { agentManager, orgBoard } = this.#dependencies
+    const { agentManager, orgBoard, locateAgentsFolder } = this.#dependencies
     const { orgId = DEFAULT_ORG_ID, sourceUrl, isFromStranger, mayDeleteAgents = !isFromStranger } = options
     const { sectionId, divisionId, departmentName } = orgBoard.findPlaceForNewAgent(plan.departmentName, orgId)
     const parentAgentId = plan.isManager ? undefined : this.#findManager(sectionId, departmentName, orgId)
+    const folder = locateAgentsFolder()
     const { adapterType = plan.adapterType, model } = await pickDefaultLocalAdapter(this.#dependencies)
+    // A login shell may have been asked for a while: the agent is nothing for whoever has signed in meanwhile.
+    if (locateAgentsFolder() !== folder) throw new Error('The account has changed meanwhile.')
     const config = await agentManager.records.createAgent({
       ...plan,
       budgetPerDay: plan.budgetPerDayTokens,

@@ -217,7 +217,7 @@ test('the only agent of a team comes with all that its manifest says', async (t)
 
 test('what one user has asked for does not come to the next who signs in', async (t) => {
   await serveRepository(t, { 'tarvio-agent.json': JSON.stringify({ name: 'Gardener' }) })
-  const { account, imports, office } = await openCompany(t)
+  const { account, agentSpecs, imports, office } = await openCompany(t)
   const options = { token: null, orgId: undefined }
   const signInAs = (user: string) => () => {
     account.folder = user
@@ -232,6 +232,9 @@ test('what one user has asked for does not come to the next who signs in', async
   }
   const team = await imports.importAgentTeamFromGitHub(request, { ...options, onStatus: signInAs('third') })
   assert.partialDeepStrictEqual(team, { imported: [], failed: [{ error }] })
+  const spec = agentSpecs.importAgentSpec(SPEC) // looks for the programs that it could run on
+  t.mock.method(office, 'locate', () => 'fourth')
+  await assert.rejects(spec, { message: error })
   assert.equal(office.manager.listAgentsLite().length, 0)
 })
 
