@@ -69,7 +69,7 @@ export class OrbHost {
 
   /** Another account's orbs come next. */
   resetOrbHostState(): void {
-    this.#data.closeAll()
+    this.closeAllOrbDatabases()
     this.#jobs.stopAll()
   }
 }
