@@ -106,6 +106,16 @@ test('what is changed while the disk is full is written when it has room again',
   syncBuiltinESMExports()
   t.mock.timers.tick(30_000)
   assert.equal(open().getById(id)?.archived, true)
+
+  const noRoom = t.mock.method(fs, 'appendFileSync', () => {
+    throw new Error('ENOSPC')
+  })
+  syncBuiltinESMExports()
+  const late = store.append({ ...ann, content: 'two' })
+  noRoom.mock.restore()
+  syncBuiltinESMExports()
+  t.mock.timers.tick(30_000)
+  assert.equal(open().getById(late.id)?.content, 'two')
 })
 
 test('only the newest 5,000 are kept', () => {

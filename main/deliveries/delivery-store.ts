@@ -122,6 +122,7 @@ export class DeliveryStore {
       loaded.version = readFileVersion(path)
     } catch (error) {
       this.#dependencies.log(`append failed: ${errorMessage(error)}`)
+      this.#retryLater()
     }
     return record
   }
@@ -347,9 +348,14 @@ export class DeliveryStore {
       unwritten.clear()
     } catch (error) {
       this.#dependencies.log(`rewrite failed: ${errorMessage(error)}`)
-      const retry = () => this.#alone(() => this.#rewrite(this.#load()))
-      this.#retryTimer = setTimeout(retry, REWRITE_RETRY_MS).unref()
+      this.#retryLater()
     }
+  }
+
+  #retryLater() {
+    clearTimeout(this.#retryTimer)
+    const retry = () => this.#alone(() => this.#rewrite(this.#load()))
+    this.#retryTimer = setTimeout(retry, REWRITE_RETRY_MS).unref()
   }
 
   #lineOf(record: DeliveryRecord): Buffer {
