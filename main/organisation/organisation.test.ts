@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { createTestManager } from '../agents/manager/manager-fixture.ts'
@@ -173,6 +173,12 @@ test('a deleted section takes neither work nor seat from those whom it lists, an
   for (const id of [team.id, division('Finance').id]) orgChartOperations.deleteSection(id)
   assert.deepEqual([department('Income').agentIds, division('Finance').managerId], [[ada.id], chief.id])
   assert.equal(sections.getSection(team.id), undefined)
+  const list = join(office.locate(), 'sections.json')
+  rmSync(list)
+  mkdirSync(join(list, 'in the way'), { recursive: true })
+  assert.throws(() => sections.createSection('Unwritten'))
+  assert.ok(!sections.getSections().some(({ name }) => name === 'Unwritten'))
+  rmSync(list, { recursive: true })
 
   const bob = await hire('Bob', { sectionId: department('Income').id })
   office.manager.deleteAgent(ada.id)

@@ -78,7 +78,12 @@ export class Sections {
     while (this.getSection(`${slug}-${time.toString(36)}`)) time++
     const section = this.#newSection(`${slug}-${time.toString(36)}`, name)
     this.#current.push(section)
-    this.saveSections()
+    try {
+      this.#write()
+    } catch (error) {
+      this.#sections = this.#sections.filter((other) => other !== section) // the next start would not know it
+      throw error
+    }
     return structuredClone(section)
   }
 
@@ -156,14 +161,18 @@ export class Sections {
   /** They stay as they are when they can't be written; the next change tries again. */
   saveSections(): void {
     try {
-      if (this.#isDamaged) keepDamagedCopy(this.#locate()) // without a copy nothing takes its place
-      this.#isDamaged = false
-      const path = this.#locate()
-      writeFileAtomically(path, JSON.stringify(this.#sections, null, 2))
-      this.#seen = { path, version: readFileVersion(path) }
+      this.#write()
     } catch (error) {
       this.#dependencies.log(`[sections] not written: ${errorMessage(error)}`)
     }
+  }
+
+  #write() {
+    if (this.#isDamaged) keepDamagedCopy(this.#locate()) // without a copy nothing takes its place
+    this.#isDamaged = false
+    const path = this.#locate()
+    writeFileAtomically(path, JSON.stringify(this.#sections, null, 2))
+    this.#seen = { path, version: readFileVersion(path) }
   }
 
   get #current(): SectionRecord[] {
