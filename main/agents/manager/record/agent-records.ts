@@ -164,16 +164,17 @@ export class AgentRecords {
     )
   }
 
-  /** For triggers and a schedule that stand in the record already. */
+  /** For triggers and a schedule that stand in the record already. Throws before they count when it can't be written. */
   applyTriggers(agentId: string): void {
     const { services, agents, statusRows, lifecycle } = this.#dependencies
     const agent = agents.get(agentId)
     if (!agent) return
     const { config } = agent
+    config.updatedAt = nextChangeTime(config, services.now())
+    agent.saveOrThrow()
     this.#changeSchedule(config)
     lifecycle.registerTriggers(config)
-    config.updatedAt = nextChangeTime(config, services.now())
-    agent.save()
+    agent.save() // with what follows from the schedule
     statusRows.broadcastStatus(agent)
     this.broadcastAgentSyncPush(config, 'update')
   }
@@ -373,11 +374,14 @@ function saveOrTakeBack(agent: LoadedAgent, before: AgentConfig) {
   try {
     agent.saveOrThrow()
   } catch (error) {
-    const { config } = agent
-    for (const field of Object.keys(config)) delete (config as Record<string, unknown>)[field]
-    Object.assign(config, before)
+    takeBack(agent.config, before)
     throw error
   }
+}
+
+export function takeBack(config: AgentConfig, before: AgentConfig): void {
+  for (const field of Object.keys(config)) delete (config as Record<string, unknown>)[field]
+  Object.assign(config, before)
 }
 
 /** Those that the agent has written for itself. */

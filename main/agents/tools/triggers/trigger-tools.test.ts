@@ -8,8 +8,13 @@ import { createTriggerTools } from './trigger-tools.ts'
 
 test('an agent runs by its newest schedule, and by the one before when that is deleted', async (t) => {
   let changes = 0
+  let isDiskFull = false
+  const onTriggersChanged = () => {
+    if (isDiskFull) throw new Error('ENOSPC')
+    changes++
+  }
   const { caller, config } = await createTestToolbox(t, {
-    hooks: { onTriggersChanged: () => void changes++ },
+    hooks: { onTriggersChanged },
     services: { now: () => 7 },
   })
   const call = caller(createTriggerTools())
@@ -26,6 +31,16 @@ test('an agent runs by its newest schedule, and by the one before when that is d
     await call('manage_cron', { action: 'list' }),
     `- [cron-7] enabled — ${daily}\n- [cron-8] enabled — ${hourly}`,
   )
+  isDiskFull = true
+  const before = structuredClone(config)
+  for (const args of [
+    { action: 'create', schedule: daily },
+    { action: 'update', id: 'cron-7', task: 'Sing' },
+  ]) {
+    assert.equal(await call('manage_cron', args), 'Error: ENOSPC')
+    assert.deepEqual(config, before)
+  }
+  isDiskFull = false
   await call('manage_cron', { action: 'delete', id: 'cron-8' })
   assert.equal(config.schedule, daily)
   const refused = await call('manage_cron', { action: 'update', id: 'cron-7', schedule: '@daily' })

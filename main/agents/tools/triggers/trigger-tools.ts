@@ -8,17 +8,19 @@ import { parseCronExpression } from '../../../../window-bridge/cron-expression.t
 import { isRecord } from '../../../../window-bridge/shapes.ts'
 import { textOf } from '../../../engine/tools/argument-values.ts'
 import type { AgentConfig, AgentTrigger } from '../../agent-config.ts'
+import { takeBack } from '../../manager/record/agent-records.ts'
 import { getWebhookUrlForAgent } from '../../manager/triggers/agent-triggers.ts'
 import { toolErrorResult } from '../../runtime/run/tools/agent-tool.ts'
 import type { ToolSetting } from '../../runtime/run/tools/tool-setting.ts'
-import type { AgentToolExecutors } from '../agent-tool-executor.ts'
+import type { AgentToolExecutor, AgentToolExecutors, ToolAnswer } from '../agent-tool-executor.ts'
+import { tellingFailures } from '../telling-failures.ts'
 
 /** Each run begins with it. */
 const MAX_TASK_LENGTH = 10_000
 
 export function createTriggerTools() {
   return {
-    manage_cron(params, setting) {
+    manage_cron: orAsBefore((params, setting) => {
       const [id, schedule, task] = [textOf(params['id']), textOf(params['schedule']), textOf(params['task'])]
       if (task.length > MAX_TASK_LENGTH) {
         return toolErrorResult(`The task is too long (max ${MAX_TASK_LENGTH} characters)`)
@@ -33,9 +35,9 @@ export function createTriggerTools() {
         default:
           return listSchedules(setting)
       }
-    },
+    }),
 
-    manage_triggers(params, setting) {
+    manage_triggers: orAsBefore((params, setting) => {
       switch (params['action']) {
         case 'create':
           return createTrigger(textOf(params['type']), params['config'], setting)
@@ -44,8 +46,22 @@ export function createTriggerTools() {
         default:
           return listTriggers(setting)
       }
-    },
+    }),
   } satisfies AgentToolExecutors
+}
+
+/** On a full disk, the agent would go by what it has set up only until the next start. */
+function orAsBefore(execute: (...call: Parameters<AgentToolExecutor>) => ToolAnswer): AgentToolExecutor {
+  return tellingFailures((params, setting) => {
+    const { config } = setting.parts.agent
+    const before = structuredClone(config)
+    try {
+      return execute(params, setting)
+    } catch (error) {
+      takeBack(config, before)
+      throw error
+    }
+  })
 }
 
 // ---- schedules
