@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
 import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -34,4 +35,10 @@ test('a damaged file reads as empty, and is kept beside the new one', () => {
     rmSync(join(folder, copy))
   }
   assert.doesNotMatch(log.join(), /secret/)
+})
+
+test('a named pipe in place of a file holds up nobody', () => {
+  const path = join(folder, 'preferences.json')
+  execFileSync('mkfifo', [path])
+  assert.equal(new JsonRecordFile({ locate: () => path, log() {} }).isReadable(), false)
 })

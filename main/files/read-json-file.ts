@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 
 /** What a JSON file holds. It comes from outside, so the caller checks `value`. */
 export type JsonFile =
@@ -12,6 +12,8 @@ const QUOTED_PLACE = /, (\.{3})?".*"(\.{3})?(?= is not valid JSON$)/s
 
 export function readJsonFile(path: string): JsonFile {
   try {
+    // A named pipe or an endless file would stop the app, and a downloaded folder may hold a link to one.
+    if (!statSync(path).isFile()) throw new Error('not a regular file')
     return { ok: true, value: JSON.parse(readFileSync(path, 'utf8')) }
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return { ok: false, reason: 'missing' }
