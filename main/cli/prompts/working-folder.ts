@@ -2,6 +2,7 @@
 import { readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { isRecord, isText } from '../../../window-bridge/shapes.ts'
+import { requireRegularFile } from '../../files/regular-file.ts'
 import type { LocalPrograms } from '../../programs/local-programs.ts'
 
 const GIT_TIMEOUT_MS = 3_000
@@ -25,7 +26,9 @@ export async function describeGitContext(programs: LocalPrograms, folder: string
 /** The folder's own name where no package names the project; empty for a package without a name. */
 export async function readProjectName(folder: string): Promise<string> {
   try {
-    const description: unknown = JSON.parse(await readFile(join(folder, 'package.json'), 'utf8'))
+    const path = join(folder, 'package.json')
+    await requireRegularFile(path)
+    const description: unknown = JSON.parse(await readFile(path, 'utf8'))
     return isRecord(description) && isText(description.name) ? description.name : ''
   } catch {
     return basename(folder)
