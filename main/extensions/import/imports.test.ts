@@ -19,7 +19,7 @@ import { parseGitHubUrl } from './github-address.ts'
 import { GitHubImports } from './github-imports.ts'
 import type { GitHubToken } from './github-token.ts'
 import { answerImportRequests } from './import-requests.ts'
-import { readOptionalManifest } from './repository-scan.ts'
+import { readOptionalManifest, walkForSkills } from './repository-scan.ts'
 import { discoverAgentsInRepo } from './team/team-discovery.ts'
 import { createDepartmentResolver } from './team/team-places.ts'
 
@@ -96,12 +96,14 @@ test('the address of a repository is found in what people paste', () => {
   }
 })
 
-test('a repository can’t lead to a file beside it with a link', (t) => {
+test('a repository can’t lead to a file beside it with a link, nor hold up the app with a giant one', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'tarvio-repository-'))
   t.after(() => rmSync(folder, { recursive: true }))
   writeFileSync(join(folder, 'own.json'), '{"name": "Ada"}')
   symlinkSync(join(folder, 'own.json'), join(folder, 'tarvio-agent.json'))
   assert.equal(readOptionalManifest(folder), null)
+  writeFileSync(join(folder, 'SKILL.md'), Buffer.alloc(2_000_000))
+  assert.deepEqual(await walkForSkills(folder), [])
 })
 
 const refusals: [spec: unknown, error: string][] = [

@@ -1,5 +1,5 @@
 /** Looks through an unpacked repository for what an agent can use. */
-import { lstatSync, readFileSync } from 'node:fs'
+import { lstatSync, readFileSync, statSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import { isRecord } from '../../../window-bridge/shapes.ts'
@@ -9,6 +9,8 @@ import { parseSkillText } from '../skills/skill-file.ts'
 
 const SKIPPED_FOLDERS = ['node_modules', '__pycache__', 'dist', 'build']
 const MAX_LINE_LENGTH = 200
+/** No instructions are as long. A larger file would hold up the app, and fill the prompts of the agent. */
+const MAX_TEXT_BYTES = 1_048_576
 
 export type RepoSkillFile = { relPath: string; dirName: string; name: string; description: string; content: string }
 export type RepoSopFile = { relPath: string; name: string; content: string }
@@ -69,7 +71,7 @@ async function listFiles(folder: string, files: string[] = []): Promise<string[]
 
 function readText(path: string): string | null {
   try {
-    return readFileSync(path, 'utf8')
+    return statSync(path).size <= MAX_TEXT_BYTES ? readFileSync(path, 'utf8') : null
   } catch {
     return null
   }
