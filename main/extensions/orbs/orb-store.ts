@@ -62,8 +62,8 @@ export class OrbStore {
 
   readOrbFile(orbId: string, name: OrbFileName): string | null {
     const path = join(this.getOrbDir(orbId), name)
-    const size = statSync(path, { throwIfNoEntry: false })?.size ?? Number.POSITIVE_INFINITY
-    return size <= MAX_BYTES[name] ? readFileSync(path, 'utf8') : null
+    const file = statSync(path, { throwIfNoEntry: false })
+    return file?.isFile() && file.size <= MAX_BYTES[name] ? readFileSync(path, 'utf8') : null
   }
 
   readOrbFiles(orbId: string): Record<string, string> | null {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -233,6 +233,9 @@ test('a damaged or hostile orb neither hides nor replaces another', async (t) =>
   for (const id of ['./mail', 'mail/', '..', 'a/b']) assert.throws(() => install(id), /Invalid orb path/, id)
   install('torn')
   writeFileSync(join(folder, 'orbs/torn/manifest.json'), '{')
+  rmSync(join(folder, 'orbs/torn/icon.svg'))
+  symlinkSync('/dev/null', join(folder, 'orbs/torn/icon.svg'))
+  assert.equal(host.store.readOrbFile('torn', 'icon.svg'), null)
   install('odd')
   const odd = { ...createOrbManifest({ id: 'odd' }), tools: {}, permissions: 'all' }
   writeFileSync(join(folder, 'orbs/odd/manifest.json'), JSON.stringify(odd))
