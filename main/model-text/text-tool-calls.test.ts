@@ -66,6 +66,7 @@ test('what only looks like a call is left alone', () => {
     'Action: search\nAction Input: {"query":"x"}',
     'The Action: search\nAction Input: {}\n',
     '<control_computer> </control_computer>',
+    hermes(`search({query: "${String.raw`\"`.repeat(200_000)}})`), // cut off
     'Write `<control_screen>` before it and `</control_screen>` behind it',
   ]
   for (const text of texts) assert.deepEqual(parseTextToolCalls(text), { calls: [], dialect: null }, text)

@@ -48,7 +48,8 @@ export function parseLenientArguments(text: string): Record<string, unknown> | u
   return isRecord(quoted) ? quoted : undefined
 }
 
-const TEXTS_AND_BARE_KEYS = /"(?:[^"\\]|\\.)*"|([{,]\s*)([A-Za-z_]\w*)(?=\s*:)/g
+/** A text that was cut off reaches to the end. Else each quote in it would be taken for the beginning of another one. */
+const TEXTS_AND_BARE_KEYS = /"(?:[^"\\]|\\[\s\S])*(?:"|\\?$)|([{,]\s*)([A-Za-z_]\w*)(?=\s*:)/g
 
 // ---- the dialects
 
