@@ -64,7 +64,7 @@ const RULES: { matches: (text: string) => boolean; message: (causes: Causes) => 
 const UNKNOWN_SESSION = [
   /no conversation found with session id|no rollout found/i,
   /unknown\s+(?:session|thread)/i,
-  /\b(?:session|thread|conversation|resume|checkpoint)\b.*\bnot\s+found/i,
+  /\b(?:session|thread|conversation|resume|checkpoint)\b.{0,500}\bnot\s+found/i,
   /missing\s+rollout\s+path/i,
   /cannot\s+resume|failed\s+to\s+resume|error\s+resuming\s+session|invalid\s+session\s+identifier/i,
 ]

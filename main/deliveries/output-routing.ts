@@ -298,7 +298,7 @@ function isNoOp(text: string): boolean {
   return NO_OP_OUTPUTS.has(
     text
       .toLowerCase()
-      .replace(/[.!]+$/, '')
+      .replace(/(?<![.!])[.!]+$/, '') // without the look back, a long row of dots would take seconds
       .trim(),
   )
 }

@@ -110,6 +110,6 @@ export function createDeliveryTools({
 }
 
 function isNoOpTitle(title: string): boolean {
-  const words = title.toLowerCase().replace(/[.!]+$/, '')
+  const words = title.toLowerCase().replace(/(?<![.!])[.!]+$/, '')
   return NO_OP_DELIVERY_TITLES.has(words.trim())
 }
