@@ -13,16 +13,19 @@ const BEGINNINGS =
 
 const MAX_ITEMS = 3
 
-/** What stands in a suggestions block: one on each line, or all on one. */
+/** What stands in a suggestions block: one on each line, or all on one. A model may repeat itself, so no more is read than is taken. */
 export function extractSuggestionItems(raw: string): string[] {
   return raw
     .replace(END_TAG, '\n')
     .split(/\n+/)
-    .flatMap((line) => cleanSuggestionItem(line) || [])
+    .values()
+    .map(cleanSuggestionItem)
     .flatMap((line) => line.split(SENTENCE_ENDS))
     .flatMap((sentence) => sentence.split(BEGINNINGS))
-    .flatMap((item) => cleanSuggestionItem(item) || [])
-    .slice(0, MAX_ITEMS)
+    .map(cleanSuggestionItem)
+    .filter(Boolean)
+    .take(MAX_ITEMS)
+    .toArray()
 }
 
 /** Without the mark of its list and its quotes. */

@@ -56,9 +56,10 @@ const DEFINITIONS = /^ {0,3}\[[^\]\n]+\]:.*(?:\n {0,3}\[[^\]\n]+\]:.*)*/gm
 
 /** Numbered ones to which no link refers, as in "[a page][1]", are a list of sources. It would vanish otherwise. */
 function setDefinitionsAside(text: string, asides: Asides): string {
+  const referred = new Set(Array.from(text.matchAll(/\](?=(\[\d+\]))/g), ([, label]) => label))
   return text.replace(DEFINITIONS, (lines) => {
     const labels = Array.from(lines.matchAll(/^ *(\[[^\]]+\]):/gm), ([, label = '']) => label)
-    const isListOfSources = labels.every((label) => /^\[\d+\]$/.test(label) && !text.includes(`]${label}`))
+    const isListOfSources = labels.every((label) => /^\[\d+\]$/.test(label) && !referred.has(label))
     if (!isListOfSources) return asides.take(lines, '```')
     return lines
       .replace(/^ *(?=\[)/gm, () => asides.take('\\', '', ''))
