@@ -23,8 +23,8 @@ const TEXTS_OF_OTHERS =
 
 /** The name of a file tells what was spoken of. Where it lies, and how a model is to read it, does not. */
 const ATTACHMENT = /^(\[Attached (?:file|folder|image): .*\])(?:\n(?:Path: |File path: |@|Use your ).*)+/gm
-/** The same for what came from a phone. */
-const SENT_FILE = /^\[The user attached a (.+?) at: .*\]$/gm
+/** The same for what came from a phone. That the line ends so is looked at once, not behind each "at:". */
+const SENT_FILE = /^\[The user attached a (?=.*\]$)(.+?) at: .*\]$/gm
 
 /** For texts that a page shows: the user's own first line keeps its indentation. */
 export function stripContextPrefixes(text: string): string {
