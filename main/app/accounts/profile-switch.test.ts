@@ -18,6 +18,8 @@ let accounts: AccountProfiles
 let profileSwitch: ProfileSwitch
 let chats: Chats
 let departments: Departments
+/** Those that are loaded. */
+let agents: string[]
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'tarvio-switch-'))
   logged = []
@@ -26,12 +28,19 @@ beforeEach(() => {
   accounts.restoreActiveProfileAtBoot('boot')
   chats = new Chats()
   departments = new Departments()
+  agents = []
   const services = servicesWith({
     chatHistory: { closeChatsDb: () => chats.close() },
     departmentRegistry: { resetForCurrentProfile: () => departments.load() },
     agentManager: {
-      unloadForProfileSwitch: () => Promise.reject(new Error('stuck')),
-      reloadForCurrentProfile: () => nextTurn(),
+      unloadForProfileSwitch() {
+        agents = []
+        throw new Error('stuck')
+      },
+      reloadForCurrentProfile() {
+        assert.deepEqual(agents, [])
+        return nextTurn()
+      },
     },
     mcpClient: { closeAll: () => nextTurn() },
     likes: { resetLikesForAccountProfile: () => nextTurn() },
@@ -102,6 +111,7 @@ test('each account keeps its own data while pages go on working through switches
     while (isOpen) {
       chats.add(accounts.getCurrentAccountId())
       departments.add(accounts.getCurrentAccountId())
+      agents.push(accounts.getCurrentAccountId())
       await nextTurn()
     }
   })()
@@ -118,6 +128,7 @@ test('each account keeps its own data while pages go on working through switches
 
   for (const profileId of ['user_A', 'user_B', '__signed_out__']) assert.deepEqual(findOwners(profileId), [profileId])
   assert.ok(logged.includes('[profiles] agent unload failed: stuck'))
+  assert.ok(!logged.some((line) => line.startsWith('[profiles] agent reload failed')))
   assert.ok(logged.some((line) => line.startsWith('[profiles] likes reset is asynchronous')))
 })
 

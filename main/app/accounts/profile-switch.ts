@@ -66,6 +66,8 @@ export class ProfileSwitch {
 
   #closeFiles() {
     const services = this.#dependencies.services()
+    // A chat or an import may have made more of them during the steps before, and the next user would have them too.
+    this.#stepAtOnce('agent unload', () => services.agentManager.unloadForProfileSwitch())
     // Whoever comes next must not be answered out of these conversations, nor out of one that began during the steps before.
     this.#stepAtOnce('Claude daemon stop', () => services.claudeDaemon.stop())
     this.#stepAtOnce('Codex daemon stop', () => services.codexDaemon.stop())
