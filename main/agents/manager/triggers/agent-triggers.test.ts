@@ -225,6 +225,6 @@ test('files start runs when they have arrived whole; what is deleted starts none
     mkdirSync(folder)
     triggers.registerTriggers(config)
   }
-  writeFileSync(join(folder, 'scan.pdf'), '')
-  assert.ok((await tasksAfter(6)).includes(`New file detected: scan.pdf in ${folder}`))
+  writeFileSync(join(folder, 'scan\nof.pdf'), '')
+  assert.ok((await tasksAfter(6)).includes(`New file detected: scan of.pdf in ${folder}`))
 })

@@ -3,6 +3,7 @@ import { type FSWatcher, realpathSync, statSync, watch } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { errorMessage } from '../../../../window-bridge/result.ts'
 import { isRecord, isText } from '../../../../window-bridge/shapes.ts'
+import { withoutLineBreaks } from '../../../model-text/one-line.ts'
 import type { AgentConfig } from '../../agent-config.ts'
 import type { TriggerRunRequest } from './trigger-run-request.ts'
 
@@ -165,8 +166,9 @@ function toRunRequest(
   state: FileState,
 ): TriggerRunRequest {
   const { fileMtimeMs = 'missing', fileSize = 'missing' } = state
+  const name = withoutLineBreaks(event.filename) // anybody may have chosen it, and the text is the agent's task
   return {
-    text: fileName !== undefined ? `File changed: ${path}` : `New file detected: ${event.filename} in ${path}`,
+    text: fileName !== undefined ? `File changed: ${path}` : `New file detected: ${name} in ${path}`,
     dedupeKey: ['file_watch', agentId, event.targetPath, event.eventType, fileMtimeMs, fileSize].join(':'),
     metadata: { triggerType: 'file_watch', watchedPath: path, resolvedPath, ...event, ...state },
   }
