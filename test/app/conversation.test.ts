@@ -92,7 +92,12 @@ test('after an edit and a return to the earlier wording, a restart changes nothi
   await answers(() => page.locator('textarea').fill('What is pi?'), 'A figure.')
   await answers(async () => {
     await page.getByRole('button', { name: 'Edit message' }).click()
-    await page.getByRole('textbox', { name: 'Edit message' }).fill('What is a pie?')
+    const editor = page.getByRole('textbox', { name: 'Edit message' })
+    await editor.fill('What is a pie?')
+    await page.getByRole('button', { name: 'New tab' }).click()
+    await editor.waitFor({ state: 'detached' })
+    await page.getByRole('tab', { name: 'What is pi' }).click()
+    await editor.focus() // it holds what was written
   }, 'A cake.')
   await page.getByRole('button', { name: 'Previous version' }).click()
   await answers(() => page.locator('textarea').fill('How large?'), 'Above three.')

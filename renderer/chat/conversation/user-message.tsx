@@ -10,6 +10,9 @@ import { versionsOf } from './message-versions.ts'
 import { SentContexts } from './sent-contexts.tsx'
 import './user-message.css'
 
+/** By message. A changed text stays here while its tab is left, or the message far out of view. */
+const unsentEdits = new Map<string, string>()
+
 type UserMessageProps = {
   message: TabMessage
   /** Appears without movement, as the messages of an opened conversation do. */
@@ -17,8 +20,10 @@ type UserMessageProps = {
 }
 
 export const UserMessage = memo(({ message, skipMotion }: UserMessageProps) => {
-  const [editing, setEditing] = useState<'no' | 'yes' | 'cancelled'>('no')
-  const isEditing = editing === 'yes'
+  const [editing, setEditing] = useState<'no' | 'begun' | 'cancelled' | 'goes-on'>(() =>
+    unsentEdits.has(message.id) ? 'goes-on' : 'no',
+  )
+  const isEditing = editing === 'begun' || editing === 'goes-on'
   const text = stripMentionsTrailer(message.content)
   return (
     <motion.div className="sent" {...appearances.message} initial={skipMotion ? false : appearances.message.initial}>
@@ -29,7 +34,7 @@ export const UserMessage = memo(({ message, skipMotion }: UserMessageProps) => {
             icon={icons.edit}
             label="Edit message"
             autoFocus={editing === 'cancelled'}
-            onClick={() => setEditing('yes')}
+            onClick={() => setEditing('begun')}
           />
         )}
         <div className="sent-bubble" data-editing={isEditing}>
@@ -37,6 +42,7 @@ export const UserMessage = memo(({ message, skipMotion }: UserMessageProps) => {
           {isEditing ? (
             <MessageEditor
               message={message}
+              takesFocus={editing === 'begun'}
               onCancel={() => setEditing('cancelled')}
               onResent={() => setEditing('no')}
             />
@@ -54,18 +60,33 @@ export const UserMessage = memo(({ message, skipMotion }: UserMessageProps) => {
   )
 })
 
-type MessageEditorProps = { message: TabMessage; onCancel: () => void; onResent: () => void }
+type MessageEditorProps = {
+  message: TabMessage
+  takesFocus: boolean
+  onCancel: () => void
+  onResent: () => void
+}
 
-function MessageEditor({ message, onCancel, onResent }: MessageEditorProps) {
-  const [text, setText] = useState(message.content)
+function MessageEditor({ message, takesFocus, onCancel, onResent }: MessageEditorProps) {
+  const [text, setText] = useState(unsentEdits.get(message.id) ?? message.content)
   const isTabBusy = useSessionStore(isActiveTabBusy)
   const editor = useRef<HTMLDivElement>(null)
-  useOpenThing(true, { element: () => editor.current, onEscape: onCancel })
+  const cancel = () => {
+    unsentEdits.delete(message.id)
+    onCancel()
+  }
+  const hearsEscapeFrom = (target: Element) => editor.current?.contains(target) ?? false
+  useOpenThing(true, { element: () => editor.current, onEscape: cancel, hearsEscapeFrom })
 
+  const write = (written: string) => {
+    setText(written)
+    unsentEdits.set(message.id, written)
+  }
   const save = () => {
     if (isTabBusy) return
     const edited = text.trim()
-    if (!edited || edited === message.content) return onCancel()
+    if (!edited || edited === message.content) return cancel()
+    unsentEdits.delete(message.id)
     useSessionStore.getState().editAndResend(message.id, edited)
     onResent()
   }
@@ -77,15 +98,15 @@ function MessageEditor({ message, onCancel, onResent }: MessageEditorProps) {
   return (
     <div className="sent-editor" ref={editor}>
       <textarea
-        ref={writeOn}
+        ref={takesFocus ? writeOn : undefined}
         aria-label="Edit message"
         rows={1}
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => write(event.target.value)}
         onKeyDown={onKeyDown}
       />
       <div>
-        <Button size="small" onClick={onCancel}>
+        <Button size="small" onClick={cancel}>
           Cancel
         </Button>
         <Button size="small" kind="primary" disabled={isTabBusy} onClick={save}>
