@@ -193,8 +193,10 @@ export function openInbox(mode: InboxMode) {
   return { inbox, writing: createWriting({ bridge: tarvio, inbox, now: Date.now }) }
 }
 
+const reviewDrafts = new Map<string, string>()
 /** For each visit to the submissions of the inbox. */
-export const openReviewAnswers = (reload: () => Promise<void>) => createReviewAnswers({ bridge: tarvio, reload })
+export const openReviewAnswers = (reload: () => Promise<void>) =>
+  createReviewAnswers({ bridge: tarvio, drafts: reviewDrafts, reload })
 
 /** The overlay's page calls it once. */
 export function startOverlay() {

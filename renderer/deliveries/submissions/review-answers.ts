@@ -29,13 +29,15 @@ type Actions = {
 
 type Dependencies = {
   bridge: Pick<DeliveriesBridge, (typeof METHODS)[ReviewAnswer]['name']>
+  /** What the user has begun to write, by delivery. It outlives the visit: whoever writes looks at other things, too. */
+  drafts: Map<string, string>
   /** Resolves when the list is that of after the answer. */
   reload: () => Promise<void>
 }
 
 export type ReviewAnswers = ReturnType<typeof createReviewAnswers>
 
-export function createReviewAnswers({ bridge, reload }: Dependencies) {
+export function createReviewAnswers({ bridge, drafts, reload }: Dependencies) {
   return create<State & Actions>((set, get) => {
     const tell = (id: string, error: string) => set({ errors: { ...get().errors, [id]: error } })
 
@@ -64,6 +66,7 @@ export function createReviewAnswers({ bridge, reload }: Dependencies) {
         const error = await send(delivery, answer)
         if (error) tell(id, error)
         else {
+          drafts.delete(id)
           if (answer === 'reject' && get().rejectingId === id) set({ rejectingId: null, feedback: '' })
           await reload()
         }
@@ -71,14 +74,20 @@ export function createReviewAnswers({ bridge, reload }: Dependencies) {
         set({ answering })
       },
       startRejecting(id) {
-        set({ rejectingId: id, feedback: '' })
+        set({ rejectingId: id, feedback: drafts.get(id) ?? '' })
         tell(id, '')
       },
-      setFeedback: (feedback) => set({ feedback }),
+      setFeedback(feedback) {
+        const { rejectingId } = get()
+        if (rejectingId) drafts.set(rejectingId, feedback)
+        set({ feedback })
+      },
       stopRejecting() {
         const { rejectingId } = get()
         set({ rejectingId: null, feedback: '' })
-        if (rejectingId) tell(rejectingId, '')
+        if (!rejectingId) return
+        drafts.delete(rejectingId)
+        tell(rejectingId, '')
       },
     }
   })

@@ -34,12 +34,16 @@ test('the user answers in the place of the reviewer, and reads why an answer did
       calls.push(review)
       return reply as never
     }
+    const drafts = new Map<string, string>()
     const useAnswers = createReviewAnswers({
+      drafts,
       bridge: { reviewDeliveryApprove: take, reviewDeliveryPassThrough: take, reviewDeliveryReject: take },
       reload: async () => void reloads++,
     })
     useAnswers.getState().startRejecting('1')
     useAnswers.getState().setFeedback(feedback)
+    useAnswers.getState().startRejecting('2')
+    useAnswers.getState().startRejecting('1') // with what was written there
     const first = useAnswers.getState().answer(to as DeliveryRecord, answer)
     await useAnswers.getState().answer(to as DeliveryRecord, answer) // a double click
     await first
@@ -47,5 +51,6 @@ test('the user answers in the place of the reviewer, and reads why an answer did
     assert.partialDeepStrictEqual(calls, sent ? [sent] : [])
     assert.partialDeepStrictEqual(useAnswers.getState(), { errors: { 1: error }, answering: {} })
     assert.equal(useAnswers.getState().rejectingId, answer === 'reject' && !error ? null : '1')
+    assert.equal(drafts.has('1'), Boolean(error))
   }
 })
