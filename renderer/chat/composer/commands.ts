@@ -70,7 +70,6 @@ export function createCommandActions(
       else run[row.command as BuiltInCommand]()
     },
     async switchModel(word) {
-      setState({ ...EMPTY_DRAFT, typeahead: null })
       const offered = await knownModels()
       const wanted = word.toLowerCase()
       const found = offered.find(({ id, label }) => [id, label].some((name) => name.toLowerCase().includes(wanted)))

@@ -193,14 +193,18 @@ test('after /skills the menu lists the skills alone, and a chosen one begins the
 const qwen = { model: 'qwen3.5:9b', provider: 'Ollama', providerId: 'tarvio-ollama', type: 'ollama' }
 
 test('the model can be switched by a part of its name, also while the tab is busy', async () => {
-  const { type, press, shown, store } = openComposer({}, { 'dori:get-available-models': [qwen] })
+  const { composer, type, press, shown, store } = openComposer({}, { 'dori:get-available-models': [qwen] })
   type('Hello')
   press('Enter')
   await settled()
-  for (const line of ['/model QWEN please', '/model Nope']) {
+  for (const [line, left] of [
+    ['/model QWEN\nWrite a long letter', 'Write a long letter'],
+    ['/model Nope', ''],
+  ] as const) {
     type(line)
     press('Enter')
     await settled()
+    assert.equal(composer.getState().text, left)
   }
   assert.equal(store.getState().preferredModel, 'qwen3.5:9b')
   assert.match(shown()[1]!, /^system: Model switched to Qwen/i)

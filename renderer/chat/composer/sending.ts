@@ -7,7 +7,7 @@ import { type Draft, EMPTY_DRAFT, joinDrafts } from './draft.ts'
 import { serializeForSend } from './mentions.ts'
 import { highlightedRow } from './typeahead.ts'
 
-const MODEL_SWITCH = /^\/model\s+(\S+)/i
+const MODEL_SWITCH = /^\s*\/model\s+(\S+)\s*/i
 const FILES_STAY = 'Files only go to the main chat, so they stay here.'
 
 export type SendingActions = {
@@ -44,8 +44,11 @@ export function createSendingActions(
         return
       }
       if (typeahead?.rows.length === 0) closeTypeahead()
-      const word = MODEL_SWITCH.exec(getState().text.trim())?.[1]
-      if (word) return switchModel(word)
+      const [command = '', word] = MODEL_SWITCH.exec(getState().text) ?? []
+      if (word) {
+        getState().edit(getState().text.slice(command.length), 0) // it may be a whole prompt
+        return switchModel(word)
+      }
 
       const { activeTabId } = sessions.getState()
       if (waitingIn === activeTabId) return // a second Enter would send the files that the first one leaves behind
