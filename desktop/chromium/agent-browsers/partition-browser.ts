@@ -11,8 +11,9 @@ const FLAGS = [
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
   '--disable-background-timer-throttling',
-  // Pages of the browser's own that nobody sees here.
-  '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup',
+  // Pages of the browser's own that nobody sees here, and questions: they would take every click into the page that asks.
+  '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup,FedCm,WebIdentityDigitalCredentials',
+  '--disable-blink-features=GetDisplayMedia',
 ]
 
 type Options = {

@@ -56,8 +56,10 @@ const PAGES: Record<string, string> = {
     <button contenteditable="false" onclick="document.title = 'Sent'">Send</button></div>`,
   '/call': `<title>Call</title><a href="tel:1">Call us</a>
     <script>navigation.onnavigateerror = () => { document.title = 'refused' }</script>`,
-  '/passkey': `<title>Passkey</title><button onclick="document.title = 'pressed'">Use a password</button>
-    <button onclick="navigator.credentials.get({ publicKey: { challenge: new Uint8Array(32) } })">Use a passkey</button>`,
+  '/asks': `<title>Asks</title><button onclick="document.title = 'pressed'">Use a password</button>
+    <button onclick="navigator.credentials.get({ publicKey: { challenge: new Uint8Array(32) } })">Use a passkey</button>
+    <button onclick="navigator.credentials.get({ digital: { requests: [{ protocol: 'openid4vp-v1-unsigned', data: {} }] } })">Show a card</button>
+    <button onclick="navigator.mediaDevices.getDisplayMedia()">Share the screen</button>`,
   '/terms': `<title>Terms</title><label><input type="checkbox" style="opacity: 0; position: absolute">■ I accept
     <a href="/sent">the terms and conditions of this shop</a></label>`,
   '/code': `<title>Code</title><input aria-label="Code" maxlength="1" oninput="nextElementSibling.focus()"><input maxlength="2">
@@ -321,10 +323,12 @@ test('a button that pulses without end can be clicked', async () => {
   assert.equal((await act('click', await indexOf('Begin'))).pageTitle, 'begun')
 })
 
-test('a page that asks for a passkey can still be used', async () => {
-  await act('navigate', { url: `${site.replace('127.0.0.1', 'localhost')}/passkey` })
-  await act('click', await indexOf('Use a passkey'))
-  assert.equal((await act('click', await indexOf('Use a password'))).pageTitle, 'pressed')
+test('a page can still be used after it had the browser ask for something, unseen', async () => {
+  for (const question of ['Use a passkey', 'Show a card', 'Share the screen']) {
+    await act('navigate', { url: `${site.replace('127.0.0.1', 'localhost')}/asks` })
+    await act('click', await indexOf(question))
+    assert.equal((await act('click', await indexOf('Use a password'))).pageTitle, 'pressed', question)
+  }
 })
 
 test('what opens a tab is told, as the agent goes on there', async () => {
