@@ -44,3 +44,15 @@ test('the other recogniser writes its text into a file', async () => {
   programs.install('whisper', `echo progress; echo " $(cat "$1") $2 $3 " > "$7/voice.txt"`)
   assert.deepEqual(await transcribe(), { error: null, transcript: 'sound --model tiny' })
 })
+
+test('a recogniser gets more time for a long recording', async () => {
+  programs.install('whisper')
+  const timeouts: number[] = []
+  programs.run = async (_program, _args, timeoutMs) => {
+    timeouts.push(timeoutMs)
+    return { ok: true, output: 'Hello' }
+  }
+  const tenSeconds = btoa('\0'.repeat(320_000))
+  await transcribeAudioLocally(tenSeconds, { homeFolder, programs, log: () => {} })
+  assert.deepEqual(timeouts, [40_000])
+})

@@ -7,7 +7,9 @@ import type { Transcription } from '../../window-bridge/desktop-services.ts'
 import { errorMessage } from '../../window-bridge/result.ts'
 import type { LocalPrograms } from '../programs/local-programs.ts'
 
+/** A long recording also gets the time that it lasts: nobody says all that a second time. */
 const TIMEOUT_MS = 30_000
+const WAV_BYTES_PER_MS = 32
 const NOT_FOUND =
   process.platform === 'darwin'
     ? 'Whisper not found. Install with: brew install whisper-cpp'
@@ -43,14 +45,15 @@ export async function transcribeAudioLocally(wavBase64: string, dependencies: De
   const folder = await mkdtemp(join(tmpdir(), 'tarvio-voice-'))
   try {
     const recording = join(folder, 'voice.wav')
-    await writeFile(recording, Buffer.from(wavBase64, 'base64'))
+    const wav = Buffer.from(wavBase64, 'base64')
+    await writeFile(recording, wav)
     const args = isWhisperCpp
       ? ['-m', model.path!, '-f', recording, '--no-timestamps', '-l', language]
       : [
           ...[recording, '--model', 'tiny', ...(model.isEnglishOnly ? ['--language', 'en'] : [])],
           ...['--output_format', 'txt', '--output_dir', folder],
         ]
-    const answer = await programs.run(recogniser, args, TIMEOUT_MS)
+    const answer = await programs.run(recogniser, args, TIMEOUT_MS + wav.length / WAV_BYTES_PER_MS)
     if (!answer.ok) throw new Error(lastLine(answer.error))
     const textFile = join(folder, 'voice.txt')
     if (existsSync(textFile)) return { error: null, transcript: (await readFile(textFile, 'utf8')).trim() }
