@@ -5,12 +5,10 @@ import { basename, dirname, join, relative, sep } from 'node:path'
 import { isRecord } from '../../../window-bridge/shapes.ts'
 import { cutText } from '../../cut-text.ts'
 import { readJsonFile } from '../../files/read-json-file.ts'
-import { parseSkillText } from '../skills/skill-file.ts'
+import { MAX_SKILL_BYTES, parseSkillText } from '../skills/skill-file.ts'
 
 const SKIPPED_FOLDERS = ['node_modules', '__pycache__', 'dist', 'build']
 const MAX_LINE_LENGTH = 200
-/** No instructions are as long. A larger file would hold up the app, and fill the prompts of the agent. */
-const MAX_TEXT_BYTES = 1_048_576
 
 export type RepoSkillFile = { relPath: string; dirName: string; name: string; description: string; content: string }
 export type RepoSopFile = { relPath: string; name: string; content: string }
@@ -71,7 +69,7 @@ async function listFiles(folder: string, files: string[] = []): Promise<string[]
 
 function readText(path: string): string | null {
   try {
-    return statSync(path).size <= MAX_TEXT_BYTES ? readFileSync(path, 'utf8') : null
+    return statSync(path).size <= MAX_SKILL_BYTES ? readFileSync(path, 'utf8') : null
   } catch {
     return null
   }

@@ -2,16 +2,20 @@
  * Reads `SKILL.md`: a short header and the instructions. The header is no YAML, as the CLIs' skills keep their quotes and
  * have flat keys; the skills of the agents are read by rules of their own.
  */
-import { readFileSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 
 export type SkillFile = { frontmatter: Record<string, string>; content: string }
+
+/** No instructions are as long. A larger file would hold up the app, and fill the prompts. */
+export const MAX_SKILL_BYTES = 1_048_576
 
 const DELIMITER = /^---\s*$/m
 /** The value is the indented lines below. */
 const BLOCK_MARK = /^[>|][-+\d]{0,2}$/
 
-/** Fails only when the file can't be read. */
+/** Fails only when the file can't be read, or is too large to be a skill. */
 export function parseSkillFile(path: string): SkillFile {
+  if (statSync(path).size > MAX_SKILL_BYTES) throw new Error(`${path} is larger than 1 MB`)
   return parseSkillText(readFileSync(path, 'utf8'))
 }
 

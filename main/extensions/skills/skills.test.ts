@@ -84,12 +84,17 @@ test('what one coding CLI has, the others get; what they have stays as it is', a
   while (!existsSync(join(home, '.gemini/skills/new/late.txt'))) await new Promise((resolve) => setTimeout(resolve, 20))
 })
 
-test('a folder that can’t be read doesn’t take the skills of the others away', async () => {
+test('a folder or file that can’t be read doesn’t take the skills of the others away', async () => {
   write('.claude/skills/audit/SKILL.md', 'Read')
+  write('.claude/skills/giant/SKILL.md', 'Read'.repeat(500_000))
   write('.codex/skills', 'no folder')
   const skills = new SkillManager({ homeFolder: home, now: Date.now, log })
   await skills.initialize()
-  assert.partialDeepStrictEqual(skills.getAll(), [{ name: 'audit', sources: ['claude', 'gemini'] }])
+  const sources = ['claude', 'gemini']
+  assert.partialDeepStrictEqual(skills.getAll(), [
+    { name: 'audit', sources },
+    { name: 'giant', sources, content: '' },
+  ])
   skills.shutdown()
 })
 
