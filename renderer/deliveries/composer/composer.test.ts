@@ -107,6 +107,15 @@ test('a message that fails after its dialog was closed comes back; a slow forwar
   assert.equal(useWriting.getState().composer, answer)
   assert.partialDeepStrictEqual(answer.getState(), { title: 'Re: Sales', error: 'Away' })
 
+  void answer.getState().send(undefined)
+  closeComposer()
+  compose()
+  refuse(new Error('Away'))
+  await settled()
+  assert.notEqual(useWriting.getState().composer, answer)
+  closeComposer()
+  assert.equal(useWriting.getState().composer, answer)
+
   closeComposer()
   void forward({ id: '1', title: 'Sales', attachments: [stored({})] } as unknown as DeliveryRecord)
   compose()

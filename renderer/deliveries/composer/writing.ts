@@ -20,14 +20,21 @@ type Dependencies = { bridge: DeliveriesBridge; inbox: Inbox; now: () => number 
 
 export function createWriting({ bridge, inbox, now }: Dependencies) {
   return create<Writing>((set, get) => {
+    /** Could not be sent while the user was writing the next one. */
+    const unsent: DeliveryDraft[] = []
+    const closeComposer = () => set({ composer: unsent.shift() ?? null })
+
     function openComposer(prefill?: ComposerPrefill) {
       const onSent = (id: string) => {
-        if (get().composer === composer) set({ composer: null })
+        if (get().composer === composer) closeComposer()
         inbox.getState().markRead({ id, read: false }) // the user knows what they have written
         void inbox.getState().refresh()
       }
       // It may have been closed on the way, and what was written must not be lost.
-      const onFailed = () => set({ composer: get().composer ?? composer })
+      const onFailed = () => {
+        if (get().composer === null) set({ composer })
+        else if (get().composer !== composer) unsent.push(composer)
+      }
       const composer = createDeliveryDraft({ bridge, now, onSent, onFailed }, prefill)
       set({ composer })
     }
@@ -61,7 +68,7 @@ export function createWriting({ bridge, inbox, now }: Dependencies) {
           ...(copies?.ok && copies.value.ok && { initialAttachments: copies.value.attachments }),
         })
       },
-      closeComposer: () => set({ composer: null }),
+      closeComposer,
     }
   })
 }
