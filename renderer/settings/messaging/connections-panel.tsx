@@ -154,11 +154,18 @@ function ConnectorMenu({ account }: { account: DaemonAccountState }) {
   const { trigger, popUp } = usePopUp()
   const [isAsking, setAsking] = useState(false)
   const [busy, setBusy] = useState(false)
+  const [failure, setFailure] = useState<string | null>(null)
+  const ask = (isAsking: boolean) => {
+    setFailure(null)
+    setAsking(isAsking)
+  }
   const disconnect = async () => {
     setBusy(true)
-    await settle(tarvioDaemon.stopConnector(account.id))
+    const call = await settle(tarvioDaemon.stopConnector(account.id))
+    const answer = call.ok ? call.value : call
     setBusy(false)
-    setAsking(false)
+    if (answer.ok) ask(false)
+    else setFailure(`The bot was not disconnected: ${answer.error}`)
   }
   return (
     <>
@@ -168,7 +175,7 @@ function ConnectorMenu({ account }: { account: DaemonAccountState }) {
           danger
           label="Disconnect bot"
           hint="Stop the bot from receiving messages. Pairings stay; you can reconnect anytime."
-          onChoose={() => setAsking(true)}
+          onChoose={() => ask(true)}
         />
       </Menu>
       <ConfirmDialog
@@ -176,11 +183,12 @@ function ConnectorMenu({ account }: { account: DaemonAccountState }) {
         title="Disconnect this bot?"
         verb="Disconnect"
         busy={busy && '…'}
-        onCancel={() => setAsking(false)}
+        onCancel={() => ask(false)}
         onConfirm={() => void disconnect()}
       >
         The bot will stop receiving phone messages until you reconnect. Your paired peers stay saved — they'll work
         again as soon as you reconnect.
+        {failure && <p role="alert">{failure}</p>}
       </ConfirmDialog>
     </>
   )
