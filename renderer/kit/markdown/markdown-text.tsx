@@ -38,10 +38,12 @@ type BlockProps = { text: string; rendering: Options; drawCode: DrawCode }
 
 /** A line that opens a hundred quotes and lists at once. Reading them takes the square of their number, for seconds. */
 const ENDLESS_NESTING = /^(?:[ \t]*(?:>|(?:[-*+]|\d{1,9}[.)])(?=[ \t]))){100}/m
+/** So does the search for the partners of thousands of marks in one line, which a model writes that repeats itself. */
+const ENDLESS_MARKS = /^(?:[^\n[\]*_]*[[\]*_]){2000}/m
 
 const Block = memo(({ text, rendering, drawCode }: BlockProps) => {
   const code = codeOfBlock(text)
-  if (!code && ENDLESS_NESTING.test(text)) return <p>{text}</p>
+  if (!code && (ENDLESS_NESTING.test(text) || ENDLESS_MARKS.test(text))) return <p>{text}</p>
   return (
     <PlainOnFailure text={text}>
       {code ? drawCode(code) : <ReactMarkdown {...rendering}>{text}</ReactMarkdown>}
