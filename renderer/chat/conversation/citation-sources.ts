@@ -86,7 +86,8 @@ function sourcesInValue(value: unknown): CitationSource[] {
   return [...own, ...NESTED_FIELDS.flatMap((field) => sourcesInValue(fields[field]))]
 }
 
-const MARKDOWN_LINK = /\[([^\]\n]{1,120})\]\((https?:\/\/[^\s)]+)\)/g
+/** An address without an end to its length would be read anew at each link that begins in it. */
+const MARKDOWN_LINK = /\[([^\]\n]{1,120})\]\((https?:\/\/[^\s)]{1,4000})\)/g
 /** Without the look back, a long row of dots would take seconds. */
 const END_OF_SENTENCE = /(?<![.,;:!?)\]])[.,;:!?)\]]+$/
 const BARE_ADDRESS = /https?:\/\/[^\s<>()"'\]]+/g
