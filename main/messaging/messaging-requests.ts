@@ -45,7 +45,7 @@ export function answerMessagingRequests(answer: AnswerRequest, dependencies: Mes
       error: 'Tarvio Daemon is not running yet — install it from the Connections panel first.',
     }),
   )
-  answer('daemon:connector-stop', async () => NOT_RUNNING)
+  answer('daemon:connector-stop', (id) => quietly(daemon.stopConnector(id), NOT_RUNNING))
   answer('daemon:connector-reconnect', (id) => quietly(daemon.reconnectConnector(id), NOT_RUNNING))
   answer('daemon:connector-reconnect-all', () =>
     quietly(daemon.reconnectAllConnectors(), { ...NOT_RUNNING, results: [] }),

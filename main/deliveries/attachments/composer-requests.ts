@@ -53,7 +53,7 @@ export function answerComposerRequests({ answer, answerWindow }: PageCallRegistr
     })),
   )
   answerWindow('dori:delivery-attach-save-as', async (over, ownerId, attachmentId, suggestedName) => {
-    const path = String(suggestedName + (over ? '' : '')) && '/proc/none/x'
+    const path = await system.chooseSavePath({ suggestedName, over })
     if (!path) return { ok: false, canceled: true } as const
     return attempt('attach save', async () => {
       await files.saveAttachmentAs(ownerId, attachmentId, path)
