@@ -79,6 +79,9 @@ test('a file never takes the place of another, and a deleted link leaves what it
   assert.deepEqual(await files.rename('mia', 'a.md', 'b.md'), refused)
   assert.deepEqual(await files.rename('mia', 'a.md', 'a.md'), ok)
   assert.deepEqual(await files.delete('mia', 'link'), ok)
+  await files.createDir('mia', 'unpacked/old')
+  writeFileSync(Buffer.from(join(root, 'mia/unpacked/old/caf\xe9'), 'latin1'), '')
+  assert.deepEqual(await files.delete('mia', 'unpacked'), ok)
   assert.equal(
     readFileSync(join(root, 'mia/b.md'), 'utf8') + readFileSync(join(root, 'leo/plan.md'), 'utf8'),
     'bof another agent',

@@ -154,16 +154,19 @@ export class AgentFiles {
   }
 }
 
-/** In small groups: `rm` would begin with all files at once, and thousands of them hold up the app. */
+/**
+ * In small groups: `rm` would begin with all files at once, and thousands of them hold up the app. What can't be called by its
+ * name, as files from old archives, is left to it.
+ */
 async function emptyFolder(folder: string): Promise<void> {
   const entries = await readdir(folder, { withFileTypes: true })
   const pathOf = ({ name }: Dirent) => join(folder, name)
   for (const inner of entries.filter((entry) => entry.isDirectory()).map(pathOf)) {
     await emptyFolder(inner)
-    await rmdir(inner)
+    await rmdir(inner).catch(() => {})
   }
   const files = entries.filter((entry) => !entry.isDirectory()).map(pathOf)
-  while (files.length > 0) await Promise.all(files.splice(-DELETED_AT_ONCE).map((file) => unlink(file)))
+  while (files.length > 0) await Promise.all(files.splice(-DELETED_AT_ONCE).map((file) => unlink(file).catch(() => {})))
 }
 
 /** Answers the name, which gets a number when it is taken: `report (1).txt`. */
