@@ -1,5 +1,5 @@
 import { constants, copyFileSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { sep } from 'node:path'
 import { errorMessage } from '../../../window-bridge/result.ts'
 
 type Backup = { folder: string; name: string; subject: string; now: number; log: (message: string) => void }
@@ -11,7 +11,7 @@ type Backup = { folder: string; name: string; subject: string; now: number; log:
 export function backUpAccount({ folder, name, subject, now, log }: Backup): string {
   const backup = `${folder}.${name}-${new Date(now).toISOString().replace(/[:.]/g, '-')}`
   try {
-    log(`[${subject}] backup: ${copyFiles(folder, backup)} files → ${backup}`)
+    log(`[${subject}] backup: ${copyFiles(Buffer.from(folder), Buffer.from(backup))} files → ${backup}`)
     return backup
   } catch (error) {
     log(`[${subject}] BACKUP FAILED — aborting migration. Error: ${errorMessage(error)}`)
@@ -20,12 +20,12 @@ export function backUpAccount({ folder, name, subject, now, log }: Backup): stri
   }
 }
 
-/** Regular files alone, links among them left out. */
-function copyFiles(from: string, to: string): number {
+/** Regular files alone, links among them left out. Some names, as from old archives, are no Unicode: no text can call them. */
+function copyFiles(from: Buffer, to: Buffer): number {
   mkdirSync(to, { recursive: true })
   let count = 0
-  for (const entry of readdirSync(from, { withFileTypes: true })) {
-    const [source, target] = [join(from, entry.name), join(to, entry.name)]
+  for (const entry of readdirSync(from, { withFileTypes: true, encoding: 'buffer' })) {
+    const [source, target] = [pathIn(from, entry.name), pathIn(to, entry.name)]
     if (entry.isDirectory()) count += copyFiles(source, target)
     else if (entry.isFile()) {
       copyFileSync(source, target, constants.COPYFILE_FICLONE)
@@ -33,4 +33,8 @@ function copyFiles(from: string, to: string): number {
     }
   }
   return count
+}
+
+function pathIn(folder: Buffer, name: Buffer): Buffer {
+  return Buffer.concat([folder, Buffer.from(sep), name])
 }

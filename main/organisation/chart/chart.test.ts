@@ -28,6 +28,7 @@ const listBackups = () => readdirSync(dirname(accountFolder)).filter((name) => n
 
 test('a new account gets the default organisation with all divisions of the template, once', () => {
   mkdirSync(join(accountFolder, 'agents'), { recursive: true })
+  writeFileSync(Buffer.from(join(accountFolder, 'agents/caf\xe9'), 'latin1'), '') // as old archives name files
   for (const _start of [1, 2]) {
     migrateOrgChart(migration())
     migrateOrgBoardTemplate(migration())
