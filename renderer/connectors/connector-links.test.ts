@@ -41,15 +41,15 @@ test('a worker that gives the browser nothing to open leaves it to the sign-in o
 })
 
 test('somebody whose browser cannot be opened reads why, until the next try', async (t) => {
-  const { connectService, connectApp, links } = openLinks(t, {
-    'pipedream:connect-token': null,
-    'tarvio:open-connector-oauth': false,
-  })
-  for (const connect of [() => connectService(notion), () => connectApp('trello')]) {
-    const connecting = connect()
-    assert.equal(links().failure, null)
-    await connecting
-    assert.match(links().failure!, /can’t be connected now/)
+  for (const refusal of [{ 'pipedream:connect-token': null }, { 'tarvio:open-external': false }]) {
+    const { connectService, connectApp, links } = openLinks(t, { 'tarvio:open-connector-oauth': false, ...refusal })
+    for (const connect of [() => connectService(notion), () => connectApp('trello')]) {
+      const connecting = connect()
+      assert.equal(links().failure, null)
+      await connecting
+      assert.match(links().failure!, /can’t be connected now/)
+    }
+    mock.timers.reset()
   }
 })
 

@@ -54,8 +54,9 @@ export function createConnectorLinks({ bridge, sessions }: Dependencies) {
       set({ opening: key, failure: null })
       const opened = await settle(
         bridge.pipedreamConnectToken().then(async (token) => {
-          if (token) await bridge.openExternal(connectAddress(token, slug))
-          return token !== null
+          if (!token) return false
+          if (!(await bridge.openExternal(connectAddress(token, slug)))) throw new Error('no browser could be opened')
+          return true
         }),
       )
       set({ opening: null })
