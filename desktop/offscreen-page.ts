@@ -6,6 +6,7 @@ import type { AgentBrowser, AgentPage, AgentPageEvents, DevTools, Off } from './
 const ANSWERED_AFTER_CRASH = [
   'Fetch.enable',
   'Fetch.continueRequest',
+  'Fetch.continueWithAuth',
   'Fetch.failRequest',
   'Page.navigate',
   'Page.reload',

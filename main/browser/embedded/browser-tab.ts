@@ -5,7 +5,7 @@
 import type { AgentBrowser, AgentPage, Off } from '../../../desktop/desktop-shell.ts'
 import type { BrowserTabInfo } from '../../../window-bridge/browser.ts'
 import { errorMessage } from '../../../window-bridge/result.ts'
-import { canLeadToFiles } from '../file-address.ts'
+import { fileAddressOf } from '../file-address.ts'
 import type { AxNode } from './fingerprint.ts'
 import { canBePage, KEEP_PROGRAMS_CLOSED_SCRIPT } from './page-scripts/keep-programs-closed.ts'
 
@@ -19,6 +19,14 @@ const FIRST_CAPTURE_TIMEOUT_MS = 2_000
 /** A page that is silent for so long hangs, or is too busy to be worth waiting for when it is left. */
 const ANSWER_TIMEOUT_MS = 1_000
 const LEAVE_TIMEOUT_MS = 5_000
+/**
+ * Documents, as links, scripts and redirections lead to files, and frames show them; and what may be answered with a question
+ * for a password. The browser would ask it unseen, and take every click until then.
+ */
+const GUARDED_REQUESTS = [
+  { urlPattern: 'file://*', resourceType: 'Document' },
+  ...['Document', 'XHR', 'Fetch'].map((resourceType) => ({ urlPattern: 'http*', resourceType })),
+]
 /** Deeper ones are seldom needed and make large pages slow. */
 const AX_TREE_DEPTH = 15
 
@@ -61,7 +69,6 @@ export class BrowserTab {
   #wantedUrl = ''
   #history: { currentIndex: number; entries: HistoryEntry[] } = { currentIndex: 0, entries: [] }
   #accessibility: Promise<unknown> | undefined
-  #fileGuard: Promise<unknown> | undefined
   #isGivenUp = false
   #hasCrashed = false
   /** Documents that came as the answer to a form. */
@@ -96,7 +103,11 @@ export class BrowserTab {
     })
     page.on('closed', () => this.#setLoading(false))
     this.on('Page.javascriptDialogOpening', (dialog: Dialog) => this.#answerDialog(dialog))
-    this.on('Fetch.requestPaused', (request: PausedRequest) => this.#answerFileRequest(request))
+    this.on('Fetch.requestPaused', (request: PausedRequest) => this.#answerRequest(request))
+    this.on('Fetch.authRequired', ({ requestId }: PausedRequest) => {
+      const authChallengeResponse = { response: 'CancelAuth' }
+      page.devtools.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => {}) // it was left meanwhile
+    })
     this.on('Page.frameStartedLoading', ({ frameId }: { frameId: string }) => {
       if (frameId === this.#mainFrameId) this.#setLoading(true)
     })
@@ -124,6 +135,7 @@ export class BrowserTab {
       this.call('Runtime.enable'),
       this.call('Log.enable'),
       this.call('Network.enable'),
+      this.call('Fetch.enable', { patterns: GUARDED_REQUESTS, handleAuthRequests: true }),
       this.call('WebAuthn.enable'), // or the browser would ask for a passkey, unseen, and take every click until then
       this.call('Page.addScriptToEvaluateOnNewDocument', { source: KEEP_PROGRAMS_CLOSED_SCRIPT, worldName: 'tarvio' }),
     ])
@@ -279,7 +291,6 @@ export class BrowserTab {
     if (!canBePage(url)) throw new Error(`${url} is no address of a page. It has to begin with https:// or http://`)
     this.#wantedUrl = url
     await this.#makeFreeToLeave()
-    if (canLeadToFiles(url)) await this.#guardFiles()
     const giveUpAt = performance.now() + NAVIGATION_TIMEOUT_MS
     const timeout = () => new PageTimeoutError('Navigation timed out after 30s')
     let answer: { errorText?: string; isDownload?: boolean }
@@ -298,19 +309,9 @@ export class BrowserTab {
     throw timeout()
   }
 
-  /** Links, scripts and redirections lead there, and frames show what lies there. */
-  async #guardFiles() {
-    this.#fileGuard ??= this.call('Fetch.enable', {
-      patterns: [{ urlPattern: 'file://*', resourceType: 'Document' }],
-    }).catch((error) => {
-      this.#fileGuard = undefined
-      throw error
-    })
-    await this.#fileGuard
-  }
-
-  #answerFileRequest({ requestId, request }: PausedRequest) {
-    const [method, answer] = this.#events.mayShowFile(request.url)
+  #answerRequest({ requestId, request }: PausedRequest) {
+    const mayLoad = fileAddressOf(request.url) === null || this.#events.mayShowFile(request.url)
+    const [method, answer] = mayLoad
       ? ['Fetch.continueRequest', {}]
       : ['Fetch.failRequest', { errorReason: 'AccessDenied' }]
     this.#page.devtools.send(method, { requestId, ...answer }).catch(() => {}) // it was left meanwhile

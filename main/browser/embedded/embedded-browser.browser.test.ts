@@ -59,7 +59,9 @@ const PAGES: Record<string, string> = {
   '/asks': `<title>Asks</title><button onclick="document.title = 'pressed'">Use a password</button>
     <button onclick="navigator.credentials.get({ publicKey: { challenge: new Uint8Array(32) } })">Use a passkey</button>
     <button onclick="navigator.credentials.get({ digital: { requests: [{ protocol: 'openid4vp-v1-unsigned', data: {} }] } })">Show a card</button>
-    <button onclick="navigator.mediaDevices.getDisplayMedia()">Share the screen</button>`,
+    <button onclick="navigator.mediaDevices.getDisplayMedia()">Share the screen</button>
+    <button onclick="fetch('/locked')">Show the archive</button>`,
+  '/locked': '<title>Locked</title>',
   '/terms': `<title>Terms</title><label><input type="checkbox" style="opacity: 0; position: absolute">■ I accept
     <a href="/sent">the terms and conditions of this shop</a></label>`,
   '/code': `<title>Code</title><input aria-label="Code" maxlength="1" oninput="nextElementSibling.focus()"><input maxlength="2">
@@ -76,6 +78,7 @@ const requests: string[] = []
 const server = createServer((request, response) => {
   requests.push(request.method === 'POST' ? `POST ${request.url}` : request.url!)
   response.setHeader('content-type', 'text/html')
+  if (request.url === '/locked') response.writeHead(401, { 'www-authenticate': 'Basic realm="Archive"' })
   if (request.url === '/file') response.setHeader('content-disposition', 'attachment')
   response.end(PAGES[request.url!.split('?')[0]!] ?? PAGES['/'])
 })
@@ -324,11 +327,12 @@ test('a button that pulses without end can be clicked', async () => {
 })
 
 test('a page can still be used after it had the browser ask for something, unseen', async () => {
-  for (const question of ['Use a passkey', 'Show a card', 'Share the screen']) {
+  for (const question of ['Use a passkey', 'Show a card', 'Share the screen', 'Show the archive']) {
     await act('navigate', { url: `${site.replace('127.0.0.1', 'localhost')}/asks` })
     await act('click', await indexOf(question))
     assert.equal((await act('click', await indexOf('Use a password'))).pageTitle, 'pressed', question)
   }
+  assert.equal((await open('/locked')).pageTitle, 'Locked')
 })
 
 test('what opens a tab is told, as the agent goes on there', async () => {
