@@ -52,6 +52,8 @@ test("an agent uses the user's own access to a service", async () => {
   assert.partialDeepStrictEqual(outside.calls, [{ headers: { authorization: 'Bearer token' }, body: { a: 1 } }])
   outside.on('POST gmail.googleapis.com/send', json({ error: 'expired' }, 401))
   assert.equal(await callConnector('gmail'), '{"error":"expired"}')
+  outside.on('POST gmail.googleapis.com/send', (_call, response) => void response.writeHead(403).end())
+  assert.equal(await callConnector('gmail'), 'Error: HTTP 403')
 })
 
 const strangers = [

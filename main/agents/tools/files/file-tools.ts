@@ -104,8 +104,10 @@ export async function readFileStart(path: string, length: number, { run }: ToolS
 }
 
 /** Of an answer that may be a film, or never end. */
-export function readAnswerStart({ body }: Response, length: number): Promise<string> {
-  return readStart(body?.pipeThrough(new TextDecoderStream()) ?? [], length)
+export async function readAnswerStart({ body, ok, status }: Response, length: number): Promise<string> {
+  const text = await readStart(body?.pipeThrough(new TextDecoderStream()) ?? [], length)
+  if (!ok && !text.trim()) throw new Error(`HTTP ${status}`) // many services answer nothing, too, when all went well
+  return text
 }
 
 /** What follows, perhaps without an end, is not waited for. */
