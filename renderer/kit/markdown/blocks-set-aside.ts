@@ -74,7 +74,7 @@ const UNDERLINED = /^(?!#{1,6} |[-*+•·▪►◦] |\d+[.)] |[>|])(\S.*)\n(?:(=
 const OPEN_TABLE = /^(?![ \t]*[|>])(?=.*\|).*\n[ \t]*:?-+:?[ \t]*(?:\|[ \t]*:?-+:?[ \t]*)+(?:\n.*\|.*)*$/gm
 
 function closeTable(table: string): string {
-  return table.replace(/^[ \t]*\|?(.*?)\|?[ \t]*$/gm, '|$1|')
+  return table.replace(/^.*$/gm, (row) => `|${row.trim().replace(/^\||\|$/g, '')}|`)
 }
 
 function setLinesAside(text: string, asides: Asides): string {
@@ -86,7 +86,7 @@ function setLinesAside(text: string, asides: Asides): string {
 
 const BLOCK = `[ \\t]*(?:\`\`\`${Asides.START}|#{1,6} |[-*•·▪►◦] |\\d{1,2}[.)] |>|\\|.*\\|)`
 const STARTS_WITH_BLOCK = new RegExp(`^${BLOCK}`)
-const FIRST_BLOCK = new RegExp(`\\n(?=${BLOCK})|[ \\t]*(?=\`\`\`${Asides.START})`)
+const FIRST_BLOCK = new RegExp(`\\n(?=${BLOCK})|(?<![ \\t])[ \\t]*(?=\`\`\`${Asides.START})`)
 
 /** A list, a table or code right below a line of text would become part of that line. */
 function openBlocks(text: string): string {

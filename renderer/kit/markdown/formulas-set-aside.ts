@@ -2,7 +2,7 @@ import type { Asides } from './asides.ts'
 
 const FORMULA_BLOCK = /(?<=^[ \t]*)\$\$[ \t]*\n(?:(?!\$\$)[\s\S])*(?<=\n[ \t]*)\$\$(?=[ \t]*$)/gm
 /** One that has a line to itself is a block too: "$$E = mc^2$$", and below it "where m is the mass". */
-const FORMULA_LINE = /^([ \t]*)\$\$[ \t]*([^$\n]*[^$\s])[ \t]*\$\$(?=[ \t]*$)/gm
+const FORMULA_LINE = /^([ \t]*)\$\$[ \t]*(?![ \t])([^$\n]*[^$\s])[ \t]*\$\$(?=[ \t]*$)/gm
 /** Of a text that is still being written. */
 const OPEN_FORMULA_BLOCK = /(?<=^[ \t]*)\$\$[ \t]*(?:\n(?![ \t]*\n)(?:(?!\$\$|\n[ \t]*\n)[\s\S])*)?$(?![\s\S])/m
 /** It ends with its paragraph or list item. */
@@ -28,7 +28,7 @@ export function setFormulasAside(text: string, asides: Asides, areDrawn: boolean
         return indent + takeFormula(line.slice(indent.length), ['$$', formula, '$$'].join(`\n${indent}`), '```')
       })
       // One that is written over several lines but not alone on them would draw all that follows into it.
-      .replace(FORMULA, (formula) => takeFormula(formula, formula.replace(/\s*\n\s*/g, ' '), ''))
+      .replace(FORMULA, (formula) => takeFormula(formula, formula.replace(/(?<!\s)\s*\n\s*/g, ' '), ''))
       .replace(OPEN_FORMULA_BLOCK, (formula) => asides.take(formula, '```'))
       // So would signs that have no partner.
       .replace(SIGNS, takeSigns)

@@ -145,8 +145,10 @@ test('whoever copies a text gets no marks that only drawing needs', () => {
   assert.equal(repairBothForms(written).written, written)
 })
 
-test('a model that repeats a bar or bold text without end holds no page up', () => {
+test('a model that repeats a bar, bold text or blanks without end holds no page up', () => {
   for (const text of [`Look ${'|'.repeat(300_000)}`, '**A** '.repeat(50_000).trim()]) {
     assert.equal(repairModelText(text), text)
   }
+  const row = `c${' '.repeat(300_000)}| d`
+  assert.equal(repairModelText(`a | b\n--- | ---\n${row}`), `|a | b|\n|--- | ---|\n|${row}|`)
 })
