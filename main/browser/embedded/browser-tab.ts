@@ -27,6 +27,8 @@ const GUARDED_REQUESTS = [
   { urlPattern: 'file://*', resourceType: 'Document' },
   ...['Document', 'XHR', 'Fetch'].map((resourceType) => ({ urlPattern: 'http*', resourceType })),
 ]
+/** While an element holds the pointer, as in a 3D view, every click would go to it, and Escape does not free it here. */
+const KEEP_POINTER_FREE_SCRIPT = `document.addEventListener('pointerlockchange', () => document.exitPointerLock())`
 /** Deeper ones are seldom needed and make large pages slow. */
 const AX_TREE_DEPTH = 15
 
@@ -137,7 +139,9 @@ export class BrowserTab {
       this.call('Network.enable'),
       this.call('Fetch.enable', { patterns: GUARDED_REQUESTS, handleAuthRequests: true }),
       this.call('WebAuthn.enable'), // or the browser would ask for a passkey, unseen, and take every click until then
-      this.call('Page.addScriptToEvaluateOnNewDocument', { source: KEEP_PROGRAMS_CLOSED_SCRIPT, worldName: 'tarvio' }),
+      ...[KEEP_PROGRAMS_CLOSED_SCRIPT, KEEP_POINTER_FREE_SCRIPT].map((source) =>
+        this.call('Page.addScriptToEvaluateOnNewDocument', { source, worldName: 'tarvio' }),
+      ),
     ])
     this.#mainFrameId = frameTree.frame.id
     this.documentId = frameTree.frame.loaderId

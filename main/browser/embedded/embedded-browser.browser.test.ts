@@ -60,7 +60,8 @@ const PAGES: Record<string, string> = {
     <button onclick="navigator.credentials.get({ publicKey: { challenge: new Uint8Array(32) } })">Use a passkey</button>
     <button onclick="navigator.credentials.get({ digital: { requests: [{ protocol: 'openid4vp-v1-unsigned', data: {} }] } })">Show a card</button>
     <button onclick="navigator.mediaDevices.getDisplayMedia()">Share the screen</button>
-    <button onclick="fetch('/locked')">Show the archive</button>`,
+    <button onclick="fetch('/locked')">Show the archive</button>
+    <button onclick="this.requestPointerLock()">Look around</button>`,
   '/locked': '<title>Locked</title>',
   '/terms': `<title>Terms</title><label><input type="checkbox" style="opacity: 0; position: absolute">■ I accept
     <a href="/sent">the terms and conditions of this shop</a></label>`,
@@ -327,7 +328,8 @@ test('a button that pulses without end can be clicked', async () => {
 })
 
 test('a page can still be used after it had the browser ask for something, unseen', async () => {
-  for (const question of ['Use a passkey', 'Show a card', 'Share the screen', 'Show the archive']) {
+  const questions = ['Use a passkey', 'Show a card', 'Share the screen', 'Show the archive', 'Look around']
+  for (const question of questions) {
     await act('navigate', { url: `${site.replace('127.0.0.1', 'localhost')}/asks` })
     await act('click', await indexOf(question))
     assert.equal((await act('click', await indexOf('Use a password'))).pageTitle, 'pressed', question)
